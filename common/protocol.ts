@@ -1,0 +1,114 @@
+/**
+ * What the page and its local server say to each other.
+ *
+ * Members marked optional are spoken between our own page and our own server;
+ * every route also works without them, for other pages and other servers.
+ */
+
+/** Route names, so that neither side spells one differently. */
+export const ROUTES = {
+  store: '/api/store',
+  storeStream: '/api/store/stream',
+  relay: '/api/relay',
+  serverInfo: '/api/server-info',
+  clientLog: '/api/client-log',
+  logTail: '/api/logs/tail',
+} as const;
+
+/** Names the page that writes, so that the server leaves it out of the broadcast. */
+export const STORE_CLIENT_HEADER = 'X-Store-Client';
+
+/** Set by the relay on everything that came from the provider, so that a provider's body is never taken for the relay's own words. */
+export const RELAYED_HEADER = 'X-Relayed';
+
+/** Key to text; null deletes the key. */
+export type StorePatch = Record<string, string | null>;
+
+/** POST /api/store */
+export interface StoreWrite {
+  data: StorePatch;
+  /** Identifies this write for good: the server applies it once, however often it arrives. */
+  save?: string;
+  /** The writing page, for beacons, which carry no headers. */
+  client?: string;
+}
+
+/** The reply to an accepted write. */
+export interface StoreWritten {
+  ok: true;
+  /** The revision that this write made; later revisions are larger. */
+  rev?: number;
+}
+
+/** GET /api/store; `?saves=a,b` asks which of these writes have arrived. */
+export interface StoreSnapshot {
+  ok: true;
+  data: Record<string, string>;
+  /** The revision that the snapshot shows. */
+  rev?: number;
+  /** Those of the asked writes that the server has applied. */
+  accepted?: string[];
+}
+
+/** The body of every refusal, of any route. */
+export interface Refusal {
+  ok: false;
+  code: string;
+  message: string;
+  /** The store key that the refusal is about. */
+  key?: string;
+}
+
+/** The data of one event of the live stream. */
+export type StoreMessage =
+  | { type: 'store-change'; data: StorePatch; from?: string; rev?: number }
+  | { type: 'memory-change' };
+
+/** POST /api/relay */
+export interface RelayRequest {
+  url: string;
+  method: 'POST' | 'GET';
+  headers: Record<string, string>;
+  body?: string;
+  /** The longest silence allowed: before the reply's head, and between two pieces of its body. */
+  timeoutMs?: number;
+}
+
+/** The relay's own reply when the provider could not be reached at all. */
+export interface RelayFailure {
+  ok: false;
+  relayError: true;
+  message: string;
+}
+
+export type LogLevel = 'DEBUG' | 'INFO' | 'WARN' | 'ERROR' | 'CRITICAL';
+
+/** One line that the page forwards to the server's log. */
+export interface ClientLogItem {
+  level: 'error' | 'warn' | 'debug' | 'info';
+  text: string;
+  page: string;
+}
+
+/** One entry of the server's log. */
+export interface LogEntry {
+  /** Milliseconds since 1970 UTC. */
+  ts: number;
+  /** Write order among the entries of one millisecond. */
+  seq: number;
+  level: LogLevel;
+  /** The module that wrote it. */
+  tag: string;
+  loc: string;
+  message: string;
+}
+
+/** GET /api/logs/tail */
+export interface LogTailReply {
+  ok: true;
+  /** Newest first. */
+  entries: LogEntry[];
+  tags: string[];
+  total: number;
+  dropped: number;
+}

@@ -1,0 +1,8 @@
+import { defineConfig } from 'vitest/config';
+
+export default defineConfig({
+  test: {
+    include: ['{common,client,server,test}/**/*.test.ts'],
+    testTimeout: 20_000,
+  },
+});
