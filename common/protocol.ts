@@ -27,7 +27,10 @@ export type StorePatch = Record<string, string | null>;
 /** POST /api/store */
 export interface StoreWrite {
   data: StorePatch;
-  /** Identifies this write for good: the server applies it once, however often it arrives. */
+  /**
+   * Identifies this write for good, as `<page>-<number>`: the server applies it once, however
+   * often it arrives, and never over a later one of the same page.
+   */
   save?: string;
   /** The writing page, for beacons, which carry no headers. */
   client?: string;
@@ -40,10 +43,15 @@ export interface StoreWritten {
   rev?: number;
 }
 
-/** GET /api/store; `?saves=a,b` asks which of these writes have arrived. */
+/**
+ * GET /api/store. `?saves=a,b` asks which of these writes have arrived; `?rev=` names the
+ * revision that the page already shows, so that it isn't sent again.
+ */
 export interface StoreSnapshot {
   ok: true;
-  data: Record<string, string>;
+  /** Every value; absent with `unchanged`. */
+  data?: Record<string, string>;
+  unchanged?: true;
   /** The revision that the snapshot shows. */
   rev?: number;
   /** Those of the asked writes that the server has applied. */
@@ -111,4 +119,16 @@ export interface LogTailReply {
   tags: string[];
   total: number;
   dropped: number;
+}
+
+/** Whether both writes come from one page and `save` was made before `other`. */
+export function isEarlierSave(save: string, other: string): boolean {
+  const [page, number] = splitSave(save);
+  const [otherPage, otherNumber] = splitSave(other);
+  return page === otherPage && number < otherNumber;
+}
+
+function splitSave(save: string): [string, number] {
+  const end = save.lastIndexOf('-');
+  return [save.slice(0, end), Number(save.slice(end + 1))];
 }

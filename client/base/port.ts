@@ -12,7 +12,8 @@ export interface Port<Args extends unknown[], Result = void> {
   call(...args: Args): Result[];
 }
 
-export function port<Args extends unknown[], Result = void>(name: string): Port<Args, Result> {
+/** `failure` is what the log says when an owner throws. */
+export function port<Args extends unknown[], Result = void>(failure: string): Port<Args, Result> {
   const owners = new Set<(...args: Args) => Result>();
   return {
     add(owner) {
@@ -25,7 +26,7 @@ export function port<Args extends unknown[], Result = void>(name: string): Port<
         try {
           results.push(owner(...args));
         } catch (error) {
-          console.warn(`[${name}] 回调出错`, error);
+          console.warn(failure, error);
         }
       }
       return results;

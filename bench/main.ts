@@ -1,0 +1,30 @@
+/** Measures what people wait for, each beside a yardstick from the same run, and prints one table. */
+import { cp, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { startServer } from '../server/app.ts';
+import { readConfig } from '../server/config.ts';
+import { launchBrowser } from '../test/browser.ts';
+import { printRows } from './measure.ts';
+import { measurePageStart } from './page-start.ts';
+import { measureWrites } from './store-writes.ts';
+
+const folder = await mkdtemp(join(tmpdir(), 'ostrel-bench-'));
+const config = readConfig({ OSTREL_DATA_DIR: join(folder, 'data'), OSTREL_LOG_LEVEL: 'CRITICAL' });
+const pageDir = join(folder, 'page');
+await cp(config.pageDir, pageDir, { recursive: true });
+await writeFile(join(pageDir, 'empty.html'), '<!doctype html><title>empty</title>x');
+
+const server = await startServer({ ...config, port: 0, pageDir });
+const browser = await launchBrowser();
+try {
+  printRows([
+    await measurePageStart(browser, server.url),
+    await measureWrites(server.url, config.dataDir, 2_000),
+    await measureWrites(server.url, config.dataDir, 200_000),
+  ]);
+} finally {
+  await browser.close();
+  await server.close();
+  await rm(folder, { recursive: true });
+}

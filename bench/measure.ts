@@ -1,0 +1,24 @@
+/** Repeats a measurement and gives the middle result, which one slow run doesn't move. */
+export async function median(runs: number, measure: () => number | Promise<number>): Promise<number> {
+  const results: number[] = [];
+  for (let i = 0; i < runs; i++) results.push(await measure());
+  return results.sort((a, b) => a - b)[Math.floor(runs / 2)] as number;
+}
+
+/** One line of the report: ours beside the yardstick from the same run. */
+export interface Row {
+  what: string;
+  unit: string;
+  ours: number;
+  yardstick: number;
+}
+
+const shown = (value: number) => (value >= 100 ? value.toFixed(0) : value.toFixed(1));
+
+export function printRows(rows: readonly Row[]) {
+  console.table(
+    Object.fromEntries(
+      rows.map(({ what, unit, ours, yardstick }) => [what, { ours: `${shown(ours)} ${unit}`, yardstick: `${shown(yardstick)} ${unit}`, ratio: (ours / yardstick).toFixed(2) }]),
+    ),
+  );
+}

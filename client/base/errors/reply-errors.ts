@@ -1,0 +1,55 @@
+// Providers word their failures in many ways. Payloads are JSON of any shape, hence `any`.
+
+/** What a provider says about its failure, for the user to read; empty when it says nothing. */
+export function extractProviderErrorMessage(payload: any): string {
+  const { base_resp, error, message, detail, msg } = payload ?? {};
+  const places = [base_resp?.status_msg, error?.message, error, message, detail?.error?.message, detail?.message, detail, msg];
+  return places.find((text) => typeof text === 'string' && text.trim())?.trim() ?? '';
+}
+
+/** Everything in a reply that may tell what went wrong, as one text to match against. */
+export function getApiErrorText(payload: any, rawText = ''): string {
+  const { message, error, code, base_resp, detail } = payload ?? {};
+  return [
+    message,
+    typeof error === 'string' ? error : error?.message,
+    error?.code,
+    code,
+    base_resp?.status_msg,
+    base_resp?.status_code,
+    typeof detail === 'string' ? detail : detail?.error?.message,
+    detail?.error?.code,
+    rawText,
+  ]
+    .map(asText)
+    .filter(Boolean)
+    .join(' ');
+}
+
+const MODEL_MISSING = /model_not_found|model.{0,24}not.{0,12}(available|exist|found)|no such model|invalid model/;
+const KEY_REJECTED = /invalid.?api.?key|api.?key.?invalid|key.{0,8}(invalid|expired)|unauthori[zs]ed|authentication/;
+const QUOTA_USED_UP = /token[\s_-]?plan|quota|insufficient|balance|credit|billing|payment|limit.?exceed|resource.?exhaust/;
+const TOO_FREQUENT = /rate.?limit|too many requests|请求过于频繁/;
+
+/** The code of a failed reply. The order decides: what the text names is more exact than the status. */
+export function inferApiErrorCode(status: number, payload: any, rawText = ''): string {
+  const code = asText(payload?.code).trim();
+  // This one sends the user to the login page, which no reply body may do.
+  if (code && code !== 'LOCAL_SERVER_UNAUTHORIZED') return code;
+
+  const text = getApiErrorText(payload, rawText).toLowerCase();
+  const minimax = payload?.base_resp?.status_code;
+  if (MODEL_MISSING.test(text)) return 'MODEL_NOT_FOUND';
+  if (status === 401 || minimax === 1004 || KEY_REJECTED.test(text)) return 'APP_KEY_INVALID';
+  if (status === 402 || minimax === 1008 || QUOTA_USED_UP.test(text)) return 'MINIMAX_QUOTA_EXHAUSTED';
+  if (status === 429 || minimax === 1002 || TOO_FREQUENT.test(text)) return 'RATE_LIMITED';
+  if (status >= 500) return 'UPSTREAM_UNAVAILABLE';
+  if (status === 400) return 'BAD_REQUEST';
+  return 'REQUEST_FAILED';
+}
+
+/** Providers write codes as text or as numbers, where 0 means that nothing is wrong. */
+function asText(value: unknown): string {
+  if (typeof value === 'string') return value;
+  return typeof value === 'number' && value !== 0 ? String(value) : '';
+}

@@ -1,0 +1,74 @@
+import { composeAnthropic, extractAnthropic } from './anthropic.ts';
+import type { StreamAccumulator, StreamChunk, TextChunk } from './chunks.ts';
+import { composeOpenAICompatible, extractOpenAICompatible } from './openai-compatible.ts';
+import { composeOpenAIResponses, extractOpenAIResponses } from './openai-responses.ts';
+import { readSse, type SseEvent } from './sse.ts';
+import { accumulateToolCall, collectToolCalls, type StreamedToolCall } from './tool-calls.ts';
+
+/** What one event of a wire format contributes to the reply. */
+export const EXTRACTORS: Readonly<Record<string, (event: SseEvent) => StreamChunk[]>> = Object.freeze({
+  'openai-compatible': extractOpenAICompatible,
+  anthropic: extractAnthropic,
+  'openai-responses': extractOpenAIResponses,
+});
+
+/** The read stream in the shape of the format's plain reply, so that one parser serves both. */
+export const COMPOSERS: Readonly<Record<string, (reply: StreamAccumulator) => object>> = Object.freeze({
+  'openai-compatible': composeOpenAICompatible,
+  anthropic: composeAnthropic,
+  'openai-responses': composeOpenAIResponses,
+});
+
+/** A stream read to its end. */
+export interface StreamResult {
+  /** As the format's plain reply would have it. */
+  payload: any;
+  text: string;
+  reasoning: string;
+  finishReason: string;
+  toolCalls: StreamedToolCall[];
+}
+
+/** Receives each piece of text and reasoning as it arrives; what it throws ends the stream. */
+export type OnDelta = (chunk: TextChunk) => void;
+
+/** Reads a streamed reply to its end. An unknown format is read as "openai-compatible". */
+export async function consumeStream(response: Response, format: string, onDelta?: OnDelta | null, idleTimeoutMs = 0): Promise<StreamResult> {
+  const extract = EXTRACTORS[format] ?? extractOpenAICompatible;
+  const compose = COMPOSERS[format] ?? composeOpenAICompatible;
+  if (!response.body) throw new Error('响应没有可读流（该环境不支持流式）');
+
+  const reply: StreamAccumulator = { text: '', reasoning: '', toolCalls: new Map(), finishReason: '' };
+  function take(chunk: StreamChunk) {
+    switch (chunk.kind) {
+      case 'text':
+      case 'reasoning':
+        reply[chunk.kind] += chunk.text;
+        onDelta?.(chunk);
+        break;
+      case 'toolcall':
+        accumulateToolCall(reply.toolCalls, chunk.part);
+        break;
+      case 'done':
+        reply.finishReason = chunk.finishReason || reply.finishReason;
+    }
+  }
+
+  const reader = response.body.getReader();
+  try {
+    await readSse(reader, (event) => extract(event).forEach(take), idleTimeoutMs);
+  } catch (error) {
+    // Merely released, the connection would stay open until the provider gives up.
+    reader.cancel().catch(() => {});
+    throw error;
+  } finally {
+    reader.releaseLock();
+  }
+  return {
+    payload: compose(reply),
+    text: reply.text,
+    reasoning: reply.reasoning,
+    finishReason: reply.finishReason,
+    toolCalls: collectToolCalls(reply.toolCalls),
+  };
+}

@@ -1,0 +1,154 @@
+import { expect, test, vi } from 'vitest';
+import type { TextChunk } from './chunks.ts';
+import { chatStream } from './index.ts';
+
+/** A body that arrives in these pieces and tells whether it was cancelled. */
+function reply(pieces: (string | Uint8Array<ArrayBuffer>)[], { staysOpen = false } = {}) {
+  const cancelled = vi.fn();
+  const body = new ReadableStream<Uint8Array<ArrayBuffer>>({
+    start(controller) {
+      for (const piece of pieces) controller.enqueue(typeof piece === 'string' ? new TextEncoder().encode(piece) : piece);
+      if (!staysOpen) controller.close();
+    },
+    cancel: cancelled,
+  });
+  return { response: new Response(body), cancelled };
+}
+
+const events = (...payloads: object[]) => payloads.map((payload) => `data: ${JSON.stringify(payload)}\n\n`).join('');
+const delta = (fields: object, finish_reason?: string) => ({ choices: [{ delta: fields, finish_reason }] });
+
+const STREAMS = [
+  {
+    format: 'openai-compatible',
+    // Line ends, heartbeats, split data and a missing last line feed as servers send them.
+    text:
+      ': ping\r\n\r\nevent: message\r\ndata: {"choices":\r\ndata: [{"delta":{"reasoning_content":"想🤔","content":"你好"}}]}\r\n\r\n' +
+      events(
+        delta({ reasoning_content: null, reasoning: '…', content: '' }),
+        delta({ tool_calls: [{ index: 1, id: 'a', function: { name: 'get_' } }] }),
+        delta({ tool_calls: [{ index: 1, id: 'b', function: { name: 'time', arguments: '{"zone":' } }] }),
+        delta({ tool_calls: [{ function: { arguments: '"东京"}' } }] }, 'tool_calls'),
+      ) +
+      'retry: 10\n\ndata: [DONE]\n\ndata:{"choices":[{"delta":{"content":"！"}}]}\r',
+    deltas: ['reasoning:想🤔', 'text:你好', 'reasoning:…', 'text:！'],
+    payload: {
+      choices: [
+        {
+          message: {
+            role: 'assistant',
+            content: '你好！',
+            reasoning_content: '想🤔…',
+            tool_calls: [{ id: 'b', type: 'function', function: { name: 'get_time', arguments: '{"zone":"东京"}' } }],
+          },
+          finish_reason: 'tool_calls',
+        },
+      ],
+    },
+  },
+  {
+    format: 'anthropic',
+    text:
+      'event: content_block_delta\ndata: {"index":0,"delta":{"type":"thinking_delta","thinking":"想"}}\n\n' +
+      events(
+        { type: 'content_block_start', index: 1, content_block: { type: 'text', text: '' } },
+        { type: 'content_block_delta', index: 1, delta: { type: 'text_delta', text: '好的' } },
+        { type: 'content_block_start', index: 2, content_block: { type: 'tool_use', id: 'c', name: 'search', input: {} } },
+        { type: 'content_block_delta', index: 2, delta: { type: 'input_json_delta', partial_json: '{"q":' } },
+        { type: 'content_block_delta', index: 2, delta: { type: 'input_json_delta', partial_json: '"雪"}' } },
+        { type: 'content_block_start', index: 3, content_block: { type: 'tool_use', id: 'd', name: 'stop', input: {} } },
+        { type: 'content_block_delta', index: 3, delta: { type: 'input_json_delta', partial_json: '{"cut' } },
+        { type: 'message_delta', delta: { stop_reason: 'tool_use' } },
+        { type: 'message_stop' },
+      ),
+    deltas: ['reasoning:想', 'text:好的'],
+    payload: {
+      content: [
+        { type: 'thinking', thinking: '想' },
+        { type: 'text', text: '好的' },
+        { type: 'tool_use', id: 'c', name: 'search', input: { q: '雪' } },
+        { type: 'tool_use', id: 'd', name: 'stop', input: {} },
+      ],
+      stop_reason: 'tool_use',
+    },
+  },
+  {
+    format: 'openai-responses',
+    text: events(
+      { type: 'response.reasoning_summary_text.delta', delta: '想' },
+      { type: 'response.output_text.delta', delta: '查一下' },
+      { type: 'response.output_item.added', output_index: 2, item: { type: 'function_call', call_id: 'e', name: 'search', arguments: '' } },
+      { type: 'response.function_call_arguments.delta', output_index: 2, delta: '{"q":"雪"}' },
+      { type: 'response.output_item.done', output_index: 2, item: { type: 'function_call', call_id: 'e', name: 'search', arguments: '{"q":"雪"}' } },
+      { type: 'response.output_item.done', output_index: 3, item: { type: 'function_call', id: 'f', name: 'now', arguments: '' } },
+      { type: 'response.completed', response: { status: 'completed', error: null } },
+    ),
+    deltas: ['reasoning:想', 'text:查一下'],
+    payload: {
+      output: [
+        { type: 'reasoning', summary: [{ type: 'summary_text', text: '想' }] },
+        { type: 'message', role: 'assistant', content: [{ type: 'output_text', text: '查一下' }] },
+        { type: 'function_call', call_id: 'e', name: 'search', arguments: '{"q":"雪"}' },
+        { type: 'function_call', call_id: 'f', name: 'now', arguments: '{}' },
+      ],
+    },
+  },
+];
+
+test.each(STREAMS)('a stream reads the same wherever it is cut: $format', async ({ format, text, deltas, payload }) => {
+  const bytes = new TextEncoder().encode(text);
+  const cuts = Array.from(bytes, (_, at) => [bytes.slice(0, at), bytes.slice(at)]);
+  const singly = Array.from(bytes, (byte) => Uint8Array.of(byte));
+  for (const pieces of [...cuts, singly]) {
+    const heard: string[] = [];
+    const result = await chatStream.consumeStream(reply(pieces).response, format, (chunk) => heard.push(`${chunk.kind}:${chunk.text}`));
+    expect({ heard, payload: result.payload }).toEqual({ heard: deltas, payload });
+  }
+});
+
+test('calls without an index are told apart by their ids', async () => {
+  const call = (id: string, name: string) => delta({ tool_calls: [{ id, function: { name, arguments: '{}' } }] });
+  const { response } = reply([events(call('a', 'look'), call('b', 'listen'))]);
+  const { toolCalls } = await chatStream.consumeStream(response, 'openai-compatible');
+  expect(toolCalls.map((made) => made.function.name)).toEqual(['look', 'listen']);
+});
+
+test.each([
+  ['an error member', 'openai-compatible', 'data: {"error":{"message":"Rate limit reached"}}', 'RATE_LIMITED', 'Rate limit reached'],
+  ['an error event without JSON', 'openai-compatible', 'event: error\ndata: upstream closed', 'UPSTREAM_UNAVAILABLE', 'upstream closed'],
+  ['overload', 'anthropic', 'event: error\ndata: {"type":"error","error":{"type":"overloaded_error","message":"Overloaded"}}', 'UPSTREAM_UNAVAILABLE', 'Overloaded'],
+  ['an error event', 'openai-responses', 'data: {"type":"error","code":"server_error","message":"Try again"}', 'UPSTREAM_UNAVAILABLE', 'Try again'],
+  ['a failed response', 'openai-responses', 'data: {"type":"response.failed","response":{"error":{"code":"x","message":"No credit"}}}', 'MINIMAX_QUOTA_EXHAUSTED', 'No credit'],
+  ['a failed response without a word', 'openai-responses', 'data: {"type":"response.failed","response":{"error":null}}', 'UPSTREAM_UNAVAILABLE', ''],
+])('a failure reported by the provider ends the stream: %s (%s)', async (_, format, event, code, message) => {
+  const { response, cancelled } = reply([`${event}\n\n`], { staysOpen: true });
+  await expect(chatStream.consumeStream(response, format)).rejects.toMatchObject({ name: 'ClientApiError', code, message });
+  expect(cancelled).toHaveBeenCalled();
+});
+
+test('a failing listener ends the stream', async () => {
+  const { response, cancelled } = reply([events(delta({ content: 'a' }), delta({ content: 'b' }))], { staysOpen: true });
+  const listener = vi.fn((_: TextChunk) => {
+    throw new Error('no longer drawn');
+  });
+  await expect(chatStream.consumeStream(response, 'openai-compatible', listener)).rejects.toThrow('no longer drawn');
+  expect(listener).toHaveBeenCalledOnce();
+  expect(cancelled).toHaveBeenCalled();
+});
+
+test('the idle time-out measures the gap between two pieces, not the whole reply', async () => {
+  vi.useFakeTimers();
+  try {
+    const body = new TransformStream<Uint8Array, Uint8Array>();
+    const writer = body.writable.getWriter();
+    const outcome = chatStream.consumeStream(new Response(body.readable), 'openai-compatible', null, 120_000).catch((error) => error);
+    for (let i = 0; i < 3; i += 1) {
+      await vi.advanceTimersByTimeAsync(100_000);
+      await writer.write(new TextEncoder().encode(': still there\n'));
+    }
+    await vi.advanceTimersByTimeAsync(120_000);
+    expect(await outcome).toMatchObject({ name: 'StreamIdleTimeout', message: '流式读取超时（timeout）：120 秒没有收到新数据，连接已断开。' });
+  } finally {
+    vi.useRealTimers();
+  }
+});

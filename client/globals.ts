@@ -1,0 +1,25 @@
+/**
+ * Everything that plug-ins and other scripts reach by name on the page's global object.
+ * `OstrelUiGate` is there already: the head's gate script publishes it before any module.
+ */
+import { OstrelDiag } from '../common/diagnostics.ts';
+import { chatStream } from './base/stream/index.ts';
+import { runtimeFacts } from './platform/runtime.ts';
+import { Store } from './platform/store/index.ts';
+import { OstrelTheme } from './shell/theme/theme.ts';
+
+const published = {
+  Store,
+  ChatStream: chatStream,
+  OstrelRuntime: runtimeFacts,
+  OstrelDiag,
+  OstrelTheme,
+};
+
+declare global {
+  interface Window extends Readonly<typeof published> {
+    readonly OstrelUiGate?: { ready(): void };
+  }
+}
+
+Object.assign(window, published);

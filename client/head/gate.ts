@@ -1,0 +1,54 @@
+/**
+ * Keeps the page invisible until its first screen is built and its styles work, so that
+ * nobody sees a skeleton. Inlined into the head, right after the theme replay.
+ */
+const LIMIT_MS = 3000;
+/** Frames in a row that must be good; a single one may be followed by a jump. */
+const GOOD_FRAMES = 2;
+const ENTRANCE_MS = 260;
+
+const root = document.documentElement;
+const start = performance.now();
+let stable = 0;
+let appReady = false;
+let revealed = false;
+
+function utilsReady(): boolean {
+  if (document.body.classList.contains('fallback-ready')) return true;
+  const probe = document.createElement('div');
+  probe.className = 'hidden';
+  probe.style.cssText = 'position:absolute;left:-9999px;top:0';
+  document.body.append(probe);
+  const works = getComputedStyle(probe).display === 'none';
+  probe.remove();
+  return works;
+}
+
+function reveal() {
+  if (revealed) return;
+  revealed = true;
+  delete root.dataset.uiBoot;
+  root.dataset.uiIn = '1';
+  setTimeout(() => delete root.dataset.uiIn, ENTRANCE_MS);
+}
+
+function tick() {
+  try {
+    if (performance.now() - start > LIMIT_MS) return reveal();
+    stable = document.body && appReady && utilsReady() ? stable + 1 : 0;
+    if (stable >= GOOD_FRAMES) return reveal();
+  } catch {
+    return reveal();
+  }
+  requestAnimationFrame(tick);
+}
+
+root.dataset.uiBoot = '1';
+Object.assign(window, {
+  OstrelUiGate: {
+    ready() {
+      appReady = true;
+    },
+  },
+});
+requestAnimationFrame(tick);

@@ -1,0 +1,46 @@
+import { ClientApiError } from '../../base/errors/client-api-error.ts';
+import { inferApiErrorCode } from '../../base/errors/reply-errors.ts';
+import { getNativeByokHttpPlugin } from '../runtime.ts';
+import { readBody } from './body.ts';
+import { fetchWithTimeout } from './fetch-with-timeout.ts';
+
+/** A downloaded file; a failed download raises instead. */
+export interface EgressBinaryResult {
+  ok: true;
+  status: number;
+  bytes: ArrayBuffer;
+  /** Empty when unknown. */
+  contentType: string;
+}
+
+/** Downloads an audio file that a provider names by its address. */
+export async function getBinaryFromDevice(url: string, timeoutMs = 120_000): Promise<EgressBinaryResult> {
+  const address = url.trim();
+  const plugin = getNativeByokHttpPlugin();
+  if (plugin?.get) {
+    // Phones block plain HTTP.
+    const secure = address.replace(/^http:/i, 'https:');
+    const { ok, status = 0, body, contentType = '' } = await plugin.get({ url: secure, timeoutMs });
+    if (!ok) throw downloadFailure('音频文件下载失败', status);
+    if (!body) throw new ClientApiError('UPSTREAM_UNAVAILABLE', '音频文件下载结果为空');
+    return { ok, status: status || 200, bytes: base64ToArrayBuffer(body), contentType };
+  }
+
+  const response = await fetchWithTimeout(address, {}, timeoutMs);
+  const { ok, status, headers } = response;
+  if (!ok) throw downloadFailure(`音频文件下载失败（HTTP ${status}）`, status);
+  const body = await readBody(response, timeoutMs);
+  return { ok, status, bytes: await body.arrayBuffer(), contentType: headers.get('content-type') ?? '' };
+}
+
+function downloadFailure(message: string, status: number): ClientApiError {
+  return new ClientApiError(inferApiErrorCode(status, null), message, { status });
+}
+
+/** Fails on text that is no base64. */
+export function base64ToArrayBuffer(base64: string): ArrayBuffer {
+  const characters = atob(base64.replace(/\s+/g, ''));
+  const bytes = new Uint8Array(characters.length);
+  for (let i = 0; i < bytes.length; i += 1) bytes[i] = characters.charCodeAt(i);
+  return bytes.buffer;
+}

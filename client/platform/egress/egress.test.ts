@@ -1,0 +1,215 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { RELAYED_HEADER, ROUTES } from '../../../common/protocol.ts';
+import { json, silence, startFakeProvider, stream, type Answer, type FakeProvider } from '../../../test/fake-provider.ts';
+
+let provider: FakeProvider;
+/** The server that the page came from. */
+let server: FakeProvider;
+
+beforeEach(async () => {
+  provider = await startFakeProvider();
+  server = await startFakeProvider();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+afterEach(async () => {
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+  await Promise.all([provider.close(), server.close()]);
+});
+
+/** The egress as a freshly loaded page has it. */
+async function load(page: string) {
+  vi.stubGlobal('location', new URL(page));
+  vi.resetModules();
+  return import('./index.ts');
+}
+
+const fromFile = () => load('file:///index.html');
+
+async function behindRelay(...answers: Answer[]) {
+  server.answer(json({ ok: true }), ...answers);
+  return load(server.url);
+}
+
+function inPhoneShell(plugin: object) {
+  vi.stubGlobal('OstrelShell', { isNativePlatform: () => true, plugins: { ByokHttp: plugin } });
+  return load('https://localhost');
+}
+
+const text = (content: string) => `data: ${JSON.stringify({ choices: [{ delta: { content } }] })}\n\n`;
+const plainReply = { choices: [{ message: { content: 'plain' } }] };
+
+test('the result is the same over all three ways out', async () => {
+  const refusal = { error: { message: 'no such thing' } };
+  const expected = { ok: false, status: 404, rawText: JSON.stringify(refusal), payload: refusal };
+  const ask = ({ postJsonFromDevice }: Awaited<ReturnType<typeof load>>) =>
+    postJsonFromDevice(`${provider.url}/v1/chat`, { model: 'm' }, { Authorization: 'Bearer key' }, { timeoutMs: 5000 });
+
+  provider.answer(json(refusal, 404));
+  expect(await ask(await fromFile())).toEqual(expected);
+  expect(provider.requests).toMatchObject([
+    { method: 'POST', path: '/v1/chat', body: '{"model":"m"}', headers: { 'content-type': 'application/json', authorization: 'Bearer key' } },
+  ]);
+
+  expect(await ask(await behindRelay(json(refusal, 404, { [RELAYED_HEADER]: '1' })))).toEqual(expected);
+  expect(server.requests.map(({ path }) => path)).toEqual([ROUTES.serverInfo, ROUTES.relay]);
+  expect(JSON.parse(server.requests[1]!.body)).toEqual({
+    url: `${provider.url}/v1/chat`,
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', Authorization: 'Bearer key' },
+    body: '{"model":"m"}',
+    timeoutMs: 5000,
+  });
+
+  const post = vi.fn(async () => ({ ok: false, status: 404, body: JSON.stringify(refusal) }));
+  expect(await ask(await inPhoneShell({ post }))).toEqual(expected);
+  expect(post).toHaveBeenCalledWith({ url: `${provider.url}/v1/chat`, headers: { Authorization: 'Bearer key' }, body: '{"model":"m"}', timeoutMs: 5000 });
+});
+
+test('the server is asked once for a yes and again after a no', async () => {
+  const { detectLocalRelay } = await load(server.url);
+  server.answer(json({ ok: false }), json({ ok: true }));
+  expect(await Promise.all([detectLocalRelay(), detectLocalRelay()])).toEqual([false, false]);
+  expect(await detectLocalRelay()).toBe(true);
+  expect(await detectLocalRelay()).toBe(true);
+  expect(server.requests).toHaveLength(2);
+});
+
+const RELAYED = { [RELAYED_HEADER]: '1' };
+test.each([
+  ['could not reach the provider', json({ relayError: true, message: '连不上' }, 502), 'UPSTREAM_UNAVAILABLE', '连不上'],
+  ['wants a login', json({ needLogin: true }, 401), 'LOCAL_SERVER_UNAUTHORIZED', '本机服务的登录状态已失效，需要重新输入访问密码'],
+  ['waited in vain', json({ ok: false, code: 'REQUEST_TIMEOUT', message: '等太久' }, 504), 'REQUEST_TIMEOUT', '等太久'],
+  ['refuses the page', json({ ok: false, code: 'FOREIGN_PAGE', message: '不接受' }, 403), 'FOREIGN_PAGE', '不接受'],
+])('the relay speaks for itself: it %s', async (_, answer, code, message) => {
+  const { getJsonFromDevice } = await behindRelay(answer);
+  await expect(getJsonFromDevice(provider.url)).rejects.toMatchObject({ name: 'ClientApiError', code, message });
+});
+
+test.each([
+  ['marked as relayed', json({ relayError: true, needLogin: true, ok: false, code: 'REQUEST_TIMEOUT', message: 'x' }, 504, RELAYED), 504],
+  ['from a server that marks nothing', json({ error: { message: 'bad key' } }, 401), 401],
+])('what the provider says stays a result: %s', async (_, answer, status) => {
+  const { getJsonFromDevice } = await behindRelay(answer);
+  expect(await getJsonFromDevice(provider.url)).toMatchObject({ ok: false, status });
+});
+
+const TIMEOUT = { code: 'REQUEST_TIMEOUT', retryable: true };
+test.each<[string, Answer, { result?: object; error?: object; heard?: string[]; requests: number }]>([
+  ['streams', stream([text('a'), 20, text('b')]), { result: { choices: [{ message: { content: 'ab' } }] }, heard: ['a', 'b'], requests: 1 }],
+  ['ignores the wish to stream', json(plainReply), { result: plainReply, requests: 1 }],
+  ['refuses the request', json({ error: 'no' }, 400), { result: { error: 'no' }, requests: 1 }],
+  ['breaks off before the first text', stream([': hello\n'], 'break off'), { result: plainReply, requests: 2 }],
+  ['reports a failure before the first text', stream(['data: {"error":{"message":"no streams"}}\n\n']), { result: plainReply, requests: 2 }],
+  ['falls silent before the first text', stream([], 'silence'), { result: plainReply, requests: 2 }],
+  ['breaks off after text', stream([text('a')], 'break off'), { error: { name: 'TypeError' }, heard: ['a'], requests: 1 }],
+  ['falls silent after text', stream([text('a')], 'silence'), { error: { name: 'StreamIdleTimeout' }, heard: ['a'], requests: 1 }],
+  ['never answers', silence, { error: TIMEOUT, requests: 1 }],
+  ['falls silent within a plain reply', stream(['{"choices"'], 'silence', 'application/json'), { error: TIMEOUT, requests: 1 }],
+])('a chat request to a provider that %s', async (_, answer, { result, error, heard = [], requests }) => {
+  const { requestChatJson } = await fromFile();
+  provider.answer(answer, json(plainReply));
+  const pieces: string[] = [];
+  const reply = requestChatJson(provider.url, { model: 'm' }, {}, { timeoutMs: 300, onDelta: (chunk) => pieces.push(chunk.text) });
+
+  if (error) await expect(reply).rejects.toMatchObject(error);
+  else expect((await reply).payload).toMatchObject(result!);
+  expect(pieces).toEqual(heard);
+  expect(provider.requests.map(({ body }) => JSON.parse(body))).toEqual([{ model: 'm', stream: true }, { model: 'm' }].slice(0, requests));
+});
+
+test('a provider that the relay has waited for is not asked again', async () => {
+  const { requestChatJson } = await behindRelay(json({ ok: false, code: 'REQUEST_TIMEOUT', message: '等太久' }, 504));
+  await expect(requestChatJson(provider.url, {})).rejects.toMatchObject(TIMEOUT);
+  expect(server.requests).toHaveLength(2);
+});
+
+test('inside the phone shell a chat request is one plain request, also when it fails', async () => {
+  const post = vi.fn().mockRejectedValue(new Error('offline'));
+  const { requestChatJson } = await inPhoneShell({ post });
+  await expect(requestChatJson(provider.url, {})).rejects.toThrow('offline');
+  expect(post).toHaveBeenCalledOnce();
+});
+
+const STOPPED = { name: 'AbortError' };
+
+test('a stop beforehand sends nothing', async () => {
+  const { postJsonFromDevice, requestChatJson } = await fromFile();
+  const signal = AbortSignal.abort('any reason');
+  await expect(postJsonFromDevice(provider.url, {}, {}, { signal })).rejects.toMatchObject(STOPPED);
+  await expect(requestChatJson(provider.url, {}, {}, { signal })).rejects.toMatchObject(STOPPED);
+  expect(provider.requests).toEqual([]);
+});
+
+test('a stop while the server is still being asked sends nothing', async () => {
+  const { postJsonFromDevice } = await load(server.url);
+  server.answer(async (request, response) => {
+    await new Promise((later) => setTimeout(later, 50));
+    await json({ ok: false })(request, response);
+  });
+  const turn = new AbortController();
+  const reply = postJsonFromDevice(provider.url, {}, {}, { signal: turn.signal });
+  await vi.waitUntil(() => server.requests.length > 0);
+  turn.abort();
+  await expect(reply).rejects.toMatchObject(STOPPED);
+  await new Promise((later) => setTimeout(later, 100));
+  expect(provider.requests).toEqual([]);
+});
+
+test.each([
+  ['before the reply', silence],
+  ['before the first text', stream([], 'silence')],
+  ['after text', stream([text('a')], 'silence')],
+])('a stop ends a streamed reply and its connection: %s', async (_, answer) => {
+  const { requestChatJson } = await fromFile();
+  provider.answer(answer);
+  const turn = new AbortController();
+  const reply = requestChatJson(provider.url, {}, {}, { signal: turn.signal, onDelta: () => {} });
+  setTimeout(() => turn.abort('any reason'), 100);
+  await expect(reply).rejects.toMatchObject(STOPPED);
+  await vi.waitUntil(() => provider.requests[0]?.abandoned);
+  expect(provider.requests).toHaveLength(1);
+  expect(console.warn).not.toHaveBeenCalled();
+});
+
+test('a stop ends the wait for a plain reply at once', async () => {
+  const { postJsonFromDevice } = await fromFile();
+  provider.answer(silence);
+  const turn = new AbortController();
+  const reply = postJsonFromDevice(provider.url, {}, {}, { signal: turn.signal });
+  await vi.waitUntil(() => provider.requests.length > 0);
+  turn.abort();
+  await expect(reply).rejects.toMatchObject(STOPPED);
+});
+
+test('audio downloads', async () => {
+  const sound = Uint8Array.of(0, 255, 10, 13);
+  provider.answer(stream([sound], 'end', 'audio/wav'), json({}, 403));
+  const { getBinaryFromDevice } = await load(server.url);
+  const { bytes, ...rest } = await getBinaryFromDevice(` ${provider.url}/a.wav `);
+  expect(new Uint8Array(bytes)).toEqual(sound);
+  expect(rest).toEqual({ ok: true, status: 200, contentType: 'audio/wav' });
+  await expect(getBinaryFromDevice(provider.url)).rejects.toMatchObject({ code: 'REQUEST_FAILED', status: 403, message: '音频文件下载失败（HTTP 403）' });
+  expect(server.requests).toEqual([]);
+
+  const get = vi.fn().mockResolvedValueOnce({ ok: true, body: 'AP8K\nDQ' }).mockResolvedValueOnce({ ok: true, status: 200, body: '' });
+  const phone = await inPhoneShell({ get });
+  expect(new Uint8Array((await phone.getBinaryFromDevice('HTTP://files.test/a.wav')).bytes)).toEqual(sound);
+  expect(get).toHaveBeenCalledWith({ url: 'https://files.test/a.wav', timeoutMs: 120_000 });
+  await expect(phone.getBinaryFromDevice('https://files.test')).rejects.toMatchObject({ code: 'UPSTREAM_UNAVAILABLE' });
+});
+
+test.each([
+  ['in its own words', 400, { error: { message: 'bad field' } }, { code: 'BAD_REQUEST', message: 'bad field' }],
+  ['in the caller’s words', 500, {}, { code: 'UPSTREAM_UNAVAILABLE', message: '请求失败' }],
+  ['with a hint after too many requests', 429, { message: 'Slow down' }, { code: 'RATE_LIMITED', message: expect.stringMatching(/^Slow down（上游限流：/) }],
+  ['without a hint that it gives itself', 429, { message: '请稍后再试' }, { code: 'RATE_LIMITED', message: '请稍后再试' }],
+])('a failed reply becomes an error %s', async (_, status, payload, error) => {
+  const { throwProviderResponseError } = await fromFile();
+  const rawText = JSON.stringify(payload);
+  expect(() => throwProviderResponseError({ ok: false, status, payload, rawText }, '请求失败 ')).toThrow(
+    expect.objectContaining({ ...error, status, providerLogged: true }),
+  );
+  expect(vi.mocked(console.error).mock.calls).toEqual([[expect.stringMatching(/^\[Provider\] HTTP \d+: .* \| raw: \{/)]]);
+});

@@ -1,0 +1,54 @@
+import { getNativeByokHttpPlugin, type ByokHttpReply } from '../runtime.ts';
+import { fetchWithTimeout } from './fetch-with-timeout.ts';
+import { detectLocalRelay, relayRequest, type ProviderRequest } from './relay.ts';
+import { readResult, toResult, type EgressResult } from './result.ts';
+import { unlessStopped } from './stop.ts';
+
+/** How long to wait, and how to stop. */
+export interface PostOptions {
+  /** The longest silence allowed: before the reply begins, and within it. */
+  timeoutMs?: number;
+  signal?: AbortSignal | null;
+}
+
+/** Posts JSON to a provider. A stop ends the wait at once, but can't call the request back. */
+export function postJsonFromDevice(
+  url: string,
+  body: unknown,
+  headers: Record<string, string> = {},
+  { timeoutMs = 120_000, signal }: PostOptions = {},
+): Promise<EgressResult> {
+  return unlessStopped(signal, async () => {
+    const plugin = getNativeByokHttpPlugin();
+    if (plugin?.post) return fromPlugin(await plugin.post({ url, headers, body: JSON.stringify(body), timeoutMs }));
+    return send(url, jsonPost(body, headers), timeoutMs, signal);
+  });
+}
+
+/** Gets JSON from a provider. */
+export async function getJsonFromDevice(
+  url: string,
+  headers: Record<string, string> = {},
+  timeoutMs = 20_000,
+): Promise<EgressResult> {
+  const plugin = getNativeByokHttpPlugin();
+  if (plugin?.get) return fromPlugin(await plugin.get({ url, headers, asText: true, timeoutMs }));
+  return send(url, { method: 'GET', headers }, timeoutMs);
+}
+
+/** A JSON post as it leaves the web view; the caller's headers may replace the content type. */
+export function jsonPost(body: unknown, headers: Record<string, string>): ProviderRequest {
+  return { method: 'POST', headers: { 'Content-Type': 'application/json', ...headers }, body: JSON.stringify(body) };
+}
+
+async function send(url: string, request: ProviderRequest, timeoutMs: number, signal?: AbortSignal | null): Promise<EgressResult> {
+  const relay = await detectLocalRelay();
+  // Stopped while the server was being asked: then nothing is sent.
+  signal?.throwIfAborted();
+  if (relay) return relayRequest(url, request, timeoutMs);
+  return readResult(await fetchWithTimeout(url, request, timeoutMs), timeoutMs);
+}
+
+function fromPlugin({ ok, status = 0, body = '' }: ByokHttpReply): EgressResult {
+  return toResult(Boolean(ok), status, body);
+}

@@ -1,0 +1,41 @@
+/**
+ * Logged values can carry keys, and the server's log is read, copied and sent around.
+ * What a secret is called decides: `apiKey`, `x-api-key`, `searchApiKey_tavily`, `access_token`
+ * are secret; `max_tokens` and a plain `key` are not.
+ */
+const HIDDEN = '[已隐藏]';
+
+/** How a secret's name ends. Whatever precedes it doesn't matter. */
+const NAME = String.raw`(?:(?:api|access|private|provider|secret)[-_ ]?keys?(?:_\w{1,30})?|authorization|(?:cookie|password|secret)s?|token)`;
+
+const SECRET_NAME = new RegExp(`${NAME}$`, 'i');
+
+/** `name: value` and `name=value`, in JSON text, in JSON inside JSON, in headers and in addresses. */
+const NAMED_SECRET = new RegExp(
+  String.raw`(?<name>${NAME}(?:\\*["'])?\s*[:=]\s*)` +
+    '(?:' +
+    // Up to the same quotation mark, with as many backslashes, or to where the text was cut off.
+    String.raw`(?<quote>\\*["'])(?:(?!(?<!\\)\k<quote>)[^])+` +
+    String.raw`|[{[][^}\]]*[}\]]?` +
+    String.raw`|(?!(?:null|undefined|false)\b)(?:(?:Bearer|Basic)\s+)?[\w.~+/=%:@-]+(?:;\s*[\w.~+/=%:@-]+)*` +
+    ')',
+  'gi',
+);
+
+/** In an address `key` is the provider's key; elsewhere it mostly names a record. */
+const KEY_IN_ADDRESS = /([?&]key=)[^&#\s"'\\]+/gi;
+
+/** Providers quote a refused key in their answer, without any name before it. */
+const BARE_KEY = /\b(Bearer\s+|sk-)[\w.~+/=-]{8,}/gi;
+
+/** For `JSON.stringify`: leaves out everything under a secret name. An empty value stays, since it tells of a missing key. */
+export function hideSecrets(name: string, value: unknown): unknown {
+  return value && SECRET_NAME.test(name) ? HIDDEN : value;
+}
+
+export function redactText(text: string): string {
+  return text
+    .replace(NAMED_SECRET, (_match, name: string, quote = '') => name + quote + HIDDEN)
+    .replace(KEY_IN_ADDRESS, `$1${HIDDEN}`)
+    .replace(BARE_KEY, `$1${HIDDEN}`);
+}

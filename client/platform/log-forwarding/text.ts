@@ -1,0 +1,34 @@
+import { hideSecrets, redactText } from './redaction.ts';
+
+/** As long as a line of the server's own log; less would cut off the cause of a failure. */
+const LONGEST_LINE = 2000;
+
+/** What a console call says, as one line without secrets. */
+export function consoleText(args: readonly unknown[]): string {
+  return redactText(args.map(argumentText).join(' ')).slice(0, LONGEST_LINE);
+}
+
+export function uncaughtErrorText({ message, filename, lineno }: Pick<ErrorEvent, 'message' | 'filename' | 'lineno'>): string {
+  const script = (filename ?? '').replace(/[?#].*$/, '').replace(/^.*\//, '');
+  return redactText(`未捕获异常: ${message ?? ''}  @${script}:${lineno || 0}`);
+}
+
+export function rejectionText(reason: unknown): string {
+  const message = (reason as Error | undefined)?.message || String(reason);
+  return redactText(`未处理的 Promise 拒绝: ${message}`);
+}
+
+function argumentText(value: unknown): string {
+  try {
+    if (value instanceof Error) return errorText(value);
+    return typeof value === 'object' && value ? JSON.stringify(value, hideSecrets) : String(value);
+  } catch {
+    return '[无法序列化]';
+  }
+}
+
+function errorText({ stack, message }: Error): string {
+  if (!stack) return message;
+  // Not every browser begins the stack with the message.
+  return stack.includes(message) ? stack : `${message}\n${stack}`;
+}

@@ -1,0 +1,76 @@
+/** Where the page runs. Settled once per page load; everyone asks here instead of testing the platform. */
+import { port } from '../base/port.ts';
+
+/** Requests outside the web view's cross-origin rules. The shell can neither stream nor cancel them. */
+export interface ByokHttpPlugin {
+  post?(request: { url: string; headers: Record<string, string>; body: string; timeoutMs: number }): Promise<ByokHttpReply>;
+  /** With `asText` the reply's body is text, without it the bytes as base64. */
+  get?(request: { url: string; headers?: Record<string, string>; asText?: true; timeoutMs: number }): Promise<ByokHttpReply>;
+}
+
+export interface ByokHttpReply {
+  ok?: boolean;
+  status?: number;
+  body?: string;
+  contentType?: string;
+}
+
+/** What the phone shell puts on the global object of the page that it hosts. */
+interface NativeShell {
+  isNativePlatform(): boolean;
+  plugins?: { ByokHttp?: ByokHttpPlugin };
+}
+
+declare global {
+  var OstrelShell: NativeShell | undefined;
+}
+
+/** The page runs inside the phone shell. */
+export const IS_NATIVE_APP = holds(() => globalThis.OstrelShell?.isNativePlatform());
+
+/** The device is a phone or a tablet, however wide the window is. */
+export const IS_MOBILE_DEVICE = IS_NATIVE_APP || holds(isPhoneClassBrowser);
+
+/** The same facts for plug-ins and other scripts. */
+export const runtimeFacts = {
+  get isNativeShell(): boolean {
+    return IS_NATIVE_APP;
+  },
+  get canInstallAsApp(): boolean {
+    return typeof window === 'object' && !IS_NATIVE_APP;
+  },
+};
+
+/** Null outside the phone shell and in a shell without the plug-in. */
+export function getNativeByokHttpPlugin(): ByokHttpPlugin | null {
+  return (IS_NATIVE_APP && globalThis.OstrelShell?.plugins?.ByokHttp) || null;
+}
+
+/** What the plug-in that shows the persona may offer; each member is tested before its use. */
+export interface Live2dService {
+  isVoiceMuted?(): boolean;
+}
+
+/** Filled by the plug-in host: the service that a ready plug-in offers under this name. */
+export const pluginService = port<[name: string], object | null>('[Mod] 查找插件服务失败:');
+
+/** Null when no ready plug-in shows the persona. */
+export function live2dService(): Live2dService | null {
+  return pluginService.call('live2d').find(Boolean) ?? null;
+}
+
+function isPhoneClassBrowser(): boolean {
+  const { userAgent, maxTouchPoints } = navigator;
+  if (/android|iphone|ipad|ipod|windows phone|harmonyos|mobile/i.test(userAgent)) return true;
+  // A tablet that presents itself as a desktop computer.
+  return userAgent.includes('Macintosh') && maxTouchPoints > 1;
+}
+
+/** What can't be asked here doesn't hold here. */
+function holds(fact: () => boolean | undefined): boolean {
+  try {
+    return fact() === true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,30 @@
+import { ROUTES, type StoreMessage } from '../../../common/protocol.ts';
+
+/** A refused stream is final for the browser, but a server that is being updated comes back. */
+const REOPEN_MS = 10_000;
+
+/**
+ * Listens for changes that other pages make. `connected` comes with every connection, also
+ * after a break, whose messages are never sent again.
+ */
+export function openLiveStream(clientId: string, connected: () => void, received: (message: StoreMessage) => void) {
+  const stream = new EventSource(`${ROUTES.storeStream}?client=${encodeURIComponent(clientId)}`);
+  stream.onopen = connected;
+  stream.onmessage = ({ data }) => {
+    const message = read(data);
+    if (message) received(message);
+  };
+  stream.onerror = () => {
+    if (stream.readyState !== EventSource.CLOSED) return;
+    setTimeout(() => openLiveStream(clientId, connected, received), REOPEN_MS);
+  };
+}
+
+function read(text: string): StoreMessage | null {
+  try {
+    const message = JSON.parse(text);
+    return typeof message?.type === 'string' ? message : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,175 @@
+import type { StorePatch } from '../../../common/protocol.ts';
+import type { Save, SaveOutcome, StoreBackend } from './backend.ts';
+import type { Staging } from './staging.ts';
+
+/** Owners write whole records often; only the last value of each window travels. */
+const WINDOW_MS = 800;
+
+interface OutboxEvents {
+  accepted(save: Save, rev: number): void;
+  refused(outcome: Extract<SaveOutcome, { kind: 'refused' }>): void;
+}
+
+/**
+ * What this page has written and the server hasn't confirmed.
+ *
+ * One delivery is under way at a time, so an older list can't arrive after a newer one;
+ * what is written meanwhile leaves together in the next. Nothing leaves before `open`.
+ */
+export function createOutbox(backend: StoreBackend, staging: Staging, clientId: string, events: OutboxEvents) {
+  const pending = new Map<string, string | null>();
+  /** A delivery that was handed over while the page went away; it goes again under its own id. */
+  let sealed: Save | null = null;
+  let underWay: Save | null = null;
+  /** Our keys whose delivery failed; they wait in the staging. */
+  const stranded = new Set<string>();
+
+  let count = 0;
+  let opened = false;
+  let working = false;
+  let flushDue = false;
+  let replayDue = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const newSave = (patch: StorePatch): Save => ({ id: `${clientId}-${++count}`, patch });
+
+  function seal(): Save | null {
+    if (!sealed && pending.size > 0) {
+      sealed = newSave(Object.fromEntries(pending));
+      pending.clear();
+    }
+    return sealed;
+  }
+
+  function flush() {
+    clearTimeout(timer);
+    timer = undefined;
+    flushDue = true;
+    replay();
+  }
+
+  function replay() {
+    replayDue = true;
+    void work();
+  }
+
+  /** The staged are older, so they go first: a value can never arrive after its successor. */
+  async function work() {
+    if (working || !opened) return;
+    working = true;
+    while (flushDue || replayDue) {
+      const staged = replayDue ? staging.saves()[0] : undefined;
+      replayDue = staged !== undefined;
+      if (staged) {
+        await deliver(staged, true);
+      } else if (flushDue) {
+        flushDue = false;
+        const own = seal();
+        sealed = null;
+        if (own) await deliver(own, false);
+      }
+    }
+    working = false;
+  }
+
+  async function deliver(save: Save, staged: boolean) {
+    underWay = save;
+    const outcome = await backend.save(save);
+    underWay = null;
+    if (outcome.kind === 'unreachable') {
+      if (!staged) strand(save);
+      const waiting = seal();
+      sealed = null;
+      if (waiting) strand(waiting);
+      flushDue = replayDue = false;
+      return;
+    }
+    // A server in trouble may take later what it can't take now; that much patience only the staged have.
+    if (staged && outcome.kind === 'refused' && outcome.status >= 500) {
+      replayDue = false;
+      return;
+    }
+    const keys = Object.keys(save.patch);
+    for (const key of keys) stranded.delete(key);
+    if (staged) staging.forget([save.id]);
+    else staging.supersede(keys);
+    if (outcome.kind === 'accepted') {
+      events.accepted(save, outcome.rev);
+    } else {
+      events.refused(outcome);
+      keepTheRest(save, outcome.key);
+    }
+  }
+
+  function strand(save: Save) {
+    staging.stage(save);
+    for (const key of Object.keys(save.patch)) stranded.add(key);
+  }
+
+  /** One value that is too large must not take the others of its window with it. */
+  function keepTheRest({ patch }: Save, refusedKey: string | undefined) {
+    if (refusedKey === undefined || !Object.hasOwn(patch, refusedKey)) return;
+    for (const [key, value] of Object.entries(patch)) {
+      if (key !== refusedKey && !pending.has(key)) pending.set(key, value);
+    }
+    flushDue = pending.size > 0;
+  }
+
+  return {
+    write(key: string, value: string | null) {
+      pending.set(key, value);
+      timer ??= setTimeout(flush, WINDOW_MS);
+    },
+
+    /** Sends at once what is waiting. */
+    flush,
+
+    /** Sends the staged deliveries, its own and those of earlier pages. */
+    replay,
+
+    /** Whether this page's value of the key is still unconfirmed. */
+    holds: (key: string) =>
+      pending.has(key) ||
+      (sealed !== null && Object.hasOwn(sealed.patch, key)) ||
+      (underWay !== null && Object.hasOwn(underWay.patch, key)) ||
+      (stranded.has(key) && Object.hasOwn(staging.patch(), key)),
+
+    /** Stages a patch as one delivery of its own. */
+    stage(patch: StorePatch) {
+      if (Object.keys(patch).length > 0) staging.stage(newSave(patch));
+    },
+
+    /** Counts staged keys as this page's own. */
+    adopt(keys: readonly string[]) {
+      for (const key of keys) stranded.add(key);
+    },
+
+    /** Takes back everything that is waiting. */
+    withdraw(): StorePatch {
+      const patch = Object.fromEntries(pending);
+      pending.clear();
+      return patch;
+    },
+
+    isOpen: () => opened,
+
+    /** From now on deliveries leave. */
+    open() {
+      opened = true;
+      flushDue = pending.size > 0;
+      replay();
+    },
+
+    /**
+     * The page goes away and may never see another answer: everything unconfirmed is staged
+     * first, then what fits is handed over.
+     */
+    leave() {
+      if (underWay) staging.stage(underWay);
+      const waiting = seal();
+      if (!waiting) return;
+      staging.stage(waiting);
+      backend.handOver(waiting);
+    },
+  };
+}

@@ -1,0 +1,96 @@
+import type { StorePatch } from '../../../common/protocol.ts';
+import type { Save } from './backend.ts';
+
+/** What this module needs of the browser's local storage. */
+export type LocalStore = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
+
+const STAGED = 'ostrel_store_stage';
+/** Which delivery each staged value belongs to. */
+const SAVES = 'ostrel_store_stage_saves';
+const BLIND = 'ostrel_store_stage_blind';
+
+/**
+ * Changes that the server hasn't confirmed, kept in the browser until it has.
+ *
+ * Blind changes stand apart: they were made before any load had succeeded, so they may
+ * rest on defaults instead of on the person's data.
+ */
+export function createStaging(storage: LocalStore) {
+  /** What the local storage had no room for lives as long as the page. */
+  const overflow = new Map<string, string>();
+
+  function read<T extends object>(key: string): T {
+    try {
+      const value = JSON.parse(overflow.get(key) ?? storage.getItem(key) ?? '{}');
+      return value && typeof value === 'object' ? value : ({} as T);
+    } catch {
+      return {} as T;
+    }
+  }
+
+  function write(key: string, record: object) {
+    const text = Object.keys(record).length > 0 ? JSON.stringify(record) : null;
+    overflow.delete(key);
+    try {
+      storage.removeItem(key);
+      if (text) storage.setItem(key, text);
+    } catch {
+      if (text) overflow.set(key, text);
+    }
+  }
+
+  function drop(matches: (key: string, save: string | undefined) => boolean) {
+    const patch = read<StorePatch>(STAGED);
+    const saves = read<Record<string, string>>(SAVES);
+    const gone = Object.keys(patch).filter((key) => matches(key, saves[key]));
+    if (gone.length === 0) return;
+    for (const key of gone) {
+      delete patch[key];
+      delete saves[key];
+    }
+    write(STAGED, patch);
+    write(SAVES, saves);
+  }
+
+  return {
+    /** All staged values, the newest of each key. */
+    patch: () => read<StorePatch>(STAGED),
+
+    /** The staged values as deliveries, the oldest first. */
+    saves(): Save[] {
+      const saves = read<Record<string, string>>(SAVES);
+      const found = new Map<string, Save>();
+      for (const [key, value] of Object.entries(read<StorePatch>(STAGED))) {
+        const id = saves[key] ?? '';
+        const save = found.get(id) ?? { id, patch: {} };
+        save.patch[key] = value;
+        found.set(id, save);
+      }
+      return [...found.values()];
+    },
+
+    stage({ id, patch }: Save) {
+      const staged = read<StorePatch>(STAGED);
+      const saves = read<Record<string, string>>(SAVES);
+      for (const [key, value] of Object.entries(patch)) {
+        // Set anew, so that the order of keys is the order of deliveries.
+        delete staged[key];
+        staged[key] = value;
+        saves[key] = id;
+      }
+      write(STAGED, staged);
+      write(SAVES, saves);
+    },
+
+    /** These deliveries have arrived; what was staged over them since stays. */
+    forget: (ids: readonly string[]) => drop((_key, save) => ids.includes(save ?? '')),
+
+    /** Newer values of these keys have arrived. */
+    supersede: (keys: readonly string[]) => drop((key) => keys.includes(key)),
+
+    blind: () => read<StorePatch>(BLIND),
+    setBlind: (patch: StorePatch) => write(BLIND, patch),
+  };
+}
+
+export type Staging = ReturnType<typeof createStaging>;

@@ -1,0 +1,298 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { isEarlierSave, type StoreMessage, type StorePatch } from '../../../common/protocol.ts';
+import type { LoadQuestion, LoadedStore, Save, SaveOutcome, StoreBackend } from './backend.ts';
+import { createStore } from './store.ts';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+/** A local server in memory that can be down, slow, or lose its answers. */
+function fakeServer(data: Record<string, string> = {}) {
+  const applied = new Map<string, number>();
+  const writers = new Map<string, string>();
+  const pages = new Map<string, (message: StoreMessage) => void>();
+  const server = {
+    data: { ...data },
+    rev: 0,
+    up: true,
+    latency: 5,
+    losesAnswers: false,
+    received: [] as StorePatch[],
+    refuse: null as ((patch: StorePatch) => SaveOutcome | null) | null,
+    pages,
+    write(patch: StorePatch, from = '', id = ''): number {
+      const before = applied.get(id);
+      if (before) return before;
+      const news = Object.entries(patch).filter(([key]) => !isEarlierSave(id, writers.get(key) ?? ''));
+      for (const [key, value] of news) {
+        writers.set(key, id);
+        if (value === null) delete server.data[key];
+        else server.data[key] = value;
+      }
+      server.rev += 1;
+      if (id) applied.set(id, server.rev);
+      const message: StoreMessage = { type: 'store-change', data: Object.fromEntries(news), from, rev: server.rev };
+      for (const [page, hear] of pages) if (page !== from) setTimeout(hear, server.latency, message);
+      return server.rev;
+    },
+  };
+
+  const load = ({ saves }: LoadQuestion): LoadedStore | null =>
+    server.up ? { data: { ...server.data }, rev: server.rev, accepted: saves.filter((id) => applied.has(id)) } : null;
+  const wait = () => new Promise((done) => setTimeout(done, server.latency));
+
+  const backend = (client: string): StoreBackend => ({
+    loadNow: load,
+    async load(question) {
+      const loaded = load(question);
+      await wait();
+      return loaded;
+    },
+    async save({ id, patch }: Save) {
+      await wait();
+      if (!server.up) return { kind: 'unreachable' };
+      const refusal = server.refuse?.(patch);
+      if (refusal) return refusal;
+      server.received.push(patch);
+      const rev = server.write(patch, client, id);
+      await wait();
+      return server.losesAnswers ? { kind: 'unreachable' } : { kind: 'accepted', rev };
+    },
+    handOver({ id, patch }) {
+      if (server.up) setTimeout(() => server.write(patch, client, id), server.latency);
+    },
+  });
+  return { server, backend };
+}
+
+type Fake = ReturnType<typeof fakeServer>;
+
+function browser() {
+  const entries = new Map<string, string>();
+  return {
+    entries,
+    getItem: (key: string) => entries.get(key) ?? null,
+    setItem: (key: string, value: string) => void entries.set(key, value),
+    removeItem: (key: string) => void entries.delete(key),
+  };
+}
+
+let pageCount = 0;
+
+function openPage({ server, backend }: Fake, storage: ReturnType<typeof browser>) {
+  const clientId = `page${++pageCount}`;
+  const failures: { code: string; message: string }[] = [];
+  const changes: string[][] = [];
+  let connected = () => {};
+  let alive = true;
+  const road = backend(clientId);
+  const { store, leave } = createStore({
+    clientId,
+    // A page that has ended sends nothing more and hears no answers; what is on the road arrives.
+    backend: {
+      ...road,
+      save: async (save) => {
+        const outcome = alive ? await road.save(save) : null;
+        return alive && outcome ? outcome : new Promise(() => {});
+      },
+    },
+    storage,
+    listen(onConnected, received) {
+      connected = onConnected;
+      server.pages.set(clientId, received);
+      connected();
+    },
+    saveFailed: (detail) => failures.push(detail),
+  });
+  void store.bootstrap();
+  store.subscribeRemote((keys) => changes.push(keys));
+  return {
+    store,
+    failures,
+    changes,
+    reconnect: () => connected(),
+    /** The process ends: no event, no last word. */
+    kill,
+    /** The tab closes. */
+    close() {
+      leave();
+      kill();
+    },
+  };
+
+  function kill() {
+    alive = false;
+    server.pages.delete(clientId);
+  }
+}
+
+const THEME = 'ostrel_theme';
+const TALKS = 'ostrel_open_conversations';
+const settle = () => vi.advanceTimersByTimeAsync(20_000);
+
+test('a window of writes leaves as one patch, and only listed keys leave', async () => {
+  const fake = fakeServer();
+  const { store } = openPage(fake, browser());
+  store.setItem(THEME, 'light');
+  store.setItem('scratch', 'mine');
+  store.setItem(THEME, 'dark');
+  store.removeItem('ostrel_plugin_pet');
+  await settle();
+  expect(fake.server.received).toEqual([{ [THEME]: 'dark', ostrel_plugin_pet: null }]);
+  expect(store.getItem('scratch')).toBe('mine');
+});
+
+test('a slow save is never overtaken: later writes wait and leave together', async () => {
+  const fake = fakeServer();
+  const { store } = openPage(fake, browser());
+  fake.server.latency = 3000;
+  for (const value of ['1', '2', '3', '4', '5']) {
+    store.setItem(THEME, value);
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  await settle();
+  expect(fake.server.received.map((patch) => patch[THEME])).toEqual(['1', '5']);
+});
+
+test('what is written while the server is gone arrives after it is back, with or without a reload', async () => {
+  for (const reload of [true, false]) {
+    const fake = fakeServer({ [THEME]: 'light' });
+    const storage = browser();
+    const page = openPage(fake, storage);
+    fake.server.up = false;
+    page.store.setItem(THEME, 'dark');
+    await settle();
+    expect(fake.server.data[THEME]).toBe('light');
+    fake.server.up = true;
+    if (reload) {
+      page.kill();
+      expect(openPage(fake, storage).store.getItem(THEME)).toBe('dark');
+    } else {
+      page.reconnect();
+    }
+    await settle();
+    expect(fake.server.data[THEME]).toBe('dark');
+    expect(storage.entries.size).toBe(0);
+  }
+});
+
+test('a delivery whose answer was lost is not repeated over newer data', async () => {
+  const fake = fakeServer();
+  const storage = browser();
+  const page = openPage(fake, storage);
+  page.store.setItem(THEME, 'mine');
+  page.close();
+  await settle();
+  expect(fake.server.data[THEME]).toBe('mine');
+  fake.server.write({ [THEME]: 'newer, from the tablet' });
+  const next = openPage(fake, storage);
+  await settle();
+  expect(next.store.getItem(THEME)).toBe('newer, from the tablet');
+  expect(fake.server.data[THEME]).toBe('newer, from the tablet');
+});
+
+test('a start without the server adds what is new and replaces nothing, with or without a reload', async () => {
+  const talks = (...ids: string[]) => JSON.stringify(ids.map((id) => ({ id })));
+  for (const reload of [true, false]) {
+    const fake = fakeServer({ [THEME]: 'dark', [TALKS]: talks('old'), didevurude_open_api_secrets: '{"apiKey":"k"}' });
+    fake.server.up = false;
+    const storage = browser();
+    let page = openPage(fake, storage);
+    page.store.setItem(THEME, 'light');
+    page.store.setItem('didevurude_open_api_secrets', '{}');
+    page.store.setItem(TALKS, talks('new'));
+    page.store.setItem('ostrel_rd_bubble', 'square');
+    if (reload) page.close();
+    fake.server.up = true;
+    if (reload) page = openPage(fake, storage);
+    await settle();
+    const expected = {
+      [THEME]: 'dark',
+      [TALKS]: talks('old', 'new'),
+      didevurude_open_api_secrets: '{"apiKey":"k"}',
+      ostrel_rd_bubble: 'square',
+    };
+    expect(fake.server.data).toEqual(expected);
+    expect(page.store.snapshot()).toEqual(expected);
+  }
+});
+
+test('changes from elsewhere never replace what this page has not delivered yet', async () => {
+  const fake = fakeServer({ [THEME]: 'light', [TALKS]: '[]' });
+  const page = openPage(fake, browser());
+  await settle();
+  page.store.setItem(THEME, 'mine');
+  fake.server.write({ [THEME]: 'theirs', [TALKS]: '["theirs"]' });
+  await vi.advanceTimersByTimeAsync(100);
+  expect(page.store.getItem(THEME)).toBe('mine');
+  expect(page.changes).toEqual([[TALKS]]);
+  page.reconnect();
+  await vi.advanceTimersByTimeAsync(100);
+  expect(page.store.getItem(THEME)).toBe('mine');
+  await settle();
+  expect(fake.server.data[THEME]).toBe('mine');
+});
+
+test('a refused value is reported, and the others of its window are kept', async () => {
+  const fake = fakeServer();
+  const page = openPage(fake, browser());
+  fake.server.refuse = (patch) =>
+    TALKS in patch ? { kind: 'refused', status: 413, code: 'KEY_TOO_LARGE', message: '太大', key: TALKS } : null;
+  page.store.setItem(TALKS, 'huge');
+  page.store.setItem(THEME, 'dark');
+  await settle();
+  expect(page.failures).toEqual([{ code: 'KEY_TOO_LARGE', message: '太大' }]);
+  expect(fake.server.data).toEqual({ [THEME]: 'dark' });
+});
+
+test('restored data on the server replaces what the page showed', async () => {
+  const fake = fakeServer();
+  const page = openPage(fake, browser());
+  for (const value of ['a', 'b', 'c']) {
+    page.store.setItem(THEME, value);
+    await settle();
+  }
+  Object.assign(fake.server, { data: { [THEME]: 'from the backup' }, rev: 1 });
+  page.reconnect();
+  await settle();
+  expect(page.store.getItem(THEME)).toBe('from the backup');
+});
+
+test('after any run of bad luck every page and the server agree on the last value written', async () => {
+  for (let seed = 1; seed <= 500; seed++) {
+    let state = seed;
+    const chance = (share: number) => (state = (state * 48271) % 2147483647) / 2147483647 < share;
+    const fake = fakeServer();
+    const storage = browser();
+    let page = openPage(fake, storage);
+    let last = '';
+    for (let step = 0; step < 40; step++) {
+      if (chance(0.5)) {
+        last = `${seed}.${step}`;
+        page.store.setItem(THEME, last);
+      }
+      if (chance(0.15)) fake.server.up = !fake.server.up;
+      if (chance(0.1)) fake.server.losesAnswers = !fake.server.losesAnswers;
+      if (chance(0.1)) fake.server.latency = chance(0.5) ? 5 : 400;
+      if (chance(0.1) && fake.server.up) page.reconnect();
+      if (chance(0.12) && fake.server.up) {
+        page.close();
+        // What was on the road arrives before the next page has loaded.
+        await vi.advanceTimersByTimeAsync(500);
+        page = openPage(fake, storage);
+      }
+      await vi.advanceTimersByTimeAsync(chance(0.5) ? 100 : 1000);
+    }
+    Object.assign(fake.server, { up: true, losesAnswers: false, latency: 5 });
+    page.reconnect();
+    await settle();
+    expect([seed, page.store.getItem(THEME), fake.server.data[THEME]]).toEqual([seed, last, last]);
+  }
+});

@@ -1,0 +1,81 @@
+import { once } from 'node:events';
+import type { Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { createAdaptorServer } from '@hono/node-server';
+import { Hono } from 'hono';
+import { ROUTES } from '../common/protocol.ts';
+import type { Config } from './config.ts';
+import { openDatabase } from './database.ts';
+import { guard } from './guard.ts';
+import { Refused } from './http.ts';
+import { openLog } from './log/log.ts';
+import { logRoutes } from './log/routes.ts';
+import { pageRoutes } from './page.ts';
+import { relayRoutes } from './relay/routes.ts';
+import { openLive } from './store/live.ts';
+import { storeRoutes } from './store/routes.ts';
+import { openValues } from './store/values.ts';
+
+export interface RunningServer {
+  url: string;
+  /** Ends every connection and closes the data. */
+  close(): Promise<void>;
+}
+
+/** Opens the data and listens; fails with a sentence for the user when either can't be had. */
+export async function startServer(config: Config): Promise<RunningServer> {
+  const database = openDatabase(config.dataDir);
+  const log = openLog({ directory: join(config.dataDir, 'logs'), level: config.logLevel });
+  const live = openLive();
+
+  const app = new Hono();
+  app.use(guard());
+  app.use('/api/*', async (c, next) => {
+    c.header('cache-control', 'no-store');
+    c.header('x-content-type-options', 'nosniff');
+    await next();
+  });
+  app.get(ROUTES.serverInfo, (c) => c.json({ ok: true, name: 'ostrel' }));
+  app.route('/', storeRoutes(openValues(database), live));
+  app.route('/', logRoutes(log));
+  app.route('/', relayRoutes({ log, addresses: config.addresses }));
+  app.all('/api/*', () => {
+    throw new Refused(404, 'NOT_FOUND', '没有这个接口。');
+  });
+  app.route('/', pageRoutes(config.pageDir));
+  app.onError((error, c) => {
+    if (error instanceof Refused) return c.json(error.body, error.status);
+    log.error('HTTP', `${c.req.method} ${c.req.path} 失败：${error.stack ?? error.message}`);
+    return c.json({ ok: false, code: 'INTERNAL_ERROR', message: '本机服务出错了，详情在日志里。' }, 500);
+  });
+
+  async function close() {
+    live.close();
+    server.closeAllConnections();
+    await new Promise((closed) => server.close(closed));
+    database.close();
+    log.close();
+  }
+
+  const server = createAdaptorServer({ fetch: app.fetch }) as Server;
+  server.listen(config.port, config.host);
+  try {
+    await once(server, 'listening');
+  } catch (error) {
+    database.close();
+    log.close();
+    throw new Error(explainListen(config, error), { cause: error });
+  }
+  const { port } = server.address() as AddressInfo;
+  const shown = config.host === '0.0.0.0' || config.host === '::' ? '127.0.0.1' : config.host;
+  return { url: `http://${shown.includes(':') ? `[${shown}]` : shown}:${port}`, close };
+}
+
+function explainListen(config: Config, error: unknown): string {
+  const code = (error as NodeJS.ErrnoException).code;
+  if (code === 'EADDRINUSE') return `端口 ${config.port} 已被占用。请关掉占用它的程序，或用 OSTREL_PORT 换一个端口。`;
+  if (code === 'EACCES') return `没有权限使用端口 ${config.port}。请用 OSTREL_PORT 换一个 1024 以上的端口。`;
+  if (code === 'EADDRNOTAVAIL') return `这台电脑没有地址 ${config.host}。请检查 OSTREL_HOST。`;
+  return `服务起不来：${(error as Error).message}`;
+}

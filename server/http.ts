@@ -1,0 +1,58 @@
+import type { HttpBindings } from '@hono/node-server';
+import type { Context } from 'hono';
+import type { ContentfulStatusCode } from 'hono/utils/http-status';
+import * as v from 'valibot';
+import type { Refusal } from '../common/protocol.ts';
+
+/** Thrown anywhere below a route, answered by the app as JSON with `ok` false. */
+export class Refused extends Error {
+  constructor(
+    status: ContentfulStatusCode,
+    code: string,
+    message: string,
+    extra: { key?: string } = {},
+  ) {
+    super(message);
+    this.status = status;
+    this.body = { ok: false, code, message, ...extra };
+  }
+  readonly status: ContentfulStatusCode;
+  readonly body: Refusal;
+}
+
+/**
+ * The request's JSON body, checked against a schema.
+ * Anything but JSON is refused, which also keeps out the requests that a foreign
+ * web page can send without asking.
+ */
+export async function readJson<S extends v.GenericSchema>(c: Context, schema: S, maxBytes: number): Promise<v.InferOutput<S>> {
+  const type = c.req.header('content-type')?.split(';')[0]?.trim().toLowerCase();
+  if (type !== 'application/json') throw new Refused(415, 'JSON_EXPECTED', '这个接口只接受 JSON。');
+  const text = await readText(c, maxBytes);
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch {
+    throw new Refused(400, 'BAD_JSON', '请求内容不是有效的 JSON。');
+  }
+  const checked = v.safeParse(schema, value);
+  if (!checked.success) {
+    const issue = checked.issues[0];
+    throw new Refused(400, 'BAD_REQUEST', `请求内容不合要求：${v.getDotPath(issue) ?? '正文'}`);
+  }
+  return checked.output;
+}
+
+async function readText(c: Context, maxBytes: number): Promise<string> {
+  const tooLarge = () => new Refused(413, 'BODY_TOO_LARGE', `请求内容超过 ${Math.floor(maxBytes / 1024 / 1024)} MB。`);
+  if (Number(c.req.header('content-length')) > maxBytes) throw tooLarge();
+  const chunks: Buffer[] = [];
+  let size = 0;
+  // The socket's own stream: several times faster than the one of the Request, which large values feel.
+  for await (const chunk of (c.env as HttpBindings).incoming as AsyncIterable<Buffer>) {
+    size += chunk.length;
+    if (size > maxBytes) throw tooLarge();
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks, size).toString('utf8');
+}

@@ -1,0 +1,52 @@
+import { Hono } from 'hono';
+import * as v from 'valibot';
+import { type LogLevel, ROUTES } from '../../common/protocol.ts';
+import { readJson, Refused } from '../http.ts';
+import { LEVELS } from './levels.ts';
+import type { Log } from './log.ts';
+
+const MAX_BATCH_BYTES = 1024 * 1024;
+
+const PageLines = v.object({
+  items: v.array(v.object({ level: v.picklist(['error', 'warn', 'debug', 'info']), text: v.string(), page: v.string() })),
+});
+
+const wholeNumber = v.pipe(v.string(), v.digits(), v.transform(Number));
+const Tail = v.object({
+  level: v.optional(v.picklist(LEVELS)),
+  tags: v.optional(v.string()),
+  search: v.optional(v.string()),
+  since: v.optional(wholeNumber),
+  sinceSeq: v.optional(wholeNumber),
+  limit: v.optional(v.pipe(wholeNumber, v.minValue(1))),
+});
+
+/** Takes the page's lines into the log, and shows the log to the page. */
+export function logRoutes(log: Log) {
+  const routes = new Hono();
+
+  routes.post(ROUTES.clientLog, async (c) => {
+    const { items } = await readJson(c, PageLines, MAX_BATCH_BYTES);
+    for (const { level, text, page } of items) {
+      const { tag, message } = splitModule(text);
+      log.write(level.toUpperCase() as LogLevel, tag, message, page);
+    }
+    return c.json({ ok: true });
+  });
+
+  routes.get(ROUTES.logTail, (c) => {
+    const query = v.safeParse(Tail, c.req.query());
+    if (!query.success) throw new Refused(400, 'BAD_REQUEST', `日志查询不合要求：${v.getDotPath(query.issues[0]) ?? ''}`);
+    const { tags: tag, ...rest } = query.output;
+    return c.json(log.tail({ ...rest, tag }));
+  });
+
+  return routes;
+}
+
+/** Page lines name their module in front: `[Store] …`, and `[Mod:name] …` for the plug-in of that name. */
+function splitModule(text: string): { tag: string; message: string } {
+  const prefix = /^\[(?:Mod:([^\]\n]+)|([A-Za-z][\w.-]*))\]\s*/.exec(text);
+  if (!prefix) return { tag: 'Page', message: text };
+  return { tag: (prefix[1] ?? prefix[2])!, message: text.slice(prefix[0].length) };
+}

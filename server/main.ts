@@ -1,0 +1,14 @@
+import { startServer } from './app.ts';
+import { readConfig } from './config.ts';
+
+try {
+  const config = readConfig(process.env);
+  const server = await startServer(config);
+  console.log(`\n  在浏览器里打开：${server.url}\n  数据存放在：${config.dataDir}\n  按 Ctrl+C 停止\n`);
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+    process.once(signal, () => void server.close().then(() => process.exit(0)));
+  }
+} catch (error) {
+  console.error(`\n${(error as Error).message}\n`);
+  process.exitCode = 1;
+}

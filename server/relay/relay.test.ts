@@ -1,0 +1,188 @@
+import { once } from 'node:events';
+import http, { type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { setTimeout as wait } from 'node:timers/promises';
+import { createAdaptorServer } from '@hono/node-server';
+import { Hono } from 'hono';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { RELAYED_HEADER, type RelayRequest, ROUTES } from '../../common/protocol.ts';
+import { Refused } from '../http.ts';
+import { openLog } from '../log/log.ts';
+import { relayRoutes } from './routes.ts';
+
+const log = openLog({ directory: join(tmpdir(), `relay-test-${process.pid}`), level: 'CRITICAL' });
+
+/** What the provider does with the next requests; each test sets its own. */
+let answer: (request: IncomingMessage, reply: ServerResponse) => void;
+let received: IncomingMessage[];
+const provider = http.createServer((request, reply) => {
+  received.push(request);
+  answer(request, reply);
+});
+const app = new Hono().onError((error, c) => (error instanceof Refused ? c.json(error.body, error.status) : c.text(String(error), 500)));
+const server = createAdaptorServer({ fetch: app.fetch }) as http.Server;
+
+const address = (of: http.Server) => `127.0.0.1:${(of.address() as AddressInfo).port}`;
+const port = () => (provider.address() as AddressInfo).port;
+
+beforeAll(async () => {
+  await once(provider.listen(0, '127.0.0.1'), 'listening');
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  app.route('/', relayRoutes({ log, addresses: { openai: `http://${address(provider)}/stand-in` } }));
+});
+beforeEach(() => {
+  received = [];
+});
+afterAll(() => {
+  for (const each of [provider, server]) {
+    each.closeAllConnections();
+    each.close();
+  }
+  log.close();
+});
+
+function relay(request: Partial<RelayRequest>, signal?: AbortSignal) {
+  const asked = { url: `http://${address(provider)}/v1/chat`, method: 'POST', headers: {}, ...request };
+  return fetch(`http://${address(server)}${ROUTES.relay}`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json', cookie: 'session=ours', 'accept-language': 'zh' },
+    body: JSON.stringify(asked),
+    signal: signal ?? null,
+  });
+}
+
+test('passes on each piece as it comes, for longer than the time-out', async () => {
+  let stream!: ServerResponse;
+  answer = (_, reply) => {
+    stream = reply.writeHead(200, { 'content-type': 'text/event-stream', 'set-cookie': 'a=b' });
+    stream.flushHeaders();
+  };
+  const timeoutMs = 100;
+  const reply = await relay({ timeoutMs });
+  expect(reply.headers.get('content-type')).toBe('text/event-stream');
+  expect(reply.headers.get('set-cookie')).toBeNull();
+  expect(reply.headers.has(RELAYED_HEADER)).toBe(true);
+
+  const reader = reply.body!.getReader();
+  // The next piece is written only after the one before has been read.
+  for (let piece = 0; piece < 7; piece++) {
+    stream.write(`data: ${piece}\n\n`);
+    expect(new TextDecoder().decode((await reader.read()).value)).toBe(`data: ${piece}\n\n`);
+    await wait(200);
+  }
+  stream.end();
+  expect((await reader.read()).done).toBe(true);
+});
+
+test('a provider that gives no head in time is a time-out, and is let go', async () => {
+  const closed = new Promise((resolve) => {
+    answer = (_, reply) => reply.on('close', resolve);
+  });
+  const reply = await relay({ timeoutMs: 100 });
+  expect(reply.status).toBe(504);
+  expect(reply.headers.has(RELAYED_HEADER)).toBe(false);
+  expect(await reply.json()).toMatchObject({ ok: false, code: 'REQUEST_TIMEOUT' });
+  await closed;
+});
+
+test.for<[string, (reply: ServerResponse) => void]>([
+  ['falls silent', () => {}],
+  ['breaks off', (reply) => setTimeout(() => reply.destroy(), 50)],
+])('a provider that %s in the middle never looks finished', async ([, then]) => {
+  for (const headers of [{}, { 'content-length': '100' }]) {
+    answer = (_, reply) => {
+      reply.writeHead(200, headers).write('half');
+      then(reply);
+    };
+    const reply = await relay({ timeoutMs: 100 });
+    await expect(reply.text()).rejects.toThrow();
+  }
+});
+
+test('a page that leaves cancels the request, before and within the reply', async () => {
+  for (const begin of [() => {}, (reply: ServerResponse) => reply.write('half')]) {
+    const asked = Promise.withResolvers<ServerResponse>();
+    answer = (_, reply) => {
+      begin(reply);
+      asked.resolve(reply);
+    };
+    const page = new AbortController();
+    const reading = relay({}, page.signal).then((reply) => reply.text());
+    const closed = once(await asked.promise, 'close');
+    await wait(50);
+    page.abort();
+    await expect(reading).rejects.toThrow();
+    await closed;
+  }
+});
+
+test('a page that reads slowly is not taken for a silent provider', async () => {
+  const size = 32 * 1024 * 1024;
+  answer = (_, reply) => reply.end(Buffer.alloc(size));
+  const reply = await relay({ timeoutMs: 200 });
+  await wait(2500);
+  expect((await reply.arrayBuffer()).byteLength).toBe(size);
+});
+
+test('only the given headers travel', async () => {
+  answer = (request, reply) => void text(request).then((body) => reply.writeHead(401, { 'www-authenticate': 'Basic' }).end(body));
+  const reply = await relay({ headers: { 'Content-Type': 'application/json', Authorization: 'Bearer k\n', Cookie: 'a=b', Host: 'else' }, body: '{"你":1}' });
+  expect(reply.status).toBe(401);
+  expect(reply.headers.get('www-authenticate')).toBeNull();
+  expect(await reply.text()).toBe('{"你":1}');
+  expect(received[0]!.headers).toEqual({
+    'content-type': 'application/json',
+    authorization: 'Bearer k',
+    host: address(provider),
+    connection: 'keep-alive',
+    'content-length': '9',
+  });
+});
+
+const key = { authorization: 'Bearer secret' };
+test.for<[string, Partial<RelayRequest>, host: string, followed: boolean]>([
+  ['a key to another path of its host', { headers: key, body: 'x' }, '127.0.0.1', true],
+  ['a key to another host', { headers: key, body: 'x' }, 'localhost', false],
+  ['a key in the query to another host', { method: 'GET', url: '?key=secret' }, 'localhost', false],
+  ['a public page to another host', { method: 'GET', headers: { accept: 'text/html' } }, 'localhost', true],
+])('redirect: %s', async ([, request, host, followed]) => {
+  answer = (asked, reply) => {
+    if (asked.url === '/new') reply.end('arrived');
+    else reply.writeHead(307, { location: `http://${host}:${port()}/new` }).end();
+  };
+  const reply = await relay({ ...request, url: `http://${address(provider)}/old${request.url ?? ''}` });
+  if (followed) {
+    expect(await reply.text()).toBe('arrived');
+    expect(received[1]).toMatchObject({ method: request.method ?? 'POST', headers: request.headers! });
+  } else {
+    expect(reply.status).toBe(502);
+    expect(await reply.json()).toMatchObject({ relayError: true, message: expect.stringContaining(`http://localhost:${port()}`) });
+    expect(received).toHaveLength(1);
+  }
+});
+
+test('endless redirects end', async () => {
+  answer = (_, reply) => reply.writeHead(302, { location: '/again' }).end();
+  expect(await (await relay({})).json()).toMatchObject({ relayError: true });
+  expect(received).toHaveLength(6);
+});
+
+test.for<[string, Partial<RelayRequest>, object]>([
+  ['nobody listens', { url: 'http://127.0.0.1:1/v1?key=secret' }, { relayError: true, message: expect.stringContaining('127.0.0.1:1') }],
+  ['not a web address', { url: 'file:///etc/passwd' }, { code: 'APP_BAD_URL' }],
+  ['a key with foreign letters', { headers: { authorization: 'Bearer 密secret' } }, { code: 'BAD_HEADER' }],
+])('says what is wrong: %s', async ([, request, expected]) => {
+  const reply = await relay(request);
+  const body = await reply.text();
+  expect(JSON.parse(body)).toMatchObject({ ok: false, ...expected });
+  expect(body + JSON.stringify(log.tail({}))).not.toContain('secret');
+});
+
+test('a stand-in takes the requests for its provider, and for no other', async () => {
+  answer = (request, reply) => reply.end(request.url);
+  expect(await (await relay({ url: 'https://api.openai.com/v1/models?a=b' })).text()).toBe('/stand-in/v1/models?a=b');
+  expect(() => relayRoutes({ log, addresses: { nobody: 'http://127.0.0.1' } })).toThrow('nobody');
+});

@@ -1,0 +1,95 @@
+import type { Browser, BrowserContext, Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { CHROMIUM, launchBrowser, openPage, revealed, until } from './browser.ts';
+import { serverProcess, type ServerProcess } from './server-process.ts';
+
+describe.skipIf(!CHROMIUM)('the first frame', () => {
+  let browser: Browser;
+  let server: ServerProcess;
+  let context: BrowserContext;
+
+  beforeAll(async () => {
+    [browser, server] = await Promise.all([launchBrowser(), serverProcess()]);
+  });
+  afterAll(async () => {
+    await browser?.close();
+    await server?.end();
+  });
+  beforeEach(async () => {
+    context = await browser.newContext({ baseURL: server.url });
+  });
+  afterEach(() => context.close());
+
+  const look = (page: Page) =>
+    page.evaluate(() => {
+      const { dataset, style } = document.documentElement;
+      return {
+        hidden: getComputedStyle(document.body).visibility === 'hidden',
+        background: getComputedStyle(document.documentElement).backgroundColor,
+        theme: dataset.theme,
+        template: dataset.themeTemplate,
+        colorScheme: style.colorScheme,
+        bootLayer: Boolean(dataset.ostrelBoot || document.getElementById('ostrelBootBg') || style.getPropertyValue('--rd-text')),
+      };
+    });
+
+  test('shows the last look before anything has loaded, and nothing of the skeleton', async () => {
+    const first = await openPage(context);
+    await first.evaluate(() => {
+      window.OstrelTheme.set('olive');
+      window.OstrelTheme.setDarkMode('dark');
+      window.Store._flush();
+    });
+    await until(async () => (await server.stored()).ostrel_theme === 'dark');
+
+    const assets: (() => void)[] = [];
+    await context.route('**/assets/**', (route) => void assets.push(() => void route.continue()));
+    const page = await context.newPage();
+    await page.goto('/', { waitUntil: 'commit' });
+    await until(() => page.evaluate(() => document.body !== null));
+    const olive = { background: 'rgb(26, 23, 18)', theme: 'dark', template: 'olive', colorScheme: 'dark' };
+    expect(await look(page)).toEqual({ ...olive, hidden: true, bootLayer: true });
+
+    await until(() => assets.length >= 2);
+    for (const load of assets) load();
+    await revealed(page);
+    expect(await look(page)).toEqual({ ...olive, hidden: false, bootLayer: false });
+  });
+
+  test('is shown half-built rather than never', async () => {
+    await context.route('**/assets/*.js', (route) => route.abort());
+    const page = await context.newPage();
+    const start = Date.now();
+    await page.goto('/');
+    await revealed(page);
+    expect(Date.now() - start).toBeGreaterThan(2900);
+  });
+
+  test('has a plain look when the style sheet is missing', async () => {
+    await context.route('**/assets/*.css', (route) => route.abort());
+    const page = await openPage(context);
+    expect(await page.locator('body.fallback-ready').count()).toBe(1);
+    expect(await page.locator('#headerInstallBtn').isVisible()).toBe(false);
+    expect(await page.locator('#greetingText').isVisible()).toBe(true);
+  });
+
+  test('the switch in the header: the last of quick presses counts, and the system is followed only when asked', async () => {
+    const page = await openPage(context);
+    const dark = () => page.evaluate(() => window.OstrelTheme.isDark());
+    await page.click('[data-mode=dark]');
+    await until(dark);
+    await page.evaluate(() => {
+      for (const mode of ['light', 'dark', 'light']) document.querySelector<HTMLElement>(`[data-mode=${mode}]`)!.click();
+    });
+    await page.waitForTimeout(1000);
+    expect(await dark()).toBe(false);
+    expect(await page.evaluate(() => document.documentElement.className)).not.toContain('rd-theme-switching');
+
+    await page.emulateMedia({ colorScheme: 'dark' });
+    expect(await dark()).toBe(false);
+    await page.click('[data-mode=system]');
+    await until(dark);
+    await page.emulateMedia({ colorScheme: 'light' });
+    await until(async () => !(await dark()));
+  });
+});

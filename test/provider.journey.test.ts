@@ -1,0 +1,77 @@
+import { join } from 'node:path';
+import type { Browser } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type * as Egress from '../client/platform/egress/index.ts';
+import type { LogTailReply } from '../common/protocol.ts';
+import { bundle } from '../vite.config.ts';
+import { CHROMIUM, launchBrowser, openPage, until } from './browser.ts';
+import { startFakeProvider, stream, type FakeProvider } from './fake-provider.ts';
+import { serverProcess, type ServerProcess } from './server-process.ts';
+
+declare const egress: typeof Egress;
+
+const piece = (text: string) => `data: ${JSON.stringify({ choices: [{ delta: { content: text } }] })}\n\n`;
+
+describe.skipIf(!CHROMIUM)('a request to a provider, from the page through the relay', () => {
+  let browser: Browser;
+  let server: ServerProcess;
+  let provider: FakeProvider;
+
+  beforeAll(async () => {
+    provider = await startFakeProvider();
+    [browser, server] = await Promise.all([launchBrowser(), serverProcess({ OSTREL_ADDRESSES: JSON.stringify({ deepseek: provider.url }) })]);
+  });
+  afterAll(async () => {
+    await browser?.close();
+    await server?.end();
+    await provider?.close();
+  });
+
+  async function openWithEgress() {
+    const page = await openPage(await browser.newContext({ baseURL: server.url }));
+    await page.addScriptTag({ content: await bundle(join(import.meta.dirname, '../client/platform/egress/index.ts'), 'egress') });
+    return page;
+  }
+
+  test('streams past the time-out’s length, and a stop reaches the provider', async () => {
+    const page = await openWithEgress();
+    provider.answer(stream([piece('从前'), 900, piece('有座'), 900, piece('灯塔'), 900, 'data: [DONE]\n\n']), stream([piece('停')], 'silence'));
+
+    const told = await page.evaluate(async () => {
+      const pieces: { text: string; at: number }[] = [];
+      const onDelta = ({ text }: { text: string }) => pieces.push({ text, at: performance.now() });
+      const headers = { authorization: 'Bearer sk-very-secret' };
+      const { payload } = await egress.requestChatJson('https://api.deepseek.com/v1/chat', {}, headers, { timeoutMs: 1500, onDelta });
+      return { pieces, text: payload.choices[0].message.content, gap: pieces[2]!.at - pieces[0]!.at };
+    });
+    expect(told.text).toBe('从前有座灯塔');
+    expect(told.gap).toBeGreaterThan(1500);
+    expect(provider.requests[0]).toMatchObject({ path: '/v1/chat', headers: { authorization: 'Bearer sk-very-secret' } });
+
+    const stopped = await page.evaluate(async () => {
+      const stop = new AbortController();
+      const onDelta = () => stop.abort();
+      return egress.requestChatJson('https://api.deepseek.com/v1/chat', {}, {}, { signal: stop.signal, onDelta }).catch((error) => error.name);
+    });
+    expect(stopped).toBe('AbortError');
+    await until(() => provider.requests[1]?.abandoned === true, 2000);
+    expect(provider.requests).toHaveLength(2);
+  });
+
+  test('the page’s errors stand in the server’s log, without keys', async () => {
+    const page = await openWithEgress();
+    await page.evaluate(() => {
+      console.error('[Chat] 请求失败', { apiKey: 'sk-very-secret', model: 'deepseek-chat' });
+      setTimeout(() => {
+        throw new Error('页面出错了');
+      });
+    });
+    await page.close({ runBeforeUnload: true });
+    const log = async () => ((await (await fetch(`${server.url}/api/logs/tail?level=ERROR`)).json()) as LogTailReply).entries;
+    await until(async () => (await log()).length >= 2);
+    const lines = (await log()).map(({ tag, message }) => `${tag}: ${message}`).join('\n');
+    expect(lines).toMatch(/^Page: 未捕获异常: .*页面出错了/m);
+    expect(lines).toMatch(/^Chat: 请求失败 .*deepseek-chat/m);
+    expect(lines).not.toContain('very-secret');
+  });
+});

@@ -1,0 +1,62 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { createServer, type AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+async function freePort(): Promise<number> {
+  const probe = createServer();
+  await new Promise<void>((listening) => probe.listen(0, '127.0.0.1', listening));
+  const { port } = probe.address() as AddressInfo;
+  await new Promise((closed) => probe.close(closed));
+  return port;
+}
+
+/** The real server in a process of its own, with a data directory that outlives its death. */
+export async function serverProcess(env: Record<string, string> = {}) {
+  const dataDir = await mkdtemp(join(tmpdir(), 'ostrel-test-'));
+  const port = await freePort();
+  const url = `http://127.0.0.1:${port}`;
+  let child: ChildProcess | undefined;
+
+  async function start() {
+    const started = spawn(process.execPath, [join(import.meta.dirname, '../server/main.ts')], {
+      env: { ...process.env, OSTREL_PORT: String(port), OSTREL_DATA_DIR: dataDir, ...env },
+      stdio: ['ignore', 'ignore', 'inherit'],
+    });
+    child = started;
+    while (started.exitCode === null) {
+      const info = await fetch(`${url}/api/server-info`).then((reply) => reply.json(), () => null);
+      if (info?.ok) return;
+      await new Promise((wait) => setTimeout(wait, 25));
+    }
+    throw new Error('the server ended before it was ready');
+  }
+
+  /** Ends the process at once, without a chance to tidy up. */
+  async function kill() {
+    const ended = child;
+    if (!ended || ended.exitCode !== null || ended.signalCode !== null) return;
+    const exited = new Promise((exit) => ended.once('exit', exit));
+    ended.kill('SIGKILL');
+    await exited;
+  }
+
+  await start();
+  return {
+    url,
+    dataDir,
+    start,
+    kill,
+    /** What the server holds, read past the page. */
+    async stored(): Promise<Record<string, string>> {
+      return (await (await fetch(`${url}/api/store`)).json()).data;
+    },
+    async end() {
+      await kill();
+      await rm(dataDir, { recursive: true, force: true });
+    },
+  };
+}
+
+export type ServerProcess = Awaited<ReturnType<typeof serverProcess>>;

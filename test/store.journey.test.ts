@@ -1,0 +1,87 @@
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import type { Browser, BrowserContext, Page } from 'playwright-core';
+import { CHROMIUM, launchBrowser, openPage, revealed, until } from './browser.ts';
+import { serverProcess, type ServerProcess } from './server-process.ts';
+
+const TALKS = 'ostrel_open_conversations';
+
+describe.skipIf(!CHROMIUM)('a person’s data', () => {
+  let browser: Browser;
+  let server: ServerProcess;
+  let context: BrowserContext;
+
+  beforeAll(async () => {
+    browser = await launchBrowser();
+  });
+  afterAll(() => browser?.close());
+  beforeEach(async () => {
+    server = await serverProcess();
+    context = await browser.newContext({ baseURL: server.url });
+  });
+  afterEach(async () => {
+    await context.close();
+    await server.end();
+  });
+
+  const open = (from = context) => openPage(from);
+  const write = (page: Page, values: Record<string, string>) =>
+    page.evaluate((entries) => {
+      for (const [key, value] of Object.entries(entries)) window.Store.setItem(key, value);
+    }, values);
+  const read = (page: Page, key: string) => page.evaluate((name) => window.Store.getItem(name), key);
+
+  test('survives a killed server, writing on, its return and a reload', async () => {
+    const page = await open();
+    await write(page, { [TALKS]: '["before"]', ostrel_theme: 'dark', ostrel_rd_bubble: 'square' });
+    await until(async () => (await server.stored())[TALKS] === '["before"]');
+
+    await server.kill();
+    // Larger than what a page may send while it closes.
+    const long = JSON.stringify(['后来', '字'.repeat(60_000)]);
+    await write(page, { [TALKS]: long });
+    await page.evaluate(() => window.Store.removeItem('ostrel_rd_bubble'));
+    await page.waitForTimeout(1200);
+    await write(page, { ostrel_user_profile: '{"name":"旅人"}' });
+
+    await server.start();
+    await page.reload();
+    const expected = { [TALKS]: long, ostrel_theme: 'dark', ostrel_user_profile: '{"name":"旅人"}' };
+    expect(await page.evaluate(() => window.Store.snapshot())).toEqual(expected);
+    await until(async () => JSON.stringify(await server.stored()).length === JSON.stringify(expected).length);
+    expect(await server.stored()).toEqual(expected);
+    expect(await page.evaluate(() => Object.keys(localStorage))).toEqual(['ostrel_theme_boot']);
+  });
+
+  test('recovers without a reload when the server comes back', async () => {
+    const page = await open();
+    await server.kill();
+    await write(page, { [TALKS]: '["offline"]' });
+    await page.waitForTimeout(1000);
+    await server.start();
+    await until(async () => (await server.stored())[TALKS] === '["offline"]', 15_000);
+  });
+
+  test('a start without the server shows the page and replaces nothing later', async () => {
+    const page = await open();
+    await write(page, { ostrel_open_settings: '{"mine":true}' });
+    await until(async () => 'ostrel_open_settings' in (await server.stored()));
+    await page.route('**/api/store**', (route) => route.fulfill({ status: 500, body: '{}' }));
+    await page.reload();
+    await revealed(page);
+    await write(page, { ostrel_open_settings: '{"defaults":true}', ostrel_open_tasks: '["new"]' });
+    await page.unroute('**/api/store**');
+    await page.reload();
+    await until(async () => 'ostrel_open_tasks' in (await server.stored()));
+    expect(await server.stored()).toMatchObject({ ostrel_open_settings: '{"mine":true}', ostrel_open_tasks: '["new"]' });
+  });
+
+  test('a change made just before the tab closes arrives, and other devices see it at once', async () => {
+    const [page, other] = [await open(), await open(await browser.newContext({ baseURL: server.url }))];
+    await write(page, { ostrel_theme: 'dark' });
+    await page.close({ runBeforeUnload: true });
+    await until(() => other.evaluate(() => window.Store.getItem('ostrel_theme') === 'dark'));
+    // The open page follows in its look, too.
+    await until(() => other.evaluate(() => document.documentElement.dataset.theme === 'dark'));
+    expect(await read(other, 'ostrel_theme')).toBe('dark');
+  });
+});

@@ -1,0 +1,31 @@
+import { afterAll, expect, test } from 'vitest';
+import { serverProcess } from './server-process.ts';
+
+const server = await serverProcess();
+afterAll(() => server.end());
+
+const write = (data: Record<string, string>) =>
+  fetch(`${server.url}/api/store`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ data }),
+  }).then((reply) => reply.ok, () => false);
+
+test('a server killed in the middle of writing keeps every accepted patch, and each as a whole', { timeout: 60_000 }, async () => {
+  const filler = 'x'.repeat(200_000);
+  let accepted = -1;
+  let sent = -1;
+  for (let round = 0; round < 25; round++) {
+    const killed = new Promise((wait) => setTimeout(wait, Math.random() * 60)).then(server.kill);
+    while (await write({ left: `${sent + 1} ${filler}`, right: `${sent + 1}` })) accepted = ++sent;
+    sent += 1;
+    await killed;
+    await server.start();
+    const { left, right } = await server.stored();
+    expect(left?.split(' ')[0]).toBe(right);
+    const kept = Number(right ?? -1);
+    expect([accepted, sent]).toContain(kept);
+    accepted = sent = kept;
+  }
+  expect(accepted).toBeGreaterThan(25);
+});

@@ -1,0 +1,45 @@
+import { readFile } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import tailwindcss from '@tailwindcss/vite';
+import { build, defineConfig, type Plugin } from 'vite';
+
+/** The code of a module and all it imports, as one plain script that leaves its exports under `name`. */
+export async function bundle(entry: string, name = 'head'): Promise<string> {
+  const output = await build({
+    configFile: false,
+    logLevel: 'warn',
+    build: { write: false, minify: true, lib: { entry, formats: ['iife'], name } },
+  });
+  const chunks = [output].flat().flatMap((result) => ('output' in result ? result.output : []));
+  const script = chunks.find((chunk) => chunk.type === 'chunk');
+  if (!script) throw new Error(`nothing built from ${entry}`);
+  return script.code.trim();
+}
+
+/**
+ * Puts what must work before anything has loaded into the page itself:
+ * `<script data-inline="./x.ts">` and `<style data-inline="./x.css">`.
+ */
+function inlineIntoPage(): Plugin {
+  return {
+    name: 'inline-into-page',
+    transformIndexHtml: {
+      order: 'pre',
+      async handler(html, { filename }) {
+        let page = html;
+        for (const [tag, element, source] of html.matchAll(/<(script|style) data-inline="([^"]+)"><\/\1>/g)) {
+          const file = resolve(filename, '..', source as string);
+          const code = element === 'script' ? await bundle(file) : await readFile(file, 'utf8');
+          page = page.replace(tag, () => `<${element}>${code.replaceAll('</', '<\\/')}</${element}>`);
+        }
+        return page;
+      },
+    },
+  };
+}
+
+export default defineConfig({
+  root: 'client',
+  plugins: [inlineIntoPage(), tailwindcss()],
+  build: { outDir: '../dist', emptyOutDir: true, target: 'es2022' },
+});
