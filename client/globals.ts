@@ -6,7 +6,7 @@ import { OstrelDiag } from '../common/diagnostics.ts';
 import { chatStream } from './base/stream/index.ts';
 import { runtimeFacts } from './platform/runtime.ts';
 import { Store } from './platform/store/index.ts';
-import { OstrelTheme } from './shell/theme/theme.ts';
+import { OstrelTheme } from './shell/theme/index.ts';
 
 const published = {
   Store,

@@ -5,7 +5,7 @@ import './platform/install-entry.ts';
 import { startMultiDeviceSync } from './platform/multi-device-sync.ts';
 import { Store } from './platform/store/index.ts';
 import { bindHeaderThemeSwitch } from './shell/theme/header-switch.ts';
-import { applyStored } from './shell/theme/theme.ts';
+import { applyStored } from './shell/theme/look.ts';
 import { syncViewportHeight } from './shell/viewport.ts';
 
 /** One failing step costs its own share of the page, never the steps after it. */

@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { chmodSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 
@@ -17,6 +17,8 @@ export function openDatabase(dataDir: string): DatabaseSync {
     database.exec('PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA journal_size_limit = 67108864');
     // Takes the lock now, so that a second server fails here and not at its first write.
     database.exec('BEGIN IMMEDIATE; COMMIT');
+    // It holds keys and a diary, also where the directory is open to others.
+    chmodSync(file, 0o600);
   } catch (error) {
     database.close();
     throw new Error(explain(file, error), { cause: error });

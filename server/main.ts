@@ -5,8 +5,12 @@ try {
   const config = readConfig(process.env);
   const server = await startServer(config);
   console.log(`\n  在浏览器里打开：${server.url}\n  数据存放在：${config.dataDir}\n  按 Ctrl+C 停止\n`);
+  // A terminal tells the whole family, and the parent passes it on: the second word changes nothing.
+  let closing: Promise<void> | undefined;
   for (const signal of ['SIGINT', 'SIGTERM'] as const) {
-    process.once(signal, () => void server.close().then(() => process.exit(0)));
+    process.on(signal, () => {
+      closing ??= server.close().finally(() => process.exit(0));
+    });
   }
 } catch (error) {
   console.error(`\n${(error as Error).message}\n`);

@@ -2,6 +2,8 @@
  * Keeps the page invisible until its first screen is built and its styles work, so that
  * nobody sees a skeleton. Inlined into the head, right after the theme replay.
  */
+import { hiddenWorks } from './hidden-works.ts';
+
 const LIMIT_MS = 3000;
 /** Frames in a row that must be good; a single one may be followed by a jump. */
 const GOOD_FRAMES = 2;
@@ -13,16 +15,7 @@ let stable = 0;
 let appReady = false;
 let revealed = false;
 
-function utilsReady(): boolean {
-  if (document.body.classList.contains('fallback-ready')) return true;
-  const probe = document.createElement('div');
-  probe.className = 'hidden';
-  probe.style.cssText = 'position:absolute;left:-9999px;top:0';
-  document.body.append(probe);
-  const works = getComputedStyle(probe).display === 'none';
-  probe.remove();
-  return works;
-}
+const utilsReady = () => document.body.classList.contains('fallback-ready') || hiddenWorks();
 
 function reveal() {
   if (revealed) return;

@@ -1,4 +1,4 @@
-import { darkMode, darkModeChanged, setDarkMode } from './dark-mode.ts';
+import { choiceChanged, chooseDarkMode, darkMode } from './choice.ts';
 
 /** Wires the header's switch between the system's look, light and dark. */
 export function bindHeaderThemeSwitch() {
@@ -13,8 +13,8 @@ export function bindHeaderThemeSwitch() {
   };
   box.addEventListener('click', ({ target }) => {
     const segment = target instanceof Element && target.closest<HTMLElement>('.theme-seg');
-    if (segment) setDarkMode(segment.dataset.mode);
+    if (segment) chooseDarkMode(segment.dataset.mode);
   });
-  darkModeChanged.add(mark);
+  choiceChanged.add(mark);
   mark();
 }
