@@ -81,9 +81,8 @@ describe.skipIf(!CHROMIUM)('the first frame', () => {
     await page.evaluate(() => {
       for (const mode of ['light', 'dark', 'light']) document.querySelector<HTMLElement>(`[data-mode=${mode}]`)!.click();
     });
-    await page.waitForTimeout(1000);
+    await until(() => page.evaluate(() => !document.documentElement.classList.contains('rd-theme-switching')));
     expect(await dark()).toBe(false);
-    expect(await page.evaluate(() => document.documentElement.className)).not.toContain('rd-theme-switching');
 
     await page.emulateMedia({ colorScheme: 'dark' });
     expect(await dark()).toBe(false);

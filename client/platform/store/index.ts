@@ -1,4 +1,5 @@
 import { openLiveStream } from './live-stream.ts';
+import { browserStorage } from './local.ts';
 import { createStore } from './store.ts';
 import { createWebBackend } from './web-backend.ts';
 
@@ -7,7 +8,7 @@ const clientId = `c${Math.random().toString(36).slice(2)}${Date.now().toString(3
 const { store, memoryChange, leave } = createStore({
   clientId,
   backend: createWebBackend(clientId),
-  storage: localStorage,
+  storage: browserStorage,
   listen: (connected, received) => openLiveStream(clientId, connected, received),
   saveFailed: (detail) => window.dispatchEvent(new CustomEvent('ostrel:store-save-failed', { detail })),
 });

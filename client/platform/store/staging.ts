@@ -1,8 +1,6 @@
 import type { StorePatch } from '../../../common/protocol.ts';
 import type { Save } from './backend.ts';
-
-/** What this module needs of the browser's local storage. */
-export type LocalStore = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
+import type { LocalStore } from './local.ts';
 
 const STAGED = 'ostrel_store_stage';
 /** Which delivery each staged value belongs to. */

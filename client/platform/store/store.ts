@@ -4,11 +4,11 @@ import type { LoadedStore, StoreBackend } from './backend.ts';
 import { fillGaps } from './blind.ts';
 import { createCopy } from './copy.ts';
 import { DATA_KEYS, isDataKey } from './keys.ts';
+import { createLocalMembers, type LocalStore } from './local.ts';
 import { createOutbox } from './outbox.ts';
-import { createStaging, type LocalStore } from './staging.ts';
+import { createStaging } from './staging.ts';
 
 const RETRY_DELAYS_MS = [2000, 5000, 10_000];
-const BOOT_THEME = 'ostrel_theme_boot';
 
 export type RemoteChange = (keys: string[], patch: StorePatch) => void;
 
@@ -153,34 +153,13 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
       }
       return leave;
     },
+
     clientId: () => clientId,
     snapshot: (): Record<string, string> => Object.fromEntries(copy.values),
     isDataKey,
     DATA_KEYS,
 
-    /** The browser's own storage, for staging of other subsystems; failures reach the caller. */
-    rawStage: {
-      get: (key: string) => storage.getItem(key),
-      set: (key: string, value: string) => storage.setItem(key, value),
-      remove: (key: string) => storage.removeItem(key),
-    },
-    /** The look of the last visit, for the first frame of the next. */
-    bootThemeSnapshot: {
-      get(): string {
-        try {
-          return storage.getItem(BOOT_THEME) ?? '';
-        } catch {
-          return '';
-        }
-      },
-      set(text: string) {
-        try {
-          storage.setItem(BOOT_THEME, text || '');
-        } catch {
-          // Costs the next start its first frame, nothing else.
-        }
-      },
-    },
+    ...createLocalMembers(storage),
 
     /** Sends waiting changes without waiting for the window to end. */
     _flush: outbox.flush,

@@ -22,6 +22,12 @@ export function createWebBackend(clientId: string): StoreBackend {
     });
   }
 
+  /** The quota may be used up by others, which fails at once; then the same goes as a plain request. */
+  function retryPlain(error: Error, body: string) {
+    if (error.name === 'TimeoutError') throw error;
+    return post(body, false);
+  }
+
   return {
     loadNow(question) {
       const request = new XMLHttpRequest();
@@ -46,8 +52,7 @@ export function createWebBackend(clientId: string): StoreBackend {
     async save(save) {
       const body = bodyOf(save);
       try {
-        // The quota may be used up by others: then the same goes as a plain request.
-        const response = outlives(body) ? await post(body, true).catch(() => post(body, false)) : await post(body, false);
+        const response = await (outlives(body) ? post(body, true).catch((error) => retryPlain(error, body)) : post(body, false));
         return outcomeOf(response.ok, response.status, await response.text());
       } catch {
         return { kind: 'unreachable' };
