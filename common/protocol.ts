@@ -41,6 +41,8 @@ export interface StoreWritten {
   ok: true;
   /** The revision that this write made; later revisions are larger. */
   rev?: number;
+  /** Keys that kept their value, since a later write of the same page had come first. */
+  late?: string[];
 }
 
 /**

@@ -40,10 +40,11 @@ export async function startServer(config: Config): Promise<RunningServer> {
   app.route('/', storeRoutes(openValues(database), live));
   app.route('/', logRoutes(log));
   app.route('/', relayRoutes({ log, addresses: config.addresses }));
-  app.all('/api/*', () => {
+  app.route('/', pageRoutes(config.pageDir));
+  app.notFound((c) => {
+    if (!c.req.path.startsWith('/api/')) return c.text('没有这个页面。', 404);
     throw new Refused(404, 'NOT_FOUND', '没有这个接口。');
   });
-  app.route('/', pageRoutes(config.pageDir));
   app.onError((error, c) => {
     if (error instanceof Refused) return c.json(error.body, error.status);
     log.error('HTTP', `${c.req.method} ${c.req.path} 失败：${error.stack ?? error.message}`);
@@ -67,9 +68,15 @@ export async function startServer(config: Config): Promise<RunningServer> {
     log.close();
     throw new Error(explainListen(config, error), { cause: error });
   }
-  const { port } = server.address() as AddressInfo;
-  const shown = config.host === '0.0.0.0' || config.host === '::' ? '127.0.0.1' : config.host;
-  return { url: `http://${shown.includes(':') ? `[${shown}]` : shown}:${port}`, close };
+  const url = addressOf(config.host, (server.address() as AddressInfo).port);
+  log.info('Core', `服务已启动：${url}`);
+  return { url, close };
+}
+
+/** Where the browser of this computer finds the server. */
+function addressOf(host: string, port: number): string {
+  const name = host === '0.0.0.0' || host === '::' ? '127.0.0.1' : host;
+  return `http://${name.includes(':') ? `[${name}]` : name}:${port}`;
 }
 
 function explainListen(config: Config, error: unknown): string {

@@ -13,6 +13,5 @@ export function pageRoutes(pageDir: string) {
       },
     }),
   );
-  routes.notFound((c) => c.text('没有这个页面。', 404));
   return routes;
 }

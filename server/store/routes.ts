@@ -41,9 +41,9 @@ export function storeRoutes(values: Values, live: Live) {
       if (value && value.length > VALUE_LIMIT) throw tooLarge(value.length, key);
     }
     const from = c.req.header(STORE_CLIENT_HEADER) ?? body.client ?? '';
-    const { rev, applied } = write(values, body.data, body.save);
+    const { rev, applied, late } = write(values, body.data, body.save);
     live.publish({ type: 'store-change', data: applied, from, rev }, from);
-    return c.json({ ok: true, rev } satisfies StoreWritten);
+    return c.json({ ok: true, rev, ...(late.length > 0 && { late }) } satisfies StoreWritten);
   });
 
   routes.get(ROUTES.storeStream, (c) => {

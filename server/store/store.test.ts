@@ -33,7 +33,7 @@ test('applies a write once, and never over a later one of the same page', async 
   await write({ data: { a: 'other page' } });
   expect(await write({ data: { a: '1' }, save: 'p-1' })).toEqual(first);
   await write({ data: { a: '3', b: null }, save: 'p-3' });
-  await write({ data: { a: '2', b: '2', c: '2' }, save: 'p-2' });
+  expect(await write({ data: { a: '2', b: '2', c: '2' }, save: 'p-2' })).toMatchObject({ ok: true, late: ['a', 'b'] });
   const { data, accepted, rev } = await read('?saves=p-1,p-2,p-9');
   expect(data).toMatchObject({ a: '3', c: '2' });
   expect(data).not.toHaveProperty('b');

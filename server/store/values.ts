@@ -11,11 +11,11 @@ export interface Values {
   /** The number of the newest write, 0 before the first. */
   revision(): number;
   /**
-   * Applies a patch as a whole and returns what of it took effect. A `save` may arrive twice,
-   * when a page could not see the answer to its first try, or after a later one of its page:
-   * neither changes anything newer.
+   * Applies a patch as a whole. A `save` may arrive twice, when a page could not see the answer
+   * to its first try, or after a later one of its page: neither changes anything newer. `applied`
+   * is what took effect, `late` are the keys that a later save had already written.
    */
-  write(patch: StorePatch, save?: string): { rev: number; applied: StorePatch };
+  write(patch: StorePatch, save?: string): { rev: number; applied: StorePatch; late: string[] };
   /** Those of the named writes that have been applied. */
   accepted(saves: readonly string[]): string[];
 }
@@ -49,12 +49,13 @@ export function openValues(database: DatabaseSync): Values {
     write(patch, save) {
       return transaction(database, () => {
         const before = save ? revOf.get(save) : undefined;
-        if (before) return { rev: Number(before.rev), applied: {} };
-        const applied = Object.entries(patch).filter(([key]) => !isLate(key, save));
+        if (before) return { rev: Number(before.rev), applied: {}, late: [] };
+        const late = Object.keys(patch).filter((key) => isLate(key, save));
+        const applied = Object.entries(patch).filter(([key]) => !late.includes(key));
         for (const [key, value] of applied) put.run(key, value, save ?? null);
         const rev = Number(number.run(save ?? null).lastInsertRowid);
         forget.run(rev - REMEMBERED_WRITES);
-        return { rev, applied: Object.fromEntries(applied) };
+        return { rev, applied: Object.fromEntries(applied), late };
       });
     },
 

@@ -7,7 +7,8 @@ export interface Save {
 }
 
 export type SaveOutcome =
-  | { kind: 'accepted'; rev: number }
+  /** `late` are keys for which the server had something newer. */
+  | { kind: 'accepted'; rev: number; late: string[] }
   | { kind: 'refused'; status: number; code: string; message: string; key?: string }
   | { kind: 'unreachable' };
 

@@ -6,7 +6,8 @@ import type { Staging } from './staging.ts';
 const WINDOW_MS = 800;
 
 interface OutboxEvents {
-  accepted(save: Save, rev: number): void;
+  /** The server holds these values now. */
+  accepted(patch: StorePatch, rev: number): void;
   refused(outcome: Extract<SaveOutcome, { kind: 'refused' }>): void;
 }
 
@@ -20,7 +21,7 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
   const pending = new Map<string, string | null>();
   /** A delivery that was handed over while the page went away; it goes again under its own id. */
   let sealed: Save | null = null;
-  let underWay: Save | null = null;
+  let underWay: { save: Save; staged: boolean } | null = null;
   /** Our keys whose delivery failed; they wait in the staging. */
   const stranded = new Set<string>();
 
@@ -73,7 +74,7 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
   }
 
   async function deliver(save: Save, staged: boolean) {
-    underWay = save;
+    underWay = { save, staged };
     const outcome = await backend.save(save);
     underWay = null;
     if (outcome.kind === 'unreachable') {
@@ -94,7 +95,8 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
     if (staged) staging.forget([save.id]);
     else staging.supersede(keys);
     if (outcome.kind === 'accepted') {
-      events.accepted(save, outcome.rev);
+      const held = Object.entries(save.patch).filter(([key]) => !outcome.late.includes(key));
+      events.accepted(Object.fromEntries(held), outcome.rev);
     } else {
       events.refused(outcome);
       keepTheRest(save, outcome.key);
@@ -131,17 +133,12 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
     holds: (key: string) =>
       pending.has(key) ||
       (sealed !== null && Object.hasOwn(sealed.patch, key)) ||
-      (underWay !== null && Object.hasOwn(underWay.patch, key)) ||
+      (underWay !== null && Object.hasOwn(underWay.save.patch, key)) ||
       (stranded.has(key) && Object.hasOwn(staging.patch(), key)),
 
     /** Stages a patch as one delivery of its own. */
     stage(patch: StorePatch) {
       if (Object.keys(patch).length > 0) staging.stage(newSave(patch));
-    },
-
-    /** Counts staged keys as this page's own. */
-    adopt(keys: readonly string[]) {
-      for (const key of keys) stranded.add(key);
     },
 
     /** Takes back everything that is waiting. */
@@ -165,11 +162,14 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
      * first, then what fits is handed over.
      */
     leave() {
-      if (underWay) staging.stage(underWay);
+      if (underWay && !underWay.staged) staging.stage(underWay.save);
       const waiting = seal();
       if (!waiting) return;
       staging.stage(waiting);
-      backend.handOver(waiting);
+      // The server keeps the saves of one page in order, but one replayed for an earlier page
+      // could arrive after this: then this waits for the next visit.
+      const inOrder = !underWay || underWay.save.id.startsWith(`${clientId}-`);
+      if (inOrder) backend.handOver(waiting);
     },
   };
 }

@@ -27,10 +27,11 @@ function fakeServer(data: Record<string, string> = {}) {
     received: [] as StorePatch[],
     refuse: null as ((patch: StorePatch) => SaveOutcome | null) | null,
     pages,
-    write(patch: StorePatch, from = '', id = ''): number {
+    write(patch: StorePatch, from = '', id = '') {
       const before = applied.get(id);
-      if (before) return before;
-      const news = Object.entries(patch).filter(([key]) => !isEarlierSave(id, writers.get(key) ?? ''));
+      if (before) return { rev: before, late: [] };
+      const late = Object.keys(patch).filter((key) => isEarlierSave(id, writers.get(key) ?? ''));
+      const news = Object.entries(patch).filter(([key]) => !late.includes(key));
       for (const [key, value] of news) {
         writers.set(key, id);
         if (value === null) delete server.data[key];
@@ -40,7 +41,7 @@ function fakeServer(data: Record<string, string> = {}) {
       if (id) applied.set(id, server.rev);
       const message: StoreMessage = { type: 'store-change', data: Object.fromEntries(news), from, rev: server.rev };
       for (const [page, hear] of pages) if (page !== from) setTimeout(hear, server.latency, message);
-      return server.rev;
+      return { rev: server.rev, late };
     },
   };
 
@@ -61,9 +62,9 @@ function fakeServer(data: Record<string, string> = {}) {
       const refusal = server.refuse?.(patch);
       if (refusal) return refusal;
       server.received.push(patch);
-      const rev = server.write(patch, client, id);
+      const written = server.write(patch, client, id);
       await wait();
-      return server.losesAnswers ? { kind: 'unreachable' } : { kind: 'accepted', rev };
+      return server.losesAnswers ? { kind: 'unreachable' } : { kind: 'accepted', ...written };
     },
     handOver({ id, patch }) {
       if (server.up) setTimeout(() => server.write(patch, client, id), server.latency);
@@ -265,34 +266,42 @@ test('restored data on the server replaces what the page showed', async () => {
   expect(page.store.getItem(THEME)).toBe('from the backup');
 });
 
-test('after any run of bad luck every page and the server agree on the last value written', async () => {
-  for (let seed = 1; seed <= 500; seed++) {
+test('after any run of bad luck all pages and the server agree, and nobody’s last word is lost', async () => {
+  const SHARED = 'ostrel_rd_bubble';
+  for (let seed = 1; seed <= 600; seed++) {
     let state = seed;
     const chance = (share: number) => (state = (state * 48271) % 2147483647) / 2147483647 < share;
     const fake = fakeServer();
-    const storage = browser();
-    let page = openPage(fake, storage);
-    let last = '';
+    const [computer, tablet] = [browser(), browser()];
+    const devices = Object.entries({ computer, tablet, 'second tab': computer }).map(([name, storage]) => {
+      return { key: `ostrel_plugin_${name.replace(' ', '_')}`, storage, page: openPage(fake, storage), last: null as string | null };
+    });
     for (let step = 0; step < 40; step++) {
-      if (chance(0.5)) {
-        last = `${seed}.${step}`;
-        page.store.setItem(THEME, last);
+      for (const device of devices) {
+        if (chance(0.5)) {
+          device.last = `${seed}.${step}`;
+          device.page.store.setItem(device.key, device.last);
+        }
+        if (chance(0.2)) device.page.store.setItem(SHARED, `${device.key} ${step}`);
+        if (chance(0.1) && fake.server.up) device.page.reconnect();
+        if (chance(0.12) && fake.server.up) {
+          device.page.close();
+          // What was on the road arrives before the next page has loaded.
+          await vi.advanceTimersByTimeAsync(500);
+          device.page = openPage(fake, device.storage);
+        }
       }
       if (chance(0.15)) fake.server.up = !fake.server.up;
       if (chance(0.1)) fake.server.losesAnswers = !fake.server.losesAnswers;
-      if (chance(0.1)) fake.server.latency = chance(0.5) ? 5 : 400;
-      if (chance(0.1) && fake.server.up) page.reconnect();
-      if (chance(0.12) && fake.server.up) {
-        page.close();
-        // What was on the road arrives before the next page has loaded.
-        await vi.advanceTimersByTimeAsync(500);
-        page = openPage(fake, storage);
-      }
+      if (chance(0.1)) fake.server.latency = chance(0.5) ? 5 : 80;
       await vi.advanceTimersByTimeAsync(chance(0.5) ? 100 : 1000);
     }
     Object.assign(fake.server, { up: true, losesAnswers: false, latency: 5 });
-    page.reconnect();
+    for (const { page } of devices) page.reconnect();
     await settle();
-    expect([seed, page.store.getItem(THEME), fake.server.data[THEME]]).toEqual([seed, last, last]);
+    for (const { page, key, last } of devices) {
+      expect([seed, page.store.snapshot()]).toEqual([seed, fake.server.data]);
+      expect([seed, page.store.getItem(key)]).toEqual([seed, last]);
+    }
   }
 });

@@ -30,7 +30,7 @@ export interface StoreParts {
 export function createStore({ clientId, backend, storage, listen, saveFailed }: StoreParts) {
   const staging = createStaging(storage);
   const outbox = createOutbox(backend, staging, clientId, {
-    accepted: (save, rev) => announce(copy.takeWrite(save.patch, rev), save.patch),
+    accepted: (patch, rev) => announce(copy.takeWrite(patch, rev), patch),
     refused({ code, message, status }) {
       saveFailed({ code, message: message || `HTTP ${status}` });
       console.warn(`[Store] 保存被服务端拒绝：${message || status}`);
@@ -42,7 +42,6 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
 
   let booted: Promise<void> | undefined;
   let failedStart = false;
-  let loading: Promise<boolean> | undefined;
   let listening = false;
 
   function announce(keys: string[], patch: StorePatch) {
@@ -56,12 +55,10 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
   /** Lays a loaded snapshot and what the server has yet to see over the copy; returns the keys that changed. */
   function absorb({ data, rev, accepted }: LoadedStore, knownWhenAsked: number): string[] {
     staging.forget(accepted);
-    if (data) fillFromBlind(data);
+    if (!data) return [];
+    fillFromBlind(data);
     const unsent = Object.fromEntries(Object.entries(staging.patch()).filter(([key]) => !outbox.holds(key)));
-    outbox.adopt(Object.keys(unsent));
-    const changed = new Set(copy.put(unsent));
-    if (data) for (const key of copy.takeSnapshot(data, rev, knownWhenAsked)) changed.add(key);
-    return [...changed];
+    return copy.takeSnapshot(data, rev, knownWhenAsked, unsent);
   }
 
   /** Changes made before any load succeeded may rest on defaults: they add what is missing and replace nothing. */
@@ -77,21 +74,20 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
     if (dropped > 0) console.warn(`[Store] 服务恢复后丢弃了 ${dropped} 项空缓存期间的本页改动`);
   }
 
-  /** Loads in the background and tells the listeners what changed. Completes with whether the server answered. */
-  function refresh(): Promise<boolean> {
-    loading ??= (async () => {
-      const asked = question();
-      const loaded = await backend.load(asked);
-      if (!loaded) return false;
-      const changed = absorb(loaded, asked.rev);
-      if (outbox.isOpen()) outbox.replay();
-      else outbox.open();
-      announce(changed, Object.fromEntries(changed.map((key) => [key, copy.values.get(key) ?? null])));
-      return true;
-    })().finally(() => {
-      loading = undefined;
-    });
-    return loading;
+  /**
+   * Loads in the background and tells the listeners what changed. Completes with whether the
+   * server answered. Every call loads anew: an answer that was asked for before a connection
+   * stood may lack what was written in between.
+   */
+  async function refresh(): Promise<boolean> {
+    const asked = question();
+    const loaded = await backend.load(asked);
+    if (!loaded) return false;
+    const changed = absorb(loaded, asked.rev);
+    if (outbox.isOpen()) outbox.replay();
+    else outbox.open();
+    announce(changed, Object.fromEntries(changed.map((key) => [key, copy.values.get(key) ?? null])));
+    return true;
   }
 
   function retryLater([delay, ...later]: readonly number[]) {

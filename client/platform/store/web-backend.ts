@@ -1,4 +1,4 @@
-import { ROUTES, STORE_CLIENT_HEADER, type Refusal, type StoreSnapshot, type StoreWrite } from '../../../common/protocol.ts';
+import { ROUTES, STORE_CLIENT_HEADER, type Refusal, type StoreSnapshot, type StoreWrite, type StoreWritten } from '../../../common/protocol.ts';
 import type { LoadQuestion, LoadedStore, Save, SaveOutcome, StoreBackend } from './backend.ts';
 
 /**
@@ -88,9 +88,8 @@ function outlives(body: string): boolean {
 }
 
 function outcomeOf(ok: boolean, status: number, text: string): SaveOutcome {
-  const reply = parse(text);
-  if (ok) return { kind: 'accepted', rev: Number(reply?.rev) || 0 };
-  const { code, message, key } = (reply ?? {}) as Partial<Refusal>;
+  const { rev = 0, late = [], code, message, key } = (parse(text) ?? {}) as Partial<StoreWritten & Refusal>;
+  if (ok) return { kind: 'accepted', rev, late };
   return { kind: 'refused', status, code: code ?? '', message: message ?? '', key };
 }
 
