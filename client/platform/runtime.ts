@@ -15,10 +15,18 @@ export interface ByokHttpReply {
   contentType?: string;
 }
 
+/** The phone's own key store. It accepts the secret names of the settings and no others. */
+export interface ByokSecretsPlugin {
+  /** Fails with the code "SECRET_UNREADABLE" when the value can no longer be decrypted. */
+  getSecret(secret: { name: string }): Promise<{ value?: string }>;
+  setSecret(secret: { name: string; value: string }): Promise<unknown>;
+  clearSecrets(): Promise<unknown>;
+}
+
 /** What the phone shell puts on the global object of the page that it hosts. */
 interface NativeShell {
   isNativePlatform(): boolean;
-  plugins?: { ByokHttp?: ByokHttpPlugin };
+  plugins?: { ByokHttp?: ByokHttpPlugin; ByokSecrets?: ByokSecretsPlugin };
 }
 
 declare global {
@@ -46,9 +54,17 @@ export function getNativeByokHttpPlugin(): ByokHttpPlugin | null {
   return (IS_NATIVE_APP && globalThis.OstrelShell?.plugins?.ByokHttp) || null;
 }
 
+/** Null outside the phone shell and in a shell without the plug-in. */
+export function getNativeSecretsPlugin(): ByokSecretsPlugin | null {
+  return (IS_NATIVE_APP && globalThis.OstrelShell?.plugins?.ByokSecrets) || null;
+}
+
 /** What the plug-in that shows the persona may offer; each member is tested before its use. */
 export interface Live2dService {
+  isOpen?(): boolean;
   isVoiceMuted?(): boolean;
+  speakStart?(): void;
+  speakEnd?(): void;
 }
 
 /** Filled by the plug-in host: the service that a ready plug-in offers under this name. */

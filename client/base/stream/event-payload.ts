@@ -1,6 +1,6 @@
 import { ClientApiError } from '../errors/client-api-error.ts';
 import { extractProviderErrorMessage, inferApiErrorCode } from '../errors/reply-errors.ts';
-import { parseJson } from './json.ts';
+import { parseJson } from '../json.ts';
 import type { SseEvent } from './sse.ts';
 
 /** The JSON object that an event carries; null for the closing "[DONE]" and for anything else. */

@@ -67,7 +67,7 @@ const STREAMS = [
         { type: 'thinking', thinking: '想' },
         { type: 'text', text: '好的' },
         { type: 'tool_use', id: 'c', name: 'search', input: { q: '雪' } },
-        { type: 'tool_use', id: 'd', name: 'stop', input: {} },
+        { type: 'tool_use', id: 'd', name: 'stop', input: '{"cut' },
       ],
       stop_reason: 'tool_use',
     },

@@ -1,5 +1,5 @@
 import type { PartialToolCalls, ToolCallPart } from './chunks.ts';
-import { parseJson } from './json.ts';
+import { parseJson } from '../json.ts';
 
 /** A collected call in the chat shape. */
 export interface StreamedToolCall {
@@ -38,7 +38,7 @@ export function collectToolCalls(calls: PartialToolCalls): StreamedToolCall[] {
     .map(({ id, name, args }) => ({ id, type: 'function', function: { name, arguments: args || '{}' } }));
 }
 
-/** The arguments as a value, for the format that sends them so. */
+/** The arguments as a value, for the format that sends them so. Broken off, they stay text: a call must not run without them. */
 export function parseToolArgs(text: string): unknown {
-  return parseJson(text) ?? {};
+  return parseJson(text) ?? text;
 }

@@ -1,4 +1,4 @@
-import { parseJson } from '../../base/stream/json.ts';
+import { parseJson } from '../../base/json.ts';
 import { readBody } from './body.ts';
 
 /** What came back from a provider, whatever the way. An HTTP failure is a result too, with `ok` false. */

@@ -36,7 +36,7 @@ export const DATA_KEYS: readonly string[] = Object.freeze([
 
 const listed = new Set(DATA_KEYS);
 
-/** Whether a key is kept by the server: listed, or one of a plug-in's own (`ostrel_plugin_<id>`). */
+/** Whether a key is kept by the server: listed, a plug-in's own, or the copy of a value that could not be read. */
 export function isDataKey(key: unknown): boolean {
-  return typeof key === 'string' && (listed.has(key) || /^ostrel_plugin_\S+$/.test(key));
+  return typeof key === 'string' && (listed.has(key) || /^ostrel_(plugin|unreadable)_\S+$/.test(key));
 }

@@ -6,3 +6,8 @@ export function parseJson(text: string): any {
     return null;
   }
 }
+
+/** A JSON object: neither null nor a list. */
+export function isRecord(value: unknown): value is Record<string, any> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}

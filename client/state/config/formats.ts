@@ -1,0 +1,32 @@
+import { ADDRESSES } from '../../../common/addresses.ts';
+
+export const DEEPSEEK_DIRECT_BASE_URL = `${ADDRESSES.deepseek}/v1`;
+
+/** The wire formats in which chat models are asked. */
+export const CHAT_API_FORMATS = Object.freeze({
+  'openai-compatible': { label: 'OpenAI 兼容', defaultBaseUrl: DEEPSEEK_DIRECT_BASE_URL, defaultModel: 'deepseek-chat' },
+  'openai-responses': { label: 'OpenAI 官方', defaultBaseUrl: `${ADDRESSES.openai}/v1`, defaultModel: 'gpt-4.1-mini' },
+  anthropic: { label: 'Anthropic Claude', defaultBaseUrl: ADDRESSES.anthropic, defaultModel: 'claude-sonnet-4-20250514' },
+});
+
+export type ChatApiFormat = keyof typeof CHAT_API_FORMATS;
+
+export const DEFAULT_CHAT_FORMAT: ChatApiFormat = 'openai-compatible';
+
+export function isChatFormat(value: unknown): value is ChatApiFormat {
+  return typeof value === 'string' && Object.hasOwn(CHAT_API_FORMATS, value);
+}
+
+/** What older versions called the formats. */
+export const LEGACY_API_FORMAT_ALIASES: Readonly<Record<string, ChatApiFormat>> = Object.freeze({
+  openai: 'openai-compatible',
+  dashscope: 'openai-compatible',
+  ollama: 'openai-compatible',
+  gemini: 'openai-compatible',
+});
+
+/** Addresses of older versions whose compatible interface lies elsewhere. */
+export const LEGACY_BASE_URL_REWRITE: Readonly<Record<string, string>> = Object.freeze({
+  [`${ADDRESSES.gemini}/v1beta`]: `${ADDRESSES.gemini}/v1beta/openai`,
+  'http://127.0.0.1:11434': 'http://127.0.0.1:11434/v1',
+});

@@ -1,0 +1,125 @@
+import { ADDRESSES } from '../../../common/addresses.ts';
+import { DEEPSEEK_DIRECT_BASE_URL } from '../config/formats.ts';
+import { DASHSCOPE_SYNC_URL } from '../config/presets.ts';
+import { DEFAULT_SEARCH_PROVIDER } from '../config/search-providers.ts';
+import type { ChatModelPair, McpServerConfig, ProviderProfile } from '../records.ts';
+
+const defaults = {
+  // Chat models
+  chatProviders: [] as ProviderProfile[],
+  defaultChatModel: { providerId: '', model: '' } as ChatModelPair,
+  fallbackChatModels: [] as ChatModelPair[],
+  /** Provider id to key, for providers of every kind. */
+  chatProviderKeys: {} as Record<string, string>,
+  apiProvider: 'byok',
+  // The single configuration of older versions, also used while no default model exists.
+  apiFormat: 'openai-compatible',
+  baseUrl: DEEPSEEK_DIRECT_BASE_URL,
+  apiKey: '',
+  model: 'deepseek-chat',
+  thinkingEffort: 'off',
+  /** True exactly when the effort isn't "off". */
+  thinkingMode: false,
+  thirdPerson: false,
+  /** Empty text leaves a sampling parameter to the provider. */
+  optTemperature: '' as number | '',
+  optTopP: '' as number | '',
+  replyDisplayMode: 'text-first',
+  ttsLang: 'japanese',
+
+  // Memory
+  autoMemory: false,
+  memoryEvery: 15,
+  memoryModelPair: null as ChatModelPair | null,
+
+  // Pictures
+  visionEnabled: false,
+  visionProviderId: '',
+  visionModel: '',
+  visionBaseUrl: '',
+  visionApiKey: '',
+  /** Whether the model under the key below takes pictures; null while nobody knows. */
+  chatModelVision: null as boolean | null,
+  chatModelVisionKey: '',
+
+  // Recall
+  embeddingProviders: [] as ProviderProfile[],
+  defaultEmbeddingProviderId: '',
+  rerankProviders: [] as ProviderProfile[],
+  defaultRerankProviderId: '',
+
+  // Speech
+  ttsProviders: [] as ProviderProfile[],
+  defaultTtsProviderId: '',
+  asrProviders: [] as ProviderProfile[],
+  defaultAsrProviderId: '',
+  ttsSpeed: 1.0,
+  ttsVolume: 1.5,
+  mimoTtsCloneSample: '',
+  mimoTtsCloneSampleName: '',
+
+  // Speech in older versions: one service of each kind. Read once, when the lists above are first filled.
+  ttsProvider: 'mimo',
+  minimaxApiKey: '',
+  minimaxVoice: '',
+  minimaxModel: 'speech-2.8-hd',
+  mimoTtsApiKey: '',
+  mimoTtsBaseUrl: ADDRESSES.mimo as string,
+  mimoTtsModel: 'mimo-v2.5-tts',
+  mimoTtsVoice: 'mimo_default',
+  mimoTtsVoiceDesignPrompt: '',
+  openaiTtsBaseUrl: `${ADDRESSES.openai}/v1`,
+  openaiTtsApiKey: '',
+  openaiTtsModel: 'tts-1',
+  openaiTtsVoice: 'alloy',
+  dashscopeTtsModel: 'qwen3-tts-flash',
+  dashscopeTtsVoice: 'Cherry',
+  dashscopeApiKey: '',
+  asrProvider: '',
+  asrApiKey: '',
+  dashscopeAsrBaseUrl: DASHSCOPE_SYNC_URL,
+  dashscopeAsrModel: 'qwen3-asr-flash',
+  mimoApiKey: '',
+  mimoBaseUrl: ADDRESSES.mimo as string,
+  mimoAsrModel: 'mimo-v2.5-asr',
+  ttsProviderMigrated: false,
+  asrProviderMigrated: false,
+  mimoCredsSplitMigrated: false as false | number,
+  asrKeySplitMigrated: false as false | number,
+
+  // What the persona may do
+  agentAccess: 'strict',
+  agentPhoneEnabled: true,
+  agentBackend: '',
+  agentBrowserEnabled: false,
+  agentFolderUri: '',
+  agentFolderName: '',
+  mcpServers: [] as McpServerConfig[],
+  tavilySearchEnabled: false,
+  searchProvider: DEFAULT_SEARCH_PROVIDER,
+  searchApiKey_tavily: '',
+  searchApiKey_custom: '',
+  searchCustomEndpoint: '',
+  searchCustomAuth: 'bearer',
+  searchCustomAuthHeader: 'Authorization',
+  searchCustomBody: '',
+  searchCustomResultsPath: '',
+  tavilyMaxResults: 5,
+  tavilySearchDepth: 'basic',
+
+  announcementAgreed: false,
+};
+
+/** Every setting of the client: one flat record. In memory it also holds the keys, which are never stored with it. */
+export type Settings = typeof defaults & {
+  settingsVersion?: number;
+  /** Mirrors the provider of the default chat model, for older versions. */
+  defaultChatProviderId?: string;
+};
+
+export const DEFAULT_SETTINGS: Readonly<Settings> = Object.freeze(defaults);
+
+/** The defaults as a record of one's own. */
+export function freshSettings(): Settings {
+  return structuredClone(defaults);
+}

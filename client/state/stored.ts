@@ -1,0 +1,35 @@
+/** How the person's records lie in the store: one JSON text under each key. */
+import { Store } from '../platform/store/index.ts';
+
+/**
+ * The stored value. `absent` when there is none. A text that can't be read, or that holds
+ * something else, gives `unreadable`, and is put aside first: the next save would replace it.
+ */
+export function readStored<T, Absent, Unreadable>(
+  key: string,
+  fits: (value: unknown) => value is T,
+  { absent, unreadable }: { absent: Absent; unreadable: Unreadable },
+): T | Absent | Unreadable {
+  const text = Store.getItem(key);
+  if (!text) return absent;
+  try {
+    const value: unknown = JSON.parse(text);
+    if (fits(value)) return value;
+  } catch {
+    // Told below, like a value of the wrong kind.
+  }
+  putAside(key, text);
+  return unreadable;
+}
+
+/** Writes only what differs, so that a page that changed nothing never replaces what another just wrote. */
+export function writeStored(key: string, value: unknown) {
+  const text = typeof value === 'string' ? value : JSON.stringify(value);
+  if (Store.getItem(key) !== text) Store.setItem(key, text);
+}
+
+function putAside(key: string, text: string) {
+  const copy = `ostrel_unreadable_${key}`;
+  console.error(`[Store] ${key} 的内容无法读取，原文已保留在 ${copy}`);
+  writeStored(copy, text);
+}
