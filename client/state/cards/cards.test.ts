@@ -1,0 +1,157 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { changeElsewhere, emptyStore, values, written } from '../../../test/memory-store.ts';
+import { startMultiDeviceSync } from '../../platform/multi-device-sync.ts';
+import { showCustomAlert, showCustomConfirm, showCustomPrompt } from '../../ui/dialogs.ts';
+import { state } from '../app-state.ts';
+import { changes } from '../changes.ts';
+import { DEFAULT_CHARACTER_CARD } from '../persona/default-card.ts';
+import type { CardEntry, Conversation } from '../records.ts';
+import { conversationBotAvatar, conversationBotName, effectiveCardForConversation } from './binding.ts';
+import { addCard, beforeCardChange, currentCard, deleteCard, loadCharacterCard, renameCard, switchCard } from './index.ts';
+
+vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
+vi.mock('../../ui/dialogs.ts', () => ({ showCustomAlert: vi.fn(), showCustomConfirm: vi.fn(), showCustomPrompt: vi.fn() }));
+
+const CARDS = 'ostrel_open_character_cards';
+const CURRENT = 'ostrel_open_current_card';
+const SINGLE = 'ostrel_open_character_card';
+
+startMultiDeviceSync();
+
+const CONTENT = { title: '', worldSetting: '山城', characterPrompt: '守夜人', greeting: '来了' };
+const card = (id: string, name = id): CardEntry => ({ id, name, ...CONTENT });
+const storedCards = () => JSON.parse(values.get(CARDS)!) as CardEntry[];
+const names = () => state.characterCards.map(({ name }) => name);
+
+function load(content: Record<string, unknown>) {
+  emptyStore(content);
+  loadCharacterCard();
+}
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  state.characterCard = { ...DEFAULT_CHARACTER_CARD };
+  state.conversations = [];
+  load({ [CARDS]: [card('a'), card('b')], [CURRENT]: 'b' });
+});
+
+/** After whatever happened, the persona in use is the current card, and what is stored is what is shown. */
+function expectAllToAgree() {
+  expect({ ...state.characterCard, id: state.currentCardId }).toEqual(currentCard());
+  expect(storedCards()).toEqual(state.characterCards);
+  expect(values.get(CURRENT)).toBe(state.currentCardId);
+}
+
+test.each<[string, Record<string, unknown>, string[], string]>([
+  ['nothing', {}, [DEFAULT_CHARACTER_CARD.name], DEFAULT_CHARACTER_CARD.name],
+  ['a single card', { [SINGLE]: card('', 'old') }, ['old'], 'old'],
+  ['a single card beside a list', { [SINGLE]: card('', 'old'), [CARDS]: [card('a')] }, ['a'], 'a'],
+  ['only a retired card', { [CARDS]: [card('builtin_deepseek_whale')] }, [DEFAULT_CHARACTER_CARD.name], DEFAULT_CHARACTER_CARD.name],
+  ['a current card that is gone', { [CARDS]: [card('a'), card('b')], [CURRENT]: 'c' }, ['a', 'b'], 'a'],
+  ['an unreadable list', { [CARDS]: '[{' }, [DEFAULT_CHARACTER_CARD.name], DEFAULT_CHARACTER_CARD.name],
+])('a start with %s', (_, content, all, current) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  state.characterCard = { ...DEFAULT_CHARACTER_CARD };
+  load(content);
+  expect([names(), state.characterCard.name]).toEqual([all, current]);
+  expect(values.has(SINGLE)).toBe(false);
+  expectAllToAgree();
+
+  written.length = 0;
+  loadCharacterCard();
+  expect(written).toEqual([]);
+});
+
+test('a single card that can not be read stays where it is', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  load({ [SINGLE]: '{', [CARDS]: [card('a')] });
+  expect(values.get(SINGLE)).toBe('{');
+  expect(names()).toEqual(['a']);
+});
+
+test('a change on another device is taken over and not answered with a write', () => {
+  written.length = 0;
+  const told = vi.fn();
+  const leave = changes.cards.add(told);
+  changeElsewhere(CARDS, [{ ...card('b', 'renamed'), greeting: '' }]);
+  leave();
+  expect(state.characterCard).toMatchObject({ name: 'renamed', greeting: DEFAULT_CHARACTER_CARD.greeting });
+  expect(told).toHaveBeenCalledOnce();
+  expect(written).toEqual([]);
+});
+
+test('switching first lets the form write into the card that it shows', () => {
+  const leave = beforeCardChange.add(() => void (currentCard()!.title = 'typed'));
+  switchCard('b');
+  switchCard('');
+  expect(storedCards()[1]!.title).toBe('');
+  switchCard('a');
+  leave();
+  expect(storedCards().map(({ title }) => title)).toEqual(['', 'typed']);
+  expect(state.currentCardId).toBe('a');
+  expectAllToAgree();
+});
+
+test.each([
+  ['a copy', true, ' c ', '复制为（新的人设名）', 'b 副本', card('', 'c')],
+  ['a copy that nobody named', true, ' ', '复制为（新的人设名）', 'b 副本', card('', 'b 副本')],
+  ['a new card', false, 'c', '新的人设名', '新的人设', { ...DEFAULT_CHARACTER_CARD, name: 'c', title: '', greeting: '' }],
+])('adding %s', async (_, duplicate, answer, question, suggestion, content) => {
+  vi.mocked(showCustomPrompt).mockResolvedValue(answer);
+  await addCard(duplicate);
+  expect(showCustomPrompt).toHaveBeenCalledWith(question, suggestion);
+  expect(state.characterCards).toHaveLength(3);
+  expect(currentCard()).toEqual({ ...content, id: expect.stringMatching(/^card_/) });
+  expectAllToAgree();
+});
+
+test('renaming reaches the card although the list was replaced while the dialog was open', async () => {
+  vi.mocked(showCustomPrompt).mockImplementation(async () => {
+    state.characterCards = [card('b'), card('new')];
+    return ' c ';
+  });
+  await renameCard();
+  expect(showCustomPrompt).toHaveBeenCalledWith('人设改名', 'b');
+  expect(names()).toEqual(['c', 'new']);
+  expectAllToAgree();
+});
+
+test('a cancelled dialog changes nothing', async () => {
+  written.length = 0;
+  vi.mocked(showCustomPrompt).mockResolvedValue(null);
+  vi.mocked(showCustomConfirm).mockResolvedValue(false);
+  await addCard(true);
+  await renameCard();
+  await deleteCard();
+  expect(names()).toEqual(['a', 'b']);
+  expect(written).toEqual([]);
+});
+
+test('conversations of a deleted card follow the current one, and the last card stays', async () => {
+  vi.mocked(showCustomConfirm).mockResolvedValue(true);
+  state.conversations = ['b', 'a', 'b'].map((cardId, index) => ({ id: `${index}`, messages: [], cardId }));
+  written.length = 0;
+  await deleteCard();
+  expect(showCustomConfirm).toHaveBeenCalledWith('确定删除人设「b」？\n\n删掉之后没办法恢复。');
+  expect(state.conversations.map(({ cardId }) => cardId)).toEqual(['', 'a', '']);
+  expect(written.filter((key) => key === 'ostrel_open_conversations')).toHaveLength(1);
+  expect(state.currentCardId).toBe('a');
+  expectAllToAgree();
+
+  await deleteCard();
+  expect(showCustomAlert).toHaveBeenCalledWith('至少要保留一套人设。', '无法删除');
+  expect(names()).toEqual(['a']);
+});
+
+const FACE = 'data:image/gif;base64,AAAA';
+test.each<[string, Partial<Conversation>, string, string]>([
+  ['its own card', { cardId: 'a' }, 'a', ''],
+  ['a card that is gone', { cardId: 'c' }, 'b', ''],
+  ['a name and a face of its own', { cardId: 'a', botName: ' 阿九 ', botAvatar: ` ${FACE}` }, '阿九', FACE],
+  ['a foreign picture', { botName: ' ', botAvatar: 'https://example.com/a.png' }, 'b', ''],
+  ['a drawing that could run scripts', { botAvatar: 'data:image/svg+xml;base64,AAAA' }, 'b', ''],
+])('a conversation with %s', (_, members, name, avatar) => {
+  const conversation = { id: 'x', messages: [], ...members };
+  expect([conversationBotName(conversation), conversationBotAvatar(conversation)]).toEqual([name, avatar]);
+  expect(effectiveCardForConversation(conversation).name).toBe(members.cardId === 'a' ? 'a' : 'b');
+});

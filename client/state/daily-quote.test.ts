@@ -1,0 +1,48 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { emptyStore } from '../../test/memory-store.ts';
+import { state } from './app-state.ts';
+import { getDayOfYear, getTodayKey, getTodayQuote, isTodayQuoteFavorite, loadDailyQuote, toggleQuoteFavorite } from './daily-quote.ts';
+import { VORIN_QUOTES } from './persona/quotes.ts';
+
+vi.mock('../platform/store/index.ts', () => import('../../test/memory-store.ts'));
+
+beforeEach(() => {
+  // Clocks go forward there in March and back in October.
+  vi.stubEnv('TZ', 'Europe/Berlin');
+  vi.useFakeTimers();
+  emptyStore();
+  state.favorites = [];
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllEnvs();
+});
+
+test.each([
+  ['2031-01-01T00:00', 1, '2031-1-1', 1],
+  ['2031-01-22T23:59', 22, '2031-1-22', 0],
+  ['2031-07-01T00:30', 182, '2031-7-1', 6],
+  ['2032-12-31T12:00', 366, '2032-12-31', 14],
+])('on %s', (now, day, key, quote) => {
+  vi.setSystemTime(new Date(now));
+  expect([getDayOfYear(), getTodayKey()]).toEqual([day, key]);
+  expect(getTodayQuote()).toBe(VORIN_QUOTES[quote]);
+});
+
+test('a quote is kept once a day; after midnight the one still shown counts for the new day', () => {
+  vi.setSystemTime(new Date('2031-04-09T23:59'));
+  const shown = loadDailyQuote();
+  toggleQuoteFavorite();
+  expect(isTodayQuoteFavorite()).toBe(true);
+
+  vi.setSystemTime(new Date('2031-04-10T00:01'));
+  expect(isTodayQuoteFavorite()).toBe(false);
+  toggleQuoteFavorite();
+  expect(state.favorites).toMatchObject([
+    { type: 'quote', quoteDate: '2031-4-9', ...shown },
+    { type: 'quote', quoteDate: '2031-4-10', ...shown },
+  ]);
+
+  toggleQuoteFavorite();
+  expect(state.favorites).toMatchObject([{ quoteDate: '2031-4-9' }]);
+});

@@ -1,0 +1,59 @@
+/** What the persona knows of the user beyond the conversation: a chosen name and an impression of its own. */
+import { isAvatarDataUrl } from '../../base/image-data.ts';
+import { isRecord } from '../../base/json.ts';
+import { cutText } from '../../base/text.ts';
+import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
+import { state } from '../app-state.ts';
+import { changes } from '../changes.ts';
+import { readStored, writeStored } from '../stored.ts';
+
+const USER_PROFILE_KEY = 'ostrel_user_profile';
+
+const MAX_NAME = 12;
+const MAX_IMPRESSION = 120;
+
+export function loadUserProfile() {
+  const stored: Record<string, unknown> = readStored(USER_PROFILE_KEY, isRecord, { absent: {}, unreadable: {} });
+  state.userProfile = {
+    name: shortText(stored.name, MAX_NAME),
+    avatar: isAvatarDataUrl(stored.avatar) ? stored.avatar : '',
+    impression: shortText(stored.impression, MAX_IMPRESSION),
+  };
+  changes.profile.call();
+}
+
+const shortText = (value: unknown, max: number) => (typeof value === 'string' ? cutText(value.trim(), max) : '');
+
+export function saveUserProfile() {
+  writeStored(USER_PROFILE_KEY, state.userProfile);
+  changes.profile.call();
+}
+
+/** Empty when the user chose none. */
+export function getUserProfileName(): string {
+  return state.userProfile.name.trim();
+}
+
+/** Stands in for a missing avatar. */
+export function userProfileInitial(): string {
+  return getUserProfileName().match(/[\p{L}\p{N}]/u)?.[0] ?? '旅';
+}
+
+/** The prompt's block about the user, empty while nothing is known. */
+export function buildUserProfileSystemMessage(): string {
+  const name = getUserProfileName();
+  const impression = state.userProfile.impression.trim();
+  if (!name && !impression) return '';
+  const lines = ['# 用户资料'];
+  if (name) lines.push(`用户的称呼：「${name}」。这是用户自己选的名字，你就这样称呼对方。`);
+  if (impression) {
+    lines.push(
+      '# 你对用户的印象',
+      '下面这段印象，是你在以往的交谈之后自己写下的，不是用户提供的资料。把它放在心里，自然地流露就好；不要整段复述，也不要提起自己写过印象。',
+      impression,
+    );
+  }
+  return lines.join('\n');
+}
+
+whenChangedElsewhere([USER_PROFILE_KEY], loadUserProfile);

@@ -1,0 +1,53 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { emptyStore } from '../../../test/memory-store.ts';
+import { state } from '../app-state.ts';
+import { profileFileToAvatar } from './avatar.ts';
+import { buildUserProfileSystemMessage, loadUserProfile, userProfileInitial } from './index.ts';
+
+vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
+
+beforeEach(() => emptyStore());
+
+const AVATAR = 'data:image/jpeg;base64,AAAA';
+const EMPTY = { name: '', avatar: '', impression: '' };
+test.each([
+  ['fits', { name: ' 小满 ', avatar: AVATAR, impression: ' 话少 ' }, { name: '小满', avatar: AVATAR, impression: '话少' }],
+  ['is too long', { name: `${'一'.repeat(11)}🌙`, impression: '二'.repeat(130) }, { ...EMPTY, name: '一'.repeat(11), impression: '二'.repeat(120) }],
+  ['names a foreign picture', { avatar: 'https://example.com/a.png' }, EMPTY],
+  ['breaks out of a style value', { avatar: `${AVATAR}"); color: red` }, EMPTY],
+  ['holds other kinds of values', { name: 1, avatar: null, impression: [] }, EMPTY],
+  ['is no record', [], EMPTY],
+])('a stored profile that %s', (_, stored, profile) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  emptyStore({ ostrel_user_profile: stored });
+  loadUserProfile();
+  expect(state.userProfile).toEqual(profile);
+});
+
+test.each([
+  ['「小满」', '小'],
+  ['🌙 7th', '7'],
+  ['……', '旅'],
+  ['', '旅'],
+])('the initial of %j is %s', (name, initial) => {
+  state.userProfile = { ...EMPTY, name };
+  expect(userProfileInitial()).toBe(initial);
+});
+
+test('the prompt tells only what is known', () => {
+  const told = (profile: object) => {
+    state.userProfile = { ...EMPTY, ...profile };
+    return buildUserProfileSystemMessage().split('\n');
+  };
+  expect(told({ name: ' ' })).toEqual(['']);
+  expect(told({ name: '小满' })).toEqual(['# 用户资料', expect.stringMatching(/^用户的称呼：「小满」。./)]);
+  expect(told({ impression: '话少' })).toEqual(['# 用户资料', '# 你对用户的印象', expect.any(String), '话少']);
+});
+
+test.each([
+  ['no file', null, '不是图片文件'],
+  ['a text', new File(['a'], 'a.png', { type: 'text/plain' }), '不是图片文件'],
+  ['a huge picture', new File([new Uint8Array(8 * 1024 * 1024 + 1)], 'a.png', { type: 'image/png' }), '图片太大（超过 8MB）'],
+])('%s makes no avatar', async (_, file, reason) => {
+  await expect(profileFileToAvatar(file)).rejects.toThrow(reason);
+});
