@@ -3,6 +3,7 @@ import { createServer, type IncomingHttpHeaders, type IncomingMessage, type Serv
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { setTimeout as pause } from 'node:timers/promises';
+import { parseJson } from '../client/base/json.ts';
 
 /** One request as it arrived. */
 export interface ReceivedRequest {
@@ -10,6 +11,8 @@ export interface ReceivedRequest {
   path: string;
   headers: IncomingHttpHeaders;
   body: string;
+  /** The body as a value, null when it is no JSON. */
+  json: any;
   /** The connection ended before the answer did. */
   abandoned: boolean;
 }
@@ -41,7 +44,7 @@ export async function startFakeProvider(): Promise<FakeProvider> {
     const body = await text(incoming).catch(() => null);
     if (body === null) return; // The client hung up before it had asked.
     const { method = '', url: path = '', headers } = incoming;
-    const request: ReceivedRequest = { method, path, headers, body, abandoned: false };
+    const request: ReceivedRequest = { method, path, headers, body, json: parseJson(body), abandoned: false };
     response.on('close', () => (request.abandoned = !response.writableEnded));
     requests.push(request);
     const next = script.length > 1 ? script.shift() : script[0];

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import { ClientApiError } from './client-api-error.ts';
+import { getClientErrorPresentation } from './presentation.ts';
+
+const RATE_LIMIT = '请求过于频繁，请稍后再试。';
+const PICTURES = /图片转述常见原因：/;
+const THINKING = /去掉，例如 claude-sonnet-4-5-thinking → claude-sonnet-4-5；/;
+
+test.each<[code: string, message: string, title: string, shown: string | RegExp]>([
+  ['APP_KEY_MISSING', '请先填 Key', '需要填写 Key', '请先填 Key'],
+  ['APP_KEY_MISSING', '', '需要填写 Key', '请先在设置中填写对应服务商的 API Key。'],
+  ['RATE_LIMITED', 'Slow down（已自动重试 1 次）', '请求过于频繁', RATE_LIMIT],
+  ['UPSTREAM_RATE_LIMITED', '', '请求过于频繁', RATE_LIMIT],
+  ['NETWORK_ERROR', 'Load failed', '网络连接失败', /^请求没能发出去.*"Failed to fetch"，看不出真实原因。\n\n· .*（默认 http:\/\/127\.0\.0\.1:3999）/],
+  ['LOCAL_SERVER_UNAUTHORIZED', 'needLogin', '本机服务需要重新登录', /^本机服务的登录状态已失效[^]*跳到登录页(?![^]*needLogin)/],
+  ['MODEL_NOT_FOUND', ' no x ', '模型名不可用', /你要的模型。\n\n接口返回：no x\n\n点「获取模型」/],
+  ['MODEL_NOT_FOUND', '', '模型名不可用', /你要的模型。\n\n点「获取模型」/],
+  ['REQUEST_TIMEOUT', '等'.repeat(300), '模型响应超时', /^等{300}\n\n等待太久/],
+  ['REQUEST_TIMEOUT', '', '模型响应超时', /^等待太久.*：\n· 网络不稳/],
+  ['BAD_REQUEST', '😀'.repeat(150), '请求内容有误', /（HTTP 400）。\n\n服务商返回：(😀){100}\n\n常见原因：/u],
+  ['BAD_REQUEST', 'No Vision here', '请求内容有误', PICTURES],
+  ['BAD_REQUEST', 'MAX_TOKENS must exceed thinking.budget_tokens for images', '请求内容有误', THINKING],
+  ['EMPTY_MODEL_OUTPUT', '', '模型未生成回复', '模型返回了空内容或仅返回思考内容，请重试。'],
+  ['UPSTREAM_UNAVAILABLE', '', '服务暂时不可用', '服务商接口暂时不可用，请检查 Base URL、模型名和账号状态。'],
+  ['SERVER_MISCONFIGURED', 'down', '服务暂时不可用', /账号状态。\n\n接口返回：down$/],
+  ['constructor', 'a code of the provider’s own', '请求失败', 'a code of the provider’s own'],
+  ['UNKNOWN_ERROR', '', '请求失败', '请求服务商失败，请检查设置后重试。'],
+])('%s with the message "%.12s"', (code, message, title, shown) => {
+  const presentation = getClientErrorPresentation(new ClientApiError(code, message));
+  expect(presentation).toEqual({ title, message: typeof shown === 'string' ? shown : expect.stringMatching(shown) });
+});
+
+test('a refused request that carried a picture is explained by the picture', () => {
+  const error = new ClientApiError('BAD_REQUEST', 'no', { imageHint: true });
+  expect(getClientErrorPresentation(error).message).toMatch(PICTURES);
+});
+
+test('what is no shared error is shown like one', () => {
+  expect(getClientErrorPresentation(new Error('quota')).title).toBe('服务额度已耗尽');
+  expect(getClientErrorPresentation(undefined).title).toBe('请求失败');
+});

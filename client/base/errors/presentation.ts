@@ -1,0 +1,95 @@
+import { cutText } from '../text.ts';
+import type { ClientApiError } from './client-api-error.ts';
+import { toClientApiError } from './coerce.ts';
+
+/** What the user reads about a failure. */
+export interface ErrorPresentation {
+  title: string;
+  message: string;
+}
+
+/** Says what went wrong and what can be done about it. */
+export function getClientErrorPresentation(failure: unknown): ErrorPresentation {
+  const error = toClientApiError(failure);
+  const detail = cutText(error.message.trim(), 200);
+  switch (error.code) {
+    case 'APP_KEY_MISSING':
+      return { title: '需要填写 Key', message: error.message || '请先在设置中填写对应服务商的 API Key。' };
+    case 'APP_KEY_INVALID':
+      return { title: 'Key 无效', message: '当前 Key 错误或已失效，请在设置中更换新的 Key。' };
+    case 'MINIMAX_QUOTA_EXHAUSTED':
+      return { title: '服务额度已耗尽', message: '当前服务商账号余额或额度不足，请登录服务商控制台检查。' };
+    case 'RATE_LIMITED':
+    case 'UPSTREAM_RATE_LIMITED':
+      return { title: '请求过于频繁', message: '请求过于频繁，请稍后再试。' };
+    case 'NETWORK_ERROR':
+      return { title: '网络连接失败', message: UNREACHABLE };
+    case 'LOCAL_SERVER_UNAUTHORIZED':
+      return { title: '本机服务需要重新登录', message: LOGIN_LAPSED };
+    case 'MODEL_NOT_FOUND':
+      return {
+        title: '模型名不可用',
+        message: paragraphs(
+          '地址和 Key 都是通的，但这个服务商没有你要的模型。',
+          detail && `接口返回：${detail}`,
+          '点「获取模型」从列表里挑一个，或按服务商文档填写正确的模型名。',
+        ),
+      };
+    case 'REQUEST_TIMEOUT':
+      return { title: '模型响应超时', message: paragraphs(error.message, WAITED_IN_VAIN) };
+    case 'BAD_REQUEST':
+      return {
+        title: '请求内容有误',
+        message: paragraphs('本次请求内容有误（HTTP 400）。', detail && `服务商返回：${detail}`, badRequestHint(error, detail)),
+      };
+    case 'EMPTY_MODEL_OUTPUT':
+      return { title: '模型未生成回复', message: error.message || '模型返回了空内容或仅返回思考内容，请重试。' };
+    case 'SERVER_MISCONFIGURED':
+    case 'UPSTREAM_KEY_INVALID':
+    case 'UPSTREAM_UNAVAILABLE':
+      return {
+        title: '服务暂时不可用',
+        message: paragraphs('服务商接口暂时不可用，请检查 Base URL、模型名和账号状态。', detail && `接口返回：${detail}`),
+      };
+    default:
+      return { title: '请求失败', message: error.message || '请求服务商失败，请检查设置后重试。' };
+  }
+}
+
+/** The texts that are not empty, with a blank line between them. */
+function paragraphs(...texts: string[]): string {
+  return texts.filter(Boolean).join('\n\n');
+}
+
+function badRequestHint({ imageHint }: ClientApiError, detail: string): string {
+  if (/max_tokens/i.test(detail) && /thinking/i.test(detail)) return THINKING_SUFFIX;
+  if (imageHint || /image|vision|multimodal|多模态|图片/i.test(detail)) return PICTURE_REFUSED;
+  return REQUEST_REFUSED;
+}
+
+const UNREACHABLE = `请求没能发出去。Web 版最常见的原因是服务商没有返回 CORS 响应头 —— 浏览器会直接丢掉响应，报错就是一句 "Failed to fetch"，看不出真实原因。
+
+· 用 npm start 启动、再从它打出的地址打开（默认 http://127.0.0.1:3999）：会自动走本机中转，可绕开这个限制；
+· 直接双击 index.html 打开时不走中转；
+· 也请确认地址没写错、电脑能上网。`;
+
+const LOGIN_LAPSED = `本机服务的登录状态已失效（服务重启后会话会清空，不一定是真的过期）。
+
+点确定会跳到登录页，重新输入访问密码即可。
+
+本机（127.0.0.1）访问通常是免密的；如果你确实是在本机操作却看到这条，说明这个 401 来自别处 —— 请把完整报错发出来。`;
+
+const WAITED_IN_VAIN = `等待太久没有收到模型数据，连接已自动断开。常见原因与对策：
+· 网络不稳或服务商繁忙：稍等片刻再发一次通常就好；
+· 开了思考的模型（尤其高强度）首字可能要等一两分钟，连续超时可先关思考或换更快的模型；
+· 换一个服务商地址（中转站拥堵时最容易这样）。`;
+
+const THINKING_SUFFIX = `这条报错来自模型名里的 -thinking 后缀：中转站看到它就会开启 Claude 的扩展思考，而扩展思考的预算要求 max_tokens 更大（应用已自动抬高到安全值，若仍报错说明该中转站限制更严）。
+· 不想要思考：把模型名里的 -thinking 去掉，例如 claude-sonnet-4-5-thinking → claude-sonnet-4-5；
+· 想要思考：可以用 -thinking-<数字> 指定预算，但数字越大越慢、也越贵。`;
+
+const PICTURE_REFUSED =
+  '图片转述常见原因：视觉模型名不对、图片过大、或该模型不支持图片。请检查 设置 → 模型 → 对话模型 → 图片转述 的模型名，或换用 Qwen-VL 等支持图片的模型。';
+
+const REQUEST_REFUSED =
+  '常见原因：服务商对请求格式有额外要求（例如只接受一条 system 消息）、模型名与接口不匹配、或该模型不支持当前参数。上面「服务商返回」那行通常已经写明了真正的原因。';

@@ -1,0 +1,27 @@
+/**
+ * Who embeds texts or reranks documents is told by one text in the settings: nobody when it is
+ * empty, the id of a dedicated provider, "chat:" for the chat model in use, or "chat:provider:model".
+ */
+const CHAT_PREFIX = 'chat:';
+
+export function isChatModelBinding(binding: string): boolean {
+  return binding.startsWith(CHAT_PREFIX);
+}
+
+export function isChatCurrentBinding(binding: string): boolean {
+  return binding === CHAT_PREFIX;
+}
+
+export function chatCurrentBindingValue(): string {
+  return CHAT_PREFIX;
+}
+
+export function chatModelBindingValue(providerId: string, model: string): string {
+  return `${CHAT_PREFIX}${providerId}:${model}`;
+}
+
+/** The pinned chat model, null for every other binding. A model's name may hold colons itself. */
+export function parseChatModelBinding(binding: string): { providerId: string; model: string } | null {
+  const [, providerId, model] = /^chat:([^:]+):(.+)$/s.exec(binding) ?? [];
+  return providerId && model ? { providerId, model } : null;
+}

@@ -1,0 +1,38 @@
+import { ClientApiError } from '../../base/errors/client-api-error.ts';
+import { isLocalAddress } from '../../base/local-address.ts';
+import { postJsonFromDevice, throwProviderResponseError } from '../../platform/egress/index.ts';
+import type { Conversation } from '../../state/records.ts';
+import { getProviderSecret } from '../../state/settings/index.ts';
+import { bearerHeaders } from '../models/key-headers.ts';
+import { resolveModelProvider, type AuxiliaryKind, type ModelTarget } from './targets.ts';
+
+export interface AuxiliaryOptions {
+  /** A binding in place of the one in the settings. */
+  providerId?: string;
+  /** Whose chat model the binding "chat:" means; the current one's by default. */
+  conversation?: Conversation | null;
+}
+
+const NAMES: Record<AuxiliaryKind, string> = { embedding: '嵌入', rerank: '重排序' };
+
+/** Who does the work; fails when there is nobody. */
+export function requireTarget(kind: AuxiliaryKind, { providerId, conversation }: AuxiliaryOptions): ModelTarget {
+  const target = resolveModelProvider(kind, providerId, conversation);
+  if (target) return target;
+  const name = NAMES[kind];
+  throw new ClientApiError('APP_KEY_MISSING', `还没有${name}服务：先在 设置 → 模型 → ${name} 里点「＋新增」添加一家`);
+}
+
+/** Asks a dedicated provider and gives its reply. The model is added to the body. */
+export async function askProvider({ kind, provider, model, ...target }: ModelTarget, path: string, body: object): Promise<any> {
+  const name = NAMES[kind];
+  const key = getProviderSecret(provider.id).trim();
+  const baseUrl = target.baseUrl.replace(/\/+$/, '');
+  if (!key && !isLocalAddress(baseUrl)) throw new ClientApiError('APP_KEY_MISSING', `请先在 设置 → 模型 → ${name} 里给这家填好 API Key`);
+  if (!baseUrl) throw new ClientApiError('APP_BAD_URL', `这家${name}服务还没填接口地址`);
+  if (!model) throw new ClientApiError('APP_BAD_URL', `这家${name}服务还没填模型名`);
+
+  const result = await postJsonFromDevice(baseUrl + path, { model, ...body }, bearerHeaders(key), { timeoutMs: 60_000 });
+  if (!result.ok) throwProviderResponseError(result, `${name}请求失败`);
+  return result.payload;
+}

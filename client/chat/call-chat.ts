@@ -1,0 +1,49 @@
+import { state } from '../state/app-state.ts';
+import { CHAT_TIMEOUT_DEFAULT_MS, CHAT_TIMEOUT_THINKING_MS, resolveOutputTokenLimit } from '../state/config/chat-limits.ts';
+import { DEFAULT_CHAT_FORMAT, isChatFormat, type ChatApiFormat } from '../state/config/formats.ts';
+import { activeChatSettings } from './models/pairs.ts';
+import { belongsTo } from './models/vendor.ts';
+import { ChatProviders } from './providers/index.ts';
+import { systemText } from './providers/system-text.ts';
+import { freshReplyInfo, type ChatCallOptions, type ChatRequestSettings, type RequestMessage } from './types.ts';
+
+/**
+ * Asks a chat model and gives its visible reply; every chat request of the client goes through
+ * here. Without settings it is the default model that answers.
+ */
+export async function callChatAPI(
+  messages: RequestMessage[],
+  options: ChatCallOptions = {},
+  settings?: ChatRequestSettings | null,
+): Promise<string> {
+  const target = withDashscopeKey(settings ?? activeChatSettings());
+  const format = getChatApiFormat(target);
+  const merged = mergeLeadingSystemMessages(messages);
+  // Callers use one record for several calls and read only what the last one reported.
+  if (options.replyInfo) Object.assign(options.replyInfo, freshReplyInfo());
+
+  const maxTokens = resolveOutputTokenLimit(target.model, options.maxTokens, format === 'anthropic');
+  const timeoutMs = options.timeoutMs ?? (options.thinking ? CHAT_TIMEOUT_THINKING_MS : CHAT_TIMEOUT_DEFAULT_MS);
+  const roles = merged.map((message) => message.role).join(',');
+  console.info(`[Chat] ${format} 发送 ${merged.length} 条：${roles}，输出上限 ${maxTokens ?? '服务商默认'}`);
+  return ChatProviders.forFormat(format)(merged, { ...options, maxTokens, timeoutMs }, target);
+}
+
+export function getChatApiFormat({ apiFormat }: { apiFormat: string } = state.settings): ChatApiFormat {
+  const format = apiFormat.toLowerCase();
+  return isChatFormat(format) ? format : DEFAULT_CHAT_FORMAT;
+}
+
+/** DashScope chats with the key that its speech services have, unless it got one of its own. */
+function withDashscopeKey(settings: ChatRequestSettings): ChatRequestSettings {
+  const lendsKey = !settings.apiKey.trim() && belongsTo('dashscope', settings.baseUrl);
+  return lendsKey ? { ...settings, apiKey: settings.dashscopeApiKey } : settings;
+}
+
+/** One system message in place of several at the start: many gateways accept only one, and only there. */
+export function mergeLeadingSystemMessages(messages: RequestMessage[]): RequestMessage[] {
+  const others = messages.findIndex((message) => message.role !== 'system');
+  const end = others < 0 ? messages.length : others;
+  if (end < 2) return messages;
+  return [{ role: 'system', content: systemText(messages.slice(0, end)) }, ...messages.slice(end)];
+}

@@ -1,0 +1,23 @@
+import { state } from '../../state/app-state.ts';
+
+/** The address that chat requests go below; fails with a text for the user when it is none. */
+export function getChatBaseUrl(settings: { baseUrl: string } = state.settings): string {
+  const baseUrl = settings.baseUrl.trim().replace(/\/$/, '');
+  if (!baseUrl) throw new Error('请先在设置中填写 API Base URL');
+  if (!URL.canParse(baseUrl)) throw new Error('API Base URL 格式不正确');
+  if (!/^https?:$/.test(new URL(baseUrl).protocol)) throw new Error('API Base URL 必须使用 HTTP 或 HTTPS');
+  return baseUrl;
+}
+
+/** The address without the path of one operation, which users paste along with it. Versions stay as written. */
+export function stripChatFunctionSuffix(url: string): string {
+  return url
+    .trim()
+    .replace(/\/+$/, '')
+    .replace(/\/(chat\/completions|completions|responses|messages)$/i, '');
+}
+
+/** Anthropic's paths begin with a version, which its users mostly leave out of the address. */
+export function withAnthropicVersion(baseUrl: string): string {
+  return /\/v\d+$/i.test(baseUrl) ? baseUrl : `${baseUrl}/v1`;
+}

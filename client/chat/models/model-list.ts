@@ -1,0 +1,70 @@
+/** Which models a provider offers. Asking is free, unlike a chat request. */
+import { cutText } from '../../base/text.ts';
+import { getJsonFromDevice, type EgressResult } from '../../platform/egress/index.ts';
+import { DEEPSEEK_DIRECT_BASE_URL } from '../../state/config/formats.ts';
+import { stripChatFunctionSuffix, withAnthropicVersion } from './base-url.ts';
+import { anthropicHeaders, bearerHeaders } from './key-headers.ts';
+
+const TIMEOUT_MS = 20_000;
+
+export function modelsEndpointFor(baseUrl: string, format: string): string {
+  const base = stripChatFunctionSuffix(baseUrl);
+  if (!base) throw new Error('请先填写 API Base URL');
+  if (/\/models$/i.test(base)) return base;
+  return `${format === 'anthropic' ? withAnthropicVersion(base) : base}/models`;
+}
+
+/** The model names in a reply, sorted. */
+export function parseModelList(payload: any): string[] {
+  const models: any[] = Array.isArray(payload?.data) ? payload.data : [];
+  return models
+    .map((model) => (typeof model === 'string' ? model : model?.id))
+    .filter(Boolean)
+    .map(String)
+    .sort((a, b) => a.localeCompare(b));
+}
+
+/** At least one model, or a failure that tells the user what to change. */
+export async function fetchModelList(baseUrl: string, key: string, format: string): Promise<string[]> {
+  const endpoint = modelsEndpointFor(baseUrl, format);
+  const secret = key.trim();
+  const attempts = [{ url: endpoint, headers: bearerHeaders(secret) }];
+  // A page of Anthropic's list holds 20 models unless more are asked for. Gateways before it often take only a bearer key.
+  if (format === 'anthropic') attempts.unshift({ url: `${endpoint}?limit=1000`, headers: anthropicHeaders(secret) });
+
+  let failure: Error | undefined;
+  for (const { url, headers } of attempts) {
+    const result = await getJsonFromDevice(url, headers, TIMEOUT_MS).catch((error) => {
+      throw failure ?? error;
+    });
+    const models = parseModelList(result.payload);
+    if (result.ok && models.length > 0) return models;
+    failure ??= new Error(describeFailure(result, url, endpoint, secret));
+    // Only a wrong path or key scheme is worth another attempt.
+    if (![401, 403, 404].includes(result.status)) break;
+  }
+  throw failure;
+}
+
+function describeFailure({ ok, status, payload, rawText }: EgressResult, url: string, endpoint: string, key: string): string {
+  const asked = `\n· 实际请求：${url}`;
+  if (!ok) {
+    const words = payload?.error?.message || payload?.message;
+    if (key || (status !== 401 && status !== 403)) return String(words || `HTTP ${status}`);
+    return (
+      '没有填写 API Key：这家服务商要求鉴权。\n' +
+      '· 请在「API Key」里填入这家提供商的 Key（本地 Ollama / LM Studio 等无需 Key 的服务可留空）。' +
+      (words ? `\n· 服务商原话：${words}` : '')
+    );
+  }
+  if (/^\s*<(!doctype|html|head|body)/i.test(rawText)) return `接口返回的是网页（HTML），不是 API 响应${asked}${versionHint(endpoint)}`;
+  if (!payload) return `接口返回的不是有效 JSON${asked}\n· 原文开头：${cutText(rawText, 120) || '(空)'}`;
+  return `接口返回的 JSON 里没有模型列表（data 为空）${asked}\n· 如果这个服务确实有模型，可能是它的 /models 路径不同，或该账号下没有可用模型。`;
+}
+
+/** A web page in place of JSON mostly means that the address lacks its version. */
+function versionHint(endpoint: string): string {
+  const base = endpoint.replace(/\/models$/i, '');
+  if (/\/v\d+$/i.test(base)) return '';
+  return `\n· 多半是 Base URL 少了版本段，试试：${base}/v1\n  （OpenAI 兼容的 Base URL 惯例上就带 /v1，例如 ${DEEPSEEK_DIRECT_BASE_URL}）`;
+}

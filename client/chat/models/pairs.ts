@@ -1,0 +1,63 @@
+/** Which model a request goes to. Users point to a model by its provider and its name. */
+import { getCurrentConversation, state } from '../../state/app-state.ts';
+import { DEFAULT_CHAT_FORMAT, isChatFormat } from '../../state/config/formats.ts';
+import type { ChatModelPair, Conversation, ProviderProfile } from '../../state/records.ts';
+import { getProviderSecret } from '../../state/settings/index.ts';
+import type { ChatRequestSettings } from '../types.ts';
+
+export function chatProviderById(id: string): ProviderProfile | null {
+  return state.settings.chatProviders.find((provider) => provider.id === id) ?? null;
+}
+
+/** The pair when its provider exists, else null. The model may be any name, ticked or not. */
+export function validChatModelPair(pair: ChatModelPair | null | undefined): ChatModelPair | null {
+  const model = pair?.model?.trim();
+  return pair && model && chatProviderById(pair.providerId) ? { providerId: pair.providerId, model } : null;
+}
+
+/** The settings of one request. Address and key are the provider's own or none, so that neither meets a stranger's. */
+export function chatProviderToSettings(provider: ProviderProfile, model: string): ChatRequestSettings {
+  const { settings } = state;
+  return {
+    ...settings,
+    apiFormat: isChatFormat(provider.apiFormat) ? provider.apiFormat : settings.apiFormat || DEFAULT_CHAT_FORMAT,
+    baseUrl: provider.baseUrl.trim(),
+    model: model.trim() || provider.model.trim() || settings.model,
+    apiKey: getProviderSecret(provider.id),
+  };
+}
+
+/** The settings of a pair; null when it points nowhere, for instance after its provider was deleted. */
+function pairSettings(pair: ChatModelPair | null | undefined): ChatRequestSettings | null {
+  const valid = validChatModelPair(pair);
+  return valid && chatProviderToSettings(chatProviderById(valid.providerId)!, valid.model);
+}
+
+/** The default chat model; without one, the single configuration of older versions. */
+export function activeChatSettings(): ChatRequestSettings {
+  return pairSettings(state.settings.defaultChatModel) ?? state.settings;
+}
+
+/** The conversation's own model; null when it follows the default. */
+export function conversationChatSettings(conversation: Conversation | null | undefined): ChatRequestSettings | null {
+  return pairSettings(conversation?.modelPair);
+}
+
+export function memoryChatSettings(): ChatRequestSettings {
+  return pairSettings(state.settings.memoryModelPair) ?? activeChatSettings();
+}
+
+/** The models to try after the default one has failed, in the user's order. */
+export function fallbackChatChainSettings(): ChatRequestSettings[] {
+  const { fallbackChatModels, defaultChatModel } = state.settings;
+  const failed = validChatModelPair(defaultChatModel);
+  return fallbackChatModels
+    .map(validChatModelPair)
+    .filter((pair) => pair?.providerId !== failed?.providerId || pair?.model !== failed?.model)
+    .flatMap((pair) => pairSettings(pair) ?? []);
+}
+
+/** The name of the conversation's own model, empty when it follows the default. */
+export function effectiveConversationModel(conversation: Conversation | null = getCurrentConversation()): string {
+  return validChatModelPair(conversation?.modelPair)?.model ?? '';
+}

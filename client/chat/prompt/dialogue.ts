@@ -1,0 +1,59 @@
+import type { ChatMessage, Conversation, ToolCall } from '../../state/records.ts';
+import { extractTextContent, stripThinkTags } from '../reply.ts';
+import type { ContentPart, RequestMessage, RequestToolCall } from '../types.ts';
+
+const HISTORY_LENGTH = 12;
+const OBSERVATION = '【系统内部观察结果（不是用户发言）；只当判断下一步的依据，绝不要复述或转述给用户】';
+
+/** The newest messages before the one that is being answered: that one goes out as the user's turn. */
+export function getRecentHistoryMessages(text: string, conversation: Conversation | null): RequestMessage[] {
+  const messages = conversation?.messages ?? [];
+  const last = messages.at(-1);
+  const answering = last?.role === 'user' && last.text === text;
+  const recent = (answering ? messages.slice(0, -1) : messages).slice(-HISTORY_LENGTH);
+  const paired = pairedCalls(recent);
+  return recent.map((message) => historyMessage(message, paired));
+}
+
+/**
+ * The calls whose results stand directly behind them, together with those results. One call
+ * without its result, or one result without its call, and providers refuse the whole request.
+ */
+function pairedCalls(messages: readonly ChatMessage[]): Set<ToolCall | ChatMessage> {
+  const paired = new Set<ToolCall | ChatMessage>();
+  let open: readonly ToolCall[] = [];
+  for (const message of messages) {
+    const call = message.role === 'tool' && open.find(({ id }) => id === message.toolCallId);
+    if (call) paired.add(call).add(message);
+    open = call ? open.filter((other) => other !== call) : (message.toolCalls ?? []);
+  }
+  return paired;
+}
+
+function historyMessage(message: ChatMessage, paired: Set<ToolCall | ChatMessage>): RequestMessage {
+  const { role, text, hidden, toolCalls = [], toolCallId } = message;
+  if (role === 'user') return { role, content: text };
+  if (paired.has(message)) return { role: 'tool', tool_call_id: toolCallId, content: text };
+  // What an operation brought. The model must not take it for the persona's own words.
+  const observed = role === 'tool' || (hidden && toolCalls.length === 0);
+  if (observed) return { role: 'user', content: `${OBSERVATION}\n${extractTextContent(text)}` };
+
+  const content = stripThinkTags(extractTextContent(text)) || ' ';
+  const calls = toolCalls.filter((call) => paired.has(call));
+  return { role: 'assistant', content, ...(calls.length > 0 && { tool_calls: calls.map(requestToolCall) }) };
+}
+
+/** Some providers parse the arguments of past calls and refuse the request over a broken text. */
+function requestToolCall({ id, name, raw, badArgs }: ToolCall): RequestToolCall {
+  return { id, type: 'function', function: { name, arguments: (!badArgs && raw) || '{}' } };
+}
+
+/** The user's turn, with the picture that came with it. */
+export function buildRoleplayUserContent(text: string, imageDataUrl: string): string | ContentPart[] {
+  const words = text.trim();
+  if (!imageDataUrl) return words;
+  return [
+    { type: 'text', text: words || '请观察这张图片，并以欧丝翠的身份自然回应。' },
+    { type: 'image_url', image_url: { url: imageDataUrl } },
+  ];
+}

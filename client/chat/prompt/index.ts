@@ -1,0 +1,47 @@
+import { buildUserProfileSystemMessage } from '../../state/profile/index.ts';
+import type { CharacterCard } from '../../state/records.ts';
+import { agent, memory } from '../services.ts';
+import type { RequestMessage } from '../types.ts';
+import { gatherInputs, type PromptOptions } from './inputs.ts';
+import { layeredPrompt } from './layered.ts';
+import { legacyPrompt } from './legacy.ts';
+import { cardText, worldText } from './persona.ts';
+import { HOST_ACTION_TAG_GUIDE, ROLEPLAY_CORE_PROTOCOL } from './texts.ts';
+import { promptTexts, systemMessages } from './tiers.ts';
+
+export type { PromptOptions } from './inputs.ts';
+export { promptPlaces } from './places.ts';
+
+const LEGACY_DIARY_DAYS = 7;
+
+/** The request messages of one role-play call. Reads only what is in memory; nothing here waits. */
+export function buildLayeredRoleplayMessages(text: string, options: PromptOptions = {}): RequestMessage[] {
+  return layeredPrompt({
+    ...gatherInputs(text, options),
+    memory: memory.formatRoleplayMemoryForPrompt?.(text) ?? '',
+  });
+}
+
+/** The same in the older structure. */
+export function buildLegacyRoleplayMessages(text: string, options: PromptOptions = {}): RequestMessage[] {
+  return legacyPrompt({
+    ...gatherInputs(text, options),
+    memory: memory.formatMemoryForPrompt?.(LEGACY_DIARY_DAYS) ?? '',
+    relatedMemories: memory.getRelatedMemories?.(text) ?? [],
+  });
+}
+
+/** The persona alone, for requests that aren't a turn. */
+export function buildCharacterSystemMessages(card: CharacterCard, { tiered = false } = {}): RequestMessage[] {
+  const blocks = promptTexts(
+    [
+      [1, ROLEPLAY_CORE_PROTOCOL],
+      [2, worldText(card)],
+      [2, cardText(card)],
+      [1, Boolean(agent.tags) && HOST_ACTION_TAG_GUIDE],
+      [2, buildUserProfileSystemMessage()],
+    ],
+    { tiered },
+  );
+  return systemMessages(blocks);
+}

@@ -1,0 +1,47 @@
+import type { RequestMessage } from '../types.ts';
+import { buildRoleplayUserContent, getRecentHistoryMessages } from './dialogue.ts';
+import type { PromptInputs } from './inputs.ts';
+import { cardText, getConversationPromptText, personaName, worldText } from './persona.ts';
+import { imageRules, memoryRules, VOICE_SCRIPT_RULES } from './rules.ts';
+import {
+  HOST_ACTION_TAG_GUIDE, PROMPT_TIER_RULES, ROLEPLAY_CORE_PROTOCOL, ROLEPLAY_TURN_ANCHOR, THINKING_LANGUAGE_PROMPT,
+  THIRD_PERSON_GM_PROMPT,
+} from './texts.ts';
+import { promptTexts, systemMessages } from './tiers.ts';
+
+/** `memory`: what the persona remembers about this turn's words; may be empty. */
+export function layeredPrompt({
+  text, conversation, card, profile, memory, image, thinking, includeVoiceJp, thirdPerson, tagsWork, toolsWork, inPhoneShell,
+  computerOff, ask,
+}: PromptInputs & { memory: string }): RequestMessage[] {
+  const name = personaName(card);
+  const computerReady = !inPhoneShell && !computerOff;
+  const blocks = promptTexts([
+    [1, PROMPT_TIER_RULES],
+    [1, thirdPerson ? THIRD_PERSON_GM_PROMPT : ROLEPLAY_CORE_PROTOCOL],
+    [1, thinking && THINKING_LANGUAGE_PROMPT],
+    [2, worldText(card)],
+    [2, cardText(card)],
+    [1, tagsWork && HOST_ACTION_TAG_GUIDE],
+    [2, profile],
+    [2, getConversationPromptText(conversation)],
+    [1, memory && memoryRules(name, toolsWork)],
+    [5, memory && `# 本轮参考记忆数据\n<reference_memory>\n${memory}\n</reference_memory>`],
+    [1, image && `# 图片对话中的角色一致性\n${imageRules(name)}`],
+    [1, includeVoiceJp && `# 内部配音输出格式（不要展示给用户）\n${VOICE_SCRIPT_RULES}`],
+    [1, ROLEPLAY_TURN_ANCHOR],
+    [4, ask('phone')],
+    [4, computerOff && ask('computerOff')],
+    [4, inPhoneShell && ask('computerAbsent')],
+    [4, computerReady && ask('capabilities')],
+    [4, computerReady && ask('conduct')],
+    [4, computerReady && ask('manuals')],
+    [4, ask('command')],
+    [3, ask('pluginHints')],
+  ]);
+  return [
+    ...systemMessages(blocks),
+    ...getRecentHistoryMessages(text, conversation),
+    { role: 'user', content: buildRoleplayUserContent(text, image) },
+  ];
+}

@@ -1,0 +1,123 @@
+import { expect, test } from 'vitest';
+import type { RequestMessage } from '../types.ts';
+import type { PromptInputs } from './inputs.ts';
+import { layeredPrompt } from './layered.ts';
+import { legacyPrompt } from './legacy.ts';
+import { THINKING_LANGUAGE_PROMPT, THIRD_PERSON_GM_PROMPT } from './texts.ts';
+
+const BARE: PromptInputs = {
+  text: 'hi',
+  conversation: null,
+  card: { name: ' ', title: '', worldSetting: '', characterPrompt: '', greeting: '' },
+  profile: '',
+  image: '',
+  thinking: false,
+  includeVoiceJp: false,
+  thirdPerson: false,
+  tagsWork: false,
+  toolsWork: false,
+  inPhoneShell: false,
+  computerOff: false,
+  ask: () => [],
+};
+
+const FULL: PromptInputs = {
+  ...BARE,
+  conversation: {
+    id: '',
+    messages: [{ id: '', role: 'ai', text: 'hello', timestamp: '' }],
+    worldSetting: ' rain ',
+    characterPrompt: 'x'.repeat(500),
+  },
+  profile: 'profile',
+  image: 'data:image/png;base64,AAAA',
+  thinking: true,
+  includeVoiceJp: true,
+  tagsWork: true,
+  toolsWork: true,
+  ask: (place) => (place === 'pluginHints' ? ['hint 1', 'hint 2'] : [place]),
+};
+
+/** Each block's tier and first line. */
+function outline(text: string): string[] {
+  return [...text.matchAll(/^【提示词层级 (\d)｜.+】\n(.*)$/gm)].map(([, tier, heading]) => `${tier} ${heading}`);
+}
+
+const systemText = (messages: RequestMessage[]) =>
+  messages.filter(({ role }) => role === 'system').map(({ content }) => content).join('\n\n');
+
+test('the layered prompt with everything', () => {
+  const messages = layeredPrompt({ ...FULL, memory: 'tea' });
+  expect(outline(systemText(messages))).toEqual([
+    '1 # 提示词层级',
+    '1 # 角色扮演核心协议',
+    `1 ${THINKING_LANGUAGE_PROMPT}`,
+    '2 # 世界观设定',
+    '2 # 角色卡',
+    '1 # Agent Skill：应用操作与定时任务',
+    '2 profile',
+    '2 # 当前会话专属设定（仅本会话有效）',
+    '1 # 记忆使用规则',
+    '5 # 本轮参考记忆数据',
+    '1 # 图片对话中的角色一致性',
+    '1 # 内部配音输出格式（不要展示给用户）',
+    '1 # 本轮角色锚点',
+    '4 phone',
+    '4 capabilities',
+    '4 conduct',
+    '4 manuals',
+    '4 command',
+    '3 hint 1',
+    '3 hint 2',
+  ]);
+  expect(messages.slice(-3).map(({ role }) => role)).toEqual(['system', 'assistant', 'user']);
+  expect(systemText(messages)).toContain(`【独立世界观】\nrain\n【独立人设补充】\n${'x'.repeat(400)}\n\n`);
+  // The card has no name, but the rules need one.
+  expect(systemText(messages)).toContain('欧丝翠');
+});
+
+const ALWAYS = ['1 # 提示词层级', '1 # 角色扮演核心协议', '2 # 世界观设定', '2 # 角色卡', '1 # 本轮角色锚点'];
+const { ask } = FULL;
+test.each<[string, Partial<PromptInputs>, string[]]>([
+  ['bare', {}, ALWAYS],
+  ['a narration keeps the rule for thoughts right behind its own prompt', { thirdPerson: true, thinking: true }, [
+    '1 # 提示词层级', `1 ${THIRD_PERSON_GM_PROMPT.split('\n')[0]}`, `1 ${THINKING_LANGUAGE_PROMPT}`, ...ALWAYS.slice(2),
+  ]],
+  ['operations switched off', { ask, computerOff: true }, [...ALWAYS, '4 phone', '4 computerOff', '4 command', '3 hint 1', '3 hint 2']],
+  ['in the phone shell', { ask, inPhoneShell: true }, [...ALWAYS, '4 phone', '4 computerAbsent', '4 command', '3 hint 1', '3 hint 2']],
+])('the layered prompt: %s', (_, inputs, blocks) => {
+  expect(outline(systemText(layeredPrompt({ ...BARE, ...inputs, memory: '' })))).toEqual(blocks);
+});
+
+test('the search for old words is told only where somebody carries out tools', () => {
+  expect(systemText(layeredPrompt({ ...BARE, memory: 'tea', toolsWork: true }))).toContain('recall_search');
+  expect(systemText(layeredPrompt({ ...BARE, memory: 'tea' }))).not.toContain('recall_search');
+});
+
+test('the legacy prompt is one system message with an order of its own', () => {
+  const related = [{ date: '2026-01-02', content: 'snow' }];
+  const [system, ...rest] = legacyPrompt({ ...FULL, thirdPerson: true, memory: 'tea', relatedMemories: related });
+  expect(outline(system?.content as string)).toEqual([
+    '1 # 提示词层级',
+    `1 ${THIRD_PERSON_GM_PROMPT.split('\n')[0]}`,
+    '2 # 世界观设定',
+    `1 ${THINKING_LANGUAGE_PROMPT}`,
+    '2 # 当前会话专属设定（仅本会话有效）',
+    '1 # 内部配音字段（不要展示给用户）',
+    '1 # 记忆使用规则',
+    '5 # 当前话题的相关记忆',
+    '5 # 一般长期记忆',
+    '1 # 图片对话中的角色一致性（最高优先级）',
+    '3 # Live2D 表情与动作控制（可选标签）',
+    '4 phone',
+    '4 command',
+    '4 manuals',
+    '1 # 本轮角色锚点',
+  ]);
+  expect(rest.map(({ role }) => role)).toEqual(['assistant', 'user']);
+
+  const bare = legacyPrompt({ ...BARE, memory: '', relatedMemories: related });
+  expect(outline(systemText(bare))).toEqual([
+    '1 # 提示词层级', '2 # 世界观设定', '1 # 记忆使用规则', '5 # 当前话题的相关记忆', '1 # 本轮角色锚点',
+  ]);
+});

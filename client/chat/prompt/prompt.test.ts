@@ -1,0 +1,44 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { state } from '../../state/app-state.ts';
+import type { Conversation } from '../../state/records.ts';
+import { agent } from '../services.ts';
+import { buildCharacterSystemMessages, buildLayeredRoleplayMessages, buildLegacyRoleplayMessages, promptPlaces } from './index.ts';
+import { HOST_ACTION_TAG_GUIDE } from './texts.ts';
+
+vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
+afterEach(() => {
+  delete agent.tags;
+});
+
+const conversation = (id: string): Conversation => ({
+  id,
+  cardId: id,
+  worldSetting: `world of ${id}`,
+  messages: [{ id: '', role: 'ai', text: `history of ${id}`, timestamp: '' }],
+});
+
+test.each([buildLayeredRoleplayMessages, buildLegacyRoleplayMessages])('a turn is built from its own conversation: %o', (build) => {
+  const card = { title: '', worldSetting: '', characterPrompt: '', greeting: '' };
+  state.characterCards = ['here', 'there'].map((id) => ({ ...card, id, name: `persona of ${id}` }));
+  state.conversations = [conversation('here'), conversation('there')];
+  state.currentConversationId = 'here';
+  const leave = promptPlaces.phone.add(({ conversation }) => `phone of ${conversation?.id}`);
+
+  const facts = (prompt: object[]) => JSON.stringify(prompt).match(/(persona|world|history|phone) of \w+/g);
+  const of = (id: string) => ['persona', 'world', 'phone', 'history'].map((fact) => `${fact} of ${id}`);
+  expect(facts(build('hi'))).toEqual(of('here'));
+  expect(facts(build('hi', { conversation: state.conversations[1] }))).toEqual(of('there'));
+  leave();
+});
+
+test('a picture of another kind is left out', () => {
+  const messages = buildLayeredRoleplayMessages('hi', { imageDataUrl: 'https://example.com/a.png' });
+  expect(messages.at(-1)).toEqual({ role: 'user', content: 'hi' });
+});
+
+test('tags are taught only when somebody carries them out', () => {
+  const taught = () => buildCharacterSystemMessages(state.characterCard).some(({ content }) => content === HOST_ACTION_TAG_GUIDE);
+  expect(taught()).toBe(false);
+  agent.tags = { TAG_NAMES: [], strip: (text) => text, drive() {} };
+  expect(taught()).toBe(true);
+});

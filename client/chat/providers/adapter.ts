@@ -1,0 +1,56 @@
+import { ClientApiError } from '../../base/errors/client-api-error.ts';
+import { isLocalAddress } from '../../base/local-address.ts';
+import { requestChatJson, throwProviderResponseError } from '../../platform/egress/index.ts';
+import type { ChatApiFormat } from '../../state/config/formats.ts';
+import type { ToolCall } from '../../state/records.ts';
+import { getChatBaseUrl, stripChatFunctionSuffix } from '../models/base-url.ts';
+import { normalizeChatReply } from '../reply.ts';
+import type { ChatAdapter, ChatCallOptions, ChatRequestSettings, RequestMessage } from '../types.ts';
+import { sendTolerantly, type RequestBody } from './refusals.ts';
+
+/** How one wire format asks and answers. Nothing in here sends. */
+export interface WireFormat {
+  id: ChatApiFormat;
+  /** Where chat requests go below the base URL. */
+  endpoint(baseUrl: string): string;
+  /** The headers that carry the key; an empty key is not sent. */
+  headers(key: string): Record<string, string>;
+  buildBody(messages: RequestMessage[], options: ChatCallOptions, settings: ChatRequestSettings): RequestBody;
+  /** Reads a plain reply. A streamed one arrives in the same shape. */
+  readReply(payload: any): ModelReply;
+  /** Its gateways differ in what they accept: a refused field is left out and the request repeated. */
+  tolerant: boolean;
+  texts: { keyMissing: string; failed: string; malformed: string };
+}
+
+export interface ModelReply {
+  content: unknown;
+  reasoning: string;
+  toolCalls: ToolCall[];
+  finishReason: string;
+}
+
+/** The way that every chat request takes, whatever its format: from the messages to the reply's text. */
+export function chatAdapter(wire: WireFormat): ChatAdapter {
+  return async (messages, options, settings) => {
+    const key = settings.apiKey.trim();
+    if (!key && !isLocalAddress(settings.baseUrl)) throw new ClientApiError('APP_KEY_MISSING', wire.texts.keyMissing);
+
+    const endpoint = wire.endpoint(stripChatFunctionSuffix(getChatBaseUrl(settings)));
+    const { signal, onDelta, stream, timeoutMs, tools, replyInfo } = options;
+    const send = (body: RequestBody) =>
+      requestChatJson(endpoint, body, wire.headers(key), { signal, onDelta, stream, timeoutMs, format: wire.id });
+
+    const body = wire.buildBody(messages, options, settings);
+    const { result, sent } = wire.tolerant
+      ? await sendTolerantly(body, settings, send)
+      : { result: await send(body), sent: body };
+    // Some providers report a failure with the status 200.
+    if (!result.ok || result.payload?.error?.message) throwProviderResponseError(result, wire.texts.failed);
+    if (!result.payload) throw new ClientApiError('UPSTREAM_UNAVAILABLE', wire.texts.malformed);
+
+    const { content, ...reply } = wire.readReply(result.payload);
+    if (replyInfo) Object.assign(replyInfo, reply, { toolsSkipped: Boolean(tools?.length) && !sent.tools });
+    return normalizeChatReply(content, reply.reasoning, reply.toolCalls);
+  };
+}

@@ -1,0 +1,154 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { json, startFakeProvider, type FakeProvider } from '../../../test/fake-provider.ts';
+import { speaks } from '../../../test/provider-dialects.ts';
+import { freshSettings } from '../../state/settings/defaults.ts';
+import { freshReplyInfo, type ChatCallOptions, type FunctionTool } from '../types.ts';
+import { ChatProviders } from './index.ts';
+
+vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
+vi.stubGlobal('location', new URL('file:///index.html'));
+
+let provider: FakeProvider;
+beforeEach(async () => {
+  provider = await startFakeProvider();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+afterEach(() => provider.close());
+
+const FORMATS = ChatProviders.formats();
+const tools: FunctionTool[] = [{ type: 'function', function: { name: 'look' } }];
+
+/** One request as the frame hands it on, with everything that a gateway may refuse. */
+async function ask(format: string, options: ChatCallOptions = {}) {
+  const replyInfo = freshReplyInfo();
+  const settings = { ...freshSettings(), baseUrl: `${provider.url}/v1`, model: 'm', apiKey: 'key' };
+  const text = await ChatProviders.forFormat(format)(
+    [{ role: 'user', content: '你好' }],
+    { tools, temperature: 0.5, topP: 0.5, timeoutMs: 5000, replyInfo, ...options },
+    settings,
+  );
+  return { text, ...replyInfo };
+}
+
+/** The members of each request's body that may be refused. */
+function sent() {
+  const refusable = ['thinking', 'reasoning_effort', 'reasoning', 'output_config', 'tools', 'temperature', 'top_p'];
+  return provider.requests.map((request) => refusable.filter((field) => field in request.json).join(' '));
+}
+
+test('the formats and the one for all others', () => {
+  expect(FORMATS).toEqual(['openai-compatible', 'anthropic', 'openai-responses']);
+  expect([undefined, 'gemini', 'toString'].map((format) => ChatProviders.forFormat(format))).toEqual(
+    Array(3).fill(ChatProviders.callOpenAICompatibleChat),
+  );
+});
+
+const look = { id: 'a', name: 'look', args: { at: '雪' }, badArgs: false, raw: '{"at":"雪"}' };
+
+test.each(FORMATS.flatMap((format) => [[format, 'streamed', true], [format, 'plain', false]] as const))(
+  'a reply with everything in it: %s, %s',
+  async (format, _, stream) => {
+    provider.answer(speaks({ text: '看一下', reasoning: '想', key: 'key', toolCalls: [{ id: 'a', name: 'look', arguments: look.raw }] }));
+    const reply = await ask(format, { stream });
+    expect(reply).toMatchObject({ text: '看一下', reasoning: '想', toolCalls: [look], toolsSkipped: false });
+
+    provider.answer(speaks({ text: '', toolCalls: [{ name: 'look', arguments: '{}' }] }));
+    expect(await ask(format, { stream })).toMatchObject({ text: '', toolCalls: [{ name: 'look', args: {} }] });
+  },
+);
+
+test.each([
+  ['', {}, false, ''],
+  ['{"a":1}', { a: 1 }, false, '{"a":1}'],
+  [{ a: 1 }, { a: 1 }, false, '{"a":1}'],
+  [undefined, {}, false, ''],
+  ['[1,2]', {}, true, '[1,2]'],
+  ['{"cut', {}, true, '{"cut'],
+])('the arguments of a call: %j', (given, args, badArgs, raw) => {
+  expect(ChatProviders.toToolCall(undefined, 'look', given)).toEqual({ id: '', name: 'look', args, badArgs, raw });
+});
+
+const thinking = { thinking: true, thinkingEffort: 'low' };
+
+test.each<[string, string[], ChatCallOptions, string[], string[]]>([
+  ['openai-compatible', ['thinking'], thinking,
+    ['thinking reasoning_effort tools temperature top_p', 'tools temperature top_p'],
+    ['reasoning_effort tools temperature top_p']],
+  ['openai-compatible', ['reasoning_effort'], thinking,
+    ['thinking reasoning_effort tools temperature top_p', 'thinking tools temperature top_p'],
+    ['thinking tools temperature top_p']],
+  ['openai-compatible', ['tools'], {},
+    ['thinking tools temperature top_p', 'thinking temperature top_p'],
+    ['thinking temperature top_p']],
+  ['openai-compatible', ['temperature'], {},
+    ['thinking tools temperature top_p', 'thinking tools top_p'],
+    ['thinking tools temperature top_p', 'thinking tools top_p']],
+  ['anthropic', ['reasoning', 'output_config', 'tools'], thinking,
+    ['reasoning output_config tools', 'output_config tools', 'tools', ''],
+    ['']],
+])('%s, a gateway that refuses %j: the first call, and the next one', async (format, refuses, options, first, next) => {
+  provider.answer(speaks({ refuses, text: '好' }));
+  const toolsSkipped = refuses.includes('tools');
+  expect(await ask(format, options)).toMatchObject({ text: '好', toolsSkipped });
+  expect(sent()).toEqual(first);
+  provider.requests.length = 0;
+  expect(await ask(format, options)).toMatchObject({ text: '好', toolsSkipped });
+  expect(sent()).toEqual(next);
+
+  // The agent asks with the address as the user typed it.
+  expect(ChatProviders.toolsAllowedFor(`${provider.url}/v1/`, 'm')).toBe(!toolsSkipped);
+  expect(ChatProviders.toolsAllowedFor(`${provider.url}/v1`, 'other')).toBe(true);
+});
+
+test.each([
+  ['names no field', 'openai-compatible', ['context too long'], 1],
+  ['names the same field again', 'openai-compatible', ['temperature: unknown'], 2],
+  ['names a field that was not sent', 'anthropic', ['thinking: Extra inputs are not permitted'], 1],
+  ['finds a fault in everything', 'openai-compatible', ['temperature: unknown', 'top_p: unknown', 'tools: unknown', 'thinking is unknown'], 4],
+  ['speaks Responses', 'openai-responses', ['Unrecognized request argument supplied: tools'], 1],
+])('a refusal ends the call when the gateway %s', async (_, format, messages, requests) => {
+  provider.answer(...messages.map((message) => json({ error: { message } }, 400)));
+  await expect(ask(format)).rejects.toMatchObject({ code: 'BAD_REQUEST', message: messages.at(-1) });
+  expect(provider.requests).toHaveLength(requests);
+});
+
+test.each([
+  ['a param of the error', { error: { param: ' tools ', message: 'no' } }, 'tools'],
+  ['a param inside detail', { detail: { error: { param: 'top_p' } } }, 'top_p'],
+  ['the level', { error: { message: 'reasoning_effort must be one of low, high' } }, 'reasoning_effort'],
+  ['both', { detail: 'set both "thinking" and "reasoning_effort"' }, 'thinking'],
+  ['the switch', { message: 'Unrecognized request argument supplied: thinking' }, 'thinking'],
+  ['two words', { error: { message: 'top_p and temperature are unsupported' } }, 'top_p'],
+  ['a local model’s words', { error: { message: '"gemma" does not support thinking', type: 'api_error' } }, 'thinking'],
+  ['the same about tools', { error: { message: 'gemma does not support tools', type: 'api_error' } }, 'tools'],
+  ['Anthropic’s words', { error: { message: 'output_config: Extra inputs are not permitted' } }, 'output_config'],
+  ['a mere mention', { error: { message: 'max_tokens must be greater than thinking.budget_tokens' } }, null],
+])('the refused field in %s', (_, payload, field) => {
+  const reply = { ok: false, rawText: JSON.stringify(payload), payload };
+  expect(ChatProviders.rejectedRequestParam({ ...reply, status: 400 })).toBe(field);
+  expect(ChatProviders.rejectedRequestParam({ ...reply, status: 422 })).toBeNull();
+});
+
+test.each([
+  ['a failure', json({ error: { message: 'bad key' } }, 401), { code: 'APP_KEY_INVALID', message: 'bad key' }],
+  ['a failure with status 200', json({ error: { message: 'No credit left' } }), { code: 'MINIMAX_QUOTA_EXHAUSTED' }],
+  ['no JSON', json(undefined), { code: 'UPSTREAM_UNAVAILABLE', message: expect.stringContaining('返回格式异常') }],
+  ['nothing', json({ choices: null, content: null, output: null }), { code: 'EMPTY_MODEL_OUTPUT', message: '模型返回了空回复，请重试。' }],
+  ['thoughts only', speaks({ text: '', reasoning: '想' }), { code: 'EMPTY_MODEL_OUTPUT', message: expect.stringContaining('思考内容') }],
+])('a reply that is %s', async (_, answer, error) => {
+  provider.answer(answer);
+  for (const format of FORMATS) await expect(ask(format)).rejects.toMatchObject(error);
+});
+
+test('a key is asked for, except by services in the home network', async () => {
+  provider.answer(speaks());
+  const settings = { ...freshSettings(), baseUrl: provider.url, apiKey: ' ' };
+  for (const format of FORMATS) {
+    const call = ChatProviders.forFormat(format);
+    await call([], {}, settings);
+    await expect(call([], {}, { ...settings, baseUrl: 'https://provider.test' })).rejects.toMatchObject({ code: 'APP_KEY_MISSING' });
+  }
+  const keyHeaders = provider.requests.map(({ headers }) => [headers.authorization, headers['x-api-key']]);
+  expect(keyHeaders).toEqual(Array(3).fill([undefined, undefined]));
+});

@@ -1,0 +1,86 @@
+/**
+ * No set of fields suits every gateway. What one refuses is left out and the request sent
+ * again; the page remembers the refusal, so that later requests don't pay for it as well.
+ */
+import { getApiErrorText } from '../../base/errors/reply-errors.ts';
+import type { EgressResult } from '../../platform/egress/index.ts';
+import { stripChatFunctionSuffix } from '../models/base-url.ts';
+
+/** The members of a request in their order; undefined ones are not sent. */
+export type RequestBody = Record<string, unknown>;
+
+const MAX_RETRIES = 3;
+
+// Never stored: one chance failure must not downgrade a gateway for good.
+const toolsRejectedKeys = new Set<string>();
+const thinkingRejectedKeys = new Set<string>();
+
+/** False once the gateway has refused tools for this model. */
+export function toolsAllowedFor(baseUrl: string, model: string): boolean {
+  return !toolsRejectedKeys.has(`${stripChatFunctionSuffix(baseUrl)}|${model.trim()}`);
+}
+
+function noteToolsRejected(base: string, model: string) {
+  if (!toolsAllowedFor(base, model)) return;
+  toolsRejectedKeys.add(`${base}|${model.trim()}`);
+  console.warn(`[Provider] 网关不接受 tools，本次运行内该地址改走文本标签通道 (base=${base})`);
+}
+
+function noteThinkingRejected(base: string, field: string) {
+  if (thinkingRejectedKeys.has(`${base}|${field}`)) return;
+  thinkingRejectedKeys.add(`${base}|${field}`);
+  console.warn(`[Provider] 网关不接受思考参数 ${field}，本次会话内该地址不再发送 (base=${base})`);
+}
+
+/** Sends the body without what the gateway refuses. `sent` is the body that went out last. */
+export async function sendTolerantly(
+  body: RequestBody,
+  gateway: { baseUrl: string; model: string },
+  send: (body: RequestBody) => Promise<EgressResult>,
+): Promise<{ result: EgressResult; sent: RequestBody }> {
+  const base = stripChatFunctionSuffix(gateway.baseUrl);
+  const refused = new Set(Object.keys(body).filter((name) => thinkingRejectedKeys.has(`${base}|${name}`)));
+  if (!toolsAllowedFor(base, gateway.model)) refused.add('tools');
+
+  for (let retries = 0; ; retries += 1) {
+    const sent = Object.fromEntries(Object.entries(body).filter(([name, value]) => value !== undefined && !refused.has(name)));
+    const result = await send(sent);
+    const field = retries < MAX_RETRIES ? rejectedRequestParam(result) : null;
+    // Who refuses the switch for thinking commonly refuses its level too.
+    const carried = Object.keys(sent).filter((name) => name === field || (name === 'reasoning_effort' && field === 'thinking'));
+    if (!field || carried.length === 0) return { result, sent };
+
+    console.warn(`[Provider] gateway rejected "${field}" - retrying without it (base=${base})`);
+    carried.forEach((name) => refused.add(name));
+    if (field === 'tools') noteToolsRejected(base, gateway.model);
+    else if (!SAMPLING_FIELDS.includes(field)) noteThinkingRejected(base, field);
+  }
+}
+
+const SAMPLING_FIELDS = ['temperature', 'top_p'];
+const REFUSABLE_FIELDS = ['thinking', 'reasoning_effort', 'reasoning', 'output_config', 'tools', ...SAMPLING_FIELDS];
+
+const COMPLAINT = /unrecognized|unsupported|unknown|unexpected|invalid|not (permitted|support)|extra inputs/;
+
+/** How gateways name a field in words, and what must be said besides, so that a mere mention doesn't count. */
+const WORDINGS: readonly [field: RegExp, complaint: RegExp][] = [
+  [/reasoning_effort/, /(not |un)supported|invalid|unknown|must be|unrecognized|extra inputs/],
+  [/\bthinking\b/, /thinking"? is (not supported|unknown)|not support thinking|unrecognized|extra inputs/],
+  [/\bthinking\b/, /unsupported_parameter.*thinking|unknown parameter: ?["']?thinking/],
+  [/\bthinking\b/, /both ["']?thinking["']? and ["']?reasoning_effort/],
+  [/\btools\b/, COMPLAINT],
+  [/\b(temperature|top_p)\b/, COMPLAINT],
+  [/\b(reasoning|output_config)\b/, COMPLAINT],
+];
+
+/** The field that a reply with status 400 refuses; null when it names none that a request can go without. */
+export function rejectedRequestParam({ status, payload, rawText }: EgressResult): string | null {
+  if (status !== 400) return null;
+  const params = [payload?.error?.param, payload?.detail?.error?.param].map((param) => String(param).trim());
+  const named = params.find((param) => REFUSABLE_FIELDS.includes(param));
+  if (named) return named;
+
+  const text = getApiErrorText(payload, rawText).toLowerCase();
+  const wording = WORDINGS.find(([field, complaint]) => field.test(text) && complaint.test(text));
+  return wording?.[0].exec(text)?.[0] ?? null;
+}

@@ -1,0 +1,20 @@
+import { isRecord, parseJson } from '../../base/json.ts';
+import type { ToolCall } from '../../state/records.ts';
+import type { FunctionTool } from '../types.ts';
+
+/** The offered tools with every member that strict providers ask for; none at all instead of an empty list. */
+export function describeTools(tools: FunctionTool[] = []) {
+  if (tools.length === 0) return undefined;
+  return tools.map(({ function: { name, description = '', parameters = { type: 'object', properties: {} } } }) => {
+    return { name, description, parameters };
+  });
+}
+
+/** A call as the agent takes it, whatever the model sent: its arguments come as JSON text or as a value. */
+export function toToolCall(id: unknown, name: unknown, rawArgs: unknown): ToolCall {
+  const given = rawArgs ?? '';
+  const raw = typeof given === 'string' ? given : JSON.stringify(given);
+  const args = parseJson(raw || '{}');
+  const badArgs = !isRecord(args);
+  return { id: String(id ?? ''), name: String(name ?? ''), args: badArgs ? {} : args, badArgs, raw };
+}

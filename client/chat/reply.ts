@@ -1,0 +1,31 @@
+import { ClientApiError } from '../base/errors/client-api-error.ts';
+import type { ToolCall } from '../state/records.ts';
+
+/** The text of a message's content, whether it is text or a list of parts. Pictures have none. */
+export function extractTextContent(content: unknown): string {
+  return [content].flat().map(partText).join('');
+}
+
+function partText(part: any): string {
+  const text = typeof part === 'object' ? (part?.text ?? part?.content ?? part?.transcript) : part;
+  return String(text ?? '');
+}
+
+/** The text without the blocks in which models think aloud. */
+export function stripThinkTags(text: string): string {
+  return text
+    .replace(/<think>.*?<\/think>/gis, '')
+    .replace(/\[think\].*?\[\/think\]/gis, '')
+    .replace(/<thinking>.*?<\/thinking>/gis, '')
+    .trim();
+}
+
+/** The reply's visible text. Only a reply that calls tools may go without one. */
+export function normalizeChatReply(content: unknown, reasoning = '', toolCalls: readonly ToolCall[] = []): string {
+  const text = stripThinkTags(extractTextContent(content));
+  if (text || toolCalls.length > 0) return text;
+  throw new ClientApiError(
+    'EMPTY_MODEL_OUTPUT',
+    reasoning.trim() ? '模型只返回了思考内容，没有生成可见回复，请重试或缩短输出。' : '模型返回了空回复，请重试。',
+  );
+}

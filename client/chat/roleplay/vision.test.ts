@@ -1,0 +1,68 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { silence, startFakeProvider, type FakeProvider } from '../../../test/fake-provider.ts';
+import { speaks } from '../../../test/provider-dialects.ts';
+import { state } from '../../state/app-state.ts';
+import { freshSettings } from '../../state/settings/defaults.ts';
+import { describeImageWithVision, resolveVisionConfig } from './vision.ts';
+
+vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
+vi.stubGlobal('location', new URL('file:///index.html'));
+
+const PICTURE = 'data:image/png;base64,AAAA';
+
+let provider: FakeProvider;
+beforeAll(async () => void (provider = await startFakeProvider()));
+afterAll(() => provider.close());
+
+beforeEach(() => {
+  provider.requests.length = 0;
+  state.settings = freshSettings();
+  Object.assign(state.settings, { visionModel: ' vl ', visionBaseUrl: ` ${provider.url}/own/v1/ `, visionApiKey: ' sk-own ' });
+  state.settings.chatProviders = [{ id: 'p', name: '', apiFormat: 'anthropic', baseUrl: 'https://cards.test/v1 ', model: '' }];
+  state.settings.chatProviderKeys = { p: 'sk-card ' };
+});
+
+test('the chosen provider, else the address of its own', () => {
+  const own = { baseUrl: `${provider.url}/own/v1/`, apiKey: 'sk-own', model: 'vl' };
+  expect(resolveVisionConfig()).toEqual(own);
+  state.settings.visionProviderId = 'p';
+  expect(resolveVisionConfig()).toEqual({ baseUrl: 'https://cards.test/v1', apiKey: 'sk-card', model: 'vl' });
+  state.settings.visionProviderId = 'deleted';
+  expect(resolveVisionConfig()).toEqual(own);
+});
+
+test('asks about the picture and the user’s words', async () => {
+  provider.answer(speaks({ text: '一只猫。', key: 'sk-own' }));
+  expect(await describeImageWithVision(' 这是谁？ ', PICTURE)).toBe('一只猫。');
+  const [request] = provider.requests;
+  expect(request).toMatchObject({ path: '/own/v1/chat/completions', json: { model: 'vl', max_tokens: 2048 } });
+  expect(request!.json.messages[1].content).toEqual([
+    { type: 'text', text: '这是谁？' },
+    { type: 'image_url', image_url: { url: PICTURE } },
+  ]);
+});
+
+test('neither words, nor a key, nor a tidy address are needed', async () => {
+  Object.assign(state.settings, { visionApiKey: '', visionBaseUrl: `${provider.url}/v1/chat/completions/` });
+  provider.answer(speaks());
+  await describeImageWithVision(' ', PICTURE);
+  const [request] = provider.requests;
+  expect(request).toMatchObject({ path: '/v1/chat/completions', headers: { authorization: expect.stringMatching(/^Bearer .{9}$/) } });
+  expect(request!.json.messages[1].content[0].text).toBe('看看这张图，跟我说说');
+});
+
+test('fails in the provider’s words', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  provider.answer(speaks({ refuses: ['image_url'] }));
+  await expect(describeImageWithVision('', PICTURE)).rejects.toMatchObject({ code: 'BAD_REQUEST', message: expect.stringContaining('multimodal') });
+  log.mockRestore();
+});
+
+test('a stop ends the wait', async () => {
+  provider.answer(silence);
+  const turn = new AbortController();
+  const description = describeImageWithVision('', PICTURE, turn.signal);
+  await vi.waitUntil(() => provider.requests.length > 0);
+  turn.abort();
+  await expect(description).rejects.toMatchObject({ name: 'AbortError' });
+});

@@ -1,0 +1,80 @@
+/**
+ * What the chat needs from subsystems above it. Each owner fills its record with
+ * `Object.assign`; until then, and where it lacks an operation, the chat goes on without.
+ */
+import type { Conversation, ChatMessage, ToolCall } from '../state/records.ts';
+import type { Settings } from '../state/settings/defaults.ts';
+import type { FunctionTool, ReplyInfo } from './types.ts';
+
+export interface SpeakResult {
+  /** Stopped, or given up for another playback. */
+  cancelled?: boolean;
+  empty?: boolean;
+  cached?: boolean;
+}
+
+export interface SpeechService {
+  isTtsConfigured(settings: Settings): boolean;
+  /** The message's Japanese script, empty when it holds no kana. */
+  getJapaneseVoiceText(message: ChatMessage): string;
+  /** The same, translated first when it is missing. */
+  ensureJapaneseVoiceText(message: ChatMessage): Promise<string>;
+  buildMessageTtsCacheKey(message: ChatMessage, text: string, conversationId: string): string;
+  estimateVoiceDurationSeconds(text: string): number;
+  startVoicePlaybackOnce(
+    messageId: string,
+    text: string,
+    onStart: () => void,
+    options: { cacheKey: string; onEnd: () => void },
+  ): Promise<SpeakResult>;
+  stopActiveVoicePlayback(): Promise<void>;
+  isVoiceCancellation(error: unknown): boolean;
+  voiceErrorSummary(error: unknown): string;
+  markVoicePlaybackStarted(messageId: string, durationSeconds: number): void;
+  setVoicePlaybackState(messageId: string, playing: boolean): void;
+  setMessageVoiceError(messageId: string, text: string): void;
+  clearMessageVoiceError(messageId: string): void;
+}
+
+export interface MemoryService {
+  /** Looks up what the prompt is going to need; the readers below never wait. */
+  prefetchMemoryVectorRecall(text: string): Promise<unknown>;
+  formatRoleplayMemoryForPrompt(text: string): string;
+  formatMemoryForPrompt(diaryDays: number): string;
+  getRelatedMemories(text: string): { date: string; content: string }[];
+  requestMemorySummary(conversationId: string): Promise<unknown>;
+}
+
+export interface AgentToolOptions {
+  tools?: FunctionTool[];
+  replyInfo?: ReplyInfo;
+  /** A picture of the phone's screen, for the main model itself. */
+  imageDataUrl?: string;
+  directImage?: boolean;
+}
+
+export interface AgentService {
+  /** Operations that the persona triggers by tags in its reply. */
+  tags: { readonly TAG_NAMES: readonly string[]; strip(text: string): string; drive(text: string): void };
+  agentToolOptions(): AgentToolOptions | null;
+  resetAgentContinueBudget(): void;
+  /** Lifts a stop that the last user turn left behind. */
+  beginBatch(): void;
+  maybeAutoExpression(text: string): boolean;
+  runToolCalls(calls: ToolCall[], options: { access: string; conversationId: string }): Promise<unknown>;
+  maybeNudgeSilentAgentTurn(userText: string, replyText: string): boolean;
+  extractAndCreateTasks(text: string): number;
+  /** Finds out where the computer's folders lie; the prompt tells the model. */
+  detectAgentRoots(): Promise<unknown>;
+}
+
+export const speech: Partial<SpeechService> = {};
+export const memory: Partial<MemoryService> = {};
+export const agent: Partial<AgentService> = {};
+
+/** What the prompt builder hands to a block's owner. */
+export interface PromptTurn {
+  /** The user's words of this turn. */
+  text: string;
+  conversation: Conversation | null;
+}

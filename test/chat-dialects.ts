@@ -1,0 +1,209 @@
+import { parseJson } from '../client/base/json.ts';
+
+/** What the model replies, before it is put into a dialect. */
+export interface ModelReply {
+  model: string;
+  text: string;
+  reasoning: string;
+  /** The arguments are JSON text. */
+  calls: { id: string; name: string; arguments: string }[];
+  /** Cuts a text into the pieces in which it is streamed. */
+  cut(text: string): string[];
+}
+
+/** One wire format of chat, as its providers speak it. */
+export interface ChatDialect {
+  plain(reply: ModelReply): object;
+  /** The data of each event of a stream. An event with a type is named after it. */
+  events(reply: ModelReply): { type?: string; [field: string]: unknown }[];
+  /** What a 400 says about a field that the model doesn't take; "image_url" stands for a picture. */
+  refusal(field: string): object;
+}
+
+export function openAIError(message: string, param: string | null = null, code: string | null = null) {
+  return { error: { message, type: 'invalid_request_error', param, code } };
+}
+
+export function anthropicError(message: string, type = 'invalid_request_error') {
+  return { type: 'error', error: { type, message }, request_id: 'req_1' };
+}
+
+function unsupportedParameter(field: string) {
+  return openAIError(`Unsupported parameter: '${field}' is not supported with this model.`, field, 'unsupported_parameter');
+}
+
+const CREATED = 1_767_225_600;
+
+export const chatCompletions: ChatDialect = {
+  plain({ model, text, reasoning, calls }) {
+    const message = {
+      role: 'assistant',
+      content: text || null,
+      ...(reasoning && { reasoning_content: reasoning }),
+      ...(calls.length > 0 && { tool_calls: calls.map(({ id, ...call }) => ({ id, type: 'function', function: call })) }),
+    };
+    return {
+      id: 'chatcmpl-1',
+      object: 'chat.completion',
+      created: CREATED,
+      model,
+      choices: [{ index: 0, message, finish_reason: calls.length > 0 ? 'tool_calls' : 'stop' }],
+      usage: { prompt_tokens: 10, completion_tokens: 5, total_tokens: 15 },
+    };
+  },
+
+  events({ model, text, reasoning, calls, cut }) {
+    const chunk = (delta: object, finish_reason: string | null = null) => ({
+      id: 'chatcmpl-1',
+      object: 'chat.completion.chunk',
+      created: CREATED,
+      model,
+      choices: [{ index: 0, delta, finish_reason }],
+    });
+    return [
+      chunk({ role: 'assistant', content: '' }),
+      ...cut(reasoning).map((piece) => chunk({ content: null, reasoning_content: piece })),
+      ...cut(text).map((piece) => chunk({ content: piece })),
+      ...calls.flatMap(({ id, name, arguments: args }, index) => [
+        chunk({ tool_calls: [{ index, id, type: 'function', function: { name, arguments: '' } }] }),
+        ...cut(args).map((piece) => chunk({ tool_calls: [{ index, function: { arguments: piece } }] })),
+      ]),
+      chunk({}, calls.length > 0 ? 'tool_calls' : 'stop'),
+    ];
+  },
+
+  refusal(field) {
+    if (field === 'image_url') return openAIError('This model is not a multimodal model');
+    if (field === 'tools') return openAIError('Unrecognized request argument supplied: tools');
+    return unsupportedParameter(field);
+  },
+};
+
+/** A part of a reply: as the plain reply has it, as a stream begins it, and what then follows. */
+interface StreamedPart {
+  whole: { type: string; id?: string; [field: string]: unknown };
+  begun: object;
+  deltas: { type: string; [field: string]: unknown }[];
+}
+
+export const anthropicMessages: ChatDialect = {
+  plain: (reply) => ({ ...anthropicEnvelope(reply), content: anthropicBlocks(reply).map(({ whole }) => whole) }),
+
+  events(reply) {
+    const { stop_reason, stop_sequence, usage, ...message } = anthropicEnvelope(reply);
+    return [
+      { type: 'message_start', message: { ...message, content: [], stop_reason: null, stop_sequence, usage } },
+      { type: 'ping' },
+      ...anthropicBlocks(reply).flatMap(({ begun, deltas }, index) => [
+        { type: 'content_block_start', index, content_block: begun },
+        ...deltas.map((delta) => ({ type: 'content_block_delta', index, delta })),
+        { type: 'content_block_stop', index },
+      ]),
+      { type: 'message_delta', delta: { stop_reason, stop_sequence }, usage },
+      { type: 'message_stop' },
+    ];
+  },
+
+  refusal(field) {
+    if (field === 'image_url') return anthropicError('This model does not support image input');
+    return anthropicError(`${field}: Extra inputs are not permitted`);
+  },
+};
+
+function anthropicEnvelope({ model, calls }: ModelReply) {
+  return {
+    id: 'msg_1',
+    type: 'message',
+    role: 'assistant',
+    model,
+    stop_reason: calls.length > 0 ? 'tool_use' : 'end_turn',
+    stop_sequence: null,
+    usage: { input_tokens: 10, output_tokens: 5 },
+  };
+}
+
+function anthropicBlocks({ text, reasoning, calls, cut }: ModelReply): StreamedPart[] {
+  const signature = 'c2lnbmVk';
+  const thinking: StreamedPart = {
+    whole: { type: 'thinking', thinking: reasoning, signature },
+    begun: { type: 'thinking', thinking: '', signature: '' },
+    deltas: [...cut(reasoning).map((piece) => ({ type: 'thinking_delta', thinking: piece })), { type: 'signature_delta', signature }],
+  };
+  const words: StreamedPart = {
+    whole: { type: 'text', text },
+    begun: { type: 'text', text: '' },
+    deltas: cut(text).map((piece) => ({ type: 'text_delta', text: piece })),
+  };
+  const tools = calls.map(({ id, name, arguments: args }) => ({
+    whole: { type: 'tool_use', id, name, input: parseJson(args) ?? {} },
+    begun: { type: 'tool_use', id, name, input: {} },
+    deltas: ['', ...cut(args)].map((piece) => ({ type: 'input_json_delta', partial_json: piece })),
+  }));
+  return [...(reasoning ? [thinking] : []), ...(text ? [words] : []), ...tools];
+}
+
+export const openAIResponses: ChatDialect = {
+  plain: (reply) => responsesEnvelope(reply, 'completed', responsesItems(reply).map(({ whole }) => whole)),
+
+  events(reply) {
+    const events = [
+      { type: 'response.created', response: responsesEnvelope(reply, 'in_progress') },
+      { type: 'response.in_progress', response: responsesEnvelope(reply, 'in_progress') },
+      ...responsesItems(reply).flatMap(({ whole, begun, deltas }, output_index) => [
+        { type: 'response.output_item.added', output_index, item: begun },
+        ...deltas.map((delta) => ({ ...delta, item_id: whole.id, output_index })),
+        { type: 'response.output_item.done', output_index, item: whole },
+      ]),
+      { type: 'response.completed', response: openAIResponses.plain(reply) },
+    ];
+    return events.map((event, sequence_number) => ({ ...event, sequence_number }));
+  },
+
+  refusal(field) {
+    if (field === 'image_url') return openAIError('This model does not support image inputs', 'input');
+    return unsupportedParameter(field);
+  },
+};
+
+function responsesEnvelope({ model }: ModelReply, status: string, output: object[] = []) {
+  const usage = status === 'completed' ? { input_tokens: 10, output_tokens: 5, total_tokens: 15 } : null;
+  return { id: 'resp_1', object: 'response', created_at: CREATED, status, error: null, incomplete_details: null, model, output, usage };
+}
+
+function responsesItems({ text, reasoning, calls, cut }: ModelReply): StreamedPart[] {
+  const summary = { type: 'summary_text', text: reasoning };
+  const thinking: StreamedPart = {
+    whole: { id: 'rs_1', type: 'reasoning', summary: [summary] },
+    begun: { id: 'rs_1', type: 'reasoning', summary: [] },
+    deltas: [
+      { type: 'response.reasoning_summary_part.added', summary_index: 0, part: { ...summary, text: '' } },
+      ...cut(reasoning).map((delta) => ({ type: 'response.reasoning_summary_text.delta', summary_index: 0, delta })),
+      { type: 'response.reasoning_summary_text.done', summary_index: 0, text: reasoning },
+      { type: 'response.reasoning_summary_part.done', summary_index: 0, part: summary },
+    ],
+  };
+  const part = { type: 'output_text', text, annotations: [] };
+  const message = { id: 'msg_1', type: 'message', role: 'assistant' };
+  const words: StreamedPart = {
+    whole: { ...message, status: 'completed', content: [part] },
+    begun: { ...message, status: 'in_progress', content: [] },
+    deltas: [
+      { type: 'response.content_part.added', content_index: 0, part: { ...part, text: '' } },
+      ...cut(text).map((delta) => ({ type: 'response.output_text.delta', content_index: 0, delta })),
+      { type: 'response.output_text.done', content_index: 0, text },
+      { type: 'response.content_part.done', content_index: 0, part },
+    ],
+  };
+  const tools = calls.map(({ id, name, arguments: args }) => {
+    const call = { id: `fc_${id}`, type: 'function_call', call_id: id, name };
+    return {
+      whole: { ...call, status: 'completed', arguments: args },
+      begun: { ...call, status: 'in_progress', arguments: '' },
+      deltas: [
+        ...cut(args).map((delta) => ({ type: 'response.function_call_arguments.delta', delta })),
+        { type: 'response.function_call_arguments.done', arguments: args },
+      ],
+    };
+  });
+  return [...(reasoning ? [thinking] : []), ...(text ? [words] : []), ...tools];
+}

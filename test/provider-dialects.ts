@@ -1,0 +1,142 @@
+import {
+  anthropicError,
+  anthropicMessages,
+  chatCompletions,
+  openAIError,
+  openAIResponses,
+  type ChatDialect,
+  type ModelReply,
+} from './chat-dialects.ts';
+import { json, stream, type Answer, type Ending, type ReceivedRequest } from './fake-provider.ts';
+
+/** What a provider has to say, whatever it is asked. */
+export interface Speech {
+  /** The reply's text, or how it follows from the request. */
+  text?: string | ((request: ReceivedRequest) => string);
+  reasoning?: string;
+  /** The arguments are JSON text. Without ids of their own, the calls get "call_0", "call_1" and so on. */
+  toolCalls?: { id?: string; name: string; arguments: string }[];
+  /** Refuses chat requests that carry one of these fields; "image_url" stands for a picture. */
+  refuses?: string[];
+  /** The only key that is let in. Without it, nobody is asked for one. */
+  key?: string;
+  models?: string[];
+  /** The vector of a text. */
+  embed?: (text: string) => number[];
+  /** How well a document answers a query, from 0 to 1. */
+  score?: (document: string, query: string) => number;
+  /** The number of pieces in which each text is streamed. */
+  chunks?: number;
+  /** The pause after each event of a stream. */
+  pauseMs?: number;
+  /** How a stream ends. Any way but "end" comes halfway through. */
+  ending?: Ending;
+}
+
+/**
+ * Answers each request as a real provider would, by its path and body: chat in three dialects,
+ * plain and streamed, with pictures or without; model lists, embeddings and rerank.
+ */
+export function speaks(speech: Speech = {}): Answer {
+  return (request, response) => answerTo(request, speech)(request, response);
+}
+
+const CHAT: Record<string, ChatDialect> = {
+  completions: chatCompletions,
+  messages: anthropicMessages,
+  responses: openAIResponses,
+};
+
+const ANTHROPIC_KEY_REFUSED = anthropicError('invalid x-api-key', 'authentication_error');
+const OPENAI_KEY_REFUSED = openAIError('Incorrect API key provided', null, 'invalid_api_key');
+
+function answerTo(request: ReceivedRequest, speech: Speech): Answer {
+  const { pathname, searchParams } = new URL(request.path, 'http://provider');
+  const resource = pathname.split('/').at(-1) ?? '';
+  const { headers, json: body } = request;
+
+  const anthropic = resource === 'messages' || 'x-api-key' in headers;
+  const key = anthropic ? headers['x-api-key'] : headers.authorization?.replace('Bearer ', '');
+  if (speech.key && key !== speech.key) return json(anthropic ? ANTHROPIC_KEY_REFUSED : OPENAI_KEY_REFUSED, 401);
+
+  if (resource === 'models') return json(anthropic ? anthropicModels(speech, searchParams) : openAIModels(speech));
+  if (resource === 'embeddings') return json(embeddings(speech, body));
+  if (resource === 'rerank') return json(ranking(speech, body));
+  const dialect = CHAT[resource];
+  return dialect ? chat(dialect, request, speech) : json(openAIError(`Invalid URL (${request.method} ${pathname})`), 404);
+}
+
+function chat(dialect: ChatDialect, request: ReceivedRequest, speech: Speech): Answer {
+  const { refuses = [], pauseMs = 0, ending = 'end' } = speech;
+  const refused = refuses.find((field) => (field === 'image_url' ? hasPicture(request) : field in request.json));
+  if (refused) return json(dialect.refusal(refused), 400);
+
+  const reply = modelReply(request, speech);
+  if (!request.json.stream) return json(dialect.plain(reply));
+
+  const events = dialect.events(reply).map((data) => `${data.type ? `event: ${data.type}\n` : ''}data: ${JSON.stringify(data)}\n\n`);
+  if (dialect === chatCompletions) events.push('data: [DONE]\n\n');
+  if (ending !== 'end') events.splice(events.length / 2);
+  return stream(events.flatMap((event) => [event, pauseMs]), ending);
+}
+
+/** Whether a chat request of any dialect shows the model a picture. */
+export function hasPicture({ body }: ReceivedRequest): boolean {
+  return /"type":"(image_url|image|input_image)"/.test(body);
+}
+
+function modelReply(request: ReceivedRequest, { text = '你好。', reasoning = '', toolCalls = [], chunks = 3 }: Speech): ModelReply {
+  return {
+    model: request.json.model,
+    text: typeof text === 'function' ? text(request) : text,
+    reasoning,
+    calls: toolCalls.map((call, index) => ({ id: `call_${index}`, ...call })),
+    cut(whole) {
+      const characters = [...whole];
+      const start = (piece: number) => Math.floor((piece * characters.length) / chunks);
+      return Array.from({ length: chunks }, (_, at) => characters.slice(start(at), start(at + 1)).join('')).filter(Boolean);
+    },
+  };
+}
+
+function openAIModels({ models = [] }: Speech) {
+  return { object: 'list', data: models.map((id) => ({ id, object: 'model', created: 1_767_225_600, owned_by: 'provider' })) };
+}
+
+/** Comes in pages, of 20 unless the request says otherwise. */
+function anthropicModels({ models = [] }: Speech, query: URLSearchParams) {
+  const start = models.indexOf(query.get('after_id') ?? '') + 1;
+  const page = models.slice(start, start + Number(query.get('limit') ?? 20));
+  return {
+    data: page.map((id) => ({ type: 'model', id, display_name: id, created_at: '2026-01-01T00:00:00Z' })),
+    first_id: page[0] ?? null,
+    last_id: page.at(-1) ?? null,
+    has_more: start + page.length < models.length,
+  };
+}
+
+/** Unless told otherwise, a text's vector counts its characters by their codes. */
+function embeddings({ embed = countCharacters }: Speech, { model, input }: any) {
+  const data = [input].flat().map((text, index) => ({ object: 'embedding', index, embedding: embed(text) }));
+  return { object: 'list', data, model, usage: { prompt_tokens: 10, total_tokens: 10 } };
+}
+
+function countCharacters(text: string): number[] {
+  const counts: number[] = Array(16).fill(0);
+  for (const character of text) counts[character.codePointAt(0)! % 16]! += 1;
+  return counts;
+}
+
+/** Unless told otherwise, a document scores by the share of the query's characters that it holds. */
+function ranking({ score = sharedCharacters }: Speech, { model, query, documents, top_n = documents.length }: any) {
+  const results = (documents as string[])
+    .map((text, index) => ({ index, relevance_score: score(text, query) }))
+    .sort((a, b) => b.relevance_score - a.relevance_score)
+    .slice(0, top_n);
+  return { model, results, usage: { total_tokens: 10 } };
+}
+
+function sharedCharacters(document: string, query: string): number {
+  const characters = [...query];
+  return characters.filter((character) => document.includes(character)).length / characters.length;
+}
