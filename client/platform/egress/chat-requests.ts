@@ -7,7 +7,7 @@ import { fetchWithTimeout } from './fetch-with-timeout.ts';
 import { jsonPost, postJsonFromDevice, type PostOptions } from './json-requests.ts';
 import { detectLocalRelay, fetchOverRelay, readRelayed } from './relay.ts';
 import { readResult, type EgressResult } from './result.ts';
-import { unlessStopped } from './stop.ts';
+import { unlessStopped } from '../../base/unless-stopped.ts';
 
 /** The options of a streamed request. */
 export interface StreamOptions extends PostOptions {

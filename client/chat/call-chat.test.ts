@@ -1,0 +1,87 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { ADDRESSES } from '../../common/addresses.ts';
+import { requestChatJson } from '../platform/egress/index.ts';
+import { freshSettings, type Settings } from '../state/settings/defaults.ts';
+import { callChatAPI, mergeLeadingSystemMessages } from './call-chat.ts';
+import { extractTextContent, normalizeChatReply, stripThinkTags } from './reply.ts';
+import { freshReplyInfo, type ChatCallOptions, type RequestMessage } from './types.ts';
+
+vi.mock('../platform/store/index.ts', () => import('../../test/memory-store.ts'));
+vi.mock('../platform/egress/index.ts');
+
+const payload = { choices: [{ message: { content: '好', reasoning: '想' }, finish_reason: 'stop' }], content: [{ type: 'text', text: '好' }] };
+
+beforeEach(() => {
+  vi.mocked(requestChatJson).mockReset().mockResolvedValue({ ok: true, status: 200, rawText: '', payload });
+  vi.spyOn(console, 'info').mockClear().mockImplementation(() => {});
+});
+
+const system = (content: string): RequestMessage => ({ role: 'system', content });
+const user: RequestMessage = { role: 'user', content: '你好' };
+
+/** What leaves for the provider. */
+async function request(settings: Partial<Settings>, options?: ChatCallOptions): Promise<{ body: any; headers: object; timeoutMs?: number }> {
+  expect(await callChatAPI([system('一'), system('二'), user], options, { ...freshSettings(), apiKey: 'key', ...settings })).toBe('好');
+  const [, body, headers = {}, { timeoutMs } = {}] = vi.mocked(requestChatJson).mock.lastCall!;
+  return { body, headers, timeoutMs };
+}
+
+test.each<[string, Partial<Settings>, ChatCallOptions, number | undefined, number]>([
+  ['', {}, {}, undefined, 120_000],
+  ['gemini', {}, { thinking: true, maxTokens: 0.4 }, 1, 300_000],
+  ['Anthropic', {}, { thinking: true, timeoutMs: 5 }, 4096, 5],
+  ['openai-compatible', { model: 'claude-thinking-8000' }, { maxTokens: 900 }, 8001, 120_000],
+])('limits of a request with the format %j, %j, %j', async (apiFormat, settings, options, limit, patience) => {
+  const { body, timeoutMs } = await request({ apiFormat, ...settings }, options);
+  expect([body.max_tokens, timeoutMs]).toEqual([limit, patience]);
+  expect('system' in body).toBe(apiFormat === 'Anthropic');
+});
+
+test('the log tells who speaks, never what', async () => {
+  await request({});
+  expect(vi.mocked(console.info).mock.calls).toEqual([['[Chat] openai-compatible 发送 2 条：system,user，输出上限 服务商默认']]);
+});
+
+test('the report holds what the last call told', async () => {
+  const replyInfo = { ...freshReplyInfo(), toolsSkipped: true };
+  await request({}, { replyInfo });
+  expect(replyInfo).toEqual({ toolCalls: [], finishReason: 'stop', toolsSkipped: false, reasoning: '想' });
+  vi.mocked(requestChatJson).mockRejectedValue(new Error('offline'));
+  await expect(request({}, { replyInfo })).rejects.toThrow('offline');
+  expect(replyInfo).toEqual(freshReplyInfo());
+});
+
+test.each([
+  [`${ADDRESSES.dashscope}/compatible-mode/v1`, 'speech key'],
+  ['https://dashscope.aliyuncs.com.foreign.test', null],
+  ['https://foreign.test/dashscope.aliyuncs.com', null],
+  ['https://bucket.aliyuncs.com', null],
+])('DashScope’s key goes to nobody else: %s', async (baseUrl, key) => {
+  const outcome = request({ baseUrl, apiKey: ' ', dashscopeApiKey: 'speech key' });
+  if (key) expect((await outcome).headers).toEqual({ Authorization: `Bearer ${key}` });
+  else await expect(outcome).rejects.toMatchObject({ code: 'APP_KEY_MISSING' });
+});
+
+test('system messages at the start become one', () => {
+  const messages = [system('一'), system(' '), system(' 二 '), user, system('三')];
+  expect(mergeLeadingSystemMessages(messages)).toEqual([system('一\n\n 二 '), user, system('三')]);
+  expect(mergeLeadingSystemMessages([system(''), system(' ')])).toEqual([system('')]);
+  const single = [system('一'), user];
+  expect(mergeLeadingSystemMessages(single)).toBe(single);
+});
+
+test.each([
+  ['文字', '文字'],
+  [['甲', { text: '乙' }, { type: 'image_url', image_url: {} }, { transcript: '丙' }, null], '甲乙丙'],
+  [{ type: 'text', text: '甲' }, '甲'],
+  [null, ''],
+  [7, '7'],
+])('the text of %j', (content, text) => {
+  expect(extractTextContent(content)).toBe(text);
+});
+
+test('what a model thinks aloud is no reply', () => {
+  expect(stripThinkTags('<THINK>a\nb</think>甲[think]c[/think]<thinking>d</thinking>乙 <think>')).toBe('甲乙 <think>');
+  expect(() => normalizeChatReply('<think>a</think>')).toThrow('模型返回了空回复，请重试。');
+  expect(() => normalizeChatReply('', ' 想 ')).toThrow('模型只返回了思考内容，没有生成可见回复，请重试或缩短输出。');
+});

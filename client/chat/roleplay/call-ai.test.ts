@@ -1,0 +1,121 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { json, silence, startFakeProvider, type FakeProvider } from '../../../test/fake-provider.ts';
+import { hasPicture, speaks } from '../../../test/provider-dialects.ts';
+import { state } from '../../state/app-state.ts';
+import { freshSettings } from '../../state/settings/defaults.ts';
+import { showCustomAlert } from '../../ui/dialogs.ts';
+import { cachedModelImageVerdict } from '../models/image-verdict.ts';
+import { chatProviderToSettings } from '../models/pairs.ts';
+import { callAI } from './call-ai.ts';
+
+vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
+vi.mock('../../ui/dialogs.ts');
+
+const PICTURE = { imageDataUrl: 'data:image/png;base64,AAAA' };
+const SCREEN = { ...PICTURE, directImage: true };
+
+let provider: FakeProvider;
+beforeAll(async () => void (provider = await startFakeProvider()));
+afterAll(() => provider.close());
+
+beforeEach(() => {
+  vi.stubGlobal('location', new URL('file:///index.html'));
+  for (const method of ['info', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {});
+  vi.mocked(showCustomAlert).mockReset().mockResolvedValue(true);
+  provider.requests.length = 0;
+  const card = { id: 'card', name: '', apiFormat: 'anthropic', baseUrl: provider.url, model: '' };
+  const vision = { visionEnabled: true, visionBaseUrl: provider.url, visionModel: 'vl' };
+  state.settings = { ...freshSettings(), chatProviders: [card], baseUrl: provider.url, model: 'main', ...vision };
+  const message = { id: 'u', role: 'user' as const, text: '看', timestamp: '' };
+  Object.assign(state, { conversations: [{ id: 'c', messages: [message] }], currentConversationId: 'c', _visionHintShown: false });
+});
+afterEach(() => void vi.restoreAllMocks());
+
+const models = () => provider.requests.map((request) => request.json.model);
+const alerts = () => vi.mocked(showCustomAlert).mock.calls.map(([, title]) => title);
+const lastRequest = () => provider.requests.at(-1)!;
+
+test('the conversation’s own model answers, unless another one is named', async () => {
+  provider.answer(speaks());
+  state.conversations[0]!.modelPair = { providerId: 'card', model: 'own' };
+  await callAI('看');
+  await callAI('看', {}, chatProviderToSettings(state.settings.chatProviders[0]!, 'named'));
+  await callAI('看', { conversation: { id: 'other', messages: [] } });
+  expect(models()).toEqual(['own', 'named', 'main']);
+});
+
+test('a vision model looks at the picture for the persona’s model', async () => {
+  provider.answer(speaks({ text: ' 一只猫。 ' }), speaks());
+  await callAI('看', PICTURE);
+  expect(models()).toEqual(['vl', 'main']);
+  expect(hasPicture(lastRequest())).toBe(false);
+  const [, ...dialogue] = lastRequest().json.messages;
+  expect(dialogue).toEqual([{ role: 'user', content: expect.stringMatching(/^看\n（.*一只猫。/) }]);
+});
+
+test.each([
+  ['the vision model has nothing to say', {}, []],
+  ['there is no vision model', { visionModel: '' }, ['图片模式提示']],
+])('the persona’s model gets the picture when %s', async (_, settings, titles) => {
+  Object.assign(state.settings, settings);
+  provider.answer(json({}), speaks());
+  if (titles.length) provider.answer(speaks());
+  await callAI('看', PICTURE);
+  expect(hasPicture(lastRequest())).toBe(true);
+  expect(lastRequest().json.model).toBe('main');
+  if (titles.length) await callAI('看', PICTURE);
+  expect(alerts()).toEqual(titles);
+});
+
+test.each([
+  ['This model is not a multimodal model', '视觉模型配置错误', /当前模型名：vl$/],
+  ['Free tier is exhausted', '服务商额度不足', /^服务商提示：Free tier is exhausted\n\n.*\n.*\n· 或关闭"仅使用免费档"（/],
+  ['忙', '图片转述失败', /^图片转述失败：忙\n\n/],
+])('without a description nobody is asked: %s', async (message, title, advice) => {
+  provider.answer(json({ message }, 400));
+  const failure = { code: 'VISION_FAILED', message: `图片转述失败：${message}`, alert: { title, message: expect.stringMatching(advice) } };
+  await expect(callAI('看', PICTURE)).rejects.toMatchObject(failure);
+  expect(models()).toEqual(['vl']);
+});
+
+test('a model that refuses the screen is asked without it, and known for it', async () => {
+  provider.answer(speaks({ refuses: ['image_url'] }));
+  expect(await callAI('看', SCREEN)).toBe('你好。');
+  expect(provider.requests.map(hasPicture)).toEqual([true, false]);
+  expect([state._agentImageUnsupported, cachedModelImageVerdict()]).toEqual([true, false]);
+
+  provider.answer(speaks());
+  await callAI('看', SCREEN, { ...state.settings, model: 'other' });
+  expect(state._agentImageUnsupported).toBe(false);
+  await callAI('看');
+  expect(state._agentImageUnsupported).toBe(true);
+  await callAI('看', SCREEN);
+  expect([state._agentImageUnsupported, cachedModelImageVerdict()]).toEqual([false, true]);
+  expect(alerts()).toEqual(['主模型不支持图片']);
+});
+
+test('only a failed request that carried the picture hints at it', async () => {
+  provider.answer(json({ message: 'bad field' }, 400));
+  await expect(callAI('看', SCREEN)).rejects.toMatchObject({ imageHint: true });
+  await expect(callAI('看')).rejects.toMatchObject({ imageHint: false });
+});
+
+test.each([
+  [{}, [900, 4096]],
+  [{ includeVoiceJp: true }, [1400, 4096]],
+  [{ maxTokens: 2000 }, [2000]],
+])('a reply that is all thoughts gets more room, once: %j', async (options, limits) => {
+  provider.answer(speaks({ text: '', reasoning: '想' }));
+  await expect(callAI('看', options)).rejects.toMatchObject({ code: 'EMPTY_MODEL_OUTPUT' });
+  expect(provider.requests.map((request) => request.json.max_tokens)).toEqual(limits);
+});
+
+test('a stop within the second stage gives no narration away', async () => {
+  state.settings.thirdPerson = true;
+  provider.answer(speaks(), silence);
+  const turn = new AbortController();
+  const reply = callAI('看', { signal: turn.signal });
+  await vi.waitUntil(() => provider.requests.length === 2);
+  turn.abort();
+  await expect(reply).rejects.toMatchObject({ name: 'AbortError' });
+});

@@ -1,0 +1,70 @@
+import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
+import { ClientApiError } from '../../base/errors/client-api-error.ts';
+import { getCurrentConversation, state } from '../../state/app-state.ts';
+import { EMPTY_OUTPUT_RETRY_TOKEN_LIMIT } from '../../state/config/chat-limits.ts';
+import type { Conversation } from '../../state/records.ts';
+import { activeChatSettings, conversationChatSettings } from '../models/pairs.ts';
+import { agent, memory } from '../services.ts';
+import type { ChatRequestSettings } from '../types.ts';
+import { askModel, buildRoleplayMessages } from './ask-model.ts';
+import type { RoleplayCallOptions } from './options.ts';
+import { isPictureRefusal, noteAskedModel, notePictureRefused, notePictureTaken } from './picture-refusal.ts';
+import { relayPicture } from './picture-relay.ts';
+import { generateThirdPersonReply } from './third-person.ts';
+
+/**
+ * The persona's reply to `text`: in a turn, after its operations, and when it reminds the user of
+ * something. Without `settings` it comes from the conversation's own model.
+ */
+export async function callAI(
+  text: string,
+  options: RoleplayCallOptions = {},
+  settings: ChatRequestSettings | null = null,
+): Promise<string> {
+  const { conversation = getCurrentConversation(), directImage, signal } = options;
+  const model = settings ?? conversationChatSettings(conversation) ?? activeChatSettings();
+  noteAskedModel(model);
+
+  const picture = isSafeComposerImageDataUrl(options.imageDataUrl) ? options.imageDataUrl : '';
+  const described = picture && !directImage ? await relayPicture(text, picture, signal) : null;
+  const words = described ?? text;
+  await lookUpForPrompt(words);
+
+  const seen = described
+    ? { conversation: withoutLastWords(conversation, text), imageDataUrl: '' }
+    : { conversation, imageDataUrl: picture };
+  const reply = state.settings.thirdPerson ? generateThirdPersonReply : generateReply;
+  return reply(words, { ...options, ...seen }, model);
+}
+
+/** They go out together with the description; as history they would be said twice. */
+function withoutLastWords(conversation: Conversation | null, text: string): Conversation | null {
+  const last = conversation?.messages.at(-1);
+  if (last?.role !== 'user' || last.text !== text) return conversation;
+  return { ...conversation!, messages: conversation!.messages.slice(0, -1) };
+}
+
+/** The prompt is built without waiting, from what is found now. Without it the prompt is poorer, not wrong. */
+async function lookUpForPrompt(text: string) {
+  await Promise.allSettled([agent.detectAgentRoots?.(), memory.prefetchMemoryVectorRecall?.(text)]);
+}
+
+async function generateReply(text: string, options: RoleplayCallOptions, model: ChatRequestSettings): Promise<string> {
+  const showsPicture = Boolean(options.directImage && options.imageDataUrl);
+  try {
+    const reply = await askModel(buildRoleplayMessages(text, options), options, model);
+    if (showsPicture) notePictureTaken(model);
+    return reply;
+  } catch (error) {
+    if (showsPicture && isPictureRefusal(error)) {
+      console.warn('[Agent] 主模型不支持图片，改用文字继续：', (error as Error).message);
+      notePictureRefused(model);
+      return generateReply(text, { ...options, imageDataUrl: '' }, model);
+    }
+    if (!options.maxTokens && error instanceof ClientApiError && error.code === 'EMPTY_MODEL_OUTPUT') {
+      console.warn('[Chat] 模型只返回思考内容，用更大输出预算重试一次');
+      return generateReply(text, { ...options, maxTokens: EMPTY_OUTPUT_RETRY_TOKEN_LIMIT }, model);
+    }
+    throw error;
+  }
+}

@@ -1,0 +1,34 @@
+/**
+ * The outcome of an operation, or a failure once `ms` have passed. An operation that was given up on
+ * is also aborted: its stream must not write into the next attempt.
+ */
+export async function withChatDeadline<T>(
+  operation: (signal: AbortSignal) => Promise<T>,
+  ms: number,
+  signal?: AbortSignal | null,
+): Promise<T> {
+  const request = new AbortController();
+  const stop = () => request.abort();
+  if (signal?.aborted) stop();
+  signal?.addEventListener('abort', stop);
+
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const deadline = new Promise<never>((_, fail) => {
+    timer = setTimeout(() => {
+      fail(deadlinePassed(ms));
+      stop();
+    }, ms);
+  });
+  try {
+    return await Promise.race([operation(request.signal), deadline]);
+  } finally {
+    clearTimeout(timer);
+    signal?.removeEventListener('abort', stop);
+  }
+}
+
+/** A plain failure: what has waited this long is not asked again by itself. */
+function deadlinePassed(ms: number): Error {
+  const minutes = Math.round(ms / 60_000);
+  return Object.assign(new Error(`对话请求超过 ${minutes} 分钟没有返回，已停止等待。`), { code: 'REQUEST_TIMEOUT_HARD' });
+}

@@ -1,0 +1,28 @@
+import type { TextChunk } from '../../base/stream/chunks.ts';
+import type { PromptOptions } from '../prompt/index.ts';
+import type { FunctionTool, ReplyInfo } from '../types.ts';
+
+/** A piece of the reply; in a two-stage reply with its stage. */
+export type ReplyChunk = TextChunk & { phase?: number };
+
+/** What one stage of a two-stage reply brought. */
+export interface TurnPhase {
+  index: number;
+  title: string;
+  text: string;
+  state: 'ok' | 'error';
+}
+
+export interface RoleplayCallOptions extends PromptOptions {
+  /** The picture is for the persona's model itself; no other model describes it. */
+  directImage?: boolean;
+  /** Without it a reply may be as long as role-play replies are. */
+  maxTokens?: number;
+  /** How long one request may take in all. */
+  deadlineMs?: number;
+  signal?: AbortSignal | null;
+  onDelta?: ((chunk: ReplyChunk) => void) | null;
+  onPhase?: ((phase: TurnPhase) => void) | null;
+  tools?: FunctionTool[];
+  replyInfo?: ReplyInfo;
+}

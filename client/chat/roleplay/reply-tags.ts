@@ -1,0 +1,11 @@
+import { agent } from '../services.ts';
+
+const TAG_NAMES = ['表情', '动作', '情绪', '位置', '大小', '背景', '操作', '任务'];
+
+/** The tags by which a reply acts, such as "[表情:微笑]" or `<scene>卧室</scene>`, joined by blanks. */
+export function extractReplyTags(text: string): string {
+  const names = agent.tags?.TAG_NAMES ?? TAG_NAMES;
+  const tags = names.flatMap((name) => text.match(new RegExp(`\\[${name}[:：][^\\]\\r\\n]*\\]`, 'g')) ?? []);
+  const scenes = text.match(/<scene>[^<\r\n]*<\/scene>/gi) ?? [];
+  return [...tags, ...scenes].join(' ');
+}

@@ -1,0 +1,80 @@
+/**
+ * A reply in two stages: a narrator tells the turn in the third person and decides what is done,
+ * then the persona retells it in its own voice. The user reads the second.
+ */
+import { isAbortError } from '../../base/errors/coerce.ts';
+import { state } from '../../state/app-state.ts';
+import { VOICE_SCRIPT_RULES } from '../prompt/rules.ts';
+import { FIRST_PERSON_CONVERT_PROMPT, THINKING_LANGUAGE_PROMPT } from '../prompt/texts.ts';
+import type { ChatRequestSettings, RequestMessage } from '../types.ts';
+import { askModel, buildRoleplayMessages } from './ask-model.ts';
+import type { RoleplayCallOptions } from './options.ts';
+import { extractReplyTags } from './reply-tags.ts';
+import { closeVoiceScript } from './voice-script.ts';
+
+export async function generateThirdPersonReply(
+  text: string,
+  options: RoleplayCallOptions,
+  model: ChatRequestSettings,
+): Promise<string> {
+  const narration = await narrate(text, options, model);
+  if (!narration) return '';
+  try {
+    const retelling = await retell(narration, options, model);
+    if (!retelling) return narration;
+    // The persona doesn't retell them, but they are what acts.
+    const tags = extractReplyTags(narration);
+    return tags ? `${closeVoiceScript(retelling)}\n${tags}` : retelling;
+  } catch (error) {
+    if (isAbortError(error)) throw error;
+    console.warn('[ThirdPerson] 第一人称转换失败，回退到 GM 文本:', error);
+    const title = '第 2 阶段 · 第一人称正文（失败，已回退到第 1 段）';
+    options.onPhase?.({ index: 2, title, text: (error as Error).message, state: 'error' });
+    return narration;
+  }
+}
+
+async function narrate(text: string, options: RoleplayCallOptions, model: ChatRequestSettings): Promise<string> {
+  const { onDelta, onPhase, replyInfo } = options;
+  const narrator: RoleplayCallOptions = {
+    ...options,
+    thirdPerson: true,
+    maxTokens: undefined,
+    onDelta: onDelta && ((chunk) => chunk.kind === 'reasoning' && onDelta({ ...chunk, phase: 1 })),
+  };
+  const narration = (await askModel(buildRoleplayMessages(text, narrator), narrator, model)).trim();
+  const acts = Boolean(replyInfo?.toolCalls.length);
+  onPhase?.({
+    index: 1,
+    title: '第 1 阶段 · 第三人称叙述（不展示给用户）',
+    text: narration || (acts ? '（本轮第一段直接发起了工具调用，没有产出叙述。）' : ''),
+    state: narration || acts ? 'ok' : 'error',
+  });
+  return narration;
+}
+
+async function retell(narration: string, options: RoleplayCallOptions, model: ChatRequestSettings): Promise<string> {
+  const { onDelta, onPhase, includeVoiceJp } = options;
+  const persona: RoleplayCallOptions = {
+    includeVoiceJp,
+    signal: options.signal,
+    deadlineMs: options.deadlineMs,
+    onDelta: onDelta && ((chunk) => onDelta({ ...chunk, phase: 2 })),
+  };
+  const retelling = (await askModel(retellingMessages(narration, includeVoiceJp), persona, model)).trim();
+  const title = retelling ? '第 2 阶段 · 第一人称正文（用户看到的就是这段）' : '第 2 阶段 · 第一人称正文';
+  onPhase?.({ index: 2, title, text: retelling, state: retelling ? 'ok' : 'error' });
+  return retelling;
+}
+
+function retellingMessages(narration: string, includeVoiceJp = false): RequestMessage[] {
+  const instructions = [
+    FIRST_PERSON_CONVERT_PROMPT,
+    state.settings.thinkingMode && THINKING_LANGUAGE_PROMPT,
+    includeVoiceJp && `# 内部配音输出格式（不要展示给用户）\n${VOICE_SCRIPT_RULES}`,
+  ];
+  return [
+    ...instructions.filter((text) => typeof text === 'string').map((content) => ({ role: 'system' as const, content })),
+    { role: 'user', content: narration },
+  ];
+}

@@ -1,0 +1,48 @@
+import { state } from '../../state/app-state.ts';
+import type { SpeechService } from '../services.ts';
+import { commitReply } from './commit.ts';
+import type { Reply } from './reply.ts';
+import { pendingAutomaticVoiceMessageIds } from './running.ts';
+import type { Turn } from './turn.ts';
+import { playVoice, textToSpeak } from './voice.ts';
+
+/**
+ * Brings the reply to the user. It is committed exactly once: at once, or with the first sound of
+ * its voice. Speech is an addition and never a gate: whatever becomes of it, the text stands.
+ */
+export async function deliverReply(turn: Turn, reply: Reply, voice: SpeechService | null): Promise<void> {
+  const { message } = reply;
+  const commit = once(() => commitReply(turn, message));
+  if (!voice) return commit();
+
+  pendingAutomaticVoiceMessageIds.add(message.id);
+  const textFirst = state.settings.replyDisplayMode !== 'simultaneous';
+  if (textFirst) commit();
+
+  const text = await textToSpeak(voice, reply, turn.signal);
+  if (!text) {
+    pendingAutomaticVoiceMessageIds.delete(message.id);
+    return commit();
+  }
+  const shown = new Promise<void>((resolve) => {
+    const show = () => {
+      commit();
+      resolve();
+    };
+    void playVoice(voice, message, text, turn.conversationId, show);
+  });
+  if (textFirst) return;
+
+  turn.release();
+  turn.tell({ type: 'voice' });
+  await shown;
+}
+
+function once(action: () => void): () => void {
+  let done = false;
+  return () => {
+    if (done) return;
+    done = true;
+    action();
+  };
+}

@@ -1,0 +1,55 @@
+import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
+import { saveConversations } from '../../state/conversations.ts';
+import type { ChatMessage, Conversation } from '../../state/records.ts';
+import { showCustomAlert } from '../../ui/dialogs.ts';
+import { showClientApiError } from '../../ui/error-alert.ts';
+import { VisionFailure } from '../roleplay/vision-failure.ts';
+import { agent } from '../services.ts';
+import { requestReply, turnOptions } from './attempts.ts';
+import { deliverReply } from './deliver.ts';
+import { carryOut, readReply } from './reply.ts';
+import { Turn } from './turn.ts';
+import { configuredSpeech } from './voice.ts';
+
+/**
+ * Answers a user message that is already part of its conversation. Nobody needs to wait for it:
+ * `turnEvents` tells how it goes, and a failure is shown to the user here.
+ */
+export async function handleUserInput(
+  message: ChatMessage,
+  conversation: Conversation | null = getCurrentConversation(),
+): Promise<void> {
+  if (!conversation) return;
+  const turn = new Turn(message, conversation.id);
+  if (!turn.begin()) return console.log('[Chat] 忽略同一条用户消息的重复回复任务');
+  try {
+    saveConversations();
+    agent.maybeAutoExpression?.(message.text);
+    agent.resetAgentContinueBudget?.();
+
+    const voice = configuredSpeech();
+    const japanese = voice !== null && state.settings.ttsLang === 'japanese';
+    const options = turnOptions(turn, conversation, japanese);
+    const text = await requestReply(turn, options);
+    if (!findConversation(conversation.id)) return turn.settle('dropped');
+
+    const reply = readReply(text, options);
+    carryOut(reply, message.text);
+    await deliverReply(turn, reply, voice);
+  } catch (error) {
+    endWithoutReply(turn, error);
+  } finally {
+    turn.end();
+  }
+}
+
+function endWithoutReply(turn: Turn, error: unknown) {
+  if (turn.isStop(error)) {
+    console.log('[Chat] 回复已被用户停止，安静收尾');
+    return turn.settle('stopped');
+  }
+  if (!(error as { providerLogged?: boolean }).providerLogged) console.error('API Error:', error);
+  turn.settle('failed');
+  if (error instanceof VisionFailure) void showCustomAlert(error.alert.message, error.alert.title);
+  else showClientApiError(error);
+}

@@ -1,0 +1,14 @@
+import { speech } from '../services.ts';
+
+/** The abort handle of every running turn, by conversation and message. While there is one, the send buttons stop instead. */
+export const activeReplyAborts = new Map<string, AbortController>();
+
+/** The replies whose voice is being prepared. Until then, playing them by hand has to wait. */
+export const pendingAutomaticVoiceMessageIds = new Set<string>();
+
+export function stopAiReply(): void {
+  if (activeReplyAborts.size === 0) return;
+  for (const turn of activeReplyAborts.values()) turn.abort();
+  void speech.stopActiveVoicePlayback?.();
+  console.log('[Chat] 用户停止了 AI 回复');
+}

@@ -1,0 +1,250 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { json, silence, startFakeProvider, stream, type Answer, type FakeProvider } from '../../../test/fake-provider.ts';
+import { emptyStore, values } from '../../../test/memory-store.ts';
+import { speaks } from '../../../test/provider-dialects.ts';
+import { state } from '../../state/app-state.ts';
+import { loadConversations } from '../../state/conversations.ts';
+import type { ChatMessage, Conversation } from '../../state/records.ts';
+import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
+import { showCustomAlert } from '../../ui/dialogs.ts';
+import { agent } from '../services.ts';
+import { freshReplyInfo } from '../types.ts';
+import { activeReplyAborts, handleUserInput, stopAiReply, turnEvents, type TurnEvent } from './index.ts';
+
+vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
+vi.mock('../../ui/dialogs.ts');
+
+const PICTURE = 'data:image/png;base64,AAAA';
+
+let provider: FakeProvider;
+let conversation: Conversation;
+let events: TurnEvent[];
+/** How many turns could still be stopped when the last event was told. */
+let stoppableAtEnd: number;
+
+turnEvents.add((event) => {
+  events.push(event);
+  stoppableAtEnd = activeReplyAborts.size;
+});
+
+beforeEach(async () => {
+  vi.stubGlobal('location', new URL('file:///index.html'));
+  for (const method of ['log', 'info', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {});
+  vi.mocked(showCustomAlert).mockReset().mockResolvedValue(true);
+  provider = await startFakeProvider();
+  configure({});
+  emptyStore();
+  events = [];
+  conversation = { id: 'c', messages: [] };
+  Object.assign(state, { conversations: [conversation], currentConversationId: 'c', voiceState: 'thinking', _visionHintShown: true });
+});
+
+afterEach(async () => {
+  for (const operation of Object.keys(agent)) Reflect.deleteProperty(agent, operation);
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+  await provider.close();
+});
+
+function configure(settings: Partial<Settings>) {
+  const chatProviders = ['a', 'b'].map((id) => ({ id, name: id, apiFormat: 'openai-compatible', baseUrl: provider.url, model: '' }));
+  state.settings = { ...freshSettings(), chatProviders, baseUrl: provider.url, model: 'main', ...settings };
+}
+
+/** One turn from the user's message to its last event. */
+async function say(extra: Partial<ChatMessage> = {}) {
+  const message: ChatMessage = { id: 'u', role: 'user', text: '在吗', timestamp: '', ...extra };
+  conversation.messages.push(message);
+  await handleUserInput(message);
+  return message;
+}
+
+/** The waits between attempts pass at once. */
+function skipPauses(): number[] {
+  const wait = setTimeout;
+  const pauses: number[] = [];
+  vi.stubGlobal('setTimeout', (action: () => void, ms: number) => {
+    const pause = ms === 1000 || ms === 2000;
+    if (pause) pauses.push(ms);
+    return wait(action, pause ? 0 : ms);
+  });
+  return pauses;
+}
+
+const texts = () => conversation.messages.map(({ text }) => text);
+const stored = (): Conversation[] => JSON.parse(values.get('ostrel_open_conversations') ?? '[]');
+const told = <Type extends TurnEvent['type']>(type: Type) =>
+  events.filter((event) => event.type === type) as (TurnEvent & { type: Type })[];
+const course = () => events.map(({ type }) => type).filter((type, at, all) => type !== all[at - 1]);
+const streamed = () => told('text').map(({ text }) => text).join('');
+
+test('a plain turn', async () => {
+  let storedBefore: Conversation[] = [];
+  provider.answer((request, response) => {
+    storedBefore = stored();
+    return speaks({ text: '在呀。', reasoning: '想一想' })(request, response);
+  });
+  const message = await say({ imageRequestDataUrl: 'never stored' });
+
+  expect(storedBefore).toEqual([{ id: 'c', messages: [{ id: 'u', role: 'user', text: '在吗', timestamp: '' }] }]);
+  expect(texts()).toEqual(['在吗', '在呀。']);
+  expect(stored()).toEqual([conversation]);
+  expect(message).not.toHaveProperty('imageRequestDataUrl');
+  expect(course()).toEqual(['begin', 'reasoning', 'text', 'commit', 'end']);
+  expect(events.at(-1)).toEqual({ conversationId: 'c', messageId: 'u', type: 'end', outcome: 'replied', tools: false });
+  expect(stoppableAtEnd).toBe(0);
+  expect(streamed()).toBe('在呀。');
+  expect(state).toMatchObject({ voiceState: 'idle', thinkingMessageId: null });
+});
+
+test('a message that is being answered is not answered twice', async () => {
+  provider.answer(speaks());
+  const message: ChatMessage = { id: 'u', role: 'user', text: '在吗', timestamp: '' };
+  await Promise.all([handleUserInput(message, conversation), handleUserInput(message, conversation)]);
+  expect(provider.requests).toHaveLength(1);
+  await handleUserInput(message, conversation);
+  expect(provider.requests).toHaveLength(2);
+});
+
+test('thoughts of a reply that did not stream are told all the same', async () => {
+  provider.answer(stream([], 'break off'), speaks({ reasoning: ' 想一想 ' }));
+  await say();
+  expect(told('reasoning')).toMatchObject([{ text: '想一想' }]);
+});
+
+test('a broken connection: once more', async () => {
+  const pauses = skipPauses();
+  const broken = stream([], 'break off');
+  provider.answer(broken, broken, speaks());
+  await say();
+  expect(texts()).toEqual(['在吗', '你好。']);
+  expect(course()).toEqual(['begin', 'notice', 'text', 'commit', 'end']);
+  expect(pauses).toEqual([1000]);
+});
+
+test('the fallback models are asked in their order, each once', async () => {
+  const pauses = skipPauses();
+  configure({ fallbackChatModels: [{ providerId: 'a', model: 'first' }, { providerId: 'b', model: 'second' }] });
+  provider.answer(json({ message: '太快' }, 429), speaks({ ending: 'break off' }), json({ message: '没有额度' }, 402));
+  await say();
+  expect(provider.requests.map((request) => request.json.model)).toEqual(['main', 'first', 'second']);
+  expect(pauses).toEqual([2000, 1000]);
+  expect(texts()).toEqual(['在吗']);
+  expect(told('end')).toMatchObject([{ outcome: 'failed' }]);
+  expect(state.voiceState).toBe('error');
+  expect(vi.mocked(showCustomAlert).mock.calls).toMatchObject([[expect.anything(), '服务额度已耗尽']]);
+});
+
+const SEES = { visionEnabled: true, visionModel: 'vl' };
+
+test('a picture that nobody could describe is one dialog, however often it was tried', async () => {
+  skipPauses();
+  configure({ ...SEES, visionBaseUrl: provider.url, fallbackChatModels: [{ providerId: 'a', model: 'first' }] });
+  provider.answer(json({ message: 'quota' }, 402));
+  await say({ imageDataUrl: PICTURE });
+  expect(provider.requests.map((request) => request.json.model)).toEqual(['vl', 'vl']);
+  expect(vi.mocked(showCustomAlert).mock.calls).toMatchObject([[expect.anything(), '服务商额度不足']]);
+});
+
+const never = () => new Promise<never>(() => {});
+test.each<[string, Partial<Settings>, Answer[], () => boolean]>([
+  ['while the computer is asked for its folders', {}, [speaks()], () => Boolean((agent.detectAgentRoots = never))],
+  ['while the vision model looks', SEES, [silence], () => provider.requests.length === 1],
+  ['before the reply begins', {}, [silence], () => provider.requests.length === 1],
+  ['in the middle of the reply', {}, [speaks({ ending: 'silence' })], () => streamed() !== ''],
+  ['between two attempts', {}, [json({}, 503)], () => told('notice').length === 1],
+  ['while the persona retells the narration', { thirdPerson: true }, [speaks(), silence], () => provider.requests.length === 2],
+])('a stop ends the turn quietly: %s', async (_, settings, answers, reached) => {
+  configure({ visionBaseUrl: provider.url, ...settings });
+  provider.answer(...answers);
+  reached();
+  const turn = say({ imageDataUrl: PICTURE });
+  await vi.waitUntil(reached);
+  const asked = provider.requests.length;
+  stopAiReply();
+  await turn;
+  expect(texts()).toEqual(['在吗']);
+  expect(told('end')).toMatchObject([{ outcome: 'stopped' }]);
+  expect([stoppableAtEnd, activeReplyAborts.size]).toEqual([0, 0]);
+  expect(state.voiceState).toBe('idle');
+  expect(showCustomAlert).not.toHaveBeenCalled();
+  expect(provider.requests).toHaveLength(asked);
+});
+
+test('in the third person, the user gets the persona’s words and the narrator’s deeds', async () => {
+  configure({ thirdPerson: true });
+  provider.answer(speaks({ text: '她笑了。[任务:明天 14:00 开会][表情:微笑]', reasoning: '一' }), speaks({ text: '我笑了。', reasoning: '二' }));
+  await say();
+  expect(texts()).toEqual(['在吗', '我笑了。\n[表情:微笑] [任务:明天 14:00 开会]']);
+  expect(streamed()).toBe('我笑了。');
+  expect(told('reasoning')).toMatchObject([{ text: '一', phase: 1 }, { text: '二', phase: 2 }]);
+  expect(told('phase').map(({ phase }) => [phase.index, phase.state])).toEqual([[1, 'ok'], [2, 'ok']]);
+  expect(provider.requests[1]!.json.messages.at(-1).content).toContain('她笑了。');
+});
+
+test('a narration that can’t be retold is the reply', async () => {
+  configure({ thirdPerson: true });
+  provider.answer(speaks({ text: '她笑了。' }), json({ message: '忙' }, 503));
+  await say();
+  expect(texts()).toEqual(['在吗', '她笑了。']);
+  expect(told('phase').at(-1)!.phase).toMatchObject({ index: 2, text: '忙', state: 'error' });
+});
+
+function withAgent() {
+  const tags = { TAG_NAMES: ['表情'], strip: (text: string) => text.replace(/\[.*?\]/g, ''), drive: vi.fn() };
+  const tools = [{ type: 'function' as const, function: { name: 'open' } }];
+  const agentToolOptions = () => ({ tools, replyInfo: freshReplyInfo() });
+  const runToolCalls = vi.fn().mockResolvedValue(undefined);
+  return Object.assign(agent, { tags, agentToolOptions, runToolCalls, extractAndCreateTasks: vi.fn() });
+}
+
+test('a reply acts by its tags', async () => {
+  const { tags, extractAndCreateTasks } = withAgent();
+  tags.drive.mockImplementation(() => {
+    throw new Error('The expression is missing');
+  });
+  provider.answer(speaks({ text: '好。[表情:微笑]' }));
+  await say();
+  expect(texts()).toEqual(['在吗', '好。']); // Whatever becomes of its deeds.
+  expect(tags.drive).toHaveBeenCalledWith('好。[表情:微笑]');
+
+  tags.drive.mockReset();
+  await say();
+  expect(extractAndCreateTasks).toHaveBeenCalledWith('好。[表情:微笑]');
+});
+
+test.each([
+  ['好。[表情:微笑]', { text: '好。' }],
+  ['[表情:微笑]', { text: '', hidden: true }],
+])('a reply that calls tools acts by them alone: %s', async (text, reply) => {
+  const { tags, runToolCalls } = withAgent();
+  provider.answer(speaks({ text, toolCalls: [{ name: 'open', arguments: '{"app":"地图"}' }] }));
+  await say();
+  expect(conversation.messages[1]).toMatchObject({ ...reply, toolCalls: [{ name: 'open', args: { app: '地图' } }] });
+  expect(runToolCalls).toHaveBeenCalledWith(conversation.messages[1]!.toolCalls, { access: 'strict', conversationId: 'c' });
+  expect(tags.drive).not.toHaveBeenCalled();
+  expect(told('end')).toMatchObject([{ outcome: 'replied', tools: true }]);
+});
+
+test('a list that another device replaced gets the reply', async () => {
+  provider.answer((request, response) => {
+    emptyStore({ ostrel_open_conversations: [{ id: 'c', title: '新名字', messages: [] }] });
+    loadConversations();
+    return speaks()(request, response);
+  });
+  await say();
+  expect(stored()).toMatchObject([{ title: '新名字', messages: [{ text: '在吗' }, { text: '你好。' }] }]);
+});
+
+test('a conversation that was deleted stays deleted', async () => {
+  const { tags } = withAgent();
+  provider.answer((request, response) => {
+    state.conversations = [];
+    return speaks()(request, response);
+  });
+  await say();
+  expect(state).toMatchObject({ conversations: [], voiceState: 'idle' });
+  expect(tags.drive).not.toHaveBeenCalled();
+  expect(told('end')).toMatchObject([{ outcome: 'dropped' }]);
+  expect(showCustomAlert).not.toHaveBeenCalled();
+});

@@ -1,0 +1,72 @@
+import { isAbortError } from '../../base/errors/coerce.ts';
+import { state } from '../../state/app-state.ts';
+import { changes } from '../../state/changes.ts';
+import { holdMessage } from '../../state/conversations.ts';
+import type { ChatMessage } from '../../state/records.ts';
+import { turnEvents, type TurnNews, type TurnOutcome } from './events.ts';
+import { activeReplyAborts } from './running.ts';
+
+/** One user message on its way to a reply. It can be stopped until it is released, and ends once. */
+export class Turn {
+  readonly message: ChatMessage;
+  readonly conversationId: string;
+  readonly #key: string;
+  readonly #abort = new AbortController();
+  readonly #letGo: (() => void)[] = [];
+  #outcome: TurnOutcome = 'dropped';
+  #tools = false;
+
+  constructor(message: ChatMessage, conversationId: string) {
+    this.message = message;
+    this.conversationId = conversationId;
+    this.#key = `${conversationId}:${message.id}`;
+  }
+
+  get signal(): AbortSignal {
+    return this.#abort.signal;
+  }
+
+  isStop(failure: unknown): boolean {
+    return this.signal.aborted || isAbortError(failure);
+  }
+
+  /** False while the same message is already being answered. */
+  begin(): boolean {
+    if (activeReplyAborts.has(this.#key)) return false;
+    activeReplyAborts.set(this.#key, this.#abort);
+    this.hold(this.message);
+    state.thinkingMessageId = this.message.id;
+    this.tell({ type: 'begin' });
+    return true;
+  }
+
+  tell(news: TurnNews) {
+    turnEvents.call({ conversationId: this.conversationId, messageId: this.message.id, ...news });
+  }
+
+  /** Another device may replace the list of conversations; until the end the message stays in it. */
+  hold(message: ChatMessage) {
+    this.#letGo.push(holdMessage(this.conversationId, message));
+  }
+
+  /** The thinking is over, with a reply or without. */
+  settle(outcome: TurnOutcome, tools = false) {
+    this.#outcome = outcome;
+    this.#tools = tools;
+    state.thinkingMessageId = null;
+    state.voiceState = outcome === 'failed' ? 'error' : 'idle';
+    changes.voiceState.call();
+  }
+
+  /** From here on no stop reaches the turn, and the same message may be answered anew. */
+  release() {
+    delete this.message.imageRequestDataUrl;
+    if (activeReplyAborts.get(this.#key) === this.#abort) activeReplyAborts.delete(this.#key);
+  }
+
+  end() {
+    this.release();
+    for (const letGo of this.#letGo) letGo();
+    this.tell({ type: 'end', outcome: this.#outcome, tools: this.#tools });
+  }
+}

@@ -1,0 +1,57 @@
+import type { ChatModelPair, ProviderProfile } from '../records.ts';
+import type { Settings } from './defaults.ts';
+
+/** There is always a chat provider: the single configuration of older versions makes the first. */
+export function migrateLegacyChatProviderSettings({
+  fallbackChatProviderIds,
+  ...settings
+}: Settings & { fallbackChatProviderIds?: unknown }): Settings {
+  const { chatProviders, chatProviderKeys } = settings.chatProviders.length > 0 ? settings : firstProvider(settings);
+  const providers = chatProviders.map(withModelLists);
+  const defaultChatModel = defaultPair(providers, settings);
+  const chain = settings.fallbackChatModels;
+  return {
+    ...settings,
+    chatProviders: providers,
+    chatProviderKeys,
+    defaultChatModel,
+    defaultChatProviderId: defaultChatModel.providerId,
+    fallbackChatModels: chain.length > 0 ? chain : oldChain(providers, fallbackChatProviderIds),
+  };
+}
+
+function firstProvider({ apiFormat, baseUrl, model, apiKey, chatProviderKeys }: Settings) {
+  const id = newProviderId();
+  const provider = { id, name: '默认', apiFormat, baseUrl: baseUrl.trim(), model: model.trim() };
+  return { chatProviders: [provider], chatProviderKeys: { ...chatProviderKeys, [id]: apiKey } };
+}
+
+function newProviderId(): string {
+  const random = Math.random().toString(36).slice(2, 6).padEnd(4, '0');
+  return `prov_${Date.now().toString(36)}_${random}`;
+}
+
+/** Entries of older versions have one model. */
+function withModelLists(provider: ProviderProfile): ProviderProfile {
+  const { model, models, selectedModels } = provider;
+  return {
+    ...provider,
+    models: Array.isArray(models) ? models : [],
+    selectedModels: Array.isArray(selectedModels) ? selectedModels : [model].filter(Boolean),
+  };
+}
+
+function defaultPair(providers: ProviderProfile[], { defaultChatModel, defaultChatProviderId }: Settings): ChatModelPair {
+  if (defaultChatModel.model && providers.some(({ id }) => id === defaultChatModel.providerId)) return defaultChatModel;
+  const provider = providers.find(({ id }) => id === defaultChatProviderId) ?? providers[0];
+  return firstModel(provider) ?? { providerId: '', model: '' };
+}
+
+function oldChain(providers: ProviderProfile[], ids: unknown): ChatModelPair[] {
+  return Array.isArray(ids) ? ids.flatMap((id) => firstModel(providers.find((provider) => provider.id === id)) ?? []) : [];
+}
+
+function firstModel(provider: ProviderProfile | undefined): ChatModelPair | null {
+  const model = provider?.selectedModels?.[0] || provider?.model;
+  return provider && model ? { providerId: provider.id, model } : null;
+}

@@ -1,0 +1,146 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { emptyStore, values } from '../../../test/memory-store.ts';
+import type { ByokSecretsPlugin } from '../../platform/runtime.ts';
+import { showToast } from '../../ui/dialogs.ts';
+import { state } from '../app-state.ts';
+import { freshSettings } from './defaults.ts';
+import { getProviderSecret, loadApiSecrets, loadSettings, saveApiSecrets, setProviderSecret } from './index.ts';
+
+const plugins = vi.hoisted(() => {
+  const plugins: { ByokSecrets?: ByokSecretsPlugin } = {};
+  globalThis.OstrelShell = { isNativePlatform: () => true, plugins };
+  return plugins;
+});
+vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
+vi.mock('../../ui/dialogs.ts', () => ({ showToast: vi.fn() }));
+
+const RECORD = 'ostrel_open_settings';
+const TABLE = 'didevurude_open_api_secrets';
+const PROVIDER = { id: 'a', name: 'a', apiFormat: 'anthropic', baseUrl: 'https://own', model: 'm' };
+
+/** The phone's key store, and by which code each name fails. */
+let keys: Record<string, string>;
+let unreadable: Record<string, string>;
+let refused: string[];
+
+beforeEach(() => {
+  emptyStore({ [RECORD]: { chatProviders: [PROVIDER] } });
+  keys = {};
+  unreadable = {};
+  refused = [];
+  plugins.ByokSecrets = {
+    async getSecret({ name }) {
+      if (unreadable[name]) throw Object.assign(new Error('keystore'), { code: unreadable[name] });
+      return { value: keys[name] };
+    },
+    async setSecret({ name, value }) {
+      if (refused.includes(name)) throw new Error(`refused ${name}`);
+      keys[name] = value;
+      delete unreadable[name];
+    },
+    async clearSecrets() {
+      keys = {};
+    },
+  };
+  for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.clearAllMocks();
+  vi.restoreAllMocks();
+});
+
+/** What a freshly loaded page does. */
+async function start() {
+  state.settings = freshSettings();
+  loadSettings();
+  await loadApiSecrets();
+}
+
+/** What the settings panel does after any change. */
+const savePanel = () => saveApiSecrets(state.settings);
+
+test('keys in the secret table move into the phone and stay cleared once they are', async () => {
+  keys = { chatProviderKeys: '{"a":""}', apiKey: 'newer' };
+  values.set(TABLE, JSON.stringify({ chatProviderKeys: '{"a":"k"}', searchApiKey_tavily: 's', apiKey: 'old', visionApiKey: 'v' }));
+  refused = ['visionApiKey'];
+  await start();
+  expect(state.settings).toMatchObject({ chatProviderKeys: { a: 'k' }, searchApiKey_tavily: 's', apiKey: 'newer', visionApiKey: 'v' });
+  expect(keys).toMatchObject({ chatProviderKeys: '{"a":"k"}', searchApiKey_tavily: 's', apiKey: 'newer' });
+  expect(values.get(TABLE)).toBe('{"visionApiKey":"v"}');
+
+  await saveApiSecrets({ searchApiKey_tavily: '' });
+  await start();
+  expect(state.settings).toMatchObject({ searchApiKey_tavily: '', visionApiKey: 'v' });
+});
+
+test('a failed read costs no key, whatever is saved before the next start', async () => {
+  keys = { chatProviderKeys: '{"a":"k"}', minimaxApiKey: 'm' };
+  unreadable = { chatProviderKeys: 'BUSY', minimaxApiKey: 'BUSY' };
+  await start();
+  expect(getProviderSecret('a')).toBe('');
+  await savePanel();
+  expect(showToast).not.toHaveBeenCalled();
+
+  unreadable = {};
+  await start();
+  expect(state.settings.chatProviderKeys).toEqual({ a: 'k', prov_tts_minimax: 'm' });
+  unreadable = { chatProviderKeys: 'BUSY' };
+  await loadApiSecrets();
+  expect(getProviderSecret('a')).toBe('k');
+});
+
+test('a key entered while the others could not be read joins them', async () => {
+  keys = { chatProviderKeys: '{"a":"k"}' };
+  unreadable = { chatProviderKeys: 'BUSY' };
+  await start();
+  setProviderSecret('b', 'new');
+  unreadable = {};
+  await savePanel();
+  expect(keys.chatProviderKeys).toBe('{"a":"k","b":"new"}');
+});
+
+test('lost keys are asked for until they are entered, except those that no screen has', async () => {
+  unreadable = { apiKey: 'SECRET_UNREADABLE', chatProviderKeys: 'SECRET_UNREADABLE' };
+  await start();
+  expect(showToast).toHaveBeenCalledExactlyOnceWith('有 2 项 API Key 无法解密（apiKey、chatProviderKeys），请到设置里重新填写', {
+    kind: 'danger',
+    duration: 15_000,
+  });
+  await savePanel();
+  expect(unreadable).toEqual({ chatProviderKeys: 'SECRET_UNREADABLE' });
+
+  setProviderSecret('a', 'new');
+  await savePanel();
+  await start();
+  expect(getProviderSecret('a')).toBe('new');
+  expect(showToast).toHaveBeenCalledOnce();
+});
+
+test('a key typed during a save or a load stays', async () => {
+  await start();
+  state.settings.searchApiKey_tavily = 'first';
+  const saving = savePanel();
+  state.settings.searchApiKey_tavily = 'second';
+  await saving;
+  expect(state.settings.searchApiKey_tavily).toBe('second');
+
+  const loading = loadApiSecrets();
+  state.settings.searchApiKey_tavily = 'third';
+  await Promise.all([loading, savePanel()]);
+  expect([state.settings.searchApiKey_tavily, keys.searchApiKey_tavily]).toEqual(['third', 'third']);
+});
+
+test('a save made while the keys are being read does not empty them', async () => {
+  keys = { chatProviderKeys: '{"a":"k"}', minimaxApiKey: 'm' };
+  state.settings = freshSettings();
+  loadSettings();
+  await Promise.all([loadApiSecrets(), savePanel()]);
+  expect(keys.chatProviderKeys).toBe('{"a":"k","prov_tts_minimax":"m"}');
+});
+
+test('a refused key costs no other and fails the save', async () => {
+  await start();
+  refused = ['apiKey'];
+  await expect(saveApiSecrets({ apiKey: 'k', searchApiKey_tavily: 's', searchApiKey_custom: 'c' })).rejects.toThrow('refused apiKey');
+  expect(keys).toMatchObject({ searchApiKey_tavily: 's', searchApiKey_custom: 'c' });
+});

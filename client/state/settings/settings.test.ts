@@ -1,0 +1,184 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ADDRESSES } from '../../../common/addresses.ts';
+import { changeElsewhere, emptyStore, values, written } from '../../../test/memory-store.ts';
+import { startMultiDeviceSync } from '../../platform/multi-device-sync.ts';
+import { state } from '../app-state.ts';
+import { changes } from '../changes.ts';
+import { freshSettings } from './defaults.ts';
+import {
+  API_SECRET_NAMES,
+  clearStoredApiSecrets,
+  getProviderSecret,
+  loadApiSecrets,
+  loadSettings,
+  persistSettings,
+  saveApiSecrets,
+  setProviderSecret,
+} from './index.ts';
+
+vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
+
+startMultiDeviceSync();
+
+const RECORD = 'ostrel_open_settings';
+const TABLE = 'didevurude_open_api_secrets';
+const stored = (key: string) => JSON.parse(values.get(key) ?? '{}');
+
+/** The id of a provider that is made in these tests. */
+const NEW = 'prov_1000_0000';
+
+beforeEach(() => {
+  emptyStore();
+  vi.spyOn(Date, 'now').mockReturnValue(36 ** 3);
+  vi.spyOn(Math, 'random').mockReturnValue(0);
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {});
+});
+afterEach(() => void vi.restoreAllMocks());
+
+/** What a freshly loaded page does. */
+async function start() {
+  state.settings = freshSettings();
+  written.length = 0;
+  loadSettings();
+  await loadApiSecrets();
+}
+
+const chat = (id: string, model: string) => ({ id, name: id, apiFormat: 'anthropic', baseUrl: 'https://own', model });
+
+test.each<[what: string, old: object, becomes: object, keys: object]>([
+  [
+    'nothing',
+    {},
+    {
+      chatProviders: [
+        {
+          id: NEW,
+          name: '默认',
+          apiFormat: 'openai-compatible',
+          baseUrl: `${ADDRESSES.deepseek}/v1`,
+          model: 'deepseek-chat',
+          models: [],
+          selectedModels: ['deepseek-chat'],
+        },
+      ],
+      defaultChatModel: { providerId: NEW, model: 'deepseek-chat' },
+      ttsProviders: [],
+    },
+    { [NEW]: '' },
+  ],
+  [
+    'one chat configuration',
+    { apiFormat: 'anthropic', baseUrl: 'https://own', model: 'm', apiKey: 'k' },
+    { chatProviders: [{ apiFormat: 'anthropic', baseUrl: 'https://own', selectedModels: ['m'] }] },
+    { [NEW]: 'k' },
+  ],
+  [
+    'chat providers with one model each',
+    {
+      chatProviders: [chat('a', 'm1'), chat('b', 'm2'), chat('c', '')],
+      defaultChatProviderId: 'b',
+      fallbackChatProviderIds: ['a', 'c', 'gone'],
+    },
+    { defaultChatModel: { providerId: 'b', model: 'm2' }, fallbackChatModels: [{ providerId: 'a', model: 'm1' }] },
+    {},
+  ],
+  [
+    'a default model whose provider is gone',
+    { chatProviders: [chat('a', 'm1')], defaultChatModel: { providerId: 'gone', model: 'm' } },
+    { defaultChatModel: { providerId: 'a', model: 'm1' } },
+    {},
+  ],
+  [
+    'two speech outputs',
+    { chatProviders: [chat('a', 'm')], mimoTtsApiKey: 'k1', minimaxApiKey: 'k2', minimaxVoice: 'mine', ttsProvider: 'minimax' },
+    {
+      ttsProviders: [
+        { id: 'prov_tts_mimo', name: 'MiMo TTS（小米）', apiFormat: 'mimo', baseUrl: ADDRESSES.mimo, voice: 'mimo_default' },
+        { id: 'prov_tts_minimax', apiFormat: 'minimax', baseUrl: '', model: 'speech-2.8-hd', voice: 'mine', voiceDesignPrompt: '' },
+      ],
+      defaultTtsProviderId: 'prov_tts_minimax',
+      asrProviders: [],
+    },
+    { prov_tts_mimo: 'k1', prov_tts_minimax: 'k2' },
+  ],
+  [
+    'one key and address for speech in and out',
+    { chatProviders: [chat('a', 'm')], mimoApiKey: 'k', mimoBaseUrl: 'https://own', asrProvider: 'mimo' },
+    {
+      ttsProviders: [{ id: 'prov_tts_mimo', baseUrl: 'https://own' }],
+      asrProviders: [{ id: 'prov_asr_mimo', name: '小米 MiMo', apiFormat: 'mimo', baseUrl: 'https://own', model: 'mimo-v2.5-asr' }],
+      defaultAsrProviderId: 'prov_asr_mimo',
+    },
+    { prov_tts_mimo: 'k', prov_asr_mimo: 'k' },
+  ],
+  [
+    'one key for two services',
+    { chatProviders: [chat('a', 'm')], dashscopeApiKey: 'k', asrProvider: 'aliyun' },
+    { ttsProviders: [{ id: 'prov_tts_dashscope' }], asrProviders: [{ id: 'prov_asr_aliyun' }], asrApiKey: 'k' },
+    { prov_tts_dashscope: 'k', prov_asr_aliyun: 'k' },
+  ],
+])('an old record with %s', async (_what, old, becomes, keys) => {
+  emptyStore({ [RECORD]: old });
+  await start();
+  expect(state.settings).toMatchObject(becomes);
+  expect(state.settings.chatProviderKeys).toEqual(keys);
+
+  const first = state.settings;
+  await start();
+  expect(state.settings).toEqual(first);
+  expect(written).toEqual([]);
+});
+
+test('keys in an old record move to the secret table, which wins', async () => {
+  const old = Object.fromEntries(API_SECRET_NAMES.map((name) => [name, `secret of ${name}`]));
+  const chatMembers = { chatProviders: [chat('a', 'm')], chatProviderKeys: { a: 'secret a', b: 'secret b' } };
+  emptyStore({
+    [RECORD]: { ...old, ...chatMembers, searchApiKey_tavily: '', tavilyApiKey: 'secret search' },
+    [TABLE]: { asrApiKey: 'newer', chatProviderKeys: '{"b":"newer"}', tomorrow: 'x' },
+  });
+  await start();
+  expect(values.get(RECORD)).not.toContain('secret');
+  const table = stored(TABLE);
+  expect(JSON.parse(table.chatProviderKeys)).toMatchObject({ a: 'secret a', b: 'newer' });
+  const rest = { searchApiKey_tavily: 'secret search', asrApiKey: 'newer', tomorrow: 'x' };
+  expect(table).toEqual({ ...old, ...rest, chatProviderKeys: expect.any(String) });
+  expect(state.settings).toMatchObject({ visionApiKey: 'secret of visionApiKey', searchApiKey_tavily: 'secret search' });
+});
+
+test('what can not be read is put aside before it is replaced', async () => {
+  emptyStore({ [RECORD]: '{"model":', [TABLE]: '["secret"]' });
+  await start();
+  expect(values.get(`ostrel_unreadable_${RECORD}`)).toBe('{"model":');
+  expect(values.get(`ostrel_unreadable_${TABLE}`)).toBe('["secret"]');
+  expect(stored(RECORD)).toMatchObject({ model: 'deepseek-chat' });
+});
+
+test('a save changes the keys that it is given and no others', async () => {
+  emptyStore({ [TABLE]: { apiKey: 'k', tomorrow: 'x' } });
+  await start();
+  setProviderSecret('a', ' new ');
+  setProviderSecret(NEW, '');
+  await saveApiSecrets({ chatProviderKeys: state.settings.chatProviderKeys, searchApiKey_tavily: ' s ' });
+  expect(stored(TABLE)).toMatchObject({ apiKey: 'k', chatProviderKeys: '{"a":"new"}', searchApiKey_tavily: 's', tomorrow: 'x' });
+  expect([getProviderSecret('a'), getProviderSecret('b'), state.settings.searchApiKey_tavily]).toEqual(['new', '', 's']);
+
+  written.length = 0;
+  await saveApiSecrets({});
+  persistSettings();
+  expect(written).toEqual([]);
+  await clearStoredApiSecrets();
+  expect([values.has(TABLE), getProviderSecret('a')]).toEqual([false, '']);
+});
+
+test('what another device has changed arrives without a write, and the keys never go missing', async () => {
+  emptyStore({ [TABLE]: { apiKey: 'k' } });
+  await start();
+  const seen: string[] = [];
+  const leave = changes.settings.add(() => void seen.push(`${state.settings.model} ${state.settings.apiKey}`));
+  written.length = 0;
+  changeElsewhere(RECORD, { ...stored(RECORD), model: 'm', chatProviders: [] });
+  changeElsewhere(TABLE, { apiKey: 'k2' });
+  leave();
+  expect(seen).toEqual(['m k', 'm k', 'm k2']);
+  expect(written).toEqual([]);
+});
