@@ -4,6 +4,7 @@
  */
 import { OstrelDiag } from '../common/diagnostics.ts';
 import { chatStream } from './base/stream/index.ts';
+import { ChatProviders } from './chat/providers/index.ts';
 import { runtimeFacts } from './platform/runtime.ts';
 import { Store } from './platform/store/index.ts';
 import { OstrelTheme } from './shell/theme/index.ts';
@@ -11,6 +12,7 @@ import { OstrelTheme } from './shell/theme/index.ts';
 const published = {
   Store,
   ChatStream: chatStream,
+  ChatProviders,
   OstrelRuntime: runtimeFacts,
   OstrelDiag,
   OstrelTheme,

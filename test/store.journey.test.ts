@@ -46,9 +46,11 @@ describe.skipIf(!CHROMIUM)('a person’s data', () => {
     await server.start();
     await page.reload();
     const expected = { [TALKS]: long, ostrel_theme: 'dark', ostrel_user_profile: '{"name":"旅人"}' };
-    expect(await page.evaluate(() => window.Store.snapshot())).toEqual(expected);
-    await until(async () => JSON.stringify(await server.stored()).length === JSON.stringify(expected).length);
-    expect(await server.stored()).toEqual(expected);
+    // The page has stored records of its own beside them.
+    const ofTest = (values: Record<string, string>) =>
+      Object.fromEntries([...Object.keys(expected), 'ostrel_rd_bubble'].filter((key) => key in values).map((key) => [key, values[key]]));
+    expect(ofTest(await page.evaluate(() => window.Store.snapshot()))).toEqual(expected);
+    await until(async () => JSON.stringify(ofTest(await server.stored())) === JSON.stringify(expected));
     expect(await page.evaluate(() => Object.keys(localStorage))).toEqual(['ostrel_theme_boot']);
   });
 

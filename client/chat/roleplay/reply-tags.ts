@@ -1,6 +1,7 @@
 import { agent } from '../services.ts';
 
-const TAG_NAMES = ['表情', '动作', '情绪', '位置', '大小', '背景', '操作', '任务'];
+/** What a reply can ask for, as long as nobody has registered more. */
+export const TAG_NAMES: readonly string[] = ['表情', '动作', '情绪', '位置', '大小', '背景', '操作', '任务'];
 
 /** The tags by which a reply acts, such as "[表情:微笑]" or `<scene>卧室</scene>`, joined by blanks. */
 export function extractReplyTags(text: string): string {

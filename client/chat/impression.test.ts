@@ -1,0 +1,83 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { state } from '../state/app-state.ts';
+import type { ChatMessage } from '../state/records.ts';
+import { callChatAPI } from './call-chat.ts';
+import { requestUserImpression } from './impression.ts';
+import { memory } from './services.ts';
+
+vi.mock('../platform/store/index.ts', () => import('../../test/memory-store.ts'));
+vi.mock('./call-chat.ts', () => ({ callChatAPI: vi.fn() }));
+
+const model = vi.mocked(callChatAPI);
+
+const said = (role: ChatMessage['role'], text: string, hidden = false): ChatMessage => {
+  return { id: text, role, text, timestamp: '', hidden };
+};
+
+function talk(...messages: ChatMessage[]) {
+  state.conversations = [{ id: 'c', messages, cardId: 'bound' }];
+  state.currentConversationId = 'c';
+}
+
+beforeEach(() => {
+  vi.stubGlobal('location', new URL('file:///index.html'));
+  state.userProfile = { name: '', avatar: '', impression: '旧印象' };
+  state.characterCards = [{ id: 'bound', name: '阿澈', title: '', worldSetting: '', characterPrompt: '', greeting: '' }];
+  talk(said('user', '你好'));
+  memory.formatMemoryForPrompt = () => '';
+  model.mockReset().mockResolvedValue('话少；爱猫');
+});
+
+test('asks as the persona of this conversation: card, task, memories, what was said, the request', async () => {
+  state.userProfile.name = '小林';
+  talk(...Array.from({ length: 41 }, (_, i) => said('user', `第${i}句`)), said('ai', '操作结果', true), said('ai', '嗯。'));
+  memory.formatMemoryForPrompt = (days) => `最近 ${days} 天`;
+  expect(await requestUserImpression()).toEqual({ ok: true });
+
+  const [messages] = model.mock.calls[0]!;
+  const task = messages.findIndex(({ content }) => String(content).startsWith('# 任务：写下你对「小林」的印象\n'));
+  expect(messages.slice(0, task).some(({ content }) => String(content).includes('角色名：阿澈'))).toBe(true);
+  const [, memories, ...dialogue] = messages.slice(task);
+  expect(memories).toEqual({ role: 'system', content: '# 你的既有记忆\n最近 2 天' });
+  expect(dialogue).toHaveLength(41);
+  expect(dialogue[0]).toEqual({ role: 'user', content: '第2句' });
+  expect(dialogue.slice(-2)).toEqual([
+    { role: 'assistant', content: '嗯。' },
+    { role: 'user', content: '（请现在写下你对「小林」的印象）' },
+  ]);
+});
+
+test.each([
+  ['「『话少；爱猫』」\n', '话少；爱猫'],
+  ['"认真"的人', '认真"的人'],
+  ['猫'.repeat(130), '猫'.repeat(120)],
+])('keeps the words of %j', async (reply, impression) => {
+  model.mockResolvedValue(reply);
+  expect(await requestUserImpression()).toEqual({ ok: true });
+  expect(state.userProfile.impression).toBe(impression);
+});
+
+test('without anything new the old impression stays', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  model.mockResolvedValueOnce('「 」');
+  expect(await requestUserImpression()).toEqual({ ok: false, reason: 'parse-fail' });
+  model.mockRejectedValueOnce(new Error('503'));
+  expect(await requestUserImpression()).toEqual({ ok: false, reason: 'error' });
+  talk(said('ai', '后台记录', true));
+  expect(await requestUserImpression()).toEqual({ ok: false, reason: 'empty' });
+  expect(model).toHaveBeenCalledTimes(2);
+  expect(state.userProfile.impression).toBe('旧印象');
+  warn.mockRestore();
+});
+
+test('runs once at a time and writes into the profile of the moment when the reply comes', async () => {
+  let answer = (_reply: string) => {};
+  model.mockReturnValue(new Promise((resolve) => (answer = resolve)));
+  const running = requestUserImpression();
+  expect(await requestUserImpression()).toEqual({ ok: false, reason: 'busy' });
+  state.userProfile = { name: '新名字', avatar: '', impression: '' };
+  answer('话少');
+  await running;
+  expect(state.userProfile).toEqual({ name: '新名字', avatar: '', impression: '话少' });
+  expect(state.userImpressionRunning).toBe(false);
+});

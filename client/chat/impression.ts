@@ -1,0 +1,69 @@
+/** The persona writes down how it sees the user. It does so only when the user asks. */
+import { cutText } from '../base/text.ts';
+import { getCurrentConversation, state } from '../state/app-state.ts';
+import { effectiveCardForConversation } from '../state/cards/binding.ts';
+import { getUserProfileName, saveUserProfile } from '../state/profile/index.ts';
+import type { ChatMessage, Conversation } from '../state/records.ts';
+import { callChatAPI } from './call-chat.ts';
+import { buildCharacterSystemMessages } from './prompt/index.ts';
+import { personaName } from './prompt/persona.ts';
+import { memory } from './services.ts';
+import type { RequestMessage } from './types.ts';
+
+const DIALOGUE_MESSAGES = 40;
+const DIARY_ENTRIES = 2;
+const MAX_LENGTH = 120;
+
+export type ImpressionResult = { ok: true } | { ok: false; reason: 'busy' | 'empty' | 'parse-fail' | 'error' };
+
+/** Never fails itself. Without success the old impression stays. */
+export async function requestUserImpression(): Promise<ImpressionResult> {
+  if (state.userImpressionRunning) return { ok: false, reason: 'busy' };
+  state.userImpressionRunning = true;
+  try {
+    return await writeImpression();
+  } catch (error) {
+    console.warn('[资料] 生成印象失败:', error);
+    return { ok: false, reason: 'error' };
+  } finally {
+    state.userImpressionRunning = false;
+  }
+}
+
+async function writeImpression(): Promise<ImpressionResult> {
+  const conversation = getCurrentConversation();
+  const dialogue = (conversation?.messages ?? []).filter((message) => !message.hidden).slice(-DIALOGUE_MESSAGES);
+  const memories = memory.formatMemoryForPrompt?.(DIARY_ENTRIES) ?? '';
+  if (dialogue.length === 0 && !memories) return { ok: false, reason: 'empty' };
+
+  const reply = await callChatAPI(impressionMessages(conversation, dialogue, memories));
+  const impression = cutText(withoutQuotationMarks(reply.trim()), MAX_LENGTH);
+  if (!impression.trim()) return { ok: false, reason: 'parse-fail' };
+  state.userProfile.impression = impression;
+  saveUserProfile();
+  return { ok: true };
+}
+
+function impressionMessages(conversation: Conversation | null, dialogue: ChatMessage[], memories: string): RequestMessage[] {
+  const card = effectiveCardForConversation(conversation);
+  const user = getUserProfileName() || '用户';
+  const messages = buildCharacterSystemMessages(card);
+  messages.push({ role: 'system', content: taskText(user, personaName(card)) });
+  if (memories) messages.push({ role: 'system', content: `# 你的既有记忆\n${memories}` });
+  for (const { role, text } of dialogue) messages.push({ role: role === 'user' ? 'user' : 'assistant', content: text || '' });
+  messages.push({ role: 'user', content: `（请现在写下你对「${user}」的印象）` });
+  return messages;
+}
+
+const taskText = (user: string, persona: string) => `# 任务：写下你对「${user}」的印象
+请以${persona}的眼光，从下面的对话和你自己的记忆里，写下你对${user}的印象：在你眼里，这是怎样的一个人。
+要求：
+1. 不超过 60 个字，一两句话写完；宁可短，也不要注水。
+2. 密度优先：每个分句都是一处单独的观察，可以写性格、习惯、说话的方式、在意的事，或与${persona}相处的样子；分句之间可以用分号并列，客套话和不带信息的铺垫一律省去。
+3. 只写观察之后得出的结论，不复述某一件具体的事。
+4. 不写“很有趣”“很特别”这类放在谁身上都成立的空话。
+5. 只输出印象本身，不加标题、引号、前缀或后缀。`;
+
+function withoutQuotationMarks(text: string): string {
+  return text.replace(/^["「『《]+/, '').replace(/["」』》]+$/, '');
+}

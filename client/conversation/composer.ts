@@ -1,0 +1,63 @@
+/** The two lines in which the user writes: one on the home view, one under the conversation. */
+import { activeReplyAborts, stopAiReply, turnEvents } from '../chat/turn/index.ts';
+import { isComposingKey } from '../ui/composing.ts';
+import { elements } from '../ui/elements.ts';
+import { EXT_FLOAT_MQ } from '../ui/layout.ts';
+import { currentView } from './main-view.ts';
+import { claimMessageSubmission, sendMessage } from './submit.ts';
+
+const home = { input: elements.initialTextInput as HTMLInputElement, button: elements.initialSendBtn as HTMLButtonElement };
+const conversation = { input: elements.textInput as HTMLInputElement, button: elements.conversationSendBtn as HTMLButtonElement };
+
+export function startComposer() {
+  for (const { input, button } of [home, conversation]) {
+    input.addEventListener('input', updateComposerSendVisibility);
+    input.addEventListener('keydown', (event) => {
+      if (event.key !== 'Enter' || isComposingKey(event)) return;
+      event.preventDefault();
+      submit();
+    });
+    // The line keeps the focus, and a phone its keyboard.
+    button.addEventListener('mousedown', (event) => event.preventDefault());
+    button.addEventListener('click', () => (activeReplyAborts.size > 0 ? stopAiReply() : submit()));
+  }
+  // Read-only until it is used, so that no password manager fills it.
+  for (const event of ['pointerdown', 'focus']) home.input.addEventListener(event, () => (home.input.readOnly = false));
+  turnEvents.add(updateComposerSendVisibility);
+  matchMedia(EXT_FLOAT_MQ).addEventListener('change', syncComposerPlaceholder);
+  syncComposerPlaceholder();
+  updateComposerSendVisibility();
+}
+
+function submit() {
+  const { input } = currentView() === 'home' ? home : conversation;
+  const text = input.value.trim();
+  if (!text || !claimMessageSubmission(text)) return;
+  const isWriting = document.activeElement === input;
+  input.value = '';
+  sendMessage(text);
+  if (isWriting) conversation.input.focus();
+  updateComposerSendVisibility();
+}
+
+/** While a reply runs, the send buttons stop it. */
+export function updateComposerSendVisibility() {
+  const isReplying = activeReplyAborts.size > 0;
+  for (const { input, button } of [home, conversation]) {
+    const isVisible = isReplying || input.value.trim() !== '';
+    const label = isReplying ? '停止生成' : '发送';
+    button.classList.toggle('is-hidden', !isVisible);
+    button.classList.toggle('is-stopping', isReplying);
+    button.ariaHidden = String(!isVisible);
+    button.tabIndex = isVisible ? 0 : -1;
+    button.title = label;
+    button.ariaLabel = label;
+    button.querySelector('use')!.setAttribute('href', isReplying ? '#i-pause' : '#i-arrow-r');
+    const words = button.querySelector('.send-label');
+    if (words) words.textContent = isReplying ? '停止' : '发送';
+  }
+}
+
+function syncComposerPlaceholder() {
+  conversation.input.placeholder = matchMedia(EXT_FLOAT_MQ).matches ? '和欧丝翠说点什么…' : '和欧丝翠说点什么...（Enter 发送）';
+}

@@ -1,0 +1,38 @@
+/** The persona's greeting on the home view, typed out letter by letter. */
+import { cutText } from '../base/text.ts';
+import { state } from '../state/app-state.ts';
+import { changes } from '../state/changes.ts';
+import { DEFAULT_CHARACTER_CARD } from '../state/persona/default-card.ts';
+import { prefersReducedMotion } from '../ui/motion.ts';
+import { currentView, viewChanged } from './main-view.ts';
+
+const LETTER_MS = 45;
+
+let greeting = '';
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+const currentGreeting = () => state.characterCard.greeting || DEFAULT_CHARACTER_CARD.greeting;
+
+/** Anew each time the home view shows, and when the persona greets differently. */
+export function startGreeting() {
+  viewChanged.add(() => {
+    if (currentView() === 'home') startGreetingTyping();
+  });
+  changes.cards.add(() => {
+    if (currentView() === 'home' && currentGreeting() !== greeting) startGreetingTyping();
+  });
+}
+
+function startGreetingTyping() {
+  greeting = currentGreeting();
+  clearTimeout(timer);
+  show(prefersReducedMotion() ? greeting.length : 0);
+}
+
+function show(letters: number) {
+  const isComplete = letters >= greeting.length;
+  const title = document.getElementById('greetingText')!;
+  title.textContent = cutText(greeting, letters);
+  title.classList.toggle('typing-cursor', !isComplete);
+  if (!isComplete) timer = setTimeout(show, LETTER_MS, letters + 1);
+}

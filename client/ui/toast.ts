@@ -1,0 +1,47 @@
+/** One line that passes. It takes no clicks; a new one replaces the last. */
+const MIN_DURATION_MS = 800;
+const KINDS = ['toast-ok', 'toast-warn', 'toast-danger'];
+
+let toast: HTMLElement | undefined;
+let hideTimer: ReturnType<typeof setTimeout> | undefined;
+
+export interface ToastOptions {
+  kind?: 'info' | 'ok' | 'warn' | 'danger';
+  duration?: number;
+}
+
+export function showToast(text: string, { kind = 'info', duration = 3200 }: ToastOptions = {}) {
+  if (!toast?.isConnected) toast = createToast();
+  toast.textContent = text;
+  toast.classList.remove(...KINDS);
+  if (kind !== 'info') toast.classList.add(`toast-${kind}`);
+  toast.classList.add('is-visible');
+  clearTimeout(hideTimer);
+  hideTimer = setTimeout(() => toast?.classList.remove('is-visible'), Math.max(MIN_DURATION_MS, duration));
+}
+
+function createToast(): HTMLElement {
+  const element = document.createElement('div');
+  element.id = 'storeSaveAlert';
+  element.className = 'store-save-alert';
+  element.role = 'status';
+  element.ariaLive = 'polite';
+  document.body.append(element);
+  return element;
+}
+
+/** What the store tells when data did not reach the server. */
+interface StoreSaveFailure {
+  code?: string;
+  message?: string;
+}
+
+export function reportFailedSaves() {
+  addEventListener('ostrel:store-save-failed', (event) => showStoreSaveAlert((event as CustomEvent<StoreSaveFailure>).detail));
+}
+
+function showStoreSaveAlert({ code, message = '' }: StoreSaveFailure) {
+  const title = code === 'KEY_TOO_LARGE' ? '数据太大，没能保存' : '没能保存';
+  const reason = message.replace(/^保存失败[：:]\s*/, '');
+  showToast(`${title}：${reason}（这条提示会自动消失；问题没解决前请勿关闭页面）`, { kind: 'danger', duration: 12_000 });
+}

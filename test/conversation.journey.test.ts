@@ -1,0 +1,87 @@
+import type { Browser, Page } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { CHROMIUM, launchBrowser, openPage, revealed } from './browser.ts';
+import { json, startFakeProvider, stream, type FakeProvider } from './fake-provider.ts';
+import { serverProcess, type ServerProcess } from './server-process.ts';
+
+const piece = (text: string) => `data: ${JSON.stringify({ choices: [{ delta: { content: text } }] })}\n\n`;
+const reply = (...pieces: (string | number)[]) =>
+  stream([...pieces.map((part) => (typeof part === 'string' ? piece(part) : part)), 'data: [DONE]\n\n']);
+
+const history = (page: Page) => page.locator('.message-item .whitespace-pre-wrap').allTextContents();
+const belowSight = (page: Page) =>
+  page.locator('#conversationHistory').evaluate((box) => Math.round(box.scrollHeight - box.clientHeight - box.scrollTop));
+
+describe.skipIf(!CHROMIUM)('a conversation', () => {
+  let browser: Browser;
+  let provider: FakeProvider;
+  let server: ServerProcess;
+
+  beforeAll(async () => {
+    provider = await startFakeProvider();
+    const addresses = JSON.stringify({ deepseek: provider.url });
+    [browser, server] = await Promise.all([launchBrowser(), serverProcess({ OSTREL_ADDRESSES: addresses })]);
+  });
+  afterAll(async () => {
+    await browser?.close();
+    await server?.end();
+    await provider?.close();
+  });
+
+  test('from the greeting over a failure to the next day', async () => {
+    const page = await openPage(await browser.newContext({ baseURL: server.url }));
+    await page.getByRole('heading', { name: '今天想从哪里说起' }).waitFor();
+    await page.click('#headerSettingsBtn');
+    await page.fill('#connectionKey', 'sk-secret');
+    await page.click('#closeSettings');
+
+    // An input method takes its own Enter.
+    await page.click('#initialTextInput');
+    await page.keyboard.type('去雾港看星星');
+    await page.dispatchEvent('#initialTextInput', 'keydown', { key: 'Enter', isComposing: true });
+    expect(await page.inputValue('#initialTextInput')).toBe('去雾港看星星');
+
+    provider.answer(reply(500, '周末', '是残月。', '[表情:微', '笑]', 500, '<voice_jp>こんにちは</voice_jp>'));
+    await page.keyboard.press('Enter');
+    expect(await history(page)).toEqual(['去雾港看星星']);
+    await page.getByText('欧丝翠正在想...').waitFor();
+    await expect.poll(() => page.locator('#streaming-reply-text').textContent()).toBe('周末是残月。');
+    await expect.poll(() => history(page)).toHaveLength(2);
+    expect(await page.locator('#streaming-reply-preview').count()).toBe(0);
+
+    provider.answer(json({ error: { message: 'Incorrect API key provided' } }, 401));
+    await page.keyboard.type('<img src=x onerror=alert(1)>');
+    await page.keyboard.press('Enter');
+    await page.getByRole('dialog', { name: 'Key 无效' }).getByText('确定').click();
+    provider.answer(reply('赶得上。'));
+    await page.getByText('重新发送').click();
+    await expect.poll(() => history(page)).toHaveLength(4);
+
+    const told = await history(page);
+    expect(told.slice(2)).toEqual(['<img src=x onerror=alert(1)>', '赶得上。']);
+    await page.reload();
+    await revealed(page);
+    expect(await history(page)).toEqual(told);
+  });
+
+  // The same conversation goes on.
+  test('grows at its end, unless somebody reads further up or stops it', async () => {
+    const page = await openPage(await browser.newContext({ baseURL: server.url, viewport: { width: 390, height: 500 } }));
+    await page.click('#textInput');
+    provider.answer(reply('一行字。\n'.repeat(40), 400, '还有一行。\n'.repeat(40), 10_000));
+    await page.keyboard.type('慢慢说');
+    await page.keyboard.press('Enter');
+    await expect.poll(() => page.locator('#streaming-reply-text').textContent()).toContain('还有一行');
+    expect(await belowSight(page)).toBe(0);
+
+    await page.mouse.move(200, 250);
+    await page.mouse.wheel(0, -60);
+    await expect.poll(() => belowSight(page)).toBeGreaterThan(50);
+    await expect.poll(() => page.locator('#streaming-reply-text').textContent()).toHaveLength(40 * 5 + 40 * 6 - 1);
+    expect(await belowSight(page)).toBeGreaterThan(50);
+
+    await page.click('#conversationSendBtn');
+    await page.getByText('重新发送').waitFor();
+    expect((await history(page)).at(-1)).toBe('慢慢说');
+  });
+});
