@@ -5,11 +5,14 @@ import { join } from 'node:path';
 import { startServer } from '../server/app.ts';
 import { readConfig } from '../server/config.ts';
 import { launchBrowser } from '../test/browser.ts';
+import { startFakeProvider } from '../test/fake-provider.ts';
+import { measureLongHistory } from './long-history.ts';
 import { printRows } from './measure.ts';
 import { measurePageStart } from './page-start.ts';
 import { measureWrites } from './store-writes.ts';
 
 const folder = await mkdtemp(join(tmpdir(), 'ostrel-bench-'));
+const provider = await startFakeProvider();
 const config = readConfig({ OSTREL_DATA_DIR: join(folder, 'data'), OSTREL_LOG_LEVEL: 'CRITICAL' });
 const pageDir = join(folder, 'page');
 await cp(config.pageDir, pageDir, { recursive: true });
@@ -22,9 +25,11 @@ try {
     await measurePageStart(browser, server.url),
     await measureWrites(server.url, config.dataDir, 2_000),
     await measureWrites(server.url, config.dataDir, 200_000),
+    ...(await measureLongHistory(browser, server.url, provider)),
   ]);
 } finally {
   await browser.close();
   await server.close();
+  await provider.close();
   await rm(folder, { recursive: true });
 }

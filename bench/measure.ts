@@ -2,7 +2,11 @@
 export async function median(runs: number, measure: () => number | Promise<number>): Promise<number> {
   const results: number[] = [];
   for (let i = 0; i < runs; i++) results.push(await measure());
-  return results.sort((a, b) => a - b)[Math.floor(runs / 2)] as number;
+  return middle(results);
+}
+
+export function middle(results: readonly number[]): number {
+  return results.toSorted((a, b) => a - b)[Math.floor(results.length / 2)] as number;
 }
 
 /** One line of the report: ours beside the yardstick from the same run. */
