@@ -12,6 +12,8 @@ export interface RequestMessage {
   tool_calls?: RequestToolCall[];
   /** Tool: the call that this answers. */
   tool_call_id?: string;
+  /** The same by its name in stored messages, which plug-ins may hand on. */
+  toolCallId?: string;
 }
 
 export interface RequestToolCall {

@@ -91,6 +91,15 @@ test.each([
   expect([state.conversations, state.categories, state.favorites].map(({ length }) => length)).toEqual(left);
 });
 
+test('screens find nothing but records, and every conversation with a list of messages', () => {
+  const list = [null, 'text', { id: 'a' }, { id: 'b', messages: [null, message('m')] }];
+  emptyStore(Object.fromEntries(Object.values(KEYS).map((key) => [key, list])));
+  loadConversations();
+  loadFavorites();
+  expect(state.conversations).toEqual([conversation('a', []), conversation('b', ['m'])]);
+  expect([state.categories, state.favorites]).toEqual([list.slice(2), list.slice(2)]);
+});
+
 test('pictures in full size are never stored, and an unchanged list is not written again', () => {
   const stored = { ...message('m'), imageDataUrl: 'small' };
   state.conversations = [{ id: 'a', messages: [{ ...stored, imageRequestDataUrl: 'large' }] }];

@@ -1,4 +1,5 @@
 /** Conversations with their messages, folders and favourites: three lists, each stored whole. */
+import { isRecord } from '../base/json.ts';
 import { whenChangedElsewhere } from '../platform/multi-device-sync.ts';
 import { Store } from '../platform/store/index.ts';
 import { findConversation, state } from './app-state.ts';
@@ -37,15 +38,21 @@ export function loadConversations() {
 }
 
 export function loadFavorites() {
-  state.favorites = readStored(FAVORITES_KEY, Array.isArray, { absent: [], unreadable: [] });
+  state.favorites = readStored(FAVORITES_KEY, Array.isArray, { absent: [], unreadable: [] }).filter(isRecord);
   changes.favorites.call();
 }
 
 /** What can't be read leaves the list in memory as it is. */
 function readLists() {
-  const conversations: Conversation[] | null = readStored(CONVERSATIONS_KEY, Array.isArray, { absent: [], unreadable: null });
-  if (conversations) state.conversations = intoKnownRecords(conversations);
-  state.categories = readStored(CATEGORIES_KEY, Array.isArray, { absent: [], unreadable: state.categories });
+  const conversations = readStored(CONVERSATIONS_KEY, Array.isArray, { absent: [], unreadable: null });
+  if (conversations) state.conversations = intoKnownRecords(conversations.filter(isRecord).map(withMessages));
+  state.categories = readStored(CATEGORIES_KEY, Array.isArray, { absent: [], unreadable: state.categories }).filter(isRecord);
+}
+
+/** Whatever was stored, everybody may rely on a list of messages. */
+function withMessages(conversation: Conversation): Conversation {
+  const { messages } = conversation;
+  return { ...conversation, messages: Array.isArray(messages) ? messages.filter(isRecord) : [] };
 }
 
 // Another device may change the list while a turn works on its conversation here. The turn must

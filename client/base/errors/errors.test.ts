@@ -5,7 +5,7 @@ import { extractProviderErrorMessage, inferApiErrorCode } from './reply-errors.t
 
 test.each([
   ['a code of the reply itself', 400, { code: ' InvalidParameter ' }, 'InvalidParameter'],
-  ['a zero, which is no code', 500, { code: 0, message: 'oops' }, 'UPSTREAM_UNAVAILABLE'],
+  ['a number, which is no code', 403, { code: 30001, message: 'Your balance is insufficient' }, 'MINIMAX_QUOTA_EXHAUSTED'],
   ['a body that plays the lapsed login', 401, { code: 'LOCAL_SERVER_UNAUTHORIZED' }, 'APP_KEY_INVALID'],
   ['a missing model behind a 401', 401, { error: { code: 'model_not_found' } }, 'MODEL_NOT_FOUND'],
   ['a missing model in words', 404, { error: 'The model `x` does not exist' }, 'MODEL_NOT_FOUND'],
@@ -27,6 +27,7 @@ test.each([
   [{ error: { message: ' ' }, message: ' second ' }, 'second'],
   [{ error: 'as text' }, 'as text'],
   [{ detail: { message: 'wrapped' }, msg: 'last' }, 'wrapped'],
+  [[{ error: { message: 'in a list' } }], 'in a list'],
   [{ detail: [{ msg: 'a list' }] }, ''],
   [null, ''],
 ])('provider text in %j', (payload, text) => {

@@ -1,8 +1,14 @@
 // Providers word their failures in many ways. Payloads are JSON of any shape, hence `any`.
 
+/** True for a failure that looks like a success from outside: a reply with status 200, or an event in a stream. */
+export function reportsFailure(payload: any): boolean {
+  return Boolean(payload?.error || payload?.type === 'error' || payload?.base_resp?.status_code);
+}
+
 /** What a provider says about its failure, for the user to read; empty when it says nothing. */
 export function extractProviderErrorMessage(payload: any): string {
-  const { base_resp, error, message, detail, msg } = payload ?? {};
+  // Google wraps its failures in a list.
+  const { base_resp, error, message, detail, msg } = [payload].flat()[0] ?? {};
   const places = [base_resp?.status_msg, error?.message, error, message, detail?.error?.message, detail?.message, detail, msg];
   return places.find((text) => typeof text === 'string' && text.trim())?.trim() ?? '';
 }
@@ -33,7 +39,8 @@ const TOO_FREQUENT = /rate.?limit|too many requests|请求过于频繁/;
 
 /** The code of a failed reply. The order decides: what the text names is more exact than the status. */
 export function inferApiErrorCode(status: number, payload: any, rawText = ''): string {
-  const code = asText(payload?.code).trim();
+  // Numbers are a provider's own and tell the user nothing; the words beside them do.
+  const code = typeof payload?.code === 'string' ? payload.code.trim() : '';
   // This one sends the user to the login page, which no reply body may do.
   if (code && code !== 'LOCAL_SERVER_UNAUTHORIZED') return code;
 

@@ -1,5 +1,5 @@
 import { ClientApiError } from '../errors/client-api-error.ts';
-import { extractProviderErrorMessage, inferApiErrorCode } from '../errors/reply-errors.ts';
+import { extractProviderErrorMessage, inferApiErrorCode, reportsFailure } from '../errors/reply-errors.ts';
 import { parseJson } from '../json.ts';
 import type { SseEvent } from './sse.ts';
 
@@ -15,7 +15,7 @@ export function parseSseData(data: string): any {
  */
 export function readPayload({ event, data }: SseEvent): any {
   const payload = parseSseData(data);
-  if (event === 'error' || payload?.type === 'error' || payload?.error) throw providerFailure(data);
+  if (event === 'error' || reportsFailure(payload)) throw providerFailure(data);
   return payload;
 }
 

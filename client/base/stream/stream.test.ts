@@ -106,8 +106,8 @@ test.each(STREAMS)('a stream reads the same wherever it is cut: $format', async 
   }
 });
 
-test('calls without an index are told apart by their ids', async () => {
-  const call = (id: string, name: string) => delta({ tool_calls: [{ id, function: { name, arguments: '{}' } }] });
+test.each([undefined, 0])('calls that are all numbered %s are told apart by their ids', async (index) => {
+  const call = (id: string, name: string) => delta({ tool_calls: [{ index, id, function: { name, arguments: '{}' } }] });
   const { response } = reply([events(call('a', 'look'), call('b', 'listen'))]);
   const { toolCalls } = await chatStream.consumeStream(response, 'openai-compatible');
   expect(toolCalls.map((made) => made.function.name)).toEqual(['look', 'listen']);

@@ -20,15 +20,16 @@ export function accumulateToolCall(calls: PartialToolCalls, part: ToolCallPart |
 }
 
 /**
- * Some gateways send no index. Their fragments belong to the newest call, unless one
- * brings both a name and another id: then it begins the next call.
+ * Some gateways send no index: then a fragment belongs to the newest call. Others give all calls the same.
+ * Either way, a name that comes with another id begins the next call; only where the index is told and
+ * no arguments have come yet, it may be the rest of the name.
  */
 function callIndex(calls: PartialToolCalls, part: ToolCallPart): number {
-  if (Number.isInteger(part.index)) return part.index!;
-  const newest = [...calls.values()].at(-1);
-  if (!newest) return 0;
-  const beginsAnother = part.function?.name && part.id && newest.id && part.id !== newest.id;
-  return beginsAnother ? Math.max(...calls.keys()) + 1 : newest.index;
+  const isTold = Number.isInteger(part.index);
+  const index = isTold ? part.index! : ([...calls.keys()].at(-1) ?? 0);
+  const call = calls.get(index);
+  const isAnother = part.function?.name && part.id && call?.id && part.id !== call.id;
+  return isAnother && (call.args || !isTold) ? Math.max(...calls.keys()) + 1 : index;
 }
 
 /** The finished calls; what never got a name is none. */

@@ -64,6 +64,11 @@ test('vectors stay with their texts', async () => {
   await expect(callEmbeddingAPI('a')).rejects.toMatchObject({ code: 'UPSTREAM_UNAVAILABLE', message: expect.stringContaining('为空') });
 });
 
+test('a failure with the status 200 is told in the provider’s words', async () => {
+  provider.answer(json({ vectors: null, base_resp: { status_code: 1008, status_msg: 'insufficient balance' } }));
+  await expect(callEmbeddingAPI('a')).rejects.toMatchObject({ code: 'MINIMAX_QUOTA_EXHAUSTED', message: 'insufficient balance' });
+});
+
 test('scores for unknown documents are passed over', async () => {
   const scored = (...indexes: number[]) => json({ results: indexes.map((index) => ({ index, score: index })) });
   provider.answer(scored(0, 2, 1), scored(2, -1));

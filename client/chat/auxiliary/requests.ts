@@ -1,8 +1,10 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
+import { reportsFailure } from '../../base/errors/reply-errors.ts';
 import { isLocalAddress } from '../../base/local-address.ts';
 import { postJsonFromDevice, throwProviderResponseError } from '../../platform/egress/index.ts';
 import type { Conversation } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
+import { checkedAddress } from '../models/base-url.ts';
 import { bearerHeaders } from '../models/key-headers.ts';
 import { resolveModelProvider, type AuxiliaryKind, type ModelTarget } from './targets.ts';
 
@@ -32,7 +34,8 @@ export async function askProvider({ kind, provider, model, ...target }: ModelTar
   if (!baseUrl) throw new ClientApiError('APP_BAD_URL', `这家${name}服务还没填接口地址`);
   if (!model) throw new ClientApiError('APP_BAD_URL', `这家${name}服务还没填模型名`);
 
-  const result = await postJsonFromDevice(baseUrl + path, { model, ...body }, bearerHeaders(key), { timeoutMs: 60_000 });
-  if (!result.ok) throwProviderResponseError(result, `${name}请求失败`);
+  const url = checkedAddress(baseUrl) + path;
+  const result = await postJsonFromDevice(url, { model, ...body }, bearerHeaders(key), { timeoutMs: 60_000 });
+  if (!result.ok || reportsFailure(result.payload)) throwProviderResponseError(result, `${name}请求失败`);
   return result.payload;
 }

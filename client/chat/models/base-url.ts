@@ -4,9 +4,14 @@ import { state } from '../../state/app-state.ts';
 export function getChatBaseUrl(settings: { baseUrl: string } = state.settings): string {
   const baseUrl = settings.baseUrl.trim().replace(/\/$/, '');
   if (!baseUrl) throw new Error('请先在设置中填写 API Base URL');
-  if (!URL.canParse(baseUrl)) throw new Error('API Base URL 格式不正确');
-  if (!/^https?:$/.test(new URL(baseUrl).protocol)) throw new Error('API Base URL 必须使用 HTTP 或 HTTPS');
-  return baseUrl;
+  return checkedAddress(baseUrl);
+}
+
+/** The address, if it is a whole one. Half an address would lead to the page's own host, and the key with it. */
+export function checkedAddress(url: string): string {
+  if (!URL.canParse(url)) throw new Error('API Base URL 格式不正确');
+  if (!/^https?:$/.test(new URL(url).protocol)) throw new Error('API Base URL 必须使用 HTTP 或 HTTPS');
+  return url;
 }
 
 /** The address without the path of one operation, which users paste along with it. Versions stay as written. */

@@ -28,6 +28,10 @@ test('a list holds names or records', () => {
   expect(parseModelList({ data: { id: 'a' } })).toEqual([]);
 });
 
+test('half an address would send the key to the page’s own host', async () => {
+  await expect(fetchModelList('a.test/v1', 'key', 'openai-compatible')).rejects.toThrow('API Base URL 格式不正确');
+});
+
 test('Anthropic’s whole list comes in one page', async () => {
   const models = Array.from({ length: 30 }, (_, index) => `claude-${index + 10}`);
   provider.answer(speaks({ models, key: 'key' }));

@@ -2,7 +2,7 @@
 import { cutText } from '../../base/text.ts';
 import { getJsonFromDevice, type EgressResult } from '../../platform/egress/index.ts';
 import { DEEPSEEK_DIRECT_BASE_URL } from '../../state/config/formats.ts';
-import { stripChatFunctionSuffix, withAnthropicVersion } from './base-url.ts';
+import { checkedAddress, stripChatFunctionSuffix, withAnthropicVersion } from './base-url.ts';
 import { anthropicHeaders, bearerHeaders } from './key-headers.ts';
 
 const TIMEOUT_MS = 20_000;
@@ -26,7 +26,7 @@ export function parseModelList(payload: any): string[] {
 
 /** At least one model, or a failure that tells the user what to change. */
 export async function fetchModelList(baseUrl: string, key: string, format: string): Promise<string[]> {
-  const endpoint = modelsEndpointFor(baseUrl, format);
+  const endpoint = checkedAddress(modelsEndpointFor(baseUrl, format));
   const secret = key.trim();
   const attempts = [{ url: endpoint, headers: bearerHeaders(secret) }];
   // A page of Anthropic's list holds 20 models unless more are asked for. Gateways before it often take only a bearer key.

@@ -1,4 +1,5 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
+import { reportsFailure } from '../../base/errors/reply-errors.ts';
 import { isLocalAddress } from '../../base/local-address.ts';
 import { requestChatJson, throwProviderResponseError } from '../../platform/egress/index.ts';
 import type { ChatApiFormat } from '../../state/config/formats.ts';
@@ -45,8 +46,7 @@ export function chatAdapter(wire: WireFormat): ChatAdapter {
     const { result, sent } = wire.tolerant
       ? await sendTolerantly(body, settings, send)
       : { result: await send(body), sent: body };
-    // Some providers report a failure with the status 200.
-    if (!result.ok || result.payload?.error?.message) throwProviderResponseError(result, wire.texts.failed);
+    if (!result.ok || reportsFailure(result.payload)) throwProviderResponseError(result, wire.texts.failed);
     if (!result.payload) throw new ClientApiError('UPSTREAM_UNAVAILABLE', wire.texts.malformed);
 
     const { content, ...reply } = wire.readReply(result.payload);

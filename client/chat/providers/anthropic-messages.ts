@@ -1,7 +1,7 @@
 import { extractTextContent, stripThinkTags } from '../reply.ts';
 import type { ContentPart, RequestMessage } from '../types.ts';
 import { systemText } from './system-text.ts';
-import { toToolCall } from './tools.ts';
+import { answeredCall, openAiToolCalls } from './tools.ts';
 
 export type AnthropicBlock =
   | { type: 'text'; text: string }
@@ -12,6 +12,14 @@ export type AnthropicBlock =
 export interface AnthropicMessage {
   role: 'user' | 'assistant';
   content: AnthropicBlock[];
+}
+
+/**
+ * False for a message without a word, a picture or a call: what is left of a turn that was only a picture,
+ * for instance. Anthropic itself refuses the whole request over a blank text.
+ */
+export function saysSomething({ role, content, tool_calls }: RequestMessage): boolean {
+  return role === 'tool' || typeof content !== 'string' || content.trim() !== '' || Boolean(tool_calls?.length);
 }
 
 /** The conversation as Anthropic takes it: the system's words apart, and user and assistant in turns. */
@@ -32,23 +40,21 @@ function blocksOf(message: RequestMessage): AnthropicBlock[] {
     case 'assistant':
       return assistantBlocks(message);
     case 'tool':
-      return [{ type: 'tool_result', tool_use_id: message.tool_call_id ?? '', content: extractTextContent(message.content) }];
+      return [{ type: 'tool_result', tool_use_id: answeredCall(message), content: extractTextContent(message.content) }];
     default:
       return anthropicContentBlocks(message.content);
   }
 }
 
-function assistantBlocks({ content, tool_calls = [] }: RequestMessage): AnthropicBlock[] {
-  const text = stripThinkTags(extractTextContent(content));
-  const calls = tool_calls.map(({ id, function: { name, arguments: args } }) => {
-    return { type: 'tool_use', id, name, input: toToolCall(id, name, args).args } as const;
-  });
+function assistantBlocks(message: RequestMessage): AnthropicBlock[] {
+  const text = stripThinkTags(extractTextContent(message.content));
+  const calls = openAiToolCalls(message).map(({ id, name, args }) => ({ type: 'tool_use', id, name, input: args }) as const);
   return text || calls.length === 0 ? [textBlock(text), ...calls] : calls;
 }
 
 /** The blocks of a user message, at least one. */
 export function anthropicContentBlocks(content: string | ContentPart[]): AnthropicBlock[] {
-  if (typeof content === 'string' || content.length === 0) return [textBlock(extractTextContent(content))];
+  if (!Array.isArray(content) || content.length === 0) return [textBlock(extractTextContent(content))];
   return content.map((part) => {
     switch (part.type) {
       case 'text':

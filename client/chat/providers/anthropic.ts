@@ -5,7 +5,7 @@ import { withAnthropicVersion } from '../models/base-url.ts';
 import { anthropicHeaders } from '../models/key-headers.ts';
 import { buildThinkingParams } from '../models/thinking.ts';
 import type { WireFormat } from './adapter.ts';
-import { convertOpenAIToAnthropicMessages } from './anthropic-messages.ts';
+import { convertOpenAIToAnthropicMessages, saysSomething } from './anthropic-messages.ts';
 import { entriesOf, joinTexts } from './reply-parts.ts';
 import { describeTools, toToolCall } from './tools.ts';
 
@@ -17,7 +17,7 @@ export const anthropic: WireFormat = {
   headers: anthropicHeaders,
 
   buildBody(messages, options, settings) {
-    const { system, messages: turns } = convertOpenAIToAnthropicMessages(messages);
+    const { system, messages: turns } = convertOpenAIToAnthropicMessages(messages.filter(saysSomething));
     // With thinking on, the provider samples by its own rules and refuses others.
     const { temperature, topP } = options.thinking ? {} : options;
     return {

@@ -13,7 +13,7 @@ const PICTURE = 'https://pictures.test/a.png';
 
 const hello: RequestMessage[] = [{ role: 'user', content: '你好' }];
 
-/** A chain of tool steps, with system messages, pictures and two users' turns in a row. */
+/** A chain of tool steps, with system messages, pictures, two users' turns in a row and a turn without a word. */
 const history: RequestMessage[] = [
   { role: 'system', content: '你是欧丝翠' },
   {
@@ -26,7 +26,7 @@ const history: RequestMessage[] = [
     ],
   },
   { role: 'tool', content: '雪', tool_call_id: 'a' },
-  { role: 'tool', content: '', tool_call_id: 'b' },
+  { role: 'tool', content: '', toolCallId: 'b' },
   { role: 'system', content: '回答要短' },
   {
     role: 'user',
@@ -108,7 +108,6 @@ test.each<[string, typeof anthropic, RequestMessage[], ChatCallOptions, Partial<
           textBlock('[图片]'),
         ],
       },
-      { role: 'assistant', content: [textBlock(' ')] },
     ],
     max_tokens: 5000,
     tools: [

@@ -4,11 +4,11 @@ import type { ChatAdapter } from '../types.ts';
 import { chatAdapter } from './adapter.ts';
 import { anthropic, anthropicToolCalls } from './anthropic.ts';
 import { convertOpenAIToAnthropicMessages } from './anthropic-messages.ts';
-import { openAICompatible, openAiToolCalls } from './openai-compatible.ts';
+import { openAICompatible } from './openai-compatible.ts';
 import { openAIResponses, toResponsesToolCalls } from './openai-responses.ts';
 import { rejectedRequestParam, toolsAllowedFor } from './refusals.ts';
 import { convertOpenAIToResponsesInput } from './responses-input.ts';
-import { toToolCall } from './tools.ts';
+import { openAiToolCalls, toToolCall } from './tools.ts';
 
 const callOpenAICompatibleChat = chatAdapter(openAICompatible);
 const callAnthropicChat = chatAdapter(anthropic);

@@ -1,10 +1,9 @@
 import { CHAT_API_FORMATS } from '../../state/config/formats.ts';
-import type { ToolCall } from '../../state/records.ts';
 import { bearerHeaders } from '../models/key-headers.ts';
 import { buildThinkingParams, isDeepSeekOfficial } from '../models/thinking.ts';
 import type { WireFormat } from './adapter.ts';
 import { entriesOf } from './reply-parts.ts';
-import { toToolCall } from './tools.ts';
+import { openAiToolCalls } from './tools.ts';
 
 /** Chat completions, which most providers, gateways and local model servers speak. */
 export const openAICompatible: WireFormat = {
@@ -35,12 +34,6 @@ export const openAICompatible: WireFormat = {
     };
   },
 };
-
-export function openAiToolCalls(message: any): ToolCall[] {
-  return entriesOf(message?.tool_calls)
-    .filter((call) => call.function?.name)
-    .map((call) => toToolCall(call.id, call.function.name, call.function.arguments));
-}
 
 /** DeepSeek itself no longer knows its old names; gateways may. */
 function modelName({ baseUrl, model }: { baseUrl: string; model: string }): string {

@@ -123,6 +123,11 @@ test.each([
   ['a local model’s words', { error: { message: '"gemma" does not support thinking', type: 'api_error' } }, 'thinking'],
   ['the same about tools', { error: { message: 'gemma does not support tools', type: 'api_error' } }, 'tools'],
   ['Anthropic’s words', { error: { message: 'output_config: Extra inputs are not permitted' } }, 'output_config'],
+  ['its words about older models', { error: { message: 'This model does not support the effort parameter.' } }, 'output_config'],
+  ['Google’s words', [{ error: { message: 'Invalid JSON payload received. Unknown name "thinking": Cannot find field.' } }], 'thinking'],
+  ['Groq’s words', { error: { message: "property 'thinking' is unsupported", type: 'invalid_request_error' } }, 'thinking'],
+  ['vLLM’s words', { message: '"auto" tool choice requires --enable-auto-tool-choice and --tool-call-parser to be set' }, 'tools'],
+  ['OpenAI’s advice', { error: { message: "'max_tokens' is not supported. Use 'max_completion_tokens' instead.", param: 'max_tokens' } }, 'max_tokens'],
   ['a mere mention', { error: { message: 'max_tokens must be greater than thinking.budget_tokens' } }, null],
 ])('the refused field in %s', (_, payload, field) => {
   const reply = { ok: false, rawText: JSON.stringify(payload), payload };
@@ -130,9 +135,17 @@ test.each([
   expect(ChatProviders.rejectedRequestParam({ ...reply, status: 422 })).toBeNull();
 });
 
+test('a schema’s refusal counts as one, though its status is 422', async () => {
+  const detail = [{ type: 'extra_forbidden', loc: ['body', 'thinking'], msg: 'Extra inputs are not permitted' }];
+  provider.answer(json({ detail }, 422), speaks());
+  expect(await ask('openai-compatible')).toMatchObject({ text: '你好。' });
+  expect(sent()).toEqual(['thinking tools temperature top_p', 'tools temperature top_p']);
+});
+
 test.each([
   ['a failure', json({ error: { message: 'bad key' } }, 401), { code: 'APP_KEY_INVALID', message: 'bad key' }],
   ['a failure with status 200', json({ error: { message: 'No credit left' } }), { code: 'MINIMAX_QUOTA_EXHAUSTED' }],
+  ['MiniMax’s kind of failure', json({ choices: null, base_resp: { status_code: 1004, status_msg: 'login fail' } }), { code: 'APP_KEY_INVALID' }],
   ['no JSON', json(undefined), { code: 'UPSTREAM_UNAVAILABLE', message: expect.stringContaining('返回格式异常') }],
   ['nothing', json({ choices: null, content: null, output: null }), { code: 'EMPTY_MODEL_OUTPUT', message: '模型返回了空回复，请重试。' }],
   ['thoughts only', speaks({ text: '', reasoning: '想' }), { code: 'EMPTY_MODEL_OUTPUT', message: expect.stringContaining('思考内容') }],

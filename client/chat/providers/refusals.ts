@@ -20,16 +20,19 @@ export function toolsAllowedFor(baseUrl: string, model: string): boolean {
   return !toolsRejectedKeys.has(`${stripChatFunctionSuffix(baseUrl)}|${model.trim()}`);
 }
 
+/** For the log: an address may hold a name and a password. */
+const shown = (base: string) => base.replace(/\/\/[^/]*@/, '//');
+
 function noteToolsRejected(base: string, model: string) {
   if (!toolsAllowedFor(base, model)) return;
   toolsRejectedKeys.add(`${base}|${model.trim()}`);
-  console.warn(`[Provider] 网关不接受 tools，本次运行内该地址改走文本标签通道 (base=${base})`);
+  console.warn(`[Provider] 网关不接受 tools，本次运行内该地址改走文本标签通道 (base=${shown(base)})`);
 }
 
 function noteThinkingRejected(base: string, field: string) {
   if (thinkingRejectedKeys.has(`${base}|${field}`)) return;
   thinkingRejectedKeys.add(`${base}|${field}`);
-  console.warn(`[Provider] 网关不接受思考参数 ${field}，本次会话内该地址不再发送 (base=${base})`);
+  console.warn(`[Provider] 网关不接受思考参数 ${field}，本次会话内该地址不再发送 (base=${shown(base)})`);
 }
 
 /** Sends the body without what the gateway refuses. `sent` is the body that went out last. */
@@ -45,32 +48,44 @@ export async function sendTolerantly(
   for (let retries = 0; ; retries += 1) {
     const sent = Object.fromEntries(Object.entries(body).filter(([name, value]) => value !== undefined && !refused.has(name)));
     const result = await send(sent);
-    const field = retries < MAX_RETRIES ? rejectedRequestParam(result) : null;
+    const field = retries < MAX_RETRIES ? rejectedRequestParam(asBadRequest(result)) : null;
     // Who refuses the switch for thinking commonly refuses its level too.
     const carried = Object.keys(sent).filter((name) => name === field || (name === 'reasoning_effort' && field === 'thinking'));
     if (!field || carried.length === 0) return { result, sent };
 
-    console.warn(`[Provider] gateway rejected "${field}" - retrying without it (base=${base})`);
+    console.warn(`[Provider] gateway rejected "${field}" - retrying without it (base=${shown(base)})`);
     carried.forEach((name) => refused.add(name));
     if (field === 'tools') noteToolsRejected(base, gateway.model);
-    else if (!SAMPLING_FIELDS.includes(field)) noteThinkingRejected(base, field);
+    else if (THINKING_FIELDS.includes(field)) noteThinkingRejected(base, field);
   }
 }
 
-const SAMPLING_FIELDS = ['temperature', 'top_p'];
-const REFUSABLE_FIELDS = ['thinking', 'reasoning_effort', 'reasoning', 'output_config', 'tools', ...SAMPLING_FIELDS];
+/** Servers that check requests against a schema say 422 where others say 400. */
+function asBadRequest(result: EgressResult): EgressResult {
+  return result.status === 422 ? { ...result, status: 400 } : result;
+}
+
+const THINKING_FIELDS = ['thinking', 'reasoning_effort', 'reasoning', 'output_config'];
+const REFUSABLE_FIELDS = [...THINKING_FIELDS, 'tools', 'temperature', 'top_p'];
 
 const COMPLAINT = /unrecognized|unsupported|unknown|unexpected|invalid|not (permitted|support)|extra inputs/;
 
 /** How gateways name a field in words, and what must be said besides, so that a mere mention doesn't count. */
 const WORDINGS: readonly [field: RegExp, complaint: RegExp][] = [
   [/reasoning_effort/, /(not |un)supported|invalid|unknown|must be|unrecognized|extra inputs/],
-  [/\bthinking\b/, /thinking"? is (not supported|unknown)|not support thinking|unrecognized|extra inputs/],
-  [/\bthinking\b/, /unsupported_parameter.*thinking|unknown parameter: ?["']?thinking/],
+  [/\bthinking\b/, /thinking\W* is (not |un)(supported|known)|not support thinking|unrecognized|extra inputs/],
+  [/\bthinking\b/, /unsupported_parameter.*thinking|unknown (parameter|name|field)\W*thinking/],
   [/\bthinking\b/, /both ["']?thinking["']? and ["']?reasoning_effort/],
   [/\btools\b/, COMPLAINT],
   [/\b(temperature|top_p)\b/, COMPLAINT],
   [/\b(reasoning|output_config)\b/, COMPLAINT],
+];
+
+/** Complaints that call a field by another name, or name it only to recommend another one. */
+const PARAPHRASES: readonly [field: string, complaint: RegExp][] = [
+  ['output_config', /not support the effort parameter/], // Anthropic's older models
+  ['max_tokens', /use \W*max_completion_tokens/], // OpenAI's newer models
+  ['tools', /tool choice requires/], // vLLM, unless it was started with a parser for calls
 ];
 
 /** The field that a reply with status 400 refuses; null when it names none that a request can go without. */
@@ -81,6 +96,8 @@ export function rejectedRequestParam({ status, payload, rawText }: EgressResult)
   if (named) return named;
 
   const text = getApiErrorText(payload, rawText).toLowerCase();
+  const paraphrase = PARAPHRASES.find(([, complaint]) => complaint.test(text));
+  if (paraphrase) return paraphrase[0];
   const wording = WORDINGS.find(([field, complaint]) => field.test(text) && complaint.test(text));
   return wording?.[0].exec(text)?.[0] ?? null;
 }

@@ -1,6 +1,7 @@
 import { extractTextContent } from '../reply.ts';
 import type { ContentPart, RequestMessage } from '../types.ts';
 import { systemText } from './system-text.ts';
+import { answeredCall, openAiToolCalls } from './tools.ts';
 
 type InputPart = { type: 'input_text' | 'output_text'; text: string } | { type: 'input_image'; image_url: string };
 
@@ -15,13 +16,13 @@ export function convertOpenAIToResponsesInput(messages: RequestMessage[]): { ins
 }
 
 function itemsOf(message: RequestMessage): ResponsesItem[] {
-  const { role, content, tool_calls = [], tool_call_id = '' } = message;
+  const { role, content } = message;
   if (role === 'system') return [];
-  if (role === 'tool') return [{ type: 'function_call_output', call_id: tool_call_id, output: extractTextContent(content) }];
-  if (tool_calls.length === 0) return [messageItem(role, content)];
+  if (role === 'tool') return [{ type: 'function_call_output', call_id: answeredCall(message), output: extractTextContent(content) }];
+  if (!message.tool_calls?.length) return [messageItem(role, content)];
 
-  const calls = tool_calls.map(({ id, function: { name, arguments: args } }) => {
-    return { type: 'function_call', call_id: id, name, arguments: args || '{}' } as const;
+  const calls = openAiToolCalls(message).map(({ id, name, raw }) => {
+    return { type: 'function_call', call_id: id, name, arguments: raw || '{}' } as const;
   });
   const text = extractTextContent(content).trim();
   return text ? [...calls, messageItem(role, text)] : calls;
@@ -32,7 +33,7 @@ function messageItem(role: 'user' | 'assistant', content: string | ContentPart[]
   // Empty texts are refused.
   const textPart = (text: string): InputPart => ({ type, text: text || ' ' });
 
-  if (typeof content === 'string' || content.length === 0) return { role, content: [textPart(extractTextContent(content))] };
+  if (!Array.isArray(content) || content.length === 0) return { role, content: [textPart(extractTextContent(content))] };
   return {
     role,
     content: content.map((part) => {

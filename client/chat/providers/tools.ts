@@ -1,6 +1,7 @@
 import { isRecord, parseJson } from '../../base/json.ts';
 import type { ToolCall } from '../../state/records.ts';
-import type { FunctionTool } from '../types.ts';
+import type { FunctionTool, RequestMessage } from '../types.ts';
+import { entriesOf } from './reply-parts.ts';
 
 /** The offered tools with every member that strict providers ask for; none at all instead of an empty list. */
 export function describeTools(tools: FunctionTool[] = []) {
@@ -8,6 +9,18 @@ export function describeTools(tools: FunctionTool[] = []) {
   return tools.map(({ function: { name, description = '', parameters = { type: 'object', properties: {} } } }) => {
     return { name, description, parameters };
   });
+}
+
+/** The calls in a message of the chat shape, whether it was received or is sent. */
+export function openAiToolCalls(message: any): ToolCall[] {
+  return entriesOf(message?.tool_calls)
+    .filter((call) => call.function?.name)
+    .map((call) => toToolCall(call.id, call.function.name, call.function.arguments));
+}
+
+/** The id of the call that a tool's message answers. */
+export function answeredCall({ tool_call_id, toolCallId }: RequestMessage): string {
+  return tool_call_id || toolCallId || '';
 }
 
 /** A call as the agent takes it, whatever the model sent: its arguments come as JSON text or as a value. */

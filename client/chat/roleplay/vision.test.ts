@@ -51,6 +51,14 @@ test('neither words, nor a key, nor a tidy address are needed', async () => {
   expect(request!.json.messages[1].content[0].text).toBe('看看这张图，跟我说说');
 });
 
+test('Anthropic’s own address goes without the version that its chat completions need', async () => {
+  Object.assign(state.settings, { visionBaseUrl: 'https://api.anthropic.com' });
+  const fetch = vi.spyOn(globalThis, 'fetch').mockResolvedValue(Response.json({}));
+  await describeImageWithVision('', PICTURE);
+  expect(fetch.mock.lastCall![0]).toBe('https://api.anthropic.com/v1/chat/completions');
+  fetch.mockRestore();
+});
+
 test('fails in the provider’s words', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   provider.answer(speaks({ refuses: ['image_url'] }));

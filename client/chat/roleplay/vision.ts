@@ -1,8 +1,9 @@
 import { postJsonFromDevice, throwProviderResponseError } from '../../platform/egress/index.ts';
 import { state } from '../../state/app-state.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
-import { stripChatFunctionSuffix } from '../models/base-url.ts';
+import { getChatBaseUrl, stripChatFunctionSuffix, withAnthropicVersion } from '../models/base-url.ts';
 import { chatProviderById } from '../models/pairs.ts';
+import { belongsTo } from '../models/vendor.ts';
 import type { RequestMessage } from '../types.ts';
 
 /** Longer than for other requests: models that think before they answer are slow on pictures. */
@@ -27,6 +28,12 @@ const VISION_INSTRUCTIONS = `你是图片理解助手。请仔细看图，直接
 先简要说明图里有什么（人物、场景、动作、表情、可见的文字等），再回应用户说的话。
 只描述看得见的内容，不要编造。`;
 
+/** Chat completions, whatever format the provider chats in. Anthropic has them too, below its version. */
+function endpointOf(address: string): string {
+  const baseUrl = stripChatFunctionSuffix(getChatBaseUrl({ baseUrl: address }));
+  return `${belongsTo('anthropic', baseUrl) ? withAnthropicVersion(baseUrl) : baseUrl}/chat/completions`;
+}
+
 /** What the vision model says about a picture and the words that came with it; may be empty. */
 export async function describeImageWithVision(prompt: string, imageDataUrl: string, signal?: AbortSignal | null): Promise<string> {
   const { baseUrl, apiKey, model } = resolveVisionConfig();
@@ -41,7 +48,7 @@ export async function describeImageWithVision(prompt: string, imageDataUrl: stri
     },
   ];
   const result = await postJsonFromDevice(
-    `${stripChatFunctionSuffix(baseUrl)}/chat/completions`,
+    endpointOf(baseUrl),
     { model, messages, max_tokens: 2048 },
     // Some gateways refuse an empty header even where no key is needed.
     { Authorization: `Bearer ${apiKey || 'not-a-key'}` },

@@ -5,7 +5,7 @@ import { createWebBackend } from './web-backend.ts';
 
 const clientId = `c${Math.random().toString(36).slice(2)}${Date.now().toString(36)}`;
 
-const { store, memoryChange, leave } = createStore({
+const { store, memoryChange, catchUp, leave } = createStore({
   clientId,
   backend: createWebBackend(clientId),
   storage: browserStorage,
@@ -20,5 +20,8 @@ export { memoryChange };
 addEventListener('pagehide', leave);
 // A page that comes back from the browser's cache sends what it had handed over blindly.
 addEventListener('pageshow', ({ persisted }) => persisted && store._flush());
-// A phone may end a page in the background without another word.
-document.addEventListener('visibilitychange', () => document.visibilityState === 'hidden' && store._flush());
+document.addEventListener('visibilitychange', () => {
+  if (document.visibilityState === 'visible') catchUp();
+  // A phone may end a page in the background without another word.
+  else store._flush();
+});

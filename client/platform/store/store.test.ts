@@ -94,7 +94,7 @@ function openPage({ server, backend }: Fake, storage: ReturnType<typeof browser>
   let connected = () => {};
   let alive = true;
   const road = backend(clientId);
-  const { store, leave } = createStore({
+  const { store, catchUp, leave } = createStore({
     clientId,
     // A page that has ended sends nothing more and hears no answers; what is on the road arrives.
     backend: {
@@ -119,6 +119,7 @@ function openPage({ server, backend }: Fake, storage: ReturnType<typeof browser>
     failures,
     changes,
     reconnect: () => connected(),
+    catchUp,
     /** The process ends: no event, no last word. */
     kill,
     /** The tab closes. */
@@ -182,6 +183,19 @@ test('what is written while the server is gone arrives after it is back, with or
     expect(fake.server.data[THEME]).toBe('dark');
     expect(storage.entries.size).toBe(0);
   }
+});
+
+test('a page that slept through changes reads them before it writes again', async () => {
+  const fake = fakeServer({ [TALKS]: '1' });
+  const page = openPage(fake, browser());
+  await settle();
+  fake.server.pages.clear();
+  fake.server.write({ [TALKS]: '1, 2' });
+  page.catchUp();
+  await settle();
+  page.store.setItem(TALKS, `${page.store.getItem(TALKS)}, 3`);
+  await settle();
+  expect(fake.server.data[TALKS]).toBe('1, 2, 3');
 });
 
 test('a delivery whose answer was lost is not repeated over newer data', async () => {

@@ -167,6 +167,10 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
     store,
     /** The persona's memory has changed elsewhere, or may have while the page was cut off. */
     memoryChange,
+    /** To be called when the person comes back: while a device sleeps, its live stream can die without a word. */
+    catchUp() {
+      if (outbox.isOpen()) void refresh();
+    },
     /** To be called while the page goes away. */
     leave() {
       if (outbox.isOpen()) return outbox.leave();

@@ -48,18 +48,36 @@ test.each<[string, Record<string, unknown>, string[], string]>([
   ['a single card beside a list', { [SINGLE]: card('', 'old'), [CARDS]: [card('a')] }, ['a'], 'a'],
   ['only a retired card', { [CARDS]: [card('builtin_deepseek_whale')] }, [DEFAULT_CHARACTER_CARD.name], DEFAULT_CHARACTER_CARD.name],
   ['a current card that is gone', { [CARDS]: [card('a'), card('b')], [CURRENT]: 'c' }, ['a', 'b'], 'a'],
+  ['two cards under one id', { [CARDS]: [card('a'), card('a', 'b')] }, ['a', 'b'], 'a'],
   ['an unreadable list', { [CARDS]: '[{' }, [DEFAULT_CHARACTER_CARD.name], DEFAULT_CHARACTER_CARD.name],
 ])('a start with %s', (_, content, all, current) => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  state.characterCard = { ...DEFAULT_CHARACTER_CARD };
-  load(content);
+  const start = () => {
+    Object.assign(state, { characterCards: [], characterCard: { ...DEFAULT_CHARACTER_CARD } });
+    written.length = 0;
+    loadCharacterCard();
+    return structuredClone(state.characterCards);
+  };
+  emptyStore(content);
+  const cards = start();
   expect([names(), state.characterCard.name]).toEqual([all, current]);
   expect(values.has(SINGLE)).toBe(false);
-  expectAllToAgree();
 
-  written.length = 0;
-  loadCharacterCard();
+  expect(start()).toEqual(cards);
   expect(written).toEqual([]);
+});
+
+test('a page that merely starts writes over nothing that the person does on another', () => {
+  load({ [CARDS]: [{ ...card('a'), greeting: '' }], [CURRENT]: 'a' });
+  expect(written).toEqual([]);
+
+  // The server may only seem to hold nothing, because it is away.
+  Object.assign(state, { characterCards: [], characterCard: { ...DEFAULT_CHARACTER_CARD } });
+  load({});
+  expect(written).toEqual([]);
+  changeElsewhere(SINGLE, card('', 'old'));
+  expect(names()).toEqual(['old']);
+  expectAllToAgree();
 });
 
 test('a single card that can not be read stays where it is', () => {

@@ -13,6 +13,9 @@ const CURRENT_CARD_KEY = 'ostrel_open_current_card';
 /** From versions that knew a single card. */
 const SINGLE_CARD_KEY = 'ostrel_open_character_card';
 
+/** The same on every page, so that conversations can be bound to the first card before it is stored. */
+const FIRST_CARD_ID = 'card_first';
+
 /** Once built in; older clients may bring them back. */
 const RETIRED_BUILTIN_CARD_IDS = ['builtin_deepseek_whale'];
 
@@ -45,30 +48,29 @@ function followCurrentCard() {
 /** Reads the cards; a single card of an older version becomes the first of a new list. */
 export function loadCharacterCard() {
   const single = readStored(SINGLE_CARD_KEY, isRecord, { absent: null, unreadable: null });
-  if (single) {
-    state.characterCard = normalizeCharacterCard(single);
-    Store.removeItem(SINGLE_CARD_KEY);
-  }
+  if (single) state.characterCard = normalizeCharacterCard(single);
   loadCharacterCards();
-}
-
-/** Reads the cards and stores what had to be brought up to date. */
-export function loadCharacterCards() {
-  readCards();
+  if (!single) return;
   persistCharacterCards();
+  Store.removeItem(SINGLE_CARD_KEY);
 }
 
-/** There is always a card: without a stored one, the list starts with the persona in use. */
-function readCards() {
-  const stored = readStored(CARDS_KEY, Array.isArray, { absent: [], unreadable: [] });
+/**
+ * Reads the cards; a list without any begins with the persona in use. It is stored only when ids
+ * had to be mended: the rest comes out the same each time, and a page that merely starts must not
+ * write over what the person is typing on another.
+ */
+export function loadCharacterCards() {
+  const stored = readStored(CARDS_KEY, Array.isArray, { absent: [], unreadable: state.characterCards });
   const cards = stored.filter((card) => !RETIRED_BUILTIN_CARD_IDS.includes(card?.id));
-  state.characterCards = normalizeCardList(cards.length > 0 ? cards : [state.characterCard]);
-  state.currentCardId = Store.getItem(CURRENT_CARD_KEY) ?? '';
+  const currentId = Store.getItem(CURRENT_CARD_KEY) ?? '';
+  state.characterCards = normalizeCardList(cards.length > 0 ? cards : [{ id: FIRST_CARD_ID, ...state.characterCard }]);
+  state.currentCardId = currentId;
   followCurrentCard();
+
+  const isMended = state.currentCardId !== currentId || cards.some((card, index) => card?.id !== state.characterCards[index]?.id);
+  if (cards.length > 0 && isMended) persistCharacterCards();
+  else changes.cards.call();
 }
 
-whenChangedElsewhere([CARDS_KEY, CURRENT_CARD_KEY], () => {
-  // Nothing is written here: the person may be typing into a card over there.
-  readCards();
-  changes.cards.call();
-});
+whenChangedElsewhere([CARDS_KEY, CURRENT_CARD_KEY, SINGLE_CARD_KEY], loadCharacterCard);

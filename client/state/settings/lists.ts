@@ -15,11 +15,12 @@ export function providers(list: unknown): ProviderProfile[] {
 }
 
 export function chatProviders(list: unknown): ProviderProfile[] {
-  return records(list).map((entry) => {
-    const profile = provider(entry);
-    const isCompatible = profile.apiFormat === 'anthropic' && COMPATIBLE_ADDRESS.test(profile.baseUrl);
-    return isCompatible ? { ...profile, apiFormat: 'openai-compatible' } : profile;
-  });
+  return records(list).map(provider).map(inFittingFormat);
+}
+
+export function inFittingFormat(profile: ProviderProfile): ProviderProfile {
+  const isCompatible = profile.apiFormat === 'anthropic' && COMPATIBLE_ADDRESS.test(profile.baseUrl);
+  return isCompatible ? { ...profile, apiFormat: 'openai-compatible' } : profile;
 }
 
 function provider(entry: Record<string, unknown>): ProviderProfile {

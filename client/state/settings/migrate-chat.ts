@@ -1,5 +1,6 @@
 import type { ChatModelPair, ProviderProfile } from '../records.ts';
 import type { Settings } from './defaults.ts';
+import { inFittingFormat } from './lists.ts';
 
 /** There is always a chat provider: the single configuration of older versions makes the first. */
 export function migrateLegacyChatProviderSettings({
@@ -8,14 +9,12 @@ export function migrateLegacyChatProviderSettings({
 }: Settings & { fallbackChatProviderIds?: unknown }): Settings {
   const { chatProviders, chatProviderKeys } = settings.chatProviders.length > 0 ? settings : firstProvider(settings);
   const providers = chatProviders.map(withModelLists);
-  const defaultChatModel = defaultPair(providers, settings);
   const chain = settings.fallbackChatModels;
   return {
     ...settings,
     chatProviders: providers,
     chatProviderKeys,
-    defaultChatModel,
-    defaultChatProviderId: defaultChatModel.providerId,
+    defaultChatModel: defaultPair(providers, settings),
     fallbackChatModels: chain.length > 0 ? chain : oldChain(providers, fallbackChatProviderIds),
   };
 }
@@ -23,7 +22,7 @@ export function migrateLegacyChatProviderSettings({
 function firstProvider({ apiFormat, baseUrl, model, apiKey, chatProviderKeys }: Settings) {
   const id = newProviderId();
   const provider = { id, name: '默认', apiFormat, baseUrl: baseUrl.trim(), model: model.trim() };
-  return { chatProviders: [provider], chatProviderKeys: { ...chatProviderKeys, [id]: apiKey } };
+  return { chatProviders: [inFittingFormat(provider)], chatProviderKeys: { ...chatProviderKeys, [id]: apiKey } };
 }
 
 function newProviderId(): string {
@@ -43,8 +42,8 @@ function withModelLists(provider: ProviderProfile): ProviderProfile {
 
 function defaultPair(providers: ProviderProfile[], { defaultChatModel, defaultChatProviderId }: Settings): ChatModelPair {
   if (defaultChatModel.model && providers.some(({ id }) => id === defaultChatModel.providerId)) return defaultChatModel;
-  const provider = providers.find(({ id }) => id === defaultChatProviderId) ?? providers[0];
-  return firstModel(provider) ?? { providerId: '', model: '' };
+  const oldDefault = providers.find(({ id }) => id === defaultChatProviderId);
+  return firstModel(oldDefault) ?? providers.map(firstModel).find(Boolean) ?? { providerId: '', model: '' };
 }
 
 function oldChain(providers: ProviderProfile[], ids: unknown): ChatModelPair[] {

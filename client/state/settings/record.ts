@@ -21,6 +21,7 @@ export function loadSettings() {
 
 /** The one writer of the stored record. */
 export function persistSettings() {
+  state.settings.defaultChatProviderId = state.settings.defaultChatModel.providerId;
   writeStored(SETTINGS_KEY, withoutSecrets(state.settings));
   changes.settings.call();
 }

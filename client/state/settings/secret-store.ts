@@ -48,7 +48,9 @@ async function doLoadApiSecrets() {
 
 /** After another device has changed the settings or the keys. */
 export function reloadApiSecretsFromStore() {
-  if (getNativeSecretsPlugin()) return void loadApiSecrets();
+  // A record of an older version gets here when the server was away while this page started.
+  const isOld = !state.settings.ttsProviderMigrated;
+  if (isOld || getNativeSecretsPlugin()) return void loadApiSecrets();
   // Without migrations: they would write the record back over what is just being changed elsewhere.
   readWebApiSecretsIntoState();
   changes.settings.call();

@@ -73,6 +73,12 @@ test.each<[what: string, old: object, becomes: object, keys: object]>([
     { [NEW]: 'k' },
   ],
   [
+    'a chat configuration in the wrong format',
+    { apiFormat: 'anthropic', baseUrl: 'https://own/compatible-mode/v1', model: 'm' },
+    { chatProviders: [{ apiFormat: 'openai-compatible' }] },
+    { [NEW]: '' },
+  ],
+  [
     'chat providers with one model each',
     {
       chatProviders: [chat('a', 'm1'), chat('b', 'm2'), chat('c', '')],
@@ -86,6 +92,12 @@ test.each<[what: string, old: object, becomes: object, keys: object]>([
     'a default model whose provider is gone',
     { chatProviders: [chat('a', 'm1')], defaultChatModel: { providerId: 'gone', model: 'm' } },
     { defaultChatModel: { providerId: 'a', model: 'm1' } },
+    {},
+  ],
+  [
+    'a default provider without a model',
+    { chatProviders: [chat('a', ''), chat('b', 'm')], defaultChatProviderId: 'a' },
+    { defaultChatModel: { providerId: 'b', model: 'm' } },
     {},
   ],
   [
@@ -181,4 +193,21 @@ test('what another device has changed arrives without a write, and the keys neve
   leave();
   expect(seen).toEqual(['m k', 'm k', 'm k2']);
   expect(written).toEqual([]);
+});
+
+test('a start writes nothing over what another page has saved', async () => {
+  emptyStore({ [RECORD]: { chatProviders: [chat('a', 'm'), chat('b', 'm')] } });
+  await start();
+  state.settings.defaultChatModel = { providerId: 'b', model: 'm' };
+  persistSettings();
+  await start();
+  expect(state.settings.defaultChatModel.providerId).toBe('b');
+  expect(written).toEqual([]);
+});
+
+test('an old record is brought up to date also when the server was away at the start', async () => {
+  await start();
+  changeElsewhere(RECORD, { model: 'm', apiKey: 'k', mimoTtsApiKey: 't' });
+  expect(state.settings).toMatchObject({ chatProviders: [{ model: 'm' }], ttsProviders: [{ id: 'prov_tts_mimo' }] });
+  expect(JSON.parse(stored(TABLE).chatProviderKeys)).toEqual({ [NEW]: 'k', prov_tts_mimo: 't' });
 });
