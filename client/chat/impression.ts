@@ -5,6 +5,7 @@ import { effectiveCardForConversation } from '../state/cards/binding.ts';
 import { getUserProfileName, saveUserProfile } from '../state/profile/index.ts';
 import type { ChatMessage, Conversation } from '../state/records.ts';
 import { callChatAPI } from './call-chat.ts';
+import { NO_WORDS } from './prompt/dialogue.ts';
 import { buildCharacterSystemMessages } from './prompt/index.ts';
 import { personaName } from './prompt/persona.ts';
 import { memory } from './services.ts';
@@ -50,7 +51,9 @@ function impressionMessages(conversation: Conversation | null, dialogue: ChatMes
   const messages = buildCharacterSystemMessages(card);
   messages.push({ role: 'system', content: taskText(user, personaName(card)) });
   if (memories) messages.push({ role: 'system', content: `# 你的既有记忆\n${memories}` });
-  for (const { role, text } of dialogue) messages.push({ role: role === 'user' ? 'user' : 'assistant', content: text || '' });
+  for (const { role, text } of dialogue) {
+    messages.push({ role: role === 'user' ? 'user' : 'assistant', content: text || NO_WORDS });
+  }
   messages.push({ role: 'user', content: `（请现在写下你对「${user}」的印象）` });
   return messages;
 }
@@ -59,7 +62,7 @@ const taskText = (user: string, persona: string) => `# 任务：写下你对「$
 请以${persona}的眼光，从下面的对话和你自己的记忆里，写下你对${user}的印象：在你眼里，这是怎样的一个人。
 要求：
 1. 不超过 60 个字，一两句话写完；宁可短，也不要注水。
-2. 密度优先：每个分句都是一处单独的观察，可以写性格、习惯、说话的方式、在意的事，或与${persona}相处的样子；分句之间可以用分号并列，客套话和不带信息的铺垫一律省去。
+2. 密度优先：每个分句都是一处单独的观察，可以写性格、习惯、说话的方式、在意的事，或与你相处的样子；分句之间可以用分号并列，客套话和不带信息的铺垫一律省去。
 3. 只写观察之后得出的结论，不复述某一件具体的事。
 4. 不写“很有趣”“很特别”这类放在谁身上都成立的空话。
 5. 只输出印象本身，不加标题、引号、前缀或后缀。`;

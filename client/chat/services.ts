@@ -2,7 +2,7 @@
  * What the chat needs from subsystems above it. Each owner fills its record with
  * `Object.assign`; until then, and where it lacks an operation, the chat goes on without.
  */
-import type { Conversation, ChatMessage, ToolCall } from '../state/records.ts';
+import type { ChatMessage, ToolCall } from '../state/records.ts';
 import type { Settings } from '../state/settings/defaults.ts';
 import type { FunctionTool, ReplyInfo } from './types.ts';
 
@@ -71,10 +71,3 @@ export interface AgentService {
 export const speech: Partial<SpeechService> = {};
 export const memory: Partial<MemoryService> = {};
 export const agent: Partial<AgentService> = {};
-
-/** What the prompt builder hands to a block's owner. */
-export interface PromptTurn {
-  /** The user's words of this turn. */
-  text: string;
-  conversation: Conversation | null;
-}

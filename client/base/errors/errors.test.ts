@@ -14,6 +14,7 @@ test.each([
   ['MiniMax: quota', 200, { base_resp: { status_code: 1008 } }, 'MINIMAX_QUOTA_EXHAUSTED'],
   ['MiniMax: rate', 200, { base_resp: { status_code: 1002 } }, 'RATE_LIMITED'],
   ['a 429 about an exceeded limit', 429, { error: { message: 'Limit exceeded' } }, 'MINIMAX_QUOTA_EXHAUSTED'],
+  ['a 429 about an exceeded rate', 429, { error: { message: 'Rate limit exceeded' } }, 'RATE_LIMITED'],
   ['a plain 429', 429, null, 'RATE_LIMITED'],
   ['a plain 503', 503, null, 'UPSTREAM_UNAVAILABLE'],
   ['a plain 400', 400, {}, 'BAD_REQUEST'],

@@ -26,3 +26,8 @@ export function stripChatFunctionSuffix(url: string): string {
 export function withAnthropicVersion(baseUrl: string): string {
   return /\/v\d+$/i.test(baseUrl) ? baseUrl : `${baseUrl}/v1`;
 }
+
+/** For logs and texts: an address may hold a name and a password. */
+export function withoutLogin(address: string): string {
+  return address.replace(/\/\/[^/]*@/, '//');
+}

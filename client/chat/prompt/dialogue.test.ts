@@ -32,6 +32,7 @@ test.each<[string, ChatMessage[], RequestMessage[]]>([
     [...lines(0, 14), 'now'].map((text) => stored('user', text)),
     lines(2, 14).map(user),
   ],
+  ['a picture that came without words', [stored('user', ''), stored('ai', 'a cat')], [user(' '), persona('a cat')]],
   ['thoughts are left out', [stored('ai', '<think>hm</think>'), stored('ai', '<think>hm</think> well')], [persona(' '), persona('well')]],
   ['what an operation brought is no word of the persona', [stored('ai', 'saved', { hidden: true })], [observed('saved')]],
   [

@@ -5,6 +5,9 @@ import type { ContentPart, RequestMessage, RequestToolCall } from '../types.ts';
 const HISTORY_LENGTH = 12;
 const OBSERVATION = '【系统内部观察结果（不是用户发言）；只当判断下一步的依据，绝不要复述或转述给用户】';
 
+/** For a message without text, such as a picture alone: some providers refuse the whole request over an empty one. */
+export const NO_WORDS = ' ';
+
 /** The newest messages before the one that is being answered: that one goes out as the user's turn. */
 export function getRecentHistoryMessages(text: string, conversation: Conversation | null): RequestMessage[] {
   const messages = conversation?.messages ?? [];
@@ -32,13 +35,13 @@ function pairedCalls(messages: readonly ChatMessage[]): Set<ToolCall | ChatMessa
 
 function historyMessage(message: ChatMessage, paired: Set<ToolCall | ChatMessage>): RequestMessage {
   const { role, text, hidden, toolCalls = [], toolCallId } = message;
-  if (role === 'user') return { role, content: text };
+  if (role === 'user') return { role, content: text || NO_WORDS };
   if (paired.has(message)) return { role: 'tool', tool_call_id: toolCallId, content: text };
   // What an operation brought. The model must not take it for the persona's own words.
   const observed = role === 'tool' || (hidden && toolCalls.length === 0);
   if (observed) return { role: 'user', content: `${OBSERVATION}\n${extractTextContent(text)}` };
 
-  const content = stripThinkTags(extractTextContent(text)) || ' ';
+  const content = stripThinkTags(extractTextContent(text)) || NO_WORDS;
   const calls = toolCalls.filter((call) => paired.has(call));
   return { role: 'assistant', content, ...(calls.length > 0 && { tool_calls: calls.map(requestToolCall) }) };
 }

@@ -1,5 +1,12 @@
 import { port } from '../../base/port.ts';
-import type { PromptTurn } from '../services.ts';
+import type { Conversation } from '../../state/records.ts';
+
+/** The turn that a prompt is built for. */
+export interface PromptTurn {
+  /** The user's words. */
+  text: string;
+  conversation: Conversation | null;
+}
 
 const place = (what: string) => port<[PromptTurn], string | string[]>(`[Prompt] 提示词里的${what}没能写上:`);
 

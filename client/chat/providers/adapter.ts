@@ -4,7 +4,7 @@ import { isLocalAddress } from '../../base/local-address.ts';
 import { requestChatJson, throwProviderResponseError } from '../../platform/egress/index.ts';
 import type { ChatApiFormat } from '../../state/config/formats.ts';
 import type { ToolCall } from '../../state/records.ts';
-import { getChatBaseUrl, stripChatFunctionSuffix } from '../models/base-url.ts';
+import { getChatBaseUrl, stripChatFunctionSuffix, withoutLogin } from '../models/base-url.ts';
 import { normalizeChatReply } from '../reply.ts';
 import type { ChatAdapter, ChatCallOptions, ChatRequestSettings, RequestMessage } from '../types.ts';
 import { sendTolerantly, type RequestBody } from './refusals.ts';
@@ -46,11 +46,17 @@ export function chatAdapter(wire: WireFormat): ChatAdapter {
     const { result, sent } = wire.tolerant
       ? await sendTolerantly(body, settings, send)
       : { result: await send(body), sent: body };
-    if (!result.ok || reportsFailure(result.payload)) throwProviderResponseError(result, wire.texts.failed);
+    if (!result.ok || reportsFailure(result.payload)) throwProviderResponseError(result, failureText(wire, result.status, endpoint));
     if (!result.payload) throw new ClientApiError('UPSTREAM_UNAVAILABLE', wire.texts.malformed);
 
     const { content, ...reply } = wire.readReply(result.payload);
     if (replyInfo) Object.assign(replyInfo, reply, { toolsSkipped: Boolean(tools?.length) && !sent.tools });
     return normalizeChatReply(content, reply.reasoning, reply.toolCalls);
   };
+}
+
+/** For a failure that the provider gives no words. Where nobody takes chat requests, the address is wrong. */
+function failureText({ texts }: WireFormat, status: number, endpoint: string): string {
+  if (status !== 404 && status !== 405) return texts.failed;
+  return `${texts.failed}：${withoutLogin(endpoint)} 不是对话接口（HTTP ${status}）。请检查接口地址，多半是少了或多了版本段，例如 /v1。`;
 }

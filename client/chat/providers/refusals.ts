@@ -4,7 +4,7 @@
  */
 import { getApiErrorText } from '../../base/errors/reply-errors.ts';
 import type { EgressResult } from '../../platform/egress/index.ts';
-import { stripChatFunctionSuffix } from '../models/base-url.ts';
+import { stripChatFunctionSuffix, withoutLogin } from '../models/base-url.ts';
 
 /** The members of a request in their order; undefined ones are not sent. */
 export type RequestBody = Record<string, unknown>;
@@ -20,19 +20,16 @@ export function toolsAllowedFor(baseUrl: string, model: string): boolean {
   return !toolsRejectedKeys.has(`${stripChatFunctionSuffix(baseUrl)}|${model.trim()}`);
 }
 
-/** For the log: an address may hold a name and a password. */
-const shown = (base: string) => base.replace(/\/\/[^/]*@/, '//');
-
 function noteToolsRejected(base: string, model: string) {
   if (!toolsAllowedFor(base, model)) return;
   toolsRejectedKeys.add(`${base}|${model.trim()}`);
-  console.warn(`[Provider] 网关不接受 tools，本次运行内该地址改走文本标签通道 (base=${shown(base)})`);
+  console.warn(`[Provider] 网关不接受 tools，本次运行内该地址改走文本标签通道 (base=${withoutLogin(base)})`);
 }
 
 function noteThinkingRejected(base: string, field: string) {
   if (thinkingRejectedKeys.has(`${base}|${field}`)) return;
   thinkingRejectedKeys.add(`${base}|${field}`);
-  console.warn(`[Provider] 网关不接受思考参数 ${field}，本次会话内该地址不再发送 (base=${shown(base)})`);
+  console.warn(`[Provider] 网关不接受思考参数 ${field}，本次会话内该地址不再发送 (base=${withoutLogin(base)})`);
 }
 
 /** Sends the body without what the gateway refuses. `sent` is the body that went out last. */
@@ -53,7 +50,7 @@ export async function sendTolerantly(
     const carried = Object.keys(sent).filter((name) => name === field || (name === 'reasoning_effort' && field === 'thinking'));
     if (!field || carried.length === 0) return { result, sent };
 
-    console.warn(`[Provider] gateway rejected "${field}" - retrying without it (base=${shown(base)})`);
+    console.warn(`[Provider] gateway rejected "${field}" - retrying without it (base=${withoutLogin(base)})`);
     carried.forEach((name) => refused.add(name));
     if (field === 'tools') noteToolsRejected(base, gateway.model);
     else if (THINKING_FIELDS.includes(field)) noteThinkingRejected(base, field);

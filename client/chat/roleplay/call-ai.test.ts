@@ -50,7 +50,7 @@ test('a vision model looks at the picture for the persona’s model', async () =
   expect(models()).toEqual(['vl', 'main']);
   expect(hasPicture(lastRequest())).toBe(false);
   const [, ...dialogue] = lastRequest().json.messages;
-  expect(dialogue).toEqual([{ role: 'user', content: expect.stringMatching(/^看\n（.*一只猫。/) }]);
+  expect(dialogue).toEqual(['看', expect.stringMatching(/^看\n（.*一只猫。/)].map((content) => ({ role: 'user', content })));
 });
 
 test.each([

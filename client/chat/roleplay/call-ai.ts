@@ -2,7 +2,6 @@ import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { EMPTY_OUTPUT_RETRY_TOKEN_LIMIT } from '../../state/config/chat-limits.ts';
-import type { Conversation } from '../../state/records.ts';
 import { activeChatSettings, conversationChatSettings } from '../models/pairs.ts';
 import { agent, memory } from '../services.ts';
 import type { ChatRequestSettings } from '../types.ts';
@@ -30,18 +29,8 @@ export async function callAI(
   const words = described ?? text;
   await lookUpForPrompt(words);
 
-  const seen = described
-    ? { conversation: withoutLastWords(conversation, text), imageDataUrl: '' }
-    : { conversation, imageDataUrl: picture };
   const reply = state.settings.thirdPerson ? generateThirdPersonReply : generateReply;
-  return reply(words, { ...options, ...seen }, model);
-}
-
-/** They go out together with the description; as history they would be said twice. */
-function withoutLastWords(conversation: Conversation | null, text: string): Conversation | null {
-  const last = conversation?.messages.at(-1);
-  if (last?.role !== 'user' || last.text !== text) return conversation;
-  return { ...conversation!, messages: conversation!.messages.slice(0, -1) };
+  return reply(words, { ...options, conversation, imageDataUrl: described ? '' : picture }, model);
 }
 
 /** The prompt is built without waiting, from what is found now. Without it the prompt is poorer, not wrong. */

@@ -2,6 +2,7 @@
 import { isAbortError } from '../../base/errors/coerce.ts';
 import { state } from '../../state/app-state.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
+import { withoutLogin } from '../models/base-url.ts';
 import { describeImageWithVision, resolveVisionConfig } from './vision.ts';
 import { VisionFailure } from './vision-failure.ts';
 
@@ -21,7 +22,7 @@ export async function relayPicture(text: string, imageDataUrl: string, signal?: 
   } catch (error) {
     if (isAbortError(error)) throw error;
     const { message } = error as Error;
-    console.error('[Vision] 视觉模型转述失败:', message, baseUrl, model);
+    console.error('[Vision] 视觉模型转述失败:', message, withoutLogin(baseUrl), model);
     throw new VisionFailure(message, model);
   }
 }

@@ -6,6 +6,7 @@ import { isAbortError } from '../../base/errors/coerce.ts';
 import { state } from '../../state/app-state.ts';
 import { VOICE_SCRIPT_RULES } from '../prompt/rules.ts';
 import { FIRST_PERSON_CONVERT_PROMPT, THINKING_LANGUAGE_PROMPT } from '../prompt/texts.ts';
+import { systemMessages } from '../prompt/tiers.ts';
 import type { ChatRequestSettings, RequestMessage } from '../types.ts';
 import { askModel, buildRoleplayMessages } from './ask-model.ts';
 import type { RoleplayCallOptions } from './options.ts';
@@ -74,7 +75,7 @@ function retellingMessages(narration: string, includeVoiceJp = false): RequestMe
     includeVoiceJp && `# 内部配音输出格式（不要展示给用户）\n${VOICE_SCRIPT_RULES}`,
   ];
   return [
-    ...instructions.filter((text) => typeof text === 'string').map((content) => ({ role: 'system' as const, content })),
+    ...systemMessages(instructions.filter((text) => typeof text === 'string')),
     { role: 'user', content: narration },
   ];
 }

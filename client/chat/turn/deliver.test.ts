@@ -46,8 +46,8 @@ const voice: SpeechService = {
   clearMessageVoiceError: () => {},
 };
 
-let muted: boolean;
-pluginService.add(() => ({ isVoiceMuted: () => muted }));
+let isVoiceMuted: () => boolean;
+pluginService.add(() => ({ isVoiceMuted }));
 turnEvents.add(({ type }) => void course.push(type));
 
 beforeEach(() => {
@@ -58,7 +58,7 @@ beforeEach(() => {
     sound();
     return {};
   };
-  muted = false;
+  isVoiceMuted = () => false;
   emptyStore();
   Object.assign(speech, voice);
   course = [];
@@ -104,10 +104,14 @@ test('waiting for its voice, a reply can’t be stopped any more', async () => {
   expect(course).toContain('0 running');
 });
 
+const broken = () => {
+  throw new Error('The plug-in is broken');
+};
 const NOTHING_TO_HEAR = '本次回复没有可播放的语音，已保留文字回复。';
 test.each<[string, Partial<SpeechService>, string[]]>([
   ['there is no speech output', { isTtsConfigured: undefined }, []],
-  ['the persona is muted', { ensureJapaneseVoiceText: async () => ((muted = true), HELLO) }, []],
+  ['the persona is muted', { ensureJapaneseVoiceText: async () => ((isVoiceMuted = () => true), HELLO) }, []],
+  ['the plug-in that shows the persona fails', { ensureJapaneseVoiceText: async () => ((isVoiceMuted = broken), HELLO) }, []],
   ['the translation fails', { ensureJapaneseVoiceText: failing(new Error('忙')) }, [NOTHING_TO_HEAR]],
   ['the translation is no Japanese', { ensureJapaneseVoiceText: async () => '' }, [NOTHING_TO_HEAR]],
   ['the user stops the translation', { ensureJapaneseVoiceText: stopAtOnce }, []],

@@ -19,7 +19,9 @@ export async function deliverReply(turn: Turn, reply: Reply, voice: SpeechServic
   const textFirst = state.settings.replyDisplayMode !== 'simultaneous';
   if (textFirst) commit();
 
-  const text = await textToSpeak(voice, reply, turn.signal);
+  const text = await textToSpeak(voice, reply, turn.signal).catch((error) => {
+    console.error('[TTS] 准备语音时出错，保留文字回复:', error);
+  });
   if (!text) {
     pendingAutomaticVoiceMessageIds.delete(message.id);
     return commit();

@@ -7,6 +7,7 @@ import { VisionFailure } from '../roleplay/vision-failure.ts';
 import { agent } from '../services.ts';
 import { requestReply, turnOptions } from './attempts.ts';
 import { deliverReply } from './deliver.ts';
+import { guarded } from './guarded.ts';
 import { carryOut, readReply } from './reply.ts';
 import { Turn } from './turn.ts';
 import { configuredSpeech } from './voice.ts';
@@ -24,7 +25,7 @@ export async function handleUserInput(
   if (!turn.begin()) return console.log('[Chat] 忽略同一条用户消息的重复回复任务');
   try {
     saveConversations();
-    agent.maybeAutoExpression?.(message.text);
+    guarded(() => agent.maybeAutoExpression?.(message.text));
     agent.resetAgentContinueBudget?.();
 
     const voice = configuredSpeech();

@@ -3,6 +3,7 @@ import type { ChatMessage } from '../../state/records.ts';
 import { splitVoiceReply } from '../roleplay/voice-script.ts';
 import { agent } from '../services.ts';
 import type { TurnOptions } from './attempts.ts';
+import { guarded } from './guarded.ts';
 
 export interface Reply {
   /** As it will stand in the conversation. */
@@ -30,17 +31,13 @@ export function readReply(text: string, { includeVoiceJp: japanese = false, tool
   return { message, words, japanese };
 }
 
-/** Does what the reply asks for by tags. What fails here must not cost the user the reply. */
+/** Does what the reply asks for by tags. */
 export function carryOut({ message, words }: Reply, userText: string) {
-  try {
-    agent.beginBatch?.();
-    // One action never runs twice: a reply that calls tools acts through them alone.
-    if (!message.toolCalls) {
-      agent.tags?.drive(words);
-      agent.maybeNudgeSilentAgentTurn?.(userText, words);
-    }
-    agent.extractAndCreateTasks?.(words);
-  } catch (error) {
-    console.error('[Chat] 执行回复中的操作时出错:', error);
+  guarded(() => agent.beginBatch?.());
+  // One action never runs twice: a reply that calls tools acts through them alone.
+  if (!message.toolCalls) {
+    guarded(() => agent.tags?.drive(words));
+    guarded(() => agent.maybeNudgeSilentAgentTurn?.(userText, words));
   }
+  guarded(() => agent.extractAndCreateTasks?.(words));
 }

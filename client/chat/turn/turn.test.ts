@@ -63,10 +63,10 @@ async function say(extra: Partial<ChatMessage> = {}) {
 function skipPauses(): number[] {
   const wait = setTimeout;
   const pauses: number[] = [];
-  vi.stubGlobal('setTimeout', (action: () => void, ms: number) => {
+  vi.stubGlobal('setTimeout', (action: () => void, ms: number, ...rest: unknown[]) => {
     const pause = ms === 1000 || ms === 2000;
     if (pause) pauses.push(ms);
-    return wait(action, pause ? 0 : ms);
+    return wait(action, pause ? 0 : ms, ...rest);
   });
   return pauses;
 }
@@ -198,18 +198,17 @@ function withAgent() {
   return Object.assign(agent, { tags, agentToolOptions, runToolCalls, extractAndCreateTasks: vi.fn() });
 }
 
-test('a reply acts by its tags', async () => {
+test('a reply acts by its tags, and whatever fails of that costs nothing else', async () => {
   const { tags, extractAndCreateTasks } = withAgent();
-  tags.drive.mockImplementation(() => {
+  const fail = () => {
     throw new Error('The expression is missing');
-  });
+  };
+  agent.maybeAutoExpression = fail;
+  tags.drive.mockImplementation(fail);
   provider.answer(speaks({ text: '好。[表情:微笑]' }));
   await say();
-  expect(texts()).toEqual(['在吗', '好。']); // Whatever becomes of its deeds.
+  expect(texts()).toEqual(['在吗', '好。']);
   expect(tags.drive).toHaveBeenCalledWith('好。[表情:微笑]');
-
-  tags.drive.mockReset();
-  await say();
   expect(extractAndCreateTasks).toHaveBeenCalledWith('好。[表情:微笑]');
 });
 

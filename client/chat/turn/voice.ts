@@ -4,6 +4,7 @@ import { state } from '../../state/app-state.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { speech, type SpeechService } from '../services.ts';
+import { guarded } from './guarded.ts';
 import type { Reply } from './reply.ts';
 import { pendingAutomaticVoiceMessageIds } from './running.ts';
 
@@ -61,11 +62,11 @@ export async function playVoice(
     voice.clearMessageVoiceError(id);
     show();
     voice.markVoicePlaybackStarted(id, voice.estimateVoiceDurationSeconds(text));
-    presenter()?.speakStart?.();
+    guarded(() => presenter()?.speakStart?.());
   };
   const onEnd = () => {
     voice.setVoicePlaybackState(id, false);
-    presenter()?.speakEnd?.();
+    guarded(() => presenter()?.speakEnd?.());
   };
   const fail = (reason: string) => {
     voice.setVoicePlaybackState(id, false);

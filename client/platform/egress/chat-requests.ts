@@ -45,7 +45,8 @@ export async function requestChatJson(
     return await streamJsonFromDevice(endpoint, body, headers, { ...options, format, onDelta: onDelta && deliver });
   } catch (error) {
     // A second request would go out after the stop, wait as long again, or replace text already shown.
-    if (isAbortError(error) || isTimeout(error) || delivered) throw error;
+    if (isAbortError(error) || isTimeout(error)) throw error;
+    if (delivered) throw brokenOff(error);
     console.warn(`[Chat] ${format} 流式不可用，退回非流式：${(error as Error).message}`);
     return postJsonFromDevice(endpoint, body, headers, options);
   }
@@ -70,6 +71,11 @@ export async function streamJsonFromDevice(
 
   const { payload } = await chatStream.consumeStream(response, format, onDelta, timeoutMs);
   return { ok: true, status: response.status, rawText: JSON.stringify(payload), payload };
+}
+
+/** Browsers word this like a request that never went out, and the user would look for the fault in the wrong place. */
+function brokenOff(error: unknown): unknown {
+  return error instanceof TypeError ? new ClientApiError('UPSTREAM_UNAVAILABLE', '回复到一半时连接断开了') : error;
 }
 
 function isTimeout(error: unknown): boolean {

@@ -103,7 +103,7 @@ test.each<[string, Answer, { result?: object; error?: object; heard?: string[]; 
   ['breaks off before the first text', stream([': hello\n'], 'break off'), { result: plainReply, requests: 2 }],
   ['reports a failure before the first text', stream(['data: {"error":{"message":"no streams"}}\n\n']), { result: plainReply, requests: 2 }],
   ['falls silent before the first text', stream([], 'silence'), { result: plainReply, requests: 2 }],
-  ['breaks off after text', stream([text('a')], 'break off'), { error: { name: 'TypeError' }, heard: ['a'], requests: 1 }],
+  ['breaks off after text', stream([text('a')], 'break off'), { error: { code: 'UPSTREAM_UNAVAILABLE' }, heard: ['a'], requests: 1 }],
   ['falls silent after text', stream([text('a')], 'silence'), { error: { name: 'StreamIdleTimeout' }, heard: ['a'], requests: 1 }],
   ['never answers', silence, { error: TIMEOUT, requests: 1 }],
   ['falls silent within a plain reply', stream(['{"choices"'], 'silence', 'application/json'), { error: TIMEOUT, requests: 1 }],
