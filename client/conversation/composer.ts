@@ -20,20 +20,25 @@ export function startComposer() {
     // The line keeps the focus, and a phone its keyboard.
     button.addEventListener('mousedown', (event) => event.preventDefault());
     button.addEventListener('click', () => (activeReplyAborts.size > 0 ? stopAiReply() : submit()));
+    for (const event of ['pointerdown', 'focus']) input.addEventListener(event, unlock);
   }
-  // Read-only until it is used, so that no password manager fills it.
-  for (const event of ['pointerdown', 'focus']) home.input.addEventListener(event, () => (home.input.readOnly = false));
   turnEvents.add(updateComposerSendVisibility);
   matchMedia(EXT_FLOAT_MQ).addEventListener('change', syncComposerPlaceholder);
   syncComposerPlaceholder();
   updateComposerSendVisibility();
 }
 
+/** Both lines are read-only until one of them is used, so that no password manager fills them. */
+function unlock() {
+  for (const { input } of [home, conversation]) input.readOnly = false;
+}
+
 function submit() {
-  const { input } = currentView() === 'home' ? home : conversation;
+  const { input, button } = currentView() === 'home' ? home : conversation;
   const text = input.value.trim();
   if (!text || !claimMessageSubmission(text)) return;
-  const isWriting = document.activeElement === input;
+  // After a mere tap on the button, a phone's keyboard stays down.
+  const isWriting = document.activeElement === input || document.activeElement === button;
   input.value = '';
   sendMessage(text);
   if (isWriting) conversation.input.focus();

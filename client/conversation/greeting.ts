@@ -7,6 +7,8 @@ import { prefersReducedMotion } from '../ui/motion.ts';
 import { currentView, viewChanged } from './main-view.ts';
 
 const LETTER_MS = 45;
+/** Two lines of the large type. */
+const MAX_HEADING = 32;
 
 let greeting = '';
 let timer: ReturnType<typeof setTimeout> | undefined;
@@ -26,6 +28,7 @@ export function startGreeting() {
 function startGreetingTyping() {
   greeting = currentGreeting();
   clearTimeout(timer);
+  document.getElementById('greetingText')!.classList.toggle('is-long', greeting.length > MAX_HEADING);
   show(prefersReducedMotion() ? greeting.length : 0);
 }
 

@@ -11,7 +11,12 @@ export function startConnectionForm() {
   const effort = control<HTMLSelectElement>('settingThinkingEffort');
   const thirdPerson = control('settingThirdPerson');
   const fields = { baseUrl: control('connectionBaseUrl'), apiKey: control('connectionKey'), model: control('connectionModel') };
-  const form = savingFields(fields, { save: (field, text) => changeConnection({ [field]: text }), done: draw });
+  const form = savingFields(fields, {
+    save: (field, text) => changeConnection({ [field]: text }),
+    done: draw,
+    // A reply that is asked for meanwhile would take the key to a half-typed address.
+    whileTyping: false,
+  });
 
   function draw() {
     const connection = currentConnection();

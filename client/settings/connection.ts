@@ -4,6 +4,7 @@ import { state } from '../state/app-state.ts';
 import { CHAT_API_FORMATS, type ChatApiFormat } from '../state/config/formats.ts';
 import type { ProviderProfile } from '../state/records.ts';
 import type { Settings } from '../state/settings/defaults.ts';
+import { migrateLegacyChatProviderSettings } from '../state/settings/migrate-chat.ts';
 import { persistSettings, saveApiSecrets, setProviderSecret } from '../state/settings/index.ts';
 
 export interface Connection {
@@ -15,6 +16,9 @@ export interface Connection {
 
 /** An older entry without a model can't be the default; it becomes that with its first edit. */
 function defaultProvider(): ProviderProfile {
+  const { settings } = state;
+  // Another device may have removed the last one.
+  if (settings.chatProviders.length === 0) state.settings = migrateLegacyChatProviderSettings(settings);
   const { defaultChatModel, chatProviders } = state.settings;
   return chatProviderById(defaultChatModel.providerId) ?? chatProviders[0]!;
 }

@@ -19,7 +19,7 @@ export function startPersonaForm(page: Pick<Document, 'getElementById'> = docume
       characterPrompt: control<HTMLTextAreaElement>('ccCharacterPrompt'),
       greeting: control<HTMLTextAreaElement>('ccGreeting'),
     },
-    { save: (field, text) => editCard(shownId, field, text), done: draw },
+    { save: (field, text) => editCard(shownId, field, text), done: draw, whileTyping: true },
   );
 
   function draw() {

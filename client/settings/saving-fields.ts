@@ -1,6 +1,6 @@
 /**
- * Text fields without a save button. What the user types is saved by itself: a moment after the
- * last key, when the field is left, and when the page goes away.
+ * Text fields without a save button. What the user types is saved by itself: when the field is
+ * left, when the page goes away and, unless half a text could do harm, a moment after the last key.
  */
 const SAVE_DELAY_MS = 300;
 
@@ -10,20 +10,22 @@ interface SavingFieldsOwner<Field extends string> {
   save(field: Field, text: string): void;
   /** The user is done with a field: what is shown may follow the record again. */
   done(): void;
+  whileTyping: boolean;
 }
 
 export function savingFields<Field extends string>(
   controls: Readonly<Record<Field, TextControl>>,
-  { save, done }: SavingFieldsOwner<Field>,
+  { save, done, whileTyping }: SavingFieldsOwner<Field>,
 ) {
   /** The field in which the user has typed and still is. */
   let edited: Field | null = null;
+  let isSaved = true;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function saveNow() {
-    if (!timer || !edited) return;
     clearTimeout(timer);
-    timer = undefined;
+    if (isSaved || !edited) return;
+    isSaved = true;
     save(edited, controls[edited].value.trim());
   }
 
@@ -39,8 +41,9 @@ export function savingFields<Field extends string>(
       // A password manager fills several fields at once and leaves none.
       if (edited !== field) saveNow();
       edited = field;
+      isSaved = false;
       clearTimeout(timer);
-      timer = setTimeout(saveNow, SAVE_DELAY_MS);
+      if (whileTyping) timer = setTimeout(saveNow, SAVE_DELAY_MS);
     });
     controls[field].addEventListener('change', leave);
     controls[field].addEventListener('blur', leave);

@@ -1,5 +1,5 @@
 import { isComposingKey } from './composing.ts';
-import { closeOverlayPanel, openOverlayPanel } from './overlay.ts';
+import { closeOverlayPanel, giveFocusBack, openOverlayPanel } from './overlay.ts';
 
 /**
  * A panel over the page. It takes the focus and gives it back, and it closes by its button, by
@@ -18,9 +18,7 @@ export function closablePanel(overlay: HTMLElement, closeButton: HTMLElement) {
 
   function close() {
     closeOverlayPanel(overlay);
-    // Also where nothing takes the focus back, a field must hear that it was left.
-    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-    if (focusedBefore instanceof HTMLElement) focusedBefore.focus();
+    giveFocusBack(focusedBefore);
   }
 
   closeButton.addEventListener('click', close);
@@ -29,7 +27,7 @@ export function closablePanel(overlay: HTMLElement, closeButton: HTMLElement) {
   overlay.addEventListener('click', ({ target }) => pressedBeside && target === overlay && close());
   document.addEventListener('keydown', (event) => {
     const layer = (event.target as Element).closest('.modal-overlay') ?? overlay;
-    if (event.key === 'Escape' && !isComposingKey(event) && isOpen() && layer === overlay) close();
+    if (event.key === 'Escape' && !isComposingKey(event) && isOpen() && !overlay.inert && layer === overlay) close();
   });
   return { open, close };
 }

@@ -2,7 +2,7 @@
 import { isComposingKey } from './composing.ts';
 import { elements } from './elements.ts';
 import { oneAtATime } from './one-at-a-time.ts';
-import { closeOverlayPanel, openOverlayPanel } from './overlay.ts';
+import { closeOverlayPanel, giveFocusBack, openOverlayPanel } from './overlay.ts';
 
 export { showToast } from './toast.ts';
 
@@ -49,13 +49,11 @@ async function openCustomModal(options: ModalOptions): Promise<unknown> {
   const focusedBefore = document.activeElement;
   fillModal(options);
   openOverlayPanel(modal);
-  setBehindInert(modal, true);
   takeFocus(options);
 
   const answer = await nextAnswer(options);
-  setBehindInert(modal, false);
   closeOverlayPanel(modal);
-  if (focusedBefore instanceof HTMLElement) focusedBefore.focus();
+  giveFocusBack(focusedBefore);
   return answer;
 }
 
@@ -83,12 +81,6 @@ function fill(part: HTMLElement | null, text: string) {
 function takeFocus({ input }: ModalOptions) {
   if (input) textField().select();
   else elements.customModal!.querySelector<HTMLElement>('[role="dialog"]')!.focus();
-}
-
-function setBehindInert(modal: HTMLElement, inert: boolean) {
-  for (const layer of document.body.children) {
-    if (layer !== modal) layer.toggleAttribute('inert', inert);
-  }
 }
 
 /** What the first button or key brings that settles the dialog. */

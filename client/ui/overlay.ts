@@ -4,21 +4,40 @@ import { fadeOut } from './motion.ts';
 /** By layer: gives up a fade-out that has not ended. */
 const fading = new WeakMap<Element, () => void>();
 
+/** The open layers that say they are modal, the topmost last. */
+const modalLayers = new Set<Element>();
+
 export function openOverlayPanel(panel: HTMLElement | null) {
   if (!panel) return;
   fading.get(panel)?.();
   panel.classList.remove('animate-overlay-out', 'hidden');
   panel.classList.add('flex');
+  if (panel.querySelector('[aria-modal="true"]')) modalLayers.add(panel);
+  keepKeysInTopLayer();
 }
 
 /** `onDone` is called once the layer is hidden, and never when it is opened again before. */
 export function closeOverlayPanel(panel: HTMLElement | null, onDone?: () => void) {
   if (!panel || panel.classList.contains('hidden')) return onDone?.();
   fading.get(panel)?.();
+  modalLayers.delete(panel);
+  keepKeysInTopLayer();
   const giveUp = fadeOut(panel, () => {
     panel.classList.add('hidden');
     panel.classList.remove('flex');
     onDone?.();
   });
   fading.set(panel, giveUp);
+}
+
+/** Also where nothing takes the focus back, whatever has it must hear that it was left. */
+export function giveFocusBack(to: Element | null) {
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  if (to instanceof HTMLElement) to.focus();
+}
+
+/** Neither Tab nor a screen reader reaches what lies behind. */
+function keepKeysInTopLayer() {
+  const top = [...modalLayers].at(-1);
+  for (const layer of document.body.children) layer.toggleAttribute('inert', top !== undefined && layer !== top);
 }

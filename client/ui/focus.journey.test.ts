@@ -1,0 +1,52 @@
+import type { Browser, Page } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { CHROMIUM, launchBrowser, openPage } from '../../test/browser.ts';
+import { serverProcess, type ServerProcess } from '../../test/server-process.ts';
+
+/** Goes round the page with Tab, and names the stops at which something else covers what has the focus. */
+async function coveredStops(page: Page): Promise<string[]> {
+  const covered = new Set<string>();
+  for (let stop = 0; stop < 24; stop++) {
+    await page.keyboard.press('Tab');
+    const name = await page.evaluate(() => {
+      const focused = document.activeElement!;
+      const { left, top } = focused.getBoundingClientRect();
+      return focused.contains(document.elementFromPoint(left + 8, top + 8)) ? '' : focused.id;
+    });
+    if (name) covered.add(name);
+  }
+  return [...covered];
+}
+
+describe.skipIf(!CHROMIUM)('whoever uses the keyboard alone', () => {
+  let browser: Browser;
+  let server: ServerProcess;
+
+  beforeAll(async () => {
+    [browser, server] = await Promise.all([launchBrowser(), serverProcess()]);
+  });
+  afterAll(async () => {
+    await browser?.close();
+    await server?.end();
+  });
+
+  test.each([
+    ['wide', 1280, '#railProfileBtn'],
+    ['narrow', 640, '#mobileHomeAvatar'],
+  ])('sees where the focus is, on a %s page and in each layer above it', async (_, width, profileButton) => {
+    const look = { viewport: { width, height: 900 }, reducedMotion: 'reduce' } as const;
+    const page = await openPage(await browser.newContext({ baseURL: server.url, ...look }));
+    expect(await coveredStops(page)).toEqual([]);
+
+    await page.click(profileButton);
+    expect(await coveredStops(page)).toEqual([]);
+    await page.setInputFiles('#profileAvatarInput', { name: 'note.txt', mimeType: 'text/plain', buffer: Buffer.from('') });
+    await page.getByRole('dialog', { name: '头像更换失败' }).waitFor();
+    expect(await coveredStops(page)).toEqual([]);
+    await page.getByText('确定').click();
+    await page.keyboard.press('Escape');
+
+    await page.click('#headerSettingsBtn');
+    expect(await coveredStops(page)).toEqual([]);
+  });
+});
