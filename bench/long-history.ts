@@ -77,8 +77,9 @@ async function turn(page: Page, provider: FakeProvider) {
     await speaks({ text: '知道了。', pauseMs: 50 })(request, response);
     endedAt = Date.now();
   });
-  await page.locator('#textInput').fill('今晚去看星星');
-  await page.locator('#textInput').press('Enter');
+  await page.click('#textInput');
+  await page.keyboard.insertText('今晚去看星星');
+  await page.keyboard.press('Enter');
   await page.waitForFunction(() => document.querySelector('.message-item:last-child')?.textContent?.includes('知道了。'));
   await page.waitForTimeout(1500); // The save leaves a moment later.
   const { keptAt, blocked } = await page.evaluate(() => window.watch);
