@@ -1,8 +1,8 @@
-import type { Browser, Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { CHROMIUM, launchBrowser, openPage, revealed } from './browser.ts';
+import { CHROMIUM, revealed } from './browser.ts';
 import { json, startFakeProvider, stream, type FakeProvider } from './fake-provider.ts';
-import { serverProcess, type ServerProcess } from './server-process.ts';
+import { stage } from './stage.ts';
 
 const piece = (text: string) => `data: ${JSON.stringify({ choices: [{ delta: { content: text } }] })}\n\n`;
 const reply = (...pieces: (string | number)[]) =>
@@ -13,23 +13,13 @@ const belowSight = (page: Page) =>
   page.locator('#conversationHistory').evaluate((box) => Math.round(box.scrollHeight - box.clientHeight - box.scrollTop));
 
 describe.skipIf(!CHROMIUM)('a conversation', () => {
-  let browser: Browser;
   let provider: FakeProvider;
-  let server: ServerProcess;
-
-  beforeAll(async () => {
-    provider = await startFakeProvider();
-    const addresses = JSON.stringify({ deepseek: provider.url });
-    [browser, server] = await Promise.all([launchBrowser(), serverProcess({ OSTREL_ADDRESSES: addresses })]);
-  });
-  afterAll(async () => {
-    await browser?.close();
-    await server?.end();
-    await provider?.close();
-  });
+  beforeAll(async () => void (provider = await startFakeProvider()));
+  afterAll(() => provider.close());
+  const { open } = stage(() => ({ OSTREL_ADDRESSES: JSON.stringify({ deepseek: provider.url }) }));
 
   test('from the greeting over a failure to the next day', async () => {
-    const page = await openPage(await browser.newContext({ baseURL: server.url }));
+    const page = await open();
     await page.getByRole('heading', { name: '今天想从哪里说起' }).waitFor();
     await page.click('#headerSettingsBtn');
     await page.fill('#connectionKey', 'sk-secret');
@@ -66,7 +56,7 @@ describe.skipIf(!CHROMIUM)('a conversation', () => {
 
   // The same conversation goes on.
   test('grows at its end, unless somebody reads further up or stops it', async () => {
-    const page = await openPage(await browser.newContext({ baseURL: server.url, viewport: { width: 390, height: 500 } }));
+    const page = await open({ viewport: { width: 390, height: 500 } });
     await page.click('#textInput');
     provider.answer(reply('一行字。\n'.repeat(40), 400, '还有一行。\n'.repeat(40), 10_000));
     await page.keyboard.type('慢慢说');

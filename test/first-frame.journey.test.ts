@@ -1,22 +1,13 @@
-import type { Browser, BrowserContext, Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import { CHROMIUM, launchBrowser, openPage, revealed, until } from './browser.ts';
-import { serverProcess, type ServerProcess } from './server-process.ts';
+import type { BrowserContext, Page } from 'playwright-core';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { CHROMIUM, openPage, revealed, until } from './browser.ts';
+import { stage } from './stage.ts';
 
 describe.skipIf(!CHROMIUM)('the first frame', () => {
-  let browser: Browser;
-  let server: ServerProcess;
+  const shared = stage();
   let context: BrowserContext;
-
-  beforeAll(async () => {
-    [browser, server] = await Promise.all([launchBrowser(), serverProcess()]);
-  });
-  afterAll(async () => {
-    await browser?.close();
-    await server?.end();
-  });
   beforeEach(async () => {
-    context = await browser.newContext({ baseURL: server.url });
+    context = await shared.browser.newContext({ baseURL: shared.server.url });
   });
   afterEach(() => context.close());
 
@@ -40,7 +31,7 @@ describe.skipIf(!CHROMIUM)('the first frame', () => {
       window.OstrelTheme.setDarkMode('dark');
       window.Store._flush();
     });
-    await until(async () => (await server.stored()).ostrel_theme === 'dark');
+    await until(async () => (await shared.server.stored()).ostrel_theme === 'dark');
 
     const assets: (() => void)[] = [];
     await context.route('**/assets/**', (route) => void assets.push(() => void route.continue()));

@@ -1,34 +1,24 @@
 import { join } from 'node:path';
-import type { Browser } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type * as Egress from '../client/platform/egress/index.ts';
 import type { LogTailReply } from '../common/protocol.ts';
 import { bundle } from '../vite.config.ts';
-import { CHROMIUM, launchBrowser, openPage, until } from './browser.ts';
+import { CHROMIUM, until } from './browser.ts';
 import { startFakeProvider, stream, type FakeProvider } from './fake-provider.ts';
-import { serverProcess, type ServerProcess } from './server-process.ts';
+import { stage } from './stage.ts';
 
 declare const egress: typeof Egress;
 
 const piece = (text: string) => `data: ${JSON.stringify({ choices: [{ delta: { content: text } }] })}\n\n`;
 
 describe.skipIf(!CHROMIUM)('a request to a provider, from the page through the relay', () => {
-  let browser: Browser;
-  let server: ServerProcess;
   let provider: FakeProvider;
-
-  beforeAll(async () => {
-    provider = await startFakeProvider();
-    [browser, server] = await Promise.all([launchBrowser(), serverProcess({ OSTREL_ADDRESSES: JSON.stringify({ deepseek: provider.url }) })]);
-  });
-  afterAll(async () => {
-    await browser?.close();
-    await server?.end();
-    await provider?.close();
-  });
+  beforeAll(async () => void (provider = await startFakeProvider()));
+  afterAll(() => provider.close());
+  const shared = stage(() => ({ OSTREL_ADDRESSES: JSON.stringify({ deepseek: provider.url }) }));
 
   async function openWithEgress() {
-    const page = await openPage(await browser.newContext({ baseURL: server.url }));
+    const page = await shared.open();
     await page.addScriptTag({ content: await bundle(join(import.meta.dirname, '../client/platform/egress/index.ts'), 'egress') });
     return page;
   }
@@ -67,7 +57,7 @@ describe.skipIf(!CHROMIUM)('a request to a provider, from the page through the r
       });
     });
     await page.close({ runBeforeUnload: true });
-    const log = async () => ((await (await fetch(`${server.url}/api/logs/tail?level=ERROR`)).json()) as LogTailReply).entries;
+    const log = async () => ((await (await fetch(`${shared.server.url}/api/logs/tail?level=ERROR`)).json()) as LogTailReply).entries;
     await until(async () => (await log()).length >= 2);
     const lines = (await log()).map(({ tag, message }) => `${tag}: ${message}`).join('\n');
     expect(lines).toMatch(/^Page: 未捕获异常: .*页面出错了/m);

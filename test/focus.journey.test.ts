@@ -1,7 +1,7 @@
-import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { CHROMIUM, launchBrowser, openPage } from '../../test/browser.ts';
-import { serverProcess, type ServerProcess } from '../../test/server-process.ts';
+import type { Page } from 'playwright-core';
+import { describe, expect, test } from 'vitest';
+import { CHROMIUM } from './browser.ts';
+import { stage } from './stage.ts';
 
 /** Goes round the page with Tab, and names the stops at which something else covers what has the focus. */
 async function coveredStops(page: Page): Promise<string[]> {
@@ -19,23 +19,13 @@ async function coveredStops(page: Page): Promise<string[]> {
 }
 
 describe.skipIf(!CHROMIUM)('whoever uses the keyboard alone', () => {
-  let browser: Browser;
-  let server: ServerProcess;
-
-  beforeAll(async () => {
-    [browser, server] = await Promise.all([launchBrowser(), serverProcess()]);
-  });
-  afterAll(async () => {
-    await browser?.close();
-    await server?.end();
-  });
+  const { open } = stage();
 
   test.each([
     ['wide', 1280, '#railProfileBtn'],
     ['narrow', 640, '#mobileHomeAvatar'],
   ])('sees where the focus is, on a %s page and in each layer above it', async (_, width, profileButton) => {
-    const look = { viewport: { width, height: 900 }, reducedMotion: 'reduce' } as const;
-    const page = await openPage(await browser.newContext({ baseURL: server.url, ...look }));
+    const page = await open({ viewport: { width, height: 900 }, reducedMotion: 'reduce' });
     expect(await coveredStops(page)).toEqual([]);
 
     await page.click(profileButton);

@@ -1,7 +1,7 @@
-import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { CHROMIUM, launchBrowser, openPage } from '../../test/browser.ts';
-import { serverProcess, type ServerProcess } from '../../test/server-process.ts';
+import type { Page } from 'playwright-core';
+import { describe, expect, test } from 'vitest';
+import { CHROMIUM } from './browser.ts';
+import { stage } from './stage.ts';
 
 /** A square of the given colour in the middle of a black picture, as a PNG. */
 async function pictureWithSquare(page: Page, width: number, height: number, colour: string): Promise<Buffer> {
@@ -30,22 +30,13 @@ function cornersOfFace(page: Page): Promise<string[]> {
 }
 
 describe.skipIf(!CHROMIUM)('the user’s picture', () => {
-  let browser: Browser;
-  let server: ServerProcess;
-
-  beforeAll(async () => {
-    [browser, server] = await Promise.all([launchBrowser(), serverProcess()]);
-  });
-  afterAll(async () => {
-    await browser?.close();
-    await server?.end();
-  });
+  const { open } = stage();
 
   test.each([
     ['wide', 300, 100, 'lime', '0,1,0'],
     ['tall', 100, 300, 'blue', '0,0,1'],
   ])('keeps its middle when it is %s', async (_, width, height, colour, seen) => {
-    const page = await openPage(await browser.newContext({ baseURL: server.url }));
+    const page = await open();
     await page.click('#railProfileBtn');
     const buffer = await pictureWithSquare(page, width, height, colour);
     await page.setInputFiles('#profileAvatarInput', { name: 'picture.png', mimeType: 'image/png', buffer });
