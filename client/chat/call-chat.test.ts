@@ -3,7 +3,6 @@ import { ADDRESSES } from '../../common/addresses.ts';
 import { requestChatJson } from '../platform/egress/index.ts';
 import { freshSettings, type Settings } from '../state/settings/defaults.ts';
 import { callChatAPI, mergeLeadingSystemMessages } from './call-chat.ts';
-import { extractTextContent, normalizeChatReply, stripThinkTags } from './reply.ts';
 import { freshReplyInfo, type ChatCallOptions, type RequestMessage } from './types.ts';
 
 vi.mock('../platform/store/index.ts', () => import('../../test/memory-store.ts'));
@@ -68,20 +67,4 @@ test('system messages at the start become one', () => {
   expect(mergeLeadingSystemMessages([system(''), system(' ')])).toEqual([system('')]);
   const single = [system('一'), user];
   expect(mergeLeadingSystemMessages(single)).toBe(single);
-});
-
-test.each([
-  ['文字', '文字'],
-  [['甲', { text: '乙' }, { type: 'image_url', image_url: {} }, { transcript: '丙' }, null], '甲乙丙'],
-  [{ type: 'text', text: '甲' }, '甲'],
-  [null, ''],
-  [7, '7'],
-])('the text of %j', (content, text) => {
-  expect(extractTextContent(content)).toBe(text);
-});
-
-test('what a model thinks aloud is no reply', () => {
-  expect(stripThinkTags('<THINK>a\nb</think>甲[think]c[/think]<thinking>d</thinking>乙 <think>')).toBe('甲乙 <think>');
-  expect(() => normalizeChatReply('<think>a</think>')).toThrow('模型返回了空回复，请重试。');
-  expect(() => normalizeChatReply('', ' 想 ')).toThrow('模型只返回了思考内容，没有生成可见回复，请重试或缩短输出。');
 });

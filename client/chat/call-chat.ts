@@ -42,8 +42,8 @@ function withDashscopeKey(settings: ChatRequestSettings): ChatRequestSettings {
 
 /** One system message in place of several at the start: many gateways accept only one, and only there. */
 export function mergeLeadingSystemMessages(messages: RequestMessage[]): RequestMessage[] {
-  const others = messages.findIndex((message) => message.role !== 'system');
-  const end = others < 0 ? messages.length : others;
+  const firstOther = messages.findIndex((message) => message.role !== 'system');
+  const end = firstOther < 0 ? messages.length : firstOther;
   if (end < 2) return messages;
   return [{ role: 'system', content: systemText(messages.slice(0, end)) }, ...messages.slice(end)];
 }

@@ -2,7 +2,7 @@
 import { cutText } from '../base/text.ts';
 import { getCurrentConversation, state } from '../state/app-state.ts';
 import { effectiveCardForConversation } from '../state/cards/binding.ts';
-import { getUserProfileName, saveUserProfile } from '../state/profile/index.ts';
+import { getUserProfileName, MAX_IMPRESSION, saveUserProfile } from '../state/profile/index.ts';
 import type { ChatMessage, Conversation } from '../state/records.ts';
 import { callChatAPI } from './call-chat.ts';
 import { NO_WORDS } from './prompt/dialogue.ts';
@@ -13,11 +13,10 @@ import type { RequestMessage } from './types.ts';
 
 const DIALOGUE_MESSAGES = 40;
 const DIARY_ENTRIES = 2;
-const MAX_LENGTH = 120;
 
 export type ImpressionResult = { ok: true } | { ok: false; reason: 'busy' | 'empty' | 'parse-fail' | 'error' };
 
-/** Never fails itself. Without success the old impression stays. */
+/** Never throws: the result says why it failed, and the old impression stays. */
 export async function requestUserImpression(): Promise<ImpressionResult> {
   if (state.userImpressionRunning) return { ok: false, reason: 'busy' };
   state.userImpressionRunning = true;
@@ -38,7 +37,7 @@ async function writeImpression(): Promise<ImpressionResult> {
   if (dialogue.length === 0 && !memories) return { ok: false, reason: 'empty' };
 
   const reply = await callChatAPI(impressionMessages(conversation, dialogue, memories));
-  const impression = cutText(withoutQuotationMarks(reply.trim()), MAX_LENGTH);
+  const impression = cutText(withoutQuotationMarks(reply.trim()), MAX_IMPRESSION);
   if (!impression.trim()) return { ok: false, reason: 'parse-fail' };
   state.userProfile.impression = impression;
   saveUserProfile();

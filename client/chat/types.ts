@@ -53,7 +53,7 @@ export interface ChatCallOptions {
   onDelta?: OnDelta | null;
   tools?: FunctionTool[];
   replyInfo?: ReplyInfo;
-  /** Exactly false asks for one plain request. */
+  /** False asks for the whole reply at once; by default it is streamed. */
   stream?: boolean;
 }
 

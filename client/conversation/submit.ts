@@ -33,7 +33,7 @@ export function sendMessage(text: string) {
   switchConversation(conversation.id);
 }
 
-/** Asks once more for a reply that did not come. */
+/** Asks for the reply to a message, or once more when none came. */
 export function requestReply(message: ChatMessage, conversation: Conversation) {
   state.voiceState = 'thinking';
   changes.voiceState.call();

@@ -1,4 +1,4 @@
-/** With which service the persona speaks, and how. */
+/** The form that says which service answers for the persona, and how. */
 import { state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 import { CHAT_API_FORMATS } from '../state/config/formats.ts';

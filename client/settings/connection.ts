@@ -14,7 +14,7 @@ export interface Connection {
   apiKey: string;
 }
 
-/** An older entry without a model can't be the default; it becomes that with its first edit. */
+/** The default model's provider. While there is none, it is the first of the list, which the first edit makes the default. */
 function defaultProvider(): ProviderProfile {
   const { settings } = state;
   // Another device may have removed the last one.
@@ -32,16 +32,17 @@ export function proposalOf(apiFormat: string) {
   return CHAT_API_FORMATS[apiFormat as ChatApiFormat];
 }
 
-/** Empty fields take what the format proposes, and what it proposed follows when the format changes. */
+/** Empty fields take what the format proposes, and so do fields that still hold the proposal of the format before. */
 export function changeConnection(change: Partial<Connection>) {
   const before = currentConnection();
   const { apiFormat, baseUrl, model } = { ...before, ...change };
-  const [proposed, proposal] = [proposalOf(before.apiFormat), proposalOf(apiFormat)];
+  const oldProposal = proposalOf(before.apiFormat);
+  const proposal = proposalOf(apiFormat);
 
   const provider = defaultProvider();
   provider.apiFormat = apiFormat;
-  provider.baseUrl = !baseUrl || baseUrl === proposed.defaultBaseUrl ? proposal.defaultBaseUrl : baseUrl;
-  setModel(provider, !model || model === proposed.defaultModel ? proposal.defaultModel : model);
+  provider.baseUrl = !baseUrl || baseUrl === oldProposal.defaultBaseUrl ? proposal.defaultBaseUrl : baseUrl;
+  setModel(provider, !model || model === oldProposal.defaultModel ? proposal.defaultModel : model);
   if (change.apiKey !== undefined) saveKey(provider.id, change.apiKey);
   persistSettings();
 }

@@ -1,6 +1,6 @@
 /**
  * Text fields without a save button. What the user types is saved by itself: when the field is
- * left, when the page goes away and, unless half a text could do harm, a moment after the last key.
+ * left, when the page goes away and, with `whileTyping`, a moment after the last key.
  */
 const SAVE_DELAY_MS = 300;
 
@@ -10,6 +10,7 @@ interface SavingFieldsOwner<Field extends string> {
   save(field: Field, text: string): void;
   /** The user is done with a field: what is shown may follow the record again. */
   done(): void;
+  /** False for fields in which half a text could do harm. */
   whileTyping: boolean;
 }
 

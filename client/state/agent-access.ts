@@ -1,6 +1,6 @@
 import { state } from './app-state.ts';
 
-/** What the persona may do on this computer, from nothing to everything without a question. */
+/** What the persona may do on this computer, from nothing at all to everything without asking. */
 export const AGENT_ACCESS_LEVELS = Object.freeze(['off', 'strict', 'auto', 'full'] as const);
 
 export type AgentAccess = (typeof AGENT_ACCESS_LEVELS)[number];

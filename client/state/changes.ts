@@ -2,7 +2,7 @@ import { port } from '../base/port.ts';
 
 const change = (what: string) => port<[]>(`[State] ${what}变化后的更新出错:`);
 
-/** Told after a record has changed, here or on another device. Views listen and draw. */
+/** Called after a record has changed, here or on another device. Views listen and draw. */
 export const changes = {
   settings: change('设置'),
   cards: change('人设'),

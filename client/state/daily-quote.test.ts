@@ -23,7 +23,7 @@ test.each([
   ['2031-01-22T23:59', 22, '2031-1-22', 0],
   ['2031-07-01T00:30', 182, '2031-7-1', 6],
   ['2032-12-31T12:00', 366, '2032-12-31', 14],
-])('on %s', (now, day, key, quote) => {
+])('the day of the year, its key and its quote on %s', (now, day, key, quote) => {
   vi.setSystemTime(new Date(now));
   expect([getDayOfYear(), getTodayKey()]).toEqual([day, key]);
   expect(getTodayQuote()).toBe(VORIN_QUOTES[quote]);

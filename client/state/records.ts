@@ -52,7 +52,7 @@ export interface ToolCall {
   id: string;
   name: string;
   args: Record<string, unknown>;
-  /** The arguments were no JSON object; the call must not run. */
+  /** The arguments aren't a JSON object; the call must not run. */
   badArgs: boolean;
   /** The arguments as the model sent them: JSON text or empty. They go back to it unchanged. */
   raw: string;

@@ -16,7 +16,7 @@ export function readStored<T, Absent, Unreadable>(
     const value: unknown = JSON.parse(text);
     if (fits(value)) return value;
   } catch {
-    // Told below, like a value of the wrong kind.
+    // Put aside below, like a value of the wrong kind.
   }
   putAside(key, text);
   return unreadable;

@@ -1,6 +1,6 @@
 /**
- * Who embeds texts or reranks documents is told by one text in the settings: nobody when it is
- * empty, the id of a dedicated provider, "chat:" for the chat model in use, or "chat:provider:model".
+ * A binding is the text in the settings that names who embeds texts or reranks documents: empty for
+ * nobody, the id of a dedicated provider, "chat:" for the chat model in use, or "chat:provider:model".
  */
 const CHAT_PREFIX = 'chat:';
 

@@ -6,7 +6,7 @@ import { chatKeywordVector } from './keyword-vector.ts';
 import { askProvider, requireTarget, type AuxiliaryOptions } from './requests.ts';
 
 export interface EmbeddingResult {
-  /** One vector a text, in the order of the texts. */
+  /** One vector per text, in the order of the texts. */
   embeddings: number[][];
   model: string;
   dims: number;
@@ -15,8 +15,8 @@ export interface EmbeddingResult {
 }
 
 /**
- * Turns texts into vectors. With a chat model in the provider's place this costs one request
- * a text; for many texts, `chatKeywordVector` of the texts themselves does without.
+ * Turns texts into vectors. With a chat model in the provider's place this costs one request per
+ * text; for many texts, use `chatKeywordVector`, which needs none.
  */
 export async function callEmbeddingAPI(texts: string | string[], options: AuxiliaryOptions = {}): Promise<EmbeddingResult> {
   const target = requireTarget('embedding', options);
@@ -32,7 +32,7 @@ export async function callEmbeddingAPI(texts: string | string[], options: Auxili
   return { embeddings, model, dims: embeddings[0]!.length };
 }
 
-/** A vector that is missing would leave all after it with the wrong texts. */
+/** Fails when a vector is missing: all that follow it would belong to the wrong texts. */
 function readVectors(payload: any, expected: number): number[][] {
   const entries: any[] = Array.isArray(payload?.data) ? payload.data : [];
   const vectors = entries.filter((entry) => Array.isArray(entry?.embedding));

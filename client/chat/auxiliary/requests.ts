@@ -26,8 +26,9 @@ export function requireTarget(kind: AuxiliaryKind, { providerId, conversation }:
 }
 
 /** Asks a dedicated provider and gives its reply. The model is added to the body. */
-export async function askProvider({ kind, provider, model, ...target }: ModelTarget, path: string, body: object): Promise<any> {
-  const name = NAMES[kind];
+export async function askProvider(target: ModelTarget, path: string, body: object): Promise<any> {
+  const { provider, model } = target;
+  const name = NAMES[target.kind];
   const key = getProviderSecret(provider.id).trim();
   const baseUrl = target.baseUrl.replace(/\/+$/, '');
   if (!key && !isLocalAddress(baseUrl)) throw new ClientApiError('APP_KEY_MISSING', `请先在 设置 → 模型 → ${name} 里给这家填好 API Key`);

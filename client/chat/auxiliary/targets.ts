@@ -34,7 +34,7 @@ export function resolveCurrentChatPair(conversation: Conversation | null = getCu
   return null;
 }
 
-/** Who a binding stands for, null for nobody. Without a binding of its own, a call follows the settings. */
+/** Who does the work; null when nobody does. `providerId` is a binding that takes the place of the one in the settings. */
 export function resolveModelProvider(kind: AuxiliaryKind, providerId = '', conversation?: Conversation | null): ModelTarget | null {
   const binding = providerId || state.settings[SETTINGS[kind].binding];
   if (!binding) return null;
@@ -57,7 +57,7 @@ function dedicatedProvider(kind: AuxiliaryKind, id: string): ProviderModel | nul
   return provider ? { provider, model: provider.model.trim() } : null;
 }
 
-/** Tells whether vectors or scores come from the same source and may be compared; empty for nobody. */
+/** Equal for vectors or scores that come from the same source and may be compared; empty when there is no source. */
 export function resolveModelFingerprint(kind: AuxiliaryKind, providerId = '', conversation?: Conversation | null): string {
   const target = resolveModelProvider(kind, providerId, conversation);
   if (!target) return '';

@@ -1,6 +1,6 @@
 import { state } from '../../state/app-state.ts';
 
-/** The address that chat requests go below; fails with a text for the user when it is none. */
+/** The address below which chat requests go. Fails with a text for the user when it is missing or unusable. */
 export function getChatBaseUrl(settings: { baseUrl: string } = state.settings): string {
   const baseUrl = settings.baseUrl.trim().replace(/\/$/, '');
   if (!baseUrl) throw new Error('请先在设置中填写 API Base URL');

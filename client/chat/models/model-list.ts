@@ -29,9 +29,10 @@ export async function fetchModelList(baseUrl: string, key: string, format: strin
   const endpoint = checkedAddress(modelsEndpointFor(baseUrl, format));
   const secret = key.trim();
   const attempts = [{ url: endpoint, headers: bearerHeaders(secret) }];
-  // A page of Anthropic's list holds 20 models unless more are asked for. Gateways before it often take only a bearer key.
+  // Anthropic lists 20 models a page unless asked for more. Gateways in front of it often take only a bearer key.
   if (format === 'anthropic') attempts.unshift({ url: `${endpoint}?limit=1000`, headers: anthropicHeaders(secret) });
 
+  /** Of the first attempt, which is made in the provider's own format: it tells the user most. */
   let failure: Error | undefined;
   for (const { url, headers } of attempts) {
     const result = await getJsonFromDevice(url, headers, TIMEOUT_MS).catch((error) => {

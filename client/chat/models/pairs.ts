@@ -15,7 +15,7 @@ export function validChatModelPair(pair: ChatModelPair | null | undefined): Chat
   return pair && model && chatProviderById(pair.providerId) ? { providerId: pair.providerId, model } : null;
 }
 
-/** The settings of one request. Address and key are the provider's own or none, so that neither meets a stranger's. */
+/** The settings of one request. Address and key are the provider's own, even if empty: no key may go to another's address. */
 export function chatProviderToSettings(provider: ProviderProfile, model: string): ChatRequestSettings {
   const { settings } = state;
   return {
@@ -50,10 +50,8 @@ export function memoryChatSettings(): ChatRequestSettings {
 /** The models to try after the default one has failed, in the user's order. */
 export function fallbackChatChainSettings(): ChatRequestSettings[] {
   const { fallbackChatModels, defaultChatModel } = state.settings;
-  const failed = validChatModelPair(defaultChatModel);
   return fallbackChatModels
-    .map(validChatModelPair)
-    .filter((pair) => pair?.providerId !== failed?.providerId || pair?.model !== failed?.model)
+    .filter(({ providerId, model }) => providerId !== defaultChatModel.providerId || model !== defaultChatModel.model)
     .flatMap((pair) => pairSettings(pair) ?? []);
 }
 

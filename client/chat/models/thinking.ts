@@ -1,8 +1,7 @@
 /** How hard the model thinks. Every wire format, and every vendor within it, has its own fields for this. */
+import { THINKING_EFFORTS } from '../../state/config/thinking.ts';
 import type { Settings } from '../../state/settings/defaults.ts';
 import { belongsTo } from './vendor.ts';
-
-export const THINKING_EFFORTS: readonly string[] = Object.freeze(['off', 'low', 'high', 'max']);
 
 export type ThinkingVendor = 'deepseek' | 'anthropic' | 'openai' | 'generic';
 
@@ -12,7 +11,7 @@ export function isDeepSeekOfficial(baseUrl: string): boolean {
   return belongsTo('deepseek', baseUrl);
 }
 
-/** Whose conventions a request follows. The address says it; gateways are judged by the model's name. */
+/** Whose conventions a request follows. The vendor's own address decides; behind a gateway, the model's name does. */
 export function detectThinkingVendor({ baseUrl, model }: Target): ThinkingVendor {
   const owner = (['deepseek', 'anthropic', 'openai'] as const).find((vendor) => belongsTo(vendor, baseUrl));
   if (owner) return owner;
@@ -22,7 +21,7 @@ export function detectThinkingVendor({ baseUrl, model }: Target): ThinkingVendor
   return 'generic';
 }
 
-/** The vendor's word for a level; null for "off" and for what is no level. */
+/** The vendor's word for a level; null for "off" and for anything that isn't a level. */
 export function mapThinkingEffort(level: string | undefined, vendor: ThinkingVendor): string | null {
   const effort = level?.trim().toLowerCase();
   if (!effort || effort === 'off' || !THINKING_EFFORTS.includes(effort)) return null;

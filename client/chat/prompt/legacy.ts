@@ -15,7 +15,7 @@ const PRESENTATION_TAG_GUIDE = `# Live2D 表情与动作控制（可选标签）
 interface LegacyMemory {
   /** The whole memory as one text; may be empty. */
   memory: string;
-  /** The diary entries that belong to the user's words. */
+  /** The diary entries that have to do with the user's words. */
   relatedMemories: readonly { date: string; content: string }[];
 }
 

@@ -2,7 +2,7 @@ import { cutText } from '../../base/text.ts';
 import { DEFAULT_CHARACTER_CARD } from '../../state/persona/default-card.ts';
 import type { CharacterCard, Conversation } from '../../state/records.ts';
 
-/** How the rules call the persona. */
+/** The name by which the rules speak of the persona. */
 export function personaName({ name }: CharacterCard): string {
   return name.trim() || DEFAULT_CHARACTER_CARD.name;
 }

@@ -31,7 +31,7 @@ export interface ModelReply {
   finishReason: string;
 }
 
-/** The way that every chat request takes, whatever its format: from the messages to the reply's text. */
+/** What every chat request goes through, whatever its format: from the messages to the reply's text. */
 export function chatAdapter(wire: WireFormat): ChatAdapter {
   return async (messages, options, settings) => {
     const key = settings.apiKey.trim();
@@ -55,7 +55,7 @@ export function chatAdapter(wire: WireFormat): ChatAdapter {
   };
 }
 
-/** For a failure that the provider gives no words. Where nobody takes chat requests, the address is wrong. */
+/** For a failure that the provider doesn't explain. A 404 or 405 then means that chat requests go somewhere else. */
 function failureText({ texts }: WireFormat, status: number, endpoint: string): string {
   if (status !== 404 && status !== 405) return texts.failed;
   return `${texts.failed}：${withoutLogin(endpoint)} 不是对话接口（HTTP ${status}）。请检查接口地址，多半是少了或多了版本段，例如 /v1。`;

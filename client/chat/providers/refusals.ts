@@ -15,14 +15,16 @@ const MAX_RETRIES = 3;
 const toolsRejectedKeys = new Set<string>();
 const thinkingRejectedKeys = new Set<string>();
 
+const toolsKey = (baseUrl: string, model: string) => `${stripChatFunctionSuffix(baseUrl)}|${model.trim()}`;
+
 /** False once the gateway has refused tools for this model. */
 export function toolsAllowedFor(baseUrl: string, model: string): boolean {
-  return !toolsRejectedKeys.has(`${stripChatFunctionSuffix(baseUrl)}|${model.trim()}`);
+  return !toolsRejectedKeys.has(toolsKey(baseUrl, model));
 }
 
 function noteToolsRejected(base: string, model: string) {
   if (!toolsAllowedFor(base, model)) return;
-  toolsRejectedKeys.add(`${base}|${model.trim()}`);
+  toolsRejectedKeys.add(toolsKey(base, model));
   console.warn(`[Provider] 网关不接受 tools，本次运行内该地址改走文本标签通道 (base=${withoutLogin(base)})`);
 }
 
@@ -46,12 +48,12 @@ export async function sendTolerantly(
     const sent = Object.fromEntries(Object.entries(body).filter(([name, value]) => value !== undefined && !refused.has(name)));
     const result = await send(sent);
     const field = retries < MAX_RETRIES ? rejectedRequestParam(asBadRequest(result)) : null;
-    // Who refuses the switch for thinking commonly refuses its level too.
-    const carried = Object.keys(sent).filter((name) => name === field || (name === 'reasoning_effort' && field === 'thinking'));
-    if (!field || carried.length === 0) return { result, sent };
+    // A gateway that refuses the switch for thinking mostly refuses its level too.
+    const toDrop = Object.keys(sent).filter((name) => name === field || (name === 'reasoning_effort' && field === 'thinking'));
+    if (!field || toDrop.length === 0) return { result, sent };
 
     console.warn(`[Provider] gateway rejected "${field}" - retrying without it (base=${withoutLogin(base)})`);
-    carried.forEach((name) => refused.add(name));
+    toDrop.forEach((name) => refused.add(name));
     if (field === 'tools') noteToolsRejected(base, gateway.model);
     else if (THINKING_FIELDS.includes(field)) noteThinkingRejected(base, field);
   }

@@ -1,6 +1,6 @@
 import { isRecord } from '../../base/json.ts';
 
-/** The entries of a list in a reply, of one type if named. What should be a list and is none counts as empty. */
+/** The entries of a list in a reply, all or those of one type. Whatever isn't a list counts as an empty one. */
 export function entriesOf(list: unknown, type?: string): Record<string, any>[] {
   const entries = Array.isArray(list) ? list.filter(isRecord) : [];
   return type ? entries.filter((entry) => entry.type === type) : entries;

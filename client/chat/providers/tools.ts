@@ -11,7 +11,7 @@ export function describeTools(tools: FunctionTool[] = []) {
   });
 }
 
-/** The calls in a message of the chat shape, whether it was received or is sent. */
+/** The calls in a chat completions message, received or sent. */
 export function openAiToolCalls(message: any): ToolCall[] {
   return entriesOf(message?.tool_calls)
     .filter((call) => call.function?.name)

@@ -21,11 +21,11 @@ export async function askModel(
   model: ChatRequestSettings,
 ): Promise<string> {
   const { includeVoiceJp, imageDataUrl, maxTokens, onDelta, tools, replyInfo, deadlineMs = CHAT_CALL_HARD_DEADLINE_MS } = options;
-  const { thinkingMode, thinkingEffort } = state.settings;
+  const { thinkingMode: thinking, thinkingEffort } = state.settings;
   const limits = ROLEPLAY_OUTPUT_TOKEN_LIMITS;
   const request = {
-    thinking: thinkingMode,
-    thinkingEffort: thinkingEffort || 'off',
+    thinking,
+    thinkingEffort,
     ...chatSamplingOpts(),
     maxTokens: maxTokens || (includeVoiceJp ? limits.withVoice : limits.text),
     onDelta,

@@ -29,11 +29,11 @@ export async function callAI(
   const words = described ?? text;
   await lookUpForPrompt(words);
 
-  const reply = state.settings.thirdPerson ? generateThirdPersonReply : generateReply;
-  return reply(words, { ...options, conversation, imageDataUrl: described ? '' : picture }, model);
+  const generate = state.settings.thirdPerson ? generateThirdPersonReply : generateReply;
+  return generate(words, { ...options, conversation, imageDataUrl: described ? '' : picture }, model);
 }
 
-/** The prompt is built without waiting, from what is found now. Without it the prompt is poorer, not wrong. */
+/** Building the prompt never waits, so what it needs is looked up first. Where that fails, the prompt is poorer, not wrong. */
 async function lookUpForPrompt(text: string) {
   await Promise.allSettled([agent.detectAgentRoots?.(), memory.prefetchMemoryVectorRecall?.(text)]);
 }

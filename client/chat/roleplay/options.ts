@@ -16,7 +16,7 @@ export interface TurnPhase {
 export interface RoleplayCallOptions extends PromptOptions {
   /** The picture is for the persona's model itself; no other model describes it. */
   directImage?: boolean;
-  /** Without it a reply may be as long as role-play replies are. */
+  /** Without it, the limits of role-play replies hold. */
   maxTokens?: number;
   /** How long one request may take in all. */
   deadlineMs?: number;

@@ -69,13 +69,8 @@ async function retell(narration: string, options: RoleplayCallOptions, model: Ch
 }
 
 function retellingMessages(narration: string, includeVoiceJp = false): RequestMessage[] {
-  const instructions = [
-    FIRST_PERSON_CONVERT_PROMPT,
-    state.settings.thinkingMode && THINKING_LANGUAGE_PROMPT,
-    includeVoiceJp && `# 内部配音输出格式（不要展示给用户）\n${VOICE_SCRIPT_RULES}`,
-  ];
-  return [
-    ...systemMessages(instructions.filter((text) => typeof text === 'string')),
-    { role: 'user', content: narration },
-  ];
+  const instructions = [FIRST_PERSON_CONVERT_PROMPT];
+  if (state.settings.thinkingMode) instructions.push(THINKING_LANGUAGE_PROMPT);
+  if (includeVoiceJp) instructions.push(`# 内部配音输出格式（不要展示给用户）\n${VOICE_SCRIPT_RULES}`);
+  return [...systemMessages(instructions), { role: 'user', content: narration }];
 }

@@ -22,7 +22,7 @@ beforeEach(() => {
   state.settings.chatProviderKeys = { p: 'sk-card ' };
 });
 
-test('the chosen provider, else the address of its own', () => {
+test('the vision model is asked at the chosen provider, else at an address of its own', () => {
   const own = { baseUrl: `${provider.url}/own/v1/`, apiKey: 'sk-own', model: 'vl' };
   expect(resolveVisionConfig()).toEqual(own);
   state.settings.visionProviderId = 'p';
@@ -31,7 +31,7 @@ test('the chosen provider, else the address of its own', () => {
   expect(resolveVisionConfig()).toEqual(own);
 });
 
-test('asks about the picture and the user’s words', async () => {
+test('the request holds the picture and the user’s words', async () => {
   provider.answer(speaks({ text: '一只猫。', key: 'sk-own' }));
   expect(await describeImageWithVision(' 这是谁？ ', PICTURE)).toBe('一只猫。');
   const [request] = provider.requests;
@@ -59,7 +59,7 @@ test('Anthropic’s own address goes without the version that its chat completio
   fetch.mockRestore();
 });
 
-test('fails in the provider’s words', async () => {
+test('a refusal is told in the provider’s words', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   provider.answer(speaks({ refuses: ['image_url'] }));
   await expect(describeImageWithVision('', PICTURE)).rejects.toMatchObject({ code: 'BAD_REQUEST', message: expect.stringContaining('multimodal') });

@@ -9,9 +9,9 @@ import { freshReplyInfo, type ChatRequestSettings, type ReplyInfo } from '../typ
 import { finalMessage, planNextAttempt } from './plan.ts';
 import type { Turn } from './turn.ts';
 
-export type TurnOptions = RoleplayCallOptions & { replyInfo: ReplyInfo };
+export type TurnOptions = RoleplayCallOptions & { includeVoiceJp: boolean; replyInfo: ReplyInfo };
 
-/** The same for every attempt of a turn. */
+/** What all attempts of a turn share. */
 export function turnOptions(turn: Turn, conversation: Conversation, includeVoiceJp: boolean): TurnOptions {
   const { message, signal } = turn;
   return {
@@ -27,13 +27,13 @@ export function turnOptions(turn: Turn, conversation: Conversation, includeVoice
 }
 
 /** Asks until an attempt succeeds or the plan is used up. */
-export async function requestReply(turn: Turn, options: TurnOptions): Promise<string> {
+export async function runAttempts(turn: Turn, options: TurnOptions): Promise<string> {
   const start = performance.now();
   const fallbacks = fallbackChatChainSettings();
-  const models = [null, ...fallbacks];
   for (let failures = 0; ; ) {
     try {
-      const text = await attempt(turn, options, models[failures] ?? null);
+      // The conversation's own model comes first, and again where there is no fallback.
+      const text = await attempt(turn, options, fallbacks[failures - 1] ?? null);
       console.log(`[TIMING] 文字模型完成: ${Math.round(performance.now() - start)}ms`);
       return text;
     } catch (error) {

@@ -12,10 +12,11 @@ import { playVoice, textToSpeak } from './voice.ts';
  */
 export async function deliverReply(turn: Turn, reply: Reply, voice: SpeechService | null): Promise<void> {
   const { message } = reply;
+  const { id } = message;
   const commit = once(() => commitReply(turn, message));
   if (!voice) return commit();
 
-  pendingAutomaticVoiceMessageIds.add(message.id);
+  pendingAutomaticVoiceMessageIds.add(id);
   const textFirst = state.settings.replyDisplayMode !== 'simultaneous';
   if (textFirst) commit();
 
@@ -23,7 +24,7 @@ export async function deliverReply(turn: Turn, reply: Reply, voice: SpeechServic
     console.error('[TTS] 准备语音时出错，保留文字回复:', error);
   });
   if (!text) {
-    pendingAutomaticVoiceMessageIds.delete(message.id);
+    pendingAutomaticVoiceMessageIds.delete(id);
     return commit();
   }
   const shown = new Promise<void>((resolve) => {
@@ -31,7 +32,7 @@ export async function deliverReply(turn: Turn, reply: Reply, voice: SpeechServic
       commit();
       resolve();
     };
-    void playVoice(voice, message, text, turn.conversationId, show);
+    void playVoice(voice, message, text, turn.conversationId, show).finally(() => pendingAutomaticVoiceMessageIds.delete(id));
   });
   if (textFirst) return;
 

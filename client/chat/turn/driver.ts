@@ -5,7 +5,7 @@ import { showCustomAlert } from '../../ui/dialogs.ts';
 import { showClientApiError } from '../../ui/error-alert.ts';
 import { VisionFailure } from '../roleplay/vision-failure.ts';
 import { agent } from '../services.ts';
-import { requestReply, turnOptions } from './attempts.ts';
+import { runAttempts, turnOptions } from './attempts.ts';
 import { deliverReply } from './deliver.ts';
 import { guarded } from './guarded.ts';
 import { carryOut, readReply } from './reply.ts';
@@ -26,12 +26,13 @@ export async function handleUserInput(
   try {
     saveConversations();
     guarded(() => agent.maybeAutoExpression?.(message.text));
-    agent.resetAgentContinueBudget?.();
+    guarded(() => agent.resetAgentContinueBudget?.());
 
     const voice = configuredSpeech();
     const japanese = voice !== null && state.settings.ttsLang === 'japanese';
     const options = turnOptions(turn, conversation, japanese);
-    const text = await requestReply(turn, options);
+    const text = await runAttempts(turn, options);
+    // Without its conversation the reply must not act either.
     if (!findConversation(conversation.id)) return turn.settle('dropped');
 
     const reply = readReply(text, options);

@@ -1,4 +1,4 @@
-/** Does something beside the reply. Its failure must not cost the user the reply. */
+/** For what happens beside the reply: its failure must not cost the user the reply. */
 export function guarded(action: () => unknown) {
   try {
     action();

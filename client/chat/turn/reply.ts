@@ -8,19 +8,19 @@ import { guarded } from './guarded.ts';
 export interface Reply {
   /** As it will stand in the conversation. */
   message: ChatMessage;
-  /** The persona's words with the tags by which it acts. */
-  words: string;
+  /** The same text with the tags by which the persona acts. */
+  taggedText: string;
   /** Its voice speaks Japanese. */
   japanese: boolean;
 }
 
 /** What the model wrote, taken apart. */
-export function readReply(text: string, { includeVoiceJp: japanese = false, tools, replyInfo }: TurnOptions): Reply {
-  const { displayText: words, voiceJp } = japanese ? splitVoiceReply(text) : { displayText: text, voiceJp: '' };
+export function readReply(text: string, { includeVoiceJp, tools, replyInfo }: TurnOptions): Reply {
+  const { displayText, voiceJp } = includeVoiceJp ? splitVoiceReply(text) : { displayText: text, voiceJp: '' };
   const message: ChatMessage = {
     id: generateId(),
     role: 'ai',
-    text: agent.tags?.strip(words) ?? words,
+    text: agent.tags?.strip(displayText) ?? displayText,
     voiceJp,
     timestamp: new Date().toLocaleTimeString(),
   };
@@ -28,16 +28,16 @@ export function readReply(text: string, { includeVoiceJp: japanese = false, tool
     message.toolCalls = replyInfo.toolCalls;
     if (!message.text.trim()) message.hidden = true;
   }
-  return { message, words, japanese };
+  return { message, taggedText: displayText, japanese: includeVoiceJp };
 }
 
 /** Does what the reply asks for by tags. */
-export function carryOut({ message, words }: Reply, userText: string) {
+export function carryOut({ message, taggedText }: Reply, userText: string) {
   guarded(() => agent.beginBatch?.());
   // One action never runs twice: a reply that calls tools acts through them alone.
   if (!message.toolCalls) {
-    guarded(() => agent.tags?.drive(words));
-    guarded(() => agent.maybeNudgeSilentAgentTurn?.(userText, words));
+    guarded(() => agent.tags?.drive(taggedText));
+    guarded(() => agent.maybeNudgeSilentAgentTurn?.(userText, taggedText));
   }
-  guarded(() => agent.extractAndCreateTasks?.(words));
+  guarded(() => agent.extractAndCreateTasks?.(taggedText));
 }

@@ -3,7 +3,7 @@ import { speech } from '../services.ts';
 /** The abort handle of every running turn, by conversation and message. While there is one, the send buttons stop instead. */
 export const activeReplyAborts = new Map<string, AbortController>();
 
-/** The replies whose voice is being prepared. Until then, playing them by hand has to wait. */
+/** The replies that are about to speak by themselves. Until they have, they can't be played by hand. */
 export const pendingAutomaticVoiceMessageIds = new Set<string>();
 
 export function stopAiReply(): void {

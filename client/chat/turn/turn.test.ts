@@ -78,7 +78,7 @@ const told = <Type extends TurnEvent['type']>(type: Type) =>
 const course = () => events.map(({ type }) => type).filter((type, at, all) => type !== all[at - 1]);
 const streamed = () => told('text').map(({ text }) => text).join('');
 
-test('a plain turn', async () => {
+test('a turn saves the message before it asks, tells how it goes and keeps the reply', async () => {
   let storedBefore: Conversation[] = [];
   provider.answer((request, response) => {
     storedBefore = stored();

@@ -6,16 +6,17 @@ import type { ChatMessage } from '../../state/records.ts';
 import { speech, type SpeechService } from '../services.ts';
 import { guarded } from './guarded.ts';
 import type { Reply } from './reply.ts';
-import { pendingAutomaticVoiceMessageIds } from './running.ts';
 
 /** Null when there is no speech output or nothing to speak with. */
 export function configuredSpeech(): SpeechService | null {
   return speech.isTtsConfigured?.(state.settings) ? (speech as SpeechService) : null;
 }
 
-/** Empty when nothing is to be heard. If the user should know why, the message tells. */
-export async function textToSpeak(voice: SpeechService, { message, words, japanese }: Reply, signal: AbortSignal): Promise<string> {
-  const text = japanese ? await japaneseScript(voice, message, signal) : words;
+/** Empty when nothing is to be heard; where the user should know why, the message then says so. */
+export async function textToSpeak(voice: SpeechService, reply: Reply, signal: AbortSignal): Promise<string> {
+  const { message, taggedText, japanese } = reply;
+  // The speech output itself passes over the tags.
+  const text = japanese ? await japaneseScript(voice, message, signal) : taggedText;
   if (signal.aborted) return '';
   if (!text) {
     voice.setMessageVoiceError(message.id, '本次回复没有可播放的语音，已保留文字回复。');
@@ -85,8 +86,6 @@ export async function playVoice(
     if (voice.isVoiceCancellation(error)) return;
     console.error('[TTS] 自动语音播放失败:', error);
     fail(`语音生成失败：${voice.voiceErrorSummary(error)}`);
-  } finally {
-    pendingAutomaticVoiceMessageIds.delete(id);
   }
 }
 

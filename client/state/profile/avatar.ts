@@ -30,7 +30,7 @@ function cropToSquare(image: HTMLImageElement): string {
   const canvas = document.createElement('canvas');
   canvas.width = canvas.height = SIDE;
   const context = canvas.getContext('2d')!;
-  // A JPEG has no transparency; without a ground, see-through parts would turn black.
+  // A JPEG has no transparency; without a background, see-through parts would turn black.
   context.fillStyle = 'white';
   context.fillRect(0, 0, SIDE, SIDE);
   context.imageSmoothingQuality = 'high';

@@ -10,7 +10,7 @@ import { readStored, writeStored } from '../stored.ts';
 const USER_PROFILE_KEY = 'ostrel_user_profile';
 
 const MAX_NAME = 12;
-const MAX_IMPRESSION = 120;
+export const MAX_IMPRESSION = 120;
 
 export function loadUserProfile() {
   const stored: Record<string, unknown> = readStored(USER_PROFILE_KEY, isRecord, { absent: {}, unreadable: {} });

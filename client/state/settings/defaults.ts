@@ -119,7 +119,7 @@ export type Settings = typeof defaults & {
 
 export const DEFAULT_SETTINGS: Readonly<Settings> = Object.freeze(defaults);
 
-/** The defaults as a record of one's own. */
+/** A new record with the defaults, free to be changed. */
 export function freshSettings(): Settings {
   return structuredClone(defaults);
 }

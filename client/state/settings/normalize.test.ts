@@ -7,7 +7,7 @@ const ANTHROPIC = { apiFormat: 'anthropic', baseUrl: ADDRESSES.anthropic, model:
 const VISION = { visionModel: 'm', visionBaseUrl: 'https://own' };
 const provider = (entry: object) => ({ id: 'p', name: '', apiFormat: '', baseUrl: '', model: '', ...entry });
 
-test.each<[what: string, stored: object, becomes: object]>([
+test.each<[string, stored: object, becomes: object]>([
   ['nothing', {}, {}],
   ['members of an older and of a newer version', { optTopK: 3, agentApproval: 'ask', tomorrow: 1 }, { tomorrow: 1 }],
   ['values of the wrong kind', { visionModel: null, thirdPerson: 'yes', model: 5 }, {}],
@@ -52,7 +52,7 @@ test.each<[what: string, stored: object, becomes: object]>([
       ],
     },
   ],
-])('%s', (_what, stored, becomes) => {
+])('a stored record with %s becomes a complete one of today, which stays as it is', (_, stored, becomes) => {
   const settings = normalizeSettings(stored);
   expect(settings).toEqual({ ...freshSettings(), settingsVersion: 2, ...becomes });
   const text = JSON.stringify(settings);

@@ -8,6 +8,7 @@ import {
 } from '../config/formats.ts';
 import { ASR_PROTOCOL_PRESETS, TTS_PROTOCOL_PRESETS } from '../config/presets.ts';
 import { SEARCH_PROVIDERS } from '../config/search-providers.ts';
+import { THINKING_EFFORTS } from '../config/thinking.ts';
 import { DEFAULT_SETTINGS, freshSettings, type Settings } from './defaults.ts';
 import { chatProviders, mcpServers, modelPair, modelPairs, providers } from './lists.ts';
 
@@ -74,10 +75,10 @@ function chatConfiguration({ apiFormat, baseUrl, model }: Settings) {
   return { apiFormat: format, baseUrl: address.trim() ? address : defaultBaseUrl, model: model.trim() ? model : defaultModel };
 }
 
-/** Older versions knew only on and off; on is "high" since. */
+/** Older versions knew only on and off; what was on is now "high". */
 function thinking({ thinkingMode, thinkingEffort }: StoredSettings) {
   const stored = String(thinkingEffort ?? '').trim().toLowerCase();
-  const effort = ['off', 'low', 'high', 'max'].includes(stored) ? stored : 'high';
+  const effort = THINKING_EFFORTS.includes(stored) ? stored : 'high';
   const on = Boolean(thinkingMode) && effort !== 'off';
   return { thinkingMode: on, thinkingEffort: on ? effort : 'off' };
 }

@@ -67,6 +67,8 @@ test('keys in the secret table move into the phone and stay cleared once they ar
   expect(state.settings).toMatchObject({ chatProviderKeys: { a: 'k' }, searchApiKey_tavily: 's', apiKey: 'newer', visionApiKey: 'v' });
   expect(keys).toMatchObject({ chatProviderKeys: '{"a":"k"}', searchApiKey_tavily: 's', apiKey: 'newer' });
   expect(values.get(TABLE)).toBe('{"visionApiKey":"v"}');
+  // A name that the phone refuses keeps nobody from saving the rest.
+  expect(JSON.parse(values.get(RECORD)!)).toMatchObject({ ttsProviderMigrated: true });
 
   await saveApiSecrets({ searchApiKey_tavily: '' });
   await start();

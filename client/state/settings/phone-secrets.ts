@@ -28,7 +28,7 @@ let held: SecretTexts = {};
 /** Names whose value is there but could not be read. */
 let unread: SecretName[] = [];
 
-/** Brings the keys into memory. Completes with whether every key that migrations copy could be read. */
+/** Brings the keys into memory. Completes with true when every key that migrations copy could be read. */
 export async function loadPhoneSecrets(phone: ByokSecretsPlugin): Promise<boolean> {
   const before = secretTexts(state.settings);
   const { texts, lost, failed } = await readPhoneSecrets(phone);
@@ -43,8 +43,8 @@ export async function loadPhoneSecrets(phone: ByokSecretsPlugin): Promise<boolea
   unread = failed;
   held = {
     ...texts,
-    ...pickSecrets(before, (name) => unread.includes(name)),
-    // A lost key that nobody can enter again goes with the next save, or each start would ask for it.
+    ...pickSecrets(before, (name) => failed.includes(name)),
+    // The other lost keys are emptied by the next save: no screen has them, and every start would ask for them.
     ...pickSecrets(secretTexts(DEFAULT_SETTINGS), (name) => lost.includes(name) && ENTERED_BY_USER.includes(name)),
   };
   await moveFromTable(phone, Object.keys(table) as SecretName[], onlyInTable);
@@ -83,6 +83,7 @@ async function moveFromTable(phone: ByokSecretsPlugin, names: SecretName[], only
 
   const staying = [...unread, ...refusals.map(({ name }) => name)];
   dropWebSecrets(names.filter((name) => !staying.includes(name)));
+  // Also what stayed in the table: the next save would fail over it again.
   Object.assign(held, onlyInTable);
 }
 

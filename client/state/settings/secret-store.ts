@@ -67,12 +67,12 @@ function readWebApiSecretsIntoState() {
  */
 export async function saveApiSecrets(secrets: Partial<Settings>, { inline = false }: { inline?: boolean } = {}): Promise<void> {
   const phone = getNativeSecretsPlugin();
+  // The load that is waited for may replace the live record with a newer one.
   const isLive = secrets === state.settings;
   if (phone && !inline) {
     await nativeSecretsBackfill;
     await retryKeyMap(phone).catch(() => {});
   }
-  // The load may have replaced the record that it filled.
   const texts = secretTexts(isLive ? state.settings : secrets);
   // Into memory first: a key typed during the write must not be put back.
   Object.assign(state.settings, restoreObjectSecrets(texts));

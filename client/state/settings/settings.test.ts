@@ -45,7 +45,7 @@ async function start() {
 
 const chat = (id: string, model: string) => ({ id, name: id, apiFormat: 'anthropic', baseUrl: 'https://own', model });
 
-test.each<[what: string, old: object, becomes: object, keys: object]>([
+test.each<[string, old: object, becomes: object, keys: object]>([
   [
     'nothing',
     {},
@@ -129,7 +129,7 @@ test.each<[what: string, old: object, becomes: object, keys: object]>([
     { ttsProviders: [{ id: 'prov_tts_dashscope' }], asrProviders: [{ id: 'prov_asr_aliyun' }], asrApiKey: 'k' },
     { prov_tts_dashscope: 'k', prov_asr_aliyun: 'k' },
   ],
-])('an old record with %s', async (_what, old, becomes, keys) => {
+])('an old record with %s is migrated, once', async (_, old, becomes, keys) => {
   emptyStore({ [RECORD]: old });
   await start();
   expect(state.settings).toMatchObject(becomes);

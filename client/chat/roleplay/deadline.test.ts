@@ -1,0 +1,32 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { withChatDeadline } from './deadline.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+let request: AbortSignal;
+const endless = (signal: AbortSignal) => {
+  request = signal;
+  return new Promise<string>((_, fail) => signal.addEventListener('abort', () => fail(new DOMException('', 'AbortError'))));
+};
+
+test('a request that takes too long is given up and aborted', async () => {
+  const outcome = expect(withChatDeadline(endless, 150_000)).rejects.toMatchObject({
+    name: 'Error',
+    code: 'REQUEST_TIMEOUT_HARD',
+    message: '对话请求超过 3 分钟没有返回，已停止等待。',
+  });
+  await vi.advanceTimersByTimeAsync(149_999);
+  expect(request.aborted).toBe(false);
+  await vi.advanceTimersByTimeAsync(1);
+  await outcome;
+  expect(request.aborted).toBe(true);
+});
+
+test('a stop ends the request and its deadline', async () => {
+  const turn = new AbortController();
+  const stopped = expect(withChatDeadline(endless, 1000, turn.signal)).rejects.toMatchObject({ name: 'AbortError' });
+  turn.abort();
+  await stopped;
+  expect(vi.getTimerCount()).toBe(0);
+});
