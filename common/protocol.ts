@@ -46,8 +46,8 @@ export interface StoreWritten {
 }
 
 /**
- * GET /api/store. `?saves=a,b` asks which of these writes have arrived; `?rev=` names the
- * revision that the page already shows, so that it isn't sent again.
+ * GET /api/store. `?saves=a,b` asks which of these writes have arrived; without it, `?rev=`
+ * names the revision that the page already shows, so that it isn't sent again.
  */
 export interface StoreSnapshot {
   ok: true;
@@ -58,6 +58,14 @@ export interface StoreSnapshot {
   rev?: number;
   /** Those of the asked writes that the server has applied. */
   accepted?: string[];
+  /** Along with `accepted`: where each value stems from, deletions included. */
+  writes?: Record<string, LastWrite>;
+}
+
+/** The last write to a key. */
+export interface LastWrite {
+  rev: number;
+  save: string;
 }
 
 /** The body of every refusal, of any route. */
@@ -129,6 +137,9 @@ export function isEarlierSave(save: string, other: string): boolean {
   const [otherPage, otherNumber] = splitSave(other);
   return page === otherPage && number < otherNumber;
 }
+
+/** The page that made the write. */
+export const pageOf = (save: string): string => splitSave(save)[0];
 
 function splitSave(save: string): [string, number] {
   const end = save.lastIndexOf('-');

@@ -1,8 +1,12 @@
+import { port } from '../client/base/port.ts';
+
 /**
  * Stands in for the page's store where a test has no page:
  * `vi.mock('<path>/client/platform/store/index.ts', () => import('<path>/test/memory-store.ts'))`.
  */
 export const values = new Map<string, string>();
+
+export const leaving = port<[]>('');
 
 /** The keys of all writes and removals so far, in order. */
 export const written: string[] = [];

@@ -77,6 +77,16 @@ describe.skipIf(!CHROMIUM)('a person’s data', () => {
     expect(await server.stored()).toMatchObject({ ostrel_open_settings: '{"mine":true}', ostrel_open_tasks: '["new"]' });
   });
 
+  test('what is being typed when the page is reloaded counts', async () => {
+    const page = await open();
+    await page.click('#headerSettingsBtn');
+    await write(page, { ostrel_theme: 'dark' });
+    await page.fill('#connectionModel', 'typed-model');
+    await page.reload();
+    await revealed(page);
+    expect(await page.inputValue('#connectionModel')).toBe('typed-model');
+  });
+
   test('a change made just before the tab closes arrives, and other devices see it at once', async () => {
     const [page, other] = [await open(), await open(await browser.newContext({ baseURL: server.url }))];
     await write(page, { ostrel_theme: 'dark' });

@@ -8,8 +8,6 @@ import { startPersonaForm } from './persona-form.ts';
 
 vi.mock('../platform/store/index.ts', () => import('../../test/memory-store.ts'));
 vi.stubGlobal('location', new URL('file:///index.html'));
-vi.stubGlobal('addEventListener', () => {});
-vi.stubGlobal('document', new EventTarget());
 vi.stubGlobal('Option', class {});
 vi.useFakeTimers();
 

@@ -2,6 +2,8 @@
  * Text fields without a save button. What the user types is saved by itself: when the field is
  * left, when the page goes away and, with `whileTyping`, a moment after the last key.
  */
+import { leaving } from '../platform/store/index.ts';
+
 const SAVE_DELAY_MS = 300;
 
 type TextControl = Pick<HTMLInputElement, 'value' | 'addEventListener'>;
@@ -49,9 +51,7 @@ export function savingFields<Field extends string>(
     controls[field].addEventListener('change', leave);
     controls[field].addEventListener('blur', leave);
   }
-  // Before the store's own listeners, which send what has been written.
-  addEventListener('pagehide', saveNow, true);
-  document.addEventListener('visibilitychange', saveNow, true);
+  leaving.add(saveNow);
 
   return {
     /** Writes what is still waiting and gives up the field, so that it can show something else. */

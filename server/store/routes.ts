@@ -27,9 +27,10 @@ export function storeRoutes(values: Values, live: Live) {
     const { saves, rev } = c.req.query();
     const current = values.revision();
     const reply: StoreSnapshot = { ok: true, rev: current };
-    if (rev && Number(rev) === current) reply.unchanged = true;
+    // Whoever has something undelivered compares it with everything.
+    if (!saves && Number(rev) === current) reply.unchanged = true;
     else reply.data = values.all();
-    if (saves) reply.accepted = values.accepted(saves.split(','));
+    if (saves) Object.assign(reply, { accepted: values.accepted(saves.split(',')), writes: values.lastWrites() });
     return c.json(reply);
   });
 

@@ -1,5 +1,5 @@
 import type { DatabaseSync } from 'node:sqlite';
-import { isEarlierSave, type StorePatch } from '../../common/protocol.ts';
+import { isEarlierSave, type LastWrite, type StorePatch } from '../../common/protocol.ts';
 import { transaction } from '../database.ts';
 
 /** How many writes are remembered, so that one that arrives again is recognised. */
@@ -18,6 +18,8 @@ export interface Values {
   write(patch: StorePatch, save?: string): { rev: number; applied: StorePatch; late: string[] };
   /** Those of the named writes that have been applied. */
   accepted(saves: readonly string[]): string[];
+  /** By key, the last write that has an identity. */
+  lastWrites(): Record<string, LastWrite>;
 }
 
 export function openValues(database: DatabaseSync): Values {
@@ -34,6 +36,7 @@ export function openValues(database: DatabaseSync): Values {
   const number = database.prepare('INSERT INTO store_writes (save) VALUES (?)');
   const forget = database.prepare('DELETE FROM store_writes WHERE rev <= ?');
   const revOf = database.prepare('SELECT rev FROM store_writes WHERE save = ?');
+  const origins = database.prepare('SELECT key, rev, save FROM store_values JOIN store_writes USING (save)');
   const newest = database.prepare('SELECT max(rev) AS rev FROM store_writes');
 
   function isLate(key: string, save: string | undefined): boolean {
@@ -60,5 +63,7 @@ export function openValues(database: DatabaseSync): Values {
     },
 
     accepted: (saves) => saves.filter((save) => revOf.get(save)),
+
+    lastWrites: () => Object.fromEntries(origins.all().map(({ key, rev, save }) => [key, { rev, save }])),
   };
 }

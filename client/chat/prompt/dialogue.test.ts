@@ -57,6 +57,11 @@ test.each<[string, ChatMessage[], RequestMessage[]]>([
   expect(getRecentHistoryMessages('now', { id: '', messages })).toEqual(sent);
 });
 
+test('history: the message being answered stays out when more has been said since', () => {
+  const messages = [stored('user', 'now'), stored('user', 'and then')];
+  expect(getRecentHistoryMessages('now', { id: '', messages }, messages[0])).toEqual([user('and then')]);
+});
+
 test('a picture without words brings its own', () => {
   const picture = 'data:image/png;base64,AAAA';
   expect(buildRoleplayUserContent(' look ', '')).toBe('look');

@@ -8,12 +8,18 @@ const OBSERVATION = '【系统内部观察结果（不是用户发言）；只�
 /** For a message without text, such as a picture alone: some providers refuse the whole request over an empty one. */
 export const NO_WORDS = ' ';
 
-/** The newest messages before the one that is being answered: that one goes out as the user's turn. */
-export function getRecentHistoryMessages(text: string, conversation: Conversation | null): RequestMessage[] {
+/**
+ * The newest messages but the one that is being answered: that one goes out as the user's turn.
+ * It need not be the last, since the user may go on writing.
+ */
+export function getRecentHistoryMessages(
+  text: string,
+  conversation: Conversation | null,
+  answered = conversation?.messages.at(-1),
+): RequestMessage[] {
   const messages = conversation?.messages ?? [];
-  const last = messages.at(-1);
-  const answering = last?.role === 'user' && last.text === text;
-  const recent = (answering ? messages.slice(0, -1) : messages).slice(-HISTORY_LENGTH);
+  const isAnswered = answered?.role === 'user' && answered.text === text;
+  const recent = (isAnswered ? messages.filter((message) => message !== answered) : messages).slice(-HISTORY_LENGTH);
   const paired = pairedCalls(recent);
   return recent.map((message) => historyMessage(message, paired));
 }

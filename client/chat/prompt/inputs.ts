@@ -4,13 +4,15 @@ import { agentAccessDisabled } from '../../state/agent-access.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { effectiveCardForConversation } from '../../state/cards/binding.ts';
 import { buildUserProfileSystemMessage } from '../../state/profile/index.ts';
-import type { CharacterCard, Conversation } from '../../state/records.ts';
+import type { CharacterCard, ChatMessage, Conversation } from '../../state/records.ts';
 import { agent } from '../services.ts';
 import { askPlace, type PromptPlace } from './places.ts';
 
 export interface PromptOptions {
   /** The conversation that the turn belongs to; without it the current one. */
   conversation?: Conversation | null;
+  /** The message of the conversation that is being answered; without it the last one. */
+  answered?: ChatMessage;
   imageDataUrl?: string;
   /** Asks for a Japanese script to be spoken. */
   includeVoiceJp?: boolean;
@@ -23,6 +25,7 @@ export interface PromptInputs {
   /** The user's words of this turn. */
   text: string;
   conversation: Conversation | null;
+  answered?: ChatMessage;
   card: CharacterCard;
   /** What the persona knows of the user; may be empty. */
   profile: string;
@@ -45,11 +48,12 @@ export interface PromptInputs {
 
 export function gatherInputs(
   text: string,
-  { conversation = getCurrentConversation(), imageDataUrl, includeVoiceJp = false, thirdPerson = false }: PromptOptions,
+  { conversation = getCurrentConversation(), answered, imageDataUrl, includeVoiceJp = false, thirdPerson = false }: PromptOptions,
 ): PromptInputs {
   return {
     text,
     conversation,
+    answered,
     card: effectiveCardForConversation(conversation),
     profile: buildUserProfileSystemMessage(),
     image: isSafeComposerImageDataUrl(imageDataUrl) ? imageDataUrl : '',

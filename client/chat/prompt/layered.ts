@@ -11,8 +11,8 @@ import { promptTexts, systemMessages } from './tiers.ts';
 
 /** `memory`: what the persona remembers about this turn's words; may be empty. */
 export function layeredPrompt({
-  text, conversation, card, profile, memory, image, thinking, includeVoiceJp, thirdPerson, tagsWork, toolsWork, inPhoneShell,
-  computerOff, ask,
+  text, conversation, answered, card, profile, memory, image, thinking, includeVoiceJp, thirdPerson, tagsWork, toolsWork,
+  inPhoneShell, computerOff, ask,
 }: PromptInputs & { memory: string }): RequestMessage[] {
   const name = personaName(card);
   const computerReady = !inPhoneShell && !computerOff;
@@ -41,7 +41,7 @@ export function layeredPrompt({
   ]);
   return [
     ...systemMessages(blocks),
-    ...getRecentHistoryMessages(text, conversation),
+    ...getRecentHistoryMessages(text, conversation, answered),
     { role: 'user', content: buildRoleplayUserContent(text, image) },
   ];
 }

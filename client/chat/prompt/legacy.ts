@@ -21,7 +21,8 @@ interface LegacyMemory {
 
 /** The older structure: all blocks in one system message. */
 export function legacyPrompt({
-  text, conversation, card, memory, relatedMemories, image, thinking, includeVoiceJp, thirdPerson, tagsWork, computerOff, ask,
+  text, conversation, answered, card, memory, relatedMemories, image, thinking, includeVoiceJp, thirdPerson, tagsWork,
+  computerOff, ask,
 }: PromptInputs & LegacyMemory): RequestMessage[] {
   const name = personaName(card);
   const related = relatedMemories.map(({ date, content }) => `${date}: ${content}`).join('\n');
@@ -45,7 +46,7 @@ export function legacyPrompt({
   ]);
   return [
     { role: 'system', content: blocks.join('\n\n') },
-    ...getRecentHistoryMessages(text, conversation),
+    ...getRecentHistoryMessages(text, conversation, answered),
     { role: 'user', content: buildRoleplayUserContent(text, image) },
   ];
 }

@@ -16,6 +16,7 @@ export function turnOptions(turn: Turn, conversation: Conversation, includeVoice
   const { message, signal } = turn;
   return {
     conversation,
+    answered: message,
     includeVoiceJp,
     signal,
     imageDataUrl: message.imageRequestDataUrl || message.imageDataUrl,

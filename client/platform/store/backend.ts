@@ -1,4 +1,4 @@
-import type { StorePatch } from '../../../common/protocol.ts';
+import type { LastWrite, StorePatch } from '../../../common/protocol.ts';
 
 /** One delivery of changes. Its id lets the server recognise it when it arrives again. */
 export interface Save {
@@ -26,6 +26,8 @@ export interface LoadedStore {
   /** 0 for a server that doesn't number its changes. */
   rev: number;
   accepted: string[];
+  /** By key, when and by whom the value was written last. */
+  writes: Record<string, LastWrite>;
 }
 
 /** The road between the store and the authority for its values. */

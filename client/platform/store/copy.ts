@@ -14,6 +14,8 @@ export function createCopy(isOurs: (key: string) => boolean) {
   /** The write that each value stems from. */
   const revs = new Map<string, number>();
   const remembered = new Map<string, { value: string | null; rev: number }>();
+  /** What the server held, as far as this page knew, when the page wrote its own value. */
+  const replacing = new Map<string, string | null>();
   /** Every write up to this one has been heard of. */
   let complete = 0;
   /** The newest snapshot: a key without a number didn't exist in it. */
@@ -56,22 +58,44 @@ export function createCopy(isOurs: (key: string) => boolean) {
     return put(newer);
   }
 
+  /** Takes one write of another page. */
+  function takeWrite(patch: StorePatch, rev: number): string[] {
+    const changed = take(patch, rev);
+    if (rev === complete + 1) complete = rev;
+    return changed;
+  }
+
   return {
     values,
 
     /** The revision up to which nothing is missing. */
     revision: () => complete,
 
-    /** Takes one write of another page, or one that the server has just confirmed. */
-    takeWrite(patch: StorePatch, rev: number): string[] {
-      const changed = take(patch, rev);
-      if (rev === complete + 1) complete = rev;
-      return changed;
+    /** The revision of the server's value that this page knew when it wrote its own. */
+    baseOf: (key: string) => revs.get(key) ?? snapshotRev,
+
+    /** Takes what this page writes. */
+    write(key: string, value: string | null) {
+      if (!isOurs(key)) replacing.set(key, values.get(key) ?? null);
+      put({ [key]: value });
+    },
+
+    takeWrite,
+
+    /** Takes what the server has confirmed. `lost` is what others had written just before, unseen by this page. */
+    confirm(patch: StorePatch, rev: number, isOwn: boolean): { changed: string[]; lost: StorePatch } {
+      const lost: StorePatch = {};
+      for (const [key, value] of Object.entries(patch)) {
+        const theirs = remembered.get(key);
+        if (theirs && theirs.rev < rev && theirs.value !== replacing.get(key)) lost[key] = theirs.value;
+        if (isOwn) replacing.set(key, value);
+      }
+      return { changed: takeWrite(patch, rev), lost };
     },
 
     /**
      * Takes a complete snapshot: what it lacks is gone. `unsent` are staged values that the
-     * server has yet to see; they are shown until it has decided.
+     * server has yet to see; they are shown already.
      */
     takeSnapshot(data: Record<string, string>, rev: number, knownWhenAsked: number, unsent: StorePatch): string[] {
       // A server that has gone back in time holds restored data, and that is the truth now.
@@ -83,11 +107,8 @@ export function createCopy(isOurs: (key: string) => boolean) {
       const patch: StorePatch = {};
       for (const key of values.keys()) if (isDataKey(key) && !(key in unsent)) patch[key] = null;
       for (const [key, value] of Object.entries(data)) if (typeof value === 'string' && !(key in unsent)) patch[key] = value;
+      for (const key of Object.keys(unsent)) replacing.set(key, data[key] ?? null);
       const changed = [...take(patch, rev), ...put(unsent)];
-      for (const key of Object.keys(unsent)) {
-        revs.delete(key);
-        remember(key, data[key] ?? null, rev);
-      }
       complete = Math.max(complete, rev);
       snapshotRev = Math.max(snapshotRev, rev);
       return changed;

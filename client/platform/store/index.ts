@@ -1,3 +1,4 @@
+import { port } from '../../base/port.ts';
 import { openLiveStream } from './live-stream.ts';
 import { browserStorage } from './local.ts';
 import { createStore } from './store.ts';
@@ -9,7 +10,7 @@ const { store, memoryChange, catchUp, leave } = createStore({
   clientId,
   backend: createWebBackend(clientId),
   storage: browserStorage,
-  listen: (connected, received) => openLiveStream(clientId, connected, received),
+  listen: (...heard) => openLiveStream(clientId, ...heard),
   saveFailed: (detail) => window.dispatchEvent(new CustomEvent('ostrel:store-save-failed', { detail })),
 });
 
@@ -17,11 +18,18 @@ const { store, memoryChange, catchUp, leave } = createStore({
 export const Store = store;
 export { memoryChange };
 
-addEventListener('pagehide', leave);
+/** The person leaves, perhaps for good: whoever holds back what was typed writes it now. */
+export const leaving = port<[]>('[Store] 离开页面前没能写回:');
+
+addEventListener('pagehide', () => {
+  leaving.call();
+  leave();
+});
 // A page that comes back from the browser's cache sends what it had handed over blindly.
 addEventListener('pageshow', ({ persisted }) => persisted && store._flush());
 document.addEventListener('visibilitychange', () => {
-  if (document.visibilityState === 'visible') catchUp();
+  if (document.visibilityState === 'visible') return catchUp();
   // A phone may end a page in the background without another word.
-  else store._flush();
+  leaving.call();
+  store._flush();
 });

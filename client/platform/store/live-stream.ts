@@ -5,9 +5,14 @@ const REOPEN_MS = 10_000;
 
 /**
  * Listens for changes that other pages make. `connected` comes with every connection, also
- * after a break, whose messages are never sent again.
+ * after a break, whose messages are never sent again; `cutOff` comes with each break.
  */
-export function openLiveStream(clientId: string, connected: () => void, received: (message: StoreMessage) => void) {
+export function openLiveStream(
+  clientId: string,
+  connected: () => void,
+  received: (message: StoreMessage) => void,
+  cutOff: () => void,
+) {
   const stream = new EventSource(`${ROUTES.storeStream}?client=${encodeURIComponent(clientId)}`);
   stream.onopen = connected;
   stream.onmessage = ({ data }) => {
@@ -15,8 +20,9 @@ export function openLiveStream(clientId: string, connected: () => void, received
     if (message) received(message);
   };
   stream.onerror = () => {
+    cutOff();
     if (stream.readyState !== EventSource.CLOSED) return;
-    setTimeout(() => openLiveStream(clientId, connected, received), REOPEN_MS);
+    setTimeout(() => openLiveStream(clientId, connected, received, cutOff), REOPEN_MS);
   };
 }
 

@@ -1,4 +1,4 @@
-import type { StorePatch } from '../../../common/protocol.ts';
+import { pageOf, type StorePatch } from '../../../common/protocol.ts';
 import type { Save, SaveOutcome, StoreBackend } from './backend.ts';
 import type { Staging } from './staging.ts';
 
@@ -6,9 +6,11 @@ import type { Staging } from './staging.ts';
 const WINDOW_MS = 800;
 
 interface OutboxEvents {
-  /** The server holds these values now. */
-  accepted(patch: StorePatch, rev: number): void;
+  /** The server holds these values now. `isOwn`: this page had written them, not an earlier one or another tab. */
+  accepted(patch: StorePatch, rev: number, isOwn: boolean): void;
   refused(outcome: Extract<SaveOutcome, { kind: 'refused' }>): void;
+  /** Something waits, but others may have written unheard while the page was cut off. */
+  loadFirst(): void;
 }
 
 /**
@@ -27,11 +29,14 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
 
   let count = 0;
   let opened = false;
+  /** Until the next load this page may not know what others have written. */
+  let isCutOff = false;
   let working = false;
   let flushDue = false;
   let replayDue = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
+  const isOwn = ({ id }: Save) => pageOf(id) === clientId;
   const newSave = (patch: StorePatch): Save => ({ id: `${clientId}-${++count}`, patch });
 
   function seal(): Save | null {
@@ -45,11 +50,16 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
   function flush() {
     clearTimeout(timer);
     timer = undefined;
-    flushDue = true;
-    replay();
+    if (opened && isCutOff) {
+      strandWaiting();
+      return events.loadFirst();
+    }
+    flushDue = replayDue = true;
+    void work();
   }
 
   function replay() {
+    isCutOff = false;
     replayDue = true;
     void work();
   }
@@ -79,10 +89,9 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
     underWay = null;
     if (outcome.kind === 'unreachable') {
       if (!staged) strand(save);
-      const waiting = seal();
-      sealed = null;
-      if (waiting) strand(waiting);
+      strandWaiting();
       flushDue = replayDue = false;
+      isCutOff = true;
       return;
     }
     // A server in trouble may take later what it can't take now; that much patience only the staged have.
@@ -96,11 +105,17 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
     else staging.supersede(keys);
     if (outcome.kind === 'accepted') {
       const held = Object.entries(save.patch).filter(([key]) => !outcome.late.includes(key));
-      events.accepted(Object.fromEntries(held), outcome.rev);
+      events.accepted(Object.fromEntries(held), outcome.rev, isOwn(save));
     } else {
       events.refused(outcome);
       keepTheRest(save, outcome.key);
     }
+  }
+
+  function strandWaiting() {
+    const waiting = seal();
+    sealed = null;
+    if (waiting) strand(waiting);
   }
 
   function strand(save: Save) {
@@ -150,6 +165,11 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
 
     isOpen: () => opened,
 
+    /** The page no longer hears what others write. */
+    cutOff() {
+      isCutOff = true;
+    },
+
     /** From now on deliveries leave. */
     open() {
       opened = true;
@@ -168,8 +188,8 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
       staging.stage(waiting);
       // The server keeps the saves of one page in order, but one replayed for an earlier page
       // could arrive after this: then this waits for the next visit.
-      const inOrder = !underWay || underWay.save.id.startsWith(`${clientId}-`);
-      if (inOrder) backend.handOver(waiting);
+      const inOrder = !underWay || isOwn(underWay.save);
+      if (inOrder && !isCutOff) backend.handOver(waiting);
     },
   };
 }

@@ -1,11 +1,21 @@
-import type { StorePatch } from '../../../common/protocol.ts';
+import { pageOf, type LastWrite, type StorePatch } from '../../../common/protocol.ts';
 import type { Save } from './backend.ts';
+import { fillGaps } from './fill-gaps.ts';
 import type { LocalStore } from './local.ts';
 
 const STAGED = 'ostrel_store_stage';
 /** Which delivery each staged value belongs to. */
 const SAVES = 'ostrel_store_stage_saves';
+/** What each staged value was built on. */
+const BASES = 'ostrel_store_stage_bases';
 const BLIND = 'ostrel_store_stage_blind';
+
+interface Base {
+  /** The revision of the server's value. */
+  rev: number;
+  /** The pages whose undelivered changes it may hold, too. */
+  pages: string[];
+}
 
 /**
  * Changes that the server hasn't confirmed, kept in the browser until it has.
@@ -13,9 +23,11 @@ const BLIND = 'ostrel_store_stage_blind';
  * Blind changes stand apart: they were made before any load had succeeded, so they may
  * rest on defaults instead of on the person's data.
  */
-export function createStaging(storage: LocalStore) {
+export function createStaging(storage: LocalStore, baseOf: (key: string) => number) {
   /** What the local storage had no room for lives as long as the page. */
   const overflow = new Map<string, string>();
+  /** This page and those whose undelivered changes it shows: what it writes holds theirs. */
+  const pages = new Set<string>();
 
   function read<T extends object>(key: string): T {
     try {
@@ -40,14 +52,17 @@ export function createStaging(storage: LocalStore) {
   function drop(matches: (key: string, save: string | undefined) => boolean) {
     const patch = read<StorePatch>(STAGED);
     const saves = read<Record<string, string>>(SAVES);
+    const bases = read<Record<string, Base>>(BASES);
     const gone = Object.keys(patch).filter((key) => matches(key, saves[key]));
     if (gone.length === 0) return;
     for (const key of gone) {
       delete patch[key];
       delete saves[key];
+      delete bases[key];
     }
     write(STAGED, patch);
     write(SAVES, saves);
+    write(BASES, bases);
   }
 
   return {
@@ -70,14 +85,21 @@ export function createStaging(storage: LocalStore) {
     stage({ id, patch }: Save) {
       const staged = read<StorePatch>(STAGED);
       const saves = read<Record<string, string>>(SAVES);
+      const bases = read<Record<string, Base>>(BASES);
+      pages.add(pageOf(id));
       for (const [key, value] of Object.entries(patch)) {
+        // Another tab may have staged a list of its own.
+        const others = bases[key]?.pages.filter((page) => !pages.has(page)) ?? [];
+        const joined = others.length > 0 ? fillGaps({ [key]: value }, { [key]: staged[key] ?? null })[key] : undefined;
         // Set anew, so that the order of keys is the order of deliveries.
         delete staged[key];
-        staged[key] = value;
+        staged[key] = joined ?? value;
         saves[key] = id;
+        bases[key] = { rev: baseOf(key), pages: [...pages, ...others] };
       }
       write(STAGED, staged);
       write(SAVES, saves);
+      write(BASES, bases);
     },
 
     /** These deliveries have arrived; what was staged over them since stays. */
@@ -85,6 +107,22 @@ export function createStaging(storage: LocalStore) {
 
     /** Newer values of these keys have arrived. */
     supersede: (keys: readonly string[]) => drop((key) => keys.includes(key)),
+
+    /** This page shows the staged values of these keys. */
+    takeOver(keys: readonly string[]) {
+      const bases = read<Record<string, Base>>(BASES);
+      for (const page of keys.flatMap((key) => bases[key]?.pages ?? [])) pages.add(page);
+    },
+
+    /** The staged values of keys that others have written since. */
+    outdated(writes: Record<string, LastWrite>): StorePatch {
+      const bases = read<Record<string, Base>>(BASES);
+      const isOutdated = (key: string) => {
+        const [base, last] = [bases[key], writes[key]];
+        return base && last && last.rev > base.rev && !base.pages.includes(pageOf(last.save));
+      };
+      return Object.fromEntries(Object.entries(read<StorePatch>(STAGED)).filter(([key]) => isOutdated(key)));
+    },
 
     blind: () => read<StorePatch>(BLIND),
     setBlind: (patch: StorePatch) => write(BLIND, patch),

@@ -45,8 +45,10 @@ function fakeServer(data: Record<string, string> = {}) {
     },
   };
 
-  const load = ({ saves }: LoadQuestion): LoadedStore | null =>
-    server.up ? { data: { ...server.data }, rev: server.rev, accepted: saves.filter((id) => applied.has(id)) } : null;
+  const load = ({ saves }: LoadQuestion): LoadedStore | null => {
+    const writes = Object.fromEntries([...writers].map(([key, save]) => [key, { rev: applied.get(save) ?? 0, save }]));
+    return server.up ? { data: { ...server.data }, rev: server.rev, accepted: saves.filter((id) => applied.has(id)), writes } : null;
+  };
   const wait = () => new Promise((done) => setTimeout(done, server.latency));
 
   const backend = (client: string): StoreBackend => ({
@@ -96,7 +98,7 @@ function openPage({ server, backend }: Fake, storage: ReturnType<typeof browser>
   const road = backend(clientId);
   const { store, catchUp, leave } = createStore({
     clientId,
-    // A page that has ended sends nothing more and hears no answers; what is on the road arrives.
+    // A page that has ended sends nothing more, hears no answers and stores nothing; what is on the road arrives.
     backend: {
       ...road,
       save: async (save) => {
@@ -104,7 +106,11 @@ function openPage({ server, backend }: Fake, storage: ReturnType<typeof browser>
         return alive && outcome ? outcome : new Promise(() => {});
       },
     },
-    storage,
+    storage: {
+      getItem: storage.getItem,
+      setItem: (key, value) => alive && storage.setItem(key, value),
+      removeItem: (key) => alive && storage.removeItem(key),
+    },
     listen(onConnected, received) {
       connected = onConnected;
       server.pages.set(clientId, received);
@@ -217,9 +223,12 @@ test('a start without the server adds what is new and replaces nothing, with or 
   const talks = (...ids: string[]) => JSON.stringify(ids.map((id) => ({ id })));
   for (const reload of [true, false]) {
     const fake = fakeServer({ [THEME]: 'dark', [TALKS]: talks('old'), didevurude_open_api_secrets: '{"apiKey":"k"}' });
-    fake.server.up = false;
     const storage = browser();
     let page = openPage(fake, storage);
+    fake.server.up = false;
+    page.store.setItem(TALKS, talks('old', 'undelivered'));
+    page.close();
+    page = openPage(fake, storage);
     page.store.setItem(THEME, 'light');
     page.store.setItem('didevurude_open_api_secrets', '{}');
     page.store.setItem(TALKS, talks('new'));
@@ -230,13 +239,49 @@ test('a start without the server adds what is new and replaces nothing, with or 
     await settle();
     const expected = {
       [THEME]: 'dark',
-      [TALKS]: talks('old', 'new'),
+      [TALKS]: talks('old', 'undelivered', 'new'),
       didevurude_open_api_secrets: '{"apiKey":"k"}',
       ostrel_rd_bubble: 'square',
     };
     expect(fake.server.data).toEqual(expected);
     expect(page.store.snapshot()).toEqual(expected);
   }
+});
+
+test('what comes late joins what others have written meanwhile, with or without a reload', async () => {
+  const talk = (...said: string[]) => JSON.stringify([{ id: 'talk', messages: said.map((id) => ({ id })) }]);
+  for (const reload of [true, false]) {
+    const fake = fakeServer({ [TALKS]: talk('before'), [THEME]: 'light' });
+    const storage = browser();
+    let phone = openPage(fake, storage);
+    fake.server.up = false;
+    phone.store.setItem(TALKS, talk('before', 'on the way'));
+    phone.store.setItem(THEME, 'dark');
+    await settle();
+    if (reload) phone.close();
+    fake.server.up = true;
+    const computer = openPage(fake, browser());
+    computer.store.setItem(TALKS, talk('before', 'at home', 'later'));
+    computer.store.setItem(THEME, 'system');
+    await settle();
+    if (reload) phone = openPage(fake, storage);
+    // The first sign of the server may be that a delivery works again.
+    else phone.store.setItem('ostrel_rd_bubble', 'square');
+    await settle();
+    expect(fake.server.data).toMatchObject({ [TALKS]: talk('before', 'on the way', 'at home', 'later'), [THEME]: 'system' });
+    expect(phone.store.snapshot()).toEqual(fake.server.data);
+    expect(computer.store.snapshot()).toEqual(fake.server.data);
+  }
+});
+
+test('two pages that write a list at the same time both keep what they added', async () => {
+  const fake = fakeServer({ [TALKS]: '[{"id":"old"},{"id":"gone"}]' });
+  const [page, other] = [openPage(fake, browser()), openPage(fake, browser())];
+  page.store.setItem(TALKS, '[{"id":"old"},{"id":"mine"}]');
+  other.store.setItem(TALKS, '[{"id":"old"},{"id":"theirs"}]');
+  await settle();
+  expect(JSON.parse(fake.server.data[TALKS]!)).toEqual([{ id: 'old' }, { id: 'mine' }, { id: 'theirs' }]);
+  expect([page.store.snapshot(), other.store.snapshot()]).toEqual([fake.server.data, fake.server.data]);
 });
 
 test('changes from elsewhere never replace what this page has not delivered yet', async () => {

@@ -1,8 +1,8 @@
 import type { StoreMessage, StorePatch } from '../../../common/protocol.ts';
 import { port } from '../../base/port.ts';
 import type { LoadedStore, StoreBackend } from './backend.ts';
-import { fillGaps } from './blind.ts';
 import { createCopy } from './copy.ts';
+import { fillGaps } from './fill-gaps.ts';
 import { DATA_KEYS, isDataKey } from './keys.ts';
 import { createLocalMembers, type LocalStore } from './local.ts';
 import { createOutbox } from './outbox.ts';
@@ -18,7 +18,7 @@ export interface StoreParts {
   backend: StoreBackend;
   storage: LocalStore;
   /** Starts listening for changes made elsewhere. */
-  listen(connected: () => void, received: (message: StoreMessage) => void): void;
+  listen(connected: () => void, received: (message: StoreMessage) => void, cutOff: () => void): void;
   /** Tells the page that a change was not saved. */
   saveFailed(detail: { code: string; message: string }): void;
 }
@@ -28,13 +28,18 @@ export interface StoreParts {
  * full copy, written behind to the server, which is their authority.
  */
 export function createStore({ clientId, backend, storage, listen, saveFailed }: StoreParts) {
-  const staging = createStaging(storage);
+  const staging = createStaging(storage, (key) => copy.baseOf(key));
   const outbox = createOutbox(backend, staging, clientId, {
-    accepted: (patch, rev) => announce(copy.takeWrite(patch, rev), patch),
+    accepted(patch, rev, isOwn) {
+      const { changed, lost } = copy.confirm(patch, rev, isOwn);
+      announce(changed, patch);
+      rejoin(lost);
+    },
     refused({ code, message, status }) {
       saveFailed({ code, message: message || `HTTP ${status}` });
       console.warn(`[Store] 保存被服务端拒绝：${message || status}`);
     },
+    loadFirst: () => void refresh(),
   });
   const copy = createCopy(outbox.holds);
   const remoteChange = port<Parameters<RemoteChange>>('[Store] 变更回调出错');
@@ -50,25 +55,46 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
     remoteChange.call(keys, patch);
   }
 
+  /** Two pages have written at the same time, and this one came last: the records of the other come back. */
+  function rejoin(lost: StorePatch) {
+    const ours = Object.fromEntries(Object.keys(lost).map((key) => [key, copy.values.get(key) ?? null]));
+    const joined = fillGaps(ours, lost);
+    if (Object.keys(joined).length === 0) return;
+    for (const [key, text] of Object.entries(joined)) store.setItem(key, text);
+    announce(Object.keys(joined), joined);
+    outbox.flush();
+  }
+
   const question = () => ({ saves: staging.saves().map((save) => save.id).filter(Boolean), rev: copy.revision() });
 
   /** Lays a loaded snapshot and what the server has yet to see over the copy; returns the keys that changed. */
-  function absorb({ data, rev, accepted }: LoadedStore, knownWhenAsked: number): string[] {
+  function absorb({ data, rev, accepted, writes }: LoadedStore, knownWhenAsked: number): string[] {
     staging.forget(accepted);
     if (!data) return [];
+    joinOthers(data, writes);
     fillFromBlind(data);
     const unsent = Object.fromEntries(Object.entries(staging.patch()).filter(([key]) => !outbox.holds(key)));
+    staging.takeOver(Object.keys(unsent));
     return copy.takeSnapshot(data, rev, knownWhenAsked, unsent);
+  }
+
+  /** What others have written since a value was staged stands, and only gets the records that it lacks. */
+  function joinOthers(data: Record<string, string>, writes: LoadedStore['writes']) {
+    const outdated = staging.outdated(writes);
+    const theirs = Object.fromEntries(Object.keys(outdated).map((key) => [key, data[key] ?? null]));
+    outbox.stage({ ...theirs, ...fillGaps(theirs, outdated) });
   }
 
   /** Changes made before any load succeeded may rest on defaults: they add what is missing and replace nothing. */
   function fillFromBlind(data: Record<string, string>) {
-    const earlier = fillGaps(data, staging.blind());
+    // What an earlier page could not deliver is on its way there.
+    const known = { ...data, ...staging.patch() };
+    const earlier = fillGaps(known, staging.blind());
     staging.setBlind({});
     outbox.stage(earlier);
     if (outbox.isOpen() || !failedStart) return;
     const held = outbox.withdraw();
-    const kept = fillGaps({ ...data, ...earlier }, held);
+    const kept = fillGaps({ ...known, ...earlier }, held);
     outbox.stage(kept);
     const dropped = Object.keys(held).length - Object.keys(kept).length;
     if (dropped > 0) console.warn(`[Store] 服务恢复后丢弃了 ${dropped} 项空缓存期间的本页改动`);
@@ -128,11 +154,11 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
     getItem: (key: string): string | null => copy.values.get(key) ?? null,
     setItem(key: string, value: unknown) {
       const text = String(value);
-      copy.values.set(key, text);
+      copy.write(key, text);
       if (isDataKey(key)) outbox.write(key, text);
     },
     removeItem(key: string) {
-      copy.values.delete(key);
+      copy.write(key, null);
       if (isDataKey(key)) outbox.write(key, null);
     },
 
@@ -142,7 +168,7 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
       if (!listening) {
         listening = true;
         try {
-          listen(() => void refresh().then((loaded) => loaded && memoryChange.call()), received);
+          listen(() => void refresh().then((loaded) => loaded && memoryChange.call()), received, outbox.cutOff);
         } catch (error) {
           console.warn('[Store] 实时同步连接失败（不影响本地读写）', error);
         }

@@ -76,7 +76,8 @@ function address({ saves, rev }: LoadQuestion): string {
 function readSnapshot(text: string): LoadedStore | null {
   const reply = parse(text) as Partial<StoreSnapshot> | null;
   if (!reply) return null;
-  return { data: reply.unchanged ? undefined : (reply.data ?? {}), rev: reply.rev ?? 0, accepted: reply.accepted ?? [] };
+  const { unchanged, data = {}, rev = 0, accepted = [], writes = {} } = reply;
+  return { data: unchanged ? undefined : data, rev, accepted, writes };
 }
 
 function bodyOf({ id, patch }: Save, client?: string): string {
