@@ -51,7 +51,7 @@ describe.skipIf(!CHROMIUM)('a person’s data', () => {
       Object.fromEntries([...Object.keys(expected), 'ostrel_rd_bubble'].filter((key) => key in values).map((key) => [key, values[key]]));
     expect(ofTest(await page.evaluate(() => window.Store.snapshot()))).toEqual(expected);
     await until(async () => JSON.stringify(ofTest(await server.stored())) === JSON.stringify(expected));
-    expect(await page.evaluate(() => Object.keys(localStorage))).toEqual(['ostrel_theme_boot']);
+    await expect.poll(() => page.evaluate(() => Object.keys(localStorage))).toEqual(['ostrel_theme_boot']);
   });
 
   test('recovers without a reload when the server comes back', async () => {
