@@ -22,7 +22,9 @@ export function startComposer() {
     button.addEventListener('click', () => (activeReplyAborts.size > 0 ? stopAiReply() : submit()));
     for (const event of ['pointerdown', 'focus']) input.addEventListener(event, unlock);
   }
-  turnEvents.add(updateComposerSendVisibility);
+  turnEvents.add(({ type }) => {
+    if (type === 'begin' || type === 'voice' || type === 'end') updateComposerSendVisibility();
+  });
   matchMedia(EXT_FLOAT_MQ).addEventListener('change', syncComposerPlaceholder);
   syncComposerPlaceholder();
   updateComposerSendVisibility();

@@ -1,9 +1,7 @@
 import { cutText } from '../base/text.ts';
 import { state } from '../state/app-state.ts';
 import { profileFileToAvatar } from '../state/profile/avatar.ts';
-import { saveUserProfile } from '../state/profile/index.ts';
-
-export const MAX_USER_NAME = 12;
+import { MAX_USER_NAME, saveUserProfile } from '../state/profile/index.ts';
 
 export function renameUser(name: string) {
   state.userProfile.name = cutText(name.trim(), MAX_USER_NAME);

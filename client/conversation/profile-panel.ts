@@ -1,11 +1,12 @@
 /** The panel in which the user chooses a name and a face, and reads what the persona thinks of them. */
 import { state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
+import { MAX_USER_NAME } from '../state/profile/index.ts';
 import { closablePanel } from '../ui/closable-panel.ts';
 import { isComposingKey } from '../ui/composing.ts';
 import { showCustomAlert } from '../ui/dialogs.ts';
 import { elements } from '../ui/elements.ts';
-import { changeUserAvatar, MAX_USER_NAME, renameUser } from './profile-panel-edits.ts';
+import { changeUserAvatar, renameUser } from './profile-panel-edits.ts';
 import { bindImpression, IMPRESSION_MARKUP } from './profile-panel-impression.ts';
 import { drawUserFace } from './profile-view.ts';
 

@@ -2,7 +2,7 @@ import type { RequestMessage } from '../types.ts';
 import { buildRoleplayUserContent, getRecentHistoryMessages } from './dialogue.ts';
 import type { PromptInputs } from './inputs.ts';
 import { cardText, getConversationPromptText, personaName, worldText } from './persona.ts';
-import { imageRules, memoryRules, VOICE_SCRIPT_RULES } from './rules.ts';
+import { imageRules, memoryRules, VOICE_SCRIPT_SECTION } from './rules.ts';
 import {
   HOST_ACTION_TAG_GUIDE, PROMPT_TIER_RULES, ROLEPLAY_CORE_PROTOCOL, ROLEPLAY_TURN_ANCHOR, THINKING_LANGUAGE_PROMPT,
   THIRD_PERSON_GM_PROMPT,
@@ -28,7 +28,7 @@ export function layeredPrompt({
     [1, memory && memoryRules(name, toolsWork)],
     [5, memory && `# 本轮参考记忆数据\n<reference_memory>\n${memory}\n</reference_memory>`],
     [1, image && `# 图片对话中的角色一致性\n${imageRules(name)}`],
-    [1, includeVoiceJp && `# 内部配音输出格式（不要展示给用户）\n${VOICE_SCRIPT_RULES}`],
+    [1, includeVoiceJp && VOICE_SCRIPT_SECTION],
     [1, ROLEPLAY_TURN_ANCHOR],
     [4, ask('phone')],
     [4, computerOff && ask('computerOff')],

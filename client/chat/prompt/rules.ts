@@ -36,3 +36,5 @@ export const VOICE_SCRIPT_RULES = `- 写完中文回复后，在同一次输出�
 - 只翻译中文正文里说出口的话；圆括号、方括号里的内容和动作描写都不译。
 - 标签和其中的内容是客户端的内部字段，会被自动移除，绝不要加以解释。
 - 没有可以朗读的台词，就输出空的 <voice_jp></voice_jp>。`;
+
+export const VOICE_SCRIPT_SECTION = `# 内部配音输出格式（不要展示给用户）\n${VOICE_SCRIPT_RULES}`;

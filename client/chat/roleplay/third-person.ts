@@ -4,7 +4,7 @@
  */
 import { isAbortError } from '../../base/errors/coerce.ts';
 import { state } from '../../state/app-state.ts';
-import { VOICE_SCRIPT_RULES } from '../prompt/rules.ts';
+import { VOICE_SCRIPT_SECTION } from '../prompt/rules.ts';
 import { FIRST_PERSON_CONVERT_PROMPT, THINKING_LANGUAGE_PROMPT } from '../prompt/texts.ts';
 import { systemMessages } from '../prompt/tiers.ts';
 import type { ChatRequestSettings, RequestMessage } from '../types.ts';
@@ -71,6 +71,6 @@ async function retell(narration: string, options: RoleplayCallOptions, model: Ch
 function retellingMessages(narration: string, includeVoiceJp = false): RequestMessage[] {
   const instructions = [FIRST_PERSON_CONVERT_PROMPT];
   if (state.settings.thinkingMode) instructions.push(THINKING_LANGUAGE_PROMPT);
-  if (includeVoiceJp) instructions.push(`# 内部配音输出格式（不要展示给用户）\n${VOICE_SCRIPT_RULES}`);
+  if (includeVoiceJp) instructions.push(VOICE_SCRIPT_SECTION);
   return [...systemMessages(instructions), { role: 'user', content: narration }];
 }

@@ -2,12 +2,12 @@ import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { isAbortError } from '../../base/errors/coerce.ts';
 import type { OnDelta } from '../../base/stream/consume.ts';
 import { chatStream } from '../../base/stream/index.ts';
+import { unlessStopped } from '../../base/unless-stopped.ts';
 import { getNativeByokHttpPlugin } from '../runtime.ts';
 import { fetchWithTimeout } from './fetch-with-timeout.ts';
 import { jsonPost, postJsonFromDevice, type PostOptions } from './json-requests.ts';
 import { detectLocalRelay, fetchOverRelay, readRelayed } from './relay.ts';
 import { readResult, type EgressResult } from './result.ts';
-import { unlessStopped } from '../../base/unless-stopped.ts';
 
 /** The options of a streamed request. */
 export interface StreamOptions extends PostOptions {

@@ -1,8 +1,8 @@
+import { unlessStopped } from '../../base/unless-stopped.ts';
 import { getNativeByokHttpPlugin, type ByokHttpReply } from '../runtime.ts';
 import { fetchWithTimeout } from './fetch-with-timeout.ts';
 import { detectLocalRelay, relayRequest, type ProviderRequest } from './relay.ts';
 import { readResult, toResult, type EgressResult } from './result.ts';
-import { unlessStopped } from '../../base/unless-stopped.ts';
 
 /** How long to wait, and how to stop. */
 export interface PostOptions {

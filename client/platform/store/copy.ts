@@ -115,5 +115,3 @@ export function createCopy(isOurs: (key: string) => boolean) {
     },
   };
 }
-
-export type Copy = ReturnType<typeof createCopy>;

@@ -1,4 +1,5 @@
 import { ROUTES, type StoreMessage } from '../../../common/protocol.ts';
+import { parseJson } from '../../base/json.ts';
 
 /** A refused stream is final for the browser, but a server that is being updated comes back. */
 const REOPEN_MS = 10_000;
@@ -16,21 +17,12 @@ export function openLiveStream(
   const stream = new EventSource(`${ROUTES.storeStream}?client=${encodeURIComponent(clientId)}`);
   stream.onopen = connected;
   stream.onmessage = ({ data }) => {
-    const message = read(data);
-    if (message) received(message);
+    const message = parseJson(data);
+    if (typeof message?.type === 'string') received(message as StoreMessage);
   };
   stream.onerror = () => {
     cutOff();
     if (stream.readyState !== EventSource.CLOSED) return;
     setTimeout(() => openLiveStream(clientId, connected, received, cutOff), REOPEN_MS);
   };
-}
-
-function read(text: string): StoreMessage | null {
-  try {
-    const message = JSON.parse(text);
-    return typeof message?.type === 'string' ? message : null;
-  } catch {
-    return null;
-  }
 }

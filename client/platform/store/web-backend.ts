@@ -1,4 +1,5 @@
 import { ROUTES, STORE_CLIENT_HEADER, type Refusal, type StoreSnapshot, type StoreWrite, type StoreWritten } from '../../../common/protocol.ts';
+import { isRecord, parseJson } from '../../base/json.ts';
 import type { LoadQuestion, LoadedStore, Save, SaveOutcome, StoreBackend } from './backend.ts';
 
 /**
@@ -74,9 +75,9 @@ function address({ saves, rev }: LoadQuestion): string {
 }
 
 function readSnapshot(text: string): LoadedStore | null {
-  const reply = parse(text) as Partial<StoreSnapshot> | null;
-  if (!reply) return null;
-  const { unchanged, data = {}, rev = 0, accepted = [], writes = {} } = reply;
+  const reply = parseJson(text);
+  if (!isRecord(reply)) return null;
+  const { unchanged, data = {}, rev = 0, accepted = [], writes = {} }: Partial<StoreSnapshot> = reply;
   return { data: unchanged ? undefined : data, rev, accepted, writes };
 }
 
@@ -89,16 +90,7 @@ function outlives(body: string): boolean {
 }
 
 function outcomeOf(ok: boolean, status: number, text: string): SaveOutcome {
-  const { rev = 0, late = [], code, message, key } = (parse(text) ?? {}) as Partial<StoreWritten & Refusal>;
+  const { rev = 0, late = [], code, message, key } = (parseJson(text) ?? {}) as Partial<StoreWritten & Refusal>;
   if (ok) return { kind: 'accepted', rev, late };
   return { kind: 'refused', status, code: code ?? '', message: message ?? '', key };
-}
-
-function parse(text: string): Record<string, unknown> | null {
-  try {
-    const value = JSON.parse(text);
-    return value && typeof value === 'object' ? value : null;
-  } catch {
-    return null;
-  }
 }

@@ -9,13 +9,13 @@ import { readStored, writeStored } from '../stored.ts';
 
 const USER_PROFILE_KEY = 'ostrel_user_profile';
 
-const MAX_NAME = 12;
+export const MAX_USER_NAME = 12;
 export const MAX_IMPRESSION = 120;
 
 export function loadUserProfile() {
   const stored: Record<string, unknown> = readStored(USER_PROFILE_KEY, isRecord, { absent: {}, unreadable: {} });
   state.userProfile = {
-    name: shortText(stored.name, MAX_NAME),
+    name: shortText(stored.name, MAX_USER_NAME),
     avatar: isAvatarDataUrl(stored.avatar) ? stored.avatar : '',
     impression: shortText(stored.impression, MAX_IMPRESSION),
   };
