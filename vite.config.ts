@@ -17,8 +17,8 @@ export async function bundle(entry: string, name = 'head'): Promise<string> {
 }
 
 /**
- * Puts what must work before anything has loaded into the page itself:
- * `<script data-inline="./x.ts">` and `<style data-inline="./x.css">`.
+ * Puts together the page: its regions, `<template data-inline="./x.html">`, and what must work
+ * before anything has loaded, `<script data-inline="./x.ts">` and `<style data-inline="./x.css">`.
  */
 function inlineIntoPage(): Plugin {
   return {
@@ -27,10 +27,11 @@ function inlineIntoPage(): Plugin {
       order: 'pre',
       async handler(html, { filename }) {
         let page = html;
-        for (const [tag, element, source] of html.matchAll(/<(script|style) data-inline="([^"]+)"><\/\1>/g)) {
+        for (const [tag, element, source] of html.matchAll(/<(script|style|template) data-inline="([^"]+)"><\/\1>/g)) {
           const file = resolve(filename, '..', source as string);
           const code = element === 'script' ? await bundle(file) : await readFile(file, 'utf8');
-          page = page.replace(tag, () => `<${element}>${code.replaceAll('</', '<\\/')}</${element}>`);
+          const inlined = element === 'template' ? code.trim() : `<${element}>${code.replaceAll('</', '<\\/')}</${element}>`;
+          page = page.replace(tag, () => inlined);
         }
         return page;
       },

@@ -3,11 +3,15 @@
  * `OstrelUiGate` is there already: the head's gate script publishes it before any module.
  */
 import { OstrelDiag } from '../common/diagnostics.ts';
+import { OstrelReadme } from './base/markdown/index.ts';
 import { chatStream } from './base/stream/index.ts';
 import { ChatProviders } from './chat/providers/index.ts';
 import { runtimeFacts } from './platform/runtime.ts';
 import { Store } from './platform/store/index.ts';
+import { OstrelRdVisual } from './shell/display-preferences.ts';
 import { OstrelTheme } from './shell/theme/index.ts';
+import { showCustomAlert, showCustomConfirm, showCustomModal, showCustomPrompt, showToast } from './ui/dialogs.ts';
+import { closeOverlayPanel, openOverlayPanel } from './ui/overlay.ts';
 
 const published = {
   Store,
@@ -16,6 +20,15 @@ const published = {
   OstrelRuntime: runtimeFacts,
   OstrelDiag,
   OstrelTheme,
+  OstrelRdVisual,
+  OstrelReadme,
+  showCustomModal,
+  showCustomAlert,
+  showCustomConfirm,
+  showCustomPrompt,
+  showToast,
+  openOverlayPanel,
+  closeOverlayPanel,
 };
 
 declare global {

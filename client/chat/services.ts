@@ -20,7 +20,6 @@ export interface SpeechService {
   /** The same, translated first when it is missing. */
   ensureJapaneseVoiceText(message: ChatMessage): Promise<string>;
   buildMessageTtsCacheKey(message: ChatMessage, text: string, conversationId: string): string;
-  estimateVoiceDurationSeconds(text: string): number;
   startVoicePlaybackOnce(
     messageId: string,
     text: string,
@@ -43,6 +42,11 @@ export interface MemoryService {
   formatMemoryForPrompt(diaryDays: number): string;
   getRelatedMemories(text: string): { date: string; content: string }[];
   requestMemorySummary(conversationId: string): Promise<unknown>;
+  /** Reads the memory anew from the server. */
+  refreshMemoryCore(): Promise<boolean>;
+  saveMemoryCore(): Promise<void>;
+  /** On the diary page: shows one conversation's entries, or all again. */
+  focusDiaryGroup(conversationId: string): void;
 }
 
 export interface AgentToolOptions {

@@ -2,6 +2,7 @@
 import { state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 import { CHAT_API_FORMATS } from '../state/config/formats.ts';
+import { elements } from '../ui/elements.ts';
 import { changeConnection, changeReplies, currentConnection, proposalOf } from './connection.ts';
 import { savingFields } from './saving-fields.ts';
 
@@ -27,6 +28,7 @@ export function startConnectionForm() {
     form.show(connection);
     effort.value = state.settings.thinkingEffort;
     thirdPerson.checked = state.settings.thirdPerson;
+    elements.thinkingModeHint!.textContent = thinkingModeHint(state.settings.thinkingEffort);
   }
 
   format.replaceChildren(...Object.entries(CHAT_API_FORMATS).map(([id, { label }]) => new Option(label, id)));
@@ -35,4 +37,11 @@ export function startConnectionForm() {
   thirdPerson.addEventListener('change', () => changeReplies({ thirdPerson: thirdPerson.checked }));
   changes.settings.add(draw);
   draw();
+}
+
+const EFFORT_WORDS: Readonly<Record<string, string>> = { low: '低（快速）', high: '高（均衡）', max: '极高（深度）' };
+
+function thinkingModeHint(effort: string): string {
+  const words = EFFORT_WORDS[effort];
+  return words ? `已请求「${words}」强度；不认这一档的服务商会忽略或自动降档。` : '已关闭思考：会显式请求服务商不要思考。';
 }

@@ -1,4 +1,5 @@
 /** The settings page: which part of it is shown, and how it opens and closes. */
+import { closeOverlay, openOverlay, whenOverlay } from '../state/view.ts';
 import { closablePanel } from '../ui/closable-panel.ts';
 import { elements } from '../ui/elements.ts';
 import { startConnectionForm } from './connection-form.ts';
@@ -7,10 +8,9 @@ import { startPersonaForm } from './persona-form.ts';
 export function startSettings() {
   startConnectionForm();
   startPersonaForm();
-  const { settingsOverlay, closeSettings, headerSettingsBtn, railSettingsBtn } = elements;
-  const { open } = closablePanel(settingsOverlay!, closeSettings!);
-  headerSettingsBtn?.addEventListener('click', open);
-  railSettingsBtn?.addEventListener('click', open);
+  const { open, close } = closablePanel(elements.settingsOverlay!, elements.closeSettings!, closeOverlay);
+  whenOverlay('settings', open, close);
+  for (const button of [elements.headerSettingsBtn, elements.railSettingsBtn]) button!.addEventListener('click', () => openOverlay('settings'));
   document.getElementById('settingsTabNav')!.addEventListener('click', ({ target }) => {
     const tab = (target as Element).closest<HTMLElement>('[data-settings-tab]')?.dataset.settingsTab;
     if (tab) switchSettingsTab(tab);

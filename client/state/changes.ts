@@ -10,4 +10,6 @@ export const changes = {
   favorites: change('收藏'),
   profile: change('用户资料'),
   voiceState: change('语音状态'),
+  /** What the person is looking at. */
+  view: change('画面'),
 };

@@ -10,7 +10,7 @@ import { readStored, writeStored } from './stored.ts';
 const CONVERSATIONS_KEY = 'ostrel_open_conversations';
 const CATEGORIES_KEY = 'ostrel_open_categories';
 const FAVORITES_KEY = 'ostrel_open_favorites';
-const OPEN_CONVERSATION_KEY = 'ostrel_open_current_conv';
+export const OPEN_CONVERSATION_KEY = 'ostrel_open_current_conv';
 
 export function saveConversations() {
   writeStored(CONVERSATIONS_KEY, JSON.stringify(state.conversations, withoutRequestImage));

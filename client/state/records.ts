@@ -68,6 +68,8 @@ export interface ChatMessage {
   hidden?: boolean;
   /** User: the attached picture, small enough to keep. */
   imageDataUrl?: string;
+  /** User: the picture's file name, read out where it can't be seen. */
+  imageName?: string;
   /** User: the picture in full size. Lives as long as the turn and is never stored. */
   imageRequestDataUrl?: string;
   /** User: what happened behind the reply. Its form belongs to the conversation screen. */

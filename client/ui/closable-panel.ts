@@ -2,10 +2,10 @@ import { isComposingKey } from './composing.ts';
 import { closeOverlayPanel, giveFocusBack, openOverlayPanel } from './overlay.ts';
 
 /**
- * A panel over the page. It takes the focus and gives it back, and it closes by its button, by
- * Escape or by a click beside it.
+ * A panel over the page. It takes the focus and gives it back. By its button, by Escape or by a
+ * click beside it the person leaves, which closes it unless `leave` does more.
  */
-export function closablePanel(overlay: HTMLElement, closeButton: HTMLElement) {
+export function closablePanel(overlay: HTMLElement, closeButton: HTMLElement, leave: () => void = close) {
   let focusedBefore: Element | null = null;
   let pressedBeside = false;
   const isOpen = () => !overlay.classList.contains('hidden');
@@ -17,17 +17,18 @@ export function closablePanel(overlay: HTMLElement, closeButton: HTMLElement) {
   }
 
   function close() {
+    if (!isOpen()) return;
     closeOverlayPanel(overlay);
     giveFocusBack(focusedBefore);
   }
 
-  closeButton.addEventListener('click', close);
+  closeButton.addEventListener('click', () => leave());
   // Selecting text may end beside the panel; only what also began there means to leave.
   overlay.addEventListener('pointerdown', ({ target }) => (pressedBeside = target === overlay));
-  overlay.addEventListener('click', ({ target }) => pressedBeside && target === overlay && close());
+  overlay.addEventListener('click', ({ target }) => pressedBeside && target === overlay && leave());
   document.addEventListener('keydown', (event) => {
     const layer = (event.target as Element).closest('.modal-overlay') ?? overlay;
-    if (event.key === 'Escape' && !isComposingKey(event) && isOpen() && !overlay.inert && layer === overlay) close();
+    if (event.key === 'Escape' && !isComposingKey(event) && isOpen() && !overlay.inert && layer === overlay) leave();
   });
   return { open, close };
 }

@@ -59,3 +59,21 @@ export function fallbackChatChainSettings(): ChatRequestSettings[] {
 export function effectiveConversationModel(conversation: Conversation | null = getCurrentConversation()): string {
   return validChatModelPair(conversation?.modelPair)?.model ?? '';
 }
+
+// Selects name a pair by its provider's id and its model, joined by a bar.
+
+export const chatModelKey = (pair?: ChatModelPair | null) => `${pair?.providerId ?? ''}|${pair?.model ?? ''}`;
+
+export function parseChatModelKey(key: string): ChatModelPair {
+  const bar = key.indexOf('|');
+  return bar < 0 ? { providerId: '', model: '' } : { providerId: key.slice(0, bar), model: key.slice(bar + 1) };
+}
+
+export const chatModelLabel = (provider: ProviderProfile | null, model: string) => `${provider?.name?.trim() || '未命名'} · ${model || '未选模型'}`;
+
+/** Every model that the user has ticked, in the order of the list. */
+export function chatModelPairOptions(): { key: string; label: string }[] {
+  return state.settings.chatProviders.flatMap((provider) =>
+    (provider.selectedModels ?? []).map((model) => ({ key: chatModelKey({ providerId: provider.id, model }), label: chatModelLabel(provider, model) })),
+  );
+}

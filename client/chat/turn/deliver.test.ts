@@ -29,7 +29,6 @@ const voice: SpeechService = {
   getJapaneseVoiceText: ({ voiceJp = '' }) => voiceJp,
   ensureJapaneseVoiceText: NOT_NEEDED,
   buildMessageTtsCacheKey: (_, text, conversationId) => `${conversationId}/${text}`,
-  estimateVoiceDurationSeconds: (text) => text.length,
   async startVoicePlaybackOnce(_, text, onStart, { cacheKey, onEnd }) {
     course.push(`speaks ${text}`);
     expect(cacheKey).toBe(`c/${text}`);
@@ -79,7 +78,7 @@ const stopped = new DOMException('', 'AbortError');
 const NO_SOUND = '本次语音未能生成，已保留文字回复。';
 
 test.each<[string, typeof play | null, string[], string[]]>([
-  ['is heard', null, ['commit', 'end', 'playing 5 s'], ['voice', 'commit', 'playing 5 s', 'end']],
+  ['is heard', null, ['commit', 'end', 'playing 2 s'], ['voice', 'commit', 'playing 2 s', 'end']],
   ['never sounds', async () => ({}), ['commit', 'end', NO_SOUND], ['voice', 'commit', NO_SOUND, 'end']],
   ['is cancelled', async () => ({ cancelled: true }), ['commit', 'end'], ['voice', 'commit', 'end']],
   ['is stopped', failing(stopped), ['commit', 'end'], ['voice', 'commit', 'end']],

@@ -12,3 +12,8 @@ export function stopAiReply(): void {
   void speech.stopActiveVoicePlayback?.();
   console.log('[Chat] 用户停止了 AI 回复');
 }
+
+/** A conversation that is gone needs no reply any more. */
+export function stopRepliesOf(conversationId: string): void {
+  for (const [key, turn] of activeReplyAborts) if (key.startsWith(`${conversationId}:`)) turn.abort();
+}

@@ -4,6 +4,7 @@ import { state } from '../../state/app-state.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { speech, type SpeechService } from '../services.ts';
+import { estimateVoiceDurationSeconds } from '../speakable-text.ts';
 import { guarded } from './guarded.ts';
 import type { Reply } from './reply.ts';
 
@@ -62,7 +63,7 @@ export async function playVoice(
     heard = true;
     voice.clearMessageVoiceError(id);
     show();
-    voice.markVoicePlaybackStarted(id, voice.estimateVoiceDurationSeconds(text));
+    voice.markVoicePlaybackStarted(id, estimateVoiceDurationSeconds(text));
     guarded(() => presenter()?.speakStart?.());
   };
   const onEnd = () => {

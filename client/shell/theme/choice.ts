@@ -1,7 +1,7 @@
 import { port } from '../../base/port.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
 import { Store } from '../../platform/store/index.ts';
-import { knownTemplate } from './templates.ts';
+import { DEFAULT_TEMPLATE, knownTemplate, templatesChanged, unregisterTemplate } from './templates.ts';
 
 const MODE_KEY = 'ostrel_theme';
 const TEMPLATE_KEY = 'ostrel_theme_template';
@@ -22,12 +22,40 @@ export function chooseDarkMode(choice: unknown) {
   choiceChanged.call(true);
 }
 
-export const chosenTemplate = (): string => knownTemplate(Store.getItem(TEMPLATE_KEY));
+/** What a plug-in shows for a while. It is never stored, or a reload would make it the person's choice. */
+let temporary = '';
+
+export const chosenTemplate = (): string => knownTemplate(temporary || Store.getItem(TEMPLATE_KEY));
 
 /** Takes the id of a template; an unknown one means the default. */
 export function chooseTemplate(id: string) {
+  temporary = '';
   Store.setItem(TEMPLATE_KEY, knownTemplate(id));
   choiceChanged.call(true);
 }
 
+export function useTemplate(id: string): string {
+  temporary = knownTemplate(id);
+  choiceChanged.call(true);
+  return temporary;
+}
+
+/** Back to the person's own choice. */
+export function restoreTemplate(): string {
+  temporary = '';
+  choiceChanged.call(true);
+  return chosenTemplate();
+}
+
+/** A plug-in takes its template away. Who had chosen it gets the default one, for good. */
+export function withdrawTemplate(id: string): boolean {
+  const wasChosen = Store.getItem(TEMPLATE_KEY) === id;
+  if (temporary === id) temporary = '';
+  if (!unregisterTemplate(id)) return false;
+  if (wasChosen) chooseTemplate(DEFAULT_TEMPLATE);
+  return true;
+}
+
+// A template that was chosen earlier may arrive only now.
+templatesChanged.add(() => choiceChanged.call(false));
 whenChangedElsewhere([MODE_KEY, TEMPLATE_KEY, 'ostrel_theme_custom'], () => choiceChanged.call(false));

@@ -1,6 +1,9 @@
-import { chooseDarkMode, chooseTemplate, chosenTemplate, darkMode } from './choice.ts';
+import { chooseDarkMode, chooseTemplate, chosenTemplate, darkMode, restoreTemplate, useTemplate, withdrawTemplate } from './choice.ts';
+import { contrast } from './colours.ts';
+import { customTheme, DEFAULT_CUSTOM, deriveCustomVars, setCustomTheme } from './custom.ts';
 import { applyStored, isDark, shownTemplate, systemPrefersDark, wantsDark } from './look.ts';
-import { TEMPLATES, templates } from './templates.ts';
+import { markPicker, renderPicker } from './picker.ts';
+import { registerTemplate, TEMPLATES, templates } from './templates.ts';
 
 /** Stores and shows a mode, or a plain yes or no; returns whether that means dark. */
 function setDarkMode(choice: unknown): boolean {
@@ -19,6 +22,10 @@ export const OstrelTheme = {
   TEMPLATES,
   templates,
   allTemplates: templates,
+  registerTemplate,
+  unregisterTemplate: withdrawTemplate,
+  useTemplate,
+  restoreTemplate,
   current: shownTemplate,
   set: setTemplate,
   isDark,
@@ -27,4 +34,11 @@ export const OstrelTheme = {
   setDarkMode,
   systemPrefersDark,
   applyStored,
+  renderPicker,
+  markPicker,
+  custom: customTheme,
+  setCustom: setCustomTheme,
+  deriveCustom: deriveCustomVars,
+  contrast,
+  DEFAULT_CUSTOM,
 };

@@ -1,3 +1,5 @@
+import { port } from '../../base/port.ts';
+
 export interface ThemeTemplate {
   id: string;
   name: string;
@@ -19,12 +21,51 @@ export const TEMPLATES: readonly ThemeTemplate[] = [
   { id: 'glass', name: '石墨玻璃', dots: ['#0b0d12', '#a4b8ff', '#151d27'], desc: '深灰 · 玻璃 · 冷光' },
 ];
 
+/** Ids that mean something else, now or in older versions. */
+const RESERVED = ['', 'ostrel', 'custom'];
+
+const modTemplates = new Map<string, { template: ThemeTemplate; style: HTMLStyleElement }>();
+
+export const templatesChanged = port<[]>('[Theme] 主题列表没有更新:');
+
 /** Every template there is. */
 export function templates(): ThemeTemplate[] {
-  return [...TEMPLATES];
+  return [...TEMPLATES, ...[...modTemplates.values()].map(({ template }) => template)];
 }
 
 /** The id itself when a template has it, else the default one. */
 export function knownTemplate(id: string | null | undefined): string {
   return id && templates().some((template) => template.id === id) ? id : DEFAULT_TEMPLATE;
+}
+
+/** What a plug-in brings. `vars` colours the light page; in the dark its template looks like the default one. */
+export interface TemplateSpec {
+  id: string;
+  name?: string;
+  dots?: string[];
+  vars?: Record<string, string>;
+}
+
+/** False for an id that is taken. */
+export function registerTemplate({ id: given, name, dots, vars }: TemplateSpec): boolean {
+  const id = String(given ?? '').trim();
+  if (RESERVED.includes(id) || templates().some((template) => template.id === id)) return false;
+  const lines = Object.entries(vars ?? {}).map(([variable, value]) => `  ${variable}: ${value};`);
+  const style = document.createElement('style');
+  style.id = `ostrelModTheme-${id}`;
+  style.textContent = `:root[data-theme-template="${CSS.escape(id)}"]:not([data-theme="dark"]) {\n${lines.join('\n')}\n}`;
+  document.head.append(style);
+  modTemplates.set(id, { template: { id, name: name || id, dots: Array.isArray(dots) ? dots : null, mod: true }, style });
+  templatesChanged.call();
+  return true;
+}
+
+/** False for a built-in template and for one that isn't there. */
+export function unregisterTemplate(id: string): boolean {
+  const known = modTemplates.get(id);
+  if (!known) return false;
+  modTemplates.delete(id);
+  known.style.remove();
+  templatesChanged.call();
+  return true;
 }

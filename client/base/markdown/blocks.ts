@@ -1,0 +1,140 @@
+import { escapeMarkdownText, renderInline } from './inline.ts';
+
+const HEADING = /^(#{1,6})\s+(.+)$/;
+const RULE = /^\s{0,3}([-*_])(?:\s*\1){2,}\s*$/;
+const QUOTE = /^\s*>/;
+const ITEM = /^\s*(?:([-*+])|\d+[.)])\s+(.*)$/;
+const TASK = /^\[([ xX])\]\s+(.*)$/;
+/** Begins something else, so that a paragraph ends before it. */
+const BREAKS_PARAGRAPH = /^\s*(?:#{1,6}\s|>|```|~~~|(?:[-*+]|\d+[.)])\s)/;
+
+interface Block {
+  markup: string;
+  /** The line after the block. */
+  end: number;
+}
+
+/** Reads the block that begins at a line, or null when that line begins no such block. */
+type Reader = (lines: readonly string[], at: number) => Block | null;
+
+/** Every line belongs to the first of these that takes it. */
+const READERS: readonly Reader[] = [readCode, readHeading, readRule, readTable, readQuote, readList, readParagraph];
+
+export function renderBlocks(text: unknown): string[] {
+  const lines = toLines(text);
+  const blocks: string[] = [];
+  for (let at = 0; at < lines.length; ) {
+    const block = lines[at]!.trim() ? readBlock(lines, at) : null;
+    if (block) blocks.push(block.markup);
+    at = block?.end ?? at + 1;
+  }
+  return blocks;
+}
+
+export const toLines = (text: unknown) => String(text ?? '').split(/\r\n?|\n/);
+
+function readBlock(lines: readonly string[], at: number): Block | null {
+  for (const read of READERS) {
+    const block = read(lines, at);
+    if (block) return block;
+  }
+  return null;
+}
+
+/** A fence that is never closed runs to the end of the text. */
+export function readFence(lines: readonly string[], at: number): { label: string; code: string[]; end: number } | null {
+  const [, marker, label = ''] = /^(```|~~~)\s*([\w+-]*)$/.exec(lines[at]!.trim()) ?? [];
+  if (!marker) return null;
+  let end = at + 1;
+  while (end < lines.length && lines[end]!.trim() !== marker) end += 1;
+  return { label, code: lines.slice(at + 1, end), end: end + 1 };
+}
+
+function readCode(lines: readonly string[], at: number): Block | null {
+  const fence = readFence(lines, at);
+  if (!fence) return null;
+  const label = fence.label && `<span class="rmd-code-lang">${fence.label}</span>`;
+  return { markup: `<div class="rmd-code">${label}<pre><code>${escapeMarkdownText(fence.code.join('\n'))}</code></pre></div>`, end: fence.end };
+}
+
+export function readHeadingLine(line: string): { level: number; text: string } | null {
+  const [, marks, text] = HEADING.exec(line.trimEnd()) ?? [];
+  return marks && text ? { level: marks.length, text: text.replace(/(?<=\S)\s+#+$/, '') } : null;
+}
+
+function readHeading(lines: readonly string[], at: number): Block | null {
+  const heading = readHeadingLine(lines[at]!);
+  if (!heading) return null;
+  const { level, text } = heading;
+  // The page has its own first heading.
+  const tag = `h${Math.max(2, level)}`;
+  return { markup: `<${tag} class="rmd-h rmd-h${level}">${renderInline(text)}</${tag}>`, end: at + 1 };
+}
+
+function readRule(lines: readonly string[], at: number): Block | null {
+  return RULE.test(lines[at]!) ? { markup: '<hr class="rmd-hr">', end: at + 1 } : null;
+}
+
+const splitRow = (line: string) => line.trim().replace(/^\|/, '').replace(/\|$/, '').split('|').map((cell) => cell.trim());
+
+const isTable = (lines: readonly string[], at: number) =>
+  lines[at]!.includes('|') && splitRow(lines[at + 1] ?? '').every((cell) => /^:?-{2,}:?$/.test(cell));
+
+function readTable(lines: readonly string[], at: number): Block | null {
+  if (!isTable(lines, at)) return null;
+  const head = splitRow(lines[at]!);
+  const rows: string[][] = [];
+  let end = at + 2;
+  for (; lines[end]?.includes('|'); end++) {
+    const cells = splitRow(lines[end]!);
+    rows.push(head.map((_, column) => cells[column] ?? ''));
+  }
+  const row = (cells: string[], tag: string) => `<tr>${cells.map((cell) => `<${tag}>${renderInline(cell)}</${tag}>`).join('')}</tr>`;
+  const body = rows.map((cells) => row(cells, 'td')).join('');
+  const table = `<table class="rmd-table"><thead>${row(head, 'th')}</thead><tbody>${body}</tbody></table>`;
+  return { markup: `<div class="rmd-table-wrap">${table}</div>`, end };
+}
+
+function readQuote(lines: readonly string[], at: number): Block | null {
+  const quoted: string[] = [];
+  for (let end = at; QUOTE.test(lines[end] ?? ''); end++) quoted.push(lines[end]!.replace(/^\s*>\s?/, ''));
+  if (quoted.length === 0) return null;
+  const text = quoted.map((line) => (line.trim() ? renderInline(line) : '<br>')).join(' ');
+  return { markup: `<blockquote class="rmd-quote">${text}</blockquote>`, end: at + quoted.length };
+}
+
+function readItem(lines: readonly string[], at: number): { ordered: boolean; text: string } | null {
+  const line = lines[at];
+  if (line === undefined || RULE.test(line) || isTable(lines, at)) return null;
+  const [, bullet, text] = ITEM.exec(line) ?? [];
+  return text === undefined ? null : { ordered: !bullet, text };
+}
+
+/** Indentation doesn't count: there are no lists in lists. */
+function readList(lines: readonly string[], at: number): Block | null {
+  const first = readItem(lines, at);
+  if (!first) return null;
+  const items: string[] = [];
+  let end = at;
+  for (let item = readItem(lines, end); item?.ordered === first.ordered; item = readItem(lines, end)) {
+    items.push(itemMarkup(item.text));
+    end += 1;
+  }
+  const tag = first.ordered ? 'ol' : 'ul';
+  return { markup: `<${tag} class="rmd-list">${items.join('')}</${tag}>`, end };
+}
+
+function itemMarkup(text: string): string {
+  const [, tick, task] = TASK.exec(text) ?? [];
+  if (!tick) return `<li class="rmd-li">${renderInline(text)}</li>`;
+  const done = tick !== ' ';
+  const box = `<span class="rmd-check" aria-hidden="true">${done ? '✓' : ''}</span>`;
+  return `<li class="rmd-li rmd-task${done ? ' is-done' : ''}">${box}<span>${renderInline(task)}</span></li>`;
+}
+
+function readParagraph(lines: readonly string[], at: number): Block {
+  let end = at + 1;
+  while (end < lines.length && lines[end]!.trim() && !BREAKS_PARAGRAPH.test(lines[end]!) && !isTable(lines, end) && !RULE.test(lines[end]!)) end += 1;
+  const text = lines.slice(at, end).map((line) => renderInline(line.trimEnd()));
+  return { markup: `<p class="rmd-p">${text.join('<br>')}</p>`, end };
+}

@@ -1,0 +1,45 @@
+/** Emphasis, code and links within a line. Every character of the input comes out escaped. */
+
+export function escapeMarkdownText(text: unknown): string {
+  return String(text ?? '').replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;');
+}
+
+// Bounded, so that no text, however hostile, makes the search start over and over.
+const CODE_SPAN = /`([^`]+)`/g;
+const LINK_PIECE = /([^\]]*)(?:\](?:\(([^)\s\0]{1,2048})\))?|$)/g;
+const BARE_ADDRESS = /(^|[\s(（])(https?:\/\/[^\s<)）\0]+)/g;
+
+const SAFE_ADDRESS = /^(https?:|mailto:|#)/i;
+
+export function renderInline(text: unknown): string {
+  /** Finished pieces, which nothing below may touch. A NUL on either side marks the place of each. */
+  const finished: string[] = [];
+  const setAside = (markup: string) => `\0${finished.push(markup) - 1}\0`;
+  const link = (address: string, label: string) =>
+    setAside(`<a href="${address}" target="_blank" rel="noopener noreferrer">${label}</a>`);
+
+  const marked = escapeMarkdownText(text)
+    .replaceAll('\0', '')
+    .replace(CODE_SPAN, (_, code: string) => setAside(`<code>${code}</code>`))
+    .replace(LINK_PIECE, (piece: string, before: string, address?: string) => {
+      const start = before.indexOf('[');
+      const label = before.slice(start + 1);
+      if (!address || start < 0 || !label) return piece;
+      return before.slice(0, start) + (SAFE_ADDRESS.test(address) ? link(address, emphasise(label)) : label);
+    })
+    .replace(BARE_ADDRESS, (_, before: string, address: string) => before + link(address, address));
+  return putBack(emphasise(marked), finished);
+}
+
+/** A link may hold code, so what is put back is looked through again. */
+function putBack(markup: string, finished: readonly string[]): string {
+  return markup.replace(/\0(\d+)\0/g, (_, index: string) => putBack(finished[Number(index)]!, finished));
+}
+
+function emphasise(markup: string): string {
+  return markup
+    .replace(/\*\*([^*]+)\*\*/g, '<strong>$1</strong>')
+    .replace(/__([^_]+)__/g, '<strong>$1</strong>')
+    .replace(/(?<!\*)\*([^*\s][^*]*)\*/g, '<em>$1</em>')
+    .replace(/~~([^~]+)~~/g, '<del>$1</del>');
+}

@@ -1,0 +1,78 @@
+/** The two lines in which the user writes: one on the home view, one under the conversation. */
+import { activeReplyAborts, stopAiReply, turnEvents } from '../../chat/turn/index.ts';
+import { changes } from '../../state/changes.ts';
+import { view } from '../../state/view.ts';
+import { isComposingKey } from '../../ui/composing.ts';
+import { controls } from '../../ui/controls.ts';
+import { elements } from '../../ui/elements.ts';
+import { startPictures } from './picture-chip.ts';
+import { isProcessingPicture, pendingComposerImage, pictureChanged } from './picture.ts';
+import { submitText } from './submit.ts';
+import { startToolsMenu } from './tools-menu.ts';
+
+const home = { input: elements.initialTextInput as HTMLInputElement, button: elements.initialSendBtn as HTMLButtonElement };
+const conversation = { input: elements.textInput as HTMLInputElement, button: elements.conversationSendBtn as HTMLButtonElement };
+
+export function startComposer() {
+  for (const { input, button } of [home, conversation]) {
+    input.addEventListener('input', updateComposerSendVisibility);
+    input.addEventListener('keydown', (event) => {
+      if (event.key !== 'Enter' || isComposingKey(event)) return;
+      event.preventDefault();
+      submit();
+    });
+    // The line keeps the focus, and a phone its keyboard.
+    button.addEventListener('mousedown', (event) => event.preventDefault());
+    button.addEventListener('click', () => (activeReplyAborts.size > 0 ? stopAiReply() : submit()));
+    for (const event of ['pointerdown', 'focus']) input.addEventListener(event, unlock);
+  }
+  for (const button of document.querySelectorAll('.mic-btn')) button.addEventListener('click', () => controls.microphone.press());
+  startToolsMenu();
+  startPictures();
+  pictureChanged.add(updateComposerSendVisibility);
+  turnEvents.add(({ type }) => {
+    if (type === 'begin' || type === 'voice' || type === 'end') updateComposerSendVisibility();
+  });
+  changes.view.add(syncComposerPlaceholder);
+  syncComposerPlaceholder();
+  updateComposerSendVisibility();
+}
+
+/** Both lines are read-only until one of them is used, so that no password manager fills them. */
+function unlock() {
+  for (const { input } of [home, conversation]) input.readOnly = false;
+}
+
+function submit() {
+  const { input, button } = view.chat === 'home' ? home : conversation;
+  // After a mere tap on the button, a phone's keyboard stays down.
+  const isWriting = document.activeElement === input || document.activeElement === button;
+  if (!submitText(input.value)) return;
+  input.value = '';
+  if (isWriting) conversation.input.focus();
+  updateComposerSendVisibility();
+}
+
+/** While a reply runs, the send buttons stop it. */
+export function updateComposerSendVisibility() {
+  const isReplying = activeReplyAborts.size > 0;
+  for (const { input, button } of [home, conversation]) {
+    const isVisible = isReplying || pendingComposerImage() !== null || input.value.trim() !== '';
+    const label = isReplying ? '停止生成' : '发送';
+    button.classList.toggle('is-hidden', !isVisible);
+    button.classList.toggle('is-stopping', isReplying);
+    button.disabled = isProcessingPicture();
+    button.ariaBusy = String(isProcessingPicture());
+    button.ariaHidden = String(!isVisible);
+    button.tabIndex = isVisible ? 0 : -1;
+    button.title = label;
+    button.ariaLabel = label;
+    button.querySelector('use')!.setAttribute('href', isReplying ? '#i-pause' : '#i-arrow-r');
+    const words = button.querySelector('.send-label');
+    if (words) words.textContent = isReplying ? '停止' : '发送';
+  }
+}
+
+function syncComposerPlaceholder() {
+  conversation.input.placeholder = view.narrow ? '和欧丝翠说点什么…' : '和欧丝翠说点什么...（Enter 发送）';
+}

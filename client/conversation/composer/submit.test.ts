@@ -1,0 +1,36 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { handleUserInput } from '../../chat/turn/index.ts';
+import { state } from '../../state/app-state.ts';
+import { claimMessageSubmission, processVoiceInput, submitText } from './submit.ts';
+
+vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
+vi.mock('../../chat/turn/index.ts', () => ({ handleUserInput: vi.fn(), stopRepliesOf: vi.fn() }));
+vi.mock('../../ui/layout.ts', () => ({ isNarrow: () => false }));
+
+afterEach(() => void vi.useRealTimers());
+
+test('the first message begins the conversation to which the next ones go', () => {
+  submitText('今天想去海边走走');
+  submitText(' 带什么好呢 ');
+  const [conversation, ...others] = state.conversations;
+  expect(others).toEqual([]);
+  expect(conversation).toMatchObject({ title: '今天想去海边走走', cardId: '', modelPair: null });
+  expect(conversation!.messages.map(({ role, text }) => `${role} ${text}`)).toEqual(['user 今天想去海边走走', 'user 带什么好呢']);
+  expect(state.currentConversationId).toBe(conversation!.id);
+  expect(vi.mocked(handleUserInput).mock.lastCall).toEqual([conversation!.messages[1], conversation]);
+});
+
+test('what was said is sent also where the open conversation is gone, and the speaker hears whether it was', () => {
+  state.currentConversationId = 'gone';
+  expect([processVoiceInput('雨停了吗'), processVoiceInput('雨停了吗'), processVoiceInput(' ')]).toEqual([true, false, false]);
+  expect(state.conversations[0]!.messages).toMatchObject([{ text: '雨停了吗' }]);
+});
+
+test('the same text at once again is an accident, later it is meant', () => {
+  vi.useFakeTimers();
+  expect(claimMessageSubmission('嗯')).toBe(true);
+  expect(claimMessageSubmission(' 嗯 ')).toBe(false);
+  expect(claimMessageSubmission('嗯', 'voice')).toBe(true);
+  vi.advanceTimersByTime(900);
+  expect(claimMessageSubmission('嗯')).toBe(true);
+});

@@ -1,0 +1,58 @@
+/** Takes what the user says into a conversation and asks for the reply. */
+import { generateId } from '../../base/ids.ts';
+import { handleUserInput } from '../../chat/turn/index.ts';
+import { getCurrentConversation, state } from '../../state/app-state.ts';
+import { changes } from '../../state/changes.ts';
+import type { ChatMessage, Conversation } from '../../state/records.ts';
+import { switchConversation } from '../../state/view.ts';
+import { refreshAutoConversationTitle } from '../lifecycle/auto-title.ts';
+import { createConversation } from '../lifecycle/conversations.ts';
+import { attachComposerImageToMessage, consumePendingComposerImage, isProcessingPicture, pendingComposerImage } from './picture.ts';
+
+/** The same text again within this time is the same message, sent twice by accident. */
+const REPEAT_MS = 900;
+/** Enough of a picture to tell it from the next. */
+const PICTURE_KEY_LENGTH = 96;
+
+const recentSubmitKeys = new Map<string, number>();
+
+/** Whether a text may be sent; by channel, since a text may well be said and typed. */
+export function claimMessageSubmission(text: string, channel = 'text'): boolean {
+  const now = Date.now();
+  for (const [key, time] of recentSubmitKeys) {
+    if (now - time >= REPEAT_MS) recentSubmitKeys.delete(key);
+  }
+  const key = `${channel}:${text.trim()}`;
+  if (recentSubmitKeys.has(key)) return false;
+  recentSubmitKeys.set(key, now);
+  return true;
+}
+
+/** Sends what was typed, with the picture that waits. False when nothing was sent and the text should stay. */
+export function submitText(text: string, channel = 'text'): boolean {
+  const picture = pendingComposerImage()?.dataUrl ?? '';
+  if (isProcessingPicture() || !(text.trim() || picture)) return false;
+  if (!claimMessageSubmission(text.trim() || picture.slice(-PICTURE_KEY_LENGTH), channel)) return false;
+  sendMessage(text);
+  return true;
+}
+
+/** For recognised speech; says whether the text was taken. */
+export const processVoiceInput = (text: string): boolean => text.trim() !== '' && submitText(text, 'voice');
+
+/** Sends to the open conversation, or else begins one. */
+function sendMessage(text: string) {
+  const conversation = getCurrentConversation() ?? createConversation();
+  const message: ChatMessage = { id: generateId(), role: 'user', text: text.trim(), timestamp: new Date().toLocaleTimeString() };
+  conversation.messages.push(attachComposerImageToMessage(message, consumePendingComposerImage()));
+  refreshAutoConversationTitle(conversation);
+  requestReply(message, conversation);
+  switchConversation(conversation.id);
+}
+
+/** Asks for the reply to a message, or once more when none came. */
+export function requestReply(message: ChatMessage, conversation: Conversation) {
+  state.voiceState = 'thinking';
+  changes.voiceState.call();
+  void handleUserInput(message, conversation);
+}

@@ -1,0 +1,47 @@
+/** Asks into which folder conversations go. */
+import { findConversation } from '../../state/app-state.ts';
+import { build, icon } from '../../ui/build.ts';
+import { closablePanel } from '../../ui/closable-panel.ts';
+import { elements } from '../../ui/elements.ts';
+import { foldersOf, moveToCategory, UNFILED } from '../lifecycle/folders.ts';
+import { promptCreateCategory } from '../lifecycle/questions.ts';
+
+const list = elements.conversationMoveList!;
+const panel = closablePanel(elements.conversationMoveOverlay!, elements.conversationMoveClose!);
+elements.conversationMoveCancel!.addEventListener('click', panel.close);
+
+/** `onMoved` runs after the move, never when the person leaves without one. */
+export function openConversationMoveDialog(ids: readonly string[], onMoved?: () => void) {
+  const conversations = ids.flatMap((id) => findConversation(id) ?? []);
+  if (conversations.length === 0) return;
+
+  const move = (folderId: string) => {
+    panel.close();
+    moveToCategory(ids, folderId);
+    onMoved?.();
+  };
+  const create = option('folder-plus', '新建文件夹…', async () => {
+    const folder = await promptCreateCategory('新建文件夹名称：');
+    if (folder) move(folder.id);
+  });
+  create.classList.add('is-create');
+
+  // Several may lie in several.
+  const [single, ...others] = conversations;
+  const folders = foldersOf(others.length > 0 ? [] : [single!]);
+  const choices = folders.map(({ id, name, conversations: here }) => {
+    const choice = option('folder', name || (id === UNFILED ? '未分类' : '未命名'), () => move(id));
+    choice.classList.toggle('is-current', here.length > 0);
+    return choice;
+  });
+  document.getElementById('conversationMoveTitle')!.textContent = '分类';
+  list.replaceChildren(create, ...choices);
+  panel.open();
+}
+
+function option(name: string, text: string, choose: () => void): HTMLButtonElement {
+  const button = build('button', 'conversation-move-option', icon(name), build('span', 'truncate', text));
+  button.type = 'button';
+  button.addEventListener('click', choose);
+  return button;
+}

@@ -1,0 +1,68 @@
+/** Formulas in texts. Their typesetter is large, so it arrives with the first one. */
+import { escapeHtml } from '../../base/html.ts';
+import { port } from '../../base/port.ts';
+
+/** Until then formulas stand in the page as they were written. */
+export const typesetterArrived = port<[]>('[Math] 公式没有重新排版:');
+
+let typesetter: typeof import('./typeset.ts') | undefined;
+let arriving: Promise<unknown> | undefined;
+
+interface Formula {
+  source: string;
+  display: boolean;
+}
+
+// A dollar before a digit is a price and closes nothing. Code keeps its dollars.
+const FORMULA = /(```[\s\S]*?```|`[^`\n]+`)|\$\$([\s\S]+?)\$\$|(?<![\\$])\$([^$\n]{1,200})\$(?!\d)/g;
+const PLACE = /<[^>]*>|\uE000(\d+)\uE001/g;
+
+/**
+ * Renders a text whose formulas are out of the renderer's way: it sees only their places, so that
+ * it can't take a star or an underline in them for emphasis.
+ */
+export function aroundFormulas(text: string, render: (text: string) => string): string {
+  const formulas: Formula[] = [];
+  const marked = text.replace(FORMULA, (found: string, code?: string, display?: string, inline?: string) => {
+    if (code) return found;
+    formulas.push({ source: (display ?? inline)!, display: display !== undefined });
+    return `\uE000${formulas.length - 1}\uE001`;
+  });
+  const markup = render(marked);
+  if (formulas.length === 0) return markup;
+
+  const at = (index: string) => formulas[Number(index)];
+  return markup.replace(PLACE, (found: string, index?: string) => {
+    // Inside a tag, as in the address of a link, a formula is only text.
+    if (index === undefined) return found.replace(/\uE000(\d+)\uE001/g, (place, inTag: string) => asWritten(at(inTag)) ?? place);
+    const formula = at(index);
+    return formula ? formulaMarkup(formula) : found;
+  });
+}
+
+function asWritten(formula: Formula | undefined): string | undefined {
+  if (!formula) return undefined;
+  const dollars = formula.display ? '$$' : '$';
+  return escapeHtml(dollars + formula.source + dollars);
+}
+
+function formulaMarkup(formula: Formula): string {
+  const { source, display } = formula;
+  try {
+    const markup = typesetter?.typeset(source, display);
+    if (markup) return display ? `<span class="math-display">${markup}</span>` : markup;
+  } catch (error) {
+    console.warn('[Math] 公式无法排版:', error);
+  }
+  if (!typesetter) arriving ??= fetchTypesetter();
+  return asWritten(formula)!;
+}
+
+async function fetchTypesetter() {
+  try {
+    typesetter = await import('./typeset.ts');
+    typesetterArrived.call();
+  } catch (error) {
+    console.warn('[Math] 公式排版没有加载成功，公式按原文显示', error);
+  }
+}

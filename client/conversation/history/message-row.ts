@@ -1,0 +1,126 @@
+/** A message in the history. What it needs to be looked at, it gets when it comes near the screen. */
+import { safeAttrId } from '../../base/html.ts';
+import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
+import { port } from '../../base/port.ts';
+import { withoutSeconds } from '../../base/text.ts';
+import type { ChatMessage } from '../../state/records.ts';
+import { build, icon } from '../../ui/build.ts';
+import { typesetterArrived } from './formulas.ts';
+import { isFormatted, messageDisplayText, renderMessageText } from './message-text.ts';
+import { createVoiceCard } from './voice-card.ts';
+
+/** What a row says beside the message's own words. */
+export interface RowContext {
+  speaker: string;
+  isFavorite: boolean;
+  /** The persona's face: the initial of the conversation's own card, or a picture that all rows share. */
+  initial: string;
+  hasFace: boolean;
+}
+
+/** A row is about to be seen: plug-ins fill its slot, speech tells what went wrong. */
+export const messageRowShown = port<[row: HTMLElement, message: ChatMessage]>('[Chat] 消息行的附加内容出错:');
+
+// Copied for every row: with thousands of them, that is what opening a conversation costs.
+const prototypes = { user: createPrototype('user'), ai: createPrototype('ai') };
+
+function createPrototype(by: 'user' | 'ai'): HTMLElement {
+  const keep = build('button', 'message-action-btn text-dim', icon('star'), '收藏');
+  keep.type = 'button';
+  const speaker = build('span', by === 'user' ? 'msg-name' : 'ai-speaker-name');
+  const head = build('div', 'msg-head', speaker, build('span', 'message-time'), keep, build('span', 'message-slot-actions'));
+  const bubble = build('div', `bubble-${by}`, head, build('div', 'whitespace-pre-wrap'));
+  return build('div', `message-item message-item-${by}`, build('div', 'msg-line', build('div', 'msg-col', bubble)));
+}
+
+/** The markup of messages that were looked at. */
+let formatted = new WeakMap<ChatMessage, { text: string; markup: string }>();
+typesetterArrived.add(() => (formatted = new WeakMap()));
+
+export class MessageRow {
+  readonly element: HTMLElement;
+  readonly #bubble: HTMLElement;
+  readonly #head: HTMLElement;
+  readonly #text: HTMLElement;
+  #message: ChatMessage;
+  #drawnText: string | null = null;
+  #context: RowContext = { speaker: '', isFavorite: false, initial: '', hasFace: false };
+  #isNear = false;
+
+  constructor(message: ChatMessage, animate: boolean) {
+    this.#message = message;
+    this.element = prototypes[message.role === 'user' ? 'user' : 'ai'].cloneNode(true) as HTMLElement;
+    this.element.id = `msg-${safeAttrId(message.id)}`;
+    if (animate) this.element.classList.add('animate-fade-in-up');
+    this.#bubble = this.element.firstChild!.firstChild!.firstChild as HTMLElement;
+    [this.#head, this.#text] = this.#bubble.children as unknown as [HTMLElement, HTMLElement];
+    const [, time, , slot] = this.#head.children as unknown as HTMLElement[];
+    time!.textContent = withoutSeconds(message.timestamp);
+    slot!.dataset.messageId = safeAttrId(message.id);
+  }
+
+  get message(): ChatMessage {
+    return this.#message;
+  }
+
+  /** Touches only what has changed. */
+  draw(message: ChatMessage, context: RowContext) {
+    const drawn = this.#context;
+    this.#context = context;
+    this.#message = message;
+    if (message.text !== this.#drawnText) this.#drawText();
+    if (context.speaker !== drawn.speaker) this.#head.firstChild!.textContent = context.speaker;
+    if (context.isFavorite !== drawn.isFavorite) this.#drawFavorite(context.isFavorite);
+    if (message.role !== 'user' && (context.initial !== drawn.initial || context.hasFace !== drawn.hasFace)) this.#drawFace(context);
+  }
+
+  #drawFace({ initial, hasFace }: RowContext) {
+    const { classList, dataset } = this.element;
+    classList.toggle('is-bound-card', Boolean(initial));
+    classList.toggle('has-bot-avatar', hasFace);
+    if (initial) dataset.cardInitial = initial;
+    else delete dataset.cardInitial;
+  }
+
+  comeNear() {
+    if (this.#isNear) return;
+    this.#isNear = true;
+    const { role, imageDataUrl, imageName } = this.#message;
+    if (role === 'user' && isSafeComposerImageDataUrl(imageDataUrl)) {
+      this.#text.before(Object.assign(build('img', 'message-image'), { src: imageDataUrl, alt: imageName || '用户发送的图片' }));
+    }
+    if (role !== 'user') this.#bubble.append(createVoiceCard(this.#message));
+    this.#drawText();
+    messageRowShown.call(this.element, this.#message);
+  }
+
+  /** Off the screen the bare words are enough: they can be found, selected and measured. */
+  #drawText() {
+    const { text } = this.#message;
+    this.#drawnText = text;
+    const words = messageDisplayText(text);
+    if (this.#isNear && isFormatted(words)) this.#text.innerHTML = markupOf(this.#message);
+    else this.#text.textContent = words;
+    this.#text.hidden = !words && this.#message.role === 'user';
+  }
+
+  formatAgain() {
+    if (this.#isNear) this.#drawText();
+  }
+
+  #drawFavorite(isFavorite: boolean) {
+    const keep = this.#head.children[2]!;
+    keep.classList.toggle('text-warn', isFavorite);
+    keep.classList.toggle('text-dim', !isFavorite);
+    keep.firstElementChild!.classList.toggle('is-filled', isFavorite);
+    keep.lastChild!.textContent = isFavorite ? '已收藏' : '收藏';
+  }
+}
+
+function markupOf(message: ChatMessage): string {
+  const known = formatted.get(message);
+  if (known?.text === message.text) return known.markup;
+  const markup = renderMessageText(message.text);
+  formatted.set(message, { text: message.text, markup });
+  return markup;
+}

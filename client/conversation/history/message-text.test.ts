@@ -1,0 +1,30 @@
+import { expect, test, vi } from 'vitest';
+import { messageDisplayText, renderMessageText } from './message-text.ts';
+
+test.each([
+  ['a line of its own', '  <SCENE>书房</SCENE> \n你来了。', '你来了。'],
+  ['within a sentence', '写成 <scene>书房</scene> 就行。', '写成 <scene>书房</scene> 就行。'],
+  ['in a code block', '```\n<scene>书房</scene>\n```', '```\n<scene>书房</scene>\n```'],
+])('a scene marker: %s', (_, text, shown) => {
+  expect(messageDisplayText(text)).toBe(shown);
+});
+
+test('a formula stands as it was written until it can be typeset', async () => {
+  expect(renderMessageText('设 $a<b$。')).toBe('设 $a&lt;b$。');
+  await vi.waitFor(() => expect(renderMessageText('$x$')).toContain('<math'));
+});
+
+test.each([
+  ['stars and underlines in a formula are no emphasis', '**看**：$a*b*c_{1}d_{2}$', /^<p class="rmd-p"><strong>看<\/strong>：<math.*<\/math><\/p>$/],
+  ['a display formula over several lines', '$$\nx\n$$', /^<span class="math-display"><math/],
+  ['a wrong formula is drawn, not raised', '$\\frac{$', /temml-error/],
+  ['one in the address of a link stays an address', '[a](https://x.y/?q=$a"b$)', /^<p class="rmd-p"><a href="https:\/\/x\.y\/\?q=\$a&quot;b\$" [^<]*>a<\/a><\/p>$/],
+  ['prices are none', '一个 $5，一个 $10。', /^一个 \$5，一个 \$10。$/],
+  ['code has none', '```\necho $A $B\n```\n`$C$`', /echo \$A \$B.*\$C\$/],
+  ['an escaped dollar opens none', '\\$a$', /^\\\$a\$$/],
+  ['markup never comes through', '$\\href{javascript:alert(1)}{x}$<img src=x>', /^(?!.*(?:javascript:|<img)).*&lt;img/s],
+])('%s', async (_, text, markup) => {
+  await vi.waitFor(() => expect(renderMessageText('$x$')).toContain('<math'));
+  expect(renderMessageText(text)).toMatch(markup);
+});
+

@@ -1,0 +1,21 @@
+import { getCurrentConversation } from '../../state/app-state.ts';
+import { build, icon } from '../../ui/build.ts';
+import { requestReply } from '../composer/submit.ts';
+
+let line: HTMLElement | undefined;
+
+/** Below a message that got no reply: asks again, so that nobody types it anew. */
+export function resendLine(): HTMLElement {
+  return (line ??= createResendLine());
+}
+
+function createResendLine(): HTMLElement {
+  const button = build('button', 'btn btn-quiet btn-sm', icon('refresh'), '重新发送');
+  button.type = 'button';
+  button.addEventListener('click', () => {
+    const conversation = getCurrentConversation();
+    const message = conversation?.messages.at(-1);
+    if (message) requestReply(message, conversation!);
+  });
+  return build('div', 'resend-line', '还没有收到回复', button);
+}

@@ -1,0 +1,44 @@
+/** The persona's greeting on the home view, typed out letter by letter. */
+import { cutText } from '../../base/text.ts';
+import { state } from '../../state/app-state.ts';
+import { changes } from '../../state/changes.ts';
+import { DEFAULT_CHARACTER_CARD } from '../../state/persona/default-card.ts';
+import { view } from '../../state/view.ts';
+import { prefersReducedMotion } from '../../ui/motion.ts';
+
+const LETTER_MS = 45;
+/** Two lines of the large type. */
+const MAX_HEADING = 32;
+
+let greeting = '';
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+const currentGreeting = () => state.characterCard.greeting || DEFAULT_CHARACTER_CARD.greeting;
+
+/** Anew each time the home view shows, and when the persona greets differently. */
+export function startGreeting() {
+  let wasShown = false;
+  changes.view.add(() => {
+    const isShown = view.chat === 'home' && !view.page;
+    if (isShown && !wasShown) startGreetingTyping();
+    wasShown = isShown;
+  });
+  changes.cards.add(() => {
+    if (view.chat === 'home' && currentGreeting() !== greeting) startGreetingTyping();
+  });
+}
+
+function startGreetingTyping() {
+  greeting = currentGreeting();
+  clearTimeout(timer);
+  document.getElementById('greetingText')!.classList.toggle('is-long', greeting.length > MAX_HEADING);
+  show(prefersReducedMotion() ? greeting.length : 0);
+}
+
+function show(letters: number) {
+  const isComplete = letters >= greeting.length;
+  const title = document.getElementById('greetingText')!;
+  title.textContent = cutText(greeting, letters);
+  title.classList.toggle('typing-cursor', !isComplete);
+  if (!isComplete) timer = setTimeout(show, LETTER_MS, letters + 1);
+}

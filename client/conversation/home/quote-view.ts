@@ -1,0 +1,30 @@
+/** The quote of the day, in the header and on narrow pages as a card, and whether the user has kept it. */
+import { changes } from '../../state/changes.ts';
+import { isTodayQuoteFavorite, loadDailyQuote, toggleQuoteFavorite } from '../../state/daily-quote.ts';
+import { elements } from '../../ui/elements.ts';
+
+export function startQuoteView() {
+  const { quoteText, quoteSource, quoteFavBtn } = elements;
+  const card = document.getElementById('mobileQuoteCard')!;
+  const { text, source } = loadDailyQuote();
+  quoteText!.textContent = text;
+  quoteSource!.textContent = source;
+  // The header cuts a long quote short.
+  quoteText!.closest('.quote-chip')?.setAttribute('title', source ? `${text} — ${source}` : text);
+  card.querySelector('.mq-text')!.textContent = text;
+  card.querySelector('.mq-foot > span')!.textContent = `— ${source}`;
+
+  const buttons = [quoteFavBtn!, card.querySelector('button')!];
+  for (const button of buttons) button.addEventListener('click', toggleQuoteFavorite);
+  const updateQuoteButtons = () => buttons.forEach(markKept);
+  changes.favorites.add(updateQuoteButtons);
+  updateQuoteButtons();
+}
+
+function markKept(button: HTMLElement) {
+  const kept = isTodayQuoteFavorite();
+  button.classList.toggle('text-warn', kept);
+  button.classList.toggle('text-dim', !kept);
+  button.ariaPressed = String(kept);
+  button.querySelector('.icon')!.classList.toggle('is-filled', kept);
+}

@@ -1,0 +1,73 @@
+/** Begins, changes and removes conversations. */
+import { generateId } from '../../base/ids.ts';
+import { isRecord } from '../../base/json.ts';
+import { memory } from '../../chat/services.ts';
+import { stopRepliesOf } from '../../chat/turn/index.ts';
+import { findConversation, state } from '../../state/app-state.ts';
+import { saveConversations, saveFavorites } from '../../state/conversations.ts';
+import type { Conversation } from '../../state/records.ts';
+import { leaveConversation, setCurrentConversation, showInitialState } from '../../state/view.ts';
+import { UNTITLED } from './auto-title.ts';
+
+/** The new conversation is the open one. Until something is said in it, the home view shows. */
+export function createConversation(categoryId = state.activeCategoryId): Conversation {
+  const now = new Date().toISOString();
+  const conversation: Conversation = {
+    id: generateId(),
+    title: UNTITLED,
+    categoryId,
+    isPinned: false,
+    isStarred: false,
+    worldSetting: '',
+    characterPrompt: '',
+    cardId: '',
+    modelPair: null,
+    createdAt: now,
+    updatedAt: now,
+    messages: [],
+  };
+  state.conversations.unshift(conversation);
+  setCurrentConversation(conversation.id);
+  saveConversations();
+  showInitialState();
+  return conversation;
+}
+
+export function changeConversation(id: string, change: (conversation: Conversation) => void) {
+  const conversation = findConversation(id);
+  if (!conversation) return;
+  change(conversation);
+  saveConversations();
+}
+
+export const togglePin = (id: string) => changeConversation(id, (conversation) => (conversation.isPinned = !conversation.isPinned));
+export const toggleStar = (id: string) => changeConversation(id, (conversation) => (conversation.isStarred = !conversation.isStarred));
+
+/** What was kept from them and remembered of them goes too. */
+export function removeConversations(ids: ReadonlySet<string>) {
+  state.conversations = state.conversations.filter(({ id }) => !ids.has(id));
+  saveConversations();
+  const kept = state.favorites.filter(({ conversationId = '' }) => !ids.has(conversationId));
+  if (kept.length < state.favorites.length) {
+    state.favorites = kept;
+    saveFavorites();
+  }
+  if (ids.has(state.currentConversationId ?? '')) leaveConversation();
+  for (const id of ids) stopRepliesOf(id);
+  void purgeDiary(ids).catch((error) => console.warn('[记忆] 已删除对话的日记没能清除:', error));
+}
+
+/** The diary belongs to the memory, which may be slow or away; nobody waits for it. */
+async function purgeDiary(ids: ReadonlySet<string>) {
+  // An empty one may be a memory that hasn't arrived yet.
+  if (diary().length === 0) await memory.refreshMemoryCore?.();
+  const kept = diary().filter(({ conversationId }) => !ids.has(conversationId));
+  if (!state.memoryCore || kept.length === diary().length) return;
+  Object.assign(state.memoryCore, { diary: kept });
+  await memory.saveMemoryCore?.();
+}
+
+function diary(): Record<string, any>[] {
+  const core = state.memoryCore;
+  return isRecord(core) && Array.isArray(core.diary) ? core.diary.filter(isRecord) : [];
+}

@@ -1,0 +1,53 @@
+/** Folders and what lies in them. */
+import { generateId } from '../../base/ids.ts';
+import { state } from '../../state/app-state.ts';
+import { saveCategories, saveConversations } from '../../state/conversations.ts';
+import type { Conversation, ConversationCategory } from '../../state/records.ts';
+
+/** Stands for the conversations without a folder, wherever a folder's id is expected. */
+export const UNFILED = '__unfiled__';
+
+export interface Folder {
+  id: string;
+  name: string;
+  conversations: Conversation[];
+}
+
+/** In the user's order. */
+export function folderRecords(): ConversationCategory[] {
+  return state.categories.filter(({ isUnfiled }) => !isUnfiled).toSorted((a, b) => (a.order ?? 0) - (b.order ?? 0));
+}
+
+export const findFolder = (id: string) => state.categories.find((folder) => folder.id === id && !folder.isUnfiled);
+
+/** All folders, the conversations without one first. One whose folder is gone has none. */
+export function foldersOf(conversations: readonly Conversation[]): Folder[] {
+  const unfiled: Folder = { id: UNFILED, name: '未分类', conversations: [] };
+  const folders = folderRecords().map(({ id, name = '' }): Folder => ({ id, name, conversations: [] }));
+  const byId = new Map(folders.map((folder) => [folder.id, folder]));
+  for (const conversation of conversations) (byId.get(conversation.categoryId ?? '') ?? unfiled).conversations.push(conversation);
+  return [unfiled, ...folders];
+}
+
+export function createCategory(name: string): ConversationCategory {
+  const folder = { id: generateId(), name, order: state.categories.length, isUnfiled: false };
+  state.categories.push(folder);
+  saveCategories();
+  return folder;
+}
+
+/** Its conversations stay, without a folder. */
+export function removeCategory(id: string) {
+  for (const conversation of state.conversations) if (conversation.categoryId === id) conversation.categoryId = null;
+  state.categories = state.categories.filter((folder) => folder.id !== id);
+  saveConversations();
+  saveCategories();
+}
+
+/** Takes a folder's id or `UNFILED`. */
+export function moveToCategory(conversationIds: readonly string[], folderId: string) {
+  for (const conversation of state.conversations) {
+    if (conversationIds.includes(conversation.id)) conversation.categoryId = findFolder(folderId)?.id ?? null;
+  }
+  saveConversations();
+}

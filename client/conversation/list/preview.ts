@@ -1,0 +1,14 @@
+import { cutText, plainWords } from '../../base/text.ts';
+import type { Conversation } from '../../state/records.ts';
+import { messageDisplayText } from '../history/message-text.ts';
+
+const MAX_PREVIEW = 56;
+/** More than enough to find that many characters to show. */
+const MAX_READ = 2000;
+
+/** The last thing that was said, in one line. */
+export function conversationPreviewText({ messages }: Conversation): string {
+  const last = messages.findLast(({ hidden }) => !hidden) as { text?: string; content?: string } | undefined;
+  const said = messageDisplayText(cutText(String(last?.text || last?.content || ''), MAX_READ));
+  return cutText(plainWords(said), MAX_PREVIEW) || '还没有消息';
+}

@@ -1,0 +1,44 @@
+/** What fills the main area: the home view, the open conversation, or a page over both. */
+import { IS_MOBILE_DEVICE } from '../platform/runtime.ts';
+import { getCurrentConversation, state } from '../state/app-state.ts';
+import { changes } from '../state/changes.ts';
+import { showInitialState, switchConversation, view } from '../state/view.ts';
+import { elements } from '../ui/elements.ts';
+import { scrollChatToBottom, watchChatScroll } from './history/history-scroll.ts';
+import { drawHistory, startHistoryView } from './history/history-view.ts';
+import { markUnanswered } from './turns/live-turns.ts';
+
+export function startMainArea() {
+  watchChatScroll();
+  startHistoryView();
+  changes.view.add(showMainArea);
+  // On a phone the person begins with the choice of a conversation.
+  if (IS_MOBILE_DEVICE) state.currentConversationId = null;
+  const lastOpen = getCurrentConversation();
+  if (lastOpen?.messages.length) switchConversation(lastOpen.id);
+  else showInitialState();
+}
+
+let opened = 0;
+
+function showMainArea() {
+  const { chat, page } = view;
+  const shown = page ?? chat;
+  const parts = {
+    home: [elements.initialState],
+    conversation: [elements.conversationHistory, elements.inputBar],
+    notes: [elements.notesPage],
+    diary: [elements.diaryPage],
+    memory: [elements.memoryPage],
+  };
+  for (const [name, [...of]] of Object.entries(parts)) for (const part of of) part?.classList.toggle('hidden', name !== shown);
+  document.body.classList.toggle('mm-in-conv', shown === 'conversation');
+
+  if (opened === view.opened) return;
+  opened = view.opened;
+  const lastMessage = getCurrentConversation()?.messages.at(-1);
+  // The page was left before the reply came.
+  if (lastMessage?.role === 'user') markUnanswered(lastMessage.id);
+  drawHistory();
+  scrollChatToBottom();
+}

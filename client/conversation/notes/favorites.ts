@@ -1,0 +1,43 @@
+/** Messages that the person keeps. Quotes of the day are kept beside them. */
+import { generateId } from '../../base/ids.ts';
+import { state } from '../../state/app-state.ts';
+import { saveFavorites } from '../../state/conversations.ts';
+import type { ChatMessage, Favorite } from '../../state/records.ts';
+import { messageDisplayText } from '../history/message-text.ts';
+
+const favoriteOf = (conversationId: string, messageId: string) => (favorite: Favorite) =>
+  favorite.type === 'message' && favorite.conversationId === conversationId && favorite.messageId === messageId;
+
+export const isMessageFavorited = (conversationId: string, messageId: string) => state.favorites.some(favoriteOf(conversationId, messageId));
+
+/** The kept messages of one conversation, by their ids. */
+export function favoriteMessageIds(conversationId: string): ReadonlySet<string | undefined> {
+  return new Set(state.favorites.filter((favorite) => favorite.type === 'message' && favorite.conversationId === conversationId).map(({ messageId }) => messageId));
+}
+
+/** Keeps a message as it is now, or gives it up. */
+export function toggleMessageFavorite(conversationId: string, { id, text, role, timestamp, voiceJp = '' }: ChatMessage) {
+  const isThis = favoriteOf(conversationId, id);
+  if (state.favorites.some(isThis)) {
+    state.favorites = state.favorites.filter((favorite) => !isThis(favorite));
+  } else {
+    const createdAt = new Date().toISOString();
+    state.favorites.push({ id: generateId(), type: 'message', createdAt, conversationId, messageId: id, text, role, timestamp, voiceJp });
+  }
+  saveFavorites();
+}
+
+export function removeFavorite(id: string) {
+  state.favorites = state.favorites.filter((favorite) => favorite.id !== id);
+  saveFavorites();
+}
+
+export const findFavorite = (id: string | null) => state.favorites.find((favorite) => favorite.id === id) ?? null;
+
+/** Those of a tab whose text holds what is searched for, in the order in which they were kept. */
+export function getNotesData(tab: Favorite['type'], search = ''): Favorite[] {
+  const keyword = search.trim().toLowerCase();
+  return state.favorites.filter((favorite) => favorite.type === tab && favoriteText(favorite).toLowerCase().includes(keyword));
+}
+
+export const favoriteText = ({ text }: Favorite) => messageDisplayText(String(text ?? ''));

@@ -1,0 +1,71 @@
+/** The page of what the person has kept: messages and quotes of the day. */
+import { plainWords, withoutSeconds } from '../../base/text.ts';
+import { state } from '../../state/app-state.ts';
+import { changes } from '../../state/changes.ts';
+import { getUserProfileName } from '../../state/profile/index.ts';
+import type { Favorite } from '../../state/records.ts';
+import { enterPage, leavePage, view } from '../../state/view.ts';
+import { build, icon } from '../../ui/build.ts';
+import { showCustomConfirm } from '../../ui/dialogs.ts';
+import { elements } from '../../ui/elements.ts';
+import { favoriteText, getNotesData, removeFavorite } from './favorites.ts';
+import { openFavoriteDetail, startFavoriteDetail } from './note-detail.ts';
+
+const search = elements.notesSearch as HTMLInputElement;
+const tabs = document.querySelectorAll<HTMLElement>('.notes-tab');
+
+export function startNotesPage() {
+  startFavoriteDetail(removeFavoriteWithConfirm);
+  elements.exitNotesBtn!.addEventListener('click', leavePage);
+  search.addEventListener('input', renderNotesPage);
+  for (const tab of tabs) {
+    tab.addEventListener('click', () => {
+      state.notesTab = tab.dataset.tab as Favorite['type'];
+      renderNotesPage();
+    });
+  }
+  for (const change of [changes.favorites, changes.view, changes.profile]) change.add(() => view.page === 'notes' && renderNotesPage());
+  changes.favorites.add(updateNotesBadge);
+  updateNotesBadge();
+}
+
+export const enterNotesMode = () => view.page !== 'notes' && enterPage('notes');
+
+function updateNotesBadge() {
+  const count = state.favorites.length;
+  elements.notesBadge!.textContent = count > 99 ? '99+' : String(count);
+  elements.notesBadge!.classList.toggle('hidden', count === 0);
+}
+
+function renderNotesPage() {
+  const notes = getNotesData(state.notesTab, search.value);
+  for (const tab of tabs) {
+    const isShown = tab.dataset.tab === state.notesTab;
+    tab.classList.toggle('tab-active', isShown);
+    tab.ariaPressed = String(isShown);
+  }
+  elements.notesCount!.textContent = `共 ${notes.length} 条`;
+  elements.notesEmpty!.classList.toggle('hidden', notes.length > 0);
+  elements.notesGrid!.replaceChildren(...notes.map(noteCard));
+}
+
+function noteCard(note: Favorite): HTMLElement {
+  const by = note.type === 'quote' ? 'quote' : note.role === 'user' ? 'user' : 'ai';
+  const speaker = { quote: '金句', user: getUserProfileName() || '旅人', ai: '欧丝翠' }[by];
+  const remove = build('button', 'btn-icon btn-icon-sm note-remove-btn', icon('x', 'icon icon-16'));
+  Object.assign(remove, { type: 'button', title: '取消收藏', ariaLabel: '取消收藏' });
+  remove.addEventListener('click', (event) => {
+    event.stopPropagation();
+    void removeFavoriteWithConfirm(note.id);
+  });
+  const head = build('div', 'note-head', build('span', `note-role-badge note-role-${by}`, speaker), build('span', 'truncate', note.source || withoutSeconds(note.timestamp)), remove);
+  const card = build('article', 'note-card', head, build('p', 'note-text ruled', plainWords(favoriteText(note))));
+  card.tabIndex = 0;
+  card.addEventListener('click', () => openFavoriteDetail(note.id));
+  card.addEventListener('keydown', ({ key, target }) => key === 'Enter' && target === card && openFavoriteDetail(note.id));
+  return card;
+}
+
+async function removeFavoriteWithConfirm(id: string) {
+  if (await showCustomConfirm('确认取消收藏？')) removeFavorite(id);
+}

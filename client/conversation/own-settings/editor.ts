@@ -1,0 +1,125 @@
+/** What holds for one conversation only: who speaks, with which model, and where it plays. Nothing is written before it is saved. */
+import { cutText } from '../../base/text.ts';
+import { chatModelKey, chatModelPairOptions, parseChatModelKey } from '../../chat/models/pairs.ts';
+import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
+import { conversationBotAvatar, conversationBotName } from '../../state/cards/binding.ts';
+import { UNNAMED } from '../../state/cards/operations.ts';
+import { profileFileToAvatar } from '../../state/profile/avatar.ts';
+import type { Conversation } from '../../state/records.ts';
+import { closablePanel } from '../../ui/closable-panel.ts';
+import { showCustomAlert } from '../../ui/dialogs.ts';
+import { elements } from '../../ui/elements.ts';
+import { changeConversation } from '../lifecycle/conversations.ts';
+import { personaFace } from '../persona-face.ts';
+
+const MAX_TEXT = 400;
+const MAX_NAME = 24;
+
+const card = elements.conversationCardSelect as HTMLSelectElement;
+const model = elements.conversationModelSelect as HTMLSelectElement;
+const name = elements.conversationBotNameInput as HTMLInputElement;
+const world = elements.conversationWorldInput as HTMLTextAreaElement;
+const character = elements.conversationCharacterInput as HTMLTextAreaElement;
+const avatarInput = elements.conversationBotAvatarInput as HTMLInputElement;
+
+const panel = closablePanel(elements.conversationPromptOverlay!, elements.conversationPromptCancelBtn!);
+
+/** One opening of the panel. What was asked for in an earlier one doesn't reach it. */
+interface Draft {
+  conversation: Conversation;
+  avatar: string;
+  /** What the select showed at first, which may be less than the conversation says. */
+  cardShown: string;
+}
+
+let draft: Draft | null = null;
+
+export function startConversationPromptEditor() {
+  elements.conversationPromptSaveBtn!.addEventListener('click', saveConversationPrompt);
+  for (const text of [world, character]) text.addEventListener('input', updateConversationPromptCount);
+  elements.conversationBotAvatarBtn!.addEventListener('click', () => avatarInput.click());
+  avatarInput.addEventListener('change', pickAvatar);
+  elements.conversationBotAvatarClear!.addEventListener('click', () => {
+    if (draft) draft.avatar = '';
+    refreshConversationBotEditor();
+  });
+}
+
+export function openConversationPromptEditor() {
+  const conversation = getCurrentConversation();
+  if (!conversation) return void showCustomAlert('请先进入一个对话，再设置当前会话的人设。', '当前会话设定');
+  const cards = state.characterCards.map(({ id, name: cardName }) => ({ key: id, label: cardName || UNNAMED }));
+  fill(card, '跟随全局', cards, conversation.cardId);
+  fill(model, '跟随默认模型', chatModelPairOptions(), conversation.modelPair ? chatModelKey(conversation.modelPair) : '');
+  draft = { conversation, avatar: conversationBotAvatar(conversation), cardShown: card.value };
+  world.value = conversation.worldSetting ?? '';
+  character.value = conversation.characterPrompt ?? '';
+  name.value = conversation.botName ?? '';
+  refreshConversationBotEditor();
+  updateConversationPromptCount();
+  panel.open();
+}
+
+/** What isn't offered any more shows as the first choice. */
+function fill(select: HTMLSelectElement, first: string, options: { key: string; label: string }[], chosen = '') {
+  select.replaceChildren(new Option(first, ''), ...options.map(({ key, label }) => new Option(label, key)));
+  select.value = options.some(({ key }) => key === chosen) ? chosen : '';
+}
+
+function refreshConversationBotEditor() {
+  if (!draft) return;
+  const { conversation, avatar } = draft;
+  const button = elements.conversationBotAvatarBtn!;
+  button.classList.toggle('has-custom', Boolean(avatar));
+  button.replaceChildren(personaFace(conversation, { letter: 'conversation-bot-initial' }, avatar));
+  name.placeholder = `名字（留空跟随：${conversationBotName({ ...conversation, botName: '' })}）`;
+  (elements.conversationBotAvatarClear as HTMLButtonElement).disabled = !avatar;
+}
+
+async function pickAvatar() {
+  const asked = draft;
+  const file = avatarInput.files?.[0];
+  // The same file can be chosen again.
+  avatarInput.value = '';
+  if (!file || !asked) return;
+  try {
+    asked.avatar = await profileFileToAvatar(file);
+    refreshConversationBotEditor();
+  } catch (error) {
+    void showCustomAlert(`头像没换成：${(error as Error).message || '读取失败'}`, '更换头像');
+  }
+}
+
+function updateConversationPromptCount() {
+  const length = world.value.length + character.value.length;
+  elements.conversationPromptCount!.textContent = `${length} / ${MAX_TEXT}`;
+  showTooLong(length > MAX_TEXT);
+}
+
+function showTooLong(isTooLong: boolean) {
+  elements.conversationPromptCount!.classList.toggle('is-over', isTooLong);
+  elements.conversationPromptError!.classList.toggle('hidden', !isTooLong);
+}
+
+function saveConversationPrompt() {
+  const worldSetting = world.value.trim();
+  const characterPrompt = character.value.trim();
+  if (worldSetting.length + characterPrompt.length > MAX_TEXT) return showTooLong(true);
+  const { conversation, avatar, cardShown } = draft!;
+  panel.close();
+  // It may have been deleted on another device.
+  if (!findConversation(conversation.id)) return;
+  const pair = parseChatModelKey(model.value);
+  changeConversation(conversation.id, (changed) => {
+    if (card.value !== cardShown) changed.cardId = card.value;
+    Object.assign(changed, {
+      worldSetting,
+      characterPrompt,
+      modelPair: pair.providerId && pair.model ? pair : null,
+      botName: cutText(name.value.trim(), MAX_NAME),
+      botAvatar: avatar,
+      updatedAt: new Date().toISOString(),
+    });
+  });
+  void showCustomAlert('当前会话设定已保存，只会影响这个对话。', '保存成功');
+}

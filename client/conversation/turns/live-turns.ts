@@ -1,0 +1,105 @@
+/** The turns that are running, each with what it has brought so far and with how much of that is typed out. */
+import { isRecord } from '../../base/json.ts';
+import { port } from '../../base/port.ts';
+import { cutText } from '../../base/text.ts';
+import { turnEvents, type TurnEvent, type TurnKey } from '../../chat/turn/events.ts';
+import type { ChatMessage } from '../../state/records.ts';
+import { revealMore, sanitizeStreamingPreviewText } from './preview-text.ts';
+import { appendTurnReasoning, createTurnTrace, finishedTrace, recordTurnPhase, storedTrace, type TurnTrace } from './turn-trace.ts';
+
+export interface LiveTurn extends TurnKey {
+  /** As the model wrote it. */
+  streamedReplyText: string;
+  /** How many characters of the visible text are typed out. */
+  revealedCount: number;
+  /** Why it takes longer; empty as long as all goes well. */
+  notice: string;
+  /** The reply stands in the conversation. */
+  committed: boolean;
+}
+
+/** By the user's message. */
+const liveTurns = new Map<string, LiveTurn>();
+const unanswered = new Set<string>();
+/** What happened in the turns since the page was opened. */
+const traces = new Map<string, TurnTrace>();
+/** Those of earlier days, as soon as they were read. */
+const storedTraces = new WeakMap<object, TurnTrace | null>();
+
+/** A turn has something new to show. */
+export const liveTurnsChanged = port<[]>('[Chat] 显示回合时出错:');
+
+/** The turns of a conversation whose replies are still to come, oldest first. */
+export function awaitedTurns(conversationId: string): LiveTurn[] {
+  return [...liveTurns.values()].filter((turn) => turn.conversationId === conversationId && !turn.committed);
+}
+
+/** What happened behind the reply to a message; null when nothing is known. */
+export function turnTrace({ id, turnTrace: stored }: ChatMessage): TurnTrace | null {
+  const trace = traces.get(id);
+  if (trace || !isRecord(stored)) return trace ?? null;
+  if (!storedTraces.has(stored)) storedTraces.set(stored, storedTrace(stored));
+  return storedTraces.get(stored)!;
+}
+
+/** Whether a message got no reply and gets none any more. A turn that runs on another device is not known here. */
+export const isUnanswered = (messageId: string) => unanswered.has(messageId);
+
+/** Unless a turn is at work on it. */
+export function markUnanswered(messageId: string) {
+  if (!liveTurns.has(messageId)) unanswered.add(messageId);
+}
+
+/** Types a little more of the reply. `done` when nothing waits. */
+export function typeOn(turn: LiveTurn): { text: string; done: boolean } {
+  const text = sanitizeStreamingPreviewText(turn.streamedReplyText);
+  turn.revealedCount = revealMore(turn.revealedCount, text.length);
+  return { text: cutText(text, turn.revealedCount), done: turn.revealedCount === text.length };
+}
+
+turnEvents.add((event) => {
+  if (event.type === 'begin') begin(event);
+  const turn = liveTurns.get(event.messageId);
+  if (!turn) return;
+  follow(turn, traces.get(event.messageId)!, event);
+  liveTurnsChanged.call();
+});
+
+function begin({ conversationId, messageId }: TurnKey) {
+  unanswered.delete(messageId);
+  traces.set(messageId, createTurnTrace());
+  liveTurns.set(messageId, { conversationId, messageId, streamedReplyText: '', revealedCount: 0, notice: '', committed: false });
+}
+
+function follow(turn: LiveTurn, trace: TurnTrace, event: TurnEvent) {
+  switch (event.type) {
+    case 'reasoning':
+      return appendTurnReasoning(trace, event.text, event.phase);
+    case 'phase':
+      return recordTurnPhase(trace, event.phase);
+    case 'text':
+      turn.streamedReplyText += event.text;
+      return;
+    case 'notice':
+      Object.assign(turn, { notice: event.text, streamedReplyText: '', revealedCount: 0 });
+      return;
+    case 'commit':
+      turn.committed = true;
+      keepTrace(event.conversation.messages, turn.messageId);
+      return;
+    case 'end':
+      liveTurns.delete(turn.messageId);
+      trace.done = true;
+      if (!turn.committed) markUnanswered(turn.messageId);
+  }
+}
+
+/** Keeps what happened with the message that it happened for. */
+export function keepTrace(messages: readonly ChatMessage[], messageId: string) {
+  const asked = messages.find(({ id }) => id === messageId);
+  const trace = traces.get(messageId);
+  if (asked && trace?.timeline.length) asked.turnTrace = finishedTrace(trace);
+}
+
+/** Null for a turn of which this page knows nothing. */
+export const knownTrace = (messageId: string) => traces.get(messageId) ?? null;

@@ -1,0 +1,45 @@
+/** Tells who is new that the product needs keys of their own. Once closed, it never comes back. */
+import { renderInline } from '../base/markdown/inline.ts';
+import { port } from '../base/port.ts';
+import { state } from '../state/app-state.ts';
+import { persistSettings } from '../state/settings/index.ts';
+import { closablePanel } from '../ui/closable-panel.ts';
+import { elements } from '../ui/elements.ts';
+
+const NOTICE = {
+  title: '欢迎使用独立开源版',
+  content:
+    '本版本不连接作者服务器，对话、语音等能力需要先在「设置」中配置对应服务商的 API 密钥（DeepSeek / 千问 / 阿里百炼 / 小米 MiMo / MiniMax 等）。',
+  version: 'open-source-local',
+};
+
+/** For plug-ins that would open something of their own at the start: they wait until it is closed. */
+export const announcementEvents = port<[name: 'announcement-pending' | 'announcement-closed']>('[Mod] 公告事件没有送达:');
+
+export const hasAgreedAnnouncement = () => state.settings.announcementAgreed === true;
+
+const panel = closablePanel(elements.announcementOverlay!, elements.announcementConfirmBtn!, closeAnnouncement);
+
+/** Whether it is going to be shown. */
+export function openAnnouncementDeferred(): boolean {
+  if (hasAgreedAnnouncement()) return false;
+  announcementEvents.call('announcement-pending');
+  state.announcement = { ...NOTICE };
+  // After the rest of the start.
+  queueMicrotask(openAnnouncement);
+  return true;
+}
+
+function openAnnouncement() {
+  const { title, content } = state.announcement ?? NOTICE;
+  elements.announcementTitle!.textContent = title;
+  elements.announcementContent!.innerHTML = renderInline(content);
+  panel.open();
+}
+
+function closeAnnouncement() {
+  panel.close();
+  state.settings.announcementAgreed = true;
+  persistSettings();
+  announcementEvents.call('announcement-closed');
+}

@@ -1,0 +1,45 @@
+/** The line above the main area: where the person is, and who answers there. */
+import { activeChatSettings, effectiveConversationModel } from '../../chat/models/pairs.ts';
+import { openConversationPromptEditor } from '../../conversation/own-settings/editor.ts';
+import { getCurrentConversation } from '../../state/app-state.ts';
+import { changes } from '../../state/changes.ts';
+import { DEFAULT_CHARACTER_CARD } from '../../state/persona/default-card.ts';
+import { coveringPage, view } from '../../state/view.ts';
+import { controls } from '../../ui/controls.ts';
+import { elements } from '../../ui/elements.ts';
+
+const PERSONA_TITLE = '霁岚行者';
+
+const PAGE_COPY = {
+  settings: ['设置', '外观、角色、模型与插件'],
+  achievements: ['成就', '旅途留下的证明，事件成就会停在解锁的那一天'],
+  market: ['插件市场', '宿主只保留对话本体，其余能力按需装卸'],
+  notes: ['语笺', '收藏的消息与金句'],
+  diary: ['旅行日记', '把值得记住的旅途片段按时间收好'],
+  memory: ['记忆', '她记得的那些事，都收在这里'],
+} as const;
+
+export function startHeader() {
+  document.getElementById('rdModelPill')!.addEventListener('click', openConversationPromptEditor);
+  elements.memoryBtn!.addEventListener('click', () => controls.summariseMemory.press());
+  elements.announceBtn!.addEventListener('click', () => controls.announcements.press());
+  for (const change of [changes.view, changes.conversations, changes.settings]) change.add(syncHeaderCopy);
+  syncHeaderCopy();
+}
+
+function syncHeaderCopy() {
+  const shown = coveringPage() ?? view.page;
+  const model = effectiveConversationModel() || activeChatSettings().model;
+  const title = getCurrentConversation()?.title ?? '';
+  const [heading, sub] = shown ? PAGE_COPY[shown] : [title || DEFAULT_CHARACTER_CARD.name, model ? `${model} · ${PERSONA_TITLE}` : PERSONA_TITLE];
+  elements.rdModelLabel!.textContent = model || 'BYOK 模型';
+  elements.currentConversationTitle!.textContent = heading;
+  elements.currentConversationTitle!.title = shown ? '' : title;
+  document.getElementById('rdHeaderSub')!.textContent = sub;
+
+  document.body.classList.toggle('rd-page-overlay-open', coveringPage() !== null);
+  const { classList } = elements.chatHeader!;
+  classList.toggle('is-home', !view.page && view.chat === 'home');
+  classList.toggle('is-conv', !view.page && view.chat === 'conversation');
+  classList.toggle('is-pages', view.page !== null);
+}

@@ -1,0 +1,69 @@
+/**
+ * The list of conversations: on a wide page a panel beside the main area, which makes way where
+ * one reads and writes; on a narrow one a drawer.
+ */
+import { changes } from '../../state/changes.ts';
+import { coveringPage, view } from '../../state/view.ts';
+import { elements } from '../../ui/elements.ts';
+import { closeOverlayPanel, openOverlayPanel } from '../../ui/overlay.ts';
+
+const root = document.documentElement;
+const toggle = elements.showSidebar!;
+
+/** The person opened the panel in a conversation, so it stays. */
+let sidebarPinnedOpen = false;
+
+export function startSidePanel() {
+  toggle.addEventListener('click', () => (view.narrow ? showSidebarFunc() : toggleSidebarPanel()));
+  elements.mobileSidebarClose!.addEventListener('click', closeSidebarDrawer);
+  elements.sidebarOverlay!.addEventListener('click', closeSidebarDrawer);
+  elements.sidebar!.addEventListener('keydown', ({ key }) => key === 'Escape' && closeSidebarDrawer());
+  changes.view.add(() => {
+    // Whoever chose something in the drawer wants to see it.
+    closeSidebarDrawer();
+    syncSidePanelForView();
+  });
+  syncSidePanelForView();
+}
+
+export function expandSidebarPanel() {
+  if (view.narrow) return;
+  sidebarPinnedOpen = true;
+  setSidebarCollapsed(false);
+}
+
+function toggleSidebarPanel() {
+  sidebarPinnedOpen = isCollapsed();
+  setSidebarCollapsed(!isCollapsed());
+}
+
+export const isCollapsed = () => root.classList.contains('rd-sidebar-collapsed');
+
+function setSidebarCollapsed(collapsed: boolean) {
+  root.classList.toggle('rd-sidebar-collapsed', collapsed);
+  toggle.title = collapsed ? '展开对话列表' : '收起对话列表';
+  toggle.ariaLabel = toggle.title;
+}
+
+function syncSidePanelForView() {
+  const isReading = view.chat === 'conversation' && !view.page && !coveringPage();
+  if (view.narrow || !isReading) sidebarPinnedOpen = false;
+  if (view.narrow) return;
+  const isHome = view.chat === 'home' && !view.page && !coveringPage();
+  setSidebarCollapsed(!isHome && !sidebarPinnedOpen);
+}
+
+const isDrawerOpen = () => document.body.classList.contains('sidebar-open');
+
+function showSidebarFunc() {
+  document.body.classList.add('sidebar-open');
+  openOverlayPanel(elements.sidebarOverlay);
+  elements.mobileSidebarClose!.focus();
+}
+
+function closeSidebarDrawer() {
+  if (!isDrawerOpen()) return;
+  document.body.classList.remove('sidebar-open');
+  closeOverlayPanel(elements.sidebarOverlay);
+  toggle.focus();
+}

@@ -1,0 +1,32 @@
+/** Keeps the page as high as what the person sees of it, also above an on-screen keyboard. */
+import { scrollChatToBottom } from '../../conversation/history/history-scroll.ts';
+import { elements } from '../../ui/elements.ts';
+import { isNarrow } from '../../ui/layout.ts';
+
+/** A keyboard slides in; once it stands, the line lies elsewhere. */
+const KEYBOARD_MS = [0, 180, 360];
+
+export function syncViewportHeight() {
+  const { style } = document.documentElement;
+  const height = Math.round(visualViewport?.height || innerHeight);
+  const top = isNarrow() ? Math.max(0, visualViewport?.offsetTop ?? 0) : 0;
+  if (height) style.setProperty('--app-height', `${height}px`);
+  style.setProperty('--viewport-offset-top', `${Math.round(top)}px`);
+}
+
+function keepFocusedComposerVisible(input: HTMLElement) {
+  if (!isNarrow()) return;
+  for (const delay of KEYBOARD_MS) {
+    setTimeout(() => {
+      if (document.activeElement !== input) return;
+      syncViewportHeight();
+      input.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+      if (input === elements.textInput) scrollChatToBottom();
+    }, delay);
+  }
+}
+
+addEventListener('resize', syncViewportHeight);
+visualViewport?.addEventListener('resize', syncViewportHeight);
+visualViewport?.addEventListener('scroll', syncViewportHeight);
+for (const input of [elements.initialTextInput!, elements.textInput!]) input.addEventListener('focus', () => keepFocusedComposerVisible(input));
