@@ -3,24 +3,11 @@ import { revealed } from '../test/browser.ts';
 import type { FakeProvider } from '../test/fake-provider.ts';
 import { speaks } from '../test/provider-dialects.ts';
 import { middle, type Row } from './measure.ts';
+import { watchBlocks } from './watch-blocks.ts';
 
 const CONVERSATIONS = 'ostrel_open_conversations';
 const PER_CONVERSATION = 500;
 const RUNS = 5;
-
-/** What the page's own clock writes down. */
-interface Watch {
-  /** The longest time during which the page could react to nothing. */
-  blocked: number;
-  /** When the conversations were last written, by the clock that all programs share. */
-  keptAt: number;
-}
-
-declare global {
-  interface Window {
-    watch: Watch;
-  }
-}
 
 /** What a history of 10,000 messages costs, at the start and in a turn, against one of a single message. */
 export async function measureLongHistory(browser: Browser, url: string, provider: FakeProvider): Promise<Row[]> {
@@ -38,10 +25,10 @@ async function measure(browser: Browser, url: string, provider: FakeProvider, me
   const data = {
     [CONVERSATIONS]: JSON.stringify(history(messages)),
     ostrel_open_current_conv: 'c0',
-    ostrel_open_settings: JSON.stringify({ chatProviders: [{ id: 'p', baseUrl: provider.url, model: 'm' }] }),
+    ostrel_open_settings: JSON.stringify({ announcementAgreed: true, chatProviders: [{ id: 'p', baseUrl: provider.url, model: 'm' }] }),
   };
   const context = await browser.newContext({ baseURL: url });
-  await context.addInitScript(startWatch);
+  await context.addInitScript(watchBlocks);
   const runs: Record<string, number>[] = [];
   for (let run = 0; run < RUNS; run++) {
     await fetch(`${url}/api/store`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ data }) });
@@ -84,20 +71,6 @@ async function turn(page: Page, provider: FakeProvider) {
   await page.waitForTimeout(1500); // The save leaves a moment later.
   const { keptAt, blocked } = await page.evaluate(() => window.watch);
   return { 'reply ended to reply kept': keptAt - endedAt, 'longest block in a turn': blocked };
-}
-
-/** Runs in the page before anything else. */
-function startWatch() {
-  window.watch = { blocked: 0, keptAt: 0 };
-  const { port1, port2 } = new MessageChannel();
-  let last = performance.now();
-  port1.onmessage = () => {
-    const now = performance.now();
-    window.watch.blocked = Math.max(window.watch.blocked, now - last);
-    last = now;
-    port2.postMessage(null);
-  };
-  port2.postMessage(null);
 }
 
 function history(count: number) {

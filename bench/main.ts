@@ -8,6 +8,7 @@ import { launchBrowser } from '../test/browser.ts';
 import { startFakeProvider } from '../test/fake-provider.ts';
 import { measureLongHistory } from './long-history.ts';
 import { printRows } from './measure.ts';
+import { measureOpenConversation } from './open-conversation.ts';
 import { measurePageStart } from './page-start.ts';
 import { measureWrites } from './store-writes.ts';
 
@@ -25,6 +26,7 @@ try {
     await measurePageStart(browser, server.url),
     await measureWrites(server.url, config.dataDir, 2_000),
     await measureWrites(server.url, config.dataDir, 200_000),
+    ...(await measureOpenConversation(browser, server.url, provider)),
     ...(await measureLongHistory(browser, server.url, provider)),
   ]);
 } finally {

@@ -22,19 +22,24 @@ describe.skipIf(!CHROMIUM)('whoever uses the keyboard alone', () => {
   const { open } = stage();
 
   test.each([
-    ['wide', 1280, '#railProfileBtn'],
-    ['narrow', 640, '#mobileHomeAvatar'],
-  ])('sees where the focus is, on a %s page and in each layer above it', async (_, width, profileButton) => {
+    ['wide', 1280],
+    ['narrow', 640],
+  ])('sees where the focus is, on a %s page and in each layer above it', async (shape, width) => {
     const page = await open({ viewport: { width, height: 900 }, reducedMotion: 'reduce' });
     expect(await coveredStops(page)).toEqual([]);
 
-    await page.click(profileButton);
+    if (shape === 'narrow') {
+      await page.click('#showSidebar');
+      expect(await coveredStops(page)).toEqual([]);
+    }
+    await page.click('#railProfileBtn');
     expect(await coveredStops(page)).toEqual([]);
     await page.setInputFiles('#profileAvatarInput', { name: 'note.txt', mimeType: 'text/plain', buffer: Buffer.from('') });
     await page.getByRole('dialog', { name: '头像更换失败' }).waitFor();
     expect(await coveredStops(page)).toEqual([]);
     await page.getByText('确定').click();
     await page.keyboard.press('Escape');
+    if (shape === 'narrow') await page.keyboard.press('Escape');
 
     await page.click('#headerSettingsBtn');
     expect(await coveredStops(page)).toEqual([]);

@@ -5,7 +5,8 @@ import { closeOverlayPanel, giveFocusBack, openOverlayPanel } from './overlay.ts
  * A panel over the page. It takes the focus and gives it back. By its button, by Escape or by a
  * click beside it the person leaves, which closes it unless `leave` does more.
  */
-export function closablePanel(overlay: HTMLElement, closeButton: HTMLElement, leave: () => void = close) {
+export function closablePanel(overlay: HTMLElement, closeButton: HTMLElement, leave?: () => void) {
+  const onLeave = () => (leave ?? close)();
   let focusedBefore: Element | null = null;
   let pressedBeside = false;
   const isOpen = () => !overlay.classList.contains('hidden');
@@ -22,13 +23,13 @@ export function closablePanel(overlay: HTMLElement, closeButton: HTMLElement, le
     giveFocusBack(focusedBefore);
   }
 
-  closeButton.addEventListener('click', () => leave());
+  closeButton.addEventListener('click', onLeave);
   // Selecting text may end beside the panel; only what also began there means to leave.
   overlay.addEventListener('pointerdown', ({ target }) => (pressedBeside = target === overlay));
-  overlay.addEventListener('click', ({ target }) => pressedBeside && target === overlay && leave());
+  overlay.addEventListener('click', ({ target }) => pressedBeside && target === overlay && onLeave());
   document.addEventListener('keydown', (event) => {
     const layer = (event.target as Element).closest('.modal-overlay') ?? overlay;
-    if (event.key === 'Escape' && !isComposingKey(event) && isOpen() && !overlay.inert && layer === overlay) leave();
+    if (event.key === 'Escape' && !isComposingKey(event) && isOpen() && !overlay.inert && layer === overlay) onLeave();
   });
   return { open, close };
 }

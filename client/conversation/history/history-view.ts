@@ -21,8 +21,8 @@ import { createReplyPreview, createThinkingBubble, type LiveBubble } from './liv
 import { MessageRow } from './message-row.ts';
 import { resendLine } from './resend-line.ts';
 
-// The last rows always have their true size, and so need all that they show. Where the browser
-// doesn't tell when a row comes near, that holds for all.
+// The last rows are drawn whole at once, so that a conversation opens exactly at its end. Where the
+// browser doesn't tell when a row comes near, that holds for all.
 const COMES_NEAR = 'contentvisibilityautostatechange';
 const LAST_ROWS = `on${COMES_NEAR}` in HTMLElement.prototype ? 20 : Infinity;
 
@@ -82,7 +82,7 @@ function drawMessages(conversation: Conversation, animate: boolean): HTMLElement
   return visible.flatMap((message, index) => {
     const row = rows.get(message.id) ?? createRow(message, animate);
     row.draw(message, { speaker: message.role === 'user' ? user : persona, isFavorite: favorites.has(message.id), initial, hasFace });
-    if (index >= visible.length - LAST_ROWS) row.comeNear();
+    if (index >= visible.length - LAST_ROWS) row.standAtEnd();
     const process = message.role === 'user' ? drawProcess(message) : null;
     return process ? [row.element, process] : row.element;
   });

@@ -82,6 +82,12 @@ export class MessageRow {
     else delete dataset.cardInitial;
   }
 
+  /** The last rows always have their true size. */
+  standAtEnd() {
+    this.element.classList.add('is-at-end');
+    this.comeNear();
+  }
+
   comeNear() {
     if (this.#isNear) return;
     this.#isNear = true;
@@ -99,8 +105,11 @@ export class MessageRow {
     const { text } = this.#message;
     this.#drawnText = text;
     const words = messageDisplayText(text);
-    if (this.#isNear && isFormatted(words)) this.#text.innerHTML = markupOf(this.#message);
+    const markup = this.#isNear && isFormatted(words) ? markupOf(this.#message) : '';
+    if (markup) this.#text.innerHTML = markup;
     else this.#text.textContent = words;
+    // Blocks bring their own breaks.
+    this.#text.classList.toggle('is-md', markup.includes('class="rmd-'));
     this.#text.hidden = !words && this.#message.role === 'user';
   }
 

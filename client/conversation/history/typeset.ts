@@ -1,4 +1,4 @@
-import 'temml/dist/Temml-Local.css';
+import './formulas.css';
 import temml from 'temml';
 
 /** TeX as markup. What is wrong in a formula is drawn where it stands. */

@@ -13,7 +13,7 @@ const PATIENCE_MS = 120_000;
 
 /** The local server's store endpoint. */
 export function createWebBackend(clientId: string): StoreBackend {
-  function post(body: string, keepalive: boolean) {
+  function post(body: string | Blob, keepalive: boolean) {
     return fetch(ROUTES.store, {
       method: 'POST',
       headers: { 'content-type': 'application/json', [STORE_CLIENT_HEADER]: clientId },
@@ -21,6 +21,12 @@ export function createWebBackend(clientId: string): StoreBackend {
       keepalive,
       signal: AbortSignal.timeout(PATIENCE_MS),
     });
+  }
+
+  /** Writing out a long list and encoding it for the wire take a while each. In between the page reacts. */
+  async function postLong(body: string) {
+    await new Promise((later) => setTimeout(later));
+    return post(new Blob([body]), false);
   }
 
   /** The quota may be used up by others, which fails at once; then the same goes as a plain request. */
@@ -53,7 +59,7 @@ export function createWebBackend(clientId: string): StoreBackend {
     async save(save) {
       const body = bodyOf(save);
       try {
-        const response = await (outlives(body) ? post(body, true).catch((error) => retryPlain(error, body)) : post(body, false));
+        const response = await (outlives(body) ? post(body, true).catch((error) => retryPlain(error, body)) : postLong(body));
         return outcomeOf(response.ok, response.status, await response.text());
       } catch {
         return { kind: 'unreachable' };

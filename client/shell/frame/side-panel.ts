@@ -8,6 +8,7 @@ import { elements } from '../../ui/elements.ts';
 import { closeOverlayPanel, openOverlayPanel } from '../../ui/overlay.ts';
 
 const root = document.documentElement;
+const main = document.getElementById('mainContent')!;
 const toggle = elements.showSidebar!;
 
 /** The person opened the panel in a conversation, so it stays. */
@@ -57,6 +58,7 @@ const isDrawerOpen = () => document.body.classList.contains('sidebar-open');
 
 function showSidebarFunc() {
   document.body.classList.add('sidebar-open');
+  main.inert = true;
   openOverlayPanel(elements.sidebarOverlay);
   elements.mobileSidebarClose!.focus();
 }
@@ -64,6 +66,7 @@ function showSidebarFunc() {
 function closeSidebarDrawer() {
   if (!isDrawerOpen()) return;
   document.body.classList.remove('sidebar-open');
+  main.inert = false;
   closeOverlayPanel(elements.sidebarOverlay);
   toggle.focus();
 }

@@ -1,0 +1,96 @@
+import type { Browser, Page } from 'playwright-core';
+import { revealed } from '../test/browser.ts';
+import type { FakeProvider } from '../test/fake-provider.ts';
+import { speaks } from '../test/provider-dialects.ts';
+import { middle, type Row } from './measure.ts';
+import { watchBlocks } from './watch-blocks.ts';
+
+const MESSAGES = 2000;
+const RUNS = 7;
+const PIECES_PER_SECOND = 200;
+const STREAM_SECONDS = 5;
+
+/** A frame of a 60 Hz screen. */
+const FRAME_MS = 1000 / 60;
+/** From here on a browser calls a task long. */
+const LONG_TASK_MS = 50;
+
+/** Formatted texts with a formula in every reply, as people who learn with the persona have them. */
+const TEXTS = Array.from({ length: MESSAGES }, (_, at) =>
+  at % 2
+    ? `第${at}句。**${'雾散之前，先把茶喝完。'.repeat(4)}**\n\n- 亮面是 $k_{${at}}=\\frac{1}{2}(1-\\cos t)$\n- ${'星星又不会先走。'.repeat(6)}`
+    : `第${at}句。${'雨停了吗？'.repeat(4)}`,
+);
+
+/** What a conversation of 2,000 messages costs: to open it, to write in it, and while a reply comes. */
+export async function measureOpenConversation(browser: Browser, url: string, provider: FakeProvider): Promise<Row[]> {
+  const messages = TEXTS.map((text, at) => ({ id: `m${at}`, role: at % 2 ? 'ai' : 'user', text, timestamp: '20:15:00' }));
+  const data = {
+    ostrel_open_conversations: JSON.stringify([{ id: 'long', title: '长谈', messages }, { id: 'short', title: '短谈', messages: messages.slice(0, 2) }]),
+    ostrel_open_current_conv: 'short',
+    ostrel_open_settings: JSON.stringify({ announcementAgreed: true, chatProviders: [{ id: 'p', baseUrl: provider.url, model: 'm' }] }),
+  };
+  const context = await browser.newContext({ baseURL: url });
+  await context.addInitScript(watchBlocks);
+  const runs: Record<'opened' | 'plain' | 'key' | 'blocked', number>[] = [];
+  for (let run = 0; run < RUNS; run++) {
+    await fetch(`${url}/api/store`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ data }) });
+    const page = await context.newPage();
+    await page.goto('/empty.html');
+    const plain = await page.evaluate(plainRows, TEXTS);
+    await page.goto('/');
+    await revealed(page);
+    await page.waitForTimeout(300);
+    runs.push({ plain, opened: await open(page), key: await typeOneKey(page), blocked: run ? 0 : await stream(page, provider) });
+    await page.close();
+  }
+  await context.close();
+  const of = (what: 'opened' | 'plain' | 'key') => middle(runs.map((run) => run[what]));
+  return [
+    { what: '2,000 messages: opened, against plain rows', unit: 'ms', ours: of('opened'), yardstick: of('plain') },
+    { what: '2,000 messages: key to next frame, against one frame', unit: 'ms', ours: of('key'), yardstick: FRAME_MS },
+    { what: '2,000 messages: longest block while a reply streams', unit: 'ms', ours: runs[0]!.blocked, yardstick: LONG_TASK_MS },
+  ];
+}
+
+/** The same texts in an empty page, until they are seen. */
+function plainRows(texts: string[]): Promise<number> {
+  const start = performance.now();
+  for (const text of texts) {
+    const row = document.createElement('div');
+    row.textContent = text;
+    document.body.append(row);
+  }
+  return new Promise((seen) => requestAnimationFrame(() => setTimeout(() => seen(performance.now() - start))));
+}
+
+function open(page: Page): Promise<number> {
+  return page.evaluate(() => {
+    const start = performance.now();
+    document.querySelector<HTMLElement>('[data-conv-id="long"]')!.click();
+    return new Promise<number>((seen) => requestAnimationFrame(() => setTimeout(() => seen(performance.now() - start))));
+  });
+}
+
+/** From the key's event to the end of the frame that shows its letter. */
+async function typeOneKey(page: Page): Promise<number> {
+  await page.click('#textInput');
+  await page.waitForTimeout(300);
+  const shown = page.evaluate(() => new Promise<number>((seen) => {
+    document.querySelector('#textInput')!.addEventListener('keydown', ({ timeStamp }) => {
+      requestAnimationFrame(() => setTimeout(() => seen(performance.now() - timeStamp)));
+    }, { once: true });
+  }));
+  await page.waitForTimeout(50);
+  await page.keyboard.press('a');
+  return shown;
+}
+
+async function stream(page: Page, provider: FakeProvider): Promise<number> {
+  provider.answer(speaks({ text: '慢慢说。'.repeat((PIECES_PER_SECOND * STREAM_SECONDS) / 4), chunks: PIECES_PER_SECOND * STREAM_SECONDS, pauseMs: 1000 / PIECES_PER_SECOND }));
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('#streaming-reply-text');
+  await page.evaluate(() => (window.watch.blocked = 0));
+  await page.waitForTimeout((STREAM_SECONDS - 1) * 1000);
+  return page.evaluate(() => window.watch.blocked);
+}

@@ -1,0 +1,27 @@
+/** What the page's own clock writes down. */
+interface Watch {
+  /** The longest time during which the page could react to nothing. */
+  blocked: number;
+  /** When the conversations were last written, by the clock that all programs share. */
+  keptAt: number;
+}
+
+declare global {
+  interface Window {
+    watch: Watch;
+  }
+}
+
+/** Runs in the page before anything else. */
+export function watchBlocks() {
+  window.watch = { blocked: 0, keptAt: 0 };
+  const { port1, port2 } = new MessageChannel();
+  let last = performance.now();
+  port1.onmessage = () => {
+    const now = performance.now();
+    window.watch.blocked = Math.max(window.watch.blocked, now - last);
+    last = now;
+    port2.postMessage(null);
+  };
+  port2.postMessage(null);
+}
