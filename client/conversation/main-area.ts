@@ -2,7 +2,7 @@
 import { IS_MOBILE_DEVICE } from '../platform/runtime.ts';
 import { getCurrentConversation, state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
-import { showInitialState, switchConversation, view } from '../state/view.ts';
+import { leaveConversation, showInitialState, switchConversation, view } from '../state/view.ts';
 import { elements } from '../ui/elements.ts';
 import { scrollChatToBottom, watchChatScroll } from './history/history-scroll.ts';
 import { drawHistory, startHistoryView } from './history/history-view.ts';
@@ -12,6 +12,8 @@ export function startMainArea() {
   watchChatScroll();
   startHistoryView();
   changes.view.add(showMainArea);
+  // Another device has deleted it.
+  changes.conversations.add(() => view.chat === 'conversation' && !getCurrentConversation() && leaveConversation());
   // On a phone the person begins with the choice of a conversation.
   if (IS_MOBILE_DEVICE) state.currentConversationId = null;
   const lastOpen = getCurrentConversation();

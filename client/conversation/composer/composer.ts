@@ -33,7 +33,10 @@ export function startComposer() {
   turnEvents.add(({ type }) => {
     if (type === 'begin' || type === 'voice' || type === 'end') updateComposerSendVisibility();
   });
-  changes.view.add(syncComposerPlaceholder);
+  changes.view.add(() => {
+    syncComposerPlaceholder();
+    takeDraftAlong();
+  });
   syncComposerPlaceholder();
   updateComposerSendVisibility();
 }
@@ -43,13 +46,25 @@ function unlock() {
   for (const { input } of [home, conversation]) input.readOnly = false;
 }
 
+const shown = () => (view.chat === 'home' ? home : conversation);
+
 function submit() {
-  const { input, button } = view.chat === 'home' ? home : conversation;
+  const { input, button } = shown();
   // After a mere tap on the button, a phone's keyboard stays down.
   const isWriting = document.activeElement === input || document.activeElement === button;
-  if (!submitText(input.value)) return;
+  const text = input.value;
   input.value = '';
-  if (isWriting) conversation.input.focus();
+  if (!submitText(text)) input.value = text;
+  else if (isWriting) conversation.input.focus();
+  updateComposerSendVisibility();
+}
+
+/** What was being written is still there when the other composer shows. */
+function takeDraftAlong() {
+  const other = shown() === home ? conversation : home;
+  if (!other.input.value) return;
+  shown().input.value ||= other.input.value;
+  other.input.value = '';
   updateComposerSendVisibility();
 }
 

@@ -8,7 +8,7 @@ import { closablePanel } from '../../ui/closable-panel.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
 import { removeConversations } from '../lifecycle/conversations.ts';
-import { folderRecords, foldersOf, moveToCategory, type Folder } from '../lifecycle/folders.ts';
+import { folderRecords, foldersOf, moveConversationsToCategory, type Folder } from '../lifecycle/folders.ts';
 import { promptCreateCategory } from '../lifecycle/questions.ts';
 
 const catSelected = new Set<string>();
@@ -96,7 +96,7 @@ function catMoveSelected() {
   if (!target.value) return;
   const moved = [...catSelected];
   catSelected.clear();
-  moveToCategory(moved, target.value);
+  moveConversationsToCategory(moved, target.value);
 }
 
 async function catDeleteSelected() {

@@ -3,7 +3,7 @@ import { findConversation } from '../../state/app-state.ts';
 import { build, icon } from '../../ui/build.ts';
 import { closablePanel } from '../../ui/closable-panel.ts';
 import { elements } from '../../ui/elements.ts';
-import { foldersOf, moveToCategory, UNFILED } from '../lifecycle/folders.ts';
+import { foldersOf, moveConversationsToCategory, UNFILED } from '../lifecycle/folders.ts';
 import { promptCreateCategory } from '../lifecycle/questions.ts';
 
 const list = elements.conversationMoveList!;
@@ -17,7 +17,7 @@ export function openConversationMoveDialog(ids: readonly string[], onMoved?: () 
 
   const move = (folderId: string) => {
     panel.close();
-    moveToCategory(ids, folderId);
+    moveConversationsToCategory(ids, folderId);
     onMoved?.();
   };
   const create = option('folder-plus', '新建文件夹…', async () => {

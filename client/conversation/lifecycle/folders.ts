@@ -45,7 +45,7 @@ export function removeCategory(id: string) {
 }
 
 /** Takes a folder's id or `UNFILED`. */
-export function moveToCategory(conversationIds: readonly string[], folderId: string) {
+export function moveConversationsToCategory(conversationIds: readonly string[], folderId: string) {
   for (const conversation of state.conversations) {
     if (conversationIds.includes(conversation.id)) conversation.categoryId = findFolder(folderId)?.id ?? null;
   }

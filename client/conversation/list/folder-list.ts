@@ -9,7 +9,7 @@ import { setChildren } from '../../ui/children.ts';
 import { elements } from '../../ui/elements.ts';
 import { onLongPress } from '../../ui/long-press.ts';
 import { createConversation, togglePin, toggleStar } from '../lifecycle/conversations.ts';
-import { foldersOf, moveToCategory, UNFILED, type Folder } from '../lifecycle/folders.ts';
+import { foldersOf, moveConversationsToCategory, UNFILED, type Folder } from '../lifecycle/folders.ts';
 import { deleteCategory, deleteConversation, promptCreateCategory, renameCategoryPrompt, renameConversation } from '../lifecycle/questions.ts';
 import { actionButton, createConversationItem } from './conversation-item.ts';
 import { openCategoryContextMenu, openConversationContextMenu } from './menus.ts';
@@ -170,6 +170,6 @@ function bindDragging() {
     event.preventDefault();
     header.classList.remove(MARK);
     const id = event.dataTransfer?.getData('text/plain');
-    if (id) moveToCategory([id], header.dataset.folderId!);
+    if (id) moveConversationsToCategory([id], header.dataset.folderId!);
   });
 }

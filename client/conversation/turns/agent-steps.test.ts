@@ -1,0 +1,55 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { turnEvents } from '../../chat/turn/events.ts';
+import { state } from '../../state/app-state.ts';
+import type { ChatMessage, Conversation } from '../../state/records.ts';
+import { switchConversation } from '../../state/view.ts';
+import { agentMarkPendingReply, finishTurnTrace, isPendingToolReply, recordTurnTool, settlePendingToolReply, updateTurnTool } from './agent-steps.ts';
+
+vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
+vi.mock('../../ui/layout.ts', () => ({ isNarrow: () => false }));
+
+const message = (id: string, role: ChatMessage['role'], more: Partial<ChatMessage> = {}): ChatMessage => ({ id, role, text: id, timestamp: '', ...more });
+const toolCalls = [{ id: 't', name: 'read', args: {}, badArgs: false, raw: '' }];
+
+let conversation: Conversation;
+
+/** A reply that asks for a tool stands in the conversation, out of sight. */
+beforeEach(() => {
+  const reply = message('reply', 'ai', { toolCalls });
+  conversation = { id: 'c', messages: [message('asked', 'user'), reply] };
+  state.conversations = [conversation, { id: 'other', messages: [] }];
+  switchConversation('c');
+  const turn = { conversationId: 'c', messageId: 'asked' };
+  turnEvents.call({ ...turn, type: 'begin' });
+  turnEvents.call({ ...turn, type: 'commit', message: reply, conversation });
+  turnEvents.call({ ...turn, type: 'end', outcome: 'replied', tools: true });
+});
+
+const ids = () => conversation.messages.map(({ id }) => id);
+
+test('the steps after a reply are kept with the question, wherever the person is by then', () => {
+  switchConversation('other');
+  const step = recordTurnTool('asked', { title: '读取文件', state: 'running' });
+  updateTurnTool(step, { state: 'ok' });
+  finishTurnTrace('c', 'asked');
+  expect(conversation.messages[0]!.turnTrace).toMatchObject({ tools: [{ title: '读取文件', state: 'ok' }] });
+  expect(recordTurnTool('nobody', {})).toBe(null);
+});
+
+test.each([
+  ['gives way to a better one', true, true, ['asked'], false],
+  ['is shown when its tools brought something', false, true, ['asked', 'reply'], false],
+  ['stays out of sight when they did not', false, false, ['asked', 'reply'], true],
+])('a reply that asked for tools %s', (_, hasNewReply, succeeded, left, isPending) => {
+  expect(isPendingToolReply('reply')).toBe(true);
+  agentMarkPendingReply('asked', succeeded);
+  settlePendingToolReply('asked', hasNewReply);
+  expect([ids(), isPendingToolReply('reply')]).toEqual([left, isPending]);
+});
+
+test('a reply that the person has seen is never taken away', () => {
+  switchConversation('other');
+  switchConversation('c');
+  settlePendingToolReply('asked', true);
+  expect([ids(), isPendingToolReply('reply')]).toEqual([['asked', 'reply'], false]);
+});

@@ -1,0 +1,183 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { CHROMIUM, revealed } from './browser.ts';
+import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
+import { speaks } from './provider-dialects.ts';
+import { stage } from './stage.ts';
+
+const said = (id: string, role: string, text: string) => ({ id, role, text, timestamp: '20:15:00' });
+
+const PERSON = {
+  ostrel_open_conversations: [
+    { id: 'sea', title: '雾港两日', categoryId: 'trips', messages: [said('u1', 'user', '去看星星'), ...Array.from({ length: 60 }, (_, at) => said(`a${at}`, 'ai', `**第${at}夜**\n\n亮面 $k=${at}$`))] },
+    { id: 'rain', title: '雨天读什么', categoryId: 'gone', messages: [said('u2', 'user', '读什么'), said('r2', 'ai', '<scene>书房</scene>\n先读最薄的那本。')] },
+  ],
+  ostrel_open_categories: [{ id: 'trips', name: '旅途', order: 0 }, { id: 'work', name: '工作台', order: 1 }],
+  ostrel_open_favorites: [],
+  ostrel_open_current_conv: 'none',
+};
+
+const titles = (page: Page) => page.locator('#folderList :is(.folder-name, .conv-title > .truncate)').allTextContents();
+const title = (page: Page) => page.locator('#currentConversationTitle').textContent();
+
+describe.skipIf(!CHROMIUM)('the conversation screen', () => {
+  let provider: FakeProvider;
+  beforeAll(async () => void (provider = await startFakeProvider()));
+  afterAll(() => provider.close());
+  const shared = stage(() => ({ OSTREL_ADDRESSES: JSON.stringify({ deepseek: provider.url }) }));
+
+  let page: Page;
+  beforeEach(async () => {
+    const records = { ...PERSON, ostrel_open_settings: { announcementAgreed: true, chatProviders: [{ id: 'p', baseUrl: provider.url, model: 'm' }] } };
+    const data = Object.fromEntries(Object.entries(records).map(([key, value]) => [key, JSON.stringify(value)]));
+    await fetch(`${shared.server.url}/api/store`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ data }) });
+    page = await shared.open({ viewport: { width: 1280, height: 800 } });
+  });
+
+  test('conversations are found, filed, renamed and deleted', async () => {
+    expect(await titles(page)).toEqual(['未分类', '雨天读什么', '旅途', '雾港两日', '工作台']);
+    expect(await page.locator('[data-conv-id="rain"] .conv-preview').textContent()).toBe('先读最薄的那本。');
+    await page.fill('#sidebarSearchInput', '雨');
+    expect(await titles(page)).toEqual(['未分类', '雨天读什么']);
+    await page.press('#sidebarSearchInput', 'Escape');
+    expect([await page.isVisible('#sidebarSearchClear'), (await titles(page)).length]).toEqual([false, 5]);
+
+    await page.dragAndDrop('[data-conv-id="rain"]', '[data-folder-id="work"]');
+    await expect.poll(() => titles(page)).toEqual(['旅途', '雾港两日', '工作台', '雨天读什么']);
+    await page.hover('[data-conv-id="rain"]');
+    await page.click('[data-conv-id="rain"] [data-action="rename"]');
+    await page.getByRole('dialog').getByRole('textbox').fill('  <b>雨</b>  ');
+    await page.keyboard.press('Enter');
+    await expect.poll(() => titles(page)).toContain('<b>雨</b>');
+
+    // Deleting the conversation behind an open page leaves that page alone.
+    await page.click('[data-conv-id="rain"]');
+    await page.click('#railNotesBtn');
+    await page.click('#showSidebar');
+    await page.hover('[data-conv-id="rain"]');
+    await page.click('[data-conv-id="rain"] [data-action="delete"]');
+    await page.getByRole('dialog').getByText('确定').click();
+    await expect.poll(() => titles(page)).toEqual(['旅途', '雾港两日', '工作台']);
+    expect([await title(page), await page.isVisible('#notesPage'), await page.isVisible('#initialState')]).toEqual(['语笺', true, false]);
+    await page.click('#exitNotesBtn');
+    expect([await title(page), await page.isVisible('#initialState')]).toEqual(['欧丝翠', true]);
+  });
+
+  test('what is kept leads back to where it was said, however far up', async () => {
+    await page.click('[data-conv-id="sea"]');
+    const first = page.locator('#msg-a0');
+    // Off the screen a message is there with its words, and gets its form when it comes into sight.
+    expect(await first.locator('.whitespace-pre-wrap').textContent()).toContain('**第0夜**');
+    await first.scrollIntoViewIfNeeded();
+    await first.locator('strong, math').nth(1).waitFor();
+    await first.hover();
+    await first.getByText('收藏').click();
+    expect(await page.locator('#notesBadge').textContent()).toBe('1');
+
+    await page.click('#railNotesBtn');
+    await page.locator('.note-card').click();
+    await page.getByText('跳转到对话').click();
+    await page.locator('#msg-a0.highlight-pulse').waitFor();
+    await expect.poll(() => first.evaluate((row) => row.getBoundingClientRect().top)).toBeGreaterThan(60);
+    expect(await title(page)).toBe('雾港两日');
+
+    await page.click('#railNotesBtn');
+    await page.hover('.note-card');
+    await page.click('.note-remove-btn');
+    await page.getByRole('dialog').getByText('确定').click();
+    await page.getByText('还没有收藏').waitFor();
+    await page.click('#exitNotesBtn');
+    expect(await first.getByRole('button').first().textContent()).toBe('收藏');
+  });
+
+  test('a reply comes into its own conversation, whatever the person looks at', async () => {
+    provider.answer(speaks({ text: '慢慢说。'.repeat(50), chunks: 200, pauseMs: 10 }));
+    await page.click('[data-conv-id="rain"]');
+    await page.click('#textInput');
+    await page.keyboard.type('讲个故事');
+    await page.keyboard.press('Enter');
+    await page.locator('#streaming-reply-text').waitFor();
+    await page.click('#railChatBtn');
+    await page.click('[data-conv-id="sea"]');
+    expect(await page.locator('#streaming-reply-preview, #thinking-bubble').count()).toBe(0);
+    await page.click('#railChatBtn');
+    await page.click('[data-conv-id="rain"]');
+    await page.locator('#streaming-reply-text').waitFor();
+    await expect.poll(() => page.locator('.message-item').count()).toBe(4);
+    expect(await page.locator('.message-item').last().locator('.whitespace-pre-wrap').textContent()).toBe('慢慢说。'.repeat(50));
+  });
+
+  test('a picture goes to the model in full and stays in the conversation small', async () => {
+    const picture = await page.evaluate(() => {
+      const canvas = Object.assign(document.createElement('canvas'), { width: 1600, height: 800 });
+      return canvas.toDataURL('image/png').split(',')[1]!;
+    });
+    await page.setInputFiles('#composerImageInput', { name: 'note.txt', mimeType: 'text/plain', buffer: Buffer.from('') });
+    await page.getByRole('dialog', { name: '无法添加图片' }).getByText('确定').click();
+    await page.setInputFiles('#composerImageInput', { name: '海.png', mimeType: 'image/png', buffer: Buffer.from(picture, 'base64') });
+    provider.answer(speaks({ text: '真黑。' }));
+    await page.click('#initialSendBtn');
+    await expect.poll(() => page.locator('.message-item').count()).toBe(2);
+
+    const widths = () => page.locator('.message-image').evaluate((image: HTMLImageElement) => image.naturalWidth);
+    expect([await widths(), await title(page)]).toEqual([360, '图片对话']);
+    expect(JSON.stringify(provider.requests.at(-1)!.json)).toContain('data:image/jpeg;base64,');
+    expect(await page.locator('#composerImagePreview img').count()).toBe(0);
+    await page.reload();
+    await revealed(page);
+    await expect.poll(widths).toBe(360);
+  });
+
+  test('questions wait for each other, and show what is asked for as it is', async () => {
+    const answers = page.evaluate(async () => {
+      const withdrawn = new AbortController();
+      const asked = [
+        window.showCustomConfirm('第一个 **问题**'),
+        window.showCustomModal({ message: '执行？', literal: 'rm **/*\u202e', signal: withdrawn.signal }),
+        window.showCustomModal({ message: 'x', literal: 7 as unknown as string }), // can't be built
+        window.showCustomModal({ input: true, editor: true, defaultValue: '{\n}', presets: [{ label: '空', value: '[]' }] }),
+        window.showCustomPrompt('名字？', '旧名'),
+      ];
+      Object.assign(window, { withdraw: () => withdrawn.abort() });
+      return Promise.all(asked);
+    });
+    const dialog = page.getByRole('dialog');
+    expect(await dialog.locator('#customModalMessage').innerHTML()).toBe('第一个 <strong>问题</strong>');
+    await page.keyboard.press('Escape');
+    await dialog.getByText('确定').click();
+    await dialog.getByText('rm **/*\\u{202e}').waitFor();
+    await page.evaluate(() => (window as unknown as { withdraw(): void }).withdraw());
+    await dialog.getByText('空').click();
+    await page.keyboard.type('\n1');
+    expect(await page.locator('#customModalGutter').textContent()).toBe('12');
+    await page.keyboard.press('Control+Enter');
+    await page.locator('#customModalPlainInput:focus').waitFor();
+    await page.keyboard.type('新名');
+    await page.keyboard.press('Enter');
+    expect(await answers).toEqual([true, false, false, '[]\n1', '新名']);
+  });
+
+  test('a plug-in’s template is an offer, and never becomes the choice by itself', async () => {
+    const shown = () => page.evaluate(() => [window.OstrelTheme.current(), getComputedStyle(document.documentElement).getPropertyValue('--rd-text')]);
+    const offer = () => page.evaluate(() => window.OstrelTheme.registerTemplate({ id: 'lamp', name: '晴灯', vars: { '--dived-canvas': '#123456' } }));
+    expect([await offer(), await offer()]).toEqual([true, false]);
+    await page.evaluate(() => window.OstrelTheme.useTemplate('lamp'));
+    // What the plug-in leaves out keeps the default colour.
+    expect(await shown()).toEqual(['lamp', '#241f18']);
+    await page.reload();
+    await revealed(page);
+    await offer();
+    expect((await shown())[0]).toBe('majo');
+
+    await page.click('#railSettingsBtn');
+    await page.getByText('主题、气泡与背景').click();
+    await page.getByText('晴灯').click();
+    await page.reload();
+    await revealed(page);
+    expect((await shown())[0]).toBe('majo');
+    await offer();
+    expect((await shown())[0]).toBe('lamp');
+    await page.evaluate(() => window.OstrelTheme.unregisterTemplate('lamp'));
+    await expect.poll(async () => (await shared.server.stored()).ostrel_theme_template).toBe('majo');
+  });
+});
