@@ -7,6 +7,7 @@ import { watchBlocks } from './watch-blocks.ts';
 
 const MESSAGES = 2000;
 const RUNS = 7;
+const STREAMS = 3;
 const PIECES_PER_SECOND = 200;
 const STREAM_SECONDS = 5;
 
@@ -32,7 +33,8 @@ export async function measureOpenConversation(browser: Browser, url: string, pro
   };
   const context = await browser.newContext({ baseURL: url });
   await context.addInitScript(watchBlocks);
-  const runs: Record<'opened' | 'plain' | 'key' | 'blocked', number>[] = [];
+  const runs: Record<'opened' | 'plain' | 'key', number>[] = [];
+  const blocks: number[] = [];
   for (let run = 0; run < RUNS; run++) {
     await fetch(`${url}/api/store`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ data }) });
     const page = await context.newPage();
@@ -41,7 +43,8 @@ export async function measureOpenConversation(browser: Browser, url: string, pro
     await page.goto('/');
     await revealed(page);
     await page.waitForTimeout(300);
-    runs.push({ plain, opened: await open(page), key: await typeOneKey(page), blocked: run ? 0 : await stream(page, provider) });
+    runs.push({ plain, opened: await open(page), key: await typeOneKey(page) });
+    if (run < STREAMS) blocks.push(await stream(page, provider));
     await page.close();
   }
   await context.close();
@@ -49,7 +52,7 @@ export async function measureOpenConversation(browser: Browser, url: string, pro
   return [
     { what: '2,000 messages: opened, against plain rows', unit: 'ms', ours: of('opened'), yardstick: of('plain') },
     { what: '2,000 messages: key to next frame, against one frame', unit: 'ms', ours: of('key'), yardstick: FRAME_MS },
-    { what: '2,000 messages: longest block while a reply streams', unit: 'ms', ours: runs[0]!.blocked, yardstick: LONG_TASK_MS },
+    { what: '2,000 messages: longest block while a reply streams', unit: 'ms', ours: middle(blocks), yardstick: LONG_TASK_MS },
   ];
 }
 

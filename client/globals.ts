@@ -8,7 +8,7 @@ import { chatStream } from './base/stream/index.ts';
 import { ChatProviders } from './chat/providers/index.ts';
 import { runtimeFacts } from './platform/runtime.ts';
 import { Store } from './platform/store/index.ts';
-import { OstrelRdVisual } from './shell/display-preferences.ts';
+import { OstrelRdVisual } from './shell/display-view.ts';
 import { OstrelTheme } from './shell/theme/index.ts';
 import { showCustomAlert, showCustomConfirm, showCustomModal, showCustomPrompt, showToast } from './ui/dialogs.ts';
 import { closeOverlayPanel, openOverlayPanel } from './ui/overlay.ts';

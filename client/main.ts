@@ -17,11 +17,11 @@ import { startMultiDeviceSync } from './platform/multi-device-sync.ts';
 import { Store } from './platform/store/index.ts';
 import { openAnnouncementDeferred } from './services/welcome-notice.ts';
 import { startSettings } from './settings/panel.ts';
-import { startDisplayPreferences } from './shell/display-preferences.ts';
+import { startDisplayPreferences } from './shell/display-view.ts';
 import { startHeader } from './shell/frame/header.ts';
 import { startRail } from './shell/frame/rail.ts';
 import { startSidePanel } from './shell/frame/side-panel.ts';
-import { syncViewportHeight } from './shell/frame/viewport.ts';
+import { followViewport } from './shell/frame/viewport.ts';
 import { applyStored } from './shell/theme/look.ts';
 import { startModeSwitches } from './shell/theme/mode-switch.ts';
 import { startThemePicker } from './shell/theme/picker.ts';
@@ -34,7 +34,7 @@ import { reportFailedSaves } from './ui/toast.ts';
 
 /** One failing step costs its own share of the page, never the steps after it. */
 const START: readonly [name: string, step: () => unknown][] = [
-  ['页面高度', syncViewportHeight],
+  ['页面高度', followViewport],
   ['读取数据', Store.bootstrap],
   ['外观', applyStored],
   ['显示偏好', startDisplayPreferences],

@@ -11,7 +11,7 @@ async function coveredStops(page: Page): Promise<string[]> {
     const name = await page.evaluate(() => {
       const focused = document.activeElement!;
       const { left, top } = focused.getBoundingClientRect();
-      return focused.contains(document.elementFromPoint(left + 8, top + 8)) ? '' : focused.id;
+      return focused.contains(document.elementFromPoint(left + 8, top + 8)) ? '' : focused.id || focused.outerHTML;
     });
     if (name) covered.add(name);
   }

@@ -7,6 +7,18 @@ export function cutText(text: string, max: number): string {
 /** A time of day as it was formatted when something was said, without its seconds. */
 export const withoutSeconds = (time: unknown) => String(time ?? '').replace(/^(\D*\d+:\d+):\d+/, '$1');
 
+const dayFormats = new Map<string, Intl.DateTimeFormat>();
+
+/** Empty for what is no time. */
+export function formatDay(time: string, format: Intl.DateTimeFormatOptions): string {
+  const date = new Date(time);
+  if (Number.isNaN(date.getTime())) return '';
+  // To make one takes longer than to use it a hundred times.
+  const key = JSON.stringify(format);
+  if (!dayFormats.has(key)) dayFormats.set(key, new Intl.DateTimeFormat(undefined, format));
+  return dayFormats.get(key)!.format(date);
+}
+
 /** What is left of a formatted text when only its words count. */
 export function plainWords(text: string): string {
   return text.replace(/<[^>]*>/g, ' ').replace(/[`*_>#]/g, '').replace(/^[\s|:-]+$/gm, '').replaceAll('|', ' ').replace(/\s+/g, ' ').trim();

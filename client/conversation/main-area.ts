@@ -2,7 +2,7 @@
 import { IS_MOBILE_DEVICE } from '../platform/runtime.ts';
 import { getCurrentConversation, state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
-import { leaveConversation, showInitialState, switchConversation, view } from '../state/view.ts';
+import { conversationOpened, leaveConversation, showInitialState, switchConversation, view } from '../state/view.ts';
 import { elements } from '../ui/elements.ts';
 import { scrollChatToBottom, watchChatScroll } from './history/history-scroll.ts';
 import { drawHistory, startHistoryView } from './history/history-view.ts';
@@ -11,9 +11,11 @@ import { markUnanswered } from './turns/live-turns.ts';
 export function startMainArea() {
   watchChatScroll();
   startHistoryView();
-  changes.view.add(showMainArea);
+  changes.view.add(showMainPart);
+  conversationOpened.add(beginAtEnd);
   // Another device has deleted it.
   changes.conversations.add(() => view.chat === 'conversation' && !getCurrentConversation() && leaveConversation());
+
   // On a phone the person begins with the choice of a conversation.
   if (IS_MOBILE_DEVICE) state.currentConversationId = null;
   const lastOpen = getCurrentConversation();
@@ -21,23 +23,21 @@ export function startMainArea() {
   else showInitialState();
 }
 
-let opened = 0;
-
-function showMainArea() {
-  const { chat, page } = view;
-  const shown = page ?? chat;
+function showMainPart() {
   const parts = {
-    home: [elements.initialState],
-    conversation: [elements.conversationHistory, elements.inputBar],
-    notes: [elements.notesPage],
-    diary: [elements.diaryPage],
-    memory: [elements.memoryPage],
+    home: elements.initialState,
+    conversation: elements.conversationHistory,
+    notes: elements.notesPage,
+    diary: elements.diaryPage,
+    memory: elements.memoryPage,
   };
-  for (const [name, [...of]] of Object.entries(parts)) for (const part of of) part?.classList.toggle('hidden', name !== shown);
-  document.body.classList.toggle('mm-in-conv', shown === 'conversation');
+  const inConversation = view.mainPart === 'conversation';
+  for (const [name, element] of Object.entries(parts)) element?.classList.toggle('hidden', name !== view.mainPart);
+  elements.inputBar!.classList.toggle('hidden', !inConversation);
+  document.body.classList.toggle('mm-in-conv', inConversation);
+}
 
-  if (opened === view.opened) return;
-  opened = view.opened;
+function beginAtEnd() {
   const lastMessage = getCurrentConversation()?.messages.at(-1);
   // The page was left before the reply came.
   if (lastMessage?.role === 'user') markUnanswered(lastMessage.id);

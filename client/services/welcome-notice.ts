@@ -3,7 +3,7 @@ import { renderInline } from '../base/markdown/inline.ts';
 import { port } from '../base/port.ts';
 import { state } from '../state/app-state.ts';
 import { persistSettings } from '../state/settings/index.ts';
-import { closablePanel } from '../ui/closable-panel.ts';
+import { closablePanel, type ClosablePanel } from '../ui/closable-panel.ts';
 import { elements } from '../ui/elements.ts';
 
 const NOTICE = {
@@ -18,11 +18,12 @@ export const announcementEvents = port<[name: 'announcement-pending' | 'announce
 
 export const hasAgreedAnnouncement = () => state.settings.announcementAgreed === true;
 
-const panel = closablePanel(elements.announcementOverlay!, elements.announcementConfirmBtn!, closeAnnouncement);
+let panel: ClosablePanel;
 
 /** Whether it is going to be shown. */
 export function openAnnouncementDeferred(): boolean {
   if (hasAgreedAnnouncement()) return false;
+  panel = closablePanel(elements.announcementOverlay!, elements.announcementConfirmBtn!, closeAnnouncement);
   announcementEvents.call('announcement-pending');
   state.announcement = { ...NOTICE };
   // After the rest of the start.

@@ -1,39 +1,24 @@
-/** The shape of the bubbles and the glow behind the page. */
+/** The shape of the bubbles and the glow behind the page, as the person wants them. */
+import { port } from '../base/port.ts';
 import { whenChangedElsewhere } from '../platform/multi-device-sync.ts';
 import { Store } from '../platform/store/index.ts';
 
 const BUBBLE_KEY = 'ostrel_rd_bubble';
 const TEXTURE_KEY = 'ostrel_rd_texture';
 
-export function startDisplayPreferences() {
-  for (const button of bubbleButtons()) button.addEventListener('click', () => choose(BUBBLE_KEY, button.dataset.rdBubble!));
-  textureSwitch()?.addEventListener('click', () => choose(TEXTURE_KEY, document.documentElement.dataset.texture === 'off' ? 'on' : 'off'));
-  whenChangedElsewhere([BUBBLE_KEY, TEXTURE_KEY], applyVisualPrefs);
-  applyVisualPrefs();
+export const displayChanged = port<[]>('[Theme] 显示偏好没有生效:');
+
+export const bubbleShape = () => Store.getItem(BUBBLE_KEY) || 'round';
+export const backgroundGlow = () => Store.getItem(TEXTURE_KEY) || 'on';
+
+export function chooseBubbleShape(shape: string) {
+  Store.setItem(BUBBLE_KEY, shape);
+  displayChanged.call();
 }
 
-const bubbleButtons = () => document.querySelectorAll<HTMLElement>('[data-rd-bubble]');
-const textureSwitch = () => document.querySelector<HTMLElement>('[data-rd-texture]');
-
-function choose(key: string, value: string) {
-  Store.setItem(key, value);
-  applyVisualPrefs();
+export function chooseBackgroundGlow(isOn: boolean) {
+  Store.setItem(TEXTURE_KEY, isOn ? 'on' : 'off');
+  displayChanged.call();
 }
 
-function applyVisualPrefs() {
-  const { dataset } = document.documentElement;
-  dataset.bubble = Store.getItem(BUBBLE_KEY) || 'round';
-  dataset.texture = Store.getItem(TEXTURE_KEY) || 'on';
-  for (const button of bubbleButtons()) {
-    const isActive = button.dataset.rdBubble === dataset.bubble;
-    button.classList.toggle('is-active', isActive);
-    button.ariaPressed = String(isActive);
-  }
-  document.getElementById('bubblePreviewMode')!.textContent = dataset.bubble === 'compact' ? '紧凑' : '圆润';
-  const isOn = dataset.texture !== 'off';
-  textureSwitch()?.classList.toggle('is-on', isOn);
-  textureSwitch()?.setAttribute('aria-checked', String(isOn));
-}
-
-/** For plug-ins. */
-export const OstrelRdVisual = { apply: applyVisualPrefs };
+whenChangedElsewhere([BUBBLE_KEY, TEXTURE_KEY], () => displayChanged.call());

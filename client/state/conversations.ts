@@ -45,14 +45,19 @@ export function loadFavorites() {
 /** What can't be read leaves the list in memory as it is. */
 function readLists() {
   const conversations = readStored(CONVERSATIONS_KEY, Array.isArray, { absent: [], unreadable: null });
-  if (conversations) state.conversations = intoKnownRecords(conversations.filter(isRecord).map(withMessages));
+  if (conversations) state.conversations = intoKnownRecords(conversations.filter(isRecord).map(inTodaysForm));
   state.categories = readStored(CATEGORIES_KEY, Array.isArray, { absent: [], unreadable: state.categories }).filter(isRecord);
 }
 
-/** Whatever was stored, everybody may rely on a list of messages. */
-function withMessages(conversation: Conversation): Conversation {
-  const { messages } = conversation;
-  return { ...conversation, messages: Array.isArray(messages) ? messages.filter(isRecord) : [] };
+/** Whatever was stored, everybody may rely on a list of messages, and on texts where texts belong. */
+function inTodaysForm(conversation: Conversation): Conversation {
+  const messages = Array.isArray(conversation.messages) ? conversation.messages.filter(isRecord) : [];
+  // Older versions called it `content`.
+  for (const message of messages as { text?: unknown; content?: unknown }[]) {
+    if (typeof message.text !== 'string') message.text = String(message.text ?? message.content ?? '');
+  }
+  const { title = '' } = conversation;
+  return { ...conversation, ...(typeof title !== 'string' && { title: String(title ?? '') }), messages } as Conversation;
 }
 
 // Another device may change the list while a turn works on its conversation here. The turn must

@@ -1,6 +1,8 @@
 import { isComposingKey } from './composing.ts';
 import { closeOverlayPanel, giveFocusBack, openOverlayPanel } from './overlay.ts';
 
+export type ClosablePanel = ReturnType<typeof closablePanel>;
+
 /**
  * A panel over the page. It takes the focus and gives it back. By its button, by Escape or by a
  * click beside it the person leaves, which closes it unless `leave` does more.

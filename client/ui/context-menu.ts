@@ -40,7 +40,7 @@ export function openContextMenu(anchor: HTMLElement, label: string, subject: str
   requestAnimationFrame(() => menu.classList.add('is-open'));
 }
 
-export function closeContextMenu() {
+function closeContextMenu() {
   if (!open) return;
   const { menu, anchor } = open;
   open = null;
@@ -63,4 +63,6 @@ globalThis.document?.addEventListener('pointerdown', ({ target }) => {
   if (!open?.menu.contains(target as Node)) closeContextMenu();
 });
 globalThis.addEventListener?.('resize', closeContextMenu);
-globalThis.document?.addEventListener('scroll', closeContextMenu, true);
+globalThis.document?.addEventListener('scroll', ({ target }) => {
+  if ((target as Node).contains(open?.anchor ?? null)) closeContextMenu();
+}, true);

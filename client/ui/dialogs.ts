@@ -22,8 +22,8 @@ export async function showCustomAlert(message: string, title = '提示'): Promis
   return (await showCustomModal({ message, title, showCancel: false })) === true;
 }
 
-export async function showCustomConfirm(message: string, title = '确认'): Promise<boolean> {
-  return (await showCustomModal({ message, title })) === true;
+export async function showCustomConfirm(message: string, title = '确认', options: ModalOptions = {}): Promise<boolean> {
+  return (await showCustomModal({ message, title, ...options })) === true;
 }
 
 /** Null when it was cancelled. */

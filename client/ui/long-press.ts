@@ -11,6 +11,7 @@ export function onLongPress(container: HTMLElement, selector: string, open: (row
   let timer: ReturnType<typeof setTimeout> | undefined;
   let start = { x: 0, y: 0 };
   let swallowUntil = 0;
+  let isHeld = false;
 
   const pressed = ({ target }: Event) => {
     const row = (target as Element).closest<HTMLElement>(selector);
@@ -19,8 +20,14 @@ export function onLongPress(container: HTMLElement, selector: string, open: (row
   };
   const give = (row: HTMLElement) => {
     clearTimeout(timer);
-    swallowUntil = Date.now() + SWALLOW_MS;
+    isHeld = true;
+    swallowUntil = Infinity;
     open(row);
+  };
+  const release = () => {
+    clearTimeout(timer);
+    if (isHeld) swallowUntil = Date.now() + SWALLOW_MS;
+    isHeld = false;
   };
 
   container.addEventListener('pointerdown', (event) => {
@@ -33,12 +40,13 @@ export function onLongPress(container: HTMLElement, selector: string, open: (row
   container.addEventListener('pointermove', ({ x, y }) => {
     if (Math.hypot(x - start.x, y - start.y) > CONV_PICK_SLOP) clearTimeout(timer);
   });
-  for (const end of ['pointerup', 'pointercancel', 'pointerleave']) container.addEventListener(end, () => clearTimeout(timer));
+  container.addEventListener('pointerleave', () => clearTimeout(timer));
+  for (const end of ['pointerup', 'pointercancel']) document.addEventListener(end, release, true);
   container.addEventListener('contextmenu', (event) => {
     const row = pressed(event);
     if (!row) return;
     event.preventDefault();
-    give(row);
+    if (!isHeld) give(row);
   });
   container.addEventListener('click', (event) => {
     if (Date.now() < swallowUntil && isNarrow()) event.stopImmediatePropagation();

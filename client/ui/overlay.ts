@@ -24,7 +24,7 @@ export function closeOverlayPanel(panel: HTMLElement | null, onDone?: () => void
   keepKeysInTopLayer();
   const giveUp = fadeOut(panel, () => {
     panel.classList.add('hidden');
-    panel.classList.remove('flex');
+    panel.classList.remove('flex', 'animate-overlay-out');
     onDone?.();
   });
   fading.set(panel, giveUp);

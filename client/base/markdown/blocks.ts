@@ -8,6 +8,9 @@ const TASK = /^\[([ xX])\]\s+(.*)$/;
 /** Begins something else, so that a paragraph ends before it. */
 const BREAKS_PARAGRAPH = /^\s*(?:#{1,6}\s|>|```|~~~|(?:[-*+]|\d+[.)])\s)/;
 
+/** Rows are filled up to the width of the head, so a wide one would grow beyond all measure. */
+const MAX_COLUMNS = 64;
+
 interface Block {
   markup: string;
   /** The line after the block. */
@@ -78,7 +81,7 @@ function readRule(lines: readonly string[], at: number): Block | null {
 const splitRow = (line: string) => line.trim().replace(/^\|/, '').replace(/\|$/, '').split('|').map((cell) => cell.trim());
 
 const isTable = (lines: readonly string[], at: number) =>
-  lines[at]!.includes('|') && splitRow(lines[at + 1] ?? '').every((cell) => /^:?-{2,}:?$/.test(cell));
+  lines[at]!.includes('|') && splitRow(lines[at + 1] ?? '').every((cell) => /^:?-{2,}:?$/.test(cell)) && splitRow(lines[at]!).length <= MAX_COLUMNS;
 
 function readTable(lines: readonly string[], at: number): Block | null {
   if (!isTable(lines, at)) return null;

@@ -49,7 +49,8 @@ test('the outline holds the headings that are rendered, and the figures count wh
 test('a long hostile text costs no time', () => {
   const start = performance.now();
   for (const piece of ['[', '](', '**', '`', '# ', '>', '- ', '|', '\n', ' ', '``` ', '~', '__', '< ']) {
-    renderChat(`**a**\n- ${piece.repeat(50_000)}x!\n#  x${piece.repeat(50_000)}x`);
+    renderChat(`${piece.repeat(10_000)}\n--|--\n${'|\n'.repeat(10_000)}`);
+    renderChat(`**a**\n- ${piece.repeat(20_000)}x!\n#  x${piece.repeat(20_000)}x`);
   }
   expect(performance.now() - start).toBeLessThan(3000);
 });

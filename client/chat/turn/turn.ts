@@ -60,7 +60,8 @@ export class Turn {
 
   /** From here on no stop reaches the turn, and the same message may be answered anew. */
   release() {
-    delete this.message.imageRequestDataUrl;
+    // Whoever asks again sends the picture again.
+    if (this.#outcome !== 'failed' && this.#outcome !== 'stopped') delete this.message.imageRequestDataUrl;
     if (activeReplyAborts.get(this.#key) === this.#abort) activeReplyAborts.delete(this.#key);
   }
 

@@ -1,5 +1,6 @@
 /** Chooses a picture and shows it beside the line until it is sent. */
 import { build } from '../../ui/build.ts';
+import { onFileChosen } from '../../ui/choose-file.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
 import { attachPicture, consumePendingComposerImage, isProcessingPicture, pendingComposerImage, pictureChanged } from './picture.ts';
@@ -13,14 +14,11 @@ export function startPictures() {
   for (const row of rows) {
     row.addEventListener('click', () => {
       closeComposerToolsMenu();
-      // The same file can be chosen again.
-      input.value = '';
       input.click();
     });
   }
-  input.addEventListener('change', () => {
-    const file = input.files?.[0];
-    if (file) attachPicture(file).catch((error: Error) => showCustomAlert(error.message || '图片处理失败，请更换一张图片。', '无法添加图片'));
+  onFileChosen(input, (file) => {
+    attachPicture(file).catch((error: Error) => showCustomAlert(error.message || '图片处理失败，请更换一张图片。', '无法添加图片'));
   });
   pictureChanged.add(drawPicture);
 }

@@ -1,9 +1,11 @@
 /** Orders many conversations at once: choose them by folder, then move or delete them. */
+import { formatDay } from '../../base/text.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import type { Conversation } from '../../state/records.ts';
 import { closeOverlay, openOverlay, view, whenOverlay } from '../../state/view.ts';
 import { build, icon } from '../../ui/build.ts';
+import { setChildren } from '../../ui/children.ts';
 import { closablePanel } from '../../ui/closable-panel.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
@@ -14,7 +16,12 @@ import { promptCreateCategory } from '../lifecycle/questions.ts';
 const catSelected = new Set<string>();
 const list = elements.categoriesModalList!;
 const target = elements.catMoveSelect as HTMLSelectElement;
-const dateFormat = new Intl.DateTimeFormat();
+
+// What is drawn stays, with the focus and the place of whoever is in it.
+const groups = new Map<string, ReturnType<typeof createGroup>>();
+const rows = new Map<string, ReturnType<typeof createRow>>();
+
+export const openCategoriesModal = () => openOverlay('categories');
 
 export function startCategoriesDialog() {
   const panel = closablePanel(elements.categoriesModalOverlay!, elements.categoriesModalClose!, closeOverlay);
@@ -36,8 +43,6 @@ export function startCategoriesDialog() {
   elements.catInvertBtn!.addEventListener('click', () => select(shownIds(), (isSelected) => !isSelected));
 }
 
-export const openCategoriesModal = () => openOverlay('categories');
-
 /** Those in folders that are open; the others keep their state. */
 const shownIds = () => [...list.querySelectorAll<HTMLElement>('.cat-checkbox')].map((box) => box.dataset.convId!);
 
@@ -50,46 +55,60 @@ function select(ids: readonly string[], wanted: (isSelected: boolean) => boolean
 }
 
 function renderCategoriesModalList() {
-  for (const id of catSelected) if (!state.conversations.some((conversation) => conversation.id === id)) catSelected.delete(id);
+  const existing = new Set(state.conversations.map(({ id }) => id));
+  for (const id of catSelected) if (!existing.has(id)) catSelected.delete(id);
+  for (const id of rows.keys()) if (!existing.has(id)) rows.delete(id);
+
   const folders = foldersOf(state.conversations).filter(({ conversations }) => conversations.length > 0);
-  list.replaceChildren(...folders.map(folderGroup));
+  setChildren(list, folders.map(drawGroup));
   target.replaceChildren(new Option('移动到...', ''), ...folderRecords().map(({ id, name }) => new Option(name, id)));
-  renderCatBatchBar();
-}
-
-function folderGroup({ id, name, conversations }: Folder): HTMLElement {
-  const isOpen = state.catModalExpanded[id] !== false;
-  const count = build('span', 'fold-stat', `${conversations.length} 条对话`);
-  const head = build('button', 'fold-head', build('span', 'truncate', name), count, icon('chev-d'));
-  Object.assign(head, { type: 'button', ariaExpanded: String(isOpen) });
-  head.addEventListener('click', () => {
-    state.catModalExpanded[id] = !isOpen;
-    renderCategoriesModalList();
-  });
-  return build('div', isOpen ? 'fold' : 'fold is-collapsed', head, ...(isOpen ? [build('div', 'cat-rows', ...conversations.map(conversationRow))] : []));
-}
-
-function conversationRow({ id, title = '', updatedAt = '' }: Conversation): HTMLElement {
-  const box = build('input', 'check cat-checkbox');
-  Object.assign(box, { type: 'checkbox', checked: catSelected.has(id) });
-  box.dataset.convId = id;
-  const date = new Date(updatedAt);
-  const day = Number.isNaN(date.getTime()) ? '' : dateFormat.format(date);
-  const row = build('label', 'cat-row', box, build('span', 'truncate flex-1', title), build('span', 't-note', day));
-  const mark = () => row.classList.toggle('bg-accent-soft', box.checked);
-  box.addEventListener('change', () => {
-    if (box.checked) catSelected.add(id);
-    else catSelected.delete(id);
-    mark();
-    renderCatBatchBar();
-  });
-  mark();
-  return row;
-}
-
-function renderCatBatchBar() {
   elements.catSelectedCount!.textContent = `已选 ${catSelected.size} 个`;
   elements.categoriesBatchBar!.classList.toggle('hidden', catSelected.size === 0);
+}
+
+function drawGroup({ id, name, conversations }: Folder): HTMLElement {
+  const group = groups.get(id) ?? createGroup(id);
+  groups.set(id, group);
+  const isOpen = state.catModalExpanded[id] !== false;
+  group.element.classList.toggle('is-collapsed', !isOpen);
+  group.head.ariaExpanded = String(isOpen);
+  group.name.textContent = name;
+  group.count.textContent = `${conversations.length} 条对话`;
+  setChildren(group.rows, isOpen ? conversations.map(drawRow) : []);
+  return group.element;
+}
+
+function createGroup(id: string) {
+  const name = build('span', 'truncate');
+  const count = build('span', 'fold-stat');
+  const head = build('button', 'fold-head', name, count, icon('chev-d'));
+  const rows = build('div', 'cat-rows');
+  head.type = 'button';
+  head.addEventListener('click', () => {
+    state.catModalExpanded[id] = state.catModalExpanded[id] === false;
+    renderCategoriesModalList();
+  });
+  return { element: build('div', 'fold', head, rows), head, name, count, rows };
+}
+
+function drawRow({ id, title = '', updatedAt = '' }: Conversation): HTMLElement {
+  const row = rows.get(id) ?? createRow(id);
+  rows.set(id, row);
+  row.box.checked = catSelected.has(id);
+  row.element.classList.toggle('bg-accent-soft', row.box.checked);
+  row.title.textContent = title;
+  row.day.textContent = formatDay(updatedAt, { dateStyle: 'short' });
+  return row.element;
+}
+
+function createRow(id: string) {
+  const box = build('input', 'check cat-checkbox');
+  const title = build('span', 'truncate flex-1');
+  const day = build('span', 't-note');
+  box.type = 'checkbox';
+  box.dataset.convId = id;
+  box.addEventListener('change', () => select([id], () => box.checked));
+  return { element: build('label', 'cat-row', box, title, day), box, title, day };
 }
 
 function catMoveSelected() {

@@ -1,22 +1,27 @@
 /** Asks into which folder conversations go. */
 import { findConversation } from '../../state/app-state.ts';
 import { build, icon } from '../../ui/build.ts';
-import { closablePanel } from '../../ui/closable-panel.ts';
+import { closablePanel, type ClosablePanel } from '../../ui/closable-panel.ts';
 import { elements } from '../../ui/elements.ts';
 import { foldersOf, moveConversationsToCategory, UNFILED } from '../lifecycle/folders.ts';
 import { promptCreateCategory } from '../lifecycle/questions.ts';
 
-const list = elements.conversationMoveList!;
-const panel = closablePanel(elements.conversationMoveOverlay!, elements.conversationMoveClose!);
-elements.conversationMoveCancel!.addEventListener('click', panel.close);
+let panel: ClosablePanel | undefined;
+
+function createPanel(): ClosablePanel {
+  const created = closablePanel(elements.conversationMoveOverlay!, elements.conversationMoveClose!);
+  elements.conversationMoveCancel!.addEventListener('click', created.close);
+  return created;
+}
 
 /** `onMoved` runs after the move, never when the person leaves without one. */
 export function openConversationMoveDialog(ids: readonly string[], onMoved?: () => void) {
   const conversations = ids.flatMap((id) => findConversation(id) ?? []);
   if (conversations.length === 0) return;
 
+  const { open, close } = (panel ??= createPanel());
   const move = (folderId: string) => {
-    panel.close();
+    close();
     moveConversationsToCategory(ids, folderId);
     onMoved?.();
   };
@@ -35,8 +40,8 @@ export function openConversationMoveDialog(ids: readonly string[], onMoved?: () 
     return choice;
   });
   document.getElementById('conversationMoveTitle')!.textContent = '分类';
-  list.replaceChildren(create, ...choices);
-  panel.open();
+  elements.conversationMoveList!.replaceChildren(create, ...choices);
+  open();
 }
 
 function option(name: string, text: string, choose: () => void): HTMLButtonElement {

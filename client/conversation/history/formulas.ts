@@ -2,7 +2,7 @@
 import { escapeHtml } from '../../base/html.ts';
 import { port } from '../../base/port.ts';
 
-/** Until then formulas stand in the page as they were written. */
+/** Before the typesetter is there, formulas stand in the page as they were written. */
 export const typesetterArrived = port<[]>('[Math] 公式没有重新排版:');
 
 let typesetter: typeof import('./typeset.ts') | undefined;
@@ -14,7 +14,7 @@ interface Formula {
 }
 
 // A dollar before a digit is a price and closes nothing. Code keeps its dollars.
-const FORMULA = /(```[\s\S]*?```|`[^`\n]+`)|\$\$([\s\S]+?)\$\$|(?<![\\$])\$([^$\n]{1,200})\$(?!\d)/g;
+const FORMULA = /(```[\s\S]*?(?:```|$)|`[^`\n]+`)|\$\$([\s\S]+?)\$\$|(?<![\\$])\$([^$\n]{1,200})\$(?!\d)/g;
 const PLACE = /<[^>]*>|\uE000(\d+)\uE001/g;
 
 /**

@@ -40,7 +40,8 @@ typesetterArrived.add(() => (formatted = new WeakMap()));
 export class MessageRow {
   readonly element: HTMLElement;
   readonly #bubble: HTMLElement;
-  readonly #head: HTMLElement;
+  readonly #speaker: HTMLElement;
+  readonly #keep: HTMLElement;
   readonly #text: HTMLElement;
   #message: ChatMessage;
   #drawnText: string | null = null;
@@ -52,11 +53,13 @@ export class MessageRow {
     this.element = prototypes[message.role === 'user' ? 'user' : 'ai'].cloneNode(true) as HTMLElement;
     this.element.id = `msg-${safeAttrId(message.id)}`;
     if (animate) this.element.classList.add('animate-fade-in-up');
-    this.#bubble = this.element.firstChild!.firstChild!.firstChild as HTMLElement;
-    [this.#head, this.#text] = this.#bubble.children as unknown as [HTMLElement, HTMLElement];
-    const [, time, , slot] = this.#head.children as unknown as HTMLElement[];
-    time!.textContent = withoutSeconds(message.timestamp);
-    slot!.dataset.messageId = safeAttrId(message.id);
+    const part = (selector: string) => this.element.querySelector<HTMLElement>(selector)!;
+    this.#bubble = part('.bubble-user, .bubble-ai');
+    this.#speaker = part('.msg-name, .ai-speaker-name');
+    this.#keep = part('.message-action-btn');
+    this.#text = part('.whitespace-pre-wrap');
+    part('.message-time').textContent = withoutSeconds(message.timestamp);
+    part('.message-slot-actions').dataset.messageId = safeAttrId(message.id);
   }
 
   get message(): ChatMessage {
@@ -69,7 +72,7 @@ export class MessageRow {
     this.#context = context;
     this.#message = message;
     if (message.text !== this.#drawnText) this.#drawText();
-    if (context.speaker !== drawn.speaker) this.#head.firstChild!.textContent = context.speaker;
+    if (context.speaker !== drawn.speaker) this.#speaker.textContent = context.speaker;
     if (context.isFavorite !== drawn.isFavorite) this.#drawFavorite(context.isFavorite);
     if (message.role !== 'user' && (context.initial !== drawn.initial || context.hasFace !== drawn.hasFace)) this.#drawFace(context);
   }
@@ -118,11 +121,10 @@ export class MessageRow {
   }
 
   #drawFavorite(isFavorite: boolean) {
-    const keep = this.#head.children[2]!;
-    keep.classList.toggle('text-warn', isFavorite);
-    keep.classList.toggle('text-dim', !isFavorite);
-    keep.firstElementChild!.classList.toggle('is-filled', isFavorite);
-    keep.lastChild!.textContent = isFavorite ? '已收藏' : '收藏';
+    this.#keep.classList.toggle('text-warn', isFavorite);
+    this.#keep.classList.toggle('text-dim', !isFavorite);
+    this.#keep.querySelector('.icon')!.classList.toggle('is-filled', isFavorite);
+    this.#keep.lastChild!.textContent = isFavorite ? '已收藏' : '收藏';
   }
 }
 

@@ -2,7 +2,7 @@ import { state } from '../../state/app-state.ts';
 import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';
 import { toggleMessageFavorite } from '../notes/favorites.ts';
-import { rowAround } from './history-view.ts';
+import { rowAround } from './message-list.ts';
 
 /** One listener for the buttons of all rows. */
 export function startRowButtons() {

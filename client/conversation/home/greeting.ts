@@ -19,12 +19,12 @@ const currentGreeting = () => state.characterCard.greeting || DEFAULT_CHARACTER_
 export function startGreeting() {
   let wasShown = false;
   changes.view.add(() => {
-    const isShown = view.chat === 'home' && !view.page;
+    const isShown = view.mainPart === 'home';
     if (isShown && !wasShown) startGreetingTyping();
     wasShown = isShown;
   });
   changes.cards.add(() => {
-    if (view.chat === 'home' && currentGreeting() !== greeting) startGreetingTyping();
+    if (view.mainPart === 'home' && currentGreeting() !== greeting) startGreetingTyping();
   });
 }
 

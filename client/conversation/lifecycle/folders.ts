@@ -36,6 +36,13 @@ export function createCategory(name: string): ConversationCategory {
   return folder;
 }
 
+export function renameCategory(id: string, name: string) {
+  const folder = findFolder(id);
+  if (!folder) return;
+  folder.name = name;
+  saveCategories();
+}
+
 /** Its conversations stay, without a folder. */
 export function removeCategory(id: string) {
   for (const conversation of state.conversations) if (conversation.categoryId === id) conversation.categoryId = null;
@@ -46,8 +53,8 @@ export function removeCategory(id: string) {
 
 /** Takes a folder's id or `UNFILED`. */
 export function moveConversationsToCategory(conversationIds: readonly string[], folderId: string) {
-  for (const conversation of state.conversations) {
-    if (conversationIds.includes(conversation.id)) conversation.categoryId = findFolder(folderId)?.id ?? null;
-  }
+  const moved = new Set(conversationIds);
+  const categoryId = findFolder(folderId)?.id ?? null;
+  for (const conversation of state.conversations) if (moved.has(conversation.id)) conversation.categoryId = categoryId;
   saveConversations();
 }

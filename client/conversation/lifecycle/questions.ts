@@ -1,10 +1,9 @@
 /** What the person is asked before conversations and folders change. A blank answer changes nothing. */
 import { findConversation } from '../../state/app-state.ts';
-import { saveCategories } from '../../state/conversations.ts';
 import type { ConversationCategory } from '../../state/records.ts';
 import { showCustomConfirm, showCustomPrompt } from '../../ui/dialogs.ts';
 import { changeConversation, removeConversations } from './conversations.ts';
-import { createCategory, findFolder, removeCategory } from './folders.ts';
+import { createCategory, findFolder, removeCategory, renameCategory } from './folders.ts';
 
 const ask = async (question: string, suggestion = '') => (await showCustomPrompt(question, suggestion))?.trim() ?? '';
 
@@ -26,15 +25,14 @@ export async function promptCreateCategory(question = '输入文件夹名称：'
 }
 
 export async function renameCategoryPrompt(id: string) {
-  if (!findFolder(id)) return;
-  const name = await ask('重命名文件夹：', findFolder(id)!.name);
   const folder = findFolder(id);
-  if (!name || !folder) return;
-  folder.name = name;
-  saveCategories();
+  const name = folder && (await ask('重命名文件夹：', folder.name));
+  if (name) renameCategory(id, name);
 }
 
 export async function deleteCategory(id: string) {
   const folder = findFolder(id);
-  if (folder && (await showCustomConfirm(`确认删除文件夹「${folder.name}」？其中的对话将移到未分类。`))) removeCategory(id);
+  if (!folder) return;
+  const question = `确认删除文件夹「${folder.name}」？其中的对话将移到未分类。`;
+  if (await showCustomConfirm(question, '确认', { plain: true })) removeCategory(id);
 }

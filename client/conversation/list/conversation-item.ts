@@ -1,11 +1,10 @@
 /** One conversation in the sidebar. The list listens for its buttons, by their `data-action`. */
+import { formatDay } from '../../base/text.ts';
 import { conversationBotAvatar } from '../../state/cards/binding.ts';
 import type { Conversation } from '../../state/records.ts';
 import { build, icon } from '../../ui/build.ts';
 import { boundCardInitial, personaFace } from '../persona-face.ts';
 import { conversationPreviewText } from './preview.ts';
-
-const dayFormat = new Intl.DateTimeFormat(undefined, { month: '2-digit', day: '2-digit' });
 
 export function createConversationItem(id: string) {
   const element = build('div', 'conversation-item');
@@ -27,16 +26,11 @@ export function createConversationItem(id: string) {
       element.replaceChildren(
         build('span', 'conv-row-avatar', personaFace(conversation, { image: 'conv-avatar-img', letter: 'conv-avatar-chip' })),
         build('div', 'conv-copy', titleLine(title, isPinned, isStarred), build('div', 'conv-preview', preview)),
-        build('span', 'conv-time', formatDay(updatedAt)),
+        build('span', 'conv-time', formatDay(updatedAt, { month: '2-digit', day: '2-digit' })),
         actions(isPinned, isStarred),
       );
     },
   };
-}
-
-function formatDay(time: string): string {
-  const date = new Date(time);
-  return Number.isNaN(date.getTime()) ? '' : dayFormat.format(date);
 }
 
 function titleLine(title: string, isPinned = false, isStarred = false): HTMLElement {

@@ -138,7 +138,12 @@ function bindSearch() {
     render();
   };
   search.addEventListener('input', render);
-  search.addEventListener('keydown', ({ key }) => key === 'Escape' && empty());
+  search.addEventListener('keydown', (event) => {
+    if (event.key !== 'Escape' || !search.value) return;
+    // The drawer around it stays.
+    event.stopPropagation();
+    empty();
+  });
   clear.addEventListener('click', () => {
     empty();
     search.focus();

@@ -8,7 +8,7 @@ const MAX_READ = 2000;
 
 /** The last thing that was said, in one line. */
 export function conversationPreviewText({ messages }: Conversation): string {
-  const last = messages.findLast(({ hidden }) => !hidden) as { text?: string; content?: string } | undefined;
-  const said = messageDisplayText(cutText(String(last?.text || last?.content || ''), MAX_READ));
+  const last = messages.findLast(({ hidden }) => !hidden);
+  const said = messageDisplayText(cutText(last?.text ?? '', MAX_READ));
   return cutText(plainWords(said), MAX_PREVIEW) || '还没有消息';
 }

@@ -8,8 +8,6 @@ import { messageDisplayText } from '../history/message-text.ts';
 const favoriteOf = (conversationId: string, messageId: string) => (favorite: Favorite) =>
   favorite.type === 'message' && favorite.conversationId === conversationId && favorite.messageId === messageId;
 
-export const isMessageFavorited = (conversationId: string, messageId: string) => state.favorites.some(favoriteOf(conversationId, messageId));
-
 /** The kept messages of one conversation, by their ids. */
 export function favoriteMessageIds(conversationId: string): ReadonlySet<string | undefined> {
   return new Set(state.favorites.filter((favorite) => favorite.type === 'message' && favorite.conversationId === conversationId).map(({ messageId }) => messageId));

@@ -4,7 +4,7 @@ import { findConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import type { Favorite } from '../../state/records.ts';
 import { switchConversation } from '../../state/view.ts';
-import { closablePanel } from '../../ui/closable-panel.ts';
+import { closablePanel, type ClosablePanel } from '../../ui/closable-panel.ts';
 import { elements } from '../../ui/elements.ts';
 import { showMessage } from '../history/history-view.ts';
 import { favoriteText, findFavorite } from './favorites.ts';
@@ -15,9 +15,10 @@ const KINDS = {
   ai: { kind: '欧丝翠的回复', speaker: '欧丝翠' },
 };
 
-const panel = closablePanel(elements.notesOverlay!, elements.detailClose!, collapseFavorite);
+let panel: ClosablePanel;
 
 export function startFavoriteDetail(remove: (id: string) => void) {
+  panel = closablePanel(elements.notesOverlay!, elements.detailClose!, collapseFavorite);
   elements.detailRemoveBtn!.addEventListener('click', () => state.selectedFavoriteId && remove(state.selectedFavoriteId));
   elements.detailJumpBtn!.addEventListener('click', () => jumpToOriginal(findFavorite(state.selectedFavoriteId)));
   // It was removed, here or on another device.
@@ -41,7 +42,7 @@ export function openFavoriteDetail(id: string) {
   panel.open();
 }
 
-export function collapseFavorite() {
+function collapseFavorite() {
   state.selectedFavoriteId = null;
   panel.close();
 }

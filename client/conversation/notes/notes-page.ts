@@ -2,7 +2,7 @@
 import { plainWords, withoutSeconds } from '../../base/text.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
-import { getUserProfileName } from '../../state/profile/index.ts';
+import { userDisplayName } from '../../state/profile/index.ts';
 import type { Favorite } from '../../state/records.ts';
 import { enterPage, leavePage, view } from '../../state/view.ts';
 import { build, icon } from '../../ui/build.ts';
@@ -51,7 +51,7 @@ function renderNotesPage() {
 
 function noteCard(note: Favorite): HTMLElement {
   const by = note.type === 'quote' ? 'quote' : note.role === 'user' ? 'user' : 'ai';
-  const speaker = { quote: '金句', user: getUserProfileName() || '旅人', ai: '欧丝翠' }[by];
+  const speaker = { quote: '金句', user: userDisplayName(), ai: '欧丝翠' }[by];
   const remove = build('button', 'btn-icon btn-icon-sm note-remove-btn', icon('x', 'icon icon-16'));
   Object.assign(remove, { type: 'button', title: '取消收藏', ariaLabel: '取消收藏' });
   remove.addEventListener('click', (event) => {

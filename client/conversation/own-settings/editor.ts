@@ -6,7 +6,8 @@ import { conversationBotAvatar, conversationBotName } from '../../state/cards/bi
 import { UNNAMED } from '../../state/cards/operations.ts';
 import { profileFileToAvatar } from '../../state/profile/avatar.ts';
 import type { Conversation } from '../../state/records.ts';
-import { closablePanel } from '../../ui/closable-panel.ts';
+import { onFileChosen } from '../../ui/choose-file.ts';
+import { closablePanel, type ClosablePanel } from '../../ui/closable-panel.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
 import { changeConversation } from '../lifecycle/conversations.ts';
@@ -22,8 +23,6 @@ const world = elements.conversationWorldInput as HTMLTextAreaElement;
 const character = elements.conversationCharacterInput as HTMLTextAreaElement;
 const avatarInput = elements.conversationBotAvatarInput as HTMLInputElement;
 
-const panel = closablePanel(elements.conversationPromptOverlay!, elements.conversationPromptCancelBtn!);
-
 /** One opening of the panel. What was asked for in an earlier one doesn't reach it. */
 interface Draft {
   conversation: Conversation;
@@ -33,12 +32,14 @@ interface Draft {
 }
 
 let draft: Draft | null = null;
+let panel: ClosablePanel;
 
 export function startConversationPromptEditor() {
+  panel = closablePanel(elements.conversationPromptOverlay!, elements.conversationPromptCancelBtn!);
   elements.conversationPromptSaveBtn!.addEventListener('click', saveConversationPrompt);
   for (const text of [world, character]) text.addEventListener('input', updateConversationPromptCount);
   elements.conversationBotAvatarBtn!.addEventListener('click', () => avatarInput.click());
-  avatarInput.addEventListener('change', pickAvatar);
+  onFileChosen(avatarInput, pickAvatar);
   elements.conversationBotAvatarClear!.addEventListener('click', () => {
     if (draft) draft.avatar = '';
     refreshConversationBotEditor();
@@ -76,12 +77,9 @@ function refreshConversationBotEditor() {
   (elements.conversationBotAvatarClear as HTMLButtonElement).disabled = !avatar;
 }
 
-async function pickAvatar() {
+async function pickAvatar(file: File) {
   const asked = draft;
-  const file = avatarInput.files?.[0];
-  // The same file can be chosen again.
-  avatarInput.value = '';
-  if (!file || !asked) return;
+  if (!asked) return;
   try {
     asked.avatar = await profileFileToAvatar(file);
     refreshConversationBotEditor();

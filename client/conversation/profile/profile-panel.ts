@@ -2,6 +2,7 @@
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { MAX_USER_NAME } from '../../state/profile/index.ts';
+import { onFileChosen } from '../../ui/choose-file.ts';
 import { closablePanel } from '../../ui/closable-panel.ts';
 import { isComposingKey } from '../../ui/composing.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
@@ -62,10 +63,8 @@ function buildProfilePanel() {
   const { open, close } = closablePanel(part('profileOverlay'), part('profileCloseBtn'));
 
   avatarButton.addEventListener('click', () => avatarInput.click());
-  avatarInput.addEventListener('change', () => {
-    changeUserAvatar(avatarInput.files?.[0]).catch((error: Error) => showCustomAlert(error.message, '头像更换失败'));
-    // The same file can be chosen again.
-    avatarInput.value = '';
+  onFileChosen(avatarInput, (file) => {
+    changeUserAvatar(file).catch((error: Error) => showCustomAlert(error.message, '头像更换失败'));
   });
   nameInput.addEventListener('keydown', (event) => {
     if (event.key !== 'Enter' || isComposingKey(event)) return;

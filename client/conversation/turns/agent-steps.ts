@@ -6,7 +6,7 @@ import { turnEvents } from '../../chat/turn/events.ts';
 import { findConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { saveConversations } from '../../state/conversations.ts';
-import { view } from '../../state/view.ts';
+import { conversationOpened } from '../../state/view.ts';
 import { keepTrace, knownTrace, liveTurnsChanged } from './live-turns.ts';
 import * as trace from './turn-trace.ts';
 
@@ -14,14 +14,14 @@ import * as trace from './turn-trace.ts';
 export function recordTurnTool(messageId: string, entry: trace.TurnToolEntry): trace.TurnToolItem | null {
   const known = knownTrace(messageId);
   const item = known && trace.recordTurnTool(known, entry);
-  liveTurnsChanged.call();
+  liveTurnsChanged.call(false);
   return item;
 }
 
 export function updateTurnTool(item: trace.TurnToolItem | null, patch: Parameters<typeof trace.updateTurnTool>[1]) {
   if (!item) return;
   trace.updateTurnTool(item, patch);
-  liveTurnsChanged.call();
+  liveTurnsChanged.call(false);
 }
 
 /** After each batch of steps. */
@@ -52,11 +52,7 @@ turnEvents.add((event) => {
   pending.set(event.messageId, { conversationId: event.conversationId, id: event.message.id, succeeded: false, settled: false });
 });
 
-let lastOpened = 0;
-
-changes.view.add(() => {
-  if (view.opened === lastOpened) return;
-  lastOpened = view.opened;
+conversationOpened.add(() => {
   for (const [messageId, { conversationId }] of pending) {
     if (conversationId === state.currentConversationId) pending.delete(messageId);
   }

@@ -1,17 +1,9 @@
 import { expect, test } from 'vitest';
 import { turnEvents, type TurnNews } from '../../chat/turn/events.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
-import { awaitedTurns, isUnanswered, typeOn } from './live-turns.ts';
+import { awaitedTurns, isUnanswered, replySoFar } from './live-turns.ts';
 
 const tell = (messageId: string, news: TurnNews) => turnEvents.call({ conversationId: 'c', messageId, ...news });
-
-function typedOut(messageId: string): string {
-  const turn = awaitedTurns('c').find((one) => one.messageId === messageId)!;
-  for (;;) {
-    const { text, done } = typeOn(turn);
-    if (done) return text;
-  }
-}
 
 test('turns that run side by side keep their words apart; a failed attempt leaves none', () => {
   tell('one', { type: 'begin' });
@@ -21,7 +13,7 @@ test('turns that run side by side keep their words apart; a failed attempt leave
   tell('two', { type: 'notice', text: '正在自动重试…' });
   tell('one', { type: 'text', text: '信' });
   tell('two', { type: 'text', text: '第二封信' });
-  expect([typedOut('one'), typedOut('two')]).toEqual(['第一封信', '第二封信']);
+  expect(awaitedTurns('c').map(replySoFar)).toEqual(['第一封信', '第二封信']);
   expect(awaitedTurns('c').map(({ messageId }) => messageId)).toEqual(['one', 'two']);
 
   tell('one', { type: 'end', outcome: 'stopped', tools: false });

@@ -1,17 +1,14 @@
 /** The turns that are running, each with what it has brought so far and with how much of that is typed out. */
 import { isRecord } from '../../base/json.ts';
 import { port } from '../../base/port.ts';
-import { cutText } from '../../base/text.ts';
 import { turnEvents, type TurnEvent, type TurnKey } from '../../chat/turn/events.ts';
 import type { ChatMessage } from '../../state/records.ts';
-import { revealMore, sanitizeStreamingPreviewText } from './preview-text.ts';
+import { sanitizeStreamingPreviewText } from './preview-text.ts';
 import { appendTurnReasoning, createTurnTrace, finishedTrace, recordTurnPhase, storedTrace, type TurnTrace } from './turn-trace.ts';
 
 export interface LiveTurn extends TurnKey {
   /** As the model wrote it. */
   streamedReplyText: string;
-  /** How many characters of the visible text are typed out. */
-  revealedCount: number;
   /** Why it takes longer; empty as long as all goes well. */
   notice: string;
   /** The reply stands in the conversation. */
@@ -26,8 +23,8 @@ const traces = new Map<string, TurnTrace>();
 /** Those of earlier days, as soon as they were read. */
 const storedTraces = new WeakMap<object, TurnTrace | null>();
 
-/** A turn has something new to show. */
-export const liveTurnsChanged = port<[]>('[Chat] 显示回合时出错:');
+/** A turn has something new to show. It may not run any more: the agent goes on after the reply. */
+export const liveTurnsChanged = port<[isRunning: boolean]>('[Chat] 显示回合时出错:');
 
 /** The turns of a conversation whose replies are still to come, oldest first. */
 export function awaitedTurns(conversationId: string): LiveTurn[] {
@@ -50,25 +47,21 @@ export function markUnanswered(messageId: string) {
   if (!liveTurns.has(messageId)) unanswered.add(messageId);
 }
 
-/** Types a little more of the reply. `done` when nothing waits. */
-export function typeOn(turn: LiveTurn): { text: string; done: boolean } {
-  const text = sanitizeStreamingPreviewText(turn.streamedReplyText);
-  turn.revealedCount = revealMore(turn.revealedCount, text.length);
-  return { text: cutText(text, turn.revealedCount), done: turn.revealedCount === text.length };
-}
+/** What of a reply may be shown by now. */
+export const replySoFar = (turn: LiveTurn) => sanitizeStreamingPreviewText(turn.streamedReplyText);
 
 turnEvents.add((event) => {
   if (event.type === 'begin') begin(event);
   const turn = liveTurns.get(event.messageId);
   if (!turn) return;
   follow(turn, traces.get(event.messageId)!, event);
-  liveTurnsChanged.call();
+  liveTurnsChanged.call(event.type !== 'commit' && event.type !== 'end');
 });
 
 function begin({ conversationId, messageId }: TurnKey) {
   unanswered.delete(messageId);
   traces.set(messageId, createTurnTrace());
-  liveTurns.set(messageId, { conversationId, messageId, streamedReplyText: '', revealedCount: 0, notice: '', committed: false });
+  liveTurns.set(messageId, { conversationId, messageId, streamedReplyText: '', notice: '', committed: false });
 }
 
 function follow(turn: LiveTurn, trace: TurnTrace, event: TurnEvent) {
@@ -81,7 +74,7 @@ function follow(turn: LiveTurn, trace: TurnTrace, event: TurnEvent) {
       turn.streamedReplyText += event.text;
       return;
     case 'notice':
-      Object.assign(turn, { notice: event.text, streamedReplyText: '', revealedCount: 0 });
+      Object.assign(turn, { notice: event.text, streamedReplyText: '' });
       return;
     case 'commit':
       turn.committed = true;

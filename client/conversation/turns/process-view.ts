@@ -25,38 +25,49 @@ export const hasProcess = (trace: TurnTrace, withReasoning: boolean) => processS
 export function createProcessView(messageId: string) {
   const element = build('div', 'turn-process');
   element.id = `turn-process-${safeAttrId(messageId)}`;
-  const summary = foldButton('turn-summary', element, 'is-expanded');
+  const summary = foldButton('turn-summary', element, 'is-expanded', drawRows);
   const toggle = build('span', 'turn-summary-toggle', icon('chev-r'));
   const rows = new Map<string, ReturnType<typeof createProcessRow>>();
+  let shown: { trace: TurnTrace; withReasoning: boolean };
   let said = '';
+  element.append(summary);
+
+  /** Rows that are there already stay, with all that is open, scrolled or selected in them. */
+  function drawRows() {
+    const drawn = processEntries(shown.trace, shown.withReasoning).map((entry) => {
+      const row = rows.get(entry.key) ?? createProcessRow(entry.key);
+      rows.set(entry.key, row);
+      row.draw(entry);
+      return row.element;
+    });
+    setChildren(element, [summary, ...drawn]);
+  }
 
   return {
     element,
-    /** Rows that are there already stay, with all that is open, scrolled or selected in them. */
+    /** Most are never opened, and until then have no rows. */
     draw(trace: TurnTrace, withReasoning: boolean) {
+      shown = { trace, withReasoning };
       const bits = processSummary(trace, withReasoning);
-      const entries = processEntries(trace, withReasoning);
       if (bits.join('·') !== said) {
         said = bits.join('·');
         summary.replaceChildren(...bits.flatMap((bit, index) => (index ? [build('span', 'turn-summary-sep', '·'), bit] : [bit])), toggle);
       }
-      const drawn = entries.map((entry) => {
-        const row = rows.get(entry.key) ?? createProcessRow(entry.key);
-        rows.set(entry.key, row);
-        row.draw(entry);
-        return row.element;
-      });
-      setChildren(element, [summary, ...drawn]);
+      if (element.classList.contains('is-expanded')) drawRows();
     },
   };
 }
 
 /** A button that opens and closes the element around it. */
-function foldButton(className: string, element: HTMLElement, openClass: string): HTMLButtonElement {
+function foldButton(className: string, element: HTMLElement, openClass: string, onOpen?: () => void): HTMLButtonElement {
   const button = build('button', className);
   button.type = 'button';
   button.ariaExpanded = 'false';
-  button.addEventListener('click', () => (button.ariaExpanded = String(element.classList.toggle(openClass))));
+  button.addEventListener('click', () => {
+    const isOpen = element.classList.toggle(openClass);
+    button.ariaExpanded = String(isOpen);
+    if (isOpen) onOpen?.();
+  });
   return button;
 }
 

@@ -4,7 +4,7 @@ import { openConversationPromptEditor } from '../../conversation/own-settings/ed
 import { getCurrentConversation } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { DEFAULT_CHARACTER_CARD } from '../../state/persona/default-card.ts';
-import { coveringPage, view } from '../../state/view.ts';
+import { view } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';
 
@@ -28,7 +28,7 @@ export function startHeader() {
 }
 
 function syncHeaderCopy() {
-  const shown = coveringPage() ?? view.page;
+  const shown = view.cover ?? view.page;
   const model = effectiveConversationModel() || activeChatSettings().model;
   const title = getCurrentConversation()?.title ?? '';
   const [heading, sub] = shown ? PAGE_COPY[shown] : [title || DEFAULT_CHARACTER_CARD.name, model ? `${model} · ${PERSONA_TITLE}` : PERSONA_TITLE];
@@ -37,9 +37,9 @@ function syncHeaderCopy() {
   elements.currentConversationTitle!.title = shown ? '' : title;
   document.getElementById('rdHeaderSub')!.textContent = sub;
 
-  document.body.classList.toggle('rd-page-overlay-open', coveringPage() !== null);
+  document.body.classList.toggle('rd-page-overlay-open', view.cover !== null);
   const { classList } = elements.chatHeader!;
-  classList.toggle('is-home', !view.page && view.chat === 'home');
-  classList.toggle('is-conv', !view.page && view.chat === 'conversation');
+  classList.toggle('is-home', view.mainPart === 'home');
+  classList.toggle('is-conv', view.mainPart === 'conversation');
   classList.toggle('is-pages', view.page !== null);
 }

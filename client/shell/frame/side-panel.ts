@@ -3,7 +3,7 @@
  * one reads and writes; on a narrow one a drawer.
  */
 import { changes } from '../../state/changes.ts';
-import { coveringPage, view } from '../../state/view.ts';
+import { view } from '../../state/view.ts';
 import { elements } from '../../ui/elements.ts';
 import { closeOverlayPanel, openOverlayPanel } from '../../ui/overlay.ts';
 
@@ -47,11 +47,9 @@ function setSidebarCollapsed(collapsed: boolean) {
 }
 
 function syncSidePanelForView() {
-  const isReading = view.chat === 'conversation' && !view.page && !coveringPage();
-  if (view.narrow || !isReading) sidebarPinnedOpen = false;
-  if (view.narrow) return;
-  const isHome = view.chat === 'home' && !view.page && !coveringPage();
-  setSidebarCollapsed(!isHome && !sidebarPinnedOpen);
+  const shown = view.cover ?? view.mainPart;
+  if (view.narrow || shown !== 'conversation') sidebarPinnedOpen = false;
+  if (!view.narrow) setSidebarCollapsed(shown !== 'home' && !sidebarPinnedOpen);
 }
 
 const isDrawerOpen = () => document.body.classList.contains('sidebar-open');

@@ -6,7 +6,15 @@ import { isNarrow } from '../../ui/layout.ts';
 /** A keyboard slides in; once it stands, the line lies elsewhere. */
 const KEYBOARD_MS = [0, 180, 360];
 
-export function syncViewportHeight() {
+export function followViewport() {
+  addEventListener('resize', syncViewportHeight);
+  visualViewport?.addEventListener('resize', syncViewportHeight);
+  visualViewport?.addEventListener('scroll', syncViewportHeight);
+  for (const input of [elements.initialTextInput!, elements.textInput!]) input.addEventListener('focus', () => keepFocusedComposerVisible(input));
+  syncViewportHeight();
+}
+
+function syncViewportHeight() {
   const { style } = document.documentElement;
   const height = Math.round(visualViewport?.height || innerHeight);
   const top = isNarrow() ? Math.max(0, visualViewport?.offsetTop ?? 0) : 0;
@@ -26,7 +34,3 @@ function keepFocusedComposerVisible(input: HTMLElement) {
   }
 }
 
-addEventListener('resize', syncViewportHeight);
-visualViewport?.addEventListener('resize', syncViewportHeight);
-visualViewport?.addEventListener('scroll', syncViewportHeight);
-for (const input of [elements.initialTextInput!, elements.textInput!]) input.addEventListener('focus', () => keepFocusedComposerVisible(input));

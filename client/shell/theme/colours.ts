@@ -1,4 +1,4 @@
-/** Colours as "#" and six hexadecimal digits. What is none passes through or counts as black. */
+/** Colours as "#" and six hexadecimal digits. A text that isn't one comes back unchanged, or counts as black. */
 type Rgb = [number, number, number];
 
 export function hexToRgb(colour: unknown): Rgb | null {
@@ -6,7 +6,7 @@ export function hexToRgb(colour: unknown): Rgb | null {
   return digits && (digits.slice(1).map((pair) => Number.parseInt(pair, 16)) as Rgb);
 }
 
-export const rgbToHex = (channels: Rgb) => `#${channels.map((channel) => Math.round(channel).toString(16).padStart(2, '0')).join('')}`;
+const rgbToHex = (channels: Rgb) => `#${channels.map((channel) => Math.round(channel).toString(16).padStart(2, '0')).join('')}`;
 
 /** 0 gives `from`, 1 gives `to`. */
 export function mix(from: string, to: string, weight: number): string {

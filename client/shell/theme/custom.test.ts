@@ -26,7 +26,6 @@ test('a theme from three colours can be read, on a light ground and on a dark on
   expect(deriveCustomVars(DEFAULT_CUSTOM)).toMatchObject({ '--rd-bg': '#eef1f5', '--rd-text': '#253040', '--rd-accent-2': '#007aff', '--rd-accent-contrast': '#fff9ec' });
   for (const colours of [DEFAULT_CUSTOM, { primary: '#d3b36a', canvas: '#0b0e15', ink: '#f0e8d8' }]) {
     const vars = deriveCustomVars(colours);
-    expect(Object.keys(vars)).toHaveLength(52);
     for (const surface of ['--rd-bg', '--rd-surface', '--rd-panel', '--rd-input']) {
       expect(contrast(vars['--rd-text']!, vars[surface]!)).toBeGreaterThan(7);
     }

@@ -51,7 +51,8 @@ export async function deleteCard() {
     await showCustomAlert('至少要保留一套人设。', '无法删除');
     return;
   }
-  if (!(await showCustomConfirm(`确定删除人设「${current.name || UNNAMED}」？\n\n删掉之后没办法恢复。`))) return;
+  const question = `确定删除人设「${current.name || UNNAMED}」？\n\n删掉之后没办法恢复。`;
+  if (!(await showCustomConfirm(question, '确认', { plain: true }))) return;
   beforeCardChange.call();
   state.characterCards = state.characterCards.filter(({ id }) => id !== current.id);
   persistCharacterCards();

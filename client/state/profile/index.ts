@@ -34,6 +34,9 @@ export function getUserProfileName(): string {
   return state.userProfile.name.trim();
 }
 
+/** As the screens call the user. */
+export const userDisplayName = () => getUserProfileName() || '旅人';
+
 /** Stands in for a missing avatar. */
 export function userProfileInitial(): string {
   return getUserProfileName().match(/[\p{L}\p{N}]/u)?.[0] ?? '旅';

@@ -44,7 +44,8 @@ function fillModal(options: ModalOptions): Field | null {
   fill(elements.customModalConfirmBtn, confirmText);
 
   const body = elements.customModalMessage!;
-  body.innerHTML = renderInline(message);
+  if (options.plain) body.textContent = message;
+  else body.innerHTML = renderInline(message);
   if (literal) body.append(literalBlock(literal));
   show(body, message !== '' || literal !== '');
 

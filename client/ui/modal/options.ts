@@ -2,6 +2,8 @@ export interface ModalOptions {
   title?: string;
   /** May hold emphasis, code and links, as in a message. */
   message?: string;
+  /** The message names something as the user wrote it, so no character of it has a meaning. */
+  plain?: boolean;
   /** Shown below the message, character for character: a command, a path, whatever must be what it looks like. */
   literal?: string;
   /** Asks for a line of text, which then is the answer; null when it was cancelled. */

@@ -1,0 +1,8 @@
+/** Calls `take` with each file that is chosen, also when it is the same one again. */
+export function onFileChosen(input: HTMLInputElement, take: (file: File) => void) {
+  input.addEventListener('change', () => {
+    const file = input.files?.[0];
+    input.value = '';
+    if (file) take(file);
+  });
+}
