@@ -13,6 +13,8 @@ export const revealed = (page: Page) => page.waitForFunction(() => document.docu
 /** The product's page in a new tab, as soon as a person sees it and has read the welcome. */
 export async function openPage(context: BrowserContext): Promise<Page> {
   const page = await context.newPage();
+  // Sooner than the test's own limit, so that a failure tells what was waited for.
+  page.setDefaultTimeout(10_000);
   await page.goto('/');
   await revealed(page);
   const welcome = page.locator('#announcementConfirmBtn');

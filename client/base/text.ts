@@ -4,9 +4,6 @@ export function cutText(text: string, max: number): string {
   return cut.length < text.length ? cut.replace(/[\uD800-\uDBFF]$/, '') : cut;
 }
 
-/** A time of day as it was formatted when something was said, without its seconds. */
-export const withoutSeconds = (time: unknown) => String(time ?? '').replace(/^(\D*\d+:\d+):\d+/, '$1');
-
 const dayFormats = new Map<string, Intl.DateTimeFormat>();
 
 /** Empty for what is no time. */
@@ -21,5 +18,8 @@ export function formatDay(time: string, format: Intl.DateTimeFormatOptions): str
 
 /** What is left of a formatted text when only its words count. */
 export function plainWords(text: string): string {
-  return text.replace(/<[^>]*>/g, ' ').replace(/[`*_>#]/g, '').replace(/^[\s|:-]+$/gm, '').replaceAll('|', ' ').replace(/\s+/g, ' ').trim();
+  const lines = text.split('\n');
+  const isRule = (line: string) => line.includes('--') && /^\s*\|[\s|:-]+$/.test(line);
+  const rows = lines.some(isRule) ? lines.filter((line) => !isRule(line)).map((line) => line.replaceAll('|', ' ')) : lines;
+  return rows.join(' ').replace(/<[^>]*>/g, ' ').replace(/[`*_>#]/g, '').replace(/\s+/g, ' ').trim();
 }

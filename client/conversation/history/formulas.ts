@@ -13,8 +13,11 @@ interface Formula {
   display: boolean;
 }
 
-// A dollar before a digit is a price and closes nothing. Code keeps its dollars.
-const FORMULA = /(```[\s\S]*?(?:```|$)|`[^`\n]+`)|\$\$([\s\S]+?)\$\$|(?<![\\$])\$([^$\n]{1,200})\$(?!\d)/g;
+// Code and addresses keep their dollars, and so do two prices.
+const KEPT = /```[\s\S]*?(?:```|$)|`[^`\n]+`|https?:\/\/[^\s<)）]+/;
+const DISPLAY = /\$\$([\s\S]+?)\$\$/;
+const INLINE = /(?<![\\$])\$(?!\d[^$\n]{0,200}\$\d)([^$\n]{1,200})\$/;
+const FORMULA = new RegExp(`(${KEPT.source})|${DISPLAY.source}|${INLINE.source}`, 'g');
 const PLACE = /<[^>]*>|\uE000(\d+)\uE001/g;
 
 /**
@@ -23,8 +26,8 @@ const PLACE = /<[^>]*>|\uE000(\d+)\uE001/g;
  */
 export function aroundFormulas(text: string, render: (text: string) => string): string {
   const formulas: Formula[] = [];
-  const marked = text.replace(FORMULA, (found: string, code?: string, display?: string, inline?: string) => {
-    if (code) return found;
+  const marked = text.replace(FORMULA, (found: string, kept?: string, display?: string, inline?: string) => {
+    if (kept) return found;
     formulas.push({ source: (display ?? inline)!, display: display !== undefined });
     return `\uE000${formulas.length - 1}\uE001`;
   });

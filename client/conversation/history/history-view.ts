@@ -4,12 +4,13 @@
  */
 import { getCurrentConversation } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
+import type { Conversation } from '../../state/records.ts';
 import { setChildren } from '../../ui/children.ts';
 import { elements } from '../../ui/elements.ts';
-import { awaitedTurns, isUnanswered, liveTurnsChanged } from '../turns/live-turns.ts';
+import { awaitedTurns, isUnanswered, liveTurnsChanged, type LiveTurn } from '../turns/live-turns.ts';
 import { typesetterArrived } from './formulas.ts';
 import { releaseChatScroll, stickChatScrollToBottom } from './history-scroll.ts';
-import { drawBubbles, forgetBubbles, isReplyPreviewed } from './live-bubbles.ts';
+import { drawBubble, forgetBubble, isReplyPreviewed, removeBubble } from './live-bubble.ts';
 import { drawMessages, findRow, forgetRows, formatRowsAgain, updateProcess, watchRows } from './message-list.ts';
 import { resendLine } from './resend-line.ts';
 
@@ -20,12 +21,15 @@ let drawnConversation = '';
 /** The messages as they were drawn last. While a reply streams in, they stay as they are. */
 let messages: HTMLElement[] = [];
 let areMessagesStale = true;
-let live: HTMLElement[] = [];
+let lastElement: HTMLElement | null = null;
 let nextFrame = 0;
 
 export function startHistoryView() {
   watchRows();
-  typesetterArrived.add(formatRowsAgain);
+  typesetterArrived.add(() => {
+    formatRowsAgain();
+    stickChatScrollToBottom();
+  });
   for (const change of [changes.conversations, changes.cards, changes.profile, changes.settings, changes.favorites]) change.add(drawHistorySoon);
   liveTurnsChanged.add((isRunning) => (isRunning ? drawFrameSoon() : drawHistorySoon()));
 }
@@ -57,20 +61,28 @@ function drawFrame() {
   if (isStale) messages = drawMessages(conversation, wasOpen && !isReplyPreviewed());
   areMessagesStale = false;
 
-  const { drawn, isTyping } = drawBubbles(turns, conversation, !wasOpen);
-  if (isTyping) drawFrameSoon();
-  if (isUnanswered(conversation.messages.at(-1)?.id ?? '')) drawn.push(resendLine());
-  const isSame = !isStale && drawn.length === live.length && drawn.every((element, index) => element === live[index]);
-  live = drawn;
-  if (!isSame) setChildren(elements.conversationHistory!, [...messages, ...live]);
+  const last = drawLast(conversation, turns.at(-1), !wasOpen);
+  if (isStale || last !== lastElement) setChildren(elements.conversationHistory!, last ? [...messages, last] : messages);
+  lastElement = last;
   stickChatScrollToBottom();
+}
+
+/** Below the messages: the reply that is to come (of several, the newest), or the way to ask again. */
+function drawLast(conversation: Conversation, turn: LiveTurn | undefined, atOnce: boolean): HTMLElement | null {
+  if (turn) {
+    const { element, isTyping } = drawBubble(turn, conversation, atOnce);
+    if (isTyping) drawFrameSoon();
+    return element;
+  }
+  removeBubble();
+  return isUnanswered(conversation.messages.at(-1)?.id ?? '') ? resendLine() : null;
 }
 
 function forgetConversation(next: string) {
   drawnConversation = next;
   areMessagesStale = true;
   forgetRows();
-  forgetBubbles();
+  forgetBubble();
   elements.conversationHistory!.replaceChildren();
 }
 

@@ -2,9 +2,9 @@
 import { safeAttrId } from '../../base/html.ts';
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import { port } from '../../base/port.ts';
-import { withoutSeconds } from '../../base/text.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { build, icon } from '../../ui/build.ts';
+import { showTimeOfDay } from '../../ui/time-of-day.ts';
 import { typesetterArrived } from './formulas.ts';
 import { isFormatted, messageDisplayText, renderMessageText } from './message-text.ts';
 import { createVoiceCard } from './voice-card.ts';
@@ -58,7 +58,7 @@ export class MessageRow {
     this.#speaker = part('.msg-name, .ai-speaker-name');
     this.#keep = part('.message-action-btn');
     this.#text = part('.whitespace-pre-wrap');
-    part('.message-time').textContent = withoutSeconds(message.timestamp);
+    part('.message-time').textContent = String(message.timestamp ?? '');
     part('.message-slot-actions').dataset.messageId = safeAttrId(message.id);
   }
 
@@ -94,11 +94,12 @@ export class MessageRow {
   comeNear() {
     if (this.#isNear) return;
     this.#isNear = true;
-    const { role, imageDataUrl, imageName } = this.#message;
+    const { role, timestamp, imageDataUrl, imageName } = this.#message;
     if (role === 'user' && isSafeComposerImageDataUrl(imageDataUrl)) {
       this.#text.before(Object.assign(build('img', 'message-image'), { src: imageDataUrl, alt: imageName || '用户发送的图片' }));
     }
     if (role !== 'user') this.#bubble.append(createVoiceCard(this.#message));
+    showTimeOfDay(this.element.querySelector('.message-time')!, timestamp);
     this.#drawText();
     messageRowShown.call(this.element, this.#message);
   }

@@ -1,11 +1,11 @@
 /** One thing that was kept, read in full, and the way back to where it was said. */
-import { withoutSeconds } from '../../base/text.ts';
 import { findConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import type { Favorite } from '../../state/records.ts';
 import { switchConversation } from '../../state/view.ts';
 import { closablePanel, type ClosablePanel } from '../../ui/closable-panel.ts';
 import { elements } from '../../ui/elements.ts';
+import { showTimeOfDay } from '../../ui/time-of-day.ts';
 import { showMessage } from '../history/history-view.ts';
 import { favoriteText, findFavorite } from './favorites.ts';
 
@@ -34,7 +34,7 @@ export function openFavoriteDetail(id: string) {
   const conversation = type === 'message' ? findConversation(conversationId ?? null) : null;
   elements.detailTypeBadge!.textContent = kind;
   elements.detailRole!.textContent = speaker || source;
-  elements.detailTimestamp!.textContent = withoutSeconds(timestamp);
+  showTimeOfDay(elements.detailTimestamp!, timestamp);
   elements.detailText!.textContent = favoriteText(favorite);
   elements.detailConvTitle!.textContent = conversation?.title || '未命名对话';
   elements.detailContextSection!.classList.toggle('hidden', !conversation);

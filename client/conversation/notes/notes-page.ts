@@ -1,5 +1,5 @@
 /** The page of what the person has kept: messages and quotes of the day. */
-import { plainWords, withoutSeconds } from '../../base/text.ts';
+import { plainWords } from '../../base/text.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { userDisplayName } from '../../state/profile/index.ts';
@@ -8,6 +8,7 @@ import { enterPage, leavePage, view } from '../../state/view.ts';
 import { build, icon } from '../../ui/build.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
+import { showTimeOfDay } from '../../ui/time-of-day.ts';
 import { favoriteText, getNotesData, removeFavorite } from './favorites.ts';
 import { openFavoriteDetail, startFavoriteDetail } from './note-detail.ts';
 
@@ -58,7 +59,9 @@ function noteCard(note: Favorite): HTMLElement {
     event.stopPropagation();
     void removeFavoriteWithConfirm(note.id);
   });
-  const head = build('div', 'note-head', build('span', `note-role-badge note-role-${by}`, speaker), build('span', 'truncate', note.source || withoutSeconds(note.timestamp)), remove);
+  const when = build('span', 'truncate');
+  showTimeOfDay(when, note.source || note.timestamp);
+  const head = build('div', 'note-head', build('span', `note-role-badge note-role-${by}`, speaker), when, remove);
   const card = build('article', 'note-card', head, build('p', 'note-text ruled', plainWords(favoriteText(note))));
   card.tabIndex = 0;
   card.addEventListener('click', () => openFavoriteDetail(note.id));

@@ -59,6 +59,8 @@ export function openConversationPromptEditor() {
   refreshConversationBotEditor();
   updateConversationPromptCount();
   panel.open();
+  // The title and what can be chosen above stay in view.
+  world.focus({ preventScroll: true });
 }
 
 /** What isn't offered any more shows as the first choice. */

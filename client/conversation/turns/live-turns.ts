@@ -78,6 +78,7 @@ function follow(turn: LiveTurn, trace: TurnTrace, event: TurnEvent) {
       return;
     case 'commit':
       turn.committed = true;
+      trace.done = !event.message.toolCalls;
       keepTrace(event.conversation.messages, turn.messageId);
       return;
     case 'end':

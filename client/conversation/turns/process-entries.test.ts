@@ -43,6 +43,8 @@ test('what was stored is drawn as far as it is sound', () => {
   recordTurnTool(trace, { title: '读取文件' });
   const stored = JSON.parse(JSON.stringify(finishedTrace(trace)));
   expect(processEntries(storedTrace({ ...stored, timeline: [null, { kind: 'tool' }] })!, true)).toMatchObject([{ title: '读取文件' }]);
+  const hostile = storedTrace({ timeline: [{ kind: 'phase', ref: { text: 7 } }, { kind: 'reasoning', text: {} }, { kind: 'tool', ref: { args: 5 } }] })!;
+  expect(processEntries(hostile, true).map((entry) => [entry.summary, entry.details().length])).toEqual([['7', 1], ['[object Object]', 0], ['', 1]]);
   expect([null, 'x', {}, { timeline: 'x' }].map(storedTrace)).toEqual([null, null, null, null]);
 });
 

@@ -118,9 +118,18 @@ export function finishedTrace({ timeline, reasoning, tools, phases, startedAt }:
   return { timeline, reasoning, tools, phases, done: true, startedAt };
 }
 
-/** What a message was stored with; null where that is no trace. */
+/** What a message was stored with, as far as it is sound; null where that is no trace. */
 export function storedTrace(value: unknown): TurnTrace | null {
   if (!isRecord(value) || !Array.isArray(value.timeline)) return null;
-  const timeline = value.timeline.filter((entry) => isRecord(entry) && (entry.kind === 'reasoning' || isRecord(entry.ref)));
-  return { ...value, timeline, tools: Array.isArray(value.tools) ? value.tools.filter(isRecord) : [], done: true } as TurnTrace;
+  const timeline = value.timeline.filter(isRecord).flatMap((entry) => {
+    const { kind, ref } = entry;
+    if (kind === 'reasoning') return { ...entry, ...texts(entry, 'id', 'text') };
+    return isRecord(ref) && (kind === 'tool' || kind === 'phase') ? { ...entry, ...texts(entry, 'id'), ref: soundItem(ref) } : [];
+  });
+  const tools = Array.isArray(value.tools) ? value.tools.filter(isRecord).map(soundItem) : [];
+  return { ...value, timeline, tools, done: true } as unknown as TurnTrace;
 }
+
+const soundItem = (item: Record<string, unknown>) => ({ ...item, ...texts(item, 'key', 'kind', 'title', 'summary', 'args', 'result', 'text', 'state') });
+
+const texts = (record: Record<string, unknown>, ...members: string[]) => Object.fromEntries(members.map((member) => [member, String(record[member] ?? '')]));

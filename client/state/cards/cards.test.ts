@@ -150,7 +150,7 @@ test('conversations of a deleted card follow the current one, and the last card 
   state.conversations = ['b', 'a', 'b'].map((cardId, index) => ({ id: `${index}`, messages: [], cardId }));
   written.length = 0;
   await deleteCard();
-  expect(showCustomConfirm).toHaveBeenCalledWith('确定删除人设「b」？\n\n删掉之后没办法恢复。');
+  expect(showCustomConfirm).toHaveBeenCalledWith('确定删除人设「b」？\n\n删掉之后没办法恢复。', '确认', { plain: true });
   expect(state.conversations.map(({ cardId }) => cardId)).toEqual(['', 'a', '']);
   expect(written.filter((key) => key === 'ostrel_open_conversations')).toHaveLength(1);
   expect(state.currentCardId).toBe('a');
