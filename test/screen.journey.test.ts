@@ -91,7 +91,14 @@ describe.skipIf(!CHROMIUM)('the conversation screen', () => {
   });
 
   test('a reply comes into its own conversation, whatever the person looks at', async () => {
-    provider.answer(speaks({ text: '慢慢说。'.repeat(50), chunks: 200, pauseMs: 10 }));
+    let finish = () => {};
+    const finished = new Promise<void>((resolve) => (finish = resolve));
+    const piece = (text: string) => `data: ${JSON.stringify({ choices: [{ delta: { content: text } }] })}\n\n`;
+    provider.answer(async (_, response) => {
+      response.writeHead(200, { 'content-type': 'text/event-stream' }).write(piece('慢慢'));
+      await finished;
+      response.end(`${piece('说。')}data: [DONE]\n\n`);
+    });
     await page.click('[data-conv-id="rain"]');
     await page.click('#textInput');
     await page.keyboard.type('讲个故事');
@@ -102,9 +109,10 @@ describe.skipIf(!CHROMIUM)('the conversation screen', () => {
     expect(await page.locator('#streaming-reply-preview, #thinking-bubble').count()).toBe(0);
     await page.click('#railChatBtn');
     await page.click('[data-conv-id="rain"]');
-    await page.locator('#streaming-reply-text').waitFor();
+    await page.locator('#streaming-reply-text').getByText('慢慢').waitFor();
+    finish();
     await expect.poll(() => page.locator('.message-item').count()).toBe(4);
-    expect(await page.locator('.message-item').last().locator('.whitespace-pre-wrap').textContent()).toBe('慢慢说。'.repeat(50));
+    expect(await page.locator('.message-item').last().locator('.whitespace-pre-wrap').textContent()).toBe('慢慢说。');
   });
 
   test('a picture goes to the model in full and stays in the conversation small', async () => {

@@ -15,11 +15,3 @@ export function formatDay(time: string, format: Intl.DateTimeFormatOptions): str
   if (!dayFormats.has(key)) dayFormats.set(key, new Intl.DateTimeFormat(undefined, format));
   return dayFormats.get(key)!.format(date);
 }
-
-/** What is left of a formatted text when only its words count. */
-export function plainWords(text: string): string {
-  const lines = text.split('\n');
-  const isRule = (line: string) => line.includes('--') && /^\s*\|[\s|:-]+$/.test(line);
-  const rows = lines.some(isRule) ? lines.filter((line) => !isRule(line)).map((line) => line.replaceAll('|', ' ')) : lines;
-  return rows.join(' ').replace(/<[^>]*>/g, ' ').replace(/[`*_>#]/g, '').replace(/\s+/g, ' ').trim();
-}

@@ -40,7 +40,7 @@ export function openContextMenu(anchor: HTMLElement, label: string, subject: str
   requestAnimationFrame(() => menu.classList.add('is-open'));
 }
 
-function closeContextMenu() {
+export function closeContextMenu() {
   if (!open) return;
   const { menu, anchor } = open;
   open = null;

@@ -6,14 +6,15 @@ const fading = new WeakMap<Element, () => void>();
 
 /** The open layers that say they are modal, the topmost last. */
 const modalLayers = new Set<Element>();
+const watched = new WeakSet<Element>();
 
 export function openOverlayPanel(panel: HTMLElement | null) {
   if (!panel) return;
   fading.get(panel)?.();
   panel.classList.remove('animate-overlay-out', 'hidden');
   panel.classList.add('flex');
-  if (panel.querySelector('[aria-modal="true"]')) modalLayers.add(panel);
-  keepKeysInTopLayer();
+  // Whatever opens above a modal layer is meant to be used.
+  if (topLayer() || panel.querySelector('[aria-modal="true"]')) holdKeysIn(panel);
 }
 
 /** `onDone` is called once the layer is hidden, and never when it is opened again before. */
@@ -36,8 +37,19 @@ export function giveFocusBack(to: Element | null) {
   if (to instanceof HTMLElement) to.focus();
 }
 
+function holdKeysIn(panel: Element) {
+  // Others may hide it by its class alone.
+  if (!watched.has(panel)) new MutationObserver(keepKeysInTopLayer).observe(panel, { attributeFilter: ['class'] });
+  watched.add(panel);
+  modalLayers.delete(panel);
+  modalLayers.add(panel);
+  keepKeysInTopLayer();
+}
+
+const topLayer = () => [...modalLayers].findLast((layer) => !layer.classList.contains('hidden'));
+
 /** Neither Tab nor a screen reader reaches what lies behind. */
 function keepKeysInTopLayer() {
-  const top = [...modalLayers].at(-1);
+  const top = topLayer();
   for (const layer of document.body.children) layer.toggleAttribute('inert', top !== undefined && layer !== top);
 }

@@ -36,7 +36,7 @@ test.each([
 });
 
 test('what is said in a chat stays plain until it is marked', () => {
-  expect(renderChat('走吧。\n*笑* https://x.y <3')).toBe('走吧。\n*笑* https://x.y &lt;3');
+  expect(renderChat('走吧。\n*笑* https://x.y\n>_<')).toBe('走吧。\n*笑* https://x.y\n&gt;_&lt;');
   expect(renderChat('走吧，**现在**。')).toBe('<p class="rmd-p">走吧，<strong>现在</strong>。</p>');
 });
 

@@ -1,4 +1,4 @@
-import { cutText, plainWords } from '../../base/text.ts';
+import { cutText } from '../../base/text.ts';
 import type { Conversation } from '../../state/records.ts';
 import { messageDisplayText } from '../history/message-text.ts';
 
@@ -10,5 +10,6 @@ const MAX_READ = 2000;
 export function conversationPreviewText({ messages }: Conversation): string {
   const last = messages.findLast(({ hidden }) => !hidden);
   const said = messageDisplayText(cutText(last?.text ?? '', MAX_READ));
-  return cutText(plainWords(said), MAX_PREVIEW) || '还没有消息';
+  const line = said.replace(/<[^>]*>/g, ' ').replace(/[`*_>#]/g, '').replace(/\s+/g, ' ').trim();
+  return cutText(line, MAX_PREVIEW) || '还没有消息';
 }

@@ -1,5 +1,4 @@
 /** The page of what the person has kept: messages and quotes of the day. */
-import { plainWords } from '../../base/text.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { userDisplayName } from '../../state/profile/index.ts';
@@ -30,7 +29,7 @@ export function startNotesPage() {
   updateNotesBadge();
 }
 
-export const enterNotesMode = () => view.page !== 'notes' && enterPage('notes');
+export const enterNotesMode = () => enterPage('notes');
 
 function updateNotesBadge() {
   const count = state.favorites.length;
@@ -62,7 +61,7 @@ function noteCard(note: Favorite): HTMLElement {
   const when = build('span', 'truncate');
   showTimeOfDay(when, note.source || note.timestamp);
   const head = build('div', 'note-head', build('span', `note-role-badge note-role-${by}`, speaker), when, remove);
-  const card = build('article', 'note-card', head, build('p', 'note-text ruled', plainWords(favoriteText(note))));
+  const card = build('article', 'note-card', head, build('p', 'note-text ruled', favoriteText(note)));
   card.tabIndex = 0;
   card.addEventListener('click', () => openFavoriteDetail(note.id));
   card.addEventListener('keydown', ({ key, target }) => key === 'Enter' && target === card && openFavoriteDetail(note.id));

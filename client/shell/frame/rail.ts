@@ -13,7 +13,7 @@ export function startRail() {
   elements.railChatBtn!.addEventListener('click', openChat);
   elements.notesBtn!.addEventListener('click', enterNotesMode);
   elements.manageCategoriesBtn!.addEventListener('click', () => controls.achievements.press());
-  elements.railMemoryBtn!.addEventListener('click', () => view.page !== 'memory' && controls.memoryPage.press());
+  elements.railMemoryBtn!.addEventListener('click', () => controls.memoryPage.press());
   changes.view.add(syncRailActive);
   syncRailActive();
 }

@@ -4,6 +4,7 @@
  */
 import { changes } from '../../state/changes.ts';
 import { view } from '../../state/view.ts';
+import { closeContextMenu } from '../../ui/context-menu.ts';
 import { elements } from '../../ui/elements.ts';
 import { closeOverlayPanel, openOverlayPanel } from '../../ui/overlay.ts';
 
@@ -18,6 +19,7 @@ export function startSidePanel() {
   toggle.addEventListener('click', () => (view.narrow ? showSidebarFunc() : toggleSidebarPanel()));
   elements.mobileSidebarClose!.addEventListener('click', closeSidebarDrawer);
   elements.sidebarOverlay!.addEventListener('click', closeSidebarDrawer);
+  elements.sidebar!.addEventListener('click', ({ target }) => (target as Element).closest('[data-rail-action]') && closeSidebarDrawer());
   elements.sidebar!.addEventListener('keydown', ({ key }) => key === 'Escape' && closeSidebarDrawer());
   changes.view.add(() => {
     // Whoever chose something in the drawer wants to see it.
@@ -49,22 +51,28 @@ function setSidebarCollapsed(collapsed: boolean) {
 function syncSidePanelForView() {
   const shown = view.cover ?? view.mainPart;
   if (view.narrow || shown !== 'conversation') sidebarPinnedOpen = false;
-  if (!view.narrow) setSidebarCollapsed(shown !== 'home' && !sidebarPinnedOpen);
+  // A narrow page has nothing but the drawer, which is closed.
+  setSidebarCollapsed(view.narrow || (shown !== 'home' && !sidebarPinnedOpen));
 }
 
 const isDrawerOpen = () => document.body.classList.contains('sidebar-open');
 
+function setDrawerOpen(isOpen: boolean) {
+  document.body.classList.toggle('sidebar-open', isOpen);
+  for (const below of [elements.initialState, elements.floatingMic]) below!.classList.toggle('sidebar-underlay-hidden', isOpen);
+  main.inert = isOpen;
+}
+
 function showSidebarFunc() {
-  document.body.classList.add('sidebar-open');
-  main.inert = true;
+  setDrawerOpen(true);
   openOverlayPanel(elements.sidebarOverlay);
   elements.mobileSidebarClose!.focus();
 }
 
 function closeSidebarDrawer() {
   if (!isDrawerOpen()) return;
-  document.body.classList.remove('sidebar-open');
-  main.inert = false;
+  closeContextMenu();
+  setDrawerOpen(false);
   closeOverlayPanel(elements.sidebarOverlay);
   toggle.focus();
 }

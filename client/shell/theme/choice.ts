@@ -1,7 +1,7 @@
 import { port } from '../../base/port.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
 import { Store } from '../../platform/store/index.ts';
-import { DEFAULT_TEMPLATE, knownTemplate, templatesChanged, unregisterTemplate } from './templates.ts';
+import { DEFAULT_TEMPLATE, knownTemplate, templates, templatesChanged, unregisterTemplate } from './templates.ts';
 
 const MODE_KEY = 'ostrel_theme';
 const TEMPLATE_KEY = 'ostrel_theme_template';
@@ -49,11 +49,10 @@ export function restoreTemplate(): string {
 
 /** A plug-in takes its template away. Who had chosen it gets the default one, for good. */
 export function withdrawTemplate(id: string): boolean {
-  const wasChosen = Store.getItem(TEMPLATE_KEY) === id;
-  if (temporary === id) temporary = '';
-  if (!unregisterTemplate(id)) return false;
-  if (wasChosen) chooseTemplate(DEFAULT_TEMPLATE);
-  return true;
+  const isKnown = templates().some((template) => template.mod && template.id === id);
+  if (isKnown && temporary === id) temporary = '';
+  if (isKnown && Store.getItem(TEMPLATE_KEY) === id) Store.setItem(TEMPLATE_KEY, DEFAULT_TEMPLATE);
+  return unregisterTemplate(id);
 }
 
 // A template that was chosen earlier may arrive only now.

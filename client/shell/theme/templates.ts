@@ -46,8 +46,17 @@ export interface TemplateSpec {
   vars?: Record<string, string>;
 }
 
-/** False for an id that is taken. */
-export function registerTemplate({ id: given, name, dots, vars }: TemplateSpec): boolean {
+/** False for an id that is taken, and for what is no template. */
+export function registerTemplate(spec: TemplateSpec): boolean {
+  try {
+    return addTemplate(spec);
+  } catch (error) {
+    console.warn('[Theme] 插件主题没有登记成功:', error);
+    return false;
+  }
+}
+
+function addTemplate({ id: given, name, dots, vars }: TemplateSpec): boolean {
   const id = String(given ?? '').trim();
   if (RESERVED.includes(id) || templates().some((template) => template.id === id)) return false;
   const lines = Object.entries(vars ?? {}).map(([variable, value]) => `  ${variable}: ${value};`);

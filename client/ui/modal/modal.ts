@@ -94,7 +94,7 @@ function nextAnswer(options: ModalOptions, field: Field | null, signal: AbortSig
     onClick(elements.customModalConfirmBtn, () => resolve(confirmed()));
     onClick(elements.customModalCancelBtn, () => resolve(cancelled(options)));
     onClick(elements.customModalAltBtn, () => resolve(altValue));
-    onClick(elements.customModalExtraBtn, () => void runExtraAction(extraAction, field?.value ?? '', () => resolve(confirmed()), signal));
+    onClick(elements.customModalExtraBtn, () => void runExtraAction(extraAction, field?.value ?? '', () => resolve(field?.value ?? ''), signal));
     options.signal?.addEventListener('abort', () => resolve(cancelled(options)), { signal });
 
     field?.addEventListener('keydown', (event) => {
