@@ -1,10 +1,17 @@
 import { defineConfig } from 'vitest/config';
 
+const shared = {
+  testTimeout: 20_000,
+  // A slow machine takes longer, not forever.
+  expect: { poll: { timeout: 10_000 } },
+};
+
 export default defineConfig({
   test: {
-    include: ['{common,client,server,test}/**/*.test.ts'],
-    testTimeout: 20_000,
-    // A slow machine takes longer, not forever.
-    expect: { poll: { timeout: 10_000 } },
+    projects: [
+      { test: { ...shared, name: 'modules', include: ['{common,client,server,test}/**/*.test.ts'], exclude: ['**/*.journey.test.ts'] } },
+      // Each drives a browser of its own; all at once they would wait for each other.
+      { test: { ...shared, name: 'journeys', include: ['test/*.journey.test.ts'], maxWorkers: 3, sequence: { groupOrder: 1 } } },
+    ],
   },
 });

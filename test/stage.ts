@@ -1,5 +1,5 @@
 import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
-import { afterAll, beforeAll } from 'vitest';
+import { afterAll, afterEach, beforeAll } from 'vitest';
 import { launchBrowser, openPage } from './browser.ts';
 import { serverProcess, type ServerProcess } from './server-process.ts';
 
@@ -16,6 +16,10 @@ export function stage(env = (): Record<string, string> => ({})): Stage {
   const shared = {
     open: async (options) => openPage(await shared.browser.newContext({ baseURL: shared.server.url, ...options })),
   } as Stage;
+  // A page that stayed open would go on writing into the next test.
+  afterEach(async () => {
+    for (const context of shared.browser.contexts()) await context.close();
+  });
   beforeAll(async () => {
     [shared.browser, shared.server] = await Promise.all([launchBrowser(), serverProcess(env())]);
   });

@@ -62,6 +62,12 @@ function placeMobileMenu(menu: HTMLElement, anchor: HTMLElement) {
 globalThis.document?.addEventListener('pointerdown', ({ target }) => {
   if (!open?.menu.contains(target as Node)) closeContextMenu();
 });
+globalThis.document?.addEventListener('keydown', (event) => {
+  if (!open || event.key !== 'Escape') return;
+  // What lies below has its own use for the key.
+  event.stopPropagation();
+  closeContextMenu();
+}, true);
 globalThis.addEventListener?.('resize', closeContextMenu);
 globalThis.document?.addEventListener('scroll', ({ target }) => {
   if ((target as Node).contains(open?.anchor ?? null)) closeContextMenu();

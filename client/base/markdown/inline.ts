@@ -4,10 +4,11 @@ export function escapeMarkdownText(text: unknown): string {
   return String(text ?? '').replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;');
 }
 
+// Chinese puts no blank after an address.
 // Bounded, so that no text, however hostile, makes the search start over and over.
 const CODE_SPAN = /`([^`]+)`/g;
 const LINK_PIECE = /([^\]]*)(?:\](?:\(([^)\s\0]{1,2048})\))?|$)/g;
-const BARE_ADDRESS = /(^|[\s(（])(https?:\/\/[^\s<)）\0]+)/g;
+const BARE_ADDRESS = /(^|[\s(（])(https?:\/\/[^\s<)\0，。；：！？、（）「」『』《》“”]+)/g;
 
 const SAFE_ADDRESS = /^(https?:|mailto:|#)/i;
 

@@ -11,7 +11,7 @@ test.each([
   ['a written link with a styled label', '[**看** `这里`](https://x.y/?a=1&b=2)', link('https://x.y/?a=1&amp;b=2', '<strong>看</strong> <code>这里</code>')],
   ['an address that holds marks of emphasis', 'https://x.y/__init__/*a*', link('https://x.y/__init__/*a*')],
   ['an address as the label of another', '[https://a.b](https://c.d)', link('https://c.d', 'https://a.b')],
-  ['an address in full-width parentheses', '（https://x.y）', `（${link('https://x.y')}）`],
+  ['addresses in a Chinese sentence', '见 https://x.y/a。还有（https://x.y），', `见 ${link('https://x.y/a')}。还有（${link('https://x.y')}），`],
   ['addresses that run code or lead nowhere', '[a](javascript:alert) [b](data:text/html,x) [c](docs/a.md)', 'a b c'],
   ['a bracket before a link', '[注] [a](#b)', `[注] ${link('#b', 'a')}`],
   ['markup in the text', '<img src=x onerror="alert(1)">', '&lt;img src=x onerror=&quot;alert(1)&quot;&gt;'],

@@ -13,10 +13,10 @@ interface Formula {
   display: boolean;
 }
 
-// Code and addresses keep their dollars, and so do two prices.
-const KEPT = /```[\s\S]*?(?:```|$)|`[^`\n]+`|https?:\/\/[^\s<)）]+/;
+// Code and addresses keep their dollars, and so do prices and names of variables.
+const KEPT = /```[\s\S]*?(?:```|$)|`[^`\n]+`|https?:\/\/[^\s<]+/;
 const DISPLAY = /\$\$([\s\S]+?)\$\$/;
-const INLINE = /(?<![\\$])\$(?!\d[^$\n]{0,200}\$\d)([^$\n]{1,200})\$/;
+const INLINE = /(?<![\\$])\$(?!\d[^$\n]{0,200}\$\d)([^$\s](?:[^$\n]{0,198}[^$\s])?| [^$\n]{1,198} )\$/;
 const FORMULA = new RegExp(`(${KEPT.source})|${DISPLAY.source}|${INLINE.source}`, 'g');
 const PLACE = /<[^>]*>|\uE000(\d+)\uE001/g;
 

@@ -3,6 +3,7 @@ import { cutText } from '../../base/text.ts';
 import { conversationBotAvatar, conversationBotName } from '../../state/cards/binding.ts';
 import type { Conversation } from '../../state/records.ts';
 import { build } from '../../ui/build.ts';
+import { growText } from '../../ui/grow-text.ts';
 import { fadeOut } from '../../ui/motion.ts';
 import { boundCardInitial, personaFace } from '../persona-face.ts';
 import { isUnanswered, replySoFar, type LiveTurn } from '../turns/live-turns.ts';
@@ -38,7 +39,7 @@ export function drawBubble(turn: LiveTurn, conversation: Conversation, atOnce: b
     bubble = { ...createBubble(conversation, text !== ''), speaker, messageId: turn.messageId, revealed };
   }
   bubble.revealed = revealMore(bubble.revealed, text.length);
-  bubble.words.data = cutText(text, bubble.revealed) || turn.notice || '欧丝翠正在想...';
+  growText(bubble.words, cutText(text, bubble.revealed) || turn.notice || '欧丝翠正在想...');
   return { element: bubble.element, isTyping: bubble.revealed < text.length };
 }
 

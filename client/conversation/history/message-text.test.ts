@@ -21,10 +21,12 @@ test.each([
   ['one in the address of a link stays an address', '[a](#$a"b$)', /^<p class="rmd-p"><a href="#\$a&quot;b\$" [^<]*>a<\/a><\/p>$/],
   ['a digit may follow a formula', '取$k$3次，$n$为总数', /^取<math.*<\/math>3次，<math.*<\/math>为总数$/],
   ['an address keeps its dollars', '**看** https://x.y/?a=$b$&c', /href="(https:\/\/x\.y\/\?a=\$b\$&amp;c)" [^<]*>\1</],
+  ['blanks stand on both sides or on none', '$ a $，共 $15。变量 $HOME 和 $b$', /^<math.*<\/math>，共 \$15。变量 \$HOME 和 <math.*<\/math>$/],
   ['prices are none', '一个 $5，一个 $10。', /^一个 \$5，一个 \$10。$/],
   ['code that was cut off has none', '```sh\necho $HOME:$PATH', /echo \$HOME:\$PATH/],
   ['code has none', '```\necho $A $B\n```\n`$C$`', /echo \$A \$B.*\$C\$/],
   ['an escaped dollar opens none', '\\$a$', /^\\\$a\$$/],
+  ['a mark cannot grow beyond all measure', '$\\rule{9999em}{9999em}$', /^(?!.*9999)/s],
   ['markup never comes through', '$\\href{javascript:alert(1)}{x}$<img src=x>', /^(?!.*(?:javascript:|<img)).*&lt;img/s],
 ])('%s', async (_, text, markup) => {
   await vi.waitFor(() => expect(renderMessageText('$x$')).toContain('<math'));

@@ -56,15 +56,17 @@ export function renderFolderList() {
   const pinned = conversations.filter((conversation) => conversation.isPinned && matches(conversation));
   const shown = foldersOf(conversations).flatMap(({ id, name, conversations: all }) => {
     const rows = all.filter((conversation) => !conversation.isPinned && matches(conversation));
-    // An empty folder waits for its first conversation; the search leaves it out.
-    const isShown = rows.length > 0 || (id !== UNFILED && !keyword);
+    // An empty folder waits for its first conversation, and "no folder" for one that is dragged there. The search leaves both out.
+    const isShown = rows.length > 0 || (!keyword && (id !== UNFILED || isDragging));
     return isShown ? drawSection({ id, name, conversations: rows }, all.length) : [];
   });
-  setChildren(list, pinned.length > 0 ? [pinnedLabel, drawRows(pinnedRows, pinned), ...shown] : shown);
+  const found = pinned.length > 0 ? [pinnedLabel, drawRows(pinnedRows, pinned), ...shown] : shown;
+  setChildren(list, found.length > 0 ? found : [nothingFound]);
   forgetRemoved();
 }
 
 const emptyNotice = build('div', 'side-empty', build('strong', '', '还没有对话'), '和欧丝翠开启一段旅途吧');
+const nothingFound = build('div', 'side-empty', '没有找到');
 const pinnedLabel = build('div', 'conversation-pinned-label', icon('pin'), '置顶');
 const pinnedRows = build('div', '');
 
@@ -117,7 +119,10 @@ function bindRows() {
   });
   list.addEventListener('keydown', ({ key, target }) => {
     const id = (target as HTMLElement).dataset.convId;
-    if (id && key === 'Enter') openRow(id);
+    if (!id || key !== 'Enter') return;
+    openRow(id);
+    // The list makes way for the conversation.
+    elements.textInput!.focus();
   });
   onLongPress(list, '[data-conv-id]', (row) => openConversationContextMenu(row.dataset.convId!, row));
   onLongPress(list, '[data-folder-id]', (header) => openCategoryContextMenu(header.dataset.folderId!, header));
@@ -150,6 +155,8 @@ function bindSearch() {
   });
 }
 
+let isDragging = false;
+
 /** A conversation is dragged onto a folder's header. */
 function bindDragging() {
   const MARK = 'bg-white/60';
@@ -160,8 +167,14 @@ function bindDragging() {
     dataTransfer.setData('text/plain', row.dataset.convId);
     dataTransfer.effectAllowed = 'move';
     row.classList.add('opacity-50');
+    isDragging = true;
+    renderFolderListSoon();
   });
-  list.addEventListener('dragend', ({ target }) => (target as HTMLElement).classList.remove('opacity-50'));
+  list.addEventListener('dragend', ({ target }) => {
+    (target as HTMLElement).classList.remove('opacity-50');
+    isDragging = false;
+    renderFolderListSoon();
+  });
   list.addEventListener('dragover', (event) => {
     const header = headerAt(event);
     if (!header) return;

@@ -11,5 +11,5 @@ export function conversationPreviewText({ messages }: Conversation): string {
   const last = messages.findLast(({ hidden }) => !hidden);
   const said = messageDisplayText(cutText(last?.text ?? '', MAX_READ));
   const line = said.replace(/<[^>]*>/g, ' ').replace(/[`*_>#]/g, '').replace(/\s+/g, ' ').trim();
-  return cutText(line, MAX_PREVIEW) || '还没有消息';
+  return cutText(line, MAX_PREVIEW) || (last?.imageDataUrl ? '[图片]' : '还没有消息');
 }

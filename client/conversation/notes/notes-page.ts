@@ -5,6 +5,7 @@ import { userDisplayName } from '../../state/profile/index.ts';
 import type { Favorite } from '../../state/records.ts';
 import { enterPage, leavePage, view } from '../../state/view.ts';
 import { build, icon } from '../../ui/build.ts';
+import { setChildren } from '../../ui/children.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
 import { showTimeOfDay } from '../../ui/time-of-day.ts';
@@ -13,6 +14,9 @@ import { openFavoriteDetail, startFavoriteDetail } from './note-detail.ts';
 
 const search = elements.notesSearch as HTMLInputElement;
 const tabs = document.querySelectorAll<HTMLElement>('.notes-tab');
+
+/** What is kept never changes, so neither does its card. */
+const cards = new Map<string, { element: HTMLElement; speaker: HTMLElement }>();
 
 export function startNotesPage() {
   startFavoriteDetail(removeFavoriteWithConfirm);
@@ -46,26 +50,34 @@ function renderNotesPage() {
   }
   elements.notesCount!.textContent = `共 ${notes.length} 条`;
   elements.notesEmpty!.classList.toggle('hidden', notes.length > 0);
-  elements.notesGrid!.replaceChildren(...notes.map(noteCard));
+  elements.notesEmpty!.querySelector('p')!.textContent = search.value.trim() ? '没有找到' : '还没有收藏，去和欧丝翠聊聊天吧';
+  setChildren(elements.notesGrid!, notes.map(drawCard));
 }
 
-function noteCard(note: Favorite): HTMLElement {
-  const by = note.type === 'quote' ? 'quote' : note.role === 'user' ? 'user' : 'ai';
-  const speaker = { quote: '金句', user: userDisplayName(), ai: '欧丝翠' }[by];
+function drawCard(note: Favorite): HTMLElement {
+  const card = cards.get(note.id) ?? createCard(note);
+  cards.set(note.id, card);
+  card.speaker.textContent = { quote: '金句', user: userDisplayName(), ai: '欧丝翠' }[speakerOf(note)];
+  return card.element;
+}
+
+const speakerOf = ({ type, role }: Favorite) => (type === 'quote' ? 'quote' : role === 'user' ? 'user' : 'ai');
+
+function createCard(note: Favorite) {
   const remove = build('button', 'btn-icon btn-icon-sm note-remove-btn', icon('x', 'icon icon-16'));
   Object.assign(remove, { type: 'button', title: '取消收藏', ariaLabel: '取消收藏' });
   remove.addEventListener('click', (event) => {
     event.stopPropagation();
     void removeFavoriteWithConfirm(note.id);
   });
+  const speaker = build('span', `note-role-badge note-role-${speakerOf(note)}`);
   const when = build('span', 'truncate');
   showTimeOfDay(when, note.source || note.timestamp);
-  const head = build('div', 'note-head', build('span', `note-role-badge note-role-${by}`, speaker), when, remove);
-  const card = build('article', 'note-card', head, build('p', 'note-text ruled', favoriteText(note)));
-  card.tabIndex = 0;
-  card.addEventListener('click', () => openFavoriteDetail(note.id));
-  card.addEventListener('keydown', ({ key, target }) => key === 'Enter' && target === card && openFavoriteDetail(note.id));
-  return card;
+  const element = build('article', 'note-card', build('div', 'note-head', speaker, when, remove), build('p', 'note-text ruled', favoriteText(note) || '[图片]'));
+  element.tabIndex = 0;
+  element.addEventListener('click', () => openFavoriteDetail(note.id));
+  element.addEventListener('keydown', ({ key, target }) => key === 'Enter' && target === element && openFavoriteDetail(note.id));
+  return { element, speaker };
 }
 
 async function removeFavoriteWithConfirm(id: string) {

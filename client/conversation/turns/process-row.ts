@@ -1,6 +1,7 @@
 /** One step of a turn. It changes in place, so that whoever reads or presses it loses nothing. */
 import { build, icon } from '../../ui/build.ts';
 import { setChildren } from '../../ui/children.ts';
+import { growText } from '../../ui/grow-text.ts';
 import { processStateLabel, type ProcessArg, type ProcessDetail, type ProcessEntry } from './process-entries.ts';
 
 const ICONS: Readonly<Record<string, string>> = {
@@ -96,14 +97,7 @@ function drawArg({ key, value }: ProcessArg): HTMLElement {
   return build('div', isBlock ? 'process-arg process-arg-block' : 'process-arg', ...name, build(isBlock ? 'pre' : 'code', 'process-arg-value', value));
 }
 
-/** Takes only what is new, so that the reader's place and selection stay. */
 function growingText(tag: 'div' | 'pre', className: string) {
   const words = document.createTextNode('');
-  return {
-    element: build(tag, className, words),
-    grow(text: string) {
-      if (text.startsWith(words.data)) words.appendData(text.slice(words.length));
-      else words.data = text;
-    },
-  };
+  return { element: build(tag, className, words), grow: (text: string) => growText(words, text) };
 }
