@@ -13,7 +13,7 @@ export function startMainArea() {
   startHistoryView();
   changes.view.add(showMainPart);
   conversationOpened.add(beginAtEnd);
-  // Another device has deleted it.
+  // It was deleted, here or on another device.
   changes.conversations.add(() => view.chat === 'conversation' && !getCurrentConversation() && leaveConversation());
 
   // On a phone the person begins with the choice of a conversation.

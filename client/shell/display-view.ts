@@ -1,4 +1,5 @@
 /** Shows the display preferences: the page follows them, and the settings say what they are. */
+import { markChosen } from '../ui/choice.ts';
 import { backgroundGlow, bubbleShape, chooseBackgroundGlow, chooseBubbleShape, displayChanged } from './display-preferences.ts';
 
 const shapes = document.querySelectorAll<HTMLElement>('[data-rd-bubble]');
@@ -15,11 +16,7 @@ function applyVisualPrefs() {
   const { dataset } = document.documentElement;
   dataset.bubble = bubbleShape();
   dataset.texture = backgroundGlow();
-  for (const button of shapes) {
-    const isActive = button.dataset.rdBubble === bubbleShape();
-    button.classList.toggle('is-active', isActive);
-    button.ariaPressed = String(isActive);
-  }
+  markChosen(shapes, (button) => button.dataset.rdBubble === bubbleShape());
   document.getElementById('bubblePreviewMode')!.textContent = bubbleShape() === 'compact' ? '紧凑' : '圆润';
   glow?.classList.toggle('is-on', backgroundGlow() !== 'off');
   glow?.setAttribute('aria-checked', String(backgroundGlow() !== 'off'));

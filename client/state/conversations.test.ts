@@ -92,12 +92,12 @@ test.each([
 });
 
 test('screens find nothing but records, and every conversation with a list of messages', () => {
-  const { text: content, ...older } = message('m');
+  const { text: content, id, ...older } = message('b_0');
   const list = [null, 'text', { id: 'a' }, { id: 'b', messages: [null, { ...older, content }] }];
   emptyStore(Object.fromEntries(Object.values(KEYS).map((key) => [key, list])));
   loadConversations();
   loadFavorites();
-  expect(state.conversations).toMatchObject([conversation('a', []), conversation('b', ['m'])]);
+  expect(state.conversations).toMatchObject([conversation('a', []), { id: 'b', messages: [{ id, text: content }] }]);
   expect([state.categories, state.favorites]).toEqual([list.slice(2), list.slice(2)]);
 });
 

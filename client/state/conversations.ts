@@ -53,8 +53,10 @@ function readLists() {
 function inTodaysForm(conversation: Conversation): Conversation {
   const messages = Array.isArray(conversation.messages) ? conversation.messages.filter(isRecord) : [];
   // Older versions called it `content`.
-  for (const message of messages as { text?: unknown; content?: unknown }[]) {
+  for (const [index, message] of (messages as { id?: unknown; text?: unknown; content?: unknown }[]).entries()) {
     if (typeof message.text !== 'string') message.text = String(message.text ?? message.content ?? '');
+    // The same at each start, since others may refer to it.
+    message.id ||= `${conversation.id}_${index}`;
   }
   const { title = '' } = conversation;
   return { ...conversation, ...(typeof title !== 'string' && { title: String(title ?? '') }), messages } as Conversation;

@@ -11,6 +11,7 @@ export function onLongPress(container: HTMLElement, selector: string, open: (row
   let timer: ReturnType<typeof setTimeout> | undefined;
   let start = { x: 0, y: 0 };
   let swallowUntil = 0;
+  let isPointerDown = false;
   let isHeld = false;
 
   const pressed = ({ target }: Event) => {
@@ -20,18 +21,20 @@ export function onLongPress(container: HTMLElement, selector: string, open: (row
   };
   const give = (row: HTMLElement) => {
     clearTimeout(timer);
-    isHeld = true;
-    swallowUntil = Infinity;
+    // A menu key ends without a click.
+    isHeld = isPointerDown;
+    if (isHeld) swallowUntil = Infinity;
     open(row);
   };
   const release = () => {
     clearTimeout(timer);
     if (isHeld) swallowUntil = Date.now() + SWALLOW_MS;
-    isHeld = false;
+    isHeld = isPointerDown = false;
   };
 
   container.addEventListener('pointerdown', (event) => {
     clearTimeout(timer);
+    isPointerDown = true;
     const row = pressed(event);
     if (!row || !event.isPrimary || event.button !== 0) return;
     start = event;

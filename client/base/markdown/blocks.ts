@@ -3,10 +3,13 @@ import { escapeMarkdownText, renderInline } from './inline.ts';
 const HEADING = /^(#{1,6})\s+(.+)$/;
 const RULE = /^\s{0,3}([-*_])(?:\s*\1){2,}\s*$/;
 const QUOTE = /^\s*>/;
-const ITEM = /^\s*(?:([-*+])|\d+[.)])\s+(.*)$/;
+const ITEM = /^\s*(?:[-*+]|(\d{1,9})[.)])\s+(.*)$/;
 const TASK = /^\[([ xX])\]\s+(.*)$/;
 /** Begins something else, so that a paragraph ends before it. */
 const BREAKS_PARAGRAPH = /^\s*(?:#{1,6}\s|>|```|~~~|(?:[-*+]|\d+[.)])\s)/;
+
+/** Code between fences, or behind one that is never closed. */
+export const FENCED = '```[\\s\\S]*?(?:```|$)|~~~[\\s\\S]*?(?:~~~|$)';
 
 /** Rows are filled up to the width of the head, so a wide one would grow beyond all measure. */
 const MAX_COLUMNS = 64;
@@ -106,11 +109,12 @@ function readQuote(lines: readonly string[], at: number): Block | null {
   return { markup: `<blockquote class="rmd-quote">${text}</blockquote>`, end: at + quoted.length };
 }
 
-function readItem(lines: readonly string[], at: number): { ordered: boolean; text: string } | null {
+/** `number` is empty for an item without one. */
+function readItem(lines: readonly string[], at: number): { number: string; text: string } | null {
   const line = lines[at];
   if (line === undefined || RULE.test(line) || isTable(lines, at)) return null;
-  const [, bullet, text] = ITEM.exec(line) ?? [];
-  return text === undefined ? null : { ordered: !bullet, text };
+  const [, number = '', text] = ITEM.exec(line) ?? [];
+  return text === undefined ? null : { number, text };
 }
 
 /** Indentation doesn't count: there are no lists in lists. */
@@ -119,12 +123,14 @@ function readList(lines: readonly string[], at: number): Block | null {
   if (!first) return null;
   const items: string[] = [];
   let end = at;
-  for (let item = readItem(lines, end); item?.ordered === first.ordered; item = readItem(lines, end)) {
+  for (let item = readItem(lines, end); item && Boolean(item.number) === Boolean(first.number); item = readItem(lines, end)) {
     items.push(itemMarkup(item.text));
     end += 1;
   }
-  const tag = first.ordered ? 'ol' : 'ul';
-  return { markup: `<${tag} class="rmd-list">${items.join('')}</${tag}>`, end };
+  const tag = first.number ? 'ol' : 'ul';
+  // Models like to write a blank line between the items, which makes a list of each.
+  const start = Number(first.number) > 1 ? ` start="${Number(first.number)}"` : '';
+  return { markup: `<${tag} class="rmd-list"${start}>${items.join('')}</${tag}>`, end };
 }
 
 function itemMarkup(text: string): string {

@@ -4,11 +4,13 @@ export function escapeMarkdownText(text: unknown): string {
   return String(text ?? '').replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;');
 }
 
-// Chinese puts no blank after an address.
 // Bounded, so that no text, however hostile, makes the search start over and over.
 const CODE_SPAN = /`([^`]+)`/g;
 const LINK_PIECE = /([^\]]*)(?:\](?:\(([^)\s\0]{1,2048})\))?|$)/g;
-const BARE_ADDRESS = /(^|[\s(（])(https?:\/\/[^\s<)\0，。；：！？、（）「」『』《》“”]+)/g;
+// Chinese puts no blank after an address, and a mark at its end belongs to the sentence.
+const NO_ADDRESS = '\\s<)\\0，。；：！？、（）「」『』《》“”';
+export const WEB_ADDRESS = `https?:\\/\\/[^${NO_ADDRESS}]*[^${NO_ADDRESS}*~.,;:!?]`;
+const BARE_ADDRESS = new RegExp(`(^|[\\s(（])(${WEB_ADDRESS})`, 'g');
 
 const SAFE_ADDRESS = /^(https?:|mailto:|#)/i;
 

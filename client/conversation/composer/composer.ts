@@ -10,6 +10,10 @@ import { isProcessingPicture, pendingComposerImage, pictureChanged } from './pic
 import { submitText } from './submit.ts';
 import { startToolsMenu } from './tools-menu.ts';
 
+/** The second tap of a double one on "send" falls on "stop". */
+const DOUBLE_TAP_MS = 500;
+let submittedAt = -DOUBLE_TAP_MS;
+
 const home = { input: elements.initialTextInput as HTMLInputElement, button: elements.initialSendBtn as HTMLButtonElement };
 const conversation = { input: elements.textInput as HTMLInputElement, button: elements.conversationSendBtn as HTMLButtonElement };
 
@@ -23,7 +27,12 @@ export function startComposer() {
     });
     // The line keeps the focus, and a phone its keyboard.
     button.addEventListener('mousedown', (event) => event.preventDefault());
-    button.addEventListener('click', () => (activeReplyAborts.size > 0 ? stopAiReply() : submit()));
+    button.addEventListener('click', ({ timeStamp }) => {
+      if (activeReplyAborts.size === 0) {
+        submittedAt = timeStamp;
+        submit();
+      } else if (timeStamp - submittedAt > DOUBLE_TAP_MS) stopAiReply();
+    });
     for (const event of ['pointerdown', 'focus']) input.addEventListener(event, unlock);
   }
   for (const button of document.querySelectorAll('.mic-btn')) button.addEventListener('click', () => controls.microphone.press());
@@ -69,7 +78,7 @@ function takeDraftAlong() {
 }
 
 /** While a reply runs, the send buttons stop it. */
-export function updateComposerSendVisibility() {
+function updateComposerSendVisibility() {
   const isReplying = activeReplyAborts.size > 0;
   for (const { input, button } of [home, conversation]) {
     const isVisible = isReplying || pendingComposerImage() !== null || input.value.trim() !== '';

@@ -1,5 +1,7 @@
 /** Formulas in texts. Their typesetter is large, so it arrives with the first one. */
 import { escapeHtml } from '../../base/html.ts';
+import { FENCED } from '../../base/markdown/blocks.ts';
+import { WEB_ADDRESS } from '../../base/markdown/inline.ts';
 import { port } from '../../base/port.ts';
 
 /** Before the typesetter is there, formulas stand in the page as they were written. */
@@ -14,10 +16,10 @@ interface Formula {
 }
 
 // Code and addresses keep their dollars, and so do prices and names of variables.
-const KEPT = /```[\s\S]*?(?:```|$)|`[^`\n]+`|https?:\/\/[^\s<]+/;
+const KEPT = `${FENCED}|\`[^\`\\n]+\`|${WEB_ADDRESS}`;
 const DISPLAY = /\$\$([\s\S]+?)\$\$/;
 const INLINE = /(?<![\\$])\$(?!\d[^$\n]{0,200}\$\d)([^$\s](?:[^$\n]{0,198}[^$\s])?| [^$\n]{1,198} )\$/;
-const FORMULA = new RegExp(`(${KEPT.source})|${DISPLAY.source}|${INLINE.source}`, 'g');
+const FORMULA = new RegExp(`(${KEPT})|${DISPLAY.source}|${INLINE.source}`, 'g');
 const PLACE = /<[^>]*>|\uE000(\d+)\uE001/g;
 
 /**

@@ -92,7 +92,8 @@ export function showMessage(id: string) {
   if (!row) return;
   row.comeNear();
   releaseChatScroll();
-  row.element.scrollIntoView({ block: 'center' });
+  const isTall = row.element.offsetHeight > elements.conversationHistory!.clientHeight;
+  row.element.scrollIntoView({ block: isTall ? 'start' : 'center' });
   row.element.classList.add('highlight-pulse');
   setTimeout(() => row.element.classList.remove('highlight-pulse'), PULSE_MS);
 }

@@ -52,7 +52,7 @@ export class MessageRow {
     this.#message = message;
     this.element = prototypes[message.role === 'user' ? 'user' : 'ai'].cloneNode(true) as HTMLElement;
     this.element.id = `msg-${safeAttrId(message.id)}`;
-    if (animate) this.element.classList.add('animate-fade-in-up');
+    if (animate) riseOnce(this.element);
     const part = (selector: string) => this.element.querySelector<HTMLElement>(selector)!;
     this.#bubble = part('.bubble-user, .bubble-ai');
     this.#speaker = part('.msg-name, .ai-speaker-name');
@@ -127,6 +127,12 @@ export class MessageRow {
     this.#keep.querySelector('.icon')!.classList.toggle('is-filled', isFavorite);
     this.#keep.lastChild!.textContent = isFavorite ? '已收藏' : '收藏';
   }
+}
+
+/** A class that stayed would play again whenever the history comes back. */
+function riseOnce(element: HTMLElement) {
+  element.classList.add('animate-fade-in-up');
+  element.addEventListener('animationend', () => element.classList.remove('animate-fade-in-up'), { once: true });
 }
 
 function markupOf(message: ChatMessage): string {

@@ -20,6 +20,8 @@ test.each([
   ['a wrong formula is drawn, not raised', '$\\frac{$', /temml-error/],
   ['one in the address of a link stays an address', '[a](#$a"b$)', /^<p class="rmd-p"><a href="#\$a&quot;b\$" [^<]*>a<\/a><\/p>$/],
   ['a digit may follow a formula', '取$k$3次，$n$为总数', /^取<math.*<\/math>3次，<math.*<\/math>为总数$/],
+  ['Chinese goes on right behind an address', '见 https://x.y/a，设$k$', /^见 https:\/\/x\.y\/a，设<math/],
+  ['code between tildes has none', '~~~\n$A$B$\n~~~', /^~~~\n\$A\$B\$\n~~~$/],
   ['an address keeps its dollars', '**看** https://x.y/?a=$b$&c', /href="(https:\/\/x\.y\/\?a=\$b\$&amp;c)" [^<]*>\1</],
   ['blanks stand on both sides or on none', '$ a $，共 $15。变量 $HOME 和 $b$', /^<math.*<\/math>，共 \$15。变量 \$HOME 和 <math.*<\/math>$/],
   ['prices are none', '一个 $5，一个 $10。', /^一个 \$5，一个 \$10。$/],

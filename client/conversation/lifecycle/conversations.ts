@@ -52,6 +52,7 @@ export function removeConversations(ids: ReadonlySet<string>) {
     state.favorites = kept;
     saveFavorites();
   }
+  // A conversation that is open behind the home view, since nothing was said in it yet.
   if (ids.has(state.currentConversationId ?? '')) leaveConversation();
   for (const id of ids) stopRepliesOf(id);
   void purgeDiary(ids).catch((error) => console.warn('[记忆] 已删除对话的日记没能清除:', error));

@@ -45,7 +45,7 @@ export function startFolderList() {
 
 const renderFolderListSoon = () => void (nextFrame ||= requestAnimationFrame(renderFolderList));
 
-export function renderFolderList() {
+function renderFolderList() {
   nextFrame = 0;
   const { conversations, categories } = state;
   document.getElementById('convCountLabel')!.textContent = `${conversations.length} 段旅途 · ${categories.length} 个分类`;
@@ -162,8 +162,9 @@ function bindDragging() {
   const MARK = 'bg-white/60';
   const headerAt = ({ target }: Event) => (target as Element).closest<HTMLElement>('[data-folder-id]');
   list.addEventListener('dragstart', ({ target, dataTransfer }) => {
-    const row = target as HTMLElement;
-    if (!row.dataset.convId || !dataTransfer) return;
+    // It may also be selected text.
+    const row = target instanceof HTMLElement ? target : null;
+    if (!row?.dataset.convId || !dataTransfer) return;
     dataTransfer.setData('text/plain', row.dataset.convId);
     dataTransfer.effectAllowed = 'move';
     row.classList.add('opacity-50');
@@ -171,7 +172,7 @@ function bindDragging() {
     renderFolderListSoon();
   });
   list.addEventListener('dragend', ({ target }) => {
-    (target as HTMLElement).classList.remove('opacity-50');
+    if (target instanceof HTMLElement) target.classList.remove('opacity-50');
     isDragging = false;
     renderFolderListSoon();
   });

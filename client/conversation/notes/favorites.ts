@@ -38,4 +38,6 @@ export function getNotesData(tab: Favorite['type'], search = ''): Favorite[] {
   return state.favorites.filter((favorite) => favorite.type === tab && favoriteText(favorite).toLowerCase().includes(keyword));
 }
 
+export const favoriteSpeaker = ({ type, role }: Favorite) => (type === 'quote' ? 'quote' : role === 'user' ? 'user' : 'ai');
+
 export const favoriteText = ({ text }: Favorite) => messageDisplayText(String(text ?? ''));

@@ -7,7 +7,7 @@ import { closablePanel, type ClosablePanel } from '../../ui/closable-panel.ts';
 import { elements } from '../../ui/elements.ts';
 import { showTimeOfDay } from '../../ui/time-of-day.ts';
 import { showMessage } from '../history/history-view.ts';
-import { favoriteText, findFavorite } from './favorites.ts';
+import { favoriteSpeaker, favoriteText, findFavorite } from './favorites.ts';
 
 const KINDS = {
   quote: { kind: '每日金句', speaker: '' },
@@ -29,8 +29,8 @@ export function openFavoriteDetail(id: string) {
   const favorite = findFavorite(id);
   if (!favorite) return;
   state.selectedFavoriteId = id;
-  const { type, role, source = '', timestamp = '', conversationId } = favorite;
-  const { kind, speaker } = KINDS[type === 'quote' ? 'quote' : role === 'user' ? 'user' : 'ai'];
+  const { type, source = '', timestamp = '', conversationId } = favorite;
+  const { kind, speaker } = KINDS[favoriteSpeaker(favorite)];
   const conversation = type === 'message' ? findConversation(conversationId ?? null) : null;
   elements.detailTypeBadge!.textContent = kind;
   elements.detailRole!.textContent = speaker || source;

@@ -5,11 +5,12 @@ import { userDisplayName } from '../../state/profile/index.ts';
 import type { Favorite } from '../../state/records.ts';
 import { enterPage, leavePage, view } from '../../state/view.ts';
 import { build, icon } from '../../ui/build.ts';
+import { markChosen } from '../../ui/choice.ts';
 import { setChildren } from '../../ui/children.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
 import { showTimeOfDay } from '../../ui/time-of-day.ts';
-import { favoriteText, getNotesData, removeFavorite } from './favorites.ts';
+import { favoriteSpeaker, favoriteText, getNotesData, removeFavorite } from './favorites.ts';
 import { openFavoriteDetail, startFavoriteDetail } from './note-detail.ts';
 
 const search = elements.notesSearch as HTMLInputElement;
@@ -43,11 +44,7 @@ function updateNotesBadge() {
 
 function renderNotesPage() {
   const notes = getNotesData(state.notesTab, search.value);
-  for (const tab of tabs) {
-    const isShown = tab.dataset.tab === state.notesTab;
-    tab.classList.toggle('tab-active', isShown);
-    tab.ariaPressed = String(isShown);
-  }
+  markChosen(tabs, (tab) => tab.dataset.tab === state.notesTab, 'tab-active');
   elements.notesCount!.textContent = `共 ${notes.length} 条`;
   elements.notesEmpty!.classList.toggle('hidden', notes.length > 0);
   elements.notesEmpty!.querySelector('p')!.textContent = search.value.trim() ? '没有找到' : '还没有收藏，去和欧丝翠聊聊天吧';
@@ -57,11 +54,9 @@ function renderNotesPage() {
 function drawCard(note: Favorite): HTMLElement {
   const card = cards.get(note.id) ?? createCard(note);
   cards.set(note.id, card);
-  card.speaker.textContent = { quote: '金句', user: userDisplayName(), ai: '欧丝翠' }[speakerOf(note)];
+  card.speaker.textContent = { quote: '金句', user: userDisplayName(), ai: '欧丝翠' }[favoriteSpeaker(note)];
   return card.element;
 }
-
-const speakerOf = ({ type, role }: Favorite) => (type === 'quote' ? 'quote' : role === 'user' ? 'user' : 'ai');
 
 function createCard(note: Favorite) {
   const remove = build('button', 'btn-icon btn-icon-sm note-remove-btn', icon('x', 'icon icon-16'));
@@ -70,7 +65,7 @@ function createCard(note: Favorite) {
     event.stopPropagation();
     void removeFavoriteWithConfirm(note.id);
   });
-  const speaker = build('span', `note-role-badge note-role-${speakerOf(note)}`);
+  const speaker = build('span', `note-role-badge note-role-${favoriteSpeaker(note)}`);
   const when = build('span', 'truncate');
   showTimeOfDay(when, note.source || note.timestamp);
   const element = build('article', 'note-card', build('div', 'note-head', speaker, when, remove), build('p', 'note-text ruled', favoriteText(note) || '[图片]'));

@@ -27,8 +27,9 @@ const avatarInput = elements.conversationBotAvatarInput as HTMLInputElement;
 interface Draft {
   conversation: Conversation;
   avatar: string;
-  /** What the select showed at first, which may be less than the conversation says. */
+  /** What the selects showed at first, which may be less than the conversation says. */
   cardShown: string;
+  modelShown: string;
 }
 
 let draft: Draft | null = null;
@@ -52,7 +53,7 @@ export function openConversationPromptEditor() {
   const cards = state.characterCards.map(({ id, name: cardName }) => ({ key: id, label: cardName || UNNAMED }));
   fill(card, '跟随全局', cards, conversation.cardId);
   fill(model, '跟随默认模型', chatModelPairOptions(), conversation.modelPair ? chatModelKey(conversation.modelPair) : '');
-  draft = { conversation, avatar: conversationBotAvatar(conversation), cardShown: card.value };
+  draft = { conversation, avatar: conversationBotAvatar(conversation), cardShown: card.value, modelShown: model.value };
   world.value = conversation.worldSetting ?? '';
   character.value = conversation.characterPrompt ?? '';
   name.value = conversation.botName ?? '';
@@ -105,17 +106,17 @@ function saveConversationPrompt() {
   const worldSetting = world.value.trim();
   const characterPrompt = character.value.trim();
   if (worldSetting.length + characterPrompt.length > MAX_TEXT) return showTooLong(true);
-  const { conversation, avatar, cardShown } = draft!;
+  const { conversation, avatar, cardShown, modelShown } = draft!;
   panel.close();
   // It may have been deleted on another device.
   if (!findConversation(conversation.id)) return;
   const pair = parseChatModelKey(model.value);
   changeConversation(conversation.id, (changed) => {
     if (card.value !== cardShown) changed.cardId = card.value;
+    if (model.value !== modelShown) changed.modelPair = pair.providerId && pair.model ? pair : null;
     Object.assign(changed, {
       worldSetting,
       characterPrompt,
-      modelPair: pair.providerId && pair.model ? pair : null,
       botName: cutText(name.value.trim(), MAX_NAME),
       botAvatar: avatar,
       updatedAt: new Date().toISOString(),

@@ -20,7 +20,7 @@ const MARKUP = `
         <svg class="icon"><use href="#i-x"/></svg>
       </button>
     </div>
-    <div class="modal-body -m-1 grid gap-5 p-1">
+    <div class="modal-body grid gap-5">
       <div class="flex items-center gap-4">
         <button type="button" id="profileAvatarBtn" title="更换头像" aria-label="更换头像"
           class="rail-profile mt-0 size-16 flex-none rounded-(--rd-radius-md)"></button>

@@ -1,4 +1,4 @@
-/** The turns that are running, each with what it has brought so far and with how much of that is typed out. */
+/** The turns that are running, each with what it has brought so far. */
 import { isRecord } from '../../base/json.ts';
 import { port } from '../../base/port.ts';
 import { turnEvents, type TurnEvent, type TurnKey } from '../../chat/turn/events.ts';

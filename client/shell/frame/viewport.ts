@@ -16,7 +16,8 @@ export function followViewport() {
 
 function syncViewportHeight() {
   const { style } = document.documentElement;
-  const height = Math.round(visualViewport?.height || innerHeight);
+  // Whoever zooms in sees less of the page, but doesn't want a smaller one.
+  const height = Math.round((visualViewport && visualViewport.height * visualViewport.scale) || innerHeight);
   const top = isNarrow() ? Math.max(0, visualViewport?.offsetTop ?? 0) : 0;
   if (height) style.setProperty('--app-height', `${height}px`);
   style.setProperty('--viewport-offset-top', `${Math.round(top)}px`);

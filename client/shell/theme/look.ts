@@ -1,4 +1,5 @@
 import { CUSTOM_STYLE_ID } from '../../base/boot-theme.ts';
+import { IS_MOBILE_DEVICE } from '../../platform/runtime.ts';
 import { removeBootLayer, saveBootSnapshot, tokensDefined } from './boot-snapshot.ts';
 import { choiceChanged, chosenTemplate, darkMode } from './choice.ts';
 import { radialTransition } from './radial-transition.ts';
@@ -73,8 +74,12 @@ function syncThemeColorMeta() {
   if (meta && canvas) meta.content = canvas;
 }
 
-/** Some web views leave parts of the screen in the old colours after a change of the root's attributes. */
+/**
+ * Some phones' web views leave parts of the screen in the old colours after a change of the root's
+ * attributes. Elsewhere it would only play every entrance again.
+ */
 function forceRepaint() {
+  if (!IS_MOBILE_DEVICE) return;
   document.body.style.display = 'none';
   void document.body.offsetHeight;
   document.body.style.display = '';

@@ -1,5 +1,6 @@
 /** The cards from which the person chooses a template. */
 import { build } from '../../ui/build.ts';
+import { markChosen } from '../../ui/choice.ts';
 import { choiceChanged, chooseTemplate } from './choice.ts';
 import { shownTemplate } from './look.ts';
 import { TEMPLATES, templates, templatesChanged, type ThemeTemplate } from './templates.ts';
@@ -26,10 +27,7 @@ export function renderPicker() {
 
 export function markPicker() {
   const shown = shownTemplate();
-  for (const card of document.querySelectorAll<HTMLElement>('.theme-tpl-card')) {
-    card.classList.toggle('is-active', card.dataset.tpl === shown);
-    card.ariaPressed = String(card.dataset.tpl === shown);
-  }
+  markChosen(document.querySelectorAll<HTMLElement>('.theme-tpl-card'), (card) => card.dataset.tpl === shown);
   document.getElementById('rdCurrentTheme')!.textContent = templates().find(({ id }) => id === shown)!.name;
 }
 

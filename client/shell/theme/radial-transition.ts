@@ -1,3 +1,5 @@
+import { prefersReducedMotion } from '../../ui/motion.ts';
+
 /** A background tab may never report the end of a transition. */
 const LONGEST_SWITCH_MS = 900;
 
@@ -13,7 +15,7 @@ addEventListener('pointerdown', ({ clientX, clientY }) => {
  * or where motion isn't wanted or possible, the change is simply made.
  */
 export function radialTransition(change: () => void) {
-  if (!lastPress || !document.startViewTransition || matchMedia('(prefers-reduced-motion: reduce)').matches) return change();
+  if (!lastPress || !document.startViewTransition || prefersReducedMotion()) return change();
 
   const { x, y } = lastPress;
   const root = document.documentElement;
