@@ -60,7 +60,8 @@ describe.skipIf(!CHROMIUM)('a conversation', () => {
     await page.click('#textInput');
     provider.answer(reply('一行字。\n'.repeat(40), 400, '还有一行。\n'.repeat(40), 10_000));
     await page.keyboard.type('慢慢说');
-    await page.keyboard.press('Enter');
+    // The second tap falls on the button that stops the reply.
+    await page.dblclick('#conversationSendBtn');
     await expect.poll(() => page.locator('#streaming-reply-text').textContent()).toContain('还有一行');
     expect(await belowSight(page)).toBe(0);
 
