@@ -60,6 +60,9 @@ export async function startServer(config: Config): Promise<RunningServer> {
   }
 
   const server = createAdaptorServer({ fetch: app.fetch }) as Server;
+  // The wait for the next request counts from before the last one's work: a large write
+  // on a busy machine takes longer than the usual 5 seconds, and the next one would be cut off.
+  server.keepAliveTimeout = 60_000;
   server.listen(config.port, config.host);
   try {
     await once(server, 'listening');
