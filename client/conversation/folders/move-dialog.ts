@@ -3,7 +3,7 @@ import { findConversation } from '../../state/app-state.ts';
 import { build, icon } from '../../ui/build.ts';
 import { closablePanel, type ClosablePanel } from '../../ui/closable-panel.ts';
 import { elements } from '../../ui/elements.ts';
-import { foldersOf, moveConversationsToCategory, UNFILED } from '../lifecycle/folders.ts';
+import { foldersOf, moveConversationsToCategory } from '../lifecycle/folders.ts';
 import { promptCreateCategory } from '../lifecycle/questions.ts';
 
 let panel: ClosablePanel | undefined;
@@ -35,10 +35,11 @@ export function openConversationMoveDialog(ids: readonly string[], onMoved?: () 
   const [single, ...others] = conversations;
   const folders = foldersOf(others.length > 0 ? [] : [single!]);
   const choices = folders.map(({ id, name, conversations: here }) => {
-    const choice = option('folder', name || (id === UNFILED ? '未分类' : '未命名'), () => move(id));
+    const choice = option('folder', name || '未命名', () => move(id));
     choice.classList.toggle('is-current', here.length > 0);
     return choice;
   });
+  // Others borrow the dialog for questions of their own.
   document.getElementById('conversationMoveTitle')!.textContent = '分类';
   elements.conversationMoveList!.replaceChildren(create, ...choices);
   open();
