@@ -12,4 +12,5 @@ export const ADDRESSES = {
   dashscope: 'https://dashscope.aliyuncs.com',
   siliconflow: 'https://api.siliconflow.cn',
   jina: 'https://api.jina.ai',
+  tavily: 'https://api.tavily.com',
 } as const;

@@ -51,6 +51,16 @@ test.each([
   expect((await post(path, {})).status).toBe(200);
 });
 
+test('DashScope speaks, and hears itself, but no silence', async () => {
+  provider.answer(speaks({ text: '喂' }));
+  const ask = async (input: object) => (await post('/multimodal-generation/generation', { input })).json();
+  const { output } = await ask({ text: '你好' });
+  const tone = Buffer.from(await (await fetch(output.audio.url)).arrayBuffer());
+  const hear = (wav: Buffer) => ask({ messages: [{ role: 'user', content: [{ audio: `data:audio/wav;base64,${wav.toString('base64')}` }] }] });
+  expect(await hear(tone)).toMatchObject({ output: { choices: [{ message: { content: [{ text: '喂' }] } }] } });
+  expect(await hear(tone.fill(0, 44))).toMatchObject({ code: 'ASR_RESPONSE_HAVE_NO_WORDS' });
+});
+
 test('model lists: whole, or in pages for those who show their key the other way', async () => {
   const models = Array.from({ length: 30 }, (_, at) => `m${at}`);
   provider.answer(speaks({ models, key: 'sk' }));

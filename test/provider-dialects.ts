@@ -1,3 +1,6 @@
+import { float32ToWavBase64 } from '../client/chat/speech/wav.ts';
+import { ADDRESSES } from '../common/addresses.ts';
+import { standIns } from '../server/addresses.ts';
 import {
   anthropicError,
   anthropicMessages,
@@ -7,11 +10,11 @@ import {
   type ChatDialect,
   type ModelReply,
 } from './chat-dialects.ts';
-import { json, stream, type Answer, type Ending, type ReceivedRequest } from './fake-provider.ts';
+import { json, stream, type Answer, type Ending, type FakeProvider, type ReceivedRequest } from './fake-provider.ts';
 
 /** What a provider has to say, whatever it is asked. */
 export interface Speech {
-  /** The reply's text, or how it follows from the request. */
+  /** The reply's text, or how it follows from the request. For a recording, what was heard. */
   text?: string | ((request: ReceivedRequest) => string);
   reasoning?: string;
   /** The arguments are JSON text. Without ids of their own, the calls get "call_0", "call_1" and so on. */
@@ -35,10 +38,17 @@ export interface Speech {
 
 /**
  * Answers each request as a real provider would, by its path and body: chat in three dialects,
- * plain and streamed, with pictures or without; model lists, embeddings and rerank.
+ * plain and streamed, with pictures or without; model lists, embeddings and rerank; speech of all vendors.
  */
 export function speaks(speech: Speech = {}): Answer {
   return (request, response) => answerTo(request, speech)(request, response);
+}
+
+/** A `fetch` for tests without a server: whoever asks a vendor that the product knows by name meets this provider. */
+export function fetchFrom({ url }: FakeProvider): typeof fetch {
+  const standIn = standIns(Object.fromEntries(Object.keys(ADDRESSES).map((name) => [name, url])));
+  const send = globalThis.fetch;
+  return (address, options) => send(standIn(new URL(String(address))), options);
 }
 
 const CHAT: Record<string, ChatDialect> = {
@@ -54,14 +64,20 @@ function answerTo(request: ReceivedRequest, speech: Speech): Answer {
   const { pathname, searchParams } = new URL(request.path, 'http://provider');
   const resource = pathname.split('/').at(-1) ?? '';
   const { headers, json: body } = request;
+  // Where DashScope leaves its sounds, whoever knows the address gets in.
+  if (resource === TONE_NAME) return stream([TONE], 'end', 'audio/wav');
 
   const anthropic = resource === 'messages' || 'x-api-key' in headers;
-  const key = anthropic ? headers['x-api-key'] : headers.authorization?.replace('Bearer ', '');
+  const key = anthropic ? headers['x-api-key'] : (headers['api-key'] ?? headers.authorization?.replace('Bearer ', ''));
   if (speech.key && key !== speech.key) return json(anthropic ? ANTHROPIC_KEY_REFUSED : OPENAI_KEY_REFUSED, 401);
 
   if (resource === 'models') return json(anthropic ? anthropicModels(speech, searchParams) : openAIModels(speech));
   if (resource === 'embeddings') return json(embeddings(speech, body));
   if (resource === 'rerank') return json(ranking(speech, body));
+  if (resource === 'speech') return stream([TONE], 'end', 'audio/mpeg');
+  if (resource === 't2a_v2') return json({ data: { audio: TONE.toString('hex') }, base_resp: { status_code: 0, status_msg: 'success' } });
+  if (resource === 'generation') return dashScope(request, speech);
+  if (resource === 'completions' && body?.audio) return json(spokenCompletion(body));
   const dialect = CHAT[resource];
   return dialect ? chat(dialect, request, speech) : json(openAIError(`Invalid URL (${request.method} ${pathname})`), 404);
 }
@@ -85,10 +101,15 @@ export function hasPicture({ body }: ReceivedRequest): boolean {
   return /"type":"(image_url|image|input_image)"/.test(body);
 }
 
-function modelReply(request: ReceivedRequest, { text = '你好。', reasoning = '', toolCalls = [], chunks = 3 }: Speech): ModelReply {
+function replyText(request: ReceivedRequest, { text = '你好。' }: Speech): string {
+  return typeof text === 'function' ? text(request) : text;
+}
+
+function modelReply(request: ReceivedRequest, speech: Speech): ModelReply {
+  const { reasoning = '', toolCalls = [], chunks = 3 } = speech;
   return {
     model: request.json.model,
-    text: typeof text === 'function' ? text(request) : text,
+    text: replyText(request, speech),
     reasoning,
     calls: toolCalls.map((call, index) => ({ id: `call_${index}`, ...call })),
     cut(whole) {
@@ -139,4 +160,27 @@ function ranking({ score = sharedCharacters }: Speech, { model, query, documents
 function sharedCharacters(document: string, query: string): number {
   const characters = [...query];
   return characters.filter((character) => document.includes(character)).length / characters.length;
+}
+
+/** What every voice says. Players look into the file, so it also passes for an MP3. */
+const TONE = Buffer.from(float32ToWavBase64(Float32Array.from({ length: 2400 }, (_, at) => Math.sin(at / 10) / 4), 24_000), 'base64');
+const TONE_NAME = 'tone.wav';
+
+/** MiMo speaks in the place of a chat reply. */
+function spokenCompletion({ model }: any) {
+  const message = { role: 'assistant', content: '', audio: { id: 'audio_1', data: TONE.toString('base64') } };
+  return { id: 'chatcmpl-1', object: 'chat.completion', model, choices: [{ index: 0, message, finish_reason: 'stop' }] };
+}
+
+/** Speaks and listens at one address. */
+function dashScope(request: ReceivedRequest, speech: Speech): Answer {
+  const { input } = request.json;
+  if (input.text) return json({ output: { audio: { url: `http://${request.headers.host}/${TONE_NAME}` } } });
+
+  const [{ audio, input_audio }] = input.messages[0].content;
+  const [, recording] = (audio ?? input_audio.data).split(',');
+  const isSilent = Buffer.from(recording, 'base64').subarray(44).every((byte) => byte === 0);
+  if (isSilent) return json({ code: 'ASR_RESPONSE_HAVE_NO_WORDS', message: 'ASR_RESPONSE_HAVE_NO_WORDS' }, 400);
+  const content = [{ text: replyText(request, speech) }];
+  return json({ output: { choices: [{ finish_reason: 'stop', message: { role: 'assistant', content } }] } });
 }

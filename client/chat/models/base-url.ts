@@ -22,8 +22,8 @@ export function stripChatFunctionSuffix(url: string): string {
     .replace(/\/(chat\/completions|completions|responses|messages)$/i, '');
 }
 
-/** Anthropic's paths begin with a version, which its users mostly leave out of the address. */
-export function withAnthropicVersion(baseUrl: string): string {
+/** For services whose paths begin with a version, which their users mostly leave out of the address. */
+export function withVersion(baseUrl: string): string {
   return /\/v\d+$/i.test(baseUrl) ? baseUrl : `${baseUrl}/v1`;
 }
 

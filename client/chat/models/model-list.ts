@@ -2,7 +2,7 @@
 import { cutText } from '../../base/text.ts';
 import { getJsonFromDevice, type EgressResult } from '../../platform/egress/index.ts';
 import { DEEPSEEK_DIRECT_BASE_URL } from '../../state/config/formats.ts';
-import { checkedAddress, stripChatFunctionSuffix, withAnthropicVersion } from './base-url.ts';
+import { checkedAddress, stripChatFunctionSuffix, withVersion } from './base-url.ts';
 import { anthropicHeaders, bearerHeaders } from './key-headers.ts';
 
 const TIMEOUT_MS = 20_000;
@@ -11,7 +11,7 @@ export function modelsEndpointFor(baseUrl: string, format: string): string {
   const base = stripChatFunctionSuffix(baseUrl);
   if (!base) throw new Error('请先填写 API Base URL');
   if (/\/models$/i.test(base)) return base;
-  return `${format === 'anthropic' ? withAnthropicVersion(base) : base}/models`;
+  return `${format === 'anthropic' ? withVersion(base) : base}/models`;
 }
 
 /** The model names in a reply, sorted. */

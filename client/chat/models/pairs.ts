@@ -69,7 +69,11 @@ export function parseChatModelKey(key: string): ChatModelPair {
   return bar < 0 ? { providerId: '', model: '' } : { providerId: key.slice(0, bar), model: key.slice(bar + 1) };
 }
 
-export const chatModelLabel = (provider: ProviderProfile | null, model: string) => `${provider?.name?.trim() || '未命名'} · ${model || '未选模型'}`;
+export const UNNAMED_PROVIDER = '未命名';
+
+export const providerName = (provider: ProviderProfile | null) => provider?.name.trim() || UNNAMED_PROVIDER;
+
+export const chatModelLabel = (provider: ProviderProfile | null, model: string) => `${providerName(provider)} · ${model || '未选模型'}`;
 
 /** Every model that the user has ticked, in the order of the list. */
 export function chatModelPairOptions(): { key: string; label: string }[] {

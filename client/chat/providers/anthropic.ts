@@ -1,7 +1,7 @@
 import { ANTHROPIC_MIN_MAX_TOKENS } from '../../state/config/chat-limits.ts';
 import { CHAT_API_FORMATS } from '../../state/config/formats.ts';
 import type { ToolCall } from '../../state/records.ts';
-import { withAnthropicVersion } from '../models/base-url.ts';
+import { withVersion } from '../models/base-url.ts';
 import { anthropicHeaders } from '../models/key-headers.ts';
 import { buildThinkingParams } from '../models/thinking.ts';
 import type { WireFormat } from './adapter.ts';
@@ -13,7 +13,7 @@ export const anthropic: WireFormat = {
   id: 'anthropic',
   tolerant: true,
   texts: { keyMissing: '请先在设置中填写 Anthropic API Key', failed: 'Anthropic 请求失败', malformed: 'Anthropic 返回格式异常' },
-  endpoint: (baseUrl) => `${withAnthropicVersion(baseUrl)}/messages`,
+  endpoint: (baseUrl) => `${withVersion(baseUrl)}/messages`,
   headers: anthropicHeaders,
 
   buildBody(messages, options, settings) {

@@ -1,7 +1,7 @@
 import { postJsonFromDevice, throwProviderResponseError } from '../../platform/egress/index.ts';
 import { state } from '../../state/app-state.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
-import { getChatBaseUrl, stripChatFunctionSuffix, withAnthropicVersion } from '../models/base-url.ts';
+import { getChatBaseUrl, stripChatFunctionSuffix, withVersion } from '../models/base-url.ts';
 import { chatProviderById } from '../models/pairs.ts';
 import { belongsTo } from '../models/vendor.ts';
 import type { RequestMessage } from '../types.ts';
@@ -31,7 +31,7 @@ const VISION_INSTRUCTIONS = `你是图片理解助手。请仔细看图，直接
 /** Chat completions, whatever format the provider chats in. Anthropic has them too, below its version. */
 function endpointOf(address: string): string {
   const baseUrl = stripChatFunctionSuffix(getChatBaseUrl({ baseUrl: address }));
-  return `${belongsTo('anthropic', baseUrl) ? withAnthropicVersion(baseUrl) : baseUrl}/chat/completions`;
+  return `${belongsTo('anthropic', baseUrl) ? withVersion(baseUrl) : baseUrl}/chat/completions`;
 }
 
 /** What the vision model says about a picture and the words that came with it; may be empty. */

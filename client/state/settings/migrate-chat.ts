@@ -1,3 +1,4 @@
+import { newProviderId } from '../provider-ids.ts';
 import type { ChatModelPair, ProviderProfile } from '../records.ts';
 import type { Settings } from './defaults.ts';
 import { inFittingFormat } from './lists.ts';
@@ -23,11 +24,6 @@ function firstProvider({ apiFormat, baseUrl, model, apiKey, chatProviderKeys }: 
   const id = newProviderId();
   const provider = { id, name: '默认', apiFormat, baseUrl: baseUrl.trim(), model: model.trim() };
   return { chatProviders: [inFittingFormat(provider)], chatProviderKeys: { ...chatProviderKeys, [id]: apiKey } };
-}
-
-function newProviderId(): string {
-  const random = Math.random().toString(36).slice(2, 6).padEnd(4, '0');
-  return `prov_${Date.now().toString(36)}_${random}`;
 }
 
 /** Entries of older versions have one model. */

@@ -146,3 +146,14 @@ test('a refused key costs no other and fails the save', async () => {
   await expect(saveApiSecrets({ apiKey: 'k', searchApiKey_tavily: 's', searchApiKey_custom: 'c' })).rejects.toThrow('refused apiKey');
   expect(keys).toMatchObject({ searchApiKey_tavily: 's', searchApiKey_custom: 'c' });
 });
+
+test('of two keys entered quickly the newer one stays, however long the phone takes for the first', async () => {
+  await start();
+  const setSecret = plugins.ByokSecrets!.setSecret;
+  plugins.ByokSecrets!.setSecret = async (secret) => {
+    if (secret.value === 'first') await new Promise((wait) => setTimeout(wait, 20));
+    return setSecret(secret);
+  };
+  await Promise.all(['first', 'second'].map((key) => saveApiSecrets({ searchApiKey_tavily: key })));
+  expect(keys.searchApiKey_tavily).toBe('second');
+});

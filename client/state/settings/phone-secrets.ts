@@ -109,21 +109,28 @@ function noteHeld(name: SecretName, text: string) {
   unread = unread.filter((other) => other !== name);
 }
 
+/** The latest write. The phone may take its time with one key, and an older value must not end last. */
+let lastWrite: Promise<unknown> = Promise.resolve();
+
 /** One refused name doesn't cost the others. Completes with the refusals. */
 export async function writePhoneSecrets(phone: ByokSecretsPlugin, texts: SecretTexts) {
+  const before = lastWrite;
   const refusals: { name: SecretName; error: unknown }[] = [];
   const write = async (name: SecretName) => {
     const value = texts[name] ?? '';
     // Noted before the write has ended, since the next save may come first.
     noteHeld(name, value);
     try {
+      await before;
       await phone.setSecret({ name, value });
     } catch (error) {
       delete held[name];
       refusals.push({ name, error });
     }
   };
-  await Promise.all(API_SECRET_NAMES.filter((name) => name in texts && texts[name] !== held[name]).map(write));
+  const changed = API_SECRET_NAMES.filter((name) => name in texts && texts[name] !== held[name]);
+  lastWrite = Promise.all([before, ...changed.map(write)]);
+  await lastWrite;
   return refusals;
 }
 

@@ -1,0 +1,68 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { json, silence, startFakeProvider, stream, type Answer, type FakeProvider } from '../../../test/fake-provider.ts';
+import { speaks } from '../../../test/provider-dialects.ts';
+import { detectChatProtocolForCreate } from './detect-protocol.ts';
+
+vi.stubGlobal('location', new URL('file:///index.html'));
+
+let provider: FakeProvider;
+beforeEach(async () => {
+  provider = await startFakeProvider();
+});
+afterEach(() => provider.close());
+
+const paths = () => provider.requests.map(({ path }) => path);
+const refusal = (status: number) => json({ error: { message: 'no' } }, status);
+const webPage = stream(['<!DOCTYPE html>'], 'end', 'text/html');
+
+test('the first format in which a list comes is the service’s', async () => {
+  provider.answer(speaks({ key: 'sk', models: ['b', 'a'] }));
+  const verdict = await detectChatProtocolForCreate(` ${provider.url}/v4/chat/completions/ `, ' sk ');
+  expect(verdict).toEqual({ id: 'openai-compatible', label: 'OpenAI 兼容', keyOk: true, models: ['a', 'b'] });
+  expect(paths()).toEqual(['/v4/models']);
+});
+
+test('a service that knows only Anthropic’s key is found behind its refusal', async () => {
+  provider.answer(refusal(401), speaks({ key: 'sk', models: ['claude'] }));
+  expect(await detectChatProtocolForCreate(provider.url, 'sk')).toMatchObject({ id: 'anthropic', label: 'Anthropic Claude', models: ['claude'] });
+  expect(paths()).toEqual(['/models', '/v1/models']);
+});
+
+test('without a key none is sent, but Anthropic’s header still tells the format', async () => {
+  provider.answer(refusal(404));
+  expect(await detectChatProtocolForCreate(provider.url, ' ')).toBeNull();
+  expect(provider.requests.map(({ path, headers }) => [path, headers.authorization, headers['x-api-key']])).toEqual([
+    ['/models', undefined, undefined],
+    ['/v1/models', undefined, ''],
+    ['/models', undefined, ''],
+  ]);
+});
+
+test.each<[string, Answer[], object | null]>([
+  ['refused everywhere', [refusal(401)], { id: 'openai-compatible', keyOk: false, reason: 'auth' }],
+  ['a web page, then a list', [webPage, json({ data: ['claude'] })], { id: 'anthropic', keyOk: true }],
+  ['a web page, then a refusal', [webPage, refusal(403)], { id: 'openai-compatible', reason: 'empty' }],
+  ['too much asked, then not found', [refusal(429), refusal(404)], { id: 'openai-compatible', reason: 'rejected' }],
+  ['not found, then refused', [refusal(404), refusal(403)], { id: 'anthropic', reason: 'auth' }],
+  ['broken', [refusal(500)], null],
+])('%s', async (_, answers, verdict) => {
+  provider.answer(...answers);
+  const found = await detectChatProtocolForCreate(`${provider.url}/v1`, 'sk');
+  if (verdict) expect(found).toMatchObject(verdict);
+  else expect(found).toBeNull();
+});
+
+test.each(['', ' /chat/completions/ ', 'api.example.com/v1', 'ftp://a.test'])('nobody is asked at %j', async (address) => {
+  const fetch = vi.spyOn(globalThis, 'fetch');
+  expect(await detectChatProtocolForCreate(address, 'sk')).toBeNull();
+  expect(fetch).not.toHaveBeenCalled();
+  fetch.mockRestore();
+});
+
+test('a service out of reach is no failure', async () => {
+  provider.answer(silence);
+  const { url } = provider;
+  await provider.close();
+  expect(await detectChatProtocolForCreate(url, 'sk')).toBeNull();
+  provider = await startFakeProvider();
+});

@@ -1,0 +1,51 @@
+import { expect, test, vi } from 'vitest';
+import { buildAliyunAsrRequestBody, isAsrNoWordsError, readTranscript } from './input.ts';
+import { float32ToWavBase64 } from './wav.ts';
+
+vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
+vi.stubGlobal('location', new URL('file:///index.html'));
+
+const wav = 'data:audio/wav;base64,AA';
+const asPart = [{ type: 'input_audio', input_audio: { data: wav } }, { format: 'wav', sample_rate: '16000' }];
+const bare = [{ audio: wav }, { asr_options: { language: 'zh', enable_itn: true } }];
+test.each([
+  ['Qwen-Audio-3.0-ASR-Flash', asPart],
+  ['fun-asr-flash', asPart],
+  ['qwen3-asr-flash', bare],
+])('%s gets the body of its family', (model, [part, parameters]) => {
+  expect(buildAliyunAsrRequestBody(model, 'AA')).toEqual({ model, input: { messages: [{ role: 'user', content: [part] }] }, parameters });
+});
+
+const saying = (content: unknown) => ({ choices: [{ message: { content } }] });
+test.each([
+  ['a text', saying(' 你好 '), '你好'],
+  ['parts', saying([{ text: '你好' }, { text: '世界' }]), '你好 世界'],
+  ['DashScope’s parts', { output: saying([{ text: '你好' }]) }, '你好'],
+  ['a bare output', { output: { text: '你好' } }, '你好'],
+  ['nothing said', { ...saying(''), output: { text: 'other' } }, ''],
+  ['no JSON', null, ''],
+])('reads a transcript from %s', (_, payload, text) => {
+  expect(readTranscript(payload)).toBe(text);
+});
+
+test.each([
+  [{ code: 'ASR_RESPONSE_HAVE_NO_WORDS' }, true],
+  [{ error: { message: 'The audio has no words' } }, true],
+  [{ error: 'nowords' }, true],
+  [{ message: 'format is empty' }, false],
+  [null, false],
+])('knows a recording in which nobody speaks: %o', (payload, noWords) => {
+  expect(isAsrNoWordsError({ ok: false, status: 400, rawText: '', payload })).toBe(noWords);
+});
+
+test('a WAV file holds the samples as they sounded', () => {
+  const file = Buffer.from(float32ToWavBase64(Float32Array.of(1, -1, 1.5, 0.5, -0.5), 16_000), 'base64');
+  expect(file.subarray(0, 44).toString('hex')).toBe(
+    '524946462e00000057415645666d74201000000001000100803e0000007d000002001000646174610a000000',
+  );
+  expect([0, 1, 2, 3, 4].map((at) => file.readInt16LE(44 + 2 * at))).toEqual([32767, -32768, 32767, 16383, -16384]);
+});
+
+test('a whole minute fits into a WAV file', () => {
+  expect(float32ToWavBase64(new Float32Array(960_000), 16_000)).toHaveLength(2_560_060);
+});

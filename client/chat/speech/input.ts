@@ -1,0 +1,80 @@
+/** Speech to text: a whole recording in one request. */
+import { postJsonFromDevice, type EgressResult } from '../../platform/egress/index.ts';
+import { state } from '../../state/app-state.ts';
+import { ASR_PROTOCOL_PRESETS } from '../../state/config/presets.ts';
+import type { ProviderProfile } from '../../state/records.ts';
+import { getProviderSecret } from '../../state/settings/index.ts';
+import { checkedAddress } from '../models/base-url.ts';
+import { bearerHeaders } from '../models/key-headers.ts';
+import { askMimo } from './mimo.ts';
+
+/** Samples a second of every recording that is sent. */
+export const ASR_TARGET_SAMPLE_RATE = 16_000;
+
+const ASR_CLOUD_FINAL_TIMEOUT_MS = 20_000;
+
+/** Null when nobody listens. Unlike speech output, speech input can be switched off. */
+export function activeAsrProvider(): ProviderProfile | null {
+  const { asrProviders, defaultAsrProviderId } = state.settings;
+  return asrProviders.find(({ id }) => id === defaultAsrProviderId) ?? null;
+}
+
+/** Who recognises a recording, and how it is reached. */
+export interface AsrTarget {
+  isMimo: boolean;
+  key: string;
+  baseUrl: string;
+  model: string;
+}
+
+/** What the provider's fields leave open comes from its template. */
+export function asrTarget({ id, apiFormat, baseUrl, model }: ProviderProfile): AsrTarget {
+  const preset = ASR_PROTOCOL_PRESETS.find((entry) => entry.id === apiFormat) ?? ASR_PROTOCOL_PRESETS[0]!;
+  return {
+    isMimo: preset.id === 'mimo',
+    key: getProviderSecret(id).trim(),
+    baseUrl: baseUrl.trim() || preset.baseUrl,
+    model: model.trim() || preset.model,
+  };
+}
+
+/** These take a recording only while it is being made. */
+export function isStreamingAsrModel(model: string): boolean {
+  return /streaming/i.test(model);
+}
+
+/** A refusal is a result, too. */
+export async function sendRecording({ isMimo, key, baseUrl, model }: AsrTarget, wavBase64: string): Promise<EgressResult> {
+  const options = { timeoutMs: ASR_CLOUD_FINAL_TIMEOUT_MS };
+  if (isMimo) return askMimo(baseUrl, key, buildMimoAsrRequestBody(model, wavBase64), options);
+  const headers = { ...bearerHeaders(key), 'X-DashScope-DataInspection': 'enable' };
+  return postJsonFromDevice(checkedAddress(baseUrl), buildAliyunAsrRequestBody(model, wavBase64), headers, options);
+}
+
+const wavUrl = (wavBase64: string) => `data:audio/wav;base64,${wavBase64}`;
+
+/** Alibaba's two families of models each refuse the body of the other. */
+export function buildAliyunAsrRequestBody(model: string, wavBase64: string) {
+  const data = wavUrl(wavBase64);
+  const ask = (part: object, parameters: object) => ({ model, input: { messages: [{ role: 'user', content: [part] }] }, parameters });
+  return /^(qwen-audio-|fun-asr)/i.test(model)
+    ? ask({ type: 'input_audio', input_audio: { data } }, { format: 'wav', sample_rate: String(ASR_TARGET_SAMPLE_RATE) })
+    : ask({ audio: data }, { asr_options: { language: 'zh', enable_itn: true } });
+}
+
+function buildMimoAsrRequestBody(model: string, wavBase64: string) {
+  const recording = { type: 'input_audio', input_audio: { data: wavUrl(wavBase64), format: 'wav' } };
+  return { model, messages: [{ role: 'user', content: [recording] }], asr_options: { language: 'zh' }, stream: false };
+}
+
+/** Alibaba refuses a recording in which nobody speaks. */
+export function isAsrNoWordsError({ payload }: EgressResult): boolean {
+  return /no[ _-]?words/i.test(JSON.stringify(payload));
+}
+
+/** Empty when the reply holds no text. */
+export function readTranscript(payload: any): string {
+  const { choices, text } = payload?.output ?? {};
+  const content = (payload?.choices ?? choices)?.[0]?.message?.content ?? text ?? '';
+  return (Array.isArray(content) ? content.map((part) => part?.text ?? '').join(' ') : String(content)).trim();
+}

@@ -1,0 +1,166 @@
+/** Text to speech, one request each. The settings come from `ttsProviderSettings`. */
+import { ClientApiError } from '../../base/errors/client-api-error.ts';
+import { reportsFailure } from '../../base/errors/reply-errors.ts';
+import { parseJson } from '../../base/json.ts';
+import { port } from '../../base/port.ts';
+import {
+  base64ToArrayBuffer,
+  fetchWithTimeout,
+  getBinaryFromDevice,
+  postJsonFromDevice,
+  readBody,
+  throwProviderResponseError,
+  type EgressResult,
+} from '../../platform/egress/index.ts';
+import { state } from '../../state/app-state.ts';
+import { DASHSCOPE_SYNC_URL, MINIMAX_TTS_HTTP } from '../../state/config/presets.ts';
+import type { Settings } from '../../state/settings/defaults.ts';
+import { checkedAddress } from '../models/base-url.ts';
+import { bearerHeaders } from '../models/key-headers.ts';
+import { askMimo } from './mimo.ts';
+import { filled, MIMO_VOICE_CLONE, MIMO_VOICE_DESIGN } from './output-settings.ts';
+
+export interface TtsAudio {
+  bytes: ArrayBuffer;
+  format: 'wav' | 'mp3';
+}
+
+type Signal = AbortSignal | null;
+
+const TIMEOUT_MS = 120_000;
+
+/** Puts the sample that comes with the product into the settings, if the user has none. */
+export const ensureBuiltinMimoCloneSample = port<[], Promise<unknown>>('[MiMo TTS] 内置参考样本不可用:');
+
+export async function generateMimoTtsAudio(text: string, settings: Settings = state.settings, signal?: Signal): Promise<TtsAudio> {
+  const key = requireKey(settings.mimoTtsApiKey, '这家 MiMo ');
+  const model = filled(settings, 'mimoTtsModel');
+  const { description, voice } = await mimoVoice(model, settings);
+  const messages = [{ role: 'assistant', content: text }];
+  if (description !== undefined) messages.unshift({ role: 'user', content: description });
+
+  const body = { model, messages, audio: { format: 'wav', voice } };
+  const result = await askMimo(filled(settings, 'mimoTtsBaseUrl'), key, body, { signal });
+  const { choices } = successful(result, '小米 MiMo 语音生成失败');
+  const audio = requireText(choices?.[0]?.message?.audio?.data, '小米 MiMo 语音返回了空音频');
+  return { bytes: base64ToArrayBuffer(audio), format: 'wav' };
+}
+
+/** A voice by its name, by a description, or by a recording of it. */
+async function mimoVoice(model: string, settings: Settings): Promise<{ description?: string; voice?: string }> {
+  if (model === MIMO_VOICE_DESIGN) {
+    const description = settings.mimoTtsVoiceDesignPrompt.trim();
+    if (!description) throw new ClientApiError('APP_KEY_MISSING', '请先在这家 MiMo 的详情里填写音色描述（voicedesign 模型必填）');
+    return { description };
+  }
+  if (model === MIMO_VOICE_CLONE) {
+    const sample = settings.mimoTtsCloneSample.trim() || (await builtinSample());
+    if (!sample) throw new ClientApiError('APP_KEY_MISSING', '请先在这家 MiMo 的详情里上传音色复刻的参考音频样本');
+    return { description: '', voice: /^data:audio\//i.test(sample) ? sample : `data:audio/wav;base64,${sample}` };
+  }
+  return { voice: filled(settings, 'mimoTtsVoice') };
+}
+
+async function builtinSample(): Promise<string> {
+  await Promise.allSettled(ensureBuiltinMimoCloneSample.call());
+  return state.settings.mimoTtsCloneSample.trim();
+}
+
+export async function generateOpenaiTtsAudio(text: string, settings: Settings = state.settings, signal?: Signal): Promise<TtsAudio> {
+  const key = requireKey(settings.openaiTtsApiKey, '这家 TTS ');
+  const endpoint = `${checkedAddress(filled(settings, 'openaiTtsBaseUrl')).replace(/\/+$/, '')}/audio/speech`;
+  const body = {
+    model: filled(settings, 'openaiTtsModel'),
+    input: text,
+    voice: filled(settings, 'openaiTtsVoice'),
+    response_format: 'mp3',
+  };
+  // Sent directly, because `postJsonFromDevice` reads every reply as text.
+  const headers = { ...bearerHeaders(key), 'Content-Type': 'application/json' };
+  const response = await fetchWithTimeout(endpoint, { method: 'POST', headers, body: JSON.stringify(body) }, TIMEOUT_MS, signal);
+  const audio = await readBody(response, TIMEOUT_MS);
+  // A wrong address often answers with a web page and the status 200.
+  if (!response.ok || /json|text\//i.test(response.headers.get('content-type') ?? '')) {
+    const detail = parseJson(await audio.text())?.error?.message;
+    throw unavailable(`通用 OpenAI TTS 失败（HTTP ${response.status}）${detail ? `：${detail}` : ''}`);
+  }
+  // Not even the shortest sound is that small.
+  if (audio.size < 200) throw unavailable('通用 OpenAI TTS 返回了空音频');
+  return { bytes: await audio.arrayBuffer(), format: 'mp3' };
+}
+
+export async function generateMinimaxTtsAudio(text: string, settings: Settings = state.settings, signal?: Signal): Promise<TtsAudio> {
+  requireKey(settings.minimaxApiKey, '这家 MiniMax ');
+  if (!settings.minimaxVoice.trim()) throw new ClientApiError('BAD_REQUEST', '请先在这家 MiniMax 的详情里填自己的克隆音色 ID');
+  const audio = await requestMinimaxAudio(text, settings, { signal });
+  if (!audio || audio.length % 2 !== 0 || /[^\da-f]/i.test(audio)) throw unavailable('MiniMax TTS 返回了空音频');
+  const bytes = new Uint8Array(audio.length / 2);
+  for (let at = 0; at < bytes.length; at += 1) bytes[at] = Number.parseInt(audio.slice(2 * at, 2 * at + 2), 16);
+  return { bytes: bytes.buffer, format: 'mp3' };
+}
+
+interface MinimaxOptions {
+  language?: string;
+  /** What the user reads about a refusal that says nothing itself. */
+  failure?: string;
+  signal?: Signal;
+}
+
+/** An MP3 file as hexadecimal text; empty when the reply has none. MiniMax alone is told speed and volume. */
+export async function requestMinimaxAudio(
+  text: string,
+  settings: Settings,
+  { language = 'auto', failure = 'MiniMax 语音生成失败', signal }: MinimaxOptions = {},
+): Promise<string> {
+  const body = {
+    model: filled(settings, 'minimaxModel'),
+    text,
+    stream: false,
+    language_boost: language,
+    voice_setting: { voice_id: settings.minimaxVoice.trim(), speed: settings.ttsSpeed || 1, vol: settings.ttsVolume ?? 1, pitch: 0 },
+    audio_setting: { sample_rate: 24_000, bitrate: 128_000, format: 'mp3', channel: 1 },
+  };
+  const result = await postJsonFromDevice(MINIMAX_TTS_HTTP, body, bearerHeaders(settings.minimaxApiKey.trim()), { signal });
+  return asText(successful(result, failure).data?.audio);
+}
+
+const DASHSCOPE_LANGUAGES: Record<string, string | undefined> = { chinese: 'Chinese', japanese: 'Japanese', english: 'English' };
+
+export async function generateDashscopeTtsAudio(text: string, settings: Settings = state.settings, signal?: Signal): Promise<TtsAudio> {
+  const key = requireKey(settings.dashscopeApiKey, '这家千问');
+  const voice = settings.dashscopeTtsVoice.trim();
+  if (!voice) throw new ClientApiError('BAD_REQUEST', '请先在这家千问的详情里填好音色');
+
+  const input = { text, voice, language_type: DASHSCOPE_LANGUAGES[settings.ttsLang] ?? 'Auto' };
+  const body = { model: filled(settings, 'dashscopeTtsModel'), input };
+  const result = await postJsonFromDevice(DASHSCOPE_SYNC_URL, body, bearerHeaders(key), { signal });
+  const { output } = successful(result, '阿里千问语音生成失败');
+  const { bytes, contentType } = await getBinaryFromDevice(requireText(output?.audio?.url, '阿里千问语音返回了空音频地址'));
+  if (bytes.byteLength === 0) throw unavailable('阿里千问音频文件为空');
+  return { bytes, format: /mp3|mpeg/i.test(contentType) ? 'mp3' : 'wav' };
+}
+
+function requireKey(key: string, whose: string): string {
+  if (key.trim()) return key.trim();
+  throw new ClientApiError('APP_KEY_MISSING', `请先在 设置 → 模型 → 文字转语音 里给${whose}填好 API Key`);
+}
+
+function requireText(value: unknown, failure: string): string {
+  const text = asText(value);
+  if (!text) throw unavailable(failure);
+  return text;
+}
+
+function asText(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : '';
+}
+
+/** The reply's payload. MiniMax refuses with the status 200. */
+function successful(result: EgressResult, failure: string): any {
+  if (!result.ok || reportsFailure(result.payload)) throwProviderResponseError(result, failure);
+  return result.payload ?? {};
+}
+
+function unavailable(message: string): ClientApiError {
+  return new ClientApiError('UPSTREAM_UNAVAILABLE', message);
+}

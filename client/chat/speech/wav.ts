@@ -1,0 +1,37 @@
+const HEADER_BYTES = 44;
+
+/** Sound between -1 and 1 as a WAV file with one channel of 16 bits, in base64. */
+export function float32ToWavBase64(samples: Float32Array, sampleRate: number): string {
+  const file = new DataView(new ArrayBuffer(HEADER_BYTES + 2 * samples.length));
+  writeHeader(file, sampleRate);
+  samples.forEach((sample, at) => {
+    const level = Math.max(-1, Math.min(1, sample));
+    file.setInt16(HEADER_BYTES + 2 * at, level * (level < 0 ? 0x8000 : 0x7fff), true);
+  });
+  return toBase64(new Uint8Array(file.buffer));
+}
+
+function writeHeader(file: DataView, sampleRate: number) {
+  const mark = (at: number, name: string) => [...name].forEach((letter, index) => file.setUint8(at + index, letter.charCodeAt(0)));
+  mark(0, 'RIFF');
+  file.setUint32(4, file.byteLength - 8, true);
+  mark(8, 'WAVEfmt ');
+  file.setUint32(16, 16, true); // Bytes of the description that follows.
+  file.setUint16(20, 1, true); // Uncompressed.
+  file.setUint16(22, 1, true); // Channels.
+  file.setUint32(24, sampleRate, true);
+  file.setUint32(28, 2 * sampleRate, true); // Bytes a second.
+  file.setUint16(32, 2, true); // Bytes a sample.
+  file.setUint16(34, 16, true); // Bits a sample.
+  mark(36, 'data');
+  file.setUint32(40, file.byteLength - HEADER_BYTES, true);
+}
+
+function toBase64(bytes: Uint8Array): string {
+  const pieces: string[] = [];
+  // A call takes only so many arguments. To spread them would take three times as long.
+  for (let at = 0; at < bytes.length; at += 0x8000) {
+    pieces.push(Reflect.apply(String.fromCharCode, null, bytes.subarray(at, at + 0x8000)));
+  }
+  return btoa(pieces.join(''));
+}

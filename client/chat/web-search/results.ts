@@ -1,0 +1,15 @@
+/** What a search found, whichever service it was. Any of the texts may be empty. */
+export interface SearchResultSet {
+  /** The service's own summary. */
+  answer: string;
+  items: SearchResult[];
+}
+
+export interface SearchResult {
+  title: string;
+  url: string;
+  content: string;
+  date: string;
+}
+
+export const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
