@@ -20,21 +20,24 @@ export async function bundle(entry: string, name = 'head'): Promise<string> {
  * Puts together the page: its regions, `<template data-inline="./x.html">`, and what must work
  * before anything has loaded, `<script data-inline="./x.ts">` and `<style data-inline="./x.css">`.
  */
+async function inline(html: string, filename: string): Promise<string> {
+  let page = html;
+  for (const [tag, element, source] of html.matchAll(/<(script|style|template) data-inline="([^"]+)"><\/\1>/g)) {
+    const file = resolve(filename, '..', source as string);
+    const code = element === 'script' ? await bundle(file) : await readFile(file, 'utf8');
+    // A region may consist of regions itself.
+    const inlined = element === 'template' ? await inline(code.trim(), file) : `<${element}>${code.replaceAll('</', '<\\/')}</${element}>`;
+    page = page.replace(tag, () => inlined);
+  }
+  return page;
+}
+
 function inlineIntoPage(): Plugin {
   return {
     name: 'inline-into-page',
     transformIndexHtml: {
       order: 'pre',
-      async handler(html, { filename }) {
-        let page = html;
-        for (const [tag, element, source] of html.matchAll(/<(script|style|template) data-inline="([^"]+)"><\/\1>/g)) {
-          const file = resolve(filename, '..', source as string);
-          const code = element === 'script' ? await bundle(file) : await readFile(file, 'utf8');
-          const inlined = element === 'template' ? code.trim() : `<${element}>${code.replaceAll('</', '<\\/')}</${element}>`;
-          page = page.replace(tag, () => inlined);
-        }
-        return page;
-      },
+      handler: (html, { filename }) => inline(html, filename),
     },
   };
 }

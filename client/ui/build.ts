@@ -10,6 +10,14 @@ export function build<Tag extends keyof HTMLElementTagNameMap>(
   return element;
 }
 
+/** A button, and by data attributes what it stands for. */
+export function buildButton(className: string, data: DOMStringMap, ...content: (Node | string)[]): HTMLButtonElement {
+  const button = build('button', className, ...content);
+  button.type = 'button';
+  Object.assign(button.dataset, data);
+  return button;
+}
+
 const SVG = 'http://www.w3.org/2000/svg';
 
 /** A drawing from the page's sprite, by its name there without "i-". */

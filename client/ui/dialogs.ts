@@ -18,8 +18,8 @@ export function showCustomModal(options: ModalOptions = {}): Promise<unknown> {
 }
 
 /** Completes with true when it was confirmed. */
-export async function showCustomAlert(message: string, title = '提示'): Promise<boolean> {
-  return (await showCustomModal({ message, title, showCancel: false })) === true;
+export async function showCustomAlert(message: string, title = '提示', options: ModalOptions = {}): Promise<boolean> {
+  return (await showCustomModal({ message, title, showCancel: false, ...options })) === true;
 }
 
 export async function showCustomConfirm(message: string, title = '确认', options: ModalOptions = {}): Promise<boolean> {
