@@ -22,7 +22,9 @@ describe.skipIf(!CHROMIUM)('a conversation', () => {
     const page = await open();
     await page.getByRole('heading', { name: '今天想从哪里说起' }).waitFor();
     await page.click('#headerSettingsBtn');
-    await page.fill('#connectionKey', 'sk-secret');
+    await page.click('[data-settings-tab="tab-model"]');
+    await page.click('[data-model-view="providers"]');
+    await page.fill('.cpc-key', 'sk-secret');
     await page.click('#closeSettings');
 
     // An input method takes its own Enter.

@@ -81,10 +81,11 @@ describe.skipIf(!CHROMIUM)('a person’s data', () => {
     const page = await open();
     await page.click('#headerSettingsBtn');
     await write(page, { ostrel_theme: 'dark' });
-    await page.fill('#connectionModel', 'typed-model');
+    await page.click('[data-settings-tab="tab-character"]');
+    await page.fill('#ccGreeting', '你来了');
     await page.reload();
     await revealed(page);
-    expect(await page.inputValue('#connectionModel')).toBe('typed-model');
+    expect(await page.inputValue('#ccGreeting')).toBe('你来了');
   });
 
   test('a change made just before the tab closes arrives, and other devices see it at once', async () => {

@@ -1,29 +1,62 @@
-/** The settings page: which part of it is shown, and how it opens and closes. */
-import { closeOverlay, openOverlay, whenOverlay } from '../state/view.ts';
+/** The settings panel: what it is made of, and how it opens and closes. */
+import { closeOverlay, openOverlay, view, whenOverlay } from '../state/view.ts';
 import { closablePanel } from '../ui/closable-panel.ts';
 import { elements } from '../ui/elements.ts';
-import { startConnectionForm } from './connection-form.ts';
+import { isNarrow } from '../ui/layout.ts';
+import { closeCselect, initSettingsDropdowns } from '../ui/option-list.ts';
+import { bindSettingsAutoSave, flushAutoSave } from './auto-save.ts';
+import { startExtBranch, toggleExtBranch } from './frame/extensions.ts';
+import { settingsBack, settingsSections } from './frame/sections.ts';
+import { closeSettingsSubpage, startSettingsSubpage } from './frame/subpage.ts';
+import { bindSettingsTabNav } from './frame/tabs.ts';
+import { startSettingsTitle } from './frame/title.ts';
+import { startModelsPage } from './models/models-page.ts';
+import { resetModelSectionPage } from './models/page.ts';
 import { startPersonaForm } from './persona-form.ts';
+import { startPlainSettings } from './plain/index.ts';
+import { startWebSearchForm } from './web-search/form.ts';
 
-export function startSettings() {
-  startConnectionForm();
-  startPersonaForm();
-  const { open, close } = closablePanel(elements.settingsOverlay!, elements.closeSettings!, closeOverlay);
-  whenOverlay('settings', open, close);
-  for (const button of [elements.headerSettingsBtn, elements.railSettingsBtn]) button!.addEventListener('click', () => openOverlay('settings'));
-  document.getElementById('settingsTabNav')!.addEventListener('click', ({ target }) => {
-    const tab = (target as Element).closest<HTMLElement>('[data-settings-tab]')?.dataset.settingsTab;
-    if (tab) switchSettingsTab(tab);
-  });
+export const openSettings = () => openOverlay('settings');
+
+export function closeSettingsPanel() {
+  if (view.overlay === 'settings') closeOverlay();
 }
 
-function switchSettingsTab(tab: string) {
-  for (const button of document.querySelectorAll<HTMLElement>('.settings-tab-btn')) {
-    const isShown = button.dataset.settingsTab === tab;
-    button.classList.toggle('active', isShown);
-    button.ariaCurrent = String(isShown);
-  }
-  for (const panel of document.querySelectorAll('.settings-tab-panel')) {
-    panel.classList.toggle('active-panel', panel.id === tab);
-  }
+export function startSettings() {
+  startPersonaForm();
+  startModelsPage();
+  startPlainSettings();
+  startWebSearchForm();
+  bindSettingsAutoSave(elements.settingsPanel!);
+  initSettingsDropdowns();
+  bindSettingsTabNav();
+  startExtBranch();
+  startSettingsSubpage();
+  startSettingsTitle();
+
+  const { fill, opened, closing } = settingsSections;
+  fill.add(resetModelSectionPage);
+  opened.add(() => document.getElementById('settingsContent')!.scrollTo(0, 0));
+  for (const end of [closeCselect, closeSettingsSubpage, flushAutoSave, () => toggleExtBranch(false)]) closing.add(end);
+
+  const panel = closablePanel(elements.settingsOverlay!, elements.closeSettings!, leave);
+  whenOverlay(
+    'settings',
+    () => {
+      fill.call();
+      panel.open();
+      opened.call();
+    },
+    () => {
+      closing.call();
+      panel.close();
+    },
+  );
+  for (const button of [elements.headerSettingsBtn, elements.railSettingsBtn]) button!.addEventListener('click', openSettings);
+}
+
+/** A narrow page goes back step by step. */
+function leave() {
+  const wentBack = isNarrow() && settingsBack.call().includes(true);
+  if (!wentBack) closeSettingsPanel();
 }

@@ -1,28 +1,20 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { control, fakePanel, fire, leave, type } from '../../test/fake-panel.ts';
 import { emptyStore, values } from '../../test/memory-store.ts';
 import { state } from '../state/app-state.ts';
 import { switchCard } from '../state/cards/index.ts';
 import { changes } from '../state/changes.ts';
+import { DEFAULT_CHARACTER_CARD } from '../state/persona/default-card.ts';
 import type { CardEntry } from '../state/records.ts';
+import { showCustomAlert } from '../ui/dialogs.ts';
+import { flushAutoSave } from './auto-save.ts';
 import { startPersonaForm } from './persona-form.ts';
 
 vi.mock('../platform/store/index.ts', () => import('../../test/memory-store.ts'));
+vi.mock('../ui/dialogs.ts', () => ({ showCustomAlert: vi.fn() }));
+vi.mock('../ui/fill-select.ts', () => ({ fillSelect() {} }));
 vi.stubGlobal('location', new URL('file:///index.html'));
-vi.stubGlobal('Option', class {});
 vi.useFakeTimers();
-
-class Control extends EventTarget {
-  value = '';
-  replaceChildren() {}
-}
-const controls = new Map<string, Control>();
-const control = (id: string) => controls.get(id) ?? controls.set(id, new Control()).get(id)!;
-
-function type(id: string, text: string) {
-  control(id).value = text;
-  control(id).dispatchEvent(new Event('input'));
-}
-const leave = (id: string) => control(id).dispatchEvent(new Event('blur'));
 
 const card = (id: string, changed: Partial<CardEntry> = {}): CardEntry => {
   return { id, name: id, title: '', worldSetting: `${id} 的世界`, characterPrompt: '', greeting: '', ...changed };
@@ -34,7 +26,7 @@ function receive(cards: CardEntry[], currentCardId: string) {
   changes.cards.call();
 }
 
-startPersonaForm({ getElementById: (id) => control(id) as unknown as HTMLElement });
+startPersonaForm(fakePanel());
 
 beforeEach(() => {
   emptyStore();
@@ -50,6 +42,7 @@ test('an edit goes into the card in the form, also when another device makes a d
   vi.advanceTimersByTime(300);
   expect(stored()).toEqual([card('甲', { name: '甲一' }), card('乙')]);
   leave('ccName');
+  vi.advanceTimersByTime(300);
   expect(control('ccName').value).toBe('乙');
 });
 
@@ -58,6 +51,7 @@ test('only the edited field is written; the others follow what another device wr
   receive([card('甲', { name: '甲二', worldSetting: '新的世界' }), card('乙')], '甲');
   expect(control('ccWorldSetting').value).toBe('新的世界');
   leave('ccName');
+  flushAutoSave();
   expect(stored()[0]).toEqual(card('甲', { name: '甲一', worldSetting: '新的世界' }));
 });
 
@@ -75,4 +69,24 @@ test('a pause takes nothing away from who goes on typing', () => {
   vi.advanceTimersByTime(300);
   expect(stored()[0].worldSetting).toBe('第一段');
   expect(control('ccWorldSetting').value).toBe('第一段\n\n');
+});
+
+test('the default card replaces what the form shows, also over an edit that still waits', () => {
+  type('ccName', '甲一');
+  receive([card('甲'), card('乙')], '乙');
+  leave('ccName');
+  fire('resetCharacterBtn', 'click');
+  flushAutoSave();
+  expect(stored()).toEqual([{ id: '甲', ...DEFAULT_CHARACTER_CARD }, card('乙')]);
+});
+
+test('the preview has every character of the card, and stands in for an empty name', () => {
+  type('ccName', ' ');
+  type('ccCharacterPrompt', '**不**是 <b>标记</b> ');
+  fire('previewPromptBtn', 'click');
+  const { title } = DEFAULT_CHARACTER_CARD;
+  const text = `# 世界观设定\n甲 的世界\n\n# 角色卡\n角色名：欧丝翠\n称号：${title}\n**不**是 <b>标记</b>\n\n（说明`;
+  expect(showCustomAlert).toHaveBeenCalledWith(expect.stringContaining(text), '角色卡生成的 System Prompt', { plain: true });
+  flushAutoSave();
+  expect(stored()[0].name).toBe('未命名');
 });

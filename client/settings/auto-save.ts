@@ -1,0 +1,110 @@
+/**
+ * The settings have no save button. A choice goes into the record at once, what is typed 300 ms
+ * after the last key, when the panel closes, when the page goes away, and before anything else
+ * changes the settings.
+ *
+ * Each control has a writer, which puts into the record what the control says. To fill a control
+ * from the record is another matter, done with `show`, which leaves alone what is being edited.
+ */
+import { leaving } from '../platform/store/index.ts';
+import { state } from '../state/app-state.ts';
+import { persistSettings, saveApiSecrets } from '../state/settings/index.ts';
+import { settleBindings } from './models/bindings.ts';
+
+const SAVE_DELAY_MS = 300;
+
+type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
+
+const writers = new WeakMap<Element, () => void>();
+/** Edited, and not yet in the record. */
+const waiting = new Set<Element>();
+/** The field in which the person is writing, saved or not. */
+let edited: Element | null = null;
+let timer: ReturnType<typeof setTimeout> | undefined;
+let pressed = false;
+
+/** Says what an edit of this control changes in the record. The writer doesn't save. */
+export function savesItself(control: Control, write: () => void) {
+  writers.set(control, write);
+}
+
+export const isEdited = (control: Element) => control === edited || waiting.has(control);
+
+/** Fills a control from the record, unless the person is just changing it. */
+export function show(control: Control | null, value: string | boolean) {
+  if (!control || isEdited(control)) return;
+  if (typeof value === 'boolean') (control as HTMLInputElement).checked = value;
+  else if (control.value !== value) control.value = value;
+}
+
+/** Hears every control inside the panel that has a writer, also those that are drawn later. */
+export function bindSettingsAutoSave(panel: HTMLElement) {
+  panel.addEventListener('input', ({ target }) => heard(target as Element, true), { capture: true });
+  panel.addEventListener('change', ({ target }) => heard(target as Element, false), { capture: true });
+  panel.addEventListener('focusout', ({ target }) => target === edited && left());
+  // What a press began on must still be there when it ends.
+  addEventListener('pointerdown', () => (pressed = true), { capture: true });
+  for (const end of ['pointerup', 'pointercancel']) addEventListener(end, () => setTimeout(() => (pressed = false)), { capture: true });
+  leaving.add(flushAutoSave);
+}
+
+function heard(control: Element, isTyping: boolean) {
+  if (!writers.has(control)) return;
+  waiting.add(control);
+  edited = isTyping ? control : null;
+  // A choice is complete. Half an address would get the key with the next request, so it waits until the field is left.
+  if (!isTyping && control.matches('select, [type="checkbox"], [type="radio"]')) saveSettings();
+  else if (!isTyping || !control.matches('[type="url"]')) scheduleAutoSave();
+}
+
+/** The field may show again what the record says. */
+function left() {
+  edited = null;
+  scheduleAutoSave();
+}
+
+export function scheduleAutoSave() {
+  clearTimeout(timer);
+  timer = setTimeout(() => (pressed ? scheduleAutoSave() : saveSettings()), SAVE_DELAY_MS);
+}
+
+/** Writes an edit that is still waiting. */
+export function flushAutoSave() {
+  if (waiting.size > 0) saveSettings();
+}
+
+/** Puts what is being edited into the record, without saving it. */
+function commitEdits() {
+  for (const control of [...waiting]) {
+    waiting.delete(control);
+    try {
+      writers.get(control)?.();
+    } catch (error) {
+      // One field that can't be written costs no other its edit.
+      console.warn('[Settings] 自动保存失败', error);
+    }
+  }
+}
+
+/** The controls are about to show something else. */
+export function endEditing() {
+  commitEdits();
+  edited = null;
+}
+
+/** Saves the record with all edits, the keys apart from it, and tells the views. */
+export function saveSettings() {
+  clearTimeout(timer);
+  commitEdits();
+  settleBindings();
+  saveApiSecrets(state.settings).catch((error) => console.warn('[BYOK] 密钥存储失败（设置仍已保存，密钥可能下次失效）', error));
+  persistSettings();
+}
+
+/** Any other change of the settings: what was typed before it counts as done before it. */
+export function changeSettings<Result>(change: () => Result): Result {
+  commitEdits();
+  const result = change();
+  saveSettings();
+  return result;
+}

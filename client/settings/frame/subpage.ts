@@ -1,0 +1,39 @@
+/** Shows single sections on a page of their own. They are moved there and back, so whatever is being edited in them goes along. */
+
+/** Where the sections on the page belong, in the order in which they left. */
+let places: { section: HTMLElement; parent: Node; next: Node | null }[] = [];
+
+/** False when the page has none of these sections. */
+export function openSectionSubpage(sectionIds: string | readonly string[], title = ''): boolean {
+  closeSettingsSubpage();
+  const sections = [sectionIds].flat().flatMap((id) => document.getElementById(id) ?? []);
+  if (sections.length === 0) return false;
+  for (const section of sections) {
+    places.push({ section, parent: section.parentNode!, next: section.nextSibling });
+    subpage().append(section);
+  }
+  document.getElementById('settingsSubpageTitle')!.textContent = title;
+  showSubpage(true);
+  return true;
+}
+
+export function closeSettingsSubpage() {
+  // The last to leave is the first to return: a section's neighbour is then in its place again.
+  for (const { section, parent, next } of places.reverse()) {
+    parent.insertBefore(section, next?.parentNode === parent ? next : null);
+  }
+  places = [];
+  showSubpage(false);
+}
+
+export function startSettingsSubpage() {
+  document.getElementById('settingsSubpageBack')!.addEventListener('click', closeSettingsSubpage);
+}
+
+const subpage = () => document.getElementById('settingsSubpage')!;
+
+function showSubpage(isShown: boolean) {
+  const content = document.getElementById('settingsContent')!;
+  if (content.classList.toggle('subpage-open', isShown)) content.scrollTop = 0;
+  for (const part of [subpage(), document.getElementById('settingsSubpageHead')!]) part.classList.toggle('hidden', !isShown);
+}

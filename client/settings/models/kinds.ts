@@ -1,0 +1,153 @@
+/** The five kinds of models that a person can add. What differs between them stands in their rows, and nowhere else. */
+import { ADDRESSES } from '../../../common/addresses.ts';
+import { state } from '../../state/app-state.ts';
+import { CHAT_API_FORMATS, DEEPSEEK_DIRECT_BASE_URL, DEFAULT_CHAT_FORMAT, isChatFormat } from '../../state/config/formats.ts';
+import {
+  ASR_PROTOCOL_PRESETS,
+  EMBEDDING_PROTOCOL_PRESETS,
+  RERANK_PROTOCOL_PRESETS,
+  TTS_PROTOCOL_PRESETS,
+  type ProtocolPreset,
+} from '../../state/config/presets.ts';
+import type { ProviderProfile } from '../../state/records.ts';
+
+/** What the wizard offers to begin with. */
+export interface ServicePreset {
+  id: string;
+  name: string;
+  url: string;
+  model: string;
+  models: readonly string[];
+  /** The wire format, or for other kinds than chat the template. */
+  protocol: string;
+  /** The address can't be chosen. */
+  fixed?: boolean;
+  hint?: string;
+}
+
+interface KindRow {
+  name: string;
+  description: string;
+  /** Where the settings keep the providers. */
+  list: 'chatProviders' | 'asrProviders' | 'ttsProviders' | 'embeddingProviders' | 'rerankProviders';
+  /** Where they keep the one in use; the chat has a pair of provider and model instead. */
+  inUse: 'defaultAsrProviderId' | 'defaultTtsProviderId' | 'defaultEmbeddingProviderId' | 'defaultRerankProviderId' | null;
+  /** Part of the ids of its providers. */
+  idTag: string;
+  services: readonly ServicePreset[];
+  /** The templates that new entries are made from; a chat entry has a wire format instead. */
+  templates: readonly ProtocolPreset[];
+  protocolName(provider: ProviderProfile): string;
+  /** A field that is emptied takes what the template says. */
+  refills: boolean;
+  /** What follows the question whether to delete one. */
+  deletionNote: string;
+  /** After the one in use was deleted: the first of the others takes its place, or nobody. */
+  heir: 'first' | 'nobody';
+  /** The choice of nobody. Without one, somebody is always in use. */
+  nobody?: string;
+}
+
+const KEY_GOES_TOO = '它的 API Key 也会一并清掉。';
+
+const nameOf = (templates: readonly ProtocolPreset[], fallback: string) => (provider: ProviderProfile) =>
+  templates.find(({ id }) => id === provider.apiFormat)?.name ?? fallback;
+
+const services = (templates: readonly ProtocolPreset[]): ServicePreset[] =>
+  templates.map(({ id, name, baseUrl, model, hint, editableBaseUrl }) => {
+    return { id, name, url: baseUrl, model, models: model ? [model] : [], protocol: id, fixed: editableBaseUrl === false, hint };
+  });
+
+/** In the order in which every screen shows them. */
+export const MODEL_KINDS = {
+  chat: {
+    name: '对话',
+    description: '默认模型、失败回退、图片转述与多套提供商',
+    list: 'chatProviders',
+    inUse: null,
+    idTag: '',
+    services: [
+      { id: 'deepseek', name: 'DeepSeek', url: DEEPSEEK_DIRECT_BASE_URL, model: 'deepseek-chat', models: ['deepseek-chat', 'deepseek-reasoner'], protocol: 'openai-compatible' },
+      { id: 'silicon', name: '硅基流动', url: `${ADDRESSES.siliconflow}/v1`, model: 'Qwen/Qwen2.5-72B-Instruct', models: ['Qwen/Qwen2.5-72B-Instruct', 'deepseek-ai/DeepSeek-V3'], protocol: 'openai-compatible' },
+      { id: 'openai', name: 'OpenAI', url: `${ADDRESSES.openai}/v1`, model: 'gpt-4.1-mini', models: ['gpt-4.1', 'gpt-4.1-mini', 'o4-mini'], protocol: 'openai-compatible' },
+      { id: 'anthropic', name: 'Anthropic', url: `${ADDRESSES.anthropic}/v1`, model: 'claude-sonnet-4-5', models: ['claude-sonnet-4-5', 'claude-haiku-4-5'], protocol: 'anthropic' },
+      { id: 'gemini', name: 'Google Gemini', url: `${ADDRESSES.gemini}/v1beta/openai`, model: 'gemini-2.5-pro', models: ['gemini-2.5-pro', 'gemini-2.5-flash'], protocol: 'openai-compatible' },
+      { id: 'qwen', name: '通义千问', url: `${ADDRESSES.dashscope}/compatible-mode/v1`, model: 'qwen-plus', models: ['qwen-plus', 'qwen-max', 'qwen-turbo'], protocol: 'openai-compatible' },
+      { id: 'mimo', name: '小米 MiMo', url: `${ADDRESSES.mimo}/v1`, model: 'mimo-v2.5', models: ['mimo-v2.5'], protocol: 'openai-compatible' },
+    ],
+    templates: [],
+    protocolName: ({ apiFormat }) => CHAT_API_FORMATS[isChatFormat(apiFormat) ? apiFormat : DEFAULT_CHAT_FORMAT].label,
+    refills: false,
+    deletionNote: '它的 API Key 与勾选的模型也会一并清掉。',
+    heir: 'first',
+  },
+  asr: {
+    name: '语音转文字',
+    description: '把说的话转成文字',
+    list: 'asrProviders',
+    inUse: 'defaultAsrProviderId',
+    idTag: 'asr',
+    services: services(ASR_PROTOCOL_PRESETS),
+    templates: ASR_PROTOCOL_PRESETS,
+    protocolName: nameOf(ASR_PROTOCOL_PRESETS, 'ASR'),
+    refills: true,
+    deletionNote: '它的 API Key 也会一并清掉；删除后云端语音转文字随之关闭。',
+    heir: 'nobody',
+    nobody: '不使用云端识别',
+  },
+  tts: {
+    name: '文字转语音',
+    description: '朗读用哪家服务、什么音色',
+    list: 'ttsProviders',
+    inUse: 'defaultTtsProviderId',
+    idTag: 'tts',
+    services: services(TTS_PROTOCOL_PRESETS),
+    templates: TTS_PROTOCOL_PRESETS,
+    protocolName: nameOf(TTS_PROTOCOL_PRESETS, 'TTS'),
+    refills: true,
+    deletionNote: KEY_GOES_TOO,
+    heir: 'first',
+  },
+  embedding: {
+    name: '嵌入',
+    description: '文本 → 向量（检索与记忆用）',
+    list: 'embeddingProviders',
+    inUse: 'defaultEmbeddingProviderId',
+    idTag: 'emb',
+    services: services(EMBEDDING_PROTOCOL_PRESETS),
+    templates: EMBEDDING_PROTOCOL_PRESETS,
+    protocolName: () => 'OpenAI 兼容 /embeddings',
+    refills: false,
+    deletionNote: KEY_GOES_TOO,
+    heir: 'first',
+    nobody: '未启用（只按关键词召回）',
+  },
+  rerank: {
+    name: '重排序',
+    description: '按相关度给候选文档排序',
+    list: 'rerankProviders',
+    inUse: 'defaultRerankProviderId',
+    idTag: 'rrk',
+    services: services(RERANK_PROTOCOL_PRESETS),
+    templates: RERANK_PROTOCOL_PRESETS,
+    protocolName: () => '通用 /rerank',
+    refills: false,
+    deletionNote: KEY_GOES_TOO,
+    heir: 'first',
+    nobody: '未启用（保持召回顺序）',
+  },
+} as const satisfies Readonly<Record<string, KindRow>>;
+
+export type ModelKind = keyof typeof MODEL_KINDS;
+
+export const KINDS = Object.keys(MODEL_KINDS) as ModelKind[];
+
+/** A row with the type that all have. */
+export const kindRow = (kind: ModelKind): KindRow => MODEL_KINDS[kind];
+
+export const modelProviderList = (kind: ModelKind): ProviderProfile[] => state.settings[MODEL_KINDS[kind].list];
+
+export const findProvider = (kind: ModelKind, id: string) => modelProviderList(kind).find((provider) => provider.id === id) ?? null;
+
+export const templateOf = (kind: ModelKind, provider: ProviderProfile) =>
+  kindRow(kind).templates.find(({ id }) => id === provider.apiFormat) ?? null;

@@ -1,0 +1,125 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { emptyStore, values } from '../../../test/memory-store.ts';
+import { chatModelKey } from '../../chat/models/pairs.ts';
+import { state } from '../../state/app-state.ts';
+import type { ProviderProfile } from '../../state/records.ts';
+import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
+import { changeSettings } from '../auto-save.ts';
+import {
+  addModelFallback,
+  bindVision,
+  describeModelOverview,
+  memoryChoice,
+  modelCurrentProvider,
+  moveModelFallback,
+  recallChoice,
+  recallChoices,
+  settleBindings,
+  visionChoice,
+  visionChoices,
+} from './bindings.ts';
+import { editMember } from './detail-fields.ts';
+import { KINDS, modelProviderList, type ModelKind } from './kinds.ts';
+import { addProvider, removeChatProviderModelById, removeProvider } from './providers.ts';
+
+vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
+vi.stubGlobal('location', new URL('file:///index.html'));
+
+const chat = (id: string, ...selectedModels: string[]): ProviderProfile => {
+  return { id, name: id, apiFormat: 'openai-compatible', baseUrl: `https://${id}.test`, model: '', models: selectedModels, selectedModels };
+};
+const pair = (providerId: string, model: string) => ({ providerId, model });
+
+function have(settings: Partial<Settings> = {}) {
+  emptyStore();
+  state.settings = { ...freshSettings(), ...settings };
+}
+beforeEach(() => have({ chatProviders: [chat('a', 'm', 'n'), chat('b', 'm')], chatProviderKeys: { a: 'key' }, defaultChatModel: pair('a', 'm') }));
+
+const PROTOCOLS: Record<ModelKind, string> = { chat: 'anthropic', asr: 'mimo', tts: 'minimax', embedding: 'openai-compatible', rerank: 'rerank' };
+
+test.each(KINDS)('a provider of kind %s comes into use, and goes with its key', (kind) => {
+  have();
+  const add = () => changeSettings(() => addProvider(kind, PROTOCOLS[kind], { name: ' 甲 ', apiKey: ' secret ', model: 'x' }));
+  const [first, second] = [add(), add()];
+  expect(modelProviderList(kind)).toHaveLength(2);
+  expect(modelCurrentProvider(kind)?.provider).toMatchObject({ id: first, name: '甲', apiFormat: PROTOCOLS[kind] });
+  expect([values.get('ostrel_open_settings'), values.get('didevurude_open_api_secrets')]).toEqual([
+    expect.not.stringContaining('secret'),
+    expect.stringContaining('secret'),
+  ]);
+
+  changeSettings(() => removeProvider(kind, first));
+  // Recognition sends recordings away: nobody but the user says to whom.
+  expect(modelCurrentProvider(kind)?.provider.id).toBe(kind === 'asr' ? undefined : second);
+  changeSettings(() => removeProvider(kind, second));
+  expect(modelCurrentProvider(kind)).toBeNull();
+  expect(values.get('didevurude_open_api_secrets')).not.toContain('secret');
+});
+
+test('whatever used a model lets go of it, and the default falls to the next', () => {
+  Object.assign(state.settings, {
+    fallbackChatModels: [pair('a', 'm'), pair('b', 'm')],
+    memoryModelPair: pair('a', 'm'),
+    autoMemory: true,
+    visionEnabled: true,
+    visionProviderId: 'a',
+    visionModel: 'm',
+  });
+  changeSettings(() => removeChatProviderModelById('a', 'm'));
+  expect(state.settings).toMatchObject({ defaultChatModel: pair('a', 'n'), fallbackChatModels: [pair('b', 'm')], memoryModelPair: null, visionEnabled: false, visionModel: '' });
+  changeSettings(() => removeProvider('chat', 'a'));
+  expect(state.settings.defaultChatModel).toEqual(pair('b', 'm'));
+  changeSettings(() => removeProvider('chat', 'b'));
+  expect(state.settings).toMatchObject({ defaultChatModel: pair('', ''), fallbackChatModels: [] });
+});
+
+test('the fallback chain takes each model once and keeps the order that it is given', () => {
+  for (const key of ['a|m', 'b|m', 'b|m', 'a|n', '|']) addModelFallback(key);
+  moveModelFallback('a|n', -1);
+  moveModelFallback('a|n', -1);
+  moveModelFallback('b|m', 1);
+  expect(state.settings.fallbackChatModels.map(chatModelKey)).toEqual(['a|n', 'b|m']);
+});
+
+test('a separate address for pictures stays in use until something else is chosen', () => {
+  Object.assign(state.settings, { visionBaseUrl: 'https://v.test', visionApiKey: 'k', visionModel: 'eye', visionEnabled: true });
+  expect(visionChoices().at(-1)).toEqual({ value: visionChoice(), label: '独立地址 · eye' });
+  settleBindings();
+  expect(state.settings).toMatchObject({ visionEnabled: true, visionModel: 'eye', visionProviderId: '' });
+  bindVision('');
+  expect([state.settings.visionEnabled, visionChoice(), visionChoices().length]).toEqual([false, '', 4]);
+});
+
+test.each<[string, string, string]>([
+  ['a provider that is gone', 'prov_emb_gone', ''],
+  ['the chat model in use', 'chat:', 'chat:'],
+  ['a chat model of an older version', 'chat:p1:m1', 'chat:p1:m1'],
+])('recall bound to %s', (_, binding, choice) => {
+  state.settings.defaultEmbeddingProviderId = binding;
+  settleBindings();
+  expect([recallChoice('embedding'), state.settings.defaultEmbeddingProviderId]).toEqual([choice, choice]);
+  expect(recallChoices('embedding').map(({ value }) => value)).toContain(choice);
+});
+
+test('a memory model that is gone counts as the chat model', () => {
+  Object.assign(state.settings, { autoMemory: true, memoryModelPair: pair('gone', 'm') });
+  expect(memoryChoice()).toBe('');
+});
+
+test('an emptied field takes what the provider’s template says, where it has one', () => {
+  have();
+  const [speech, vectors] = [addProvider('tts', 'mimo', { baseUrl: 'https://own.test', model: 'own' }), addProvider('embedding', 'openai-compatible', {})];
+  for (const member of ['name', 'baseUrl', 'model'] as const) {
+    editMember('tts', speech, member, '');
+    editMember('embedding', vectors, member, '');
+  }
+  expect(modelProviderList('tts')[0]).toMatchObject({ name: 'MiMo TTS（小米）', baseUrl: expect.stringMatching(/^https/), model: 'mimo-v2.5-tts' });
+  expect(modelProviderList('embedding')[0]).toMatchObject({ name: '未命名', baseUrl: '', model: '' });
+});
+
+test('the whole state in one line', () => {
+  expect(describeModelOverview()).toBe('2 个提供商 · 1 / 5 类已配置');
+  have();
+  expect(describeModelOverview()).toBe('还没有添加模型');
+});

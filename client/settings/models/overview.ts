@@ -1,0 +1,116 @@
+/** One question for each kind of models: who does it now. */
+import { chatModelKey, chatModelLabel, chatProviderById, providerName } from '../../chat/models/pairs.ts';
+import { state } from '../../state/app-state.ts';
+import { build, buildButton } from '../../ui/build.ts';
+import { redraw } from '../../ui/redraw.ts';
+import { changeSettings } from '../auto-save.ts';
+import {
+  addModelFallback,
+  applyModelBinding,
+  chatModelChoices,
+  countProviders,
+  describeModelOverview,
+  fallbackCandidates,
+  followChat,
+  modelBindingCurrentId,
+  modelCurrentProvider,
+  providerLabel,
+  removeModelFallback,
+  type Choice,
+} from './bindings.ts';
+import { kindRow, KINDS, modelProviderList, type ModelKind } from './kinds.ts';
+import { modelPicker, onPicked } from './picker.ts';
+
+/** Where there is nothing to choose from. */
+const NOTHING: Choice = { value: '', label: '未启用' };
+
+export function startModelOverview(box: HTMLElement) {
+  onPicked(box, (kind, value) => {
+    if (kind !== 'fallback') changeSettings(() => applyModelBinding(kind as ModelKind, value));
+    else if (value) changeSettings(() => addModelFallback(value));
+  });
+  box.addEventListener('click', ({ target }) => {
+    const key = (target as Element).closest<HTMLElement>('[data-mo-fallback-remove]')?.dataset.moFallbackRemove;
+    if (key) changeSettings(() => removeModelFallback(key));
+  });
+}
+
+export function renderModelOverview(box: HTMLElement) {
+  const meta = countProviders() === 0 ? `0 个提供商 · 0 / ${KINDS.length} 类已配置` : describeModelOverview();
+  const head = build('div', 'mo-overview-head', build('span', 'mo-overview-title', '当前使用'), build('span', 'mo-overview-meta', meta));
+  const others = KINDS.filter((kind) => kind !== 'chat').map(kindCard);
+  redraw(box, head, build('div', 'mo-grid', chatCard(), ...others));
+}
+
+interface CardContent {
+  status: string;
+  isEmpty: boolean;
+  model: string;
+  sub: string;
+  choices: readonly Choice[];
+}
+
+function card(kind: ModelKind, { status, isEmpty, model, sub, choices }: CardContent, ...more: HTMLElement[]): HTMLElement {
+  const { name } = kindRow(kind);
+  const head = build('div', 'mo-card-head', build('span', 'mo-kind-dot', [...name][0]!), build('span', 'mo-kind-label', name));
+  if (status) head.append(build('span', `mo-status${isEmpty ? ' is-empty' : ''}`, status));
+  const main = build('div', 'mo-main', ...(model ? [build('div', 'mo-model', model)] : []), build('div', 'mo-sub', sub));
+  const picker = modelPicker({ kind, label: `切换${name}${kind === 'chat' ? '模型' : ''}`, choices, chosen: modelBindingCurrentId(kind) });
+  const body = build('div', 'mo-card-body', main, build('div', 'mo-control', picker));
+  return build('div', `mo-card${kind === 'chat' ? ' mo-card-wide' : ''}`, head, body, ...more);
+}
+
+function chatCard(): HTMLElement {
+  const choices = chatModelChoices();
+  const { defaultChatModel } = state.settings;
+  const isOffered = choices.some(({ value }) => value === chatModelKey(defaultChatModel));
+  const provider = isOffered ? chatProviderById(defaultChatModel.providerId) : null;
+  const content: CardContent = {
+    status: provider ? '已配置' : choices.length > 0 ? '未指定' : '',
+    isEmpty: !provider,
+    model: provider ? defaultChatModel.model : '',
+    sub: provider
+      ? `${providerName(provider)} · ${kindRow('chat').protocolName(provider)} · ${provider.selectedModels?.length ?? 0} 个可用模型`
+      : '先到「我的模型」添加一家对话服务',
+    choices: choices.length > 0 ? choices : [NOTHING],
+  };
+  return card('chat', content, fallbackRow());
+}
+
+/** Who steps in when the default model fails, in this order. */
+function fallbackRow(): HTMLElement {
+  const chips = state.settings.fallbackChatModels.map((pair, index) => {
+    const key = chatModelKey(pair);
+    const remove = buildButton('mo-fb-x', { moFallbackRemove: key }, '×');
+    remove.ariaLabel = '移除回退模型';
+    const label = build('span', 'mo-fb-name', chatModelLabel(chatProviderById(pair.providerId), pair.model));
+    const chip = build('span', 'mo-fb-chip', build('span', 'mo-fb-num', String(index + 1)), label, remove);
+    chip.dataset.key = key;
+    return chip;
+  });
+  const row = build('div', 'mo-fallback', build('span', 'mo-fb-label', '失败回退'), ...chips);
+  if (chips.length === 0) row.append(build('span', 'mo-fb-empty', '未设置，默认模型失败时不会自动切换'));
+  const candidates = fallbackCandidates();
+  if (candidates.length > 0) row.append(modelPicker({ kind: 'fallback', label: '添加回退模型', choices: candidates, text: '＋ 添加回退', isSmall: true }));
+  return row;
+}
+
+function kindCard(kind: ModelKind): HTMLElement {
+  const { nobody, protocolName } = kindRow(kind);
+  const providers = modelProviderList(kind).map((provider) => ({ value: provider.id, label: providerLabel(provider) }));
+  const stopgap = kind === 'embedding' || kind === 'rerank' ? followChat() : [];
+  const offered = [...providers, ...stopgap];
+  const current = modelCurrentProvider(kind);
+  const name = current && providerName(current.provider);
+  return card(kind, {
+    status: current ? '已配置' : offered.length > 0 ? '未启用' : '',
+    isEmpty: !current,
+    model: current ? current.model || name! : offered.length > 0 ? '未启用' : '',
+    sub: current
+      ? `${name} · ${current.isChat ? '对话模型 · 不建议' : protocolName(current.provider)}`
+      : offered.length > 0
+        ? '选择要使用的提供商'
+        : '去「我的模型」添加',
+    choices: offered.length === 0 ? [NOTHING] : nobody ? [{ value: '', label: nobody }, ...offered] : offered,
+  });
+}

@@ -1,0 +1,90 @@
+/** The connection tests of speech: one real request each, as small as can be. */
+import { ClientApiError } from '../../base/errors/client-api-error.ts';
+import { reportsFailure } from '../../base/errors/reply-errors.ts';
+import {
+  ASR_TARGET_SAMPLE_RATE,
+  asrTarget,
+  isAsrNoWordsError,
+  isStreamingAsrModel,
+  sendRecording,
+  type AsrTarget,
+} from '../../chat/speech/input.ts';
+import {
+  generateDashscopeTtsAudio,
+  generateMimoTtsAudio,
+  generateOpenaiTtsAudio,
+  requestMinimaxAudio,
+  type TtsAudio,
+} from '../../chat/speech/output.ts';
+import { ttsProviderSettings } from '../../chat/speech/output-settings.ts';
+import { float32ToWavBase64 } from '../../chat/speech/wav.ts';
+import type { EgressResult } from '../../platform/egress/index.ts';
+import type { ProviderProfile } from '../../state/records.ts';
+import type { Settings } from '../../state/settings/defaults.ts';
+
+const GENERATORS: Record<string, ((text: string, settings: Settings) => Promise<TtsAudio>) | undefined> = {
+  mimo: generateMimoTtsAudio,
+  'openai-tts': generateOpenaiTtsAudio,
+  dashscope: generateDashscopeTtsAudio,
+};
+
+/** What the user reads when the provider has spoken. */
+export async function testSpeechOutput(provider: ProviderProfile): Promise<{ title: string; text: string }> {
+  const settings = ttsProviderSettings(provider);
+  const generate = GENERATORS[provider.apiFormat];
+  if (generate) await generate('你好，这是语音连接测试。', settings);
+  else await testMinimax(settings);
+  const tested = generate ? 'Key、模型与音色' : 'Key、模型与音色 ID ';
+  return { title: '语音连接正常', text: `${provider.name || '这家服务'} 已成功返回测试音频，${tested}可以使用。` };
+}
+
+async function testMinimax(settings: Settings) {
+  if (!settings.minimaxApiKey.trim()) throw new ClientApiError('APP_KEY_MISSING', '请先填写 MiniMax API Key');
+  if (!settings.minimaxVoice.trim()) throw new ClientApiError('BAD_REQUEST', '请先填写自己的 MiniMax 音色 ID');
+  const plainly = { ...settings, ttsSpeed: 1, ttsVolume: 1 };
+  const options = { language: 'Japanese', failure: 'MiniMax 语音连接测试失败' };
+  const audio = await requestMinimaxAudio('こんにちは、接続テストです。', plainly, options);
+  if (!audio) throw new ClientApiError('UPSTREAM_UNAVAILABLE', 'MiniMax 返回了空音频');
+}
+
+export interface TestStatus {
+  ok: boolean;
+  text: string;
+}
+
+/** The status line after the provider was sent half a second of silence. Only a missing key fails. */
+export async function testSpeechInput(provider: ProviderProfile): Promise<TestStatus> {
+  const target = asrTarget(provider);
+  if (!target.key) throw new ClientApiError('APP_KEY_MISSING', '请先填写 API Key');
+  if (!target.isMimo && isStreamingAsrModel(target.model)) {
+    return failed(`「${target.model}」是实时流式模型（走 WebSocket），本应用调不了 —— 请改用非流式模型`);
+  }
+  const silence = float32ToWavBase64(new Float32Array(ASR_TARGET_SAMPLE_RATE / 2), ASR_TARGET_SAMPLE_RATE);
+  try {
+    return judge(target, await sendRecording(target, silence));
+  } catch (error) {
+    return failed((error as Error).message);
+  }
+}
+
+function judge({ isMimo, model }: AsrTarget, result: EgressResult): TestStatus {
+  const { ok, status, payload } = result;
+  const accepted = ok && payload && !reportsFailure(payload);
+  const heardNothing = !accepted && !isMimo && isAsrNoWordsError(result);
+  if (!accepted && !heardNothing) return failed(`${reasonOf(result)}（HTTP ${status || '?'}）`);
+
+  const connected = `✅ 连接成功（HTTP ${status || 200}）：`;
+  if (isMimo) return { ok: true, text: `${connected}${model} 可用` };
+  const remark = heardNothing ? '（测试发的是 0.5 秒静音，模型如实回「没有听到词」—— 属正常，录真话就会出文字）' : '';
+  return { ok: true, text: `${connected}Key 有效、${model} 可调用${remark}` };
+}
+
+function reasonOf({ ok, status, payload }: EgressResult): string {
+  const { base_resp, message, error } = payload ?? {};
+  const words = [base_resp?.status_msg, message, error?.message, error].find((text) => text && typeof text === 'string');
+  return words ?? (ok && !payload ? '接口返回的不是有效 JSON' : `HTTP ${status}`);
+}
+
+function failed(reason: string): TestStatus {
+  return { ok: false, text: `❌ ${reason}` };
+}

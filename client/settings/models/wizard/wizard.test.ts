@@ -1,0 +1,262 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { json, startFakeProvider, type Answer, type FakeProvider } from '../../../../test/fake-provider.ts';
+import { emptyStore } from '../../../../test/memory-store.ts';
+import { fetchFrom, speaks } from '../../../../test/provider-dialects.ts';
+import { state } from '../../../state/app-state.ts';
+import { freshSettings } from '../../../state/settings/defaults.ts';
+import { modelBindingCurrentId } from '../bindings.ts';
+import { modelProviderList, type ModelKind } from '../kinds.ts';
+import { modelsPage, openProviderDetail, setModelSectionView } from '../page.ts';
+import { addProvider } from '../providers.ts';
+import { tidyAddress } from '../address.ts';
+import {
+  candidatesOf,
+  changeDraft,
+  chooseKind,
+  chooseService,
+  closeModelAddPage,
+  currentDraft,
+  dropDraft,
+  openModelAddPage,
+  stepBack,
+} from './draft.ts';
+import { createModelFromAdd, fetchModelAddModels, findGap } from './finish.ts';
+import { modelAddInput, protocolStatus, runModelAddDetect, settleAddress } from './protocol.ts';
+
+vi.mock('../../../platform/store/index.ts', () => import('../../../../test/memory-store.ts'));
+vi.stubGlobal('location', new URL('file:///index.html'));
+vi.stubGlobal('matchMedia', () => ({ matches: false }));
+
+/** Whoever is asked, also a vendor by its own address. */
+let service: FakeProvider;
+beforeAll(async () => {
+  service = await startFakeProvider();
+  vi.stubGlobal('fetch', vi.fn(fetchFrom(service)));
+});
+afterAll(() => service.close());
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  vi.mocked(fetch).mockClear();
+  emptyStore();
+  state.settings = freshSettings();
+  setModelSectionView('overview');
+  service.requests.length = 0;
+  service.answer(speaks({ key: 'sk', models: ['m', 'n'] }));
+});
+
+function begin(kind: ModelKind, preset?: string) {
+  openModelAddPage(kind);
+  chooseService(preset);
+  return currentDraft()!;
+}
+
+/** A service that answers when it is told to. */
+function hesitant(answer: Answer) {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const late: Answer = async (request, response) => {
+    await promise;
+    await answer(request, response);
+  };
+  return { late, speak: resolve };
+}
+const asked = (count: number) => vi.waitFor(() => expect(service.requests).toHaveLength(count));
+const refusal = json({ error: { message: 'no' } }, 401);
+const anthropicOnly: Answer = (request, response) =>
+  ('x-api-key' in request.headers ? speaks({ models: ['claude'] }) : refusal)(request, response);
+
+test.each([
+  [' https://a.test/v1/chat/completions/\n', 'https://a.test/v1'],
+  ['api.a.test/v1/embeddings', 'https://api.a.test/v1'],
+  ['https：//api。a。test／v1', 'https://api.a.test/v1'],
+  ['https//a.test', 'https://a.test'],
+  ['HTTP:/a.test', 'HTTP://a.test'],
+  ['192.168.1.5:11434/v1', 'http://192.168.1.5:11434/v1'],
+  ['localhost:1234', 'http://localhost:1234'],
+  ['deepseek', 'deepseek'],
+  ['', ''],
+])('%j means %s', (typed, address) => {
+  expect(tidyAddress(typed)).toBe(address);
+});
+
+test('no half-typed address gets the key, however slowly it is typed', async () => {
+  const draft = begin('chat');
+  modelAddInput('key', 'sk');
+  for (let length = 1; length <= service.url.length; length += 1) {
+    modelAddInput('url', service.url.slice(0, length));
+    vi.advanceTimersByTime(2000);
+  }
+  expect(protocolStatus(draft)).toBe('填写接口地址后自动识别');
+
+  settleAddress(draft);
+  await runModelAddDetect(draft);
+  expect(fetch).toHaveBeenCalledTimes(1);
+  expect(service.requests).toMatchObject([{ path: '/models', headers: { authorization: 'Bearer sk' } }]);
+  expect([protocolStatus(draft), candidatesOf(draft)]).toEqual(['识别为「OpenAI 兼容」', ['m', 'n']]);
+});
+
+test('a pasted address is asked after a pause, once for a burst of keys', async () => {
+  begin('chat');
+  modelAddInput('url', `${service.url}/v1`, true);
+  for (const key of ['s', 'sk']) modelAddInput('key', key);
+  vi.advanceTimersByTime(419);
+  expect(service.requests).toEqual([]);
+  vi.advanceTimersByTime(1);
+  await asked(1);
+});
+
+test.each<[string, string | undefined, string, string, Answer, string, string]>([
+  ['a refusal proves nothing against a vendor at home', 'anthropic', '', 'wrong', refusal, 'anthropic', '识别为「Anthropic Claude」（地址连通但 Key 被拒，保存后请检查 Key）'],
+  ['where no key was given, none was refused', 'deepseek', '', '', refusal, 'openai-compatible', '识别为「OpenAI 兼容」'],
+  ['a relay in the vendor’s place speaks for itself', 'deepseek', '/relay', 'sk', anthropicOnly, 'anthropic', '识别为「Anthropic Claude」'],
+  ['a relay that says nothing is taken for the vendor', 'anthropic', '/relay', 'sk', json({}, 500), 'anthropic', '识别为「Anthropic Claude」'],
+  ['an unknown service that says nothing', undefined, '/x', 'sk', json({}, 404), 'openai-compatible', '未能识别，将按「OpenAI 兼容」保存'],
+])('%s', async (_, preset, path, key, answer, format, status) => {
+  service.answer(answer);
+  const draft = begin('chat', preset);
+  if (path) modelAddInput('url', service.url + path);
+  modelAddInput('key', key);
+  changeDraft({ name: '甲', model: 'm' });
+  // At once, before anybody was asked.
+  const saving = createModelFromAdd(draft);
+  await runModelAddDetect(draft);
+  expect(protocolStatus(draft)).toBe(status);
+  expect(await saving).toBe(true);
+  expect(state.settings.chatProviders).toMatchObject([{ apiFormat: format, selectedModels: ['m'] }]);
+});
+
+test('a key that is refused takes back nothing that another has shown', async () => {
+  service.answer(anthropicOnly);
+  const draft = begin('chat');
+  Object.assign(draft, { url: service.url, key: 'sk' });
+  await runModelAddDetect(draft);
+  service.answer(refusal);
+  modelAddInput('key', 'skk');
+  await runModelAddDetect(draft);
+  expect(protocolStatus(draft)).toContain('识别为「Anthropic Claude」（地址连通但 Key 被拒');
+});
+
+test('the answer to an earlier question comes too late', async () => {
+  const first = hesitant(speaks({ models: ['old'] }));
+  service.answer(first.late, anthropicOnly);
+  const draft = begin('chat');
+  Object.assign(draft, { url: `${service.url}/v1`, key: 'a' });
+  const early = runModelAddDetect(draft);
+  await asked(1);
+  draft.key = 'b';
+  await runModelAddDetect(draft);
+  first.speak();
+  await early;
+  expect([protocolStatus(draft), candidatesOf(draft)]).toEqual(['识别为「Anthropic Claude」', ['claude']]);
+});
+
+test.each<[string, () => void, number]>([
+  ['pressing again adds no second one', () => void createModelFromAdd(currentDraft()!), 1],
+  ['going back adds nothing', closeModelAddPage, 0],
+  ['closing the panel adds nothing', dropDraft, 0],
+  ['another wizard is another matter', () => openModelAddPage('chat'), 0],
+])('while a save waits for the service, %s', async (_, meanwhile, count) => {
+  const answer = hesitant(speaks({ models: ['m'] }));
+  service.answer(answer.late);
+  const draft = begin('chat', 'deepseek');
+  const saving = createModelFromAdd(draft);
+  await asked(1);
+  expect(draft.isSaving).toBe(true);
+  meanwhile();
+  answer.speak();
+  expect(await saving).toBe(count === 1);
+  expect(state.settings.chatProviders).toHaveLength(count);
+});
+
+test('a key stays with the vendor for whom it was typed', () => {
+  const draft = begin('chat', 'deepseek');
+  modelAddInput('key', 'sk');
+  stepBack();
+  chooseService('deepseek');
+  expect(draft.key).toBe('sk');
+  for (const other of ['openai', undefined]) {
+    modelAddInput('key', 'sk');
+    stepBack();
+    chooseService(other);
+    expect(draft.key).toBe('');
+  }
+});
+
+test('the fetched models fill the form, unless the person has gone on', async () => {
+  const draft = begin('embedding', 'openai-compatible');
+  Object.assign(draft, { url: service.url, key: 'sk', model: ' ' });
+  expect(await fetchModelAddModels(draft)).toBe(2);
+  expect([draft.model, candidatesOf(draft)]).toEqual(['m', ['m', 'n']]);
+  draft.key = 'wrong';
+  await expect(fetchModelAddModels(draft)).rejects.toThrow('Incorrect API key');
+
+  for (const answer of [speaks({ models: ['late'] }), refusal]) {
+    const { late, speak } = hesitant(answer);
+    service.answer(late);
+    service.requests.length = 0;
+    draft.url = service.url;
+    const fetching = fetchModelAddModels(draft);
+    await asked(1);
+    draft.url = 'https://other.test';
+    speak();
+    expect(await fetching).toBe(0);
+    expect(draft).toMatchObject({ model: 'm', isFetching: false });
+  }
+});
+
+test.each<[ModelKind, string | undefined, string, string]>([
+  ['tts', 'minimax', '', 'minimax'],
+  ['tts', 'mimo', 'https://voice.test/v1', 'openai-tts'],
+  ['tts', undefined, 'https://minimax.relay.test', 'minimax'],
+  ['tts', undefined, 'https://dashscope.aliyuncs.com/api', 'dashscope'],
+  ['asr', undefined, 'https://dashscope.aliyuncs.com/api', 'aliyun'],
+  ['asr', 'aliyun', 'https://ear.test', 'mimo'],
+  ['embedding', undefined, 'https://a.test/v1/embeddings', 'openai-compatible'],
+  ['rerank', 'rerank', 'https://a.test/v1', 'rerank'],
+])('%s, %s at %j is added as %s', async (kind, preset, url, protocol) => {
+  addProvider(kind, protocol, {});
+  const draft = begin(kind, preset);
+  changeDraft({ name: ' 甲 ', model: 'm', ...(url && { url }) });
+  expect(await createModelFromAdd(draft)).toBe(true);
+  const added = modelProviderList(kind)[1]!;
+  expect(added).toMatchObject({ name: '甲', apiFormat: protocol, model: 'm', baseUrl: tidyAddress(url) });
+  expect(modelsPage).toEqual({ view: 'providers', kind, openId: added.id });
+  expect(service.requests).toEqual([]);
+
+  expect(modelBindingCurrentId(kind)).toBe(added.id);
+});
+
+test('a chat model becomes the default only when asked to', async () => {
+  for (const [name, setDefault] of [['甲', true], ['乙', false]] as const) {
+    const draft = begin('chat', 'deepseek');
+    changeDraft({ name, setDefault });
+    await createModelFromAdd(draft);
+  }
+  const [first] = state.settings.chatProviders;
+  expect(state.settings.defaultChatModel).toEqual({ providerId: first!.id, model: 'deepseek-chat' });
+});
+
+test.each([
+  [{}, 'name', '请填写名称'],
+  [{ name: '甲' }, 'url', '请填写接口地址'],
+  [{ name: '甲', url: 'deepseek' }, 'url', '接口地址不完整，应类似 https://api.example.com/v1'],
+  [{ name: '甲', url: 'a.test' }, 'model', '请填写模型名'],
+])('%j lacks something', async (texts, field, text) => {
+  const draft = begin('chat');
+  changeDraft(texts);
+  expect(findGap(draft)).toEqual({ field, text });
+  expect(await createModelFromAdd(draft)).toBe(false);
+});
+
+test('the way back leads to where the wizard was opened', () => {
+  const id = addProvider('tts', 'mimo', {});
+  addProvider('tts', 'mimo', {});
+  openProviderDetail('tts', id);
+  openModelAddPage('tts');
+  chooseKind('chat');
+  for (const step of [1, null]) {
+    stepBack();
+    expect(currentDraft()?.step ?? null).toBe(step);
+  }
+  expect(modelsPage).toEqual({ view: 'providers', kind: 'tts', openId: id });
+});

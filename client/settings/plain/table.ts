@@ -1,0 +1,117 @@
+/**
+ * The settings that are one control each: what it shows, and what an edit writes. The two are no
+ * inverses. A control shows something sensible whatever is stored, and what is stored is sensible
+ * whatever was typed.
+ */
+import { isChatModelBinding } from '../../chat/auxiliary/bindings.ts';
+import { currentAgentAccess } from '../../state/agent-access.ts';
+import { state } from '../../state/app-state.ts';
+import { normalizeSamplingInput, type CHAT_SAMPLING_FIELDS } from '../../state/config/sampling.ts';
+import { THINKING_EFFORTS } from '../../state/config/thinking.ts';
+import { DEFAULT_SETTINGS, type Settings } from '../../state/settings/defaults.ts';
+import { bindMemory, bindRecall, memoryChoice, memoryChoices, recallChoice, recallChoices, type Choice } from '../models/bindings.ts';
+import { kindRow, modelProviderList } from '../models/kinds.ts';
+import { chooseAgentAccess } from './agent-access.ts';
+
+interface PlainSetting<Value> {
+  shows(): Value;
+  writes(value: Value): void;
+}
+
+interface PlainField extends PlainSetting<string> {
+  /** What a select offers, unless its markup says so. */
+  choices?(): Choice[];
+  /** A text elsewhere in the page that goes with what the control says. */
+  note?: { id: string; text(value: string): string };
+}
+
+const set = (change: Partial<Settings>) => void Object.assign(state.settings, change);
+
+const within = (min: number, max: number, value: number) => Math.min(max, Math.max(min, value));
+
+function numberOr(fallback: number, value: unknown): number {
+  const number = Number.parseFloat(String(value));
+  return Number.isNaN(number) ? fallback : number;
+}
+
+/** After how many rounds the memory is put in order, from what is typed or a step further. */
+export const memoryRounds = (text: string, step = 0) => within(3, 50, (Number.parseInt(text, 10) || DEFAULT_SETTINGS.memoryEvery) + step);
+
+/** By the id of the control. */
+export const FIELDS: Readonly<Record<string, PlainField>> = {
+  settingTtsSpeed: {
+    shows: () => String(state.settings.ttsSpeed),
+    writes: (text) => set({ ttsSpeed: numberOr(1, text) }),
+    note: { id: 'ttsSpeedLabel', text: (value) => `${Number(value).toFixed(1)}x` },
+  },
+  settingTtsVolume: {
+    shows: () => String(numberOr(1, state.settings.ttsVolume)),
+    writes: (text) => set({ ttsVolume: within(0, 2, numberOr(0, text)) }),
+    note: { id: 'ttsVolumeLabel', text: (value) => `${Math.round(Number(value) * 100)}%` },
+  },
+  settingMemoryEvery: {
+    shows: () => String(state.settings.memoryEvery || DEFAULT_SETTINGS.memoryEvery),
+    writes: (text) => set({ memoryEvery: memoryRounds(text) }),
+  },
+  settingThinkingEffort: {
+    shows: () => state.settings.thinkingEffort,
+    writes(choice) {
+      const thinkingEffort = THINKING_EFFORTS.includes(choice) ? choice : 'off';
+      set({ thinkingEffort, thinkingMode: thinkingEffort !== 'off' });
+    },
+    note: { id: 'thinkingModeHint', text: thinkingModeHint },
+  },
+  settingMemoryModel: { choices: memoryChoices, shows: memoryChoice, writes: bindMemory },
+  settingMemoryEmbeddingProvider: recallStage('embedding', 'memoryEmbeddingHint', '当前用对话模型做关键词兜底（本地哈希，不逐条发请求）；效果不如专用嵌入模型。'),
+  settingMemoryRerankProvider: recallStage('rerank', 'memoryRerankHint', '当前用对话模型代替重排序，效果与成本都不如专用重排序模型。'),
+};
+
+/** By the id of the switch. */
+export const SWITCHES: Readonly<Record<string, PlainSetting<boolean>>> = {
+  settingThirdPerson: onOff('thirdPerson'),
+  settingAgentPhoneEnabled: onOff('agentPhoneEnabled'),
+  settingAgentBrowserEnabled: onOff('agentBrowserEnabled'),
+};
+
+/** By the name that the buttons share. */
+export const RADIOS: Readonly<Record<string, PlainSetting<string>>> = {
+  ttsLang: { shows: () => state.settings.ttsLang || DEFAULT_SETTINGS.ttsLang, writes: (ttsLang) => set({ ttsLang }) },
+  replyDisplayMode: {
+    shows: () => (state.settings.replyDisplayMode === 'simultaneous' ? 'simultaneous' : DEFAULT_SETTINGS.replyDisplayMode),
+    writes: (replyDisplayMode) => set({ replyDisplayMode }),
+  },
+  agentAccess: { shows: currentAgentAccess, writes: chooseAgentAccess },
+};
+
+export type SamplingField = (typeof CHAT_SAMPLING_FIELDS)[number];
+
+/** Empty for what is left to the provider. */
+export const storedSampling = (field: SamplingField) => normalizeSamplingInput(state.settings[field.setting], field);
+
+export const editSampling = (field: SamplingField, value: number | '') => set({ [field.setting]: value });
+
+function onOff(name: 'thirdPerson' | 'agentPhoneEnabled' | 'agentBrowserEnabled'): PlainSetting<boolean> {
+  return { shows: () => state.settings[name], writes: (isOn) => set({ [name]: isOn }) };
+}
+
+const EFFORT_WORDS: Readonly<Record<string, string>> = { low: '低（快速）', high: '高（均衡）', max: '极高（深度）' };
+
+function thinkingModeHint(effort: string): string {
+  const words = EFFORT_WORDS[effort];
+  return words ? `已请求「${words}」强度；不认这一档的服务商会忽略或自动降档。` : '已关闭思考：会显式请求服务商不要思考。';
+}
+
+/** A chat model can stand in for either stage, which has its price. */
+function recallStage(kind: 'embedding' | 'rerank', hintId: string, stopgapHint: string): PlainField {
+  const { name } = kindRow(kind);
+  const missing = `还没有${name}提供商 → 去「模型 → ${name}」添加一个，或从下拉里选对话模型兜底`;
+  return {
+    choices: () => recallChoices(kind),
+    shows: () => recallChoice(kind),
+    writes: (choice) => bindRecall(kind, choice),
+    note: {
+      id: hintId,
+      text: (choice) => (isChatModelBinding(choice) ? stopgapHint : modelProviderList(kind).length > 0 ? '' : missing),
+    },
+  };
+}

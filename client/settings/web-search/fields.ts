@@ -1,0 +1,48 @@
+/** Which control of the web search form holds which setting, and what an edit there means for it. */
+import { currentSearchProvider, isSafeSearchEndpoint, searchKey } from '../../chat/web-search/providers.ts';
+import { state } from '../../state/app-state.ts';
+import type { SearchProviderId } from '../../state/config/search-providers.ts';
+import { DEFAULT_SETTINGS } from '../../state/settings/defaults.ts';
+
+/** Controls that say what their setting holds. An emptied text becomes the default. */
+export const PLAIN_FIELDS = {
+  settingTavilyEnabled: 'tavilySearchEnabled',
+  settingSearchProvider: 'searchProvider',
+  settingTavilySearchDepth: 'tavilySearchDepth',
+  settingSearchCustomAuth: 'searchCustomAuth',
+  settingSearchCustomAuthHeader: 'searchCustomAuthHeader',
+  settingSearchCustomBody: 'searchCustomBody',
+  settingSearchCustomResultsPath: 'searchCustomResultsPath',
+} as const;
+
+type PlainSetting = (typeof PLAIN_FIELDS)[keyof typeof PLAIN_FIELDS];
+
+export function editSetting(name: PlainSetting, value: string | boolean) {
+  Object.assign(state.settings, { [name]: value || DEFAULT_SETTINGS[name] });
+}
+
+export function editSearchKey(id: SearchProviderId, key: string) {
+  state.settings[`searchApiKey_${id}`] = key;
+}
+
+/** A service gives only so many, whatever another one was asked for. */
+export const resultCount = (wanted = state.settings.tavilyMaxResults) =>
+  Math.min(currentSearchProvider().def.maxResultsLimit, Math.max(1, wanted));
+
+export function editResultCount(text: string) {
+  state.settings.tavilyMaxResults = resultCount(Number.parseInt(text, 10) || DEFAULT_SETTINGS.tavilyMaxResults);
+}
+
+/** Whether the address was taken. */
+export function editSearchAddress(address: string): boolean {
+  const isTaken = !address || isSafeSearchEndpoint(address);
+  if (isTaken) state.settings.searchCustomEndpoint = address;
+  return isTaken;
+}
+
+/** Whether the persona can search now, and what is missing. */
+export function describeWebSearch(): string {
+  if (!state.settings.tavilySearchEnabled) return '关着的时候 AI 看不到这个能力，也不会发起任何搜索请求。';
+  if (!searchKey(currentSearchProvider().id)) return '已打开，但还没填 Key —— 现在 AI 仍然搜不了，填上之后立刻可用。';
+  return '已就绪：AI 觉得需要查最新信息时会自己搜一次，并把结果当作资料回答（会注明出处）。';
+}

@@ -1,0 +1,88 @@
+/** The web search in the preferences of the models page. */
+import { currentSearchProvider, SEARCH_PROVIDERS } from '../../chat/web-search/providers.ts';
+import { state } from '../../state/app-state.ts';
+import { changes } from '../../state/changes.ts';
+import { build } from '../../ui/build.ts';
+import { showCustomAlert } from '../../ui/dialogs.ts';
+import { flushAutoSave, isEdited, savesItself, show } from '../auto-save.ts';
+import { settingsSections } from '../frame/sections.ts';
+import { withSettingsTestButton } from '../test-button.ts';
+import { testSearchConnection } from './connection-test.ts';
+import { describeWebSearch, editResultCount, editSearchAddress, editSearchKey, editSetting, PLAIN_FIELDS, resultCount } from './fields.ts';
+
+export function startWebSearchForm(page: Pick<Document, 'getElementById'> = document) {
+  const byId = <T extends HTMLElement = HTMLElement>(id: string) => page.getElementById(id) as T;
+  const input = (id: string) => byId<HTMLInputElement>(id);
+  const plainFields = Object.entries(PLAIN_FIELDS).map(([id, setting]) => ({ control: input(id), setting }));
+  const key = input('settingTavilyApiKey');
+  const count = input('settingTavilyMaxResults');
+  const address = input('settingSearchCustomEndpoint');
+  const testButton = byId<HTMLButtonElement>('testTavilyBtn');
+
+  /** Whose key is in the box. Another device may choose another service while the person types. */
+  let keyOwner = currentSearchProvider().id;
+  /** An address that was not taken stays in its field to be corrected. */
+  let refusedAddress = '';
+  let warning: Promise<unknown> | null = null;
+
+  function draw() {
+    const { settings } = state;
+    for (const { control, setting } of plainFields) show(control, settings[setting]);
+    show(count, String(resultCount()));
+    show(address, refusedAddress || settings.searchCustomEndpoint);
+    address.ariaInvalid = String(refusedAddress !== '');
+    drawKey();
+    byId('tavilyHint').textContent = describeWebSearch();
+    byId('tavilyFields').classList.toggle('hidden', !settings.tavilySearchEnabled);
+    byId('searchCustomFields').classList.toggle('hidden', currentSearchProvider().id !== 'custom');
+    byId('searchCustomHeaderRow').classList.toggle('hidden', settings.searchCustomAuth !== 'raw');
+  }
+
+  function drawKey() {
+    if (!isEdited(key)) keyOwner = currentSearchProvider().id;
+    const { label, keyHint, keyUrl, freeNote } = SEARCH_PROVIDERS[keyOwner];
+    show(key, state.settings[`searchApiKey_${keyOwner}`]);
+    key.placeholder = keyHint;
+    byId('searchKeyLabel').textContent = `${label} API Key`;
+    byId('searchProviderHint').textContent = freeNote;
+    const source = keyUrl ? ['在 ', build('code', 'text-dim', keyUrl), ' 注册后可在控制台拿到 Key。'] : ['填你自己的搜索服务提供的 Key。'];
+    byId('searchKeyHint').replaceChildren(...source, `${freeNote}Key 只存在本机。`);
+  }
+
+  function saveAddress() {
+    const text = address.value.trim();
+    refusedAddress = editSearchAddress(text) ? '' : text;
+    if (refusedAddress) warnOfAddress();
+  }
+
+  function warnOfAddress() {
+    warning ??= showCustomAlert('自定义搜索源的地址必须以 https:// 开头。\n\nKey 会随请求发出去，明文 http 不安全。', '地址不安全').finally(() => (warning = null));
+  }
+
+  async function test() {
+    // What was typed just now is what is tried.
+    flushAutoSave();
+    if (refusedAddress && currentSearchProvider().id === 'custom') return warnOfAddress();
+    const { title, text } = await testSearchConnection();
+    void showCustomAlert(text, title);
+  }
+
+  const services = Object.entries(SEARCH_PROVIDERS).map(([id, { label }]) => new Option(label, id));
+  byId('settingSearchProvider').replaceChildren(...services);
+  for (const { control, setting } of plainFields) {
+    const isSwitch = control.type === 'checkbox';
+    savesItself(control, () => editSetting(setting, isSwitch ? control.checked : control.value.trim()));
+    // Other fields depend on what is chosen.
+    if (isSwitch || control.type === 'select-one') control.addEventListener('change', flushAutoSave);
+  }
+  savesItself(key, () => editSearchKey(keyOwner, key.value.trim()));
+  savesItself(count, () => editResultCount(count.value));
+  savesItself(address, saveAddress);
+  testButton.addEventListener('click', () => void withSettingsTestButton(testButton, '测试中…', test));
+  changes.settings.add(draw);
+  settingsSections.fill.add(() => {
+    refusedAddress = '';
+    draw();
+  });
+  draw();
+}

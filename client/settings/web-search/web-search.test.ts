@@ -1,0 +1,118 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { ADDRESSES } from '../../../common/addresses.ts';
+import { choose, control, fakePanel, fire, leave, type } from '../../../test/fake-panel.ts';
+import { json, type Answer } from '../../../test/fake-provider.ts';
+import { fakeVendors } from '../../../test/fake-vendors.ts';
+import { emptyStore } from '../../../test/memory-store.ts';
+import { state } from '../../state/app-state.ts';
+import { changes } from '../../state/changes.ts';
+import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
+import { showCustomAlert } from '../../ui/dialogs.ts';
+import { flushAutoSave } from '../auto-save.ts';
+import { settingsSections } from '../frame/sections.ts';
+import { testSearchConnection } from './connection-test.ts';
+import { startWebSearchForm } from './form.ts';
+
+vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
+vi.mock('../../ui/dialogs.ts', () => ({ showCustomAlert: vi.fn(async () => true) }));
+vi.stubGlobal('location', new URL('file:///index.html'));
+vi.stubGlobal('document', { createElement: () => ({ append() {} }) });
+vi.stubGlobal('Option', class {});
+
+const SELECTS = ['settingSearchProvider', 'settingTavilySearchDepth', 'settingSearchCustomAuth'];
+control('settingTavilyEnabled').type = 'checkbox';
+for (const id of SELECTS) control(id).type = 'select-one';
+
+/** A choice is saved at once, a text a moment later. */
+function enter(id: string, value: string) {
+  if (SELECTS.includes(id)) return choose(id, value);
+  type(id, value);
+  leave(id);
+}
+
+const service = fakeVendors();
+startWebSearchForm(fakePanel());
+
+function have(settings: Partial<Settings> = {}) {
+  emptyStore();
+  vi.mocked(showCustomAlert).mockClear();
+  state.settings = { ...freshSettings(), tavilySearchEnabled: true, ...settings };
+  settingsSections.fill.call();
+}
+beforeEach(() => have());
+
+test('each service keeps its key, whatever is chosen and wherever', () => {
+  enter('settingTavilyApiKey', ' tavily ');
+  enter('settingSearchProvider', 'custom');
+  expect(control('settingTavilyApiKey').value).toBe('');
+  type('settingTavilyApiKey', 'custom');
+  // Another device goes back while the key is being typed.
+  state.settings.searchProvider = 'tavily';
+  changes.settings.call();
+  expect(control('searchKeyLabel').textContent).toBe('自定义 API Key');
+  fire('settingTavilyApiKey', 'change');
+  flushAutoSave();
+  expect(state.settings).toMatchObject({ searchApiKey_tavily: 'tavily', searchApiKey_custom: 'custom' });
+  expect(control('settingTavilyApiKey').value).toBe('tavily');
+});
+
+test('an address without https is refused once, stays to be corrected, and holds up nothing else', () => {
+  const stored = `${ADDRESSES.jina}/find`;
+  have({ searchProvider: 'custom', searchCustomEndpoint: stored });
+  enter('settingSearchCustomEndpoint', 'http://plain.test');
+  enter('settingSearchCustomBody', '{}');
+  flushAutoSave();
+  enter('settingSearchCustomAuthHeader', '');
+  fire('testTavilyBtn', 'click');
+  expect(vi.mocked(showCustomAlert).mock.calls.map(([, title]) => title)).toEqual(['地址不安全']);
+  expect(state.settings).toMatchObject({ searchCustomEndpoint: stored, searchCustomBody: '{}', searchCustomAuthHeader: 'Authorization' });
+  expect(control('settingSearchCustomEndpoint').value).toBe('http://plain.test');
+  settingsSections.fill.call();
+  expect(control('settingSearchCustomEndpoint').value).toBe(stored);
+  enter('settingSearchCustomEndpoint', '');
+  flushAutoSave();
+  expect(state.settings.searchCustomEndpoint).toBe('');
+});
+
+test.each([
+  ['tavily', '50', 20],
+  ['custom', '50', 50],
+  ['custom', '0', 5],
+  ['custom', '-3', 1],
+])('%s asked for %s results gives %i', (searchProvider, typed, expected) => {
+  have({ searchProvider });
+  enter('settingTavilyMaxResults', typed);
+  flushAutoSave();
+  expect(state.settings.tavilyMaxResults).toBe(expected);
+});
+
+test('the line under the switch follows what is saved', () => {
+  const line = () => control('tavilyHint').textContent.slice(0, 3);
+  expect(line()).toBe('已打开');
+  enter('settingTavilyApiKey', 'k');
+  flushAutoSave();
+  expect(line()).toBe('已就绪');
+  choose('settingTavilyEnabled', false);
+  expect([line(), control('tavilyFields').hidden]).toEqual(['关着的', true]);
+});
+
+const KEY = { searchApiKey_tavily: 't' };
+const BOTH = { ...KEY, searchApiKey_custom: 'c' };
+const CUSTOM = { ...BOTH, searchProvider: 'custom' };
+const hangsUp: Answer = (_, response) => void response.destroy();
+test.each<[Partial<Settings>, Answer | null, string, RegExp]>([
+  [{}, null, '还没填 Key', /^请先填写 Tavily 的 API Key。$/],
+  [CUSTOM, null, '还没填地址', /https/],
+  [{ ...CUSTOM, searchCustomEndpoint: 'http://plain.test' }, null, '地址不安全', /明文 http/],
+  [KEY, json({ results: [{}, {}, {}] }), '联网搜索正常', /^Tavily 可用，测试查询返回了 3 条结果。$/],
+  [KEY, json({ code: '401' }), '测试失败', /^Tavily 返回 HTTP 200\n\n服务商返回：\{"code":"401"\}$/],
+  [BOTH, json({ error: 'empty' }, 402), '这一家暂时用不了', /^Tavily 返回 HTTP 402\n\n额度.*\n\n服务商返回：empty\n\n可以先把「搜索服务商」换成 自定义/],
+  [KEY, json({}, 429), '这一家暂时用不了', /换一家服务商并填上它的 Key 就能继续搜。$/],
+  [BOTH, hangsUp, 'Tavily 连不上', /^Tavily 连不上：\n.+\n\n可以直接把「搜索服务商」换成 自定义/],
+  [KEY, hangsUp, 'Tavily 连不上', /换个网络环境再试/],
+])('the test says what is wrong: %o', async (settings, answer, title, text) => {
+  have(settings);
+  if (answer) service.answer(answer);
+  expect(await testSearchConnection()).toEqual({ title, text: expect.stringMatching(text) });
+  expect(service.requests).toHaveLength(answer ? 1 : 0);
+});

@@ -1,0 +1,128 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { CHROMIUM } from './browser.ts';
+import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
+import { speaks } from './provider-dialects.ts';
+import { stage } from './stage.ts';
+
+const told = (page: Page, title: string) => page.getByRole('dialog', { name: title });
+
+async function openModels(page: Page) {
+  await page.click('#headerSettingsBtn');
+  await page.click('[data-settings-tab="tab-model"]');
+}
+
+/** A server with nothing in it yet, and a service behind every address. */
+function newcomer() {
+  const provider = {} as FakeProvider;
+  beforeAll(async () => void Object.assign(provider, await startFakeProvider()));
+  afterAll(() => provider.close());
+  beforeEach(() => provider.answer(speaks({ key: 'sk', models: ['deepseek-chat', 'deepseek-reasoner'], text: '你来了。', chunks: 3 })));
+  return { provider, ...stage(() => ({ OSTREL_ADDRESSES: JSON.stringify({ deepseek: provider.url }) })) };
+}
+
+describe.skipIf(!CHROMIUM).each([
+  ['wide', { width: 1280, height: 800 }],
+  ['narrow', { width: 390, height: 844 }],
+])('a newcomer with a %s page', (_, viewport) => {
+  const { open, provider } = newcomer();
+
+  test('has nothing but an address and a key, and is chatting soon', async () => {
+    const page = await open({ viewport, reducedMotion: 'reduce' });
+    await openModels(page);
+    await page.click('[data-model-view="providers"]');
+    await page.click('[data-model-add="chat"]');
+    await page.click('[data-ma-custom]');
+    await page.fill('[data-ma-name]', '星轨');
+    // As people paste it.
+    await page.fill('[data-ma-url]', ` ${provider.url}/v1/chat/completions `);
+    await page.fill('[data-ma-key]', 'sk');
+    await page.click('[data-ma-model="deepseek-reasoner"]');
+    await page.click('[data-ma-submit]');
+    await expect.poll(() => page.inputValue('.cpc-baseurl')).toBe(`${provider.url}/v1`);
+
+    await page.click('.cpc-test-model');
+    await told(page, '对话连接正常').getByText('确定').click();
+    while (await page.isVisible('#settingsPanel')) await page.click('#closeSettings');
+    await page.click('#initialTextInput');
+    await page.keyboard.type('在吗');
+    await page.keyboard.press('Enter');
+    await page.locator('.bubble-ai', { hasText: '你来了。' }).waitFor();
+    expect(provider.requests.at(-1)).toMatchObject({ path: '/v1/chat/completions', json: { model: 'deepseek-reasoner' } });
+  });
+});
+
+describe.skipIf(!CHROMIUM)('the models page', () => {
+  const { open, provider } = newcomer();
+
+  /** What each kind is added with, and what is said when it works. */
+  test.each([
+    ['asr', 'mimo', '✅'],
+    ['tts', 'openai-tts', '语音连接正常'],
+    ['embedding', 'openai-compatible', '嵌入连接正常'],
+    ['rerank', 'rerank', '重排序连接正常'],
+  ])('%s: added, tried, put into use and deleted', async (kind, service, success) => {
+    const page = await open({ viewport: { width: 1280, height: 800 }, reducedMotion: 'reduce' });
+    await openModels(page);
+    const picked = () => page.locator(`[data-mo-picker="${kind}"] .mo-picker-value`).textContent();
+    for (const name of ['甲', '乙']) {
+      await page.click('[data-model-view="providers"]');
+      await page.click(`[data-model-filter="${kind}"]`);
+      await page.click(`[data-model-add="${kind}"]`);
+      await page.click(`[data-ma-preset="${service}"]`);
+      await page.fill('[data-ma-name]', name);
+      await page.fill('[data-ma-url]', `${provider.url}/v1`);
+      await page.fill('[data-ma-key]', 'sk');
+      await page.uncheck('[data-ma-default]');
+      await page.click('[data-ma-submit]');
+      await page.getByText(`已添加「${name}」`).waitFor();
+    }
+    await page.click(`.model-detail[data-kind="${kind}"] [data-model-test]`);
+    await page.getByText(success).first().waitFor();
+    if (success !== '✅') await told(page, success).getByText('确定').click();
+
+    await page.click('[data-model-view="overview"]');
+    expect(await picked()).toContain('甲');
+    await page.click(`[data-mo-picker="${kind}"] .mo-picker-btn`);
+    await page.locator(`[data-mo-picker="${kind}"]`).getByRole('option', { name: '乙' }).click();
+    expect(await picked()).toContain('乙');
+
+    await page.click('[data-model-view="providers"]');
+    for (let left = 2; left > 0; left -= 1) {
+      await page.click('#modelDangerZone button');
+      await told(page, '确认').getByText('确定').click();
+      await expect.poll(() => page.locator(`#${kind}ProviderList .prov-row`).count()).toBe(left - 1);
+      if (left > 1) await page.click(`#${kind}ProviderList .prov-row`);
+    }
+  });
+
+  test('what is typed goes to the provider for which it was typed, and a late list of models too', async () => {
+    const page = await open({ viewport: { width: 1280, height: 800 }, reducedMotion: 'reduce' });
+    await openModels(page);
+    await page.click('[data-model-view="providers"]');
+    for (const name of ['甲', '乙']) {
+      await page.click('[data-model-filter="embedding"]');
+      await page.click('[data-model-add="embedding"]');
+      await page.click('[data-ma-preset]');
+      await page.fill('[data-ma-name]', name);
+      await page.fill('[data-ma-url]', provider.url);
+      await page.click('[data-ma-submit]');
+      await page.getByText(`已添加「${name}」`).waitFor();
+    }
+    const row = (name: string) => page.locator('#embeddingProviderList .prov-row', { hasText: name });
+    await page.fill('#settingEmbeddingModel', '');
+    provider.answer(async (request, response) => {
+      await new Promise((wait) => setTimeout(wait, 400));
+      return speaks({ models: ['late'] })(request, response);
+    });
+    await page.click('#embeddingFetchModelsBtn');
+    await row('甲').click();
+    await page.fill('#settingEmbeddingProviderName', '丙');
+    await row('乙').click();
+    expect(await page.inputValue('#settingEmbeddingProviderName')).toBe('乙');
+    await told(page, '获取模型').getByText('确定').click();
+    expect(await page.inputValue('#settingEmbeddingModel')).toBe('late');
+    await row('丙').click();
+    expect(await page.inputValue('#settingEmbeddingModel')).toBe('bge-m3');
+  });
+});

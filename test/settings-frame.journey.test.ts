@@ -1,0 +1,103 @@
+import { readFileSync } from 'node:fs';
+import { stripTypeScriptTypes } from 'node:module';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { describe, expect, test } from 'vitest';
+import { CHROMIUM } from './browser.ts';
+import { stage } from './stage.ts';
+
+const tab = (page: Page, name: string) => page.locator(`[data-settings-tab="tab-${name}"]`);
+const branch = (page: Page) => page.locator('.ext-nav-children');
+const shown = (page: Page) =>
+  page.locator(':is(.settings-tab-panel, .ext-panel):visible').evaluateAll((panels) => panels.map(({ id }) => id));
+
+describe.skipIf(!CHROMIUM)('the settings panel', () => {
+  const shared = stage();
+  const openSettings = async (width: number) => {
+    const page = await shared.open({ viewport: { width, height: 800 }, reducedMotion: 'reduce' });
+    await page.click('#headerSettingsBtn');
+    return page;
+  };
+
+  test.each([
+    ['wide', 1280],
+    ['narrow', 390],
+  ])('shows one tab at a time and remembers the page of the extensions, %s', async (shape, width) => {
+    const page = await openSettings(width);
+    /** A narrow page has the same choice in the tab, and its menu only for who presses again. */
+    const openBranch = async (isNarrow: boolean) => {
+      for (let press = 0; press < (isNarrow ? 2 : 1); press += 1) await tab(page, 'mods').click();
+    };
+    expect(await shown(page)).toEqual(['tab-appearance']);
+    await openBranch(shape === 'narrow');
+    const [button, menu] = await Promise.all([tab(page, 'mods').boundingBox(), branch(page).boundingBox()]);
+    expect(menu!.y - button!.y - button!.height).toBeLessThan(10);
+    await branch(page).getByText('MCP').click();
+    expect(await shown(page)).toEqual(['tab-mods', 'ext-mcp']);
+    // Above the page it has served; in the list of tabs it stays until its tab is pressed again.
+    if (shape === 'wide') {
+      expect(await branch(page).isVisible()).toBe(true);
+      await tab(page, 'mods').click();
+    }
+    await branch(page).waitFor({ state: 'hidden' });
+
+    await tab(page, 'log').click();
+    expect(await shown(page)).toEqual(['tab-log']);
+    await openBranch(shape === 'narrow');
+    expect([await shown(page), await branch(page).isVisible()]).toEqual([['tab-mods', 'ext-mcp'], true]);
+    expect(await page.locator('#mobileSettingsTitle').textContent()).toBe('扩展');
+
+    await page.setViewportSize({ width: shape === 'wide' ? 390 : 1280, height: 800 });
+    await tab(page, 'advanced').click();
+    await openBranch(shape === 'wide');
+    expect(await branch(page).isVisible()).toBe(true);
+    await page.keyboard.press('Escape');
+    expect(await page.isVisible('#settingsPanel')).toBe(false);
+  });
+
+  test('a select opens a list of its own for a press, and works by keys as ever', async () => {
+    const page = await openSettings(1280);
+    await tab(page, 'character').click();
+    await page.click('#ccPresetNew');
+    await page.getByRole('dialog').getByText('确定').click();
+    const select = page.locator('#ccPresetSelect');
+    const list = page.getByRole('listbox').and(page.locator('.cselect-panel'));
+    const [first, second] = await select.locator('option').evaluateAll((options) => options.map((option) => (option as HTMLOptionElement).value));
+    await select.click();
+    await list.getByRole('option').first().click();
+    expect([await select.inputValue(), await page.inputValue('#ccName')]).toEqual([first, '欧丝翠']);
+
+    await select.click();
+    await page.keyboard.press('ArrowDown');
+    await page.keyboard.press('Enter');
+    expect([await select.inputValue(), await list.count()]).toEqual([second, 0]);
+    await select.click();
+    await page.keyboard.press('Escape');
+    expect([await list.count(), await page.isVisible('#settingsPanel')]).toEqual([0, true]);
+
+    await select.focus();
+    await page.keyboard.press('ArrowUp');
+    expect([await select.inputValue(), await list.count()]).toEqual([first, 0]);
+  });
+
+  test('sections shown on a page of their own return to their places', async () => {
+    const page = await openSettings(1280);
+    await tab(page, 'advanced').click();
+    // No screen leads there yet.
+    const code = stripTypeScriptTypes(readFileSync(join(import.meta.dirname, '../client/settings/frame/subpage.ts'), 'utf8'));
+    await page.addScriptTag({ type: 'module', content: `${code}\nObject.assign(window, { openSectionSubpage, closeSettingsSubpage })` });
+    const seen = await page.evaluate(() => {
+      const { openSectionSubpage, closeSettingsSubpage } = window as unknown as typeof import('../client/settings/frame/subpage.ts');
+      const places = () => [...document.querySelectorAll('#tab-advanced > section, #settingsSubpage > section')].map((section) => `${section.parentElement!.id} ${section.id}`);
+      const before = places();
+      openSectionSubpage(['authSettingsSection', 'gone', 'dataSettingsSection', 'updateSettingsSection'], '数据');
+      const during = places();
+      const isCovered = !document.getElementById('tab-advanced')!.checkVisibility();
+      closeSettingsSubpage();
+      return { before, during, isCovered, after: places() };
+    });
+    expect(seen.during).toEqual(['auth', 'data', 'update'].map((name) => `settingsSubpage ${name}SettingsSection`));
+    expect(seen.isCovered).toBe(true);
+    expect(seen.after).toEqual(seen.before);
+  });
+});
