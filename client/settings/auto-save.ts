@@ -18,8 +18,9 @@ type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 const writers = new WeakMap<Element, () => void>();
 /** Edited, and not yet in the record. */
 const waiting = new Set<Element>();
-/** The field in which the person is writing, saved or not. */
+/** The field in which the person is writing, saved or not, and what the record made of it. */
 let edited: Element | null = null;
+let savedAs: string | boolean | undefined;
 let timer: ReturnType<typeof setTimeout> | undefined;
 let pressed = false;
 
@@ -32,7 +33,13 @@ export const isEdited = (control: Element) => control === edited || waiting.has(
 
 /** Fills a control from the record, unless the person is just changing it. */
 export function show(control: Control | null, value: string | boolean) {
-  if (!control || isEdited(control)) return;
+  if (!control || waiting.has(control)) return;
+  if (control === edited) {
+    // The record may hold it tidied, which must not disturb the typing. What another device has written since is shown.
+    const isNews = savedAs !== undefined && savedAs !== value;
+    savedAs = value;
+    if (!isNews) return;
+  }
   if (typeof value === 'boolean') (control as HTMLInputElement).checked = value;
   else if (control.value !== value) control.value = value;
 }
@@ -40,21 +47,29 @@ export function show(control: Control | null, value: string | boolean) {
 /** Hears every control inside the panel that has a writer, also those that are drawn later. */
 export function bindSettingsAutoSave(panel: HTMLElement) {
   panel.addEventListener('input', ({ target }) => heard(target as Element, true), { capture: true });
-  panel.addEventListener('change', ({ target }) => heard(target as Element, false), { capture: true });
-  panel.addEventListener('focusout', ({ target }) => target === edited && left());
+  panel.addEventListener('change', ({ target }) => isInThisWindow() && heard(target as Element, false), { capture: true });
+  panel.addEventListener('focusout', ({ target }) => isInThisWindow() && target === edited && left());
   // What a press began on must still be there when it ends.
-  addEventListener('pointerdown', () => (pressed = true), { capture: true });
+  addEventListener('pointerdown', ({ button }) => (pressed = button === 0), { capture: true });
   for (const end of ['pointerup', 'pointercancel']) addEventListener(end, () => setTimeout(() => (pressed = false)), { capture: true });
   leaving.add(flushAutoSave);
 }
 
+/** Whoever looks something up in another window comes back to the same field. */
+const isInThisWindow = () => globalThis.document?.hasFocus?.() !== false;
+
+/** Half an address is nobody's or somebody else's, who would get the key with the next request. */
+const isInAddress = () => edited !== null && waiting.has(edited) && edited.matches('[type="url"]');
+
 function heard(control: Element, isTyping: boolean) {
   if (!writers.has(control)) return;
-  waiting.add(control);
+  // Leaving a field tells of its change once more. It is saved by then, and another device may have written since.
+  if (isTyping || control !== edited) waiting.add(control);
   edited = isTyping ? control : null;
-  // A choice is complete. Half an address would get the key with the next request, so it waits until the field is left.
+  savedAs = undefined;
+  // A choice is complete.
   if (!isTyping && control.matches('select, [type="checkbox"], [type="radio"]')) saveSettings();
-  else if (!isTyping || !control.matches('[type="url"]')) scheduleAutoSave();
+  else scheduleAutoSave();
 }
 
 /** The field may show again what the record says. */
@@ -65,7 +80,7 @@ function left() {
 
 export function scheduleAutoSave() {
   clearTimeout(timer);
-  timer = setTimeout(() => (pressed ? scheduleAutoSave() : saveSettings()), SAVE_DELAY_MS);
+  timer = setTimeout(() => (pressed || isInAddress() ? scheduleAutoSave() : saveSettings()), SAVE_DELAY_MS);
 }
 
 /** Writes an edit that is still waiting. */

@@ -10,6 +10,7 @@ import { settingsBack, settingsSections } from './frame/sections.ts';
 import { closeSettingsSubpage, startSettingsSubpage } from './frame/subpage.ts';
 import { bindSettingsTabNav } from './frame/tabs.ts';
 import { startSettingsTitle } from './frame/title.ts';
+import { settleBindings } from './models/bindings.ts';
 import { startModelsPage } from './models/models-page.ts';
 import { resetModelSectionPage } from './models/page.ts';
 import { startPersonaForm } from './persona-form.ts';
@@ -35,6 +36,8 @@ export function startSettings() {
   startSettingsTitle();
 
   const { fill, opened, closing } = settingsSections;
+  // What an older version or another device left pointing nowhere isn't shown.
+  fill.add(settleBindings);
   fill.add(resetModelSectionPage);
   opened.add(() => document.getElementById('settingsContent')!.scrollTo(0, 0));
   for (const end of [closeCselect, closeSettingsSubpage, flushAutoSave, () => toggleExtBranch(false)]) closing.add(end);

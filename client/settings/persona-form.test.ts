@@ -6,12 +6,12 @@ import { switchCard } from '../state/cards/index.ts';
 import { changes } from '../state/changes.ts';
 import { DEFAULT_CHARACTER_CARD } from '../state/persona/default-card.ts';
 import type { CardEntry } from '../state/records.ts';
-import { showCustomAlert } from '../ui/dialogs.ts';
+import { showCustomAlert, showCustomConfirm } from '../ui/dialogs.ts';
 import { flushAutoSave } from './auto-save.ts';
 import { startPersonaForm } from './persona-form.ts';
 
 vi.mock('../platform/store/index.ts', () => import('../../test/memory-store.ts'));
-vi.mock('../ui/dialogs.ts', () => ({ showCustomAlert: vi.fn() }));
+vi.mock('../ui/dialogs.ts', () => ({ showCustomAlert: vi.fn(), showCustomConfirm: vi.fn() }));
 vi.mock('../ui/fill-select.ts', () => ({ fillSelect() {} }));
 vi.stubGlobal('location', new URL('file:///index.html'));
 vi.useFakeTimers();
@@ -71,13 +71,29 @@ test('a pause takes nothing away from who goes on typing', () => {
   expect(control('ccWorldSetting').value).toBe('第一段\n\n');
 });
 
-test('the default card replaces what the form shows, also over an edit that still waits', () => {
+test('once it is saved, a text gives way to what another device writes, and leaving the field undoes nothing', () => {
+  type('ccGreeting', '在电脑上写的 ');
+  vi.advanceTimersByTime(300);
+  receive([card('甲', { greeting: '后来在手机上写的' }), card('乙')], '甲');
+  expect(control('ccGreeting').value).toBe('后来在手机上写的');
+  leave('ccGreeting');
+  vi.advanceTimersByTime(300);
+  expect(state.characterCards[0]!.greeting).toBe('后来在手机上写的');
+});
+
+test('after a yes the default card replaces what the form showed, also over an edit that still waits', async () => {
+  const reset = async (isSure: boolean) => {
+    vi.mocked(showCustomConfirm).mockResolvedValueOnce(isSure);
+    fire('resetCharacterBtn', 'click');
+    await vi.advanceTimersByTimeAsync(300);
+    return stored();
+  };
   type('ccName', '甲一');
+  expect(await reset(false)).toEqual([card('甲', { name: '甲一' }), card('乙')]);
+  type('ccName', '甲二');
   receive([card('甲'), card('乙')], '乙');
   leave('ccName');
-  fire('resetCharacterBtn', 'click');
-  flushAutoSave();
-  expect(stored()).toEqual([{ id: '甲', ...DEFAULT_CHARACTER_CARD }, card('乙')]);
+  expect(await reset(true)).toEqual([{ id: '甲', ...DEFAULT_CHARACTER_CARD }, card('乙')]);
 });
 
 test('the preview has every character of the card, and stands in for an empty name', () => {

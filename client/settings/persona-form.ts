@@ -6,7 +6,7 @@ import { addCard, beforeCardChange, deleteCard, renameCard, switchCard, UNNAMED 
 import { changes } from '../state/changes.ts';
 import { DEFAULT_CHARACTER_CARD } from '../state/persona/default-card.ts';
 import type { CharacterCard } from '../state/records.ts';
-import { showCustomAlert } from '../ui/dialogs.ts';
+import { showCustomAlert, showCustomConfirm } from '../ui/dialogs.ts';
 import { fillSelect } from '../ui/fill-select.ts';
 import { endEditing, flushAutoSave, isEdited, savesItself, show } from './auto-save.ts';
 import { editCard } from './card-edits.ts';
@@ -41,11 +41,12 @@ export function startPersonaForm(page: Pick<Document, 'getElementById'> = docume
     showPrompt(Object.fromEntries(texts) as CharacterCard);
   }
 
-  function resetCharacterCard() {
+  async function resetCharacterCard() {
     const id = shownId;
+    const question = `用默认欧丝翠卡换掉「${fields.name.value.trim() || UNNAMED}」现在的内容？\n\n换掉之后没办法恢复。`;
     // An edit that still waits would undo it, and once it has ended the form may show another card.
     endEditing();
-    editCard(id, DEFAULT_CHARACTER_CARD);
+    if (await showCustomConfirm(question, '确认', { plain: true })) editCard(id, DEFAULT_CHARACTER_CARD);
   }
 
   for (const member of members) savesItself(fields[member], () => editCard(shownId, { [member]: fields[member].value.trim() }));

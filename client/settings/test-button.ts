@@ -1,10 +1,24 @@
 import { showClientApiError } from '../ui/error-alert.ts';
 
-/** Runs one try of a service at a time. Its button says so meanwhile, and every failure is told. */
+/** By button at work: makes it ready again. */
+const atWork = new WeakMap<Element, () => void>();
+
+/**
+ * Runs one try of a service at a time. Its button says so meanwhile, and every failure is told.
+ * The button keeps the focus, which a disabled one would lose.
+ */
 export async function withSettingsTestButton(button: HTMLButtonElement, runningText: string, callback: () => Promise<void>) {
-  if (button.disabled) return;
+  if (atWork.has(button)) return;
   const text = button.textContent;
-  button.disabled = true;
+  const end = () => {
+    if (atWork.get(button) !== end) return;
+    atWork.delete(button);
+    button.ariaDisabled = null;
+    delete button.dataset.busy;
+    button.textContent = text;
+  };
+  atWork.set(button, end);
+  button.ariaDisabled = 'true';
   button.dataset.busy = '';
   button.textContent = runningText;
   try {
@@ -12,8 +26,9 @@ export async function withSettingsTestButton(button: HTMLButtonElement, runningT
   } catch (error) {
     showClientApiError(error);
   } finally {
-    button.disabled = false;
-    delete button.dataset.busy;
-    button.textContent = text;
+    end();
   }
 }
+
+/** The button is about to stand for another service, which may be tried at once. */
+export const freeTestButton = (button: Element) => atWork.get(button)?.();

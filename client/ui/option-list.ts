@@ -9,14 +9,14 @@ const THEMED = '#settingsPanel select:is(.modal-input, .log-select), #conversati
 /** What stays free between the list and the edge of the window. */
 const EDGE = 8;
 
-let open: { list: HTMLElement; select: HTMLSelectElement } | null = null;
+let open: { list: HTMLElement; select: HTMLSelectElement; place: string } | null = null;
 
 /** Holds for selects that are drawn later, too. */
 export function initSettingsDropdowns() {
   document.addEventListener('mousedown', onPress, true);
   document.addEventListener('keydown', onKey, true);
-  document.addEventListener('scroll', ({ target }) => target !== open?.list && closeCselect(), true);
-  addEventListener('resize', closeCselect);
+  document.addEventListener('scroll', closeWhenMoved, true);
+  addEventListener('resize', closeWhenMoved);
 }
 
 export function openCselect(select: HTMLSelectElement) {
@@ -27,7 +27,7 @@ export function openCselect(select: HTMLSelectElement) {
   if (offered.length === 0) list.append(build('div', 'model-combo-empty', '没有可选项目'));
   document.body.append(list);
   select.classList.add('cselect-open');
-  open = { list, select };
+  open = { list, select, place: placeOf(select) };
   place(list, select);
   list.querySelector('.is-current')?.scrollIntoView({ block: 'nearest' });
 }
@@ -41,13 +41,22 @@ export function closeCselect() {
   list.remove();
 }
 
+/** The list doesn't follow its select. What scrolls elsewhere, like a reply that is being written, leaves it open. */
+function closeWhenMoved() {
+  if (open && placeOf(open.select) !== open.place) closeCselect();
+}
+
+function placeOf(select: HTMLSelectElement): string {
+  const { left, top, width } = select.getBoundingClientRect();
+  return [left, top, width].join();
+}
+
 function item(select: HTMLSelectElement, { text, value }: HTMLOptionElement): HTMLElement {
   const isCurrent = value === select.value;
   const button = build('button', `model-combo-item${isCurrent ? ' is-current' : ''}`, text);
   Object.assign(button, { type: 'button', role: 'option', ariaSelected: String(isCurrent) });
   button.addEventListener('click', () => {
     closeCselect();
-    select.focus({ preventScroll: true });
     choose(select, value);
   });
   return button;
@@ -61,15 +70,18 @@ function choose(select: HTMLSelectElement, value: string) {
   select.dispatchEvent(new Event('change', { bubbles: true }));
 }
 
-/** Below its select, or above where only there is room. */
+/** Below its select, or above where there is more room. Where neither is enough, it is as long as fits. */
 function place(list: HTMLElement, select: HTMLSelectElement) {
   const { left, top, bottom, width } = select.getBoundingClientRect();
   list.style.left = `${left}px`;
   list.style.width = `${width}px`;
-  const height = list.offsetHeight;
-  const opensUp = bottom + height > innerHeight - EDGE && top - height > EDGE;
+  const above = top - EDGE;
+  const below = innerHeight - EDGE - bottom;
+  const opensUp = list.offsetHeight > below && above > below;
+  const room = opensUp ? above : below;
+  if (list.offsetHeight > room) list.style.height = `${room}px`;
   list.classList.toggle('cselect-panel--up', opensUp);
-  list.style.top = `${opensUp ? top - height : bottom}px`;
+  list.style.top = `${opensUp ? top - list.offsetHeight : bottom}px`;
 }
 
 function onPress(event: MouseEvent) {
@@ -88,6 +100,8 @@ function onKey(event: KeyboardEvent) {
   if (!open) return;
   const items = [...open.list.querySelectorAll<HTMLElement>('.model-combo-item')];
   const focused = items.indexOf(document.activeElement as HTMLElement);
+  // The press left the focus where it was, perhaps in a text that the key would end up in.
+  if (focused < 0) open.select.focus({ preventScroll: true });
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
   if (step) {
     const from = focused < 0 ? items.findIndex((each) => each.matches('.is-current')) : focused;

@@ -6,16 +6,39 @@
  * Only what is written in markup follows: listen on the box, not on what is built.
  */
 export function redraw(box: Element, ...wanted: readonly (Node | string)[]) {
-  const focused = box.contains(document.activeElement) ? document.activeElement : null;
+  const focused = box.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null;
+  const place = focused ? buttonsIn(box).indexOf(focused) : -1;
   const fragment = document.createDocumentFragment();
   fragment.append(...wanted);
   follow(box, fragment);
+  if (!focused) return;
   // An element that has moved loses the focus.
-  if (focused instanceof HTMLElement && focused.isConnected && document.activeElement !== focused) focused.focus({ preventScroll: true });
+  if (document.activeElement !== focused) focused.focus({ preventScroll: true });
+  if (place >= 0 && (!focused.isConnected || focused.matches(':disabled'))) focusNearby(box as HTMLElement, place);
+}
+
+const buttonsIn = (box: Element): HTMLElement[] => [...box.querySelectorAll('button')];
+
+/** Whoever pressed a button that is gone with its row goes on with the one in its place, else the one before, else the box. */
+function focusNearby(box: HTMLElement, place: number) {
+  const buttons = buttonsIn(box);
+  for (const button of [...buttons.slice(place), ...buttons.slice(0, place).reverse()]) {
+    button.focus({ preventScroll: true });
+    if (document.activeElement === button) return;
+  }
+  box.tabIndex = -1;
+  box.focus({ preventScroll: true });
 }
 
 function follow(old: Node, wanted: Node) {
-  const keyed = new Map([...old.childNodes].flatMap((child) => (keyOf(child) ? [[keyOf(child), child]] : [])));
+  const wantedKeys = new Set([...wanted.childNodes].map(keyOf));
+  const keyed = new Map<string, ChildNode>();
+  for (const child of [...old.childNodes]) {
+    const key = keyOf(child);
+    if (key && wantedKeys.has(key)) keyed.set(key, child);
+    // It goes first, so that nothing has to move past it: what moves loses a press that has begun.
+    else if (key) child.remove();
+  }
   let place = old.firstChild;
   for (const next of [...wanted.childNodes]) {
     const key = keyOf(next);

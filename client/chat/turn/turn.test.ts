@@ -132,7 +132,7 @@ test('the fallback models are asked in their order, each once', async () => {
   expect(texts()).toEqual(['在吗']);
   expect(told('end')).toMatchObject([{ outcome: 'failed' }]);
   expect(state.voiceState).toBe('error');
-  expect(vi.mocked(showCustomAlert).mock.calls).toMatchObject([[expect.anything(), '服务额度已耗尽']]);
+  expect(vi.mocked(showCustomAlert).mock.calls.map(([, title]) => title)).toEqual(['服务额度已耗尽']);
 });
 
 const SEES = { visionEnabled: true, visionModel: 'vl' };

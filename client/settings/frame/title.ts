@@ -20,7 +20,8 @@ export function settingsTitleText(): string {
 
 function modelsTitle(): string {
   const { view, kind, openId } = modelsPage;
-  return view === 'providers' && openId ? findProvider(kind, openId)?.name || '提供商' : MODEL_TITLES[view];
+  const open = view === 'providers' && findProvider(kind, openId);
+  return open ? open.name || '提供商' : MODEL_TITLES[view];
 }
 
 export function syncSettingsTitle() {

@@ -2,7 +2,7 @@
 import { UNNAMED_PROVIDER } from '../../chat/models/pairs.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret, setProviderSecret } from '../../state/settings/index.ts';
-import { isWebAddress, tidyAddress } from './address.ts';
+import { isWebAddress, tidyAddress, tidyKey } from './address.ts';
 import { findProvider, kindRow, templateOf, type ModelKind } from './kinds.ts';
 
 type Member = 'name' | 'baseUrl' | 'model' | 'voice' | 'voiceDesignPrompt' | 'key';
@@ -59,7 +59,7 @@ export function memberText(kind: ModelKind, provider: ProviderProfile, member: M
 export function editMember(kind: ModelKind, id: string, member: Member, text: string) {
   const provider = findProvider(kind, id);
   if (!provider) return;
-  if (member === 'key') setProviderSecret(id, text);
+  if (member === 'key') setProviderSecret(id, tidyKey(text));
   else provider[member] = (member === 'baseUrl' ? wholeAddress(text) : text) || (kindRow(kind).refills ? templateText(kind, provider, member) : '') || (member === 'name' ? UNNAMED_PROVIDER : '');
 }
 

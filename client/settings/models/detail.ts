@@ -9,9 +9,10 @@ import { ensureBuiltinMimoCloneSample } from '../../chat/speech/output.ts';
 import { CHAT_API_FORMATS, DEFAULT_CHAT_FORMAT, isChatFormat } from '../../state/config/formats.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
-import { showCustomAlert, showCustomConfirm } from '../../ui/dialogs.ts';
-import { changeSettings, endEditing, flushAutoSave, savesItself, show } from '../auto-save.ts';
-import { withSettingsTestButton } from '../test-button.ts';
+import { showCustomAlert, showCustomConfirm, showToast } from '../../ui/dialogs.ts';
+import { changeSettings, endEditing, savesItself, show } from '../auto-save.ts';
+import { freeTestButton } from '../test-button.ts';
+import { askProvider } from './ask-provider.ts';
 import { startChatModels } from './chat-models.ts';
 import { DETAIL_FIELDS, editMember, memberText, type DetailField } from './detail-fields.ts';
 import { modelFetchFailureText } from './fetch-failure.ts';
@@ -83,10 +84,13 @@ export function startProviderDetails() {
     const provider = open();
     const { kind } = modelsPage;
     if ((provider?.id ?? '') !== shownId) {
+      const isGone = modelsPage.openId === shownId;
+      if (isGone && pane.querySelector(':is(input, select, textarea):focus')) showToast('这个提供商已在别处删除', { kind: 'warn' });
       endEditing();
       shownId = provider?.id ?? '';
       // What was found and looked for belongs to the provider before.
       byId('asrProviderTestStatus').textContent = '';
+      for (const button of pane.querySelectorAll('[data-busy]')) freeTestButton(button);
       chatModels.forgetFilter();
     }
     byId('modelDetailPlaceholder').classList.toggle('hidden', Boolean(provider));
@@ -101,27 +105,24 @@ export function startProviderDetails() {
   pane.addEventListener('click', ({ target }) => {
     const button = (target as Element).closest('button');
     const provider = open();
+    const { kind } = modelsPage;
     if (!button || !provider) return;
     if (button.matches('[data-model-back]')) backFromModelDetail();
-    if (button.matches('.cpc-delete')) void askToDelete(modelsPage.kind, provider.id);
-    if (button.matches('[data-model-test]')) void tryService(button, provider.id);
-    if (button.matches('[data-model-fetch]')) void fetchModels(button, modelsPage.kind, provider.id);
+    if (button.matches('.cpc-delete')) void askToDelete(kind, provider.id);
+    if (button.matches('[data-model-test]') && kind !== 'chat') void tryService(button, kind, provider.id);
+    if (button.matches('[data-model-fetch]')) void fetchModels(button, kind, provider.id);
   });
 
-  async function tryService(button: HTMLButtonElement, id: string) {
-    flushAutoSave();
-    const { kind } = modelsPage;
-    const provider = findProvider(kind, id);
-    if (!provider || kind === 'chat') return;
-    await withSettingsTestButton(button, '测试中…', async () => {
+  const tryService = (button: HTMLButtonElement, kind: Exclude<ModelKind, 'chat'>, id: string) =>
+    askProvider(button, '测试中…', kind, id, async (provider) => {
       const { ok, title, text } = await TRY_SERVICE[kind](provider);
-      if (title) return void showCustomAlert(text, title, { plain: true });
-      if (shownId !== id) return;
-      const status = byId('asrProviderTestStatus');
-      status.textContent = text;
-      status.className = `model-test-status ${ok ? 'text-ok' : 'text-danger'}`;
+      if (title) return () => void showCustomAlert(text, title, { plain: true });
+      return () => {
+        const status = byId('asrProviderTestStatus');
+        status.textContent = text;
+        status.className = `model-test-status ${ok ? 'text-ok' : 'text-danger'}`;
+      };
     });
-  }
   return draw;
 }
 
@@ -148,19 +149,15 @@ export async function askToDelete(kind: ModelKind, id: string) {
   if (await showCustomConfirm(question, '确认', { plain: true })) changeSettings(() => removeProvider(kind, id));
 }
 
-async function fetchModels(button: HTMLButtonElement, kind: ModelKind, id: string) {
-  flushAutoSave();
-  const provider = findProvider(kind, id);
-  if (!provider) return;
-  await withSettingsTestButton(button, '⏳ 获取中…', async () => {
+const fetchModels = (button: HTMLButtonElement, kind: ModelKind, id: string) =>
+  askProvider(button, '⏳ 获取中…', kind, id, async ({ baseUrl }) => {
     try {
-      const models = await fetchModelList(provider.baseUrl, getProviderSecret(id), DEFAULT_CHAT_FORMAT);
+      const models = await fetchModelList(baseUrl, getProviderSecret(id), DEFAULT_CHAT_FORMAT);
       const current = findProvider(kind, id);
-      if (current && !current.model) changeSettings(() => void (current.model = models[0]!));
+      if (current) changeSettings(() => void (current.model ||= models[0]!));
       const more = models.length > 30 ? `\n… 共 ${models.length} 个` : '';
-      void showCustomAlert(`可用模型（前 30 个）：\n${models.slice(0, 30).join('\n')}${more}`, '获取模型', { plain: true });
+      return () => void showCustomAlert(`可用模型（前 30 个）：\n${models.slice(0, 30).join('\n')}${more}`, '获取模型', { plain: true });
     } catch (error) {
-      void showCustomAlert(modelFetchFailureText(error, '拉不到列表也可以直接手动填模型名。'), '获取模型', { plain: true });
+      return () => void showCustomAlert(modelFetchFailureText(error, '拉不到列表也可以直接手动填模型名。'), '获取模型', { plain: true });
     }
   });
-}

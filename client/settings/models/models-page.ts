@@ -10,6 +10,7 @@ import { findProvider, kindRow, KINDS, modelProviderList, type ModelKind } from 
 import { renderModelOverview, startModelOverview } from './overview.ts';
 import { backFromModelDetail, modelsPage, modelsPageMoved, openProviderDetail, setModelFilter, setModelSectionView, type ModelView } from './page.ts';
 import { renderProviderList } from './provider-list.ts';
+import { dropStrayClicks } from './stray-clicks.ts';
 import { startModelUses } from './uses.ts';
 import { openModelAddPage, startModelWizard } from './wizard/index.ts';
 
@@ -28,8 +29,9 @@ export function startModelsPage() {
   const drawDetail = startProviderDetails();
   const drawUses = startModelUses();
   startModelOverview(byId('modelOverviewCards'));
-  startModelWizard();
   let shown = '';
+  /** Whose detail was open last. */
+  let lastId = '';
 
   function draw() {
     const { view, kind, openId } = modelsPage;
@@ -52,19 +54,33 @@ export function startModelsPage() {
     if (view === 'overview') renderModelOverview(byId('modelOverviewCards'));
     drawUses();
     drawDetail();
-  }
 
-  modelsPageMoved.add(() => {
-    draw();
-    const { view, kind, openId } = modelsPage;
-    const next = `${view} ${kind} ${openId}`;
+    const next = `${view} ${kind} ${isDetail && openId}`;
     if (next === shown) return;
     shown = next;
     // On a wide page another detail is looked at beside the list, which stays where it is.
     if (view !== 'providers' || !openId || isNarrow()) byId('settingsContent').scrollTop = 0;
     replay(byId('modelPaneDetail'), 'model-detail-in');
-  });
+    keepFocus(isDetail);
+    if (isDetail) lastId = openId;
+  }
+
+  /** Where what was pressed is gone, keys go on from what has come in its place. */
+  function keepFocus(isDetail: boolean) {
+    const focused = document.activeElement!;
+    const isLost = focused === document.body || (tab.contains(focused) && focused.getClientRects().length === 0);
+    if (!isLost) return;
+    const { view, kind } = modelsPage;
+    const list = listOf(kind);
+    const row = list.querySelector(`[data-key="${CSS.escape(lastId)}"]`) ?? list.querySelector('button');
+    const inList = row ?? tab.querySelector(`[data-model-add="${kind}"]`);
+    const stop = isDetail ? byId('modelProviderHead') : view === 'providers' ? inList : tab.querySelector('#modelSectionTabs > .is-active');
+    (stop as HTMLElement | null)?.focus({ preventScroll: true });
+  }
+
+  modelsPageMoved.add(draw);
   changes.settings.add(draw);
+  startModelWizard();
   settingsBack.add(() => {
     const isLeaving = tab.classList.contains('active-panel') && tab.classList.contains('is-detail');
     if (isLeaving) backFromModelDetail();
@@ -72,6 +88,7 @@ export function startModelsPage() {
   });
   matchMedia(EXT_FLOAT_MQ).addEventListener('change', draw);
 
+  dropStrayClicks(tab);
   tab.addEventListener('click', ({ target }) => {
     const pressed = target as Element;
     const { dataset } = pressed.closest<HTMLElement>('#modelSectionTabs > button, .model-filter-btn, .model-add-btn, .prov-row') ?? { dataset: {} as DOMStringMap };

@@ -83,10 +83,12 @@ function fallbackRow(): HTMLElement {
     const key = chatModelKey(pair);
     const remove = buildButton('mo-fb-x', { moFallbackRemove: key }, '×');
     remove.ariaLabel = '移除回退模型';
-    const label = build('span', 'mo-fb-name', chatModelLabel(chatProviderById(pair.providerId), pair.model));
-    const chip = build('span', 'mo-fb-chip', build('span', 'mo-fb-num', String(index + 1)), label, remove);
+    const label = chatModelLabel(chatProviderById(pair.providerId), pair.model);
+    const name = build('span', 'mo-fb-name', label);
+    name.title = label;
+    const chip = build('span', 'mo-fb-chip', build('span', 'mo-fb-num', String(index + 1)), name, remove);
     chip.dataset.key = key;
-    return chip;
+    return Object.assign(chip, { role: 'group', ariaLabel: label });
   });
   const row = build('div', 'mo-fallback', build('span', 'mo-fb-label', '失败回退'), ...chips);
   if (chips.length === 0) row.append(build('span', 'mo-fb-empty', '未设置，默认模型失败时不会自动切换'));

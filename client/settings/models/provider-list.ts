@@ -34,9 +34,11 @@ function buildProvRow(kind: ModelKind, provider: ProviderProfile): HTMLElement {
   remove.title = remove.ariaLabel = '删除这个提供商';
   const chevron = build('span', 'prov-chev', '›');
   chevron.ariaHidden = 'true';
-  const copy = build('span', 'prov-copy', build('span', 'prov-name', providerName(provider)), build('span', 'prov-desc', describe(kind, provider)));
+  const texts = [providerName(provider), describe(kind, provider)] as const;
+  const copy = build('span', 'prov-copy', build('span', 'prov-name', texts[0]), build('span', 'prov-desc', texts[1]));
   const data = { providerId: provider.id, key: provider.id };
   const row = buildButton(`prov-row${isActive ? ' is-active' : ''}`, data, provIcon(provider), copy, chevron, remove);
+  row.ariaLabel = texts.join('，');
   if (isActive) row.ariaCurrent = 'true';
   return row;
 }

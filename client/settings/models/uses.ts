@@ -45,7 +45,7 @@ export function startModelUses() {
 
   return function draw() {
     const models = chatModelChoices();
-    const none = [{ value: '', label: '尚无可选模型（点「编辑」添加提供商并勾选模型）' }];
+    const none = [{ value: chatModelKey(), label: '尚无可选模型（点「编辑」添加提供商并勾选模型）' }];
     fillSelect(defaultModel, models.length > 0 ? models : none, chatModelKey(state.settings.defaultChatModel));
     fillSelect(vision, visionChoices(), visionChoice());
 
@@ -80,7 +80,7 @@ function buildFallbackChainRow(key: string, label: string, index: number, total:
     action('fbc-remove', '✕', '从回退链移除'),
   );
   row.dataset.key = key;
-  return row;
+  return Object.assign(row, { role: 'group', ariaLabel: label });
 }
 
 /** Advises against a second model for pictures when the first one sees them itself. */

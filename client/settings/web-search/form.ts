@@ -64,7 +64,7 @@ export function startWebSearchForm(page: Pick<Document, 'getElementById'> = docu
     flushAutoSave();
     if (refusedAddress && currentSearchProvider().id === 'custom') return warnOfAddress();
     const { title, text } = await testSearchConnection();
-    void showCustomAlert(text, title);
+    void showCustomAlert(text, title, { plain: true });
   }
 
   const services = Object.entries(SEARCH_PROVIDERS).map(([id, { label }]) => new Option(label, id));

@@ -92,6 +92,8 @@ test('the line under the switch follows what is saved', () => {
   enter('settingTavilyApiKey', 'k');
   flushAutoSave();
   expect(line()).toBe('已就绪');
+  have({ searchProvider: 'custom', searchApiKey_custom: 'k' });
+  expect(control('tavilyHint').textContent).toContain('还没填搜索接口地址');
   choose('settingTavilyEnabled', false);
   expect([line(), control('tavilyFields').hidden]).toEqual(['关着的', true]);
 });

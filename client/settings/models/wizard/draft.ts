@@ -3,7 +3,7 @@ import { port } from '../../../base/port.ts';
 import type { ProtocolVerdict } from '../../../chat/models/detect-protocol.ts';
 import { kindRow, type ModelKind, type ServicePreset } from '../kinds.ts';
 import { modelsPage, setModelSectionView } from '../page.ts';
-import { tidyAddress } from '../address.ts';
+import { tidyAddress, tidyKey } from '../address.ts';
 
 export type DraftText = 'name' | 'url' | 'key' | 'model';
 
@@ -20,8 +20,8 @@ export interface Draft extends Record<DraftText, string> {
   /** What it is for, whose it is, how it is reached. */
   step: 1 | 2 | 3;
   kind: ModelKind;
-  /** Null for an address of the person's own. */
-  service: ServicePreset | null;
+  /** Null for an address of the person's own, missing before the choice. */
+  service?: ServicePreset | null | undefined;
   setDefault: boolean;
   /** Nobody is in the middle of typing the address. */
   isAddressWhole: boolean;
@@ -45,7 +45,6 @@ export function openModelAddPage(kind?: ModelKind) {
   latest = {
     step: kind ? 2 : 1,
     kind: kind ?? 'chat',
-    service: null,
     name: '',
     url: '',
     key: '',
@@ -73,7 +72,10 @@ export function changeDraft(change: Partial<Draft>) {
   draftChanged.call();
 }
 
-export const chooseKind = (kind: ModelKind) => changeDraft({ kind, step: 2 });
+export function chooseKind(kind: ModelKind) {
+  // Each kind has services of its own.
+  changeDraft({ step: 2, ...(kind !== currentDraft()?.kind && { kind, service: undefined }) });
+}
 
 /** Without an id, the address is the person's own. */
 export function chooseService(id = '') {
@@ -81,6 +83,8 @@ export function chooseService(id = '') {
   if (!draft) return;
   const service = kindRow(draft.kind).services.find((preset) => preset.id === id) ?? null;
   if (id && !service) return;
+  // Whoever only looked at the step before finds again what they had typed.
+  if (service === draft.service) return changeDraft({ step: 3 });
   const { name = '', url = '', model = '', models = [], protocol = '' } = service ?? {};
   changeDraft({
     step: 3,
@@ -89,7 +93,7 @@ export function chooseService(id = '') {
     url,
     model,
     // The key of one vendor is none of another's business.
-    key: service === draft.service ? draft.key : '',
+    key: '',
     isAddressWhole: true,
     known: new Map(service && [[url, { format: protocol, models }]]),
     question: undefined,
@@ -103,6 +107,8 @@ export function stepBack() {
 }
 
 export const addressOf = ({ url }: Draft) => tidyAddress(url);
+
+export const keyOf = ({ key }: Draft) => tidyKey(key);
 
 /** Models to choose from. The vendor's own are offered also where its address was replaced, for instance by a relay's. */
 export const candidatesOf = (draft: Draft) => draft.known.get(addressOf(draft))?.models ?? draft.service?.models ?? [];

@@ -7,12 +7,15 @@ import { applyModelBinding } from '../bindings.ts';
 import { openProviderDetail } from '../page.ts';
 import { addProvider } from '../providers.ts';
 import { isWebAddress } from '../address.ts';
-import { addressOf, candidatesOf, changeDraft, currentDraft, type Draft, type DraftText } from './draft.ts';
+import { addressOf, candidatesOf, changeDraft, currentDraft, keyOf, type Draft, type DraftText } from './draft.ts';
 import { protocolOf, runModelAddDetect } from './protocol.ts';
 
+/** How long the person waits for what the service says of its models, and of its format, which can't be changed later. */
 const LIST_PATIENCE_MS = 2_000;
+const FORMAT_PATIENCE_MS = 20_000;
 
-const pause = (ms: number) => new Promise<void>((end) => setTimeout(end, ms));
+const heardFrom = (draft: Draft, patienceMs: number) =>
+  Promise.race([runModelAddDetect(draft), new Promise<void>((end) => setTimeout(end, patienceMs))]);
 
 export const modelAddSupportsFetch = ({ kind, service }: Draft) => !service?.fixed && ['chat', 'embedding', 'rerank'].includes(kind);
 
@@ -24,9 +27,9 @@ export async function fetchModelAddModels(draft: Draft): Promise<number> {
   changeDraft({ isFetching: true });
   try {
     if (!address) throw new Error('请先填写接口地址');
-    await runModelAddDetect(draft);
+    await heardFrom(draft, FORMAT_PATIENCE_MS);
     const format = draft.kind === 'chat' ? protocolOf(draft) : DEFAULT_CHAT_FORMAT;
-    const models = await fetchModelList(address, draft.key, format);
+    const models = await fetchModelList(address, keyOf(draft), format);
     if (!isAwaited()) return 0;
     draft.known.set(address, { format, models });
     changeDraft({ model: draft.model.trim() || models[0]! });
@@ -58,14 +61,13 @@ export function findGap(draft: Draft): { field: DraftText; text: string } | null
 export async function createModelFromAdd(draft: Draft): Promise<boolean> {
   if (findGap(draft)) return false;
   changeDraft({ isSaving: true });
-  const answered = runModelAddDetect(draft);
   // Where the format is certain, only the list of models may still come.
-  await (draft.known.has(addressOf(draft)) ? Promise.race([answered, pause(LIST_PATIENCE_MS)]) : answered);
+  await heardFrom(draft, draft.known.has(addressOf(draft)) ? LIST_PATIENCE_MS : FORMAT_PATIENCE_MS);
   if (currentDraft() !== draft) return false;
-  const { kind, name, key: apiKey } = draft;
+  const { kind, name } = draft;
   const model = draft.model.trim();
   const id = changeSettings(() => {
-    const newId = addProvider(kind, protocolOf(draft), { name, baseUrl: addressOf(draft), apiKey, model, models: candidatesOf(draft) });
+    const newId = addProvider(kind, protocolOf(draft), { name, baseUrl: addressOf(draft), apiKey: keyOf(draft), model, models: candidatesOf(draft) });
     if (draft.setDefault) applyModelBinding(kind, kind === 'chat' ? chatModelKey({ providerId: newId, model }) : newId);
     return newId;
   });

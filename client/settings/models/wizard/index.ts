@@ -1,4 +1,5 @@
 /** The page on which a service is added: shows the draft and hears what is done to it. */
+import { isComposingKey } from '../../../ui/composing.ts';
 import { showCustomAlert, showToast } from '../../../ui/dialogs.ts';
 import { isNarrow } from '../../../ui/layout.ts';
 import { redraw } from '../../../ui/redraw.ts';
@@ -100,6 +101,12 @@ export function startModelWizard() {
     }
   }
 
+  // Escape closes the settings, and with them what was typed here. In the form it goes one step back.
+  body.addEventListener('keydown', (event) => {
+    if (event.key !== 'Escape' || isComposingKey(event)) return;
+    event.stopPropagation();
+    stepBack();
+  });
   modelsPageMoved.add(draw);
   draftChanged.add(draw);
   document.getElementById('modelAddBackBtn')!.addEventListener('click', closeModelAddPage);

@@ -4,7 +4,7 @@ import { belongsTo } from '../../../chat/models/vendor.ts';
 import { CHAT_API_FORMATS, DEFAULT_CHAT_FORMAT, isChatFormat } from '../../../state/config/formats.ts';
 import { kindRow } from '../kinds.ts';
 import { isWebAddress } from '../address.ts';
-import { addressOf, changeDraft, currentDraft, draftChanged, type Draft, type DraftText, type Question } from './draft.ts';
+import { addressOf, changeDraft, currentDraft, draftChanged, keyOf, type Draft, type DraftText, type Question } from './draft.ts';
 
 const TYPING_PAUSE_MS = 420;
 
@@ -59,7 +59,7 @@ export function settleAddress(draft: Draft) {
 export function runModelAddDetect(draft: Draft): Promise<void> {
   clearTimeout(timer);
   const address = addressOf(draft);
-  const key = draft.key.trim();
+  const key = keyOf(draft);
   if (draft.kind !== 'chat' || !isWebAddress(address)) return Promise.resolve();
   const last = draft.question;
   // A service that told nothing may do so now, if that still matters.
@@ -69,6 +69,7 @@ export function runModelAddDetect(draft: Draft): Promise<void> {
   // Until the answer comes, what was found with another key holds.
   const question: Question = { address, key, verdict: verdictOf(draft) ?? undefined, answered: Promise.resolve() };
   draft.question = question;
+  draftChanged.call();
   question.answered = detectChatProtocolForCreate(address, key).then((verdict) => {
     if (draft.question !== question) return;
     question.verdict = verdict;
@@ -85,9 +86,11 @@ const REASONS = {
 };
 
 export function protocolStatus(draft: Draft): string {
+  const address = addressOf(draft);
   const verdict = verdictOf(draft);
-  const isKnown = draft.known.has(addressOf(draft));
-  if (!draft.url.trim() || (verdict === undefined && !isKnown)) return '填写接口地址后自动识别';
+  if (verdict === undefined && !draft.known.has(address)) {
+    return address && draft.question?.address === address ? '正在识别…' : '填写接口地址后自动识别';
+  }
   const format = formatOf(draft);
   if (!isChatFormat(format)) return '未能识别，将按「OpenAI 兼容」保存';
   // Without a key there was none to refuse.

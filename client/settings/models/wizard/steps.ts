@@ -14,7 +14,7 @@ export function renderModelAddPage(draft: Draft): HTMLElement[] {
   const content = { 1: kindStep, 2: serviceStep, 3: connectionStep }[draft.step](draft);
   // The next step is another place and no other look of this one.
   content.dataset.key = `step-${draft.step}`;
-  content.tabIndex = -1;
+  Object.assign(content, { tabIndex: -1, role: 'group', ariaLabel: STEPS[draft.step - 1] });
   return [stepBar(draft.step), content];
 }
 
@@ -114,7 +114,7 @@ function modelsRow(draft: Draft): HTMLElement {
   const head = build('div', 'model-add-field-head', build('span', 'field-label', '可用模型'));
   if (modelAddSupportsFetch(draft)) {
     const fetch = buildButton('btn btn-quiet btn-sm', { maFetch: '' }, draft.isFetching ? '⏳ 获取中…' : '获取模型');
-    fetch.disabled = draft.isFetching;
+    fetch.ariaDisabled = String(draft.isFetching);
     head.append(fetch);
   }
   const chips = build('div', '', ...modelChips(draft));

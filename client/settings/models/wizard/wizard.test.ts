@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { json, startFakeProvider, type Answer, type FakeProvider } from '../../../../test/fake-provider.ts';
+import { json, silence, startFakeProvider, type Answer, type FakeProvider } from '../../../../test/fake-provider.ts';
 import { emptyStore } from '../../../../test/memory-store.ts';
 import { fetchFrom, speaks } from '../../../../test/provider-dialects.ts';
 import { state } from '../../../state/app-state.ts';
@@ -8,7 +8,7 @@ import { modelBindingCurrentId } from '../bindings.ts';
 import { modelProviderList, type ModelKind } from '../kinds.ts';
 import { modelsPage, openProviderDetail, setModelSectionView } from '../page.ts';
 import { addProvider } from '../providers.ts';
-import { tidyAddress } from '../address.ts';
+import { tidyAddress, tidyKey } from '../address.ts';
 import {
   candidatesOf,
   changeDraft,
@@ -75,8 +75,16 @@ test.each([
   ['localhost:1234', 'http://localhost:1234'],
   ['deepseek', 'deepseek'],
   ['', ''],
+  ['地址：https://a.test/v1，密钥：sk-1', 'https://a.test/v1'],
+  ['https://a.test/v1/models sk-1', 'https://a.test/v1'],
+  ['https://"https://a.test/v1#"', 'https://a.test/v1'],
+  ['https://a.test/v1\u200b。', 'https://a.test/v1'],
 ])('%j means %s', (typed, address) => {
   expect(tidyAddress(typed)).toBe(address);
+});
+
+test.each(['sk-1\n', 'Bearer sk-1', 's\u200bk-1', 'ｓｋ－１'])('%j means a key', (typed) => {
+  expect(tidyKey(typed)).toBe('sk-1');
 });
 
 test('no half-typed address gets the key, however slowly it is typed', async () => {
@@ -166,6 +174,28 @@ test.each<[string, () => void, number]>([
   answer.speak();
   expect(await saving).toBe(count === 1);
   expect(state.settings.chatProviders).toHaveLength(count);
+});
+
+test('a service that says nothing holds up nobody for long', async () => {
+  service.answer(silence);
+  const draft = begin('chat');
+  Object.assign(draft, { name: '甲', url: service.url, model: 'm' });
+  const saving = createModelFromAdd(draft);
+  expect(protocolStatus(draft)).toBe('正在识别…');
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(await saving).toBe(true);
+});
+
+test('whoever looks at the step before finds again what was typed', () => {
+  const draft = begin('chat');
+  changeDraft({ name: '甲', url: 'https://a.test', key: 'sk' });
+  stepBack();
+  chooseService();
+  expect(draft).toMatchObject({ step: 3, name: '甲', url: 'https://a.test', key: 'sk' });
+  stepBack();
+  chooseKind('embedding');
+  chooseService();
+  expect(draft).toMatchObject({ step: 3, name: '', url: '', key: '' });
 });
 
 test('a key stays with the vendor for whom it was typed', () => {

@@ -1,0 +1,54 @@
+import type { Page } from 'playwright-core';
+import { beforeEach, describe, expect, test } from 'vitest';
+import { CHROMIUM } from './browser.ts';
+import { stage } from './stage.ts';
+
+const service = (id: string, name: string) => {
+  return { id, name, apiFormat: 'openai-compatible', baseUrl: 'http://127.0.0.1:9/v1', model: '', models: ['d', 'e', 'f'], selectedModels: ['a', 'b', 'c'] };
+};
+const SETTINGS = { chatProviders: [service('p', '甲'), service('q', '乙')], defaultChatModel: { providerId: 'p', model: 'a' } };
+
+/** The row or list in which somebody is, and what they are on. */
+const place = (page: Page) =>
+  page.evaluate(() => {
+    const focused = document.activeElement as HTMLElement;
+    return [focused.parentElement!.ariaLabel, focused.ariaLabel ?? focused.textContent];
+  });
+
+describe.skipIf(!CHROMIUM)('on the models page', () => {
+  const shared = stage();
+  const openModels = async (view: string) => {
+    const page = await shared.open({ viewport: { width: 1280, height: 800 }, reducedMotion: 'reduce' });
+    await page.click('#headerSettingsBtn');
+    await page.click('[data-settings-tab="tab-model"]');
+    await page.click(`[data-model-view="${view}"]`);
+    return page;
+  };
+
+  beforeEach(async () => {
+    const body = JSON.stringify({ data: { ostrel_open_settings: JSON.stringify(SETTINGS) } });
+    await fetch(`${shared.server.url}/api/store`, { method: 'POST', headers: { 'content-type': 'application/json' }, body });
+  });
+
+  test('a double click means what its first press hit', async () => {
+    const page = await openModels('providers');
+    await page.locator('.cpc-remove-model').first().dblclick();
+    expect(await page.locator('.cpc-configured-name').allTextContents()).toEqual(['b', 'c']);
+    await page.dblclick('[data-model-add="chat"]');
+    expect(await page.locator('[aria-current="step"]').textContent()).toBe('2服务商');
+  });
+
+  test('keys go on from what has taken the place of what is gone', async () => {
+    const page = await openModels('overview');
+    await page.focus('[data-mo-picker="chat"] .mo-picker-btn');
+    for (const key of ['Enter', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+    expect((await place(page))[1]).toBe('切换对话模型：甲 · b');
+
+    await page.click('[data-model-view="providers"]');
+    await page.locator('.cpc-remove-model').nth(1).press('Enter');
+    expect(await place(page)).toEqual(['c', '移除']);
+    await page.press('.cpc-delete', 'Enter');
+    await page.getByRole('dialog', { name: '确认' }).getByText('确定').press('Enter');
+    await expect.poll(async () => (await place(page))[1]).toContain('乙');
+  });
+});
