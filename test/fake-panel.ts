@@ -15,7 +15,7 @@ class Control extends EventTarget {
   /** A select, a switch or a radio button. */
   isChoice = false;
   replaceChildren() {}
-  matches = (selector: string) => this.isChoice && selector.startsWith('select');
+  matches = (selector: string) => (selector === '[type="url"]' ? this.type === 'url' : this.isChoice && selector.startsWith('select'));
 }
 
 const controls = new Map<string, Control>();

@@ -21,6 +21,7 @@ vi.stubGlobal('Option', class {});
 
 const SELECTS = ['settingSearchProvider', 'settingTavilySearchDepth', 'settingSearchCustomAuth'];
 control('settingTavilyEnabled').type = 'checkbox';
+control('settingSearchCustomEndpoint').type = 'url';
 for (const id of SELECTS) control(id).type = 'select-one';
 
 /** A choice is saved at once, a text a moment later. */
@@ -72,6 +73,19 @@ test('an address without https is refused once, stays to be corrected, and holds
   enter('settingSearchCustomEndpoint', '');
   flushAutoSave();
   expect(state.settings.searchCustomEndpoint).toBe('');
+});
+
+test('nobody is told that an address is unsafe while they are writing it', async () => {
+  vi.useFakeTimers();
+  type('settingTavilyApiKey', 'k');
+  type('settingSearchCustomEndpoint', 'htt');
+  vi.advanceTimersByTime(1000);
+  type('settingSearchCustomEndpoint', ADDRESSES.jina);
+  leave('settingSearchCustomEndpoint');
+  vi.advanceTimersByTime(300);
+  vi.useRealTimers();
+  expect(showCustomAlert).not.toHaveBeenCalled();
+  expect(state.settings).toMatchObject({ searchApiKey_tavily: 'k', searchCustomEndpoint: ADDRESSES.jina });
 });
 
 test.each([
