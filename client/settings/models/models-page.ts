@@ -1,5 +1,6 @@
 /** The models page: which of its views, lists and details is seen, and what leads from one to the other. */
 import { changes } from '../../state/changes.ts';
+import { view as screen } from '../../state/view.ts';
 import { build, buildButton } from '../../ui/build.ts';
 import { EXT_FLOAT_MQ, isNarrow } from '../../ui/layout.ts';
 import { redraw } from '../../ui/redraw.ts';
@@ -34,6 +35,8 @@ export function startModelsPage() {
   let lastId = '';
 
   function draw() {
+    // The panel draws everything anew when it opens, and the page's start needn't wait for what nobody sees.
+    if (screen.overlay !== 'settings') return;
     const { view, kind, openId } = modelsPage;
     const isDetail = view === 'providers' && findProvider(kind, openId) !== null;
     tab.dataset.modelView = view;
@@ -100,7 +103,6 @@ export function startModelsPage() {
     if (pressed.closest('.prov-del')) void askToDelete(modelsPage.kind, dataset.providerId);
     else openProviderDetail(modelsPage.kind, dataset.providerId);
   });
-  draw();
 }
 
 function markTab(button: HTMLElement, isChosen: boolean) {
