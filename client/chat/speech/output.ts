@@ -5,7 +5,7 @@ import { parseJson } from '../../base/json.ts';
 import { port } from '../../base/port.ts';
 import {
   base64ToArrayBuffer,
-  fetchWithTimeout,
+  fetchFromDevice,
   getBinaryFromDevice,
   postJsonFromDevice,
   readBody,
@@ -75,9 +75,9 @@ export async function generateOpenaiTtsAudio(text: string, settings: Settings = 
     voice: filled(settings, 'openaiTtsVoice'),
     response_format: 'mp3',
   };
-  // Sent directly, because `postJsonFromDevice` reads every reply as text.
+  // `postJsonFromDevice` reads every reply as text.
   const headers = { ...bearerHeaders(key), 'Content-Type': 'application/json' };
-  const response = await fetchWithTimeout(endpoint, { method: 'POST', headers, body: JSON.stringify(body) }, TIMEOUT_MS, signal);
+  const response = await fetchFromDevice(endpoint, { method: 'POST', headers, body: JSON.stringify(body) }, TIMEOUT_MS, signal);
   const audio = await readBody(response, TIMEOUT_MS);
   // A wrong address often answers with a web page and the status 200.
   if (!response.ok || /json|text\//i.test(response.headers.get('content-type') ?? '')) {

@@ -2,7 +2,7 @@ import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { inferApiErrorCode } from '../../base/errors/reply-errors.ts';
 import { getNativeByokHttpPlugin } from '../runtime.ts';
 import { readBody } from './body.ts';
-import { fetchWithTimeout } from './fetch-with-timeout.ts';
+import { fetchFromDevice } from './relay.ts';
 
 /** A downloaded file; a failed download raises instead. */
 export interface EgressBinaryResult {
@@ -26,7 +26,7 @@ export async function getBinaryFromDevice(url: string, timeoutMs = 120_000): Pro
     return { ok, status: status || 200, bytes: base64ToArrayBuffer(body), contentType };
   }
 
-  const response = await fetchWithTimeout(address, {}, timeoutMs);
+  const response = await fetchFromDevice(address, { method: 'GET', headers: {} }, timeoutMs);
   const { ok, status, headers } = response;
   if (!ok) throw downloadFailure(`音频文件下载失败（HTTP ${status}）`, status);
   const body = await readBody(response, timeoutMs);

@@ -191,7 +191,13 @@ test('audio downloads', async () => {
   expect(new Uint8Array(bytes)).toEqual(sound);
   expect(rest).toEqual({ ok: true, status: 200, contentType: 'audio/wav' });
   await expect(getBinaryFromDevice(provider.url)).rejects.toMatchObject({ code: 'REQUEST_FAILED', status: 403, message: '音频文件下载失败（HTTP 403）' });
-  expect(server.requests).toEqual([]);
+  expect(server.requests.map(({ path }) => path)).not.toContain(ROUTES.relay);
+
+  const relayed: Answer = (_, response) => void response.writeHead(200, { 'content-type': 'audio/wav', [RELAYED_HEADER]: '1' }).end(sound);
+  const refused = json({ relayError: true, message: '连不上' }, 502);
+  const page = await behindRelay(relayed, refused);
+  expect(new Uint8Array((await page.getBinaryFromDevice('https://files.test/a.wav')).bytes)).toEqual(sound);
+  await expect(page.getBinaryFromDevice('https://files.test')).rejects.toThrow('连不上');
 
   const get = vi.fn().mockResolvedValueOnce({ ok: true, body: 'AP8K\nDQ' }).mockResolvedValueOnce({ ok: true, status: 200, body: '' });
   const phone = await inPhoneShell({ get });

@@ -9,5 +9,5 @@ export { base64ToArrayBuffer, getBinaryFromDevice, type EgressBinaryResult } fro
 export { fetchWithTimeout } from './fetch-with-timeout.ts';
 export { getJsonFromDevice, postJsonFromDevice, type PostOptions } from './json-requests.ts';
 export { throwProviderResponseError } from './provider-errors.ts';
-export { detectLocalRelay, relayRequest } from './relay.ts';
+export { detectLocalRelay, fetchFromDevice, relayRequest } from './relay.ts';
 export type { EgressResult } from './result.ts';

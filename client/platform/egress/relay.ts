@@ -1,6 +1,7 @@
 import { RELAYED_HEADER, ROUTES, type RelayRequest } from '../../../common/protocol.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { inferApiErrorCode } from '../../base/errors/reply-errors.ts';
+import { unlessStopped } from '../../base/unless-stopped.ts';
 import { IS_NATIVE_APP } from '../runtime.ts';
 import { fetchWithTimeout } from './fetch-with-timeout.ts';
 import { readResult, type EgressResult } from './result.ts';
@@ -57,6 +58,19 @@ export function fetchOverRelay(
   const order: RelayRequest = { url, ...request, timeoutMs };
   const post = { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(order) };
   return fetchWithTimeout(serverUrl(ROUTES.relay), post, timeoutMs + GRACE_MS, signal);
+}
+
+/** What `fetchWithTimeout` does, by the way that is open. Services that don't know of browsers answer only over the server. */
+export async function fetchFromDevice(
+  url: string,
+  request: ProviderRequest,
+  timeoutMs: number,
+  signal?: AbortSignal | null,
+): Promise<Response> {
+  if (!(await unlessStopped(signal, detectLocalRelay))) return fetchWithTimeout(url, request, timeoutMs, signal);
+  const response = await fetchOverRelay(url, request, timeoutMs, signal);
+  if (!response.headers.has(RELAYED_HEADER)) raiseRelayFailure(await readResult(response.clone(), timeoutMs));
+  return response;
 }
 
 /** The provider's reply, read whole; fails when the relay speaks for itself. */
