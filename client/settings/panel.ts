@@ -10,7 +10,7 @@ import { settingsBack, settingsSections } from './frame/sections.ts';
 import { closeSettingsSubpage, startSettingsSubpage } from './frame/subpage.ts';
 import { bindSettingsTabNav } from './frame/tabs.ts';
 import { startSettingsTitle } from './frame/title.ts';
-import { settleBindings } from './models/bindings.ts';
+import { settleBindings } from './models/settle.ts';
 import { startModelsPage } from './models/models-page.ts';
 import { resetModelSectionPage } from './models/page.ts';
 import { startPersonaForm } from './persona-form.ts';

@@ -59,8 +59,9 @@ export function memberText(kind: ModelKind, provider: ProviderProfile, member: M
 export function editMember(kind: ModelKind, id: string, member: Member, text: string) {
   const provider = findProvider(kind, id);
   if (!provider) return;
-  if (member === 'key') setProviderSecret(id, tidyKey(text));
-  else provider[member] = (member === 'baseUrl' ? wholeAddress(text) : text) || (kindRow(kind).refills ? templateText(kind, provider, member) : '') || (member === 'name' ? UNNAMED_PROVIDER : '');
+  if (member === 'key') return setProviderSecret(id, tidyKey(text));
+  const whenEmpty = (kindRow(kind).refills && templateText(kind, provider, member)) || (member === 'name' ? UNNAMED_PROVIDER : '');
+  provider[member] = (member === 'baseUrl' ? wholeAddress(text) : text) || whenEmpty;
 }
 
 /** Pasted addresses mostly lack something or have something too much. One that can't be understood stays as it is. */

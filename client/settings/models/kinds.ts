@@ -58,6 +58,20 @@ const services = (templates: readonly ProtocolPreset[]): ServicePreset[] =>
     return { id, name, url: baseUrl, model, models: model ? [model] : [], protocol: id, fixed: editableBaseUrl === false, hint };
   });
 
+const chatService = (id: string, name: string, url: string, models: readonly string[], model = models[0]!): ServicePreset => {
+  return { id, name, url, model, models, protocol: id === 'anthropic' ? 'anthropic' : 'openai-compatible' };
+};
+
+const CHAT_SERVICES: readonly ServicePreset[] = [
+  chatService('deepseek', 'DeepSeek', DEEPSEEK_DIRECT_BASE_URL, ['deepseek-chat', 'deepseek-reasoner']),
+  chatService('silicon', '硅基流动', `${ADDRESSES.siliconflow}/v1`, ['Qwen/Qwen2.5-72B-Instruct', 'deepseek-ai/DeepSeek-V3']),
+  chatService('openai', 'OpenAI', `${ADDRESSES.openai}/v1`, ['gpt-4.1', 'gpt-4.1-mini', 'o4-mini'], 'gpt-4.1-mini'),
+  chatService('anthropic', 'Anthropic', `${ADDRESSES.anthropic}/v1`, ['claude-sonnet-4-5', 'claude-haiku-4-5']),
+  chatService('gemini', 'Google Gemini', `${ADDRESSES.gemini}/v1beta/openai`, ['gemini-2.5-pro', 'gemini-2.5-flash']),
+  chatService('qwen', '通义千问', `${ADDRESSES.dashscope}/compatible-mode/v1`, ['qwen-plus', 'qwen-max', 'qwen-turbo']),
+  chatService('mimo', '小米 MiMo', `${ADDRESSES.mimo}/v1`, ['mimo-v2.5']),
+];
+
 /** In the order in which every screen shows them. */
 export const MODEL_KINDS = {
   chat: {
@@ -66,15 +80,7 @@ export const MODEL_KINDS = {
     list: 'chatProviders',
     inUse: null,
     idTag: '',
-    services: [
-      { id: 'deepseek', name: 'DeepSeek', url: DEEPSEEK_DIRECT_BASE_URL, model: 'deepseek-chat', models: ['deepseek-chat', 'deepseek-reasoner'], protocol: 'openai-compatible' },
-      { id: 'silicon', name: '硅基流动', url: `${ADDRESSES.siliconflow}/v1`, model: 'Qwen/Qwen2.5-72B-Instruct', models: ['Qwen/Qwen2.5-72B-Instruct', 'deepseek-ai/DeepSeek-V3'], protocol: 'openai-compatible' },
-      { id: 'openai', name: 'OpenAI', url: `${ADDRESSES.openai}/v1`, model: 'gpt-4.1-mini', models: ['gpt-4.1', 'gpt-4.1-mini', 'o4-mini'], protocol: 'openai-compatible' },
-      { id: 'anthropic', name: 'Anthropic', url: `${ADDRESSES.anthropic}/v1`, model: 'claude-sonnet-4-5', models: ['claude-sonnet-4-5', 'claude-haiku-4-5'], protocol: 'anthropic' },
-      { id: 'gemini', name: 'Google Gemini', url: `${ADDRESSES.gemini}/v1beta/openai`, model: 'gemini-2.5-pro', models: ['gemini-2.5-pro', 'gemini-2.5-flash'], protocol: 'openai-compatible' },
-      { id: 'qwen', name: '通义千问', url: `${ADDRESSES.dashscope}/compatible-mode/v1`, model: 'qwen-plus', models: ['qwen-plus', 'qwen-max', 'qwen-turbo'], protocol: 'openai-compatible' },
-      { id: 'mimo', name: '小米 MiMo', url: `${ADDRESSES.mimo}/v1`, model: 'mimo-v2.5', models: ['mimo-v2.5'], protocol: 'openai-compatible' },
-    ],
+    services: CHAT_SERVICES,
     templates: [],
     protocolName: ({ apiFormat }) => CHAT_API_FORMATS[isChatFormat(apiFormat) ? apiFormat : DEFAULT_CHAT_FORMAT].label,
     refills: false,

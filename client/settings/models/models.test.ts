@@ -5,19 +5,10 @@ import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
 import { changeSettings } from '../auto-save.ts';
-import {
-  addModelFallback,
-  bindVision,
-  describeModelOverview,
-  memoryChoice,
-  modelCurrentProvider,
-  moveModelFallback,
-  recallChoice,
-  recallChoices,
-  settleBindings,
-  visionChoice,
-  visionChoices,
-} from './bindings.ts';
+import { addModelFallback, describeModelOverview, modelCurrentProvider, moveModelFallback } from './bindings.ts';
+import { memoryChoice, recallChoice, recallChoices } from './memory-binding.ts';
+import { settleBindings } from './settle.ts';
+import { bindVision, visionChoice, visionChoices } from './vision-binding.ts';
 import { editMember } from './detail-fields.ts';
 import { KINDS, modelProviderList, type ModelKind } from './kinds.ts';
 import { addProvider, removeChatProviderModelById, removeProvider } from './providers.ts';

@@ -7,17 +7,14 @@ import { changeSettings } from '../auto-save.ts';
 import {
   addModelFallback,
   applyModelBinding,
-  chatModelChoices,
   countProviders,
   describeModelOverview,
   fallbackCandidates,
-  followChat,
   modelBindingCurrentId,
   modelCurrentProvider,
-  providerLabel,
   removeModelFallback,
-  type Choice,
 } from './bindings.ts';
+import { chatModelChoices, followChat, providerLabel, type Choice } from './choices.ts';
 import { kindRow, KINDS, modelProviderList, type ModelKind } from './kinds.ts';
 import { modelPicker, onPicked } from './picker.ts';
 

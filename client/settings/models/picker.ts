@@ -1,6 +1,6 @@
 /** A list to choose from that follows the theme also while it is open. */
 import { build, buildButton, icon } from '../../ui/build.ts';
-import type { Choice } from './bindings.ts';
+import type { Choice } from './choices.ts';
 
 interface Picker {
   /** What is chosen here; given back with the choice. */

@@ -7,17 +7,9 @@ import { build, buildButton } from '../../ui/build.ts';
 import { fillSelect } from '../../ui/fill-select.ts';
 import { redraw } from '../../ui/redraw.ts';
 import { changeSettings, savesItself } from '../auto-save.ts';
-import {
-  addModelFallback,
-  applyModelBinding,
-  bindVision,
-  chatModelChoices,
-  fallbackCandidates,
-  moveModelFallback,
-  removeModelFallback,
-  visionChoice,
-  visionChoices,
-} from './bindings.ts';
+import { addModelFallback, applyModelBinding, fallbackCandidates, moveModelFallback, removeModelFallback } from './bindings.ts';
+import { chatModelChoices } from './choices.ts';
+import { bindVision, visionChoice, visionChoices } from './vision-binding.ts';
 
 const CHAIN_ACTIONS = {
   'fbc-up': (key: string) => moveModelFallback(key, -1),

@@ -9,7 +9,8 @@ import { state } from '../../state/app-state.ts';
 import { normalizeSamplingInput, type CHAT_SAMPLING_FIELDS } from '../../state/config/sampling.ts';
 import { THINKING_EFFORTS } from '../../state/config/thinking.ts';
 import { DEFAULT_SETTINGS, type Settings } from '../../state/settings/defaults.ts';
-import { bindMemory, bindRecall, memoryChoice, memoryChoices, recallChoice, recallChoices, type Choice } from '../models/bindings.ts';
+import type { Choice } from '../models/choices.ts';
+import { bindMemory, bindRecall, memoryChoice, memoryChoices, recallChoice, recallChoices } from '../models/memory-binding.ts';
 import { kindRow, modelProviderList } from '../models/kinds.ts';
 import { chooseAgentAccess } from './agent-access.ts';
 
