@@ -8,9 +8,12 @@ import { addressOf, changeDraft, currentDraft, draftChanged, keyOf, type Draft, 
 
 const TYPING_PAUSE_MS = 420;
 
+/** The vendor's own domains. A relay with its name in the address mustn't lose its key to the vendor, whose address is fixed. */
+const MINIMAX_HOST = /^https?:\/\/([^/]+\.)?minimaxi?\.[a-z]+(?=[:/]|$)/i;
+
 export function detectTtsProtocolByHost(address: string): string {
   if (belongsTo('mimo', address)) return 'mimo';
-  if (/minimax/i.test(address)) return 'minimax';
+  if (MINIMAX_HOST.test(address)) return 'minimax';
   return belongsTo('dashscope', address) ? 'dashscope' : 'openai-tts';
 }
 

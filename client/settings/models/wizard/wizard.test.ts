@@ -237,7 +237,8 @@ test('the fetched models fill the form, unless the person has gone on', async ()
 test.each<[ModelKind, string | undefined, string, string]>([
   ['tts', 'minimax', '', 'minimax'],
   ['tts', 'mimo', 'https://voice.test/v1', 'openai-tts'],
-  ['tts', undefined, 'https://minimax.relay.test', 'minimax'],
+  ['tts', undefined, 'https://api.minimax.chat/v1', 'minimax'],
+  ['tts', undefined, 'https://minimax.relay.test', 'openai-tts'],
   ['tts', undefined, 'https://dashscope.aliyuncs.com/api', 'dashscope'],
   ['asr', undefined, 'https://dashscope.aliyuncs.com/api', 'aliyun'],
   ['asr', 'aliyun', 'https://ear.test', 'mimo'],
