@@ -1,6 +1,6 @@
 import { state } from '../state/app-state.ts';
 import { CHAT_TIMEOUT_DEFAULT_MS, CHAT_TIMEOUT_THINKING_MS, resolveOutputTokenLimit } from '../state/config/chat-limits.ts';
-import { DEFAULT_CHAT_FORMAT, isChatFormat, type ChatApiFormat } from '../state/config/formats.ts';
+import { chatFormatOf, type ChatApiFormat } from '../state/config/formats.ts';
 import { activeChatSettings } from './models/pairs.ts';
 import { belongsTo } from './models/vendor.ts';
 import { ChatProviders } from './providers/index.ts';
@@ -30,8 +30,7 @@ export async function callChatAPI(
 }
 
 export function getChatApiFormat({ apiFormat }: { apiFormat: string } = state.settings): ChatApiFormat {
-  const format = apiFormat.toLowerCase();
-  return isChatFormat(format) ? format : DEFAULT_CHAT_FORMAT;
+  return chatFormatOf(apiFormat.toLowerCase());
 }
 
 /** DashScope chats with the key that its speech services have, unless it got one of its own. */

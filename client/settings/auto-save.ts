@@ -7,9 +7,7 @@
  * from the record is another matter, done with `show`, which leaves alone what is being edited.
  */
 import { leaving } from '../platform/store/index.ts';
-import { state } from '../state/app-state.ts';
-import { persistSettings, saveApiSecrets } from '../state/settings/index.ts';
-import { settleBindings } from './models/settle.ts';
+import { pendingEdits, saveSettings } from './save.ts';
 
 const SAVE_DELAY_MS = 300;
 
@@ -55,6 +53,11 @@ export function bindSettingsAutoSave(panel: HTMLElement) {
   leaving.add(flushAutoSave);
 }
 
+pendingEdits.add(() => {
+  clearTimeout(timer);
+  commitEdits();
+});
+
 /** Whoever looks something up in another window comes back to the same field. */
 const isInThisWindow = () => globalThis.document?.hasFocus?.() !== false;
 
@@ -78,7 +81,7 @@ function left() {
   scheduleAutoSave();
 }
 
-export function scheduleAutoSave() {
+function scheduleAutoSave() {
   clearTimeout(timer);
   timer = setTimeout(() => (pressed || isInAddress() ? scheduleAutoSave() : saveSettings()), SAVE_DELAY_MS);
 }
@@ -105,21 +108,4 @@ function commitEdits() {
 export function endEditing() {
   commitEdits();
   edited = null;
-}
-
-/** Saves the record with all edits, the keys apart from it, and tells the views. */
-export function saveSettings() {
-  clearTimeout(timer);
-  commitEdits();
-  settleBindings();
-  saveApiSecrets(state.settings).catch((error) => console.warn('[BYOK] 密钥存储失败（设置仍已保存，密钥可能下次失效）', error));
-  persistSettings();
-}
-
-/** Any other change of the settings: what was typed before it counts as done before it. */
-export function changeSettings<Result>(change: () => Result): Result {
-  commitEdits();
-  const result = change();
-  saveSettings();
-  return result;
 }

@@ -43,7 +43,8 @@ export function resolveModelProvider(kind: AuxiliaryKind, providerId = '', conve
   return found && { kind, isChat, ...found, baseUrl: found.provider.baseUrl.trim() };
 }
 
-function boundChatPair(binding: string, conversation?: Conversation | null): ProviderModel | null {
+/** The chat model that a binding means. */
+export function boundChatPair(binding: string, conversation?: Conversation | null): ProviderModel | null {
   if (isChatCurrentBinding(binding)) return resolveCurrentChatPair(conversation);
   const pinned = parseChatModelBinding(binding);
   const provider = pinned && chatProviderById(pinned.providerId);

@@ -1,5 +1,5 @@
 /** The wire formats in which chat models are asked, under the name by which other scripts of the page find them. */
-import { DEFAULT_CHAT_FORMAT, isChatFormat } from '../../state/config/formats.ts';
+import { chatFormatOf } from '../../state/config/formats.ts';
 import type { ChatAdapter } from '../types.ts';
 import { chatAdapter } from './adapter.ts';
 import { anthropic, anthropicToolCalls } from './anthropic.ts';
@@ -23,7 +23,7 @@ const PROVIDERS = Object.freeze({
 export const ChatProviders = {
   PROVIDERS,
   formats: () => Object.keys(PROVIDERS),
-  forFormat: (format?: string): ChatAdapter => PROVIDERS[isChatFormat(format) ? format : DEFAULT_CHAT_FORMAT],
+  forFormat: (format?: string): ChatAdapter => PROVIDERS[chatFormatOf(format)],
   callOpenAICompatibleChat,
   callAnthropicChat,
   callOpenAIResponsesChat,

@@ -1,7 +1,8 @@
 /** Who does the work of each kind, and who steps in when the chat model fails. */
-import { isChatCurrentBinding, isChatModelBinding, parseChatModelBinding } from '../../chat/auxiliary/bindings.ts';
-import { resolveCurrentChatPair } from '../../chat/auxiliary/targets.ts';
+import { isChatModelBinding } from '../../chat/auxiliary/bindings.ts';
+import { boundChatPair } from '../../chat/auxiliary/targets.ts';
 import { chatModelKey, chatProviderById, parseChatModelKey } from '../../chat/models/pairs.ts';
+import { activeTtsProvider } from '../../chat/speech/output-settings.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { chatModelChoices, type Choice } from './choices.ts';
@@ -62,18 +63,11 @@ export function modelCurrentProvider(kind: ModelKind): CurrentProvider | null {
     return provider && { provider, model };
   }
   if (isChatModelBinding(id)) {
-    const pair = isChatCurrentBinding(id) ? resolveCurrentChatPair() : pinnedPair(id);
+    const pair = boundChatPair(id);
     return pair && { ...pair, isChat: true };
   }
-  // Speech is never switched off: an entry that is gone gives way to the first.
-  const provider = findProvider(kind, id) ?? (kind === 'tts' ? modelProviderList(kind)[0] : null);
-  return provider ? { provider, model: provider.model } : null;
-}
-
-function pinnedPair(binding: string) {
-  const pinned = parseChatModelBinding(binding);
-  const provider = pinned && chatProviderById(pinned.providerId);
-  return provider && { provider, model: pinned.model };
+  const provider = kind === 'tts' ? activeTtsProvider() : findProvider(kind, id);
+  return provider && { provider, model: provider.model };
 }
 
 export const countProviders = () => KINDS.reduce((count, kind) => count + modelProviderList(kind).length, 0);

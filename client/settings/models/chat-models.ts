@@ -9,7 +9,7 @@ import { build, buildButton } from '../../ui/build.ts';
 import { isComposingKey } from '../../ui/composing.ts';
 import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
 import { redraw } from '../../ui/redraw.ts';
-import { changeSettings } from '../auto-save.ts';
+import { changeSettings } from '../save.ts';
 import { askProvider } from './ask-provider.ts';
 import { findProvider } from './kinds.ts';
 import { modelsPage } from './page.ts';
@@ -56,7 +56,7 @@ function availableRow(model: string): HTMLElement {
 
 const note = (text: string) => build('p', 'cpc-models-empty', text);
 
-export function renderChatProviderModels(card: HTMLElement, { id, models = [], selectedModels = [] }: ProviderProfile) {
+function renderChatProviderModels(card: HTMLElement, { id, models = [], selectedModels = [] }: ProviderProfile) {
   const configured = selectedModels.map((model) => configuredRow(id, model));
   const candidates = models.filter((model) => !selectedModels.includes(model));
   const none = selectedModels.length + models.length > 0 ? '所有模型都已加入。' : '还没有候选模型：点「获取模型」拉取，或手动输入添加。';

@@ -6,11 +6,12 @@ import { fetchModelList } from '../../chat/models/model-list.ts';
 import { providerName } from '../../chat/models/pairs.ts';
 import { MIMO_VOICE_CLONE, MIMO_VOICE_DESIGN } from '../../chat/speech/output-settings.ts';
 import { ensureBuiltinMimoCloneSample } from '../../chat/speech/output.ts';
-import { CHAT_API_FORMATS, DEFAULT_CHAT_FORMAT, isChatFormat } from '../../state/config/formats.ts';
+import { CHAT_API_FORMATS, chatFormatOf, DEFAULT_CHAT_FORMAT } from '../../state/config/formats.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
 import { showCustomAlert, showCustomConfirm, showToast } from '../../ui/dialogs.ts';
-import { changeSettings, endEditing, savesItself, show } from '../auto-save.ts';
+import { endEditing, savesItself, show } from '../auto-save.ts';
+import { changeSettings } from '../save.ts';
 import { freeTestButton } from '../test-button.ts';
 import { askProvider } from './ask-provider.ts';
 import { startChatModels } from './chat-models.ts';
@@ -29,7 +30,7 @@ const byId = (id: string) => document.getElementById(id)!;
 /** Text fields show as a hint what they take when they are left empty. */
 function placeholderOf(kind: ModelKind, provider: ProviderProfile): string {
   if (kind !== 'chat') return templateOf(kind, provider)?.baseUrl ?? '';
-  return CHAT_API_FORMATS[isChatFormat(provider.apiFormat) ? provider.apiFormat : DEFAULT_CHAT_FORMAT].defaultBaseUrl;
+  return CHAT_API_FORMATS[chatFormatOf(provider.apiFormat)].defaultBaseUrl;
 }
 
 /** A model that the list doesn't know is one more choice, so that looking at it changes nothing. */

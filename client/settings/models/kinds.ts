@@ -1,7 +1,7 @@
 /** The five kinds of models that a person can add. What differs between them stands in their rows, and nowhere else. */
 import { ADDRESSES } from '../../../common/addresses.ts';
 import { state } from '../../state/app-state.ts';
-import { CHAT_API_FORMATS, DEEPSEEK_DIRECT_BASE_URL, DEFAULT_CHAT_FORMAT, isChatFormat } from '../../state/config/formats.ts';
+import { CHAT_API_FORMATS, chatFormatOf, DEEPSEEK_DIRECT_BASE_URL } from '../../state/config/formats.ts';
 import {
   ASR_PROTOCOL_PRESETS,
   EMBEDDING_PROTOCOL_PRESETS,
@@ -73,7 +73,7 @@ const CHAT_SERVICES: readonly ServicePreset[] = [
 ];
 
 /** In the order in which every screen shows them. */
-export const MODEL_KINDS = {
+const MODEL_KINDS = {
   chat: {
     name: '对话',
     description: '默认模型、失败回退、图片转述与多套提供商',
@@ -82,7 +82,7 @@ export const MODEL_KINDS = {
     idTag: '',
     services: CHAT_SERVICES,
     templates: [],
-    protocolName: ({ apiFormat }) => CHAT_API_FORMATS[isChatFormat(apiFormat) ? apiFormat : DEFAULT_CHAT_FORMAT].label,
+    protocolName: ({ apiFormat }) => CHAT_API_FORMATS[chatFormatOf(apiFormat)].label,
     refills: false,
     deletionNote: '它的 API Key 与勾选的模型也会一并清掉。',
     heir: 'first',

@@ -4,7 +4,7 @@ import { chatModelKey } from '../../chat/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
-import { changeSettings } from '../auto-save.ts';
+import { changeSettings } from '../save.ts';
 import { addModelFallback, describeModelOverview, modelCurrentProvider, moveModelFallback } from './bindings.ts';
 import { memoryChoice, recallChoice, recallChoices } from './memory-binding.ts';
 import { settleBindings } from './settle.ts';

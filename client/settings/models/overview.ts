@@ -3,7 +3,7 @@ import { chatModelKey, chatModelLabel, chatProviderById, providerName } from '..
 import { state } from '../../state/app-state.ts';
 import { build, buildButton } from '../../ui/build.ts';
 import { redraw } from '../../ui/redraw.ts';
-import { changeSettings } from '../auto-save.ts';
+import { changeSettings } from '../save.ts';
 import {
   addModelFallback,
   applyModelBinding,

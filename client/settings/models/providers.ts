@@ -1,6 +1,6 @@
 /** What can be done to the providers. All of it changes the settings in memory; `changeSettings` saves. */
 import { state } from '../../state/app-state.ts';
-import { CHAT_API_FORMATS, DEFAULT_CHAT_FORMAT, isChatFormat } from '../../state/config/formats.ts';
+import { CHAT_API_FORMATS, chatFormatOf } from '../../state/config/formats.ts';
 import { newProviderId } from '../../state/provider-ids.ts';
 import type { ChatModelPair, ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret, setProviderSecret } from '../../state/settings/index.ts';
@@ -28,7 +28,7 @@ export function addProvider(kind: ModelKind, protocol: string, initial: NewProvi
 }
 
 function chatProvider(protocol: string, { name, baseUrl, model = '', models = [] }: NewProvider): ProviderProfile {
-  const apiFormat = isChatFormat(protocol) ? protocol : DEFAULT_CHAT_FORMAT;
+  const apiFormat = chatFormatOf(protocol);
   const ticked = model.trim();
   return {
     id: newProviderId(),

@@ -2,7 +2,7 @@
 import { currentAgentAccess } from '../../state/agent-access.ts';
 import { state } from '../../state/app-state.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
-import { changeSettings } from '../auto-save.ts';
+import { changeSettings } from '../save.ts';
 
 const QUESTION = `「完全访问」= AI 可以在这台电脑上做任何事，且**不再询问你**。
 

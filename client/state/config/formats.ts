@@ -17,6 +17,9 @@ export function isChatFormat(value: unknown): value is ChatApiFormat {
   return typeof value === 'string' && Object.hasOwn(CHAT_API_FORMATS, value);
 }
 
+/** The format that is meant; any other word means the one that most services speak. */
+export const chatFormatOf = (value: unknown): ChatApiFormat => (isChatFormat(value) ? value : DEFAULT_CHAT_FORMAT);
+
 /** What older versions called the formats. */
 export const LEGACY_API_FORMAT_ALIASES: Readonly<Record<string, ChatApiFormat>> = Object.freeze({
   openai: 'openai-compatible',

@@ -1,11 +1,5 @@
 import { AGENT_ACCESS_LEVELS } from '../agent-access.ts';
-import {
-  CHAT_API_FORMATS,
-  DEFAULT_CHAT_FORMAT,
-  isChatFormat,
-  LEGACY_API_FORMAT_ALIASES,
-  LEGACY_BASE_URL_REWRITE,
-} from '../config/formats.ts';
+import { CHAT_API_FORMATS, chatFormatOf, LEGACY_API_FORMAT_ALIASES, LEGACY_BASE_URL_REWRITE } from '../config/formats.ts';
 import { ASR_PROTOCOL_PRESETS, TTS_PROTOCOL_PRESETS } from '../config/presets.ts';
 import { SEARCH_PROVIDERS } from '../config/search-providers.ts';
 import { THINKING_EFFORTS } from '../config/thinking.ts';
@@ -69,7 +63,7 @@ function normalizeMember(name: string, value: unknown): unknown {
 /** The single configuration of older versions. It is never blank, so that a request always finds an address. */
 function chatConfiguration({ apiFormat, baseUrl, model }: Settings) {
   const alias = LEGACY_API_FORMAT_ALIASES[apiFormat];
-  const format = alias ?? (isChatFormat(apiFormat) ? apiFormat : DEFAULT_CHAT_FORMAT);
+  const format = alias ?? chatFormatOf(apiFormat);
   const address = (alias && LEGACY_BASE_URL_REWRITE[baseUrl.trim()]) ?? baseUrl;
   const { defaultBaseUrl, defaultModel } = CHAT_API_FORMATS[format];
   return { apiFormat: format, baseUrl: address.trim() ? address : defaultBaseUrl, model: model.trim() ? model : defaultModel };

@@ -2,7 +2,7 @@
 import { fetchModelList } from '../../../chat/models/model-list.ts';
 import { chatModelKey } from '../../../chat/models/pairs.ts';
 import { DEFAULT_CHAT_FORMAT } from '../../../state/config/formats.ts';
-import { changeSettings } from '../../auto-save.ts';
+import { changeSettings } from '../../save.ts';
 import { applyModelBinding } from '../bindings.ts';
 import { openProviderDetail } from '../page.ts';
 import { addProvider } from '../providers.ts';
