@@ -14,7 +14,7 @@ import { startConversationPromptEditor } from './conversation/own-settings/edito
 import { startProfilePanel } from './conversation/profile/profile-panel.ts';
 import { startProfileView } from './conversation/profile/profile-view.ts';
 import { startMultiDeviceSync } from './platform/multi-device-sync.ts';
-import { Store } from './platform/store/index.ts';
+import { fillUp, Store } from './platform/store/index.ts';
 import { openAnnouncementDeferred } from './services/welcome-notice.ts';
 import { startSettings } from './settings/panel.ts';
 import { startDisplayPreferences } from './shell/display-view.ts';
@@ -66,6 +66,7 @@ const START: readonly [name: string, step: () => unknown][] = [
   ['对话列表', startFolderList],
   ['欢迎说明', openAnnouncementDeferred],
   ['显示页面', () => window.OstrelUiGate?.ready()],
+  ['较早的消息', fillUp],
 ];
 
 for (const [name, step] of START) {

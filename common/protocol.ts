@@ -27,6 +27,8 @@ export type StorePatch = Record<string, string | null>;
 /** POST /api/store */
 export interface StoreWrite {
   data: StorePatch;
+  /** The patch names parts of values, see `parts.ts`. */
+  parts?: true;
   /**
    * Identifies this write for good, as `<page>-<number>`: the server applies it once, however
    * often it arrives, and never over a later one of the same page.
@@ -34,38 +36,42 @@ export interface StoreWrite {
   save?: string;
   /** The writing page, for beacons, which carry no headers. */
   client?: string;
+  /** For changes that come late: what each was built on. What others have written since then stands. */
+  bases?: Record<string, Base>;
+}
+
+export interface Base {
+  /** The revision up to which the writer knew the value. */
+  rev: number;
+  /** The pages whose undelivered changes it may hold, too. */
+  pages: string[];
 }
 
 /** The reply to an accepted write. */
 export interface StoreWritten {
   ok: true;
-  /** The revision that this write made; later revisions are larger. */
+  /** The revision that this write made; the next one is larger by one. */
   rev?: number;
-  /** Keys that kept their value, since a later write of the same page had come first. */
-  late?: string[];
+  /** What stands in place of changes that something newer had already overtaken. */
+  late?: StorePatch;
+  /** The write had arrived before: it made no revision, `rev` is the newest. */
+  again?: true;
 }
 
 /**
- * GET /api/store. `?saves=a,b` asks which of these writes have arrived; without it, `?rev=`
- * names the revision that the page already shows, so that it isn't sent again.
+ * GET /api/store. With `?parts=<revision>` it tells in parts what has changed since then, and from
+ * 0 on everything, of long lists only the end. With `?below=<part>` it tells what lies below one.
  */
 export interface StoreSnapshot {
   ok: true;
-  /** Every value; absent with `unchanged`. */
-  data?: Record<string, string>;
-  unchanged?: true;
+  data?: StorePatch;
+  parts?: true;
+  /** This is everything, whatever revision was asked for. */
+  whole?: true;
+  /** The lists of which only the end was sent. */
+  cut?: string[];
   /** The revision that the snapshot shows. */
   rev?: number;
-  /** Those of the asked writes that the server has applied. */
-  accepted?: string[];
-  /** Along with `accepted`: where each value stems from, deletions included. */
-  writes?: Record<string, LastWrite>;
-}
-
-/** The last write to a key. */
-export interface LastWrite {
-  rev: number;
-  save: string;
 }
 
 /** The body of every refusal, of any route. */
@@ -79,7 +85,7 @@ export interface Refusal {
 
 /** The data of one event of the live stream. */
 export type StoreMessage =
-  | { type: 'store-change'; data: StorePatch; from?: string; rev?: number }
+  | { type: 'store-change'; data: StorePatch; parts?: true; from?: string; rev?: number }
   | { type: 'memory-change' };
 
 /** POST /api/relay */

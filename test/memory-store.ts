@@ -1,10 +1,23 @@
+import { changesTo, changesToText, Parts, valueKeyOf } from '../common/parts.ts';
+import type { StorePatch } from '../common/protocol.ts';
 import { port } from '../client/base/port.ts';
 
 /**
  * Stands in for the page's store where a test has no page:
  * `vi.mock('<path>/client/platform/store/index.ts', () => import('<path>/test/memory-store.ts'))`.
  */
-export const values = new Map<string, string>();
+let held = new Parts();
+
+function put(patch: StorePatch): string[] {
+  for (const [part, text] of Object.entries(patch)) held.put(part, text);
+  return Object.keys(patch);
+}
+
+export const values = {
+  get: (key: string) => held.read(key) ?? undefined,
+  has: (key: string) => held.get(key) !== undefined,
+  set: (key: string, text: string) => put(changesToText(held, key, text)),
+};
 
 export const leaving = port<[]>('');
 
@@ -15,28 +28,37 @@ type Listener = (keys: string[]) => void;
 const listeners = new Set<Listener>();
 
 export const Store = {
-  getItem: (key: string) => values.get(key) ?? null,
+  getItem: (key: string) => held.read(key),
   setItem(key: string, value: unknown) {
-    written.push(key);
-    values.set(key, String(value));
+    if (values.set(key, String(value)).length > 0) written.push(key);
   },
   removeItem(key: string) {
     written.push(key);
-    values.delete(key);
+    held.put(key, null);
   },
   subscribeRemote: (listener: Listener) => void listeners.add(listener),
+};
+
+export const parts = {
+  read: (part: string, leaveOut?: string) => held.read(part, leaveOut),
+  below: (part: string) => held.below(part),
+  complete: () => true,
+  write(part: string, value: unknown, json?: (value: unknown) => string) {
+    if (put(changesTo(held, part, value, json)).length > 0) written.push(valueKeyOf(part));
+  },
+  changed: port<[parts: string[]]>(''),
 };
 
 const asText = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value));
 
 export function emptyStore(content: Record<string, unknown> = {}) {
-  values.clear();
+  held = new Parts();
   written.length = 0;
   for (const [key, value] of Object.entries(content)) values.set(key, asText(value));
 }
 
 /** What another page of the same person writes. */
 export function changeElsewhere(key: string, value: unknown) {
-  values.set(key, asText(value));
+  parts.changed.call(values.set(key, asText(value)));
   for (const listener of listeners) listener([key]);
 }

@@ -2,7 +2,8 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { changeElsewhere, emptyStore, values, written } from '../../test/memory-store.ts';
 import { startMultiDeviceSync } from '../platform/multi-device-sync.ts';
 import { state } from './app-state.ts';
-import { holdMessage, loadConversations, loadFavorites, saveConversations } from './conversations.ts';
+import { lastMessage } from './conversation-records.ts';
+import { loadConversations, loadFavorites, saveConversations } from './conversations.ts';
 import type { ChatMessage, Conversation } from './records.ts';
 
 vi.mock('../platform/store/index.ts', () => import('../../test/memory-store.ts'));
@@ -27,39 +28,39 @@ beforeEach(() => {
   emptyStore();
 });
 
-test('a running turn keeps its records when another device changes the list', () => {
-  state.conversations = [conversation('old', ['a']), conversation('turn', ['a', 'b'], { isPinned: true })];
-  const inTurn = state.conversations[1]!;
+test('another device changes what it changed, and a running turn keeps its records', () => {
+  state.conversations = [conversation('gone', ['a']), conversation('turn', ['a', 'b'], { isPinned: true })];
+  saveConversations();
+  const [, inTurn] = state.conversations as [Conversation, Conversation];
+  const elsewhere = [conversation('new', ['c']), conversation('turn', ['a', 'b', 'theirs'], { title: 'named' })];
   const question = message('question');
-  const answer = message('answer');
-  inTurn.messages.push(question, answer);
-  const releases = [answer, question].map((held) => holdMessage('turn', held));
+  inTurn.messages.push(question);
+  saveConversations();
 
-  changeElsewhere(KEYS.conversations, [conversation('turn', ['a', 'b', 'theirs'], { title: 'new' }), conversation('other', [])]);
-  expect(state.conversations.map(({ id }) => id)).toEqual(['turn', 'other']);
-  expect(state.conversations[0]).toBe(inTurn);
-  expect(inTurn).toEqual({ ...conversation('turn', ['a', 'b', 'question', 'answer', 'theirs']), title: 'new' });
+  changeElsewhere(KEYS.conversations, [elsewhere[0], { ...elsewhere[1], messages: [...elsewhere[1]!.messages, { ...question, text: 'edited' }] }]);
+  expect(question.text).toBe('edited');
+  expect(state.conversations).toEqual([elsewhere[0], { ...elsewhere[1], messages: [...elsewhere[1]!.messages, question] }]);
+  expect(state.conversations[1]).toBe(inTurn);
+  expect(inTurn.messages[3]).toBe(question);
 
-  // Also when the message itself has come back from the store.
-  changeElsewhere(KEYS.conversations, state.conversations);
-  expect(inTurn.messages[2]).toBe(question);
-
-  // Not what the user took out here.
-  inTurn.messages = inTurn.messages.filter((other) => other !== answer);
-  changeElsewhere(KEYS.conversations, [conversation('turn', ['b'])]);
-  expect(inTurn.messages.map(({ id }) => id)).toEqual(['b', 'question']);
-
-  for (const release of releases) release();
-  changeElsewhere(KEYS.conversations, [conversation('turn', ['b'])]);
-  expect(inTurn.messages.map(({ id }) => id)).toEqual(['b']);
-});
-
-test('a conversation that was deleted elsewhere is gone, whatever a turn holds', () => {
-  state.conversations = [conversation('turn', ['question'])];
-  const release = holdMessage('turn', state.conversations[0]!.messages[0]!);
   changeElsewhere(KEYS.conversations, []);
   expect(state.conversations).toEqual([]);
-  release();
+});
+
+test('only what changed is written, and a history is read when somebody asks for it', () => {
+  state.conversations = [conversation('long', ['a', 'b']), conversation('other', ['c'])];
+  saveConversations();
+  state.conversations = [];
+  loadConversations();
+  const [long] = state.conversations as [Conversation];
+  expect(Object.getOwnPropertyDescriptor(long, 'messages')?.get).toBeTypeOf('function');
+  expect(lastMessage(long)).toEqual(message('b'));
+  written.length = 0;
+  saveConversations();
+  expect(written).toEqual([]);
+  long.messages.push(message('new'));
+  saveConversations();
+  expect(values.get(KEYS.conversations)).toBe(JSON.stringify([conversation('long', ['a', 'b', 'new']), conversation('other', ['c'])]));
 });
 
 test('the last open conversation comes back at the start, and no other device moves the user out of it', () => {

@@ -22,10 +22,8 @@ export function readStored<T, Absent, Unreadable>(
   return unreadable;
 }
 
-/** Writes only what differs, so that a page that changed nothing never replaces what another just wrote. */
 export function writeStored(key: string, value: unknown) {
-  const text = typeof value === 'string' ? value : JSON.stringify(value);
-  if (Store.getItem(key) !== text) Store.setItem(key, text);
+  Store.setItem(key, typeof value === 'string' ? value : JSON.stringify(value));
 }
 
 function putAside(key: string, text: string) {

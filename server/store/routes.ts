@@ -2,7 +2,8 @@ import type { HttpBindings } from '@hono/node-server';
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 import { Hono } from 'hono';
 import * as v from 'valibot';
-import { ROUTES, STORE_CLIENT_HEADER, type StoreSnapshot, type StoreWritten } from '../../common/protocol.ts';
+import { valueKeyOf } from '../../common/parts.ts';
+import { ROUTES, STORE_CLIENT_HEADER, type StoreSnapshot, type StoreWrite, type StoreWritten } from '../../common/protocol.ts';
 import { SQLITE, sqliteCode } from '../database.ts';
 import { Refused, readJson } from '../http.ts';
 import type { Live } from './live.ts';
@@ -14,9 +15,11 @@ const BODY_LIMIT = 256 * 1024 * 1024;
 
 const name = v.pipe(v.string(), v.maxLength(200));
 const storeWrite = v.object({
-  data: v.record(name, v.nullable(v.string())),
+  data: v.record(v.string(), v.nullable(v.string())),
+  parts: v.optional(v.literal(true)),
   save: v.optional(name),
   client: v.optional(name),
+  bases: v.optional(v.record(v.string(), v.object({ rev: v.number(), pages: v.array(name) }))),
 });
 
 /** The store endpoint and its live stream. */
@@ -24,14 +27,12 @@ export function storeRoutes(values: Values, live: Live) {
   const routes = new Hono<{ Bindings: HttpBindings }>();
 
   routes.get(ROUTES.store, (c) => {
-    const { saves, rev } = c.req.query();
-    const current = values.revision();
-    const reply: StoreSnapshot = { ok: true, rev: current };
-    // Whoever has something undelivered compares it with everything.
-    if (!saves && Number(rev) === current) reply.unchanged = true;
-    else reply.data = values.all();
-    if (saves) Object.assign(reply, { accepted: values.accepted(saves.split(',')), writes: values.lastWrites() });
-    return c.json(reply);
+    const { parts, below } = c.req.query();
+    const rev = values.revision();
+    if (below) return c.json({ ok: true, parts: true, rev, data: values.below(below) } satisfies StoreSnapshot);
+    if (parts === undefined) return c.json({ ok: true, rev, data: values.texts() } satisfies StoreSnapshot);
+    const changed = Number(parts) > 0 ? values.since(Number(parts)) : null;
+    return c.json({ ok: true, parts: true, rev, ...(changed ? { data: changed } : { whole: true, ...values.outline() }) } satisfies StoreSnapshot);
   });
 
   routes.post(ROUTES.store, async (c) => {
@@ -42,22 +43,23 @@ export function storeRoutes(values: Values, live: Live) {
       if (value && value.length > VALUE_LIMIT) throw tooLarge(value.length, key);
     }
     const from = c.req.header(STORE_CLIENT_HEADER) ?? body.client ?? '';
-    const { rev, applied, late } = write(values, body.data, body.save);
-    live.publish({ type: 'store-change', data: applied, from, rev }, from);
-    return c.json({ ok: true, rev, ...(late.length > 0 && { late }) } satisfies StoreWritten);
+    const { rev, data, late, again } = write(values, body);
+    if (!again) live.publish({ data, from, rev }, () => values.texts([...new Set(Object.keys(data).map(valueKeyOf))]));
+    return c.json({ ok: true, rev, again, ...(Object.keys(late).length > 0 && { late }) } satisfies StoreWritten);
   });
 
   routes.get(ROUTES.storeStream, (c) => {
-    live.subscribe(c.env.outgoing as import('node:http').ServerResponse, c.req.query('client') ?? '');
+    const { client = '', parts } = c.req.query();
+    live.subscribe(c.env.outgoing as import('node:http').ServerResponse, { client, parts: parts !== undefined });
     return RESPONSE_ALREADY_SENT;
   });
 
   return routes;
 }
 
-function write(values: Values, data: Record<string, string | null>, save: string | undefined) {
+function write(values: Values, body: StoreWrite) {
   try {
-    return values.write(data, save);
+    return values.write(body);
   } catch (error) {
     if (sqliteCode(error) !== SQLITE.FULL) throw error;
     throw new Refused(507, 'DISK_FULL', '磁盘空间不足。腾出一些空间后再改一次，就会存上');

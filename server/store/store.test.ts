@@ -29,16 +29,35 @@ test('keeps texts as they are, empty lists too, and forgets what is deleted', as
 });
 
 test('applies a write once, and never over a later one of the same page', async () => {
-  const first = await write({ data: { a: '1' }, save: 'p-1' });
-  await write({ data: { a: 'other page' } });
-  expect(await write({ data: { a: '1' }, save: 'p-1' })).toEqual(first);
+  await write({ data: { a: '1' }, save: 'p-1' });
+  const { rev } = await write({ data: { a: 'other page' } });
+  expect(await write({ data: { a: '1' }, save: 'p-1' })).toMatchObject({ again: true, rev, late: { a: 'other page' } });
   await write({ data: { a: '3', b: null }, save: 'p-3' });
-  expect(await write({ data: { a: '2', b: '2', c: '2' }, save: 'p-2' })).toMatchObject({ ok: true, late: ['a', 'b'] });
-  const { data, accepted, rev } = await read('?saves=p-1,p-2,p-9');
+  expect(await write({ data: { a: '2', b: '2', c: '2' }, save: 'p-2' })).toMatchObject({ ok: true, late: { a: '3', b: null } });
+  const { data } = await read();
   expect(data).toMatchObject({ a: '3', c: '2' });
   expect(data).not.toHaveProperty('b');
-  expect(accepted).toEqual(['p-1', 'p-2']);
-  expect(await read(`?rev=${rev}`)).toEqual({ ok: true, rev, unchanged: true });
+});
+
+test('pages speak of parts and hear what changed since, others of whole values', async () => {
+  const TALKS = 'ostrel_open_conversations';
+  const said = Array.from({ length: 9 }, (_, at) => ({ id: `m${at}`, text: '茶' }));
+  const talks = [{ id: 'a', title: '雾港', messages: said }, { id: 'b', title: '灯塔', messages: [] }];
+  await write({ data: { [TALKS]: JSON.stringify(talks) } });
+
+  const start = await read('?parts=0');
+  expect(start).toMatchObject({ whole: true, cut: [`${TALKS}/a/messages`], data: { [`${TALKS}/a/title`]: '"雾港"' } });
+  expect(Object.keys(start.data).filter((part) => part.startsWith(`${TALKS}/a/messages/`)).toSorted().at(-1)).toBe(`${TALKS}/a/messages/m8`);
+  expect(start.data).not.toHaveProperty(`${TALKS}/a/messages/m0`);
+  expect(Object.keys((await read(`?below=${TALKS}/a/messages`)).data)).toHaveLength(9);
+
+  await write({ parts: true, data: { [`${TALKS}/a`]: null, [`${TALKS}/b/messages/new`]: '1 {"id":"new"}' } });
+  const late = { [`${TALKS}/a/messages/m9`]: '99 {"id":"m9"}' };
+  expect(await write({ parts: true, data: late })).toMatchObject({ ok: true, late: { [`${TALKS}/a/messages/m9`]: null } });
+  const { data } = await read(`?parts=${start.rev}`);
+  expect(data).toMatchObject({ [`${TALKS}/a`]: null, [`${TALKS}/b/messages/new`]: '1 {"id":"new"}' });
+  expect(data).not.toHaveProperty(`${TALKS}/b/title`);
+  expect(JSON.parse((await read()).data[TALKS])).toEqual([{ id: 'b', title: '灯塔', messages: [{ id: 'new' }] }]);
 });
 
 test('refuses a value that is too large by its name and keeps nothing of the patch', { timeout: 60_000 }, async () => {

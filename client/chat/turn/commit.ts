@@ -13,7 +13,6 @@ export function commitReply(turn: Turn, reply: ChatMessage) {
 
   conversation.messages.push(reply);
   conversation.updatedAt = new Date().toISOString();
-  turn.hold(reply);
   turn.tell({ type: 'commit', message: reply, conversation });
   saveConversations();
   turn.settle('replied', Boolean(reply.toolCalls));

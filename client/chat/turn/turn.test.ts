@@ -1,9 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { json, silence, startFakeProvider, stream, type Answer, type FakeProvider } from '../../../test/fake-provider.ts';
-import { emptyStore, values } from '../../../test/memory-store.ts';
+import { changeElsewhere, emptyStore, values } from '../../../test/memory-store.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
 import { state } from '../../state/app-state.ts';
-import { loadConversations } from '../../state/conversations.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
@@ -225,10 +224,9 @@ test.each([
   expect(told('end')).toMatchObject([{ outcome: 'replied', tools: true }]);
 });
 
-test('a list that another device replaced gets the reply', async () => {
+test('a conversation that another device changed gets the reply', async () => {
   provider.answer((request, response) => {
-    emptyStore({ ostrel_open_conversations: [{ id: 'c', title: '新名字', messages: [] }] });
-    loadConversations();
+    changeElsewhere('ostrel_open_conversations', [{ ...stored()[0], title: '新名字' }]);
     return speaks()(request, response);
   });
   await say();

@@ -1,7 +1,6 @@
 import { isAbortError } from '../../base/errors/coerce.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
-import { holdMessage } from '../../state/conversations.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { turnEvents, type TurnNews, type TurnOutcome } from './events.ts';
 import { activeReplyAborts } from './running.ts';
@@ -12,7 +11,6 @@ export class Turn {
   readonly conversationId: string;
   readonly #key: string;
   readonly #abort = new AbortController();
-  readonly #letGo: (() => void)[] = [];
   #outcome: TurnOutcome = 'dropped';
   #tools = false;
 
@@ -34,7 +32,6 @@ export class Turn {
   begin(): boolean {
     if (activeReplyAborts.has(this.#key)) return false;
     activeReplyAborts.set(this.#key, this.#abort);
-    this.hold(this.message);
     state.thinkingMessageId = this.message.id;
     this.tell({ type: 'begin' });
     return true;
@@ -42,11 +39,6 @@ export class Turn {
 
   tell(news: TurnNews) {
     turnEvents.call({ conversationId: this.conversationId, messageId: this.message.id, ...news });
-  }
-
-  /** Another device may replace the list of conversations; until the end the message stays in it. */
-  hold(message: ChatMessage) {
-    this.#letGo.push(holdMessage(this.conversationId, message));
   }
 
   /** The thinking is over, with a reply or without. */
@@ -67,7 +59,6 @@ export class Turn {
 
   end() {
     this.release();
-    for (const letGo of this.#letGo) letGo();
     this.tell({ type: 'end', outcome: this.#outcome, tools: this.#tools });
   }
 }

@@ -1,4 +1,5 @@
 import { cutText } from '../../base/text.ts';
+import { lastMessage } from '../../state/conversation-records.ts';
 import type { Conversation } from '../../state/records.ts';
 import { messageDisplayText } from '../history/message-text.ts';
 
@@ -7,8 +8,8 @@ const MAX_PREVIEW = 56;
 const MAX_READ = 2000;
 
 /** The last thing that was said, in one line. */
-export function conversationPreviewText({ messages }: Conversation): string {
-  const last = messages.findLast(({ hidden }) => !hidden);
+export function conversationPreviewText(conversation: Conversation): string {
+  const last = lastMessage(conversation);
   const said = messageDisplayText(cutText(last?.text ?? '', MAX_READ));
   const line = said.replace(/<[^>]*>/g, ' ').replace(/[`*_>#]/g, '').replace(/\s+/g, ' ').trim();
   return cutText(line, MAX_PREVIEW) || (last?.imageDataUrl ? '[图片]' : '还没有消息');

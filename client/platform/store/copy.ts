@@ -1,114 +1,122 @@
+import { partAbove, Parts, valueKeyOf } from '../../../common/parts.ts';
 import type { StorePatch } from '../../../common/protocol.ts';
+import type { LoadedStore } from './backend.ts';
 import { isDataKey } from './keys.ts';
+import type { Accepted } from './outbox.ts';
 
 /**
- * This page's copy of the values, and how new each of them is.
+ * This page's copy of the values, and how new each part of them is.
  *
  * Answers, messages and snapshots arrive in any order. The server numbers its writes, so the
- * copy takes a value only when it is no older than the one it has. What the page itself has
+ * copy takes a part only when it is no older than the one it has. What the page itself has
  * written stands until the server has answered (`isOurs`); what others wrote meanwhile is
  * remembered, in case it turns out to be the later word.
  */
-export function createCopy(isOurs: (key: string) => boolean) {
-  const values = new Map<string, string>();
-  /** The write that each value stems from. */
+export function createCopy(isOurs: (part: string) => boolean) {
+  const parts = new Parts();
+  /** Whole values as they were written or asked for last. */
+  const texts = new Map<string, string>();
+  /** The write that a part stems from, when it came after the last snapshot. */
   const revs = new Map<string, number>();
-  const remembered = new Map<string, { value: string | null; rev: number }>();
-  /** What the server held, as far as this page knew, when the page wrote its own value. */
-  const replacing = new Map<string, string | null>();
+  const remembered = new Map<string, { text: string | null; rev: number }>();
+  /** Lists of which only the end has been loaded. */
+  const cut = new Set<string>();
   /** Every write up to this one has been heard of. */
   let complete = 0;
-  /** The newest snapshot: a key without a number didn't exist in it. */
   let snapshotRev = 0;
 
-  /** Sets the values as they are; returns the keys that changed. */
+  /** Sets the parts as they are; returns those that changed. What was said in a deleted conversation stays out. */
   function put(patch: StorePatch): string[] {
-    return Object.entries(patch)
-      .filter(([key, value]) => {
-        if (value === null) return values.delete(key);
-        if (values.get(key) === value) return false;
-        values.set(key, value);
-        return true;
-      })
-      .map(([key]) => key);
+    const belongs = (part: string) => patch[partAbove(part)] || parts.get(partAbove(part)) !== undefined || !partAbove(part);
+    const changed = Object.entries(patch).filter(([part, text]) => (text === null || belongs(part)) && parts.put(part, text)).map(([part]) => part);
+    for (const part of changed) texts.delete(valueKeyOf(part));
+    return changed;
   }
 
-  function remember(key: string, value: string | null, rev: number) {
-    if (rev >= (remembered.get(key)?.rev ?? 0)) remembered.set(key, { value, rev });
-  }
-
-  /** Takes what the server says of revision `rev`; returns the keys that changed. */
+  /** Takes what the server says of revision `rev`; returns the parts that changed. */
   function take(patch: StorePatch, rev: number): string[] {
     const newer: StorePatch = {};
-    for (const [key, value] of Object.entries(patch)) {
-      if (isOurs(key)) {
-        remember(key, value, rev);
-      } else if (rev >= (revs.get(key) ?? snapshotRev)) {
-        revs.set(key, rev);
-        newer[key] = value;
+    for (const [part, text] of Object.entries(patch)) {
+      if (isOurs(part)) {
+        if (rev >= (remembered.get(part)?.rev ?? 0)) remembered.set(part, { text, rev });
+      } else if (rev >= (revs.get(part) ?? snapshotRev)) {
+        revs.set(part, rev);
+        newer[part] = text;
       }
     }
-    for (const [key, theirs] of remembered) {
-      if (isOurs(key)) continue;
-      remembered.delete(key);
-      if (theirs.rev <= (revs.get(key) ?? 0)) continue;
-      revs.set(key, theirs.rev);
-      newer[key] = theirs.value;
+    for (const [part, theirs] of remembered) {
+      if (isOurs(part)) continue;
+      remembered.delete(part);
+      if (theirs.rev <= (revs.get(part) ?? 0)) continue;
+      revs.set(part, theirs.rev);
+      newer[part] = theirs.text;
     }
     return put(newer);
   }
 
-  /** Takes one write of another page. */
   function takeWrite(patch: StorePatch, rev: number): string[] {
     const changed = take(patch, rev);
     if (rev === complete + 1) complete = rev;
     return changed;
   }
 
+  /** A snapshot as a patch: what it lacks is gone. */
+  function patchOf({ data, whole }: LoadedStore): StorePatch {
+    const gone = whole ? [...parts.keys()].filter((part) => !(part in data) && isDataKey(valueKeyOf(part))) : [];
+    return { ...Object.fromEntries(gone.map((part) => [part, null])), ...data };
+  }
+
   return {
-    values,
+    parts,
+    cut,
 
     /** The revision up to which nothing is missing. */
     revision: () => complete,
 
-    /** The revision of the server's value that this page knew when it wrote its own. */
-    baseOf: (key: string) => revs.get(key) ?? snapshotRev,
+    /** The revision of the server's text that this page knew when it wrote its own. */
+    baseOf: (part: string) => revs.get(part) ?? snapshotRev,
 
-    /** Takes what this page writes. */
-    write(key: string, value: string | null) {
-      if (!isOurs(key)) replacing.set(key, values.get(key) ?? null);
-      put({ [key]: value });
+    text(key: string): string | null {
+      const text = texts.get(key) ?? parts.read(key);
+      if (text !== null) texts.set(key, text);
+      return text;
     },
 
+    /** Takes what this page writes. `text` is the whole value, when it is known. */
+    write(patch: StorePatch, key: string, text?: string | null) {
+      put(patch);
+      if (typeof text === 'string') texts.set(key, text);
+    },
+
+    /** Takes one write of another page. */
     takeWrite,
 
-    /** Takes what the server has confirmed. `lost` is what others had written just before, unseen by this page. */
-    confirm(patch: StorePatch, rev: number, isOwn: boolean): { changed: string[]; lost: StorePatch } {
-      const lost: StorePatch = {};
-      for (const [key, value] of Object.entries(patch)) {
-        const theirs = remembered.get(key);
-        if (theirs && theirs.rev < rev && theirs.value !== replacing.get(key)) lost[key] = theirs.value;
-        if (isOwn) replacing.set(key, value);
-      }
-      return { changed: takeWrite(patch, rev), lost };
+    /** Takes what the server has confirmed, and what stands there in place of the rest. */
+    confirm(patch: StorePatch, { late, rev, again }: Accepted): string[] {
+      const standing = { ...patch, ...late };
+      return again ? take(standing, rev) : takeWrite(standing, rev);
     },
 
-    /**
-     * Takes a complete snapshot: what it lacks is gone. `unsent` are staged values that the
-     * server has yet to see; they are shown already.
-     */
-    takeSnapshot(data: Record<string, string>, rev: number, knownWhenAsked: number, unsent: StorePatch): string[] {
+    /** Takes the beginning of a list whose end was there. */
+    takeRest(list: string, data: StorePatch) {
+      cut.delete(list);
+      // What has a revision of its own is newer.
+      if (parts.get(list) !== undefined) put(Object.fromEntries(Object.entries(data).filter(([part]) => !revs.has(part) && !isOurs(part))));
+    },
+
+    /** Takes an answer of the server. `unsent` are staged parts that it has yet to see; they are shown already. */
+    takeSnapshot(loaded: LoadedStore, knownWhenAsked: number, unsent: StorePatch): string[] {
+      const { rev } = loaded;
       // A server that has gone back in time holds restored data, and that is the truth now.
       if (rev < knownWhenAsked) {
         revs.clear();
         remembered.clear();
         complete = snapshotRev = 0;
       }
-      const patch: StorePatch = {};
-      for (const key of values.keys()) if (isDataKey(key) && !(key in unsent)) patch[key] = null;
-      for (const [key, value] of Object.entries(data)) if (typeof value === 'string' && !(key in unsent)) patch[key] = value;
-      for (const key of Object.keys(unsent)) replacing.set(key, data[key] ?? null);
+      const patch = Object.fromEntries(Object.entries(patchOf(loaded)).filter(([part]) => !(part in unsent)));
       const changed = [...take(patch, rev), ...put(unsent)];
+      if (loaded.whole) cut.clear();
+      for (const list of loaded.cut) cut.add(list);
       complete = Math.max(complete, rev);
       snapshotRev = Math.max(snapshotRev, rev);
       return changed;

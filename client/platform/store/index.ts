@@ -4,19 +4,23 @@ import { browserStorage } from './local.ts';
 import { createStore } from './store.ts';
 import { createWebBackend } from './web-backend.ts';
 
+/** Whether the server answers, told with each connection and each break of the live stream. */
+export const serverReached = port<[isThere: boolean]>('[Store] 显示连接状态时出错:');
+
 const clientId = `c${Math.random().toString(36).slice(2)}${Date.now().toString(36)}`;
 
-const { store, memoryChange, catchUp, leave } = createStore({
+const { store, parts, memoryChange, fillUp, catchUp, leave } = createStore({
   clientId,
-  backend: createWebBackend(clientId),
+  backend: createWebBackend(clientId, (key) => store.getItem(key)),
   storage: browserStorage,
-  listen: (...heard) => openLiveStream(clientId, ...heard),
+  listen: (connected, received, cutOff) =>
+    openLiveStream(clientId, () => (serverReached.call(true), connected()), received, () => (serverReached.call(false), cutOff())),
   saveFailed: (detail) => window.dispatchEvent(new CustomEvent('ostrel:store-save-failed', { detail })),
 });
 
 /** The page's store. */
 export const Store = store;
-export { memoryChange };
+export { fillUp, memoryChange, parts };
 
 /** The person leaves, perhaps for good: whoever holds back what was typed writes it now. */
 export const leaving = port<[]>('[Store] 离开页面前没能写回:');

@@ -5,9 +5,10 @@ import type { Staging } from './staging.ts';
 /** Owners write whole records often; only the last value of each window travels. */
 const WINDOW_MS = 800;
 
+export type Accepted = Extract<SaveOutcome, { kind: 'accepted' }>;
+
 interface OutboxEvents {
-  /** The server holds these values now. `isOwn`: this page had written them, not an earlier one or another tab. */
-  accepted(patch: StorePatch, rev: number, isOwn: boolean): void;
+  accepted(patch: StorePatch, outcome: Accepted): void;
   refused(outcome: Extract<SaveOutcome, { kind: 'refused' }>): void;
   /** Something waits, but others may have written unheard while the page was cut off. */
   loadFirst(): void;
@@ -94,18 +95,19 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
       isCutOff = true;
       return;
     }
-    // A server in trouble may take later what it can't take now; that much patience only the staged have.
-    if (staged && outcome.kind === 'refused' && outcome.status >= 500) {
+    // A server in trouble may take later what it can't take now.
+    if (outcome.kind === 'refused' && outcome.status >= 500) {
       replayDue = false;
-      return;
+      if (staged) return;
+      strand(save);
+      return events.refused(outcome);
     }
     const keys = Object.keys(save.patch);
     for (const key of keys) stranded.delete(key);
     if (staged) staging.forget([save.id]);
     else staging.supersede(keys);
     if (outcome.kind === 'accepted') {
-      const held = Object.entries(save.patch).filter(([key]) => !outcome.late.includes(key));
-      events.accepted(Object.fromEntries(held), outcome.rev, isOwn(save));
+      events.accepted(save.patch, outcome);
     } else {
       events.refused(outcome);
       keepTheRest(save, outcome.key);

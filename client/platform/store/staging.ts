@@ -1,6 +1,5 @@
-import { pageOf, type LastWrite, type StorePatch } from '../../../common/protocol.ts';
+import { pageOf, type Base, type StorePatch } from '../../../common/protocol.ts';
 import type { Save } from './backend.ts';
-import { fillGaps } from './fill-gaps.ts';
 import type { LocalStore } from './local.ts';
 
 const STAGED = 'ostrel_store_stage';
@@ -9,13 +8,6 @@ const SAVES = 'ostrel_store_stage_saves';
 /** What each staged value was built on. */
 const BASES = 'ostrel_store_stage_bases';
 const BLIND = 'ostrel_store_stage_blind';
-
-interface Base {
-  /** The revision of the server's value. */
-  rev: number;
-  /** The pages whose undelivered changes it may hold, too. */
-  pages: string[];
-}
 
 /**
  * Changes that the server hasn't confirmed, kept in the browser until it has.
@@ -72,11 +64,13 @@ export function createStaging(storage: LocalStore, baseOf: (key: string) => numb
     /** The staged values as deliveries, the oldest first. */
     saves(): Save[] {
       const saves = read<Record<string, string>>(SAVES);
-      const found = new Map<string, Save>();
+      const bases = read<Record<string, Base>>(BASES);
+      const found = new Map<string, Required<Save>>();
       for (const [key, value] of Object.entries(read<StorePatch>(STAGED))) {
         const id = saves[key] ?? '';
-        const save = found.get(id) ?? { id, patch: {} };
+        const save = found.get(id) ?? { id, patch: {}, bases: {} };
         save.patch[key] = value;
+        if (bases[key]) save.bases[key] = bases[key];
         found.set(id, save);
       }
       return [...found.values()];
@@ -88,14 +82,11 @@ export function createStaging(storage: LocalStore, baseOf: (key: string) => numb
       const bases = read<Record<string, Base>>(BASES);
       pages.add(pageOf(id));
       for (const [key, value] of Object.entries(patch)) {
-        // Another tab may have staged a list of its own.
-        const others = bases[key]?.pages.filter((page) => !pages.has(page)) ?? [];
-        const joined = others.length > 0 ? fillGaps({ [key]: value }, { [key]: staged[key] ?? null })[key] : undefined;
         // Set anew, so that the order of keys is the order of deliveries.
         delete staged[key];
-        staged[key] = joined ?? value;
+        staged[key] = value;
         saves[key] = id;
-        bases[key] = { rev: baseOf(key), pages: [...pages, ...others] };
+        bases[key] = { rev: baseOf(key), pages: [...pages] };
       }
       write(STAGED, staged);
       write(SAVES, saves);
@@ -112,16 +103,6 @@ export function createStaging(storage: LocalStore, baseOf: (key: string) => numb
     takeOver(keys: readonly string[]) {
       const bases = read<Record<string, Base>>(BASES);
       for (const page of keys.flatMap((key) => bases[key]?.pages ?? [])) pages.add(page);
-    },
-
-    /** The staged values of keys that others have written since. */
-    outdated(writes: Record<string, LastWrite>): StorePatch {
-      const bases = read<Record<string, Base>>(BASES);
-      const isOutdated = (key: string) => {
-        const [base, last] = [bases[key], writes[key]];
-        return base && last && last.rev > base.rev && !base.pages.includes(pageOf(last.save));
-      };
-      return Object.fromEntries(Object.entries(read<StorePatch>(STAGED)).filter(([key]) => isOutdated(key)));
     },
 
     blind: () => read<StorePatch>(BLIND),

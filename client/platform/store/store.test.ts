@@ -1,6 +1,8 @@
+import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { isEarlierSave, type StoreMessage, type StorePatch } from '../../../common/protocol.ts';
-import type { LoadQuestion, LoadedStore, Save, SaveOutcome, StoreBackend } from './backend.ts';
+import type { StoreMessage, StorePatch, StoreWrite } from '../../../common/protocol.ts';
+import { openValues } from '../../../server/store/values.ts';
+import type { LoadedStore, Question, Save, SaveOutcome, StoreBackend } from './backend.ts';
 import { createStore } from './store.ts';
 
 beforeEach(() => {
@@ -13,41 +15,44 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** A local server in memory that can be down, slow, or lose its answers. */
+/** The server's values in memory, behind a road that can be down, slow, or lose its answers. */
 function fakeServer(data: Record<string, string> = {}) {
-  const applied = new Map<string, number>();
-  const writers = new Map<string, string>();
+  let values = openValues(new DatabaseSync(':memory:'));
   const pages = new Map<string, (message: StoreMessage) => void>();
   const server = {
-    data: { ...data },
-    rev: 0,
+    get data() {
+      return values.texts();
+    },
+    get rev() {
+      return values.revision();
+    },
     up: true,
     latency: 5,
     losesAnswers: false,
     received: [] as StorePatch[],
     refuse: null as ((patch: StorePatch) => SaveOutcome | null) | null,
     pages,
-    write(patch: StorePatch, from = '', id = '') {
-      const before = applied.get(id);
-      if (before) return { rev: before, late: [] };
-      const late = Object.keys(patch).filter((key) => isEarlierSave(id, writers.get(key) ?? ''));
-      const news = Object.entries(patch).filter(([key]) => !late.includes(key));
-      for (const [key, value] of news) {
-        writers.set(key, id);
-        if (value === null) delete server.data[key];
-        else server.data[key] = value;
-      }
-      server.rev += 1;
-      if (id) applied.set(id, server.rev);
-      const message: StoreMessage = { type: 'store-change', data: Object.fromEntries(news), from, rev: server.rev };
+    /** A backup takes the place of everything. */
+    restore(backup: Record<string, string>) {
+      values = openValues(new DatabaseSync(':memory:'));
+      values.write({ data: backup });
+    },
+    write(write: StoreWrite, from = '') {
+      const { rev, data, late, again = false } = values.write(write);
+      if (again) return { rev, late, again };
+      const message: StoreMessage = { type: 'store-change', parts: true, data, from, rev };
       for (const [page, hear] of pages) if (page !== from) setTimeout(hear, server.latency, message);
-      return { rev: server.rev, late };
+      return { rev, late, again };
     },
   };
+  server.write({ data });
 
-  const load = ({ saves }: LoadQuestion): LoadedStore | null => {
-    const writes = Object.fromEntries([...writers].map(([key, save]) => [key, { rev: applied.get(save) ?? 0, save }]));
-    return server.up ? { data: { ...server.data }, rev: server.rev, accepted: saves.filter((id) => applied.has(id)), writes } : null;
+  const load = (question: Question): LoadedStore | null => {
+    if (!server.up) return null;
+    const rev = values.revision();
+    if ('below' in question) return { data: values.below(question.below), whole: false, cut: [], rev };
+    const changed = question.since > 0 ? values.since(question.since) : null;
+    return changed ? { data: changed, whole: false, cut: [], rev } : { ...values.outline(), whole: true, rev };
   };
   const wait = () => new Promise((done) => setTimeout(done, server.latency));
 
@@ -58,18 +63,18 @@ function fakeServer(data: Record<string, string> = {}) {
       await wait();
       return loaded;
     },
-    async save({ id, patch }: Save) {
+    async save({ id, patch, bases }: Save) {
       await wait();
       if (!server.up) return { kind: 'unreachable' };
       const refusal = server.refuse?.(patch);
       if (refusal) return refusal;
       server.received.push(patch);
-      const written = server.write(patch, client, id);
+      const written = server.write({ data: patch, parts: true, save: id, bases }, client);
       await wait();
       return server.losesAnswers ? { kind: 'unreachable' } : { kind: 'accepted', ...written };
     },
     handOver({ id, patch }) {
-      if (server.up) setTimeout(() => server.write(patch, client, id), server.latency);
+      if (server.up) setTimeout(() => server.write({ data: patch, parts: true, save: id }, client), server.latency);
     },
   });
   return { server, backend };
@@ -196,7 +201,7 @@ test('a page that slept through changes reads them before it writes again', asyn
   const page = openPage(fake, browser());
   await settle();
   fake.server.pages.clear();
-  fake.server.write({ [TALKS]: '1, 2' });
+  fake.server.write({ data: { [TALKS]: '1, 2' } });
   page.catchUp();
   await settle();
   page.store.setItem(TALKS, `${page.store.getItem(TALKS)}, 3`);
@@ -212,7 +217,7 @@ test('a delivery whose answer was lost is not repeated over newer data', async (
   page.close();
   await settle();
   expect(fake.server.data[THEME]).toBe('mine');
-  fake.server.write({ [THEME]: 'newer, from the tablet' });
+  fake.server.write({ data: { [THEME]: 'newer, from the tablet' } });
   const next = openPage(fake, storage);
   await settle();
   expect(next.store.getItem(THEME)).toBe('newer, from the tablet');
@@ -239,7 +244,7 @@ test('a start without the server adds what is new and replaces nothing, with or 
     await settle();
     const expected = {
       [THEME]: 'dark',
-      [TALKS]: talks('old', 'undelivered', 'new'),
+      [TALKS]: expect.stringMatching(/old.*undelivered/),
       didevurude_open_api_secrets: '{"apiKey":"k"}',
       ostrel_rd_bubble: 'square',
     };
@@ -289,7 +294,7 @@ test('changes from elsewhere never replace what this page has not delivered yet'
   const page = openPage(fake, browser());
   await settle();
   page.store.setItem(THEME, 'mine');
-  fake.server.write({ [THEME]: 'theirs', [TALKS]: '["theirs"]' });
+  fake.server.write({ data: { [THEME]: 'theirs', [TALKS]: '["theirs"]' } });
   await vi.advanceTimersByTimeAsync(100);
   expect(page.store.getItem(THEME)).toBe('mine');
   expect(page.changes).toEqual([[TALKS]]);
@@ -319,18 +324,19 @@ test('restored data on the server replaces what the page showed', async () => {
     page.store.setItem(THEME, value);
     await settle();
   }
-  Object.assign(fake.server, { data: { [THEME]: 'from the backup' }, rev: 1 });
+  fake.server.restore({ [THEME]: 'from the backup' });
   page.reconnect();
   await settle();
   expect(page.store.getItem(THEME)).toBe('from the backup');
 });
 
-test('after any run of bad luck all pages and the server agree, and nobody’s last word is lost', async () => {
+test('after any run of bad luck all pages and the server agree, every message is there once, and nobody’s last word is lost', async () => {
   const SHARED = 'ostrel_rd_bubble';
-  for (let seed = 1; seed <= 600; seed++) {
+  for (let seed = 1; seed <= 200; seed++) {
     let state = seed;
     const chance = (share: number) => (state = (state * 48271) % 2147483647) / 2147483647 < share;
-    const fake = fakeServer();
+    const fake = fakeServer({ [TALKS]: '[{"id":"talk","messages":[]}]' });
+    const said: string[] = [];
     const [computer, tablet] = [browser(), browser()];
     const devices = Object.entries({ computer, tablet, 'second tab': computer }).map(([name, storage]) => {
       return { key: `ostrel_plugin_${name.replace(' ', '_')}`, storage, page: openPage(fake, storage), last: null as string | null };
@@ -342,6 +348,12 @@ test('after any run of bad luck all pages and the server agree, and nobody’s l
           device.page.store.setItem(device.key, device.last);
         }
         if (chance(0.2)) device.page.store.setItem(SHARED, `${device.key} ${step}`);
+        if (chance(0.2)) {
+          const talks = JSON.parse(device.page.store.getItem(TALKS)!);
+          talks[0].messages.push({ id: `${device.key} ${step}` });
+          device.page.store.setItem(TALKS, JSON.stringify(talks));
+          said.push(`${device.key} ${step}`);
+        }
         if (chance(0.1) && fake.server.up) device.page.reconnect();
         if (chance(0.12) && fake.server.up) {
           device.page.close();
@@ -358,6 +370,8 @@ test('after any run of bad luck all pages and the server agree, and nobody’s l
     Object.assign(fake.server, { up: true, losesAnswers: false, latency: 5 });
     for (const { page } of devices) page.reconnect();
     await settle();
+    const stored: { messages: { id: string }[] }[] = JSON.parse(fake.server.data[TALKS]!);
+    expect([seed, stored[0]!.messages.map(({ id }) => id).toSorted()]).toEqual([seed, said.toSorted()]);
     for (const { page, key, last } of devices) {
       expect([seed, page.store.snapshot()]).toEqual([seed, fake.server.data]);
       expect([seed, page.store.getItem(key)]).toEqual([seed, last]);

@@ -1,8 +1,9 @@
+import { changesTo, changesToText, partAbove, valueKeyOf } from '../../../common/parts.ts';
 import type { StoreMessage, StorePatch } from '../../../common/protocol.ts';
 import { port } from '../../base/port.ts';
+import { additionsTo } from './additions.ts';
 import type { LoadedStore, StoreBackend } from './backend.ts';
 import { createCopy } from './copy.ts';
-import { fillGaps } from './fill-gaps.ts';
 import { DATA_KEYS, isDataKey } from './keys.ts';
 import { createLocalMembers, type LocalStore } from './local.ts';
 import { createOutbox } from './outbox.ts';
@@ -28,13 +29,9 @@ export interface StoreParts {
  * full copy, written behind to the server, which is their authority.
  */
 export function createStore({ clientId, backend, storage, listen, saveFailed }: StoreParts) {
-  const staging = createStaging(storage, (key) => copy.baseOf(key));
+  const staging = createStaging(storage, (part) => copy.baseOf(part));
   const outbox = createOutbox(backend, staging, clientId, {
-    accepted(patch, rev, isOwn) {
-      const { changed, lost } = copy.confirm(patch, rev, isOwn);
-      announce(changed, patch);
-      rejoin(lost);
-    },
+    accepted: (patch, outcome) => announce(copy.confirm(patch, outcome)),
     refused({ code, message, status }) {
       saveFailed({ code, message: message || `HTTP ${status}` });
       console.warn(`[Store] 保存被服务端拒绝：${message || status}`);
@@ -42,6 +39,7 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
     loadFirst: () => void refresh(),
   });
   const copy = createCopy(outbox.holds);
+  const partsChanged = port<[parts: string[]]>('[Store] 变更回调出错');
   const remoteChange = port<Parameters<RemoteChange>>('[Store] 变更回调出错');
   const memoryChange = port<[]>('[Store] 记忆刷新出错');
 
@@ -49,52 +47,35 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
   let failedStart = false;
   let listening = false;
 
-  function announce(keys: string[], patch: StorePatch) {
-    if (keys.length === 0) return;
+  function announce(changed: string[]) {
+    if (changed.length === 0) return;
+    const keys = [...new Set(changed.map(valueKeyOf))];
     console.log(`[Store] 收到其它设备的改动：${keys.length} 项`);
+    partsChanged.call(changed);
+    // Putting a long list together takes a while, and hardly anybody asks for it.
+    const patch: StorePatch = {};
+    for (const key of keys) Object.defineProperty(patch, key, { enumerable: true, get: () => store.getItem(key) });
     remoteChange.call(keys, patch);
   }
 
-  /** Two pages have written at the same time, and this one came last: the records of the other come back. */
-  function rejoin(lost: StorePatch) {
-    const ours = Object.fromEntries(Object.keys(lost).map((key) => [key, copy.values.get(key) ?? null]));
-    const joined = fillGaps(ours, lost);
-    if (Object.keys(joined).length === 0) return;
-    for (const [key, text] of Object.entries(joined)) store.setItem(key, text);
-    announce(Object.keys(joined), joined);
-    outbox.flush();
-  }
-
-  const question = () => ({ saves: staging.saves().map((save) => save.id).filter(Boolean), rev: copy.revision() });
-
-  /** Lays a loaded snapshot and what the server has yet to see over the copy; returns the keys that changed. */
-  function absorb({ data, rev, accepted, writes }: LoadedStore, knownWhenAsked: number): string[] {
-    staging.forget(accepted);
-    if (!data) return [];
-    joinOthers(data, writes);
-    fillFromBlind(data);
-    const unsent = Object.fromEntries(Object.entries(staging.patch()).filter(([key]) => !outbox.holds(key)));
+  /** Lays what was loaded and what the server has yet to see over the copy; returns the parts that changed. */
+  function absorb(loaded: LoadedStore, knownWhenAsked: number): string[] {
+    if (loaded.whole) fillFromBlind(loaded.data);
+    const unsent = Object.fromEntries(Object.entries(staging.patch()).filter(([part]) => !outbox.holds(part)));
     staging.takeOver(Object.keys(unsent));
-    return copy.takeSnapshot(data, rev, knownWhenAsked, unsent);
-  }
-
-  /** What others have written since a value was staged stands, and only gets the records that it lacks. */
-  function joinOthers(data: Record<string, string>, writes: LoadedStore['writes']) {
-    const outdated = staging.outdated(writes);
-    const theirs = Object.fromEntries(Object.keys(outdated).map((key) => [key, data[key] ?? null]));
-    outbox.stage({ ...theirs, ...fillGaps(theirs, outdated) });
+    return copy.takeSnapshot(loaded, knownWhenAsked, unsent);
   }
 
   /** Changes made before any load succeeded may rest on defaults: they add what is missing and replace nothing. */
-  function fillFromBlind(data: Record<string, string>) {
+  function fillFromBlind(data: StorePatch) {
     // What an earlier page could not deliver is on its way there.
     const known = { ...data, ...staging.patch() };
-    const earlier = fillGaps(known, staging.blind());
+    const earlier = additionsTo(known, staging.blind());
     staging.setBlind({});
     outbox.stage(earlier);
     if (outbox.isOpen() || !failedStart) return;
     const held = outbox.withdraw();
-    const kept = fillGaps({ ...known, ...earlier }, held);
+    const kept = additionsTo({ ...known, ...earlier }, held);
     outbox.stage(kept);
     const dropped = Object.keys(held).length - Object.keys(kept).length;
     if (dropped > 0) console.warn(`[Store] 服务恢复后丢弃了 ${dropped} 项空缓存期间的本页改动`);
@@ -106,15 +87,44 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
    * stood may lack what was written in between.
    */
   async function refresh(): Promise<boolean> {
-    const asked = question();
-    const loaded = await backend.load(asked);
-    if (!loaded) return false;
-    const changed = absorb(loaded, asked.rev);
+    const since = copy.revision();
+    const loaded = await backend.load({ since });
+    if (!loaded || !(await loadRests(loaded))) return false;
+    const changed = absorb(loaded, since);
     if (outbox.isOpen()) outbox.replay();
     else outbox.open();
-    announce(changed, Object.fromEntries(changed.map((key) => [key, copy.values.get(key) ?? null])));
+    announce(changed);
     return true;
   }
+
+  /** A page that has read its lists needs them whole. */
+  async function loadRests({ data, cut }: LoadedStore): Promise<boolean> {
+    for (const list of cut.splice(0)) {
+      const rest = await backend.load({ below: list });
+      if (!rest) return false;
+      Object.assign(data, rest.data);
+    }
+    return true;
+  }
+
+  /** Gets the beginnings of long lists while nobody waits for them, so that they are there without the server, too. */
+  async function fillUp() {
+    for (const list of copy.cut) {
+      const rest = await backend.load({ below: list });
+      if (!rest) return;
+      if (copy.cut.has(list)) copy.takeRest(list, rest.data);
+    }
+  }
+
+  /** For whoever needs all of a list now. False without the server. */
+  function complete(list: string): boolean {
+    if (!copy.cut.has(list)) return true;
+    const rest = backend.loadNow({ below: list });
+    if (rest) copy.takeRest(list, rest.data);
+    return rest !== null;
+  }
+
+  const completeValue = (key: string) => [...copy.cut].filter((list) => valueKeyOf(list) === key).every(complete);
 
   function retryLater([delay, ...later]: readonly number[]) {
     if (delay === undefined) return;
@@ -126,7 +136,13 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
   function received(message: StoreMessage) {
     if (message.type === 'memory-change') memoryChange.call();
     if (message.type !== 'store-change' || !message.data || message.from === clientId) return;
-    announce(copy.takeWrite(message.data, message.rev ?? 0), message.data);
+    if (message.parts) announce(copy.takeWrite(message.data, message.rev ?? 0));
+    else void refresh();
+  }
+
+  function write(patch: StorePatch, key: string, text?: string) {
+    copy.write(patch, key, text);
+    if (isDataKey(key)) for (const [part, value] of Object.entries(patch)) outbox.write(part, value);
   }
 
   const store = {
@@ -138,7 +154,7 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
     bootstrap(): Promise<void> {
       if (!booted) {
         booted = Promise.resolve();
-        const loaded = backend.loadNow(question());
+        const loaded = backend.loadNow({ since: 0 });
         if (loaded) {
           absorb(loaded, 0);
           outbox.open();
@@ -151,15 +167,17 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
     },
     isBooted: () => booted !== undefined,
 
-    getItem: (key: string): string | null => copy.values.get(key) ?? null,
+    getItem(key: string): string | null {
+      completeValue(key);
+      return copy.text(key);
+    },
     setItem(key: string, value: unknown) {
+      completeValue(key);
       const text = String(value);
-      copy.write(key, text);
-      if (isDataKey(key)) outbox.write(key, text);
+      write(changesToText(copy.parts, key, text), key, text);
     },
     removeItem(key: string) {
-      copy.write(key, null);
-      if (isDataKey(key)) outbox.write(key, null);
+      write(changesToText(copy.parts, key, null), key);
     },
 
     /** Calls `onChange` with the keys that another page has changed and the whole change. */
@@ -177,7 +195,10 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
     },
 
     clientId: () => clientId,
-    snapshot: (): Record<string, string> => Object.fromEntries(copy.values),
+    snapshot(): Record<string, string> {
+      const keys = [...copy.parts.keys()].filter((part) => !partAbove(part));
+      return Object.fromEntries(keys.map((key) => [key, store.getItem(key) as string]));
+    },
     isDataKey,
     DATA_KEYS,
 
@@ -191,8 +212,24 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
 
   return {
     store,
+    /** The same values in parts, for whoever keeps thousands of records. */
+    parts: {
+      /** The JSON of a part, except what `leaveOut` names; null when there is none. */
+      read: (part: string, leaveOut?: string) => copy.parts.read(part, leaveOut),
+      /** The parts right below, in order; of a long list maybe only the last. */
+      below: (part: string) => copy.parts.below(part),
+      complete,
+      /** Writes what differs. `json` writes out what isn't taken apart. */
+      write(part: string, value: unknown, json?: (value: any) => string) {
+        const patch = changesTo(copy.parts, part, value, json);
+        if (Object.keys(patch).length > 0) write(patch, valueKeyOf(part));
+      },
+      /** Another page has changed these parts. */
+      changed: partsChanged,
+    },
     /** The persona's memory has changed elsewhere, or may have while the page was cut off. */
     memoryChange,
+    fillUp,
     /** To be called when the person comes back: while a device sleeps, its live stream can die without a word. */
     catchUp() {
       if (outbox.isOpen()) void refresh();
@@ -201,8 +238,8 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
     leave() {
       if (outbox.isOpen()) return outbox.leave();
       const held = outbox.withdraw();
-      const texts = Object.fromEntries(Object.entries(held).filter((entry): entry is [string, string] => entry[1] !== null));
-      staging.setBlind({ ...held, ...fillGaps(texts, staging.blind()) });
+      const earlier = staging.blind();
+      staging.setBlind({ ...earlier, ...held });
     },
   };
 }

@@ -1,6 +1,7 @@
-import { ROUTES, STORE_CLIENT_HEADER, type Refusal, type StoreSnapshot, type StoreWrite, type StoreWritten } from '../../../common/protocol.ts';
+import { changesToText, Parts, valueKeyOf } from '../../../common/parts.ts';
+import { ROUTES, STORE_CLIENT_HEADER, type Refusal, type StorePatch, type StoreSnapshot, type StoreWrite, type StoreWritten } from '../../../common/protocol.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
-import type { LoadQuestion, LoadedStore, Save, SaveOutcome, StoreBackend } from './backend.ts';
+import type { LoadedStore, Question, Save, SaveOutcome, StoreBackend } from './backend.ts';
 
 /**
  * Browsers let requests outlive their page up to 64 KiB of UTF-8, shared by all that are
@@ -11,8 +12,26 @@ const OUTLIVING_BYTES = 60_000;
 /** After this long an answer no longer counts. The same delivery may safely go again. */
 const PATIENCE_MS = 120_000;
 
-/** The local server's store endpoint. */
-export function createWebBackend(clientId: string): StoreBackend {
+/** The local server's store endpoint. `textOf` gives whole values, for servers that don't know of parts. */
+export function createWebBackend(clientId: string, textOf: (key: string) => string | null): StoreBackend {
+  let takesParts = true;
+
+  function read(status: number, text: string): LoadedStore | null {
+    const reply: Partial<StoreSnapshot> | null = status === 200 ? parseJson(text) : null;
+    if (!isRecord(reply)) return null;
+    const { data = {}, parts = false, whole = !parts, cut = [], rev = 0 } = reply;
+    takesParts = parts;
+    return { data: parts ? data : inParts(data), whole, cut, rev };
+  }
+
+  function bodyOf({ id, patch, bases }: Save, client?: string): string {
+    const write: StoreWrite = takesParts ? { data: patch, parts: true, bases } : { data: inWhole(patch) };
+    return JSON.stringify({ ...write, save: id || undefined, client } satisfies StoreWrite);
+  }
+
+  const inWhole = (patch: StorePatch) =>
+    Object.fromEntries([...new Set(Object.keys(patch).map(valueKeyOf))].map((key) => [key, textOf(key)]));
+
   function post(body: string | Blob, keepalive: boolean) {
     return fetch(ROUTES.store, {
       method: 'POST',
@@ -44,13 +63,13 @@ export function createWebBackend(clientId: string): StoreBackend {
       } catch {
         return null;
       }
-      return request.status === 200 ? readSnapshot(request.responseText) : null;
+      return read(request.status, request.responseText);
     },
 
     async load(question) {
       try {
         const response = await fetch(address(question), { signal: AbortSignal.timeout(PATIENCE_MS) });
-        return response.status === 200 ? readSnapshot(await response.text()) : null;
+        return read(response.status, await response.text());
       } catch {
         return null;
       }
@@ -73,22 +92,12 @@ export function createWebBackend(clientId: string): StoreBackend {
   };
 }
 
-function address({ saves, rev }: LoadQuestion): string {
-  const query = new URLSearchParams();
-  if (saves.length > 0) query.set('saves', saves.join(','));
-  if (rev > 0) query.set('rev', String(rev));
-  return query.size > 0 ? `${ROUTES.store}?${query}` : ROUTES.store;
-}
+const address = (question: Question) =>
+  `${ROUTES.store}?${'below' in question ? `below=${encodeURIComponent(question.below)}` : `parts=${question.since}`}`;
 
-function readSnapshot(text: string): LoadedStore | null {
-  const reply = parseJson(text);
-  if (!isRecord(reply)) return null;
-  const { unchanged, data = {}, rev = 0, accepted = [], writes = {} }: Partial<StoreSnapshot> = reply;
-  return { data: unchanged ? undefined : data, rev, accepted, writes };
-}
-
-function bodyOf({ id, patch }: Save, client?: string): string {
-  return JSON.stringify({ data: patch, save: id || undefined, client } satisfies StoreWrite);
+function inParts(data: StorePatch): StorePatch {
+  const texts = Object.entries(data).filter(([, text]) => typeof text === 'string');
+  return Object.assign({}, ...texts.map(([key, text]) => changesToText(new Parts(), key, text)));
 }
 
 function outlives(body: string): boolean {
@@ -96,7 +105,7 @@ function outlives(body: string): boolean {
 }
 
 function outcomeOf(ok: boolean, status: number, text: string): SaveOutcome {
-  const { rev = 0, late = [], code, message, key } = (parseJson(text) ?? {}) as Partial<StoreWritten & Refusal>;
-  if (ok) return { kind: 'accepted', rev, late };
+  const { rev = 0, late = {}, again = false, code, message, key } = (parseJson(text) ?? {}) as Partial<StoreWritten & Refusal>;
+  if (ok) return { kind: 'accepted', rev, late, again };
   return { kind: 'refused', status, code: code ?? '', message: message ?? '', key };
 }

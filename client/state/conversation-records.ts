@@ -1,0 +1,114 @@
+/**
+ * Conversations as records, and the parts in which they are stored. A conversation reads its
+ * messages when somebody asks for them: most are from long ago, and a page starts without them.
+ */
+import { partKey } from '../../common/parts.ts';
+import { isRecord, parseJson } from '../base/json.ts';
+import { parts } from '../platform/store/index.ts';
+import type { ChatMessage, Conversation } from './records.ts';
+
+export const CONVERSATIONS_KEY = 'ostrel_open_conversations';
+
+const partOf = (conversation: Conversation) => partKey(CONVERSATIONS_KEY, conversation.id);
+const messagesPart = (conversationPart: string) => partKey(conversationPart, 'messages');
+const readPart = (part: string, leaveOut?: string): unknown => parseJson(parts.read(part, leaveOut) ?? '');
+
+function readConversation(part: string): Conversation {
+  return withMessagesLater(membersOf(part), messagesPart(part));
+}
+
+const membersOf = (part: string) => inTodaysForm(readPart(part, messagesPart(part)) as Conversation);
+
+function withMessagesLater(conversation: Conversation, list: string): Conversation {
+  const become = (messages: ChatMessage[]) => {
+    Object.defineProperty(conversation, 'messages', { value: messages, writable: true, enumerable: true, configurable: true });
+    return messages;
+  };
+  return Object.defineProperty(conversation, 'messages', {
+    get: () => {
+      parts.complete(list);
+      return become(messagesFrom(readPart(list), conversation.id));
+    },
+    set: become,
+    enumerable: true,
+    configurable: true,
+  });
+}
+
+const hasReadMessages = (conversation: Conversation) => !Object.getOwnPropertyDescriptor(conversation, 'messages')?.get;
+
+/** The last message that shows, without reading the others. */
+export function lastMessage(conversation: Conversation): ChatMessage | undefined {
+  const isShown = ({ hidden }: ChatMessage) => !hidden;
+  if (!hasReadMessages(conversation)) {
+    const end = parts.below(messagesPart(partOf(conversation))).slice(-2).map((part) => readPart(part));
+    const last = messagesFrom(end, conversation.id).findLast(isShown);
+    if (last) return last;
+  }
+  return conversation.messages.findLast(isShown);
+}
+
+/** A conversation that came in one piece, from an older version or another hand. */
+export function inTodaysForm(conversation: Conversation): Conversation {
+  const { title = '' } = conversation;
+  return typeof title === 'string' ? conversation : { ...conversation, title: String(title ?? '') };
+}
+
+/** Whatever was stored, everybody may rely on a list of messages with ids and texts. */
+export function messagesFrom(stored: unknown, conversationId: string): ChatMessage[] {
+  const messages = Array.isArray(stored) ? stored.filter(isRecord) : [];
+  for (const message of messages) {
+    // Older versions called it `content`.
+    if (typeof message.text !== 'string') message.text = String(message.text ?? message.content ?? '');
+  }
+  return withOwnIds(messages as ChatMessage[], conversationId);
+}
+
+/** The same ids at each start, since others may refer to them. */
+export function withOwnIds<T extends { id: string }>(records: T[], prefix: string): T[] {
+  const taken = new Set<string>();
+  for (const [index, record] of records.entries()) {
+    if (typeof record.id !== 'string' || !record.id || taken.has(record.id)) record.id = `${prefix}_${index}`;
+    taken.add(record.id);
+  }
+  return records;
+}
+
+/**
+ * The conversations as they are stored. What is known stays the same object, since a turn may be
+ * at work on it; of it only what `changed` names is read again, or everything.
+ */
+export function readConversations(known: readonly Conversation[], changed?: readonly string[]): Conversation[] {
+  const parts = changed && new Set(changed.flatMap((part) => [part, part.split('/').slice(0, 2).join('/')]));
+  const isTouched = (part: string) => !parts || parts.has(part);
+  return follow(known, CONVERSATIONS_KEY, isTouched, readConversation, (conversation, part) => {
+    replaceMembers(conversation, membersOf(part), 'messages');
+    if (!hasReadMessages(conversation)) return;
+    const list = messagesPart(part);
+    conversation.messages = follow(conversation.messages, list, isTouched, readMessage, (message, at) =>
+      replaceMembers(message, readMessage(at), 'imageRequestDataUrl'),
+    );
+  });
+}
+
+const readMessage = (part: string) => messagesFrom([readPart(part)], '')[0]!;
+
+function follow<T extends { id: string }>(
+  records: readonly T[],
+  list: string,
+  isTouched: (part: string) => boolean,
+  read: (part: string) => T,
+  update: (record: T, part: string) => void,
+): T[] {
+  const known = new Map(records.map((record) => [partKey(list, record.id), record]));
+  return parts.below(list).map((part) => {
+    const record = known.get(part);
+    if (record && isTouched(part)) update(record, part);
+    return record ?? read(part);
+  });
+}
+
+function replaceMembers(record: object, stored: object, kept: string) {
+  for (const member of Object.keys(record)) if (member !== kept && !(member in stored)) Reflect.deleteProperty(record, member);
+  Object.assign(record, stored);
+}

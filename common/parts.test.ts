@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest';
+import { changesTo, changesToText, Parts, partKey } from './parts.ts';
+import type { StorePatch } from './protocol.ts';
+
+const TALKS = 'ostrel_open_conversations';
+
+function put(parts: Parts, patch: StorePatch): string[] {
+  for (const [part, text] of Object.entries(patch)) parts.put(part, text);
+  return Object.keys(patch).map((part) => part.replace(`${TALKS}/`, ''));
+}
+
+test.each([
+  ['a list of records', TALKS, [{ id: 'a/b%2F', title: '茶', messages: [{ id: 'm', text: '1 2' }, { id: '__proto__' }] }, { id: 'b', count: -1, modelPair: null }]],
+  ['records without ids', TALKS, [{ title: 'a' }, { title: 'b' }]],
+  ['the same id twice', TALKS, [{ id: 'a', messages: [{ id: 'm' }, { id: 'm' }] }]],
+  ['something else', TALKS, ['text', 5, null]],
+  ['nothing', TALKS, []],
+  ['a record', 'ostrel_open_settings', { ttsLang: 'japanese', list: [1], __proto__: null, '': { a: {} } }],
+  ['a text that is no JSON', 'ostrel_open_settings', '{"half'],
+  ['JSON with spaces', 'ostrel_open_settings', '{ "a": 1 }'],
+  ['a value that stays whole', 'ostrel_theme', '1 dark'],
+])('%s reads back to the letter', (_, key, value) => {
+  const text = typeof value === 'string' ? value : JSON.stringify(value);
+  const parts = new Parts();
+  put(parts, changesToText(parts, key, text));
+  expect(parts.read(key)).toBe(text);
+  expect(changesToText(parts, key, text)).toEqual({});
+  put(parts, changesToText(parts, key, null));
+  expect([...parts.keys()]).toEqual([]);
+});
+
+test('a change names what changed, wherever it is, and others keep their order', () => {
+  const parts = new Parts();
+  const message = (id: string) => ({ id, text: id });
+  const talks = ['a', 'b', 'c'].map((id) => ({ id, title: id, messages: [message('1'), message('3')] }));
+  const save = () => put(parts, changesTo(parts, TALKS, talks));
+  save();
+
+  talks[1]!.messages.push(message('4'));
+  expect(save()).toEqual(['b/messages/4']);
+  talks[1]!.messages.splice(1, 0, message('2'));
+  expect(save()).toEqual(['b/messages/2']);
+  talks.unshift({ id: 'new', title: '', messages: [] });
+  expect(save()).toEqual(['new', 'new/id', 'new/title', 'new/messages']);
+  talks.splice(1, 1);
+  expect(save()).toEqual(['a']);
+  talks.push(talks.shift()!);
+  save();
+  talks.reverse();
+  save();
+  expect(parts.read(TALKS)).toBe(JSON.stringify(talks));
+  for (let at = 0; at < 60; at++) talks[0]!.messages.splice(1, 0, message(`between ${at}`));
+  save();
+  expect(parts.read(TALKS)).toBe(JSON.stringify(talks));
+});
+
+test('what a page has not read yet stays as it is', () => {
+  const parts = new Parts();
+  const [talk] = [{ id: 'a', title: 'old', messages: [{ id: 'm' }] }];
+  put(parts, changesTo(parts, TALKS, [talk]));
+  const unread = Object.defineProperty({ id: 'a', title: 'new' }, 'messages', { enumerable: true, get: () => expect.fail('was read') });
+  expect(put(parts, changesTo(parts, TALKS, [unread]))).toEqual(['a/title']);
+  expect(parts.get(partKey(`${TALKS}/a/messages`, 'm'))).toContain('{"id":"m"}');
+});

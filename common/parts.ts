@@ -1,0 +1,212 @@
+/**
+ * How values that grow for years are kept and sent: in parts, so that a change costs as much as
+ * what changed, and two pages that change different records don't get in each other's way.
+ *
+ * Records stand apart by their members, and lists of records by the records' ids, as deep as
+ * `LEVELS` says: `ostrel_open_conversations/<id>/messages/<id>`. The text of a part is JSON. `{}`
+ * and `[]` stand for what lies below. Before the text of a list's record stands its place in the list.
+ */
+import type { StorePatch } from './protocol.ts';
+
+/** How deep each value is taken apart; any other stays whole. */
+const LEVELS: Readonly<Record<string, number>> = {
+  ostrel_open_conversations: 3,
+  ostrel_open_character_cards: 2,
+  ostrel_open_categories: 2,
+  ostrel_open_tasks: 2,
+  ostrel_open_favorites: 1,
+  ostrel_open_settings: 1,
+  didevurude_open_api_secrets: 1,
+  ostrel_user_profile: 1,
+  ostrel_achievements: 1,
+  ostrel_mod_storage: 1,
+};
+
+const encode = (name: string) => name.replace(/[%/]/g, encodeURIComponent);
+const decode = (name: string) => name.replaceAll('%2F', '/').replaceAll('%25', '%');
+
+export const partKey = (above: string, name: string) => `${above}/${encode(name)}`;
+export const nameOf = (part: string) => decode(part.slice(part.lastIndexOf('/') + 1));
+
+/** The key of the value that a part belongs to. A value that stays whole is its own part. */
+export function valueKeyOf(part: string): string {
+  const end = part.indexOf('/');
+  const key = end < 0 ? part : part.slice(0, end);
+  return Object.hasOwn(LEVELS, key) ? key : part;
+}
+
+/** The part that this one lies in; empty for a whole value. */
+export const partAbove = (part: string) => (part.includes('/') && valueKeyOf(part) !== part ? part.slice(0, part.lastIndexOf('/')) : '');
+
+/** Where the record of a list stands. */
+const placeOf = (text: string) => Number.parseFloat(text);
+
+/** No JSON has a space behind a leading number. */
+const jsonOf = (text: string) => (/^-?\d/.test(text) ? text.slice(text.indexOf(' ') + 1) : text);
+
+/** Values in parts. */
+export class Parts {
+  readonly #texts = new Map<string, string>();
+  readonly #below = new Map<string, Set<string>>();
+  readonly #inOrder = new Map<string, string[]>();
+
+  constructor(parts: Iterable<readonly [part: string, text: string]> = []) {
+    for (const [part, text] of parts) this.put(part, text);
+  }
+
+  get(part: string): string | undefined {
+    return this.#texts.get(part);
+  }
+
+  /** Null removes the part with all that lies below. Returns whether anything changed. */
+  put(part: string, text: string | null): boolean {
+    const above = partAbove(part);
+    if (text === null) {
+      for (const inner of this.#below.get(part) ?? []) this.put(inner, null);
+      this.#below.get(above)?.delete(part);
+    } else if (above) {
+      const siblings = this.#below.get(above) ?? new Set();
+      this.#below.set(above, siblings.add(part));
+    }
+    this.#inOrder.delete(above);
+    if (text === null) return this.#texts.delete(part);
+    if (this.#texts.get(part) === text) return false;
+    this.#texts.set(part, text);
+    return true;
+  }
+
+  /** The parts right below, in the order of their list. */
+  below(part: string): readonly string[] {
+    const known = this.#inOrder.get(part);
+    if (known) return known;
+    const parts = [...(this.#below.get(part) ?? [])];
+    if (this.#texts.get(part)?.endsWith('[]')) {
+      const places = new Map(parts.map((inner) => [inner, placeOf(this.#texts.get(inner)!)]));
+      parts.sort((a, b) => places.get(a)! - places.get(b)! || (a < b ? -1 : 1));
+    }
+    this.#inOrder.set(part, parts);
+    return parts;
+  }
+
+  /** What a part says with all that lies below, except what `leaveOut` names. */
+  read(part: string, leaveOut?: string): string | null {
+    const text = this.#texts.get(part);
+    if (text === undefined) return null;
+    const json = partAbove(part) ? jsonOf(text) : text;
+    const below = this.#below.get(part);
+    if (!below?.size || json.length !== 2) return json;
+    if (json === '[]') return `[${this.below(part).map((inner) => this.read(inner)).join(',')}]`;
+    const members = [...below].filter((inner) => inner !== leaveOut);
+    return `{${members.map((inner) => `${JSON.stringify(nameOf(inner))}:${this.read(inner)}`).join(',')}}`;
+  }
+
+  /** The keys of all parts. */
+  keys = () => this.#texts.keys();
+}
+
+/** What has to change so that `key` says `text`. */
+export function changesToText(parts: Parts, key: string, text: string | null): StorePatch {
+  // Also what is not known here may be there.
+  if (text === null) return { [key]: null, ...removalBelow(parts, key) };
+  if (!(LEVELS[key]! > 0)) return parts.get(key) === text ? {} : { [key]: text };
+  try {
+    const value: unknown = JSON.parse(text);
+    // Only what would read the same again is taken apart.
+    if (JSON.stringify(value) === text) return changesTo(parts, key, value);
+  } catch {
+    // It stays whole, as it is.
+  }
+  return { ...removalBelow(parts, key), ...(parts.get(key) !== text && { [key]: text }) };
+}
+
+/**
+ * What has to change so that `part` says `value`. Members behind a getter were never read, so they
+ * are as they were. `json` writes out what isn't taken apart further.
+ */
+export function changesTo(parts: Parts, part: string, value: unknown, json: (value: any) => string = JSON.stringify): StorePatch {
+  const patch: StorePatch = {};
+  write(part, value, LEVELS[valueKeyOf(part)]! - (part.split('/').length - 1), '');
+  return patch;
+
+  function write(at: string, it: unknown, levels: number, place: string) {
+    const records = levels > 0 ? recordsById(it) : null;
+    const isApart = records !== null || (levels > 0 && isRecord(it));
+    const text = place + (isApart ? (records ? '[]' : '{}') : json(it));
+    if (parts.get(at) !== text) patch[at] = text;
+    const gone = new Set(parts.below(at));
+    if (records) {
+      const keys = [...records.keys()].map((id) => partKey(at, id));
+      const places = placesFor(parts, keys);
+      for (const [index, record] of [...records.values()].entries()) {
+        gone.delete(keys[index]!);
+        write(keys[index]!, record, levels - 1, `${places[index]} `);
+      }
+    } else if (isApart) {
+      for (const [name, { get, value: member }] of Object.entries(Object.getOwnPropertyDescriptors(it))) {
+        const key = partKey(at, name);
+        if (get || isJson(member)) gone.delete(key);
+        if (!get && isJson(member)) write(key, member, levels - 1, '');
+      }
+    }
+    for (const inner of gone) Object.assign(patch, removal(parts, inner));
+  }
+}
+
+/**
+ * Ids don't come back, names of members do, perhaps before the server has heard that they were
+ * gone. So each member below is removed by name.
+ */
+function removal(parts: Parts, part: string): StorePatch {
+  if (parts.get(part) === undefined) return {};
+  const isRecordOfList = parts.get(partAbove(part))?.endsWith('[]');
+  return { [part]: null, ...(!isRecordOfList && removalBelow(parts, part)) };
+}
+
+function removalBelow(parts: Parts, part: string): StorePatch {
+  return Object.assign({}, ...parts.below(part).map((inner) => removal(parts, inner)));
+}
+
+/** Records keep the places they have, as long as their order allows it. */
+function placesFor(parts: Parts, keys: readonly string[]): number[] {
+  const known = keys.map((key) => placeOf(parts.get(key) ?? ''));
+  if (known.every(Number.isNaN)) return known.map((_none, index) => index);
+  // For each record, the place of the nearest known one behind it.
+  const next: number[] = [];
+  for (let index = keys.length - 1, nearest = NaN; index >= 0; index--) {
+    next[index] = nearest;
+    if (!Number.isNaN(known[index])) nearest = known[index]!;
+  }
+  let last = NaN;
+  return keys.map((key, index) => {
+    const place = known[index]!;
+    const stands = place > last || (place === last && key > keys[index - 1]!) || (Number.isNaN(last) && !Number.isNaN(place));
+    last = stands ? place : placeBetween(last, next[index]!);
+    return last;
+  });
+}
+
+/**
+ * What is added at an end stands by the clock there, so that what two devices have added without
+ * hearing of each other comes in the order in which it happened.
+ */
+function placeBetween(last: number, next: number): number {
+  if (Number.isNaN(last)) return Number.isNaN(next) ? 0 : Math.min(next - 1, -Date.now());
+  const middle = (last + next) / 2;
+  return middle > last && middle < next ? middle : Math.max(last + 1, Date.now());
+}
+
+/** The records of a list by their ids; null when it is none, or when an id is missing or not unique. */
+function recordsById(value: unknown): Map<string, object> | null {
+  if (!Array.isArray(value)) return null;
+  const records = new Map<string, object>();
+  for (const entry of value) {
+    const id: unknown = isRecord(entry) && entry.id;
+    if (typeof id !== 'string' || !id || records.has(id)) return null;
+    records.set(id, entry);
+  }
+  return records;
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
+
+const isJson = (value: unknown) => value !== undefined && typeof value !== 'function' && typeof value !== 'symbol';
