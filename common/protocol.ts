@@ -13,6 +13,8 @@ export const ROUTES = {
   serverInfo: '/api/server-info',
   clientLog: '/api/client-log',
   logTail: '/api/logs/tail',
+  authStatus: '/api/auth/status',
+  changePassword: '/api/auth/change-password',
 } as const;
 
 /** Names the page that writes, so that the server leaves it out of the broadcast. */
@@ -87,6 +89,19 @@ export interface Refusal {
 export type StoreMessage =
   | { type: 'store-change'; data: StorePatch; parts?: true; from?: string; rev?: number }
   | { type: 'memory-change' };
+
+/** GET /api/auth/status */
+export interface AuthStatus {
+  ok: boolean;
+  /** The page runs on the server's own computer. */
+  isAdmin: boolean;
+  /** No access password has been set. */
+  isDefaultPassword: boolean;
+  /** It lies in the server's configuration file, and a new one is written there. */
+  passwordManagedByConfig: boolean;
+  /** Where other devices find the server. */
+  addresses?: string[];
+}
 
 /** POST /api/relay */
 export interface RelayRequest {

@@ -1,10 +1,9 @@
-import { once } from 'node:events';
-import type { Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { createAdaptorServer } from '@hono/node-server';
 import { Hono } from 'hono';
 import { ROUTES } from '../common/protocol.ts';
+import { openAccess } from './access/access.ts';
+import { openListener } from './access/listener.ts';
+import { accessRoutes } from './access/routes.ts';
 import type { Config } from './config.ts';
 import { openDatabase } from './database.ts';
 import { guard } from './guard.ts';
@@ -19,24 +18,29 @@ import { openValues } from './store/values.ts';
 
 export interface RunningServer {
   url: string;
+  /** Where other devices can log in; none without an access password. */
+  networkUrls: string[];
   /** Ends every connection and closes the data. */
   close(): Promise<void>;
 }
 
 /** Opens the data and listens; fails with a sentence for the user when either can't be had. */
 export async function startServer(config: Config): Promise<RunningServer> {
+  const access = openAccess(config.dataDir);
   const database = openDatabase(config.dataDir);
   const log = openLog({ directory: join(config.dataDir, 'logs'), level: config.logLevel });
   const live = openLive();
 
   const app = new Hono();
-  app.use(guard());
+  const listener = openListener(app, config.host, access.hasPassword);
+  app.use(guard(access));
   app.use('/api/*', async (c, next) => {
     c.header('cache-control', 'no-store');
     c.header('x-content-type-options', 'nosniff');
     await next();
   });
   app.get(ROUTES.serverInfo, (c) => c.json({ ok: true, name: 'ostrel' }));
+  app.route('/', accessRoutes({ access, listener, log }));
   app.route('/', storeRoutes(openValues(database), live));
   app.route('/', logRoutes(log));
   app.route('/', relayRoutes({ log, addresses: config.addresses }));
@@ -53,33 +57,21 @@ export async function startServer(config: Config): Promise<RunningServer> {
 
   async function close() {
     live.close();
-    server.closeAllConnections();
-    await new Promise((closed) => server.close(closed));
+    await listener.close();
     database.close();
     log.close();
   }
 
-  const server = createAdaptorServer({ fetch: app.fetch }) as Server;
-  // The wait for the next request counts from before the last one's work: a large write
-  // on a busy machine takes longer than the usual 5 seconds, and the next one would be cut off.
-  server.keepAliveTimeout = 60_000;
-  server.listen(config.port, config.host);
   try {
-    await once(server, 'listening');
+    await listener.listen(config.port);
   } catch (error) {
     database.close();
     log.close();
     throw new Error(explainListen(config, error), { cause: error });
   }
-  const url = addressOf(config.host, (server.address() as AddressInfo).port);
+  const url = listener.url();
   log.info('Core', `服务已启动：${url}`);
-  return { url, close };
-}
-
-/** Where the browser of this computer finds the server. */
-function addressOf(host: string, port: number): string {
-  const name = host === '0.0.0.0' || host === '::' ? '127.0.0.1' : host;
-  return `http://${name.includes(':') ? `[${name}]` : name}:${port}`;
+  return { url, networkUrls: listener.networkUrls(), close };
 }
 
 function explainListen(config: Config, error: unknown): string {

@@ -6,7 +6,8 @@ import { LEVELS } from './log/levels.ts';
 /** Everything about the server that can be set from outside. */
 export interface Config {
   port: number;
-  host: string;
+  /** Where to listen; left open, a server with an access password listens on the network, one without on this computer. */
+  host?: string | undefined;
   dataDir: string;
   /** The lowest level that the log file and the console take; the log in memory takes all. */
   logLevel: LogLevel;
@@ -24,7 +25,7 @@ export function readConfig(env: Record<string, string | undefined>): Config {
   if (!LEVELS.includes(logLevel)) throw new Error(`OSTREL_LOG_LEVEL 只能是 ${LEVELS.join('、')}：${env.OSTREL_LOG_LEVEL}`);
   return {
     port,
-    host: env.OSTREL_HOST || '127.0.0.1',
+    host: env.OSTREL_HOST || undefined,
     dataDir: resolve(env.OSTREL_DATA_DIR || join(homedir(), '.ostrel')),
     logLevel,
     addresses: env.OSTREL_ADDRESSES ? (JSON.parse(env.OSTREL_ADDRESSES) as Record<string, string>) : {},

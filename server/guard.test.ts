@@ -2,13 +2,15 @@ import { Hono } from 'hono';
 import { expect, test } from 'vitest';
 import { guard } from './guard.ts';
 
-const app = new Hono().use(guard()).all('*', (c) => c.text('in'));
+const password = { hasPassword: () => true, admits: (token?: string) => token === 'known' };
+const noPassword = { hasPassword: () => false, admits: () => false };
 
 const LOOPBACK = { remoteAddress: '127.0.0.1', localAddress: '127.0.0.1' };
 const OWN = { host: '127.0.0.1:3999', origin: 'http://127.0.0.1:3999', 'sec-fetch-site': 'same-origin' };
 
-function call(path: string, headers: Record<string, string>, socket: object = LOOPBACK) {
-  return app.request(path, { headers }, { incoming: { socket: { localPort: 3999, ...socket } } });
+function call(path: string, headers: Record<string, string>, socket: object = LOOPBACK, access = noPassword, method = 'GET') {
+  const app = new Hono().use(guard(access)).all('*', (c) => c.text('in'));
+  return app.request(path, { headers, method }, { incoming: { socket: { localPort: 3999, ...socket } } });
 }
 
 test.for<[string, Record<string, string>, object?]>([
@@ -42,4 +44,27 @@ test('a link on another page may open ours, but another device gets a sentence',
   const reply = await call('/', OWN, { remoteAddress: '192.168.1.9' });
   expect(reply.status).toBe(403);
   expect(reply.headers.get('content-type')).toMatch(/^text\/plain; charset=utf-8/i);
+  expect(await reply.text()).toContain('访问密码');
+});
+
+const TABLET = { remoteAddress: '192.168.1.9', localAddress: '192.168.1.5' };
+const OWN_THERE = { host: '192.168.1.5:3999', origin: 'http://192.168.1.5:3999' };
+const LOGGED_IN = { cookie: 'ostrel_session=known' };
+
+test.for<[string, string, string, Record<string, string>, object, number]>([
+  ['a device that has logged in', 'POST', '/api/store', { ...OWN_THERE, ...LOGGED_IN }, TABLET, 200],
+  ['another device', 'POST', '/api/store', OWN_THERE, TABLET, 401],
+  ['a device whose login has ended', 'GET', '/', { ...OWN_THERE, cookie: 'ostrel_session=old' }, TABLET, 401],
+  ['this computer, too', 'GET', '/api/store', OWN, LOOPBACK, 401],
+  ['whoever looks for the way in', 'GET', '/login', OWN_THERE, TABLET, 200],
+  ['whoever asks whether there is a server', 'GET', '/api/server-info', OWN_THERE, TABLET, 200],
+  ['another page that uses the login', 'GET', '/api/store', { ...OWN_THERE, ...LOGGED_IN, origin: 'http://evil.example' }, TABLET, 403],
+  ['another page that guesses the password', 'POST', '/login', { ...OWN, origin: 'http://evil.example' }, LOOPBACK, 403],
+  ['a foreign name, even with a login', 'GET', '/', { host: 'evil.example', ...LOGGED_IN }, TABLET, 403],
+])('with a password: %s', async ([, method, path, headers, socket, status]) => {
+  const reply = await call(path, headers, socket, password, method);
+  expect(reply.status).toBe(status);
+  if (status !== 401) return;
+  if (path === '/') expect(await reply.text()).toContain('url=/login');
+  else expect(await reply.json()).toMatchObject({ ok: false, code: 'LOCAL_SERVER_UNAUTHORIZED', needLogin: true });
 });

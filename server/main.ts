@@ -4,7 +4,8 @@ import { readConfig } from './config.ts';
 try {
   const config = readConfig(process.env);
   const server = await startServer(config);
-  console.log(`\n  在浏览器里打开：${server.url}\n  数据存放在：${config.dataDir}\n  按 Ctrl+C 停止\n`);
+  const elsewhere = server.networkUrls.map((url) => `\n  在其它设备上打开：${url}`).join('');
+  console.log(`\n  在浏览器里打开：${server.url}${elsewhere}\n  数据存放在：${config.dataDir}\n  按 Ctrl+C 停止\n`);
   // A terminal tells the whole family, and the parent passes it on: the second word changes nothing.
   let closing: Promise<void> | undefined;
   for (const signal of ['SIGINT', 'SIGTERM'] as const) {

@@ -4,6 +4,7 @@ import { closablePanel } from '../ui/closable-panel.ts';
 import { elements } from '../ui/elements.ts';
 import { isNarrow } from '../ui/layout.ts';
 import { closeCselect, initSettingsDropdowns } from '../ui/option-list.ts';
+import { startAccessSection } from './access/section.ts';
 import { bindSettingsAutoSave, flushAutoSave } from './auto-save.ts';
 import { startExtBranch, toggleExtBranch } from './frame/extensions.ts';
 import { settingsBack, settingsSections } from './frame/sections.ts';
@@ -28,6 +29,7 @@ export function startSettings() {
   startModelsPage();
   startPlainSettings();
   startWebSearchForm();
+  startAccessSection();
   bindSettingsAutoSave(elements.settingsPanel!);
   initSettingsDropdowns();
   bindSettingsTabNav();

@@ -95,8 +95,8 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
       isCutOff = true;
       return;
     }
-    // A server in trouble may take later what it can't take now.
-    if (outcome.kind === 'refused' && outcome.status >= 500) {
+    // A server in trouble, or one that wants to see a login first, may take later what it doesn't take now.
+    if (outcome.kind === 'refused' && (outcome.status >= 500 || outcome.status === 401)) {
       replayDue = false;
       if (staged) return;
       strand(save);

@@ -1,0 +1,54 @@
+/** The access password of the local server: how it stands, and how a new one is set. The texts may hold emphasis and code. */
+import { type AuthStatus, ROUTES } from '../../../common/protocol.ts';
+
+export async function describeAccess(): Promise<string> {
+  try {
+    const reply = await fetch(ROUTES.authStatus);
+    if (!reply.ok) return `无法获取鉴权状态（HTTP ${reply.status}）`;
+    const status = (await reply.json()) as AuthStatus;
+    return status.ok ? describe(status) + whereToOpen(status) : '无法获取鉴权状态';
+  } catch {
+    return '无法获取本机访问密码状态（本地服务可能未启动）。';
+  }
+}
+
+function describe({ isAdmin, isDefaultPassword, passwordManagedByConfig }: AuthStatus): string {
+  if (isAdmin && passwordManagedByConfig) {
+    return '访问密码已设置：本机与局域网设备打开应用都需要输入这个密码。它记在本机服务的配置文件 `data/config.json` 里，在下方修改也会写进那里。';
+  }
+  if (isAdmin && isDefaultPassword) {
+    return '当前是本机。**尚未设置访问密码**：现在只有这台电脑能打开应用。请在下方设置一个密码，平板和手机就能用它登录。';
+  }
+  if (isAdmin) return '当前是本机管理员（已登录）。访问密码已设置：本机与局域网设备打开应用都需要输入这个密码。';
+  if (isDefaultPassword) {
+    return '当前设备通过局域网访问：这个实例尚未设置访问密码，任何能连接到该端口的人都可以使用全部功能。建议在这台电脑上设置访问密码。';
+  }
+  return '当前设备已登录（非本机）。如需修改访问密码，请在这台电脑上打开本应用操作。';
+}
+
+const whereToOpen = ({ addresses = [] }: Pick<AuthStatus, 'addresses'>) =>
+  addresses.length > 0 ? `\n在其它设备的浏览器里打开 ${addresses.map((address) => `\`${address}\``).join(' 或 ')}` : '';
+
+/** What the user reads afterwards, and whether the new password is in force. */
+export async function setAccessPassword(typed: string, repeated: string): Promise<{ ok: boolean; text: string }> {
+  const refused = (text: string) => ({ ok: false, text });
+  const next = typed.trim();
+  if (next.length < 8) return refused('新密码至少 8 位，且要同时含数字和一个其他字符（字母或符号）。');
+  if (next !== repeated.trim()) return refused('两次输入的密码不一致，请重新输入。');
+  try {
+    const reply = await fetch(ROUTES.changePassword, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify({ next }),
+    });
+    const answer = (await reply.json()) as { ok: boolean; message?: string; addresses?: string[] };
+    return answer.ok ? { ok: true, text: CHANGED + whereToOpen(answer) } : refused(answer.message || '修改失败');
+  } catch (error) {
+    return refused(`修改失败：${(error as Error).message}`);
+  }
+}
+
+const CHANGED = `访问密码已更新，并写入 data/config.json。
+
+这台设备会保持登录；其它设备打开应用需要用新密码登录。请记牢；忘记时，在这台电脑上停下服务，删掉数据目录里的 config.json，再重新启动，就能重新设置。
+`;

@@ -1,0 +1,99 @@
+import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Readable } from 'node:stream';
+import { Hono } from 'hono';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Refused } from '../http.ts';
+import { type Access, openAccess } from './access.ts';
+import { accessRoutes } from './routes.ts';
+
+const PASSWORD = 'moonlight 7';
+const HERE = { remoteAddress: '127.0.0.1', localAddress: '127.0.0.1' };
+const TABLET = { remoteAddress: '192.168.1.9', localAddress: '192.168.1.5' };
+
+let dataDir: string;
+beforeEach(async () => void (dataDir = await mkdtemp(join(tmpdir(), 'ostrel-access-'))));
+afterEach(async () => {
+  vi.useRealTimers();
+  await rm(dataDir, { recursive: true });
+});
+
+/** The routes as callers from different places meet them. */
+function openRoutes(access: Access) {
+  const listener = { networkUrls: () => [], listenAnew: vi.fn() };
+  const log = { info() {}, warn: vi.fn() };
+  const app = new Hono().route('/', accessRoutes({ access, listener, log } as never));
+  app.onError((error, c) => c.json((error as Refused).body, (error as Refused).status));
+  const call = (path: string, socket: object, body: URLSearchParams | string) => {
+    const headers = { 'content-type': typeof body === 'string' ? 'application/json' : 'application/x-www-form-urlencoded' };
+    const incoming = Object.assign(Readable.from([Buffer.from(String(body))]), { socket });
+    return app.request(path, { method: 'POST', body: String(body), headers }, { incoming, outgoing: { once() {} } });
+  };
+  return {
+    log,
+    logIn: async (socket: object, password: string) => (await call('/login', socket, new URLSearchParams({ password }))).status,
+    change: (socket: object, next: string) => call('/api/auth/change-password', socket, JSON.stringify({ next })),
+  };
+}
+
+test('a login outlives the server, and ends with the password for all but the device that changes it', async () => {
+  const access = openAccess(dataDir);
+  expect([access.hasPassword(), await access.logIn('')]).toEqual([false, null]);
+  const computer = await access.changePassword(PASSWORD);
+  const tablet = (await access.logIn(PASSWORD))!;
+  expect(await access.logIn('moonlight 8')).toBeNull();
+
+  const restarted = openAccess(dataDir);
+  expect([computer, tablet, `${tablet}x`, '', undefined].map(restarted.admits)).toEqual([true, true, false, false, false]);
+  const [changing, late] = await Promise.all([restarted.changePassword('sunlight 8'), restarted.logIn(PASSWORD)]);
+  expect([computer, tablet, late ?? '', changing].map(restarted.admits)).toEqual([false, false, false, true]);
+  expect(await restarted.logIn('sunlight 8')).not.toBeNull();
+});
+
+test('the file gives away neither the password nor a login, and is never taken for no password', async () => {
+  const access = openAccess(dataDir);
+  const token = await access.changePassword(PASSWORD);
+  const text = await readFile(access.file, 'utf8');
+  expect([text.includes(PASSWORD), text.includes(token), (await stat(access.file)).mode & 0o777]).toEqual([false, false, 0o600]);
+  await writeFile(access.file, text.slice(0, 50));
+  expect(() => openAccess(dataDir)).toThrow(access.file);
+  await rm(access.file);
+  expect(openAccess(dataDir).hasPassword()).toBe(false);
+});
+
+test('wrong passwords lock the network for longer each time, never the computer itself', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  const access = openAccess(dataDir);
+  await access.changePassword(PASSWORD);
+  const { logIn, log } = openRoutes(access);
+  // At once, as a program would.
+  const guesses = await Promise.all(Array.from({ length: 8 }, (_, index) => logIn(TABLET, `guess ${index}`)));
+  expect(guesses.sort()).toEqual([401, 401, 401, 401, 401, 429, 429, 429]);
+  expect(await logIn({ ...TABLET, remoteAddress: '192.168.1.10' }, PASSWORD)).toBe(429);
+  expect(await logIn(HERE, PASSWORD)).toBe(303);
+
+  vi.advanceTimersByTime(30_000);
+  expect(await logIn(TABLET, 'guess')).toBe(401);
+  vi.advanceTimersByTime(59_000);
+  expect(await logIn(TABLET, PASSWORD)).toBe(429);
+  vi.advanceTimersByTime(1000);
+  // Phones like to add a blank.
+  expect(await logIn(TABLET, `${PASSWORD} `)).toBe(303);
+  expect(await logIn(TABLET, 'guess')).toBe(401);
+  expect(await logIn(TABLET, PASSWORD)).toBe(303);
+  expect(JSON.stringify(log.warn.mock.calls)).not.toContain('guess');
+});
+
+test.for<[string, object, string, number]>([
+  ['good', HERE, ' 1234567x ', 200],
+  ['too short without its blanks', HERE, ' 123456x ', 400],
+  ['digits alone', HERE, '12345678', 400],
+  ['no digit', HERE, 'moonlight', 400],
+  ['from another device', TABLET, PASSWORD, 403],
+])('a new password: %s', async ([, socket, next, status]) => {
+  const access = openAccess(dataDir);
+  const reply = await openRoutes(access).change(socket, next);
+  expect([reply.status, access.hasPassword()]).toEqual([status, status === 200]);
+  expect(await reply.json()).toMatchObject(status === 200 ? { ok: true } : { ok: false, message: expect.any(String) });
+});

@@ -1,0 +1,90 @@
+import type { HttpBindings } from '@hono/node-server';
+import { type Context, Hono } from 'hono';
+import { bodyLimit } from 'hono/body-limit';
+import { getCookie, setCookie } from 'hono/cookie';
+import * as v from 'valibot';
+import { type AuthStatus, ROUTES } from '../../common/protocol.ts';
+import { isThisComputer, SESSION_COOKIE } from '../guard.ts';
+import { Refused, readJson } from '../http.ts';
+import type { Log } from '../log/log.ts';
+import { type Access, STAY_SECONDS } from './access.ts';
+import type { Listener } from './listener.ts';
+import { openLock } from './lock.ts';
+import { loginPage } from './login-page.ts';
+
+const MAX_BODY_BYTES = 10_000;
+
+/** A blank at the end, which phones like to add, is no part of a password. */
+const password = v.pipe(v.string(), v.trim());
+
+export function accessRoutes({ access, listener, log }: { access: Access; listener: Listener; log: Log }) {
+  const routes = new Hono<{ Bindings: HttpBindings }>();
+  /** One for all other devices: each can have as many addresses as it likes. None of them can lock out this computer. */
+  const locks = { here: openLock(), network: openLock() };
+
+  const stayLoggedIn = (c: Context, token: string) =>
+    setCookie(c, SESSION_COOKIE, token, { httpOnly: true, sameSite: 'Strict', path: '/', maxAge: STAY_SECONDS });
+
+  function showLogin(c: Context, status: 200 | 401 | 429, note = '') {
+    c.header('cache-control', 'no-store');
+    return c.html(loginPage(note, isThisComputer(c) ? ` ${access.file}` : '数据目录里的 config.json'), status);
+  }
+
+  routes.get('/login', (c) => {
+    const isIn = !access.hasPassword() || access.admits(getCookie(c, SESSION_COOKIE));
+    return isIn ? c.redirect('/') : showLogin(c, 200);
+  });
+
+  routes.post('/login', bodyLimit({ maxSize: MAX_BODY_BYTES }), async (c) => {
+    const given = v.safeParse(password, (await c.req.parseBody()).password);
+    const lock = locks[isThisComputer(c) ? 'here' : 'network'];
+    if (lock.wait() > 0) return showLogin(c, 429, `连续输错太多次，请${inWords(lock.wait())}后再试。`);
+    lock.count();
+    const token = given.success ? await access.logIn(given.output) : null;
+    if (!token) {
+      log.warn('Access', `访问密码不对，来自 ${c.env.incoming.socket.remoteAddress}`);
+      return showLogin(c, 401, lock.wait() > 0 ? `密码不对。请${inWords(lock.wait())}后再试。` : '密码不对，请再试一次。');
+    }
+    lock.open();
+    stayLoggedIn(c, token);
+    return c.redirect('/', 303);
+  });
+
+  routes.get(ROUTES.authStatus, (c) =>
+    c.json({
+      ok: true,
+      isAdmin: isThisComputer(c),
+      isDefaultPassword: !access.hasPassword(),
+      passwordManagedByConfig: access.hasPassword(),
+      addresses: listener.networkUrls(),
+    } satisfies AuthStatus),
+  );
+
+  routes.post(ROUTES.changePassword, async (c) => {
+    if (!isThisComputer(c)) throw new Refused(403, 'OTHER_DEVICE', '访问密码只能在运行本服务的电脑上修改。');
+    const { next } = await readJson(c, v.object({ next: password }), MAX_BODY_BYTES);
+    if (next.length < 8 || !/\d/.test(next) || !/\D/.test(next)) {
+      throw new Refused(400, 'WEAK_PASSWORD', '新密码至少 8 位，且要同时含数字和一个其他字符（字母或符号）。');
+    }
+    stayLoggedIn(c, await access.changePassword(next));
+    // After the reply, since its connection ends with all others.
+    c.env.outgoing.once('close', () => void letIn());
+    return c.json({ ok: true, addresses: listener.networkUrls() });
+  });
+
+  async function letIn() {
+    try {
+      await listener.listenAnew();
+      for (const url of listener.networkUrls()) log.info('Access', `其它设备现在可以打开：${url}`);
+    } catch (error) {
+      log.error('Access', `其它设备连不上这台电脑：${(error as Error).message}`);
+    }
+  }
+
+  return routes;
+}
+
+function inWords(ms: number): string {
+  const seconds = Math.ceil(ms / 1000);
+  return seconds < 60 ? ` ${seconds} 秒` : ` ${Math.ceil(seconds / 60)} 分钟`;
+}

@@ -1,0 +1,71 @@
+import { once } from 'node:events';
+import { connect, createServer, type AddressInfo } from 'node:net';
+import { networkInterfaces } from 'node:os';
+import type { Page } from 'playwright-core';
+import { describe, expect, onTestFinished, test } from 'vitest';
+import { CHROMIUM, revealed } from './browser.ts';
+import { stage } from './stage.ts';
+
+/** This computer's address in the network. A connection from there to a local one counts as another device's. */
+const ADDRESS = Object.values(networkInterfaces()).flat().find((own) => own?.family === 'IPv4' && !own.internal)?.address;
+
+/** The way on which another device reaches the server; returns its address there. */
+async function fromElsewhere(server: string): Promise<string> {
+  const way = createServer((device) => {
+    const there = connect({ host: '127.0.0.1', port: Number(new URL(server).port), localAddress: ADDRESS });
+    for (const [end, other] of [[device, there], [there, device]] as const) {
+      end.pipe(other);
+      end.on('error', () => other.destroy());
+      end.on('close', () => other.destroy());
+    }
+  });
+  await once(way.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void way.close());
+  return `http://127.0.0.1:${(way.address() as AddressInfo).port}`;
+}
+
+async function setPassword(page: Page, password: string) {
+  await page.click('#headerSettingsBtn');
+  await page.click('[data-settings-tab="tab-advanced"]');
+  await page.fill('#authNewPwd', password);
+  await page.fill('#authNewPwd2', password);
+  await page.click('#authChangeBtn');
+  await page.getByText('访问密码已更新').waitFor();
+  await Promise.all([page.waitForEvent('load'), page.click('#customModalConfirmBtn')]);
+  await revealed(page);
+}
+
+describe.skipIf(!CHROMIUM || !ADDRESS)('the tablet beside the computer', () => {
+  const shared = stage();
+
+  test('gets in with the password that was set on the computer, until it changes', { timeout: 60_000 }, async () => {
+    const { server, browser } = shared;
+    const throughNetwork = () => fetch(`http://${ADDRESS}:${new URL(server.url).port}/login`).then(({ status }) => status, () => 'closed');
+    const computer = await shared.open();
+    expect(await throughNetwork()).toBe('closed');
+    await setPassword(computer, 'moonlight 7');
+    expect(await throughNetwork()).toBe(200);
+
+    const tablet = await browser.newPage({ baseURL: await fromElsewhere(server.url) });
+    const logIn = async (password: string) => {
+      await tablet.fill('#password', password);
+      await tablet.click('button');
+    };
+    await tablet.goto('/');
+    await tablet.waitForURL('/login');
+    await logIn('moonlight 8');
+    await tablet.getByRole('alert').waitFor();
+    await logIn('moonlight 7');
+    await tablet.waitForURL('/');
+    await revealed(tablet);
+
+    await server.kill();
+    await server.start();
+    await tablet.reload();
+    expect(await tablet.evaluate(async () => (await fetch('/api/store')).status)).toBe(200);
+
+    await setPassword(computer, 'sunlight 8');
+    await tablet.goto('/');
+    await tablet.waitForURL('/login');
+  });
+});
