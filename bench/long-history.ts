@@ -1,43 +1,60 @@
+import { execFileSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
 import type { Browser, Page } from 'playwright-core';
-import { revealed } from '../test/browser.ts';
+import { revealed, until } from '../test/browser.ts';
 import type { FakeProvider } from '../test/fake-provider.ts';
 import { speaks } from '../test/provider-dialects.ts';
+import { serverProcess, type ServerProcess } from '../test/server-process.ts';
 import { middle, type Row } from './measure.ts';
 import { watchBlocks } from './watch-blocks.ts';
 
-const CONVERSATIONS = 'ostrel_open_conversations';
-const PER_CONVERSATION = 500;
-const RUNS = 5;
+const MESSAGES = 20_000;
+const PER_CONVERSATION = 100;
+const RUNS = 9;
+const REPLY = '知道了。';
 
-/** What a history of 10,000 messages costs, at the start and in a turn, against one of a single message. */
-export async function measureLongHistory(browser: Browser, url: string, provider: FakeProvider): Promise<Row[]> {
-  const long = await measure(browser, url, provider, 10_000);
-  const short = await measure(browser, url, provider, 1);
-  return Object.entries(long).map(([what, ours]) => ({
-    what: `10,000 messages: ${what}`,
-    unit: 'ms',
-    ours,
-    yardstick: short[what] as number,
-  }));
+const UNITS: Readonly<Record<string, string>> = {
+  'page opened to page shown': 'ms',
+  'longest block at the start': 'ms',
+  'longest block in a turn': 'ms',
+  'reply ended to reply on disk': 'ms',
+  'sent to the server in a turn': 'kB',
+  'written to disk in a turn': 'kB',
+  'memory of the server': 'MB',
+};
+
+/** What years of use cost, against the first day. */
+export async function measureLongHistory(browser: Browser, provider: FakeProvider): Promise<Row[]> {
+  const long = await measure(browser, provider, MESSAGES);
+  const firstDay = await measure(browser, provider, 0);
+  return Object.entries(UNITS)
+    .filter(([what]) => long[what]! > 0)
+    .map(([what, unit]) => ({ what: `20,000 messages: ${what}, against none`, unit, ours: long[what]!, yardstick: firstDay[what]! }));
 }
 
-async function measure(browser: Browser, url: string, provider: FakeProvider, messages: number): Promise<Record<string, number>> {
+async function measure(browser: Browser, provider: FakeProvider, messages: number): Promise<Record<string, number>> {
+  const server = await serverProcess();
   const data = {
-    [CONVERSATIONS]: JSON.stringify(history(messages)),
+    ostrel_open_conversations: JSON.stringify(history(messages)),
     ostrel_open_current_conv: 'c0',
     ostrel_open_settings: JSON.stringify({ announcementAgreed: true, chatProviders: [{ id: 'p', baseUrl: provider.url, model: 'm' }] }),
   };
-  const context = await browser.newContext({ baseURL: url });
+  await fetch(`${server.url}/api/store`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ data }) });
+  // As on the next day.
+  await server.kill();
+  await server.start();
+  const context = await browser.newContext({ baseURL: server.url });
   await context.addInitScript(watchBlocks);
   const runs: Record<string, number>[] = [];
   for (let run = 0; run < RUNS; run++) {
-    await fetch(`${url}/api/store`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ data }) });
     const page = await context.newPage();
-    runs.push({ ...(await start(page)), ...(await turn(page, provider)) });
+    runs.push({ ...(await start(page)), ...(await turn(page, provider, server)) });
     await page.close();
   }
+  const memory = Number(execFileSync('ps', ['-o', 'rss=', '-p', String(server.pid())])) / 1000;
   await context.close();
-  return Object.fromEntries(Object.keys(runs[0]!).map((what) => [what, middle(runs.map((run) => run[what] as number))]));
+  await server.end();
+  return { ...Object.fromEntries(Object.keys(runs[0]!).map((what) => [what, middle(runs.map((run) => run[what] as number))])), 'memory of the server': memory };
 }
 
 async function start(page: Page) {
@@ -49,28 +66,40 @@ async function start(page: Page) {
   };
 }
 
-async function turn(page: Page, provider: FakeProvider) {
+async function turn(page: Page, provider: FakeProvider, server: ServerProcess) {
   await page.waitForTimeout(1500);
-  await page.evaluate((key) => {
-    const { setItem } = window.Store;
-    window.Store.setItem = (name, value) => {
-      setItem(name, value);
-      if (name === key) window.watch.keptAt = Date.now();
-    };
-    window.watch.blocked = 0;
-  }, CONVERSATIONS);
-  let endedAt = 0;
+  await page.evaluate(() => (window.watch.blocked = 0));
+  let [endedAt, keptAt, sent] = [0, 0, 0];
+  page.on('requestfinished', async (request) => {
+    const body = request.url().endsWith('/api/store') ? (request.postDataBuffer()?.toString() ?? '') : '';
+    sent += Buffer.byteLength(body);
+    if (body.includes(REPLY)) keptAt ||= Date.now();
+  });
   provider.answer(async (request, response) => {
-    await speaks({ text: '知道了。', pauseMs: 50 })(request, response);
+    await speaks({ text: REPLY, pauseMs: 50 })(request, response);
     endedAt = Date.now();
   });
-  await page.click('#textInput');
+  const before = writtenBytes(server.pid());
+  await page.locator('#textInput, #initialTextInput').locator('visible=true').click();
   await page.keyboard.insertText('今晚去看星星');
   await page.keyboard.press('Enter');
-  await page.waitForFunction(() => document.querySelector('.message-item:last-child')?.textContent?.includes('知道了。'));
-  await page.waitForTimeout(1500); // The save leaves a moment later.
-  const { keptAt, blocked } = await page.evaluate(() => window.watch);
-  return { 'reply ended to reply kept': keptAt - endedAt, 'longest block in a turn': blocked };
+  await until(() => keptAt > 0);
+  await page.waitForTimeout(1000);
+  return {
+    'longest block in a turn': await page.evaluate(() => window.watch.blocked),
+    'reply ended to reply on disk': keptAt - endedAt,
+    'sent to the server in a turn': sent / 1000,
+    'written to disk in a turn': (writtenBytes(server.pid()) - before) / 1000,
+  };
+}
+
+/** Only Linux tells. */
+function writtenBytes(pid: number): number {
+  try {
+    return Number(/^write_bytes: (\d+)/m.exec(readFileSync(`/proc/${pid}/io`, 'utf8'))?.[1]);
+  } catch {
+    return 0;
+  }
 }
 
 function history(count: number) {

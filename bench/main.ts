@@ -27,7 +27,7 @@ try {
     await measureWrites(server.url, config.dataDir, 2_000),
     await measureWrites(server.url, config.dataDir, 200_000),
     ...(await measureOpenConversation(browser, server.url, provider)),
-    ...(await measureLongHistory(browser, server.url, provider)),
+    ...(await measureLongHistory(browser, provider)),
   ]);
 } finally {
   await browser.close();

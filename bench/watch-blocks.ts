@@ -2,8 +2,6 @@
 interface Watch {
   /** The longest time during which the page could react to nothing. */
   blocked: number;
-  /** When the conversations were last written, by the clock that all programs share. */
-  keptAt: number;
 }
 
 declare global {
@@ -14,7 +12,7 @@ declare global {
 
 /** Runs in the page before anything else. */
 export function watchBlocks() {
-  window.watch = { blocked: 0, keptAt: 0 };
+  window.watch = { blocked: 0 };
   const { port1, port2 } = new MessageChannel();
   let last = performance.now();
   port1.onmessage = () => {

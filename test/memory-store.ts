@@ -37,12 +37,13 @@ export const Store = {
     held.put(key, null);
   },
   subscribeRemote: (listener: Listener) => void listeners.add(listener),
+  _flush() {},
 };
 
 export const parts = {
   read: (part: string, leaveOut?: string) => held.read(part, leaveOut),
   below: (part: string) => held.below(part),
-  complete: () => true,
+  complete() {},
   write(part: string, value: unknown, json?: (value: unknown) => string) {
     if (put(changesTo(held, part, value, json)).length > 0) written.push(valueKeyOf(part));
   },

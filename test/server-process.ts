@@ -46,6 +46,8 @@ export async function serverProcess(env: Record<string, string> = {}) {
   return {
     url,
     dataDir,
+    /** Of the server that runs now. */
+    pid: () => child?.pid as number,
     start,
     kill,
     /** What the server holds, read past the page. */

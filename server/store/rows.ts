@@ -30,7 +30,14 @@ export function openRows(database: DatabaseSync) {
   const all = find('value IS NOT NULL');
   const news = find('told > ?');
   const below = find(inside);
-  const rightBelow = find('above = ? AND value IS NOT NULL');
+  const upper = database.prepare(`
+    WITH RECURSIVE upper (part, above, name, value, depth) AS (
+      SELECT name, above, name, value, 0 FROM store_parts WHERE above = '' AND value IS NOT NULL
+      UNION ALL
+      SELECT inner.above || '/' || inner.name, inner.above, inner.name, inner.value, depth + 1
+      FROM upper JOIN store_parts AS inner ON inner.above = upper.part
+      WHERE depth < ? AND inner.value IS NOT NULL
+    ) SELECT above, name, value FROM upper`);
   const end = find('above = ? AND value IS NOT NULL ORDER BY CAST(value AS REAL) DESC LIMIT ?');
   const one = find('above = ? AND name = ?');
   const origin = database.prepare(
@@ -52,7 +59,8 @@ export function openRows(database: DatabaseSync) {
     /** What pages that know everything up to a revision have to hear; deletions as null. */
     newsSince: (rev: number) => entries(news, rev),
     below: (part: string) => (below.all({ part }) as unknown[] as Row[]).map(({ above, name, value }): Entry => [`${above}/${name}`, value]),
-    rightBelow: (part: string) => entries(rightBelow, part),
+    /** The values and what lies up to so many steps below them. */
+    upTo: (depth: number) => entries(upper, depth),
     /** The last of a list. */
     end: (part: string, count: number) => entries(end, part, count),
     text: (part: string) => (one.get(...columnsOf(part))?.value ?? null) as string | null,

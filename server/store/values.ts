@@ -108,23 +108,15 @@ function isOvertaken(known: { rev: number; save: string } | undefined, save: str
 }
 
 function outlineOf(rows: PartRows) {
-  const found: (readonly [string, string])[] = [];
+  const found = rows.upTo(2);
   const cut: string[] = [];
-  const visit = (above: string) => {
-    for (const entry of rows.rightBelow(above)) {
-      const [part, text] = entry;
-      found.push(entry);
-      // The lists in a list's records are those that grow for years.
-      if (text === '[]' && partAbove(partAbove(part))) {
-        const end = rows.end(part, LIST_END);
-        found.push(...end);
-        if (end.length === LIST_END) cut.push(part);
-      } else if (text === '[]' || text.endsWith('{}')) {
-        visit(part);
-      }
-    }
-  };
-  visit('');
+  // The lists in a list's records are those that grow for years.
+  const lists = found.filter(([part, text]) => text === '[]' && partAbove(partAbove(part)));
+  for (const [part] of lists) {
+    const end = rows.end(part, LIST_END);
+    found.push(...end);
+    if (end.length === LIST_END) cut.push(part);
+  }
   return { data: Object.fromEntries(found), cut };
 }
 

@@ -1,3 +1,4 @@
+import { Store } from '../../platform/store/index.ts';
 import { currentAgentAccess } from '../../state/agent-access.ts';
 import { findConversation } from '../../state/app-state.ts';
 import { saveConversations } from '../../state/conversations.ts';
@@ -15,6 +16,8 @@ export function commitReply(turn: Turn, reply: ChatMessage) {
   conversation.updatedAt = new Date().toISOString();
   turn.tell({ type: 'commit', message: reply, conversation });
   saveConversations();
+  // It has cost time and money, and doesn't wait for the next window.
+  Store._flush();
   turn.settle('replied', Boolean(reply.toolCalls));
 
   if (reply.toolCalls) void agent.runToolCalls?.(reply.toolCalls, { access: currentAgentAccess(), conversationId: conversation.id });

@@ -98,10 +98,11 @@ export function createCopy(isOurs: (part: string) => boolean) {
     },
 
     /** Takes the beginning of a list whose end was there. */
-    takeRest(list: string, data: StorePatch) {
+    takeRest(list: string, data: StorePatch): string[] {
       cut.delete(list);
       // What has a revision of its own is newer.
-      if (parts.get(list) !== undefined) put(Object.fromEntries(Object.entries(data).filter(([part]) => !revs.has(part) && !isOurs(part))));
+      const news = Object.entries(data).filter(([part]) => !revs.has(part) && !isOurs(part));
+      return parts.get(list) === undefined ? [] : put(Object.fromEntries(news));
     },
 
     /** Takes an answer of the server. `unsent` are staged parts that it has yet to see; they are shown already. */

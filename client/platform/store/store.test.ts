@@ -101,7 +101,7 @@ function openPage({ server, backend }: Fake, storage: ReturnType<typeof browser>
   let connected = () => {};
   let alive = true;
   const road = backend(clientId);
-  const { store, catchUp, leave } = createStore({
+  const { store, parts, fillUp, catchUp, leave } = createStore({
     clientId,
     // A page that has ended sends nothing more, hears no answers and stores nothing; what is on the road arrives.
     backend: {
@@ -127,6 +127,8 @@ function openPage({ server, backend }: Fake, storage: ReturnType<typeof browser>
   store.subscribeRemote((keys) => changes.push(keys));
   return {
     store,
+    parts,
+    fillUp,
     failures,
     changes,
     reconnect: () => connected(),
@@ -194,6 +196,27 @@ test('what is written while the server is gone arrives after it is back, with or
     expect(fake.server.data[THEME]).toBe('dark');
     expect(storage.entries.size).toBe(0);
   }
+});
+
+test('the beginning of a long history comes when it is asked for, or as soon as the server is back', async () => {
+  const messages = Array.from({ length: 9 }, (_, id) => ({ id: `m${id}` }));
+  const talks = JSON.stringify([{ id: 'long', messages }]);
+  const list = `${TALKS}/long/messages`;
+  const fake = fakeServer({ [TALKS]: talks });
+  const [asks, offline] = [openPage(fake, browser()), openPage(fake, browser())];
+  expect(asks.parts.below(list).length).toBeLessThan(5);
+  expect(asks.store.getItem(TALKS)).toBe(talks);
+
+  fake.server.up = false;
+  await settle();
+  offline.parts.complete(list);
+  const came: string[] = [];
+  offline.parts.changed.add((parts) => came.push(...parts));
+  fake.server.up = true;
+  offline.fillUp();
+  await settle();
+  expect(came).toContain(`${list}/m0`);
+  expect(offline.parts.below(list)).toHaveLength(9);
 });
 
 test('a page that slept through changes reads them before it writes again', async () => {

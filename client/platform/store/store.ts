@@ -46,6 +46,9 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
   let booted: Promise<void> | undefined;
   let failedStart = false;
   let listening = false;
+  /** Beginnings that were asked for and weren't there. */
+  const missed = new Set<string>();
+  let fillsUp: 'later' | 'now' | 'again' = 'later';
 
   function announce(changed: string[]) {
     if (changed.length === 0) return;
@@ -94,6 +97,7 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
     if (outbox.isOpen()) outbox.replay();
     else outbox.open();
     announce(changed);
+    if (fillsUp === 'again') void fillUp();
     return true;
   }
 
@@ -109,22 +113,28 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
 
   /** Gets the beginnings of long lists while nobody waits for them, so that they are there without the server, too. */
   async function fillUp() {
+    if (fillsUp === 'now') return;
+    fillsUp = 'now';
     for (const list of copy.cut) {
       const rest = await backend.load({ below: list });
-      if (!rest) return;
-      if (copy.cut.has(list)) copy.takeRest(list, rest.data);
+      if (!rest) break;
+      const came = copy.cut.has(list) ? copy.takeRest(list, rest.data) : [];
+      if (missed.delete(list)) partsChanged.call(came);
     }
+    fillsUp = 'again';
   }
 
-  /** For whoever needs all of a list now. False without the server. */
-  function complete(list: string): boolean {
-    if (!copy.cut.has(list)) return true;
+  /** For whoever needs all of a list now. Without the server they have to do with its end. */
+  function complete(list: string) {
+    if (!copy.cut.has(list)) return;
     const rest = backend.loadNow({ below: list });
     if (rest) copy.takeRest(list, rest.data);
-    return rest !== null;
+    else missed.add(list);
   }
 
-  const completeValue = (key: string) => [...copy.cut].filter((list) => valueKeyOf(list) === key).every(complete);
+  function completeValue(key: string) {
+    for (const list of copy.cut) if (valueKeyOf(list) === key) complete(list);
+  }
 
   function retryLater([delay, ...later]: readonly number[]) {
     if (delay === undefined) return;
