@@ -22,6 +22,7 @@ import { startHeader } from './shell/frame/header.ts';
 import { startRail } from './shell/frame/rail.ts';
 import { startSidePanel } from './shell/frame/side-panel.ts';
 import { followViewport } from './shell/frame/viewport.ts';
+import { startServerNotices } from './shell/server-notices.ts';
 import { applyStored } from './shell/theme/look.ts';
 import { startModeSwitches } from './shell/theme/mode-switch.ts';
 import { startThemePicker } from './shell/theme/picker.ts';
@@ -30,7 +31,6 @@ import { loadConversations, loadFavorites } from './state/conversations.ts';
 import { loadUserProfile } from './state/profile/index.ts';
 import { loadApiSecrets, loadSettings } from './state/settings/index.ts';
 import { watchWidth } from './state/view.ts';
-import { reportFailedSaves } from './ui/toast.ts';
 
 /** One failing step costs its own share of the page, never the steps after it. */
 const START: readonly [name: string, step: () => unknown][] = [
@@ -40,7 +40,7 @@ const START: readonly [name: string, step: () => unknown][] = [
   ['显示偏好', startDisplayPreferences],
   ['设置', loadSettings],
   ['密钥', loadApiSecrets],
-  ['保存提醒', reportFailedSaves],
+  ['服务状态', startServerNotices],
   ['人设', loadCharacterCard],
   ['对话', loadConversations],
   ['收藏', loadFavorites],

@@ -12,6 +12,8 @@ import { openLog } from './log/log.ts';
 import { logRoutes } from './log/routes.ts';
 import { pageRoutes } from './page.ts';
 import { relayRoutes } from './relay/routes.ts';
+import { rescueRoutes } from './rescue/note.ts';
+import { isDamage } from './sqlite-errors.ts';
 import { openLive } from './store/live.ts';
 import { storeRoutes } from './store/routes.ts';
 import { openValues } from './store/values.ts';
@@ -20,6 +22,8 @@ export interface RunningServer {
   url: string;
   /** Where other devices can log in; none without an access password. */
   networkUrls: string[];
+  /** Completes when the data turns out to be damaged. */
+  damaged: Promise<void>;
   /** Ends every connection and closes the data. */
   close(): Promise<void>;
 }
@@ -30,6 +34,7 @@ export async function startServer(config: Config): Promise<RunningServer> {
   const database = openDatabase(config.dataDir);
   const log = openLog({ directory: join(config.dataDir, 'logs'), level: config.logLevel });
   const live = openLive();
+  const damaged = Promise.withResolvers<void>();
 
   const app = new Hono();
   const listener = openListener(app, config.host, access.hasPassword);
@@ -42,6 +47,7 @@ export async function startServer(config: Config): Promise<RunningServer> {
   app.get(ROUTES.serverInfo, (c) => c.json({ ok: true, name: 'ostrel' }));
   app.route('/', accessRoutes({ access, listener, log }));
   app.route('/', storeRoutes(openValues(database), live));
+  app.route('/', rescueRoutes(config.dataDir));
   app.route('/', logRoutes(log));
   app.route('/', relayRoutes({ log, addresses: config.addresses }));
   app.route('/', pageRoutes(config.pageDir));
@@ -52,6 +58,7 @@ export async function startServer(config: Config): Promise<RunningServer> {
   app.onError((error, c) => {
     if (error instanceof Refused) return c.json(error.body, error.status);
     log.error('HTTP', `${c.req.method} ${c.req.path} 失败：${error.stack ?? error.message}`);
+    if (isDamage(error)) damaged.resolve();
     return c.json({ ok: false, code: 'INTERNAL_ERROR', message: '本机服务出错了，详情在日志里。' }, 500);
   });
 
@@ -71,7 +78,7 @@ export async function startServer(config: Config): Promise<RunningServer> {
   }
   const url = listener.url();
   log.info('Core', `服务已启动：${url}`);
-  return { url, networkUrls: listener.networkUrls(), close };
+  return { url, networkUrls: listener.networkUrls(), damaged: damaged.promise, close };
 }
 
 function explainListen(config: Config, error: unknown): string {

@@ -1,6 +1,8 @@
-import { chmodSync, mkdirSync } from 'node:fs';
+import { chmodSync, mkdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import { rescueDamaged, setAside } from './rescue/rescue.ts';
+import { SQLITE, sqliteCode } from './sqlite-errors.ts';
 
 /**
  * Opens the data directory's database.
@@ -11,20 +13,31 @@ import { DatabaseSync } from 'node:sqlite';
  */
 export function openDatabase(dataDir: string): DatabaseSync {
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
-  const file = join(dataDir, 'ostrel.sqlite');
-  const database = new DatabaseSync(file, { timeout: 2000 });
+  const file = fileIn(dataDir);
+  let database: DatabaseSync | undefined;
   try {
+    rescueDamaged(file);
+    database = new DatabaseSync(file, { timeout: 2000 });
     database.exec('PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA journal_size_limit = 67108864');
     // Takes the lock now, so that a second server fails here and not at its first write.
     database.exec('BEGIN IMMEDIATE; COMMIT');
+    // Made by the look for damage; whoever has the lock needs none.
+    rmSync(`${file}-shm`, { force: true });
     // It holds keys and a diary, also where the directory is open to others.
     chmodSync(file, 0o600);
+    return database;
   } catch (error) {
-    database.close();
+    database?.close();
+    // A new file that found no room for its first page would pass for a damaged one the next time.
+    if (sqliteCode(error) === SQLITE.FULL && statSync(file, { throwIfNoEntry: false })?.size === 0) rmSync(file);
     throw new Error(explain(file, error), { cause: error });
   }
-  return database;
 }
+
+/** Takes a closed database that turned out to be damaged out of use; opening it again rescues what can be read. */
+export const setDatabaseAside = (dataDir: string) => setAside(fileIn(dataDir));
+
+const fileIn = (dataDir: string) => join(dataDir, 'ostrel.sqlite');
 
 /** Runs `work` as one transaction: all of it is kept, or nothing. */
 export function transaction<T>(database: DatabaseSync, work: () => T): T {
@@ -39,22 +52,12 @@ export function transaction<T>(database: DatabaseSync, work: () => T): T {
   }
 }
 
-/** SQLite's result codes that a user can do something about. */
-export const SQLITE = { BUSY: 5, FULL: 13, NOT_A_DATABASE: 26, CORRUPT: 11 } as const;
-
-/** The primary result code of a failure from SQLite, 0 for any other. */
-export function sqliteCode(error: unknown): number {
-  const code = (error as { errcode?: unknown } | null)?.errcode;
-  return typeof code === 'number' ? code & 0xff : 0;
-}
-
 function explain(file: string, error: unknown): string {
   switch (sqliteCode(error)) {
     case SQLITE.BUSY:
       return `数据正被另一个服务使用：${file}\n请先关掉已经在运行的那个，或用 OSTREL_DATA_DIR 指定另一个目录。`;
-    case SQLITE.NOT_A_DATABASE:
-    case SQLITE.CORRUPT:
-      return `数据文件已损坏，没有动它：${file}\n请用备份替换它，或把它移到别处后重新启动。`;
+    case SQLITE.FULL:
+      return `磁盘空间不足，数据文件打不开：${file}\n请腾出一些空间，然后重新启动。`;
     default:
       return `数据文件打不开：${file}\n${error instanceof Error ? error.message : String(error)}`;
   }

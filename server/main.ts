@@ -1,17 +1,27 @@
-import { startServer } from './app.ts';
+import { type RunningServer, startServer } from './app.ts';
 import { readConfig } from './config.ts';
+import { setDatabaseAside } from './database.ts';
+
+let server: RunningServer | undefined;
+
+// A terminal tells the whole family, and the parent passes it on: the second word changes nothing.
+let closing: Promise<void> | undefined;
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+  process.on(signal, () => {
+    closing ??= Promise.resolve(server?.close()).finally(() => process.exit(0));
+  });
+}
 
 try {
   const config = readConfig(process.env);
-  const server = await startServer(config);
-  const elsewhere = server.networkUrls.map((url) => `\n  在其它设备上打开：${url}`).join('');
-  console.log(`\n  在浏览器里打开：${server.url}${elsewhere}\n  数据存放在：${config.dataDir}\n  按 Ctrl+C 停止\n`);
-  // A terminal tells the whole family, and the parent passes it on: the second word changes nothing.
-  let closing: Promise<void> | undefined;
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
-    process.on(signal, () => {
-      closing ??= server.close().finally(() => process.exit(0));
-    });
+  for (;;) {
+    server = await startServer(config);
+    const elsewhere = server.networkUrls.map((url) => `\n  在其它设备上打开：${url}`).join('');
+    console.log(`\n  在浏览器里打开：${server.url}${elsewhere}\n  数据存放在：${config.dataDir}\n  按 Ctrl+C 停止\n`);
+    await server.damaged;
+    await server.close();
+    // The next start rescues what can be read.
+    setDatabaseAside(config.dataDir);
   }
 } catch (error) {
   console.error(`\n${(error as Error).message}\n`);

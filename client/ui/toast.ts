@@ -29,19 +29,3 @@ function createToast(): HTMLElement {
   document.body.append(element);
   return element;
 }
-
-/** What the store tells when data did not reach the server. */
-interface StoreSaveFailure {
-  code?: string;
-  message?: string;
-}
-
-export function reportFailedSaves() {
-  addEventListener('ostrel:store-save-failed', (event) => showStoreSaveAlert((event as CustomEvent<StoreSaveFailure>).detail));
-}
-
-function showStoreSaveAlert({ code, message = '' }: StoreSaveFailure) {
-  const title = code === 'KEY_TOO_LARGE' ? '数据太大，没能保存' : '没能保存';
-  const reason = message.replace(/^保存失败[：:]\s*/, '');
-  showToast(`${title}：${reason}（这条提示会自动消失；问题没解决前请勿关闭页面）`, { kind: 'danger', duration: 12_000 });
-}

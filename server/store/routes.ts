@@ -4,8 +4,8 @@ import { Hono } from 'hono';
 import * as v from 'valibot';
 import { valueKeyOf } from '../../common/parts.ts';
 import { ROUTES, STORE_CLIENT_HEADER, type StoreSnapshot, type StoreWrite, type StoreWritten } from '../../common/protocol.ts';
-import { SQLITE, sqliteCode } from '../database.ts';
 import { Refused, readJson } from '../http.ts';
+import { SQLITE, sqliteCode } from '../sqlite-errors.ts';
 import type { Live } from './live.ts';
 import type { Values } from './values.ts';
 

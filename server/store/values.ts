@@ -76,6 +76,7 @@ export function openValues(database: DatabaseSync): Values {
     // Other pages may show what came too late, if they have it from the same browser.
     for (const part of Object.keys(late)) rows.repeat(part, rev);
     forget.run(rev - REMEMBERED_WRITES);
+    rows.forgetDeleted(rev - REMEMBERED_WRITES);
     return { rev, data: { ...patch, ...late }, late };
   }
 
@@ -96,7 +97,6 @@ export function openValues(database: DatabaseSync): Values {
         return apply(Object.assign({}, ...changes), save, bases);
       }),
   };
-  rows.forgetDeleted(revision() - REMEMBERED_WRITES);
   takeOver(database, values);
   return values;
 }

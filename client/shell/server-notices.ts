@@ -1,0 +1,58 @@
+/** What the person has to know of the local server: that it is gone, refuses to save, or found its data damaged. */
+import { RESCUE_ROUTE, type RescueReply } from '../../common/rescue.ts';
+import { ClientApiError } from '../base/errors/client-api-error.ts';
+import { serverReached } from '../platform/store/index.ts';
+import { build } from '../ui/build.ts';
+import { showCustomAlert } from '../ui/dialogs.ts';
+import { showClientApiError } from '../ui/error-alert.ts';
+import { showToast } from '../ui/toast.ts';
+
+/** A restart is over by then, and nobody needs to hear of it. */
+const RESTART_MS = 5000;
+
+/** What the store tells when data did not reach the server. */
+interface StoreSaveFailure {
+  code?: string;
+  message?: string;
+}
+
+export function startServerNotices() {
+  addEventListener('ostrel:store-save-failed', (event) => showStoreSaveAlert((event as CustomEvent<StoreSaveFailure>).detail));
+  // There from the start, since screen readers only read out what changes.
+  const gone = build('div', 'server-gone');
+  gone.role = 'status';
+  document.querySelector('.rd-header-copy')!.append(gone);
+
+  let wait: ReturnType<typeof setTimeout> | undefined;
+  serverReached.add((isThere) => {
+    if (!isThere) {
+      wait ??= setTimeout(() => (gone.textContent = '服务断开了，改动先存在浏览器，恢复后补上'), RESTART_MS);
+      return;
+    }
+    clearTimeout(wait);
+    wait = undefined;
+    gone.textContent = '';
+    // The next connection asks again.
+    tellOfRescue().catch(() => {});
+  });
+}
+
+function showStoreSaveAlert({ code, message = '' }: StoreSaveFailure) {
+  // What was written waits in the browser until they have logged in.
+  if (code === 'LOCAL_SERVER_UNAUTHORIZED') return showClientApiError(new ClientApiError(code, message));
+  const title = code === 'KEY_TOO_LARGE' ? '数据太大，没能保存' : '没能保存';
+  const reason = message.replace(/^保存失败[：:]\s*/, '');
+  showToast(`${title}：${reason}（这条提示会自动消失；问题没解决前请勿关闭页面）`, { kind: 'danger', duration: 12_000 });
+}
+
+/** The damage that this page has told of. */
+let told = '';
+
+async function tellOfRescue() {
+  const { rescue }: RescueReply = await (await fetch(RESCUE_ROUTE)).json();
+  if (!rescue || rescue.folder === told) return;
+  told = rescue.folder;
+  const rest = rescue.complete ? '没有缺失' : '其余的已经读不出来。请看看最近的对话，缺了什么可以从备份里找';
+  await showCustomAlert(`救回了 ${rescue.rows} 条记录，${rest}。\n\n损坏的文件原样留在：\n${rescue.folder}`, '数据文件损坏过', { plain: true });
+  await fetch(RESCUE_ROUTE, { method: 'DELETE' });
+}

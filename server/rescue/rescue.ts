@@ -1,0 +1,71 @@
+import { existsSync, mkdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { isDamage } from '../sqlite-errors.ts';
+import { copyReadable, NOTHING } from './copy.ts';
+import { writeNote } from './note.ts';
+
+/** Where a damaged database waits to be rescued, in a folder of its own. */
+const asideOf = (file: string) => join(dirname(file), 'damaged', basename(file));
+
+/** Where that folder stays afterwards. */
+const keptAt = (folder: string) => `${folder}-${new Date().toLocaleString('sv').replace(/\D+/g, '-')}`;
+
+const isEmpty = (file: string) => statSync(file).size === 0;
+
+/**
+ * To be called before `file` is opened. A damaged database is kept as it is, and what can still be
+ * read moves into a new one. When that is nothing, the start fails until the person has decided.
+ */
+export function rescueDamaged(file: string) {
+  if (existsSync(file) && isDamaged(file)) setAside(file);
+  const aside = asideOf(file);
+  if (!existsSync(aside)) return;
+  const kept = keptAt(dirname(aside));
+  if (!existsSync(file)) rescue(file, aside, kept);
+  renameSync(dirname(aside), kept);
+}
+
+/** Reads the whole file, a fifth of a second for 200 MB: damage that is found later has been written to and backed up meanwhile. */
+function isDamaged(file: string): boolean {
+  // SQLite would take it for a new one.
+  if (isEmpty(file)) return true;
+  // Open for writing, it would be changed when it is closed.
+  const database = new DatabaseSync(file, { readOnly: true });
+  try {
+    return database.prepare('PRAGMA quick_check(1)').get()?.quick_check !== 'ok';
+  } catch (error) {
+    return isDamage(error);
+  } finally {
+    database.close();
+  }
+}
+
+/** Takes a damaged database out of use. The next start rescues it. */
+export function setAside(file: string) {
+  const aside = asideOf(file);
+  if (existsSync(aside)) renameSync(dirname(aside), keptAt(dirname(aside)));
+  move(file, aside);
+}
+
+function move(file: string, aside: string) {
+  mkdirSync(dirname(aside), { recursive: true });
+  for (const part of ['', '-wal', '-shm']) if (existsSync(file + part)) renameSync(file + part, aside + part);
+}
+
+function rescue(file: string, aside: string, kept: string) {
+  // What a move that was cut off has left behind.
+  move(file, aside);
+  console.log('\n  数据文件已损坏，正在把还能读出的内容移到新文件……');
+  const rescued = `${file}.rescued`;
+  writeFileSync(rescued, '', { flag: 'a', mode: 0o600 });
+  const { rows, complete } = isEmpty(aside) ? NOTHING : copyReadable(aside, rescued);
+  if (rows === 0) {
+    rmSync(rescued);
+    throw new Error(`它已损坏，里面什么也读不出来了，原样留在：${aside}\n请把备份放回原处；想从头开始，就把损坏的文件移走。然后重新启动。`);
+  }
+  writeNote(dirname(file), { folder: kept, rows, complete });
+  // It takes its place when it is whole.
+  renameSync(rescued, file);
+  console.log(`  救回了 ${rows} 条记录，${complete ? '没有缺失' : '其余的已经读不出来'}。损坏的文件原样留在：\n  ${kept}\n`);
+}
