@@ -35,6 +35,9 @@ export function valueKeyOf(part: string): string {
   return Object.hasOwn(LEVELS, key) ? key : part;
 }
 
+/** Whether a text is a whole value that belongs in parts. Older pages kept such back. */
+export const isWhole = (part: string, text: string | null) => Object.hasOwn(LEVELS, part) && text !== null && !/^(\[\]|\{\})$/.test(text);
+
 /** The part that this one lies in; empty for a whole value. */
 export const partAbove = (part: string) => (part.includes('/') && valueKeyOf(part) !== part ? part.slice(0, part.lastIndexOf('/')) : '');
 
@@ -43,6 +46,17 @@ const placeOf = (text: string) => Number.parseFloat(text);
 
 /** No JSON has a space behind a leading number. */
 const jsonOf = (text: string) => (/^-?\d/.test(text) ? text.slice(text.indexOf(' ') + 1) : text);
+
+/** Tells texts apart, and is short enough to be kept. */
+export function fingerprint(text: string | null): string {
+  if (text === null) return '';
+  let [a, b] = [0x9e3779b9, 0x85ebca6b];
+  for (let at = 0; at < text.length; at++) {
+    a = Math.imul(a ^ text.charCodeAt(at), 0x5f356495);
+    b = Math.imul(b ^ text.charCodeAt(at), 0x1b873593);
+  }
+  return [text.length, a >>> 0, b >>> 0].map((number) => number.toString(36)).join('.');
+}
 
 /** Values in parts. */
 export class Parts {

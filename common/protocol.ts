@@ -31,33 +31,21 @@ export interface StoreWrite {
   data: StorePatch;
   /** The patch names parts of values, see `parts.ts`. */
   parts?: true;
-  /**
-   * Identifies this write for good, as `<page>-<number>`: the server applies it once, however
-   * often it arrives, and never over a later one of the same page.
-   */
+  /** As `<page>-<number>`: the server never applies a write over a later one of the same page. */
   save?: string;
   /** The writing page, for beacons, which carry no headers. */
   client?: string;
-  /** For changes that come late: what each was built on. What others have written since then stands. */
-  bases?: Record<string, Base>;
-}
-
-export interface Base {
-  /** The revision up to which the writer knew the value. */
-  rev: number;
-  /** The pages whose undelivered changes it may hold, too. */
-  pages: string[];
+  /** For changes that were kept back: fingerprints of the texts that each may replace. What others have written since stands. */
+  bases?: Record<string, string[]>;
 }
 
 /** The reply to an accepted write. */
 export interface StoreWritten {
   ok: true;
-  /** The revision that this write made; the next one is larger by one. */
+  /** The revision that this write made, 0 for none; the next one is larger by one. */
   rev?: number;
   /** What stands in place of changes that something newer had already overtaken. */
   late?: StorePatch;
-  /** The write had arrived before: it made no revision, `rev` is the newest. */
-  again?: true;
 }
 
 /**
@@ -158,9 +146,6 @@ export function isEarlierSave(save: string, other: string): boolean {
   const [otherPage, otherNumber] = splitSave(other);
   return page === otherPage && number < otherNumber;
 }
-
-/** The page that made the write. */
-export const pageOf = (save: string): string => splitSave(save)[0];
 
 function splitSave(save: string): [string, number] {
   const end = save.lastIndexOf('-');

@@ -48,8 +48,11 @@ function send({ url, method, headers, body }: ProviderRequest, signal: AbortSign
   const encrypted = url.protocol === 'https:';
   return new Promise((resolve, reject) => {
     const request = (encrypted ? https : http).request(url, { method, headers, agent: encrypted ? secure : plain, signal });
-    request.on('response', resolve);
-    request.on('error', (error) => reject(signal.aborted ? signal.reason : explainFailure(error, url.host)));
+    const fail = (error: Error) => reject(signal.aborted ? signal.reason : explainFailure(error, url.host));
+    request.on('response', (reply) => (reply.statusCode! < 200 ? reply.destroy() : resolve(reply)));
+    request.on('error', fail);
+    // Whoever answers in another protocol than HTTP is let go without an error.
+    request.on('close', () => fail(Object.assign(new Error(), { code: 'ECONNRESET' })));
     request.end(body);
   });
 }

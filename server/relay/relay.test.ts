@@ -164,6 +164,11 @@ test.for<[string, Partial<RelayRequest>, host: string, followed: boolean]>([
   }
 });
 
+test('a provider that speaks another protocol is no provider', async () => {
+  answer = (_, reply) => reply.socket!.end('HTTP/1.1 101 Switching Protocols\r\nconnection: upgrade\r\nupgrade: x\r\n\r\n');
+  expect(await (await relay({})).json()).toMatchObject({ relayError: true });
+});
+
 test('endless redirects end', async () => {
   answer = (_, reply) => reply.writeHead(302, { location: '/again' }).end();
   expect(await (await relay({})).json()).toMatchObject({ relayError: true });

@@ -19,7 +19,7 @@ const storeWrite = v.object({
   parts: v.optional(v.literal(true)),
   save: v.optional(name),
   client: v.optional(name),
-  bases: v.optional(v.record(v.string(), v.object({ rev: v.number(), pages: v.array(name) }))),
+  bases: v.optional(v.record(v.string(), v.array(name))),
 });
 
 /** The store endpoint and its live stream. */
@@ -43,9 +43,9 @@ export function storeRoutes(values: Values, live: Live) {
       if (value && value.length > VALUE_LIMIT) throw tooLarge(value.length, key);
     }
     const from = c.req.header(STORE_CLIENT_HEADER) ?? body.client ?? '';
-    const { rev, data, late, again } = write(values, body);
-    if (!again) live.publish({ data, from, rev }, () => values.texts([...new Set(Object.keys(data).map(valueKeyOf))]));
-    return c.json({ ok: true, rev, again, ...(Object.keys(late).length > 0 && { late }) } satisfies StoreWritten);
+    const { rev, data, late } = write(values, body);
+    if (rev > 0) live.publish({ data, from, rev }, () => values.texts([...new Set(Object.keys(data).map(valueKeyOf))]));
+    return c.json({ ok: true, rev, ...(Object.keys(late).length > 0 && { late }) } satisfies StoreWritten);
   });
 
   routes.get(ROUTES.storeStream, (c) => {

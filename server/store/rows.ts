@@ -1,34 +1,23 @@
 import type { DatabaseSync, StatementSync } from 'node:sqlite';
 import { partAbove } from '../../common/parts.ts';
 
-type Row = { above: string; name: string; value: string };
 type Entry = readonly [part: string, text: string];
-
-/** Where a part's text comes from. */
-interface Origin {
-  /** False once it was deleted. */
-  stands: boolean;
-  rev: number;
-  /** The identity of the write, if it had one. */
-  save: string;
-}
 
 export type PartRows = ReturnType<typeof openRows>;
 
-/** The parts of all values in their table, each with the revision that wrote it. */
+/** The parts of all values in their table. Each row bears the number of the newest write that pages have to hear of. */
 export function openRows(database: DatabaseSync) {
   // A deleted part keeps its row without a value, so that pages that slept hear of it.
   database.exec(`
-    CREATE TABLE IF NOT EXISTS store_writes (rev INTEGER PRIMARY KEY AUTOINCREMENT, save TEXT UNIQUE);
-    CREATE TABLE IF NOT EXISTS store_parts (above TEXT NOT NULL, name TEXT NOT NULL, value TEXT, rev INTEGER NOT NULL, told INTEGER NOT NULL, UNIQUE (above, name));
+    CREATE TABLE IF NOT EXISTS store_parts (above TEXT NOT NULL, name TEXT NOT NULL, value TEXT, save TEXT NOT NULL, rev INTEGER NOT NULL, UNIQUE (above, name));
     CREATE INDEX IF NOT EXISTS store_places ON store_parts (above, CAST(value AS REAL));
-    CREATE INDEX IF NOT EXISTS store_news ON store_parts (told);
+    CREATE INDEX IF NOT EXISTS store_news ON store_parts (rev);
   `);
   const find = (rest: string) => database.prepare(`SELECT above, name, value FROM store_parts WHERE ${rest}`);
   const inside = "value IS NOT NULL AND (above = :part OR above > :part || '/' AND above < :part || '0')";
 
   const all = find('value IS NOT NULL');
-  const news = find('told > ?');
+  const news = find('rev > ?');
   const below = find(inside);
   const upper = database.prepare(`
     WITH RECURSIVE upper (part, above, name, value, depth) AS (
@@ -39,40 +28,38 @@ export function openRows(database: DatabaseSync) {
       WHERE depth < ? AND inner.value IS NOT NULL
     ) SELECT above, name, value FROM upper`);
   const end = find('above = ? AND value IS NOT NULL ORDER BY CAST(value AS REAL) DESC LIMIT ?');
-  const one = find('above = ? AND name = ?');
-  const origin = database.prepare(
-    "SELECT value IS NOT NULL AS stands, rev, ifnull(save, '') AS save FROM store_parts LEFT JOIN store_writes USING (rev) WHERE above = ? AND name = ?",
-  );
-  const put = database.prepare(
-    `INSERT INTO store_parts VALUES (:above, :name, :text, :rev, :rev)
-     ON CONFLICT (above, name) DO UPDATE SET value = excluded.value, rev = excluded.rev, told = excluded.told`,
-  );
-  const tell = database.prepare('UPDATE store_parts SET told = ? WHERE above = ? AND name = ?');
-  const clear = database.prepare(`UPDATE store_parts SET value = NULL, rev = :rev, told = :rev WHERE ${inside}`);
-  const forget = database.prepare('DELETE FROM store_parts WHERE value IS NULL AND told <= ?');
+  const one = database.prepare('SELECT value, save FROM store_parts WHERE above = ? AND name = ?');
+  const newest = database.prepare('SELECT max(rev) AS rev FROM store_parts');
+  const put = database.prepare(`
+    INSERT INTO store_parts VALUES (:above, :name, :text, :save, :rev)
+    ON CONFLICT (above, name) DO UPDATE SET value = excluded.value, save = excluded.save, rev = excluded.rev`);
+  const clear = database.prepare(`UPDATE store_parts SET value = NULL, rev = :rev WHERE ${inside}`);
+  const repeat = database.prepare('UPDATE store_parts SET rev = ? WHERE above = ? AND name = ?');
+  const forget = database.prepare('DELETE FROM store_parts WHERE value IS NULL AND rev <= ?');
 
-  const entries = (found: StatementSync, ...values: (string | number)[]): Entry[] =>
-    (found.all(...values) as unknown[] as Row[]).map(({ above, name, value }) => [above ? `${above}/${name}` : name, value]);
+  const entries = (statement: StatementSync, ...values: (string | number)[]): Entry[] =>
+    statement.all(...values).map(({ above, name, value }) => [above ? `${above}/${name}` : String(name), value as string]);
 
   return {
+    revision: () => Number(newest.get()?.rev ?? 0),
     all: () => entries(all),
     /** What pages that know everything up to a revision have to hear; deletions as null. */
     newsSince: (rev: number) => entries(news, rev),
-    below: (part: string) => (below.all({ part }) as unknown[] as Row[]).map(({ above, name, value }): Entry => [`${above}/${name}`, value]),
+    below: (part: string): Entry[] => below.all({ part }).map(({ above, name, value }) => [`${above}/${name}`, value as string]),
     /** The values and what lies up to so many steps below them. */
     upTo: (depth: number) => entries(upper, depth),
     /** The last of a list. */
     end: (part: string, count: number) => entries(end, part, count),
-    text: (part: string) => (one.get(...columnsOf(part))?.value ?? null) as string | null,
-    origin: (part: string) => origin.get(...columnsOf(part)) as Origin | undefined,
+    /** A part's text, null once it was deleted, and the write that it stems from. */
+    find: (part: string) => one.get(...columnsOf(part)) as { value: string | null; save: string } | undefined,
     /** Null deletes the part with all that lies below. */
-    put(part: string, text: string | null, rev: number) {
+    put(part: string, text: string | null, save: string, rev: number) {
       if (text === null) clear.run({ part, rev });
       const [above, name] = columnsOf(part);
-      put.run({ above, name, text, rev });
+      put.run({ above, name, text, save, rev });
     },
-    /** Somebody believed otherwise: what stands is said once more. */
-    repeat: (part: string, rev: number) => void tell.run(rev, ...columnsOf(part)),
+    /** What stands is said once more. */
+    repeat: (part: string, rev: number) => void repeat.run(rev, ...columnsOf(part)),
     /** Whoever slept since before `rev` reads everything anew. */
     forgetDeleted: (rev: number) => void forget.run(rev),
   };

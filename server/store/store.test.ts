@@ -3,6 +3,7 @@ import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
+import { fingerprint } from '../../common/parts.ts';
 import type { StoreMessage, StoreWrite } from '../../common/protocol.ts';
 import { startServer } from '../app.ts';
 import { readConfig } from '../config.ts';
@@ -28,12 +29,14 @@ test('keeps texts as they are, empty lists too, and forgets what is deleted', as
   expect((await read()).data).toEqual({ list: '[]', empty: '', talk: '你好 \u0000 😀 \\ "' });
 });
 
-test('applies a write once, and never over a later one of the same page', async () => {
-  await write({ data: { a: '1' }, save: 'p-1' });
-  const { rev } = await write({ data: { a: 'other page' } });
-  expect(await write({ data: { a: '1' }, save: 'p-1' })).toMatchObject({ again: true, rev, late: { a: 'other page' } });
+test('nothing old takes the place of something newer', async () => {
   await write({ data: { a: '3', b: null }, save: 'p-3' });
   expect(await write({ data: { a: '2', b: '2', c: '2' }, save: 'p-2' })).toMatchObject({ ok: true, late: { a: '3', b: null } });
+  const keptBack = { parts: true as const, data: { d: 'mine' }, bases: { d: [fingerprint(null), fingerprint('mine')] } };
+  expect(await write(keptBack)).not.toHaveProperty('late');
+  expect(await write(keptBack)).not.toHaveProperty('late');
+  await write({ data: { d: 'theirs' } });
+  expect(await write(keptBack)).toMatchObject({ late: { d: 'theirs' } });
   const { data } = await read();
   expect(data).toMatchObject({ a: '3', c: '2' });
   expect(data).not.toHaveProperty('b');

@@ -1,23 +1,22 @@
 import type { DatabaseSync } from 'node:sqlite';
-import { changesToText, partAbove, Parts } from '../../common/parts.ts';
-import { isEarlierSave, pageOf, type Base, type StorePatch, type StoreWrite } from '../../common/protocol.ts';
+import { changesToText, fingerprint, isWhole, partAbove, Parts } from '../../common/parts.ts';
+import { isEarlierSave, type StorePatch, type StoreWrite } from '../../common/protocol.ts';
 import { transaction } from '../database.ts';
 import { openRows, type PartRows } from './rows.ts';
 
-/** How many writes are remembered, so that one that arrives again is recognised. */
+/** So many writes back, pages that slept can still be told what was deleted. */
 const REMEMBERED_WRITES = 100_000;
 
 /** So much of each long list a page gets at its start: enough to say what was said last. */
 const LIST_END = 2;
 
 export interface Written {
+  /** 0 when there was nothing to change. */
   rev: number;
   /** What stands now in the written parts. */
   data: StorePatch;
   /** That of it which was newer than the write. */
   late: StorePatch;
-  /** The write had arrived before. */
-  again?: true;
 }
 
 /** A person's values, each write numbered. */
@@ -32,50 +31,37 @@ export interface Values {
   below(part: string): StorePatch;
   /** The parts that changed after a revision; null when that is too long ago to tell. */
   since(rev: number): StorePatch | null;
-  /**
-   * Applies a patch as a whole. A save may arrive twice, when a page could not see the answer
-   * to its first try, or after a later one of its page: neither changes anything newer.
-   */
+  /** Applies a patch as a whole, except where something newer stands. */
   write(write: Pick<StoreWrite, 'data' | 'parts' | 'save' | 'bases'>): Written;
 }
 
 export function openValues(database: DatabaseSync): Values {
   const rows = openRows(database);
-  const number = database.prepare('INSERT INTO store_writes (save) VALUES (?)');
-  const forget = database.prepare('DELETE FROM store_writes WHERE rev <= ?');
-  const revOf = database.prepare('SELECT rev FROM store_writes WHERE save = ?');
-  const newest = database.prepare('SELECT max(rev) AS rev FROM store_writes');
-  const revision = () => Number(newest.get()?.rev ?? 0);
+  const { revision } = rows;
 
   function partsOf(key: string): Parts {
-    const text = rows.text(key);
+    const text = rows.find(key)?.value ?? null;
     return new Parts(text === null ? [] : [[key, text], ...rows.below(key)]);
   }
 
-  /** The texts of those parts of a patch that don't take effect. */
-  function standing(patch: StorePatch, isLate: (part: string, text: string | null) => boolean): StorePatch {
-    const late = Object.entries(patch).filter(([part, text]) => isLate(part, text));
-    return Object.fromEntries(late.map(([part]) => [part, rows.text(part)]));
-  }
-
-  function apply(patch: StorePatch, save = '', bases: Record<string, Base> = {}): Written {
-    const before = save && revOf.get(save);
-    if (before) {
-      const late = standing(patch, (part) => rows.origin(part)?.rev !== Number(before.rev));
-      return { rev: revision(), data: {}, late, again: true };
-    }
-    const rev = Number(number.run(save || null).lastInsertRowid);
-    const late = standing(patch, (part, text) => {
+  function apply(patch: StorePatch, save = '', bases: StoreWrite['bases'] = {}): Written {
+    const late: StorePatch = {};
+    if (Object.keys(patch).length === 0) return { rev: 0, data: patch, late };
+    const rev = revision() + 1;
+    for (const [part, text] of Object.entries(patch)) {
+      const known = rows.find(part);
+      const standing = known?.value ?? null;
       const above = text === null ? '' : partAbove(part);
-      // Whatever is said in a deleted conversation is deleted with it.
-      if (above && !rows.origin(above)?.stands) return true;
-      if (isOvertaken(rows.origin(part), save, bases[part])) return true;
-      rows.put(part, text, rev);
-      return false;
-    });
-    // Other pages may show what came too late, if they have it from the same browser.
-    for (const part of Object.keys(late)) rows.repeat(part, rev);
-    forget.run(rev - REMEMBERED_WRITES);
+      const isLate =
+        isEarlierSave(save, known?.save ?? '') ||
+        (bases[part] && !bases[part].includes(fingerprint(standing))) ||
+        // Whatever is said in a deleted conversation is deleted with it.
+        (above && typeof rows.find(above)?.value !== 'string');
+      if (isLate) late[part] = standing;
+      // Other pages of the writer's browser may show what came too late.
+      if (known && (isLate || text === standing)) rows.repeat(part, rev);
+      else if (!isLate) rows.put(part, text, save, rev);
+    }
     rows.forgetDeleted(rev - REMEMBERED_WRITES);
     return { rev, data: { ...patch, ...late }, late };
   }
@@ -92,19 +78,14 @@ export function openValues(database: DatabaseSync): Values {
     since: (rev) => (rev < revision() - REMEMBERED_WRITES || rev > revision() ? null : Object.fromEntries(rows.newsSince(rev))),
     write: ({ data, parts, save, bases }) =>
       transaction(database, () => {
-        const isPart = (key: string, text: string | null) => parts && (partAbove(key) || text === null || /^(\[\]|\{\})$/.test(text));
-        const changes = Object.entries(data).map(([key, text]) => (isPart(key, text) ? { [key]: text } : changesToText(partsOf(key), key, text)));
+        const changes = Object.entries(data).map(([key, text]) =>
+          parts && !isWhole(key, text) ? { [key]: text } : changesToText(partsOf(key), key, text),
+        );
         return apply(Object.assign({}, ...changes), save, bases);
       }),
   };
   takeOver(database, values);
   return values;
-}
-
-function isOvertaken(known: { rev: number; save: string } | undefined, save: string, base: Base | undefined): boolean {
-  if (!known) return false;
-  if (save && isEarlierSave(save, known.save)) return true;
-  return base !== undefined && known.rev > base.rev && !base.pages.includes(pageOf(known.save));
 }
 
 function outlineOf(rows: PartRows) {
@@ -125,5 +106,5 @@ function takeOver(database: DatabaseSync, values: Values) {
   if (!database.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'store_values'").get()) return;
   const rows = database.prepare('SELECT key, value FROM store_values WHERE value IS NOT NULL').all();
   values.write({ data: Object.fromEntries(rows.map(({ key, value }) => [key as string, value as string])) });
-  database.exec('DROP TABLE store_values');
+  database.exec('DROP TABLE store_values; DROP TABLE store_writes');
 }

@@ -1,16 +1,15 @@
-import type { Base, StorePatch } from '../../../common/protocol.ts';
+import type { StorePatch, StoreWrite } from '../../../common/protocol.ts';
 
-/** One delivery of changes, in parts. Its id lets the server recognise it when it arrives again. */
+/** One delivery of changes, in parts. */
 export interface Save {
   id: string;
   patch: StorePatch;
-  /** For what was kept back: what each change was built on. */
-  bases?: Record<string, Base>;
+  bases?: StoreWrite['bases'];
 }
 
 export type SaveOutcome =
-  /** `late` is what the server had that was newer, `again` says that it had the delivery already. */
-  | { kind: 'accepted'; rev: number; late: StorePatch; again: boolean }
+  /** `late` is what the server had that was newer. */
+  | { kind: 'accepted'; rev: number; late: StorePatch }
   | { kind: 'refused'; status: number; code: string; message: string; key?: string }
   | { kind: 'unreachable' };
 

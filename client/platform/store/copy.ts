@@ -1,24 +1,29 @@
-import { partAbove, Parts, valueKeyOf } from '../../../common/parts.ts';
+import { fingerprint, partAbove, Parts, valueKeyOf } from '../../../common/parts.ts';
 import type { StorePatch } from '../../../common/protocol.ts';
 import type { LoadedStore } from './backend.ts';
 import { isDataKey } from './keys.ts';
 import type { Accepted } from './outbox.ts';
+
+/** A text that is written over and over without the server needs no longer memory. */
+const MAX_BASES = 100;
 
 /**
  * This page's copy of the values, and how new each part of them is.
  *
  * Answers, messages and snapshots arrive in any order. The server numbers its writes, so the
  * copy takes a part only when it is no older than the one it has. What the page itself has
- * written stands until the server has answered (`isOurs`); what others wrote meanwhile is
+ * written stands until the server has answered (`held`); what others wrote meanwhile is
  * remembered, in case it turns out to be the later word.
  */
-export function createCopy(isOurs: (part: string) => boolean) {
+export function createCopy(held: () => (part: string) => boolean) {
   const parts = new Parts();
   /** Whole values as they were written or asked for last. */
   const texts = new Map<string, string>();
   /** The write that a part stems from, when it came after the last snapshot. */
   const revs = new Map<string, number>();
   const remembered = new Map<string, { text: string | null; rev: number }>();
+  /** By part that this page has written to, fingerprints of what the server may have there. */
+  const bases = new Map<string, string[]>();
   /** Lists of which only the end has been loaded. */
   const cut = new Set<string>();
   /** Every write up to this one has been heard of. */
@@ -35,6 +40,7 @@ export function createCopy(isOurs: (part: string) => boolean) {
 
   /** Takes what the server says of revision `rev`; returns the parts that changed. */
   function take(patch: StorePatch, rev: number): string[] {
+    const isOurs = held();
     const newer: StorePatch = {};
     for (const [part, text] of Object.entries(patch)) {
       if (isOurs(part)) {
@@ -73,8 +79,12 @@ export function createCopy(isOurs: (part: string) => boolean) {
     /** The revision up to which nothing is missing. */
     revision: () => complete,
 
-    /** The revision of the server's text that this page knew when it wrote its own. */
-    baseOf: (part: string) => revs.get(part) ?? snapshotRev,
+    /** What a text that is kept back may replace. From here on it may arrive itself, by way of another tab. */
+    basesOf(part: string, text: string | null): string[] {
+      const known = [...(bases.get(part) ?? [fingerprint(null)]), fingerprint(text)].slice(-MAX_BASES);
+      bases.set(part, known);
+      return known;
+    },
 
     text(key: string): string | null {
       const text = texts.get(key) ?? parts.read(key);
@@ -83,24 +93,29 @@ export function createCopy(isOurs: (part: string) => boolean) {
     },
 
     /** Takes what this page writes. `text` is the whole value, when it is known. */
-    write(patch: StorePatch, key: string, text?: string | null) {
+    write(patch: StorePatch, key: string, text?: string) {
+      const isOurs = held();
+      for (const part of Object.keys(patch)) if (!isOurs(part)) bases.set(part, [fingerprint(parts.get(part) ?? null)]);
       put(patch);
-      if (typeof text === 'string') texts.set(key, text);
+      if (text !== undefined) texts.set(key, text);
     },
 
     /** Takes one write of another page. */
     takeWrite,
 
     /** Takes what the server has confirmed, and what stands there in place of the rest. */
-    confirm(patch: StorePatch, { late, rev, again }: Accepted): string[] {
+    confirm(patch: StorePatch, { late, rev }: Accepted): string[] {
       const standing = { ...patch, ...late };
-      return again ? take(standing, rev) : takeWrite(standing, rev);
+      // What the page has written since builds on this.
+      for (const [part, text] of Object.entries(standing)) bases.set(part, [fingerprint(text)]);
+      return takeWrite(standing, rev);
     },
 
     /** Takes the beginning of a list whose end was there. */
     takeRest(list: string, data: StorePatch): string[] {
       cut.delete(list);
       // What has a revision of its own is newer.
+      const isOurs = held();
       const news = Object.entries(data).filter(([part]) => !revs.has(part) && !isOurs(part));
       return parts.get(list) === undefined ? [] : put(Object.fromEntries(news));
     },

@@ -1,4 +1,4 @@
-import { pageOf, type StorePatch } from '../../../common/protocol.ts';
+import type { StorePatch } from '../../../common/protocol.ts';
 import type { Save, SaveOutcome, StoreBackend } from './backend.ts';
 import type { Staging } from './staging.ts';
 
@@ -12,20 +12,20 @@ interface OutboxEvents {
   refused(outcome: Extract<SaveOutcome, { kind: 'refused' }>): void;
   /** Something waits, but others may have written unheard while the page was cut off. */
   loadFirst(): void;
+  /** Fingerprints of what a text that is kept back may replace. */
+  basesOf(part: string, text: string | null): string[];
 }
 
 /**
  * What this page has written and the server hasn't confirmed.
  *
- * One delivery is under way at a time, so an older list can't arrive after a newer one;
+ * One delivery is under way at a time, so an older text can't arrive after a newer one;
  * what is written meanwhile leaves together in the next. Nothing leaves before `open`.
  */
 export function createOutbox(backend: StoreBackend, staging: Staging, clientId: string, events: OutboxEvents) {
   const pending = new Map<string, string | null>();
-  /** A delivery that was handed over while the page went away; it goes again under its own id. */
-  let sealed: Save | null = null;
   let underWay: { save: Save; staged: boolean } | null = null;
-  /** Our keys whose delivery failed; they wait in the staging. */
+  /** Our parts whose delivery failed; they wait in the staging. */
   const stranded = new Set<string>();
 
   let count = 0;
@@ -37,22 +37,21 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
   let replayDue = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  const isOwn = ({ id }: Save) => pageOf(id) === clientId;
-  const newSave = (patch: StorePatch): Save => ({ id: `${clientId}-${++count}`, patch });
+  /** The number lets the server keep the deliveries of one page in order. */
+  const newId = () => `${clientId}-${++count}`;
 
-  function seal(): Save | null {
-    if (!sealed && pending.size > 0) {
-      sealed = newSave(Object.fromEntries(pending));
-      pending.clear();
-    }
-    return sealed;
+  function takePending(): StorePatch | null {
+    if (pending.size === 0) return null;
+    const patch = Object.fromEntries(pending);
+    pending.clear();
+    return patch;
   }
 
   function flush() {
     clearTimeout(timer);
     timer = undefined;
     if (opened && isCutOff) {
-      strandWaiting();
+      strand(takePending());
       return events.loadFirst();
     }
     flushDue = replayDue = true;
@@ -65,20 +64,19 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
     void work();
   }
 
-  /** The staged are older, so they go first: a value can never arrive after its successor. */
+  /** The staged are older, so they go first: a text can never arrive after its successor. */
   async function work() {
     if (working || !opened) return;
     working = true;
     while (flushDue || replayDue) {
-      const staged = replayDue ? staging.saves()[0] : undefined;
-      replayDue = staged !== undefined;
+      const staged = replayDue ? staging.take() : null;
+      replayDue = false;
       if (staged) {
-        await deliver(staged, true);
+        await deliver({ id: newId(), ...staged }, true);
       } else if (flushDue) {
         flushDue = false;
-        const own = seal();
-        sealed = null;
-        if (own) await deliver(own, false);
+        const patch = takePending();
+        if (patch) await deliver({ id: newId(), patch }, false);
       }
     }
     working = false;
@@ -89,23 +87,20 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
     const outcome = await backend.save(save);
     underWay = null;
     if (outcome.kind === 'unreachable') {
-      if (!staged) strand(save);
-      strandWaiting();
+      if (!staged) strand(save.patch);
+      strand(takePending());
       flushDue = replayDue = false;
       isCutOff = true;
       return;
     }
     // A server in trouble, or one that wants to see a login first, may take later what it doesn't take now.
     if (outcome.kind === 'refused' && (outcome.status >= 500 || outcome.status === 401)) {
-      replayDue = false;
       if (staged) return;
-      strand(save);
+      strand(save.patch);
       return events.refused(outcome);
     }
-    const keys = Object.keys(save.patch);
-    for (const key of keys) stranded.delete(key);
-    if (staged) staging.forget([save.id]);
-    else staging.supersede(keys);
+    for (const part of Object.keys(save.patch)) stranded.delete(part);
+    staging.forget(save.patch);
     if (outcome.kind === 'accepted') {
       events.accepted(save.patch, outcome);
     } else {
@@ -114,56 +109,42 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
     }
   }
 
-  function strandWaiting() {
-    const waiting = seal();
-    sealed = null;
-    if (waiting) strand(waiting);
-  }
-
-  function strand(save: Save) {
-    staging.stage(save);
-    for (const key of Object.keys(save.patch)) stranded.add(key);
+  function strand(patch: StorePatch | null) {
+    if (!patch) return;
+    staging.stage(patch, events.basesOf);
+    for (const part of Object.keys(patch)) stranded.add(part);
   }
 
   /** One value that is too large must not take the others of its window with it. */
   function keepTheRest({ patch }: Save, refusedKey: string | undefined) {
     if (refusedKey === undefined || !Object.hasOwn(patch, refusedKey)) return;
-    for (const [key, value] of Object.entries(patch)) {
-      if (key !== refusedKey && !pending.has(key)) pending.set(key, value);
+    for (const [part, text] of Object.entries(patch)) {
+      if (part !== refusedKey && !pending.has(part)) pending.set(part, text);
     }
     flushDue = pending.size > 0;
   }
 
   return {
-    write(key: string, value: string | null) {
-      pending.set(key, value);
+    write(part: string, text: string | null) {
+      pending.set(part, text);
       timer ??= setTimeout(flush, WINDOW_MS);
     },
 
     /** Sends at once what is waiting. */
     flush,
 
-    /** Sends the staged deliveries, its own and those of earlier pages. */
+    /** Sends what is staged, by this page and by others of this browser. */
     replay,
 
-    /** Whether this page's value of the key is still unconfirmed. */
-    holds: (key: string) =>
-      pending.has(key) ||
-      (sealed !== null && Object.hasOwn(sealed.patch, key)) ||
-      (underWay !== null && Object.hasOwn(underWay.save.patch, key)) ||
-      (stranded.has(key) && Object.hasOwn(staging.patch(), key)),
-
-    /** Stages a patch as one delivery of its own. */
-    stage(patch: StorePatch) {
-      if (Object.keys(patch).length > 0) staging.stage(newSave(patch));
+    /** Tells of parts whether this page's text is still unconfirmed. */
+    held(): (part: string) => boolean {
+      const staged = stranded.size > 0 ? staging.patch() : {};
+      const sent = underWay?.save.patch ?? {};
+      return (part) => pending.has(part) || Object.hasOwn(sent, part) || (stranded.has(part) && Object.hasOwn(staged, part));
     },
 
     /** Takes back everything that is waiting. */
-    withdraw(): StorePatch {
-      const patch = Object.fromEntries(pending);
-      pending.clear();
-      return patch;
-    },
+    withdraw: (): StorePatch => takePending() ?? {},
 
     isOpen: () => opened,
 
@@ -181,17 +162,13 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
 
     /**
      * The page goes away and may never see another answer: everything unconfirmed is staged
-     * first, then what fits is handed over.
+     * first, then it is handed over if it fits.
      */
     leave() {
-      if (underWay && !underWay.staged) staging.stage(underWay.save);
-      const waiting = seal();
-      if (!waiting) return;
-      staging.stage(waiting);
-      // The server keeps the saves of one page in order, but one replayed for an earlier page
-      // could arrive after this: then this waits for the next visit.
-      const inOrder = !underWay || isOwn(underWay.save);
-      if (inOrder && !isCutOff) backend.handOver(waiting);
+      if (underWay && !underWay.staged) strand(underWay.save.patch);
+      strand(takePending());
+      const staged = isCutOff ? null : staging.take();
+      if (staged) backend.handOver({ id: newId(), ...staged });
     },
   };
 }

@@ -1,13 +1,13 @@
-import { pageOf, type Base, type StorePatch } from '../../../common/protocol.ts';
+import type { StorePatch } from '../../../common/protocol.ts';
 import type { Save } from './backend.ts';
 import type { LocalStore } from './local.ts';
 
 const STAGED = 'ostrel_store_stage';
-/** Which delivery each staged value belongs to. */
-const SAVES = 'ostrel_store_stage_saves';
-/** What each staged value was built on. */
+/** By part, the texts that the server may have in its place. */
 const BASES = 'ostrel_store_stage_bases';
 const BLIND = 'ostrel_store_stage_blind';
+
+type Bases = NonNullable<Save['bases']>;
 
 /**
  * Changes that the server hasn't confirmed, kept in the browser until it has.
@@ -15,11 +15,9 @@ const BLIND = 'ostrel_store_stage_blind';
  * Blind changes stand apart: they were made before any load had succeeded, so they may
  * rest on defaults instead of on the person's data.
  */
-export function createStaging(storage: LocalStore, baseOf: (key: string) => number) {
+export function createStaging(storage: LocalStore) {
   /** What the local storage had no room for lives as long as the page. */
   const overflow = new Map<string, string>();
-  /** This page and those whose undelivered changes it shows: what it writes holds theirs. */
-  const pages = new Set<string>();
 
   function read<T extends object>(key: string): T {
     try {
@@ -41,68 +39,43 @@ export function createStaging(storage: LocalStore, baseOf: (key: string) => numb
     }
   }
 
-  function drop(matches: (key: string, save: string | undefined) => boolean) {
-    const patch = read<StorePatch>(STAGED);
-    const saves = read<Record<string, string>>(SAVES);
-    const bases = read<Record<string, Base>>(BASES);
-    const gone = Object.keys(patch).filter((key) => matches(key, saves[key]));
-    if (gone.length === 0) return;
-    for (const key of gone) {
-      delete patch[key];
-      delete saves[key];
-      delete bases[key];
-    }
-    write(STAGED, patch);
-    write(SAVES, saves);
-    write(BASES, bases);
-  }
-
   return {
-    /** All staged values, the newest of each key. */
     patch: () => read<StorePatch>(STAGED),
 
-    /** The staged values as deliveries, the oldest first. */
-    saves(): Save[] {
-      const saves = read<Record<string, string>>(SAVES);
-      const bases = read<Record<string, Base>>(BASES);
-      const found = new Map<string, Required<Save>>();
-      for (const [key, value] of Object.entries(read<StorePatch>(STAGED))) {
-        const id = saves[key] ?? '';
-        const save = found.get(id) ?? { id, patch: {}, bases: {} };
-        save.patch[key] = value;
-        if (bases[key]) save.bases[key] = bases[key];
-        found.set(id, save);
-      }
-      return [...found.values()];
-    },
-
-    stage({ id, patch }: Save) {
+    /** `basesOf` gives fingerprints of what a text may replace. */
+    stage(patch: StorePatch, basesOf: (part: string, text: string | null) => string[]) {
+      if (Object.keys(patch).length === 0) return;
       const staged = read<StorePatch>(STAGED);
-      const saves = read<Record<string, string>>(SAVES);
-      const bases = read<Record<string, Base>>(BASES);
-      pages.add(pageOf(id));
-      for (const [key, value] of Object.entries(patch)) {
-        // Set anew, so that the order of keys is the order of deliveries.
-        delete staged[key];
-        staged[key] = value;
-        saves[key] = id;
-        bases[key] = { rev: baseOf(key), pages: [...pages] };
+      const bases = read<Bases>(BASES);
+      for (const [part, text] of Object.entries(patch)) {
+        // Set anew, so that records stay in front of what lies in them.
+        if (staged[part] === null) delete staged[part];
+        staged[part] = text;
+        bases[part] = [...new Set([...(bases[part] ?? []), ...basesOf(part, text)])];
       }
       write(STAGED, staged);
-      write(SAVES, saves);
       write(BASES, bases);
     },
 
-    /** These deliveries have arrived; what was staged over them since stays. */
-    forget: (ids: readonly string[]) => drop((_key, save) => ids.includes(save ?? '')),
+    /** All of it, to be sent now. */
+    take(): Omit<Save, 'id'> | null {
+      const patch = read<StorePatch>(STAGED);
+      if (Object.keys(patch).length === 0) return null;
+      return { patch, bases: read<Bases>(BASES) };
+    },
 
-    /** Newer values of these keys have arrived. */
-    supersede: (keys: readonly string[]) => drop((key) => keys.includes(key)),
-
-    /** This page shows the staged values of these keys. */
-    takeOver(keys: readonly string[]) {
-      const bases = read<Record<string, Base>>(BASES);
-      for (const page of keys.flatMap((key) => bases[key]?.pages ?? [])) pages.add(page);
+    /** These have arrived; what was staged over them since stays. */
+    forget(patch: StorePatch) {
+      const staged = read<StorePatch>(STAGED);
+      const bases = read<Bases>(BASES);
+      const arrived = Object.keys(patch).filter((part) => part in staged && staged[part] === patch[part]);
+      if (arrived.length === 0) return;
+      for (const part of arrived) {
+        delete staged[part];
+        delete bases[part];
+      }
+      write(STAGED, staged);
+      write(BASES, bases);
     },
 
     blind: () => read<StorePatch>(BLIND),

@@ -38,11 +38,11 @@ function fakeServer(data: Record<string, string> = {}) {
       values.write({ data: backup });
     },
     write(write: StoreWrite, from = '') {
-      const { rev, data, late, again = false } = values.write(write);
-      if (again) return { rev, late, again };
+      const { rev, data, late } = values.write(write);
+      if (rev === 0) return { rev, late };
       const message: StoreMessage = { type: 'store-change', parts: true, data, from, rev };
       for (const [page, hear] of pages) if (page !== from) setTimeout(hear, server.latency, message);
-      return { rev, late, again };
+      return { rev, late };
     },
   };
   server.write({ data });
@@ -73,8 +73,8 @@ function fakeServer(data: Record<string, string> = {}) {
       await wait();
       return server.losesAnswers ? { kind: 'unreachable' } : { kind: 'accepted', ...written };
     },
-    handOver({ id, patch }) {
-      if (server.up) setTimeout(() => server.write({ data: patch, parts: true, save: id }, client), server.latency);
+    handOver({ id, patch, bases }) {
+      if (server.up) setTimeout(() => server.write({ data: patch, parts: true, save: id, bases }, client), server.latency);
     },
   });
   return { server, backend };

@@ -29,7 +29,7 @@ export interface StoreParts {
  * full copy, written behind to the server, which is their authority.
  */
 export function createStore({ clientId, backend, storage, listen, saveFailed }: StoreParts) {
-  const staging = createStaging(storage, (part) => copy.baseOf(part));
+  const staging = createStaging(storage);
   const outbox = createOutbox(backend, staging, clientId, {
     accepted: (patch, outcome) => announce(copy.confirm(patch, outcome)),
     refused({ code, message, status }) {
@@ -37,8 +37,9 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
       console.warn(`[Store] 保存被服务端拒绝：${message || status}`);
     },
     loadFirst: () => void refresh(),
+    basesOf: (part, text) => copy.basesOf(part, text),
   });
-  const copy = createCopy(outbox.holds);
+  const copy = createCopy(outbox.held);
   const partsChanged = port<[parts: string[]]>('[Store] 变更回调出错');
   const remoteChange = port<Parameters<RemoteChange>>('[Store] 变更回调出错');
   const memoryChange = port<[]>('[Store] 记忆刷新出错');
@@ -64,8 +65,8 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
   /** Lays what was loaded and what the server has yet to see over the copy; returns the parts that changed. */
   function absorb(loaded: LoadedStore, knownWhenAsked: number): string[] {
     if (loaded.whole) fillFromBlind(loaded.data);
-    const unsent = Object.fromEntries(Object.entries(staging.patch()).filter(([part]) => !outbox.holds(part)));
-    staging.takeOver(Object.keys(unsent));
+    const isOurs = outbox.held();
+    const unsent = Object.fromEntries(Object.entries(staging.patch()).filter(([part]) => !isOurs(part)));
     return copy.takeSnapshot(loaded, knownWhenAsked, unsent);
   }
 
@@ -75,11 +76,11 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
     const known = { ...data, ...staging.patch() };
     const earlier = additionsTo(known, staging.blind());
     staging.setBlind({});
-    outbox.stage(earlier);
+    staging.stage(earlier, copy.basesOf);
     if (outbox.isOpen() || !failedStart) return;
     const held = outbox.withdraw();
     const kept = additionsTo({ ...known, ...earlier }, held);
-    outbox.stage(kept);
+    staging.stage(kept, copy.basesOf);
     const dropped = Object.keys(held).length - Object.keys(kept).length;
     if (dropped > 0) console.warn(`[Store] 服务恢复后丢弃了 ${dropped} 项空缓存期间的本页改动`);
   }

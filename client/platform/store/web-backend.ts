@@ -105,7 +105,7 @@ function outlives(body: string): boolean {
 }
 
 function outcomeOf(ok: boolean, status: number, text: string): SaveOutcome {
-  const { rev = 0, late = {}, again = false, code, message, key } = (parseJson(text) ?? {}) as Partial<StoreWritten & Refusal>;
-  if (ok) return { kind: 'accepted', rev, late, again };
+  const { rev = 0, late = {}, code, message, key } = (parseJson(text) ?? {}) as Partial<StoreWritten & Refusal>;
+  if (ok) return { kind: 'accepted', rev, late };
   return { kind: 'refused', status, code: code ?? '', message: message ?? '', key };
 }
