@@ -45,5 +45,11 @@ function inlineIntoPage(): Plugin {
 export default defineConfig({
   root: 'client',
   plugins: [inlineIntoPage(), tailwindcss()],
-  build: { outDir: '../dist', emptyOutDir: true, target: 'es2022' },
+  build: {
+    outDir: '../dist',
+    emptyOutDir: true,
+    target: 'es2022',
+    // On a slow machine, `npm start` would tell a newcomer how long each plugin took.
+    rolldownOptions: { checks: { pluginTimings: false } },
+  },
 });

@@ -1,6 +1,8 @@
 import type { Page } from 'playwright-core';
-import { describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { CHROMIUM } from './browser.ts';
+import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
+import { speaks } from './provider-dialects.ts';
 import { stage } from './stage.ts';
 
 /** Goes round the page with Tab, and names the stops at which something else covers what has the focus. */
@@ -18,8 +20,22 @@ async function coveredStops(page: Page): Promise<string[]> {
   return [...covered];
 }
 
+/** From now on, notes all that a screen reader reads out by itself. */
+const listen = (page: Page) =>
+  page.evaluate(() => {
+    const heard: string[] = [];
+    for (const region of document.querySelectorAll('[role="status"], [role="log"], [aria-live]')) {
+      new MutationObserver(() => region.textContent && heard.push(region.textContent)).observe(region, { childList: true, characterData: true, subtree: true });
+    }
+    Object.assign(window, { heard });
+  });
+
 describe.skipIf(!CHROMIUM)('whoever uses the keyboard alone', () => {
-  const { open } = stage();
+  let provider: FakeProvider;
+  beforeAll(async () => void (provider = await startFakeProvider()));
+  afterAll(() => provider.close());
+  const shared = stage();
+  const { open } = shared;
 
   test.each([
     ['wide', 1280],
@@ -43,5 +59,22 @@ describe.skipIf(!CHROMIUM)('whoever uses the keyboard alone', () => {
 
     await page.click('#headerSettingsBtn');
     expect(await coveredStops(page)).toEqual([]);
+  });
+
+  test('comes to the line by two keys, and hears the reply once and whole', async () => {
+    provider.answer(speaks({ text: '先读**最薄**的那本。', chunks: 8, pauseMs: 30 }));
+    const data = { ostrel_open_settings: JSON.stringify({ announcementAgreed: true, chatProviders: [{ id: 'p', baseUrl: provider.url, model: 'm' }] }) };
+    await fetch(`${shared.server.url}/api/store`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ data }) });
+    const page = await open();
+    await listen(page);
+    for (const key of ['Tab', 'Enter']) await page.keyboard.press(key);
+    await page.keyboard.type('雨天读什么');
+    await page.keyboard.press('Enter');
+    await page.locator('.message-item-ai').waitFor();
+    expect(await page.evaluate(() => (window as any).heard)).toEqual(['先读最薄的那本。']);
+
+    // A menu gives the focus back, whether it was used or left.
+    for (const key of ['Shift+Tab', 'Enter', 'Tab', 'Escape']) await page.keyboard.press(key);
+    expect(await page.evaluate(() => document.activeElement!.id)).toBe('composerMoreBtn');
   });
 });

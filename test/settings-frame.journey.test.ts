@@ -24,6 +24,9 @@ describe.skipIf(!CHROMIUM)('the settings panel', () => {
     ['narrow', 390],
   ])('shows one tab at a time and remembers the page of the extensions, %s', async (shape, width) => {
     const page = await openSettings(width);
+    // What lies behind is out of reach, for keys too.
+    const behind = page.locator('#initialTextInput');
+    await behind.waitFor({ state: 'hidden' });
     /** A narrow page has the same choice in the tab, and its menu only for who presses again. */
     const openBranch = async (isNarrow: boolean) => {
       for (let press = 0; press < (isNarrow ? 2 : 1); press += 1) await tab(page, 'mods').click();
@@ -52,7 +55,7 @@ describe.skipIf(!CHROMIUM)('the settings panel', () => {
     await openBranch(shape === 'wide');
     expect(await branch(page).isVisible()).toBe(true);
     await page.keyboard.press('Escape');
-    expect(await page.isVisible('#settingsPanel')).toBe(false);
+    expect([await page.isVisible('#settingsPanel'), await behind.isVisible()]).toEqual([false, true]);
   });
 
   test('a select opens a list of its own for a press, and works by keys as ever', async () => {

@@ -1,5 +1,6 @@
 /** A small menu beside what it belongs to. There is one at a time. */
 import { build, icon } from './build.ts';
+import { walkByArrows } from './walk-by-arrows.ts';
 
 const EDGE = 10;
 const GAP = 6;
@@ -37,6 +38,7 @@ export function openContextMenu(anchor: HTMLElement, label: string, subject: str
   anchor.classList.add('is-context-target');
   open = { menu, anchor };
   placeMobileMenu(menu, anchor);
+  menu.querySelector('button')?.focus({ preventScroll: true });
   requestAnimationFrame(() => menu.classList.add('is-open'));
 }
 
@@ -46,6 +48,7 @@ export function closeContextMenu() {
   open = null;
   anchor.classList.remove('is-context-target');
   menu.classList.remove('is-open');
+  if (menu.contains(document.activeElement)) anchor.focus({ preventScroll: true });
   setTimeout(() => menu.remove(), FADE_MS);
 }
 
@@ -63,10 +66,11 @@ globalThis.document?.addEventListener('pointerdown', ({ target }) => {
   if (!open?.menu.contains(target as Node)) closeContextMenu();
 });
 globalThis.document?.addEventListener('keydown', (event) => {
-  if (!open || event.key !== 'Escape') return;
+  if (!open) return;
+  if (walkByArrows(event, [...open.menu.querySelectorAll('button')])) event.preventDefault();
   // What lies below has its own use for the key.
-  event.stopPropagation();
-  closeContextMenu();
+  if (event.key === 'Escape') event.stopPropagation();
+  if (['Escape', 'Tab'].includes(event.key)) closeContextMenu();
 }, true);
 globalThis.addEventListener?.('resize', closeContextMenu);
 globalThis.document?.addEventListener('scroll', ({ target }) => {

@@ -1,10 +1,11 @@
 /** The two lines in which the user writes: one on the home view, one under the conversation. */
 import { activeReplyAborts, stopAiReply, turnEvents } from '../../chat/turn/index.ts';
 import { changes } from '../../state/changes.ts';
-import { view } from '../../state/view.ts';
+import { leavePage, view } from '../../state/view.ts';
 import { isComposingKey } from '../../ui/composing.ts';
 import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';
+import { startLatestReply } from './latest-reply.ts';
 import { startPictures } from './picture-chip.ts';
 import { isProcessingPicture, pendingComposerImage, pictureChanged } from './picture.ts';
 import { submitText } from './submit.ts';
@@ -36,8 +37,14 @@ export function startComposer() {
     for (const event of ['pointerdown', 'focus']) input.addEventListener(event, unlock);
   }
   for (const button of document.querySelectorAll('.mic-btn')) button.addEventListener('click', () => controls.microphone.press());
+  // Whoever goes from button to button has a long way past all conversations and messages.
+  document.getElementById('toComposerBtn')!.addEventListener('click', () => {
+    leavePage();
+    shown().input.focus();
+  });
   startToolsMenu();
   startPictures();
+  startLatestReply();
   pictureChanged.add(updateComposerSendVisibility);
   turnEvents.add(({ type }) => {
     if (type === 'begin' || type === 'voice' || type === 'end') updateComposerSendVisibility();

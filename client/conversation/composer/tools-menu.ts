@@ -24,9 +24,12 @@ export function startToolsMenu() {
       openConversationPromptEditor();
     });
   }
-  document.addEventListener('click', ({ target }) => {
-    if (isOpen() && !(target as Element).closest('.composer-tools')) closeComposerToolsMenu();
-  });
+  // Also whoever leaves it by Tab.
+  for (const event of ['click', 'focusin']) {
+    document.addEventListener(event, ({ target }) => {
+      if (isOpen() && !(target as Element).closest('.composer-tools')) closeComposerToolsMenu();
+    });
+  }
   document.addEventListener('keydown', ({ key }) => key === 'Escape' && closeComposerToolsMenu());
 }
 
@@ -34,6 +37,8 @@ export const closeComposerToolsMenu = () => showMenu(null);
 
 function showMenu(shown: HTMLElement | null) {
   for (const { button, menu } of menus) {
+    // An entry that is hidden loses the focus.
+    if (menu !== shown && menu.contains(document.activeElement)) button.focus();
     menu.classList.toggle('hidden', menu !== shown);
     button.ariaExpanded = String(menu === shown);
   }

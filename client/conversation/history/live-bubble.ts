@@ -4,7 +4,7 @@ import { conversationBotAvatar, conversationBotName } from '../../state/cards/bi
 import type { Conversation } from '../../state/records.ts';
 import { build } from '../../ui/build.ts';
 import { growText } from '../../ui/grow-text.ts';
-import { fadeOut } from '../../ui/motion.ts';
+import { fadeOut, prefersReducedMotion } from '../../ui/motion.ts';
 import { boundCardInitial, personaFace } from '../persona-face.ts';
 import { isUnanswered, replySoFar, type LiveTurn } from '../turns/live-turns.ts';
 import { revealMore } from '../turns/preview-text.ts';
@@ -38,7 +38,7 @@ export function drawBubble(turn: LiveTurn, conversation: Conversation, atOnce: b
     const revealed = isSameTurn ? bubble!.revealed : atOnce ? text.length : 0;
     bubble = { ...createBubble(conversation, text !== ''), speaker, messageId: turn.messageId, revealed };
   }
-  bubble.revealed = revealMore(bubble.revealed, text.length);
+  bubble.revealed = prefersReducedMotion() ? text.length : revealMore(bubble.revealed, text.length);
   growText(bubble.words, cutText(text, bubble.revealed) || turn.notice || '欧丝翠正在想...');
   return { element: bubble.element, isTyping: bubble.revealed < text.length };
 }

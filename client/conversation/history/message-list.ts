@@ -4,6 +4,7 @@ import { conversationBotAvatar, conversationBotName } from '../../state/cards/bi
 import { userDisplayName } from '../../state/profile/index.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { elements } from '../../ui/elements.ts';
+import { tellsWhatIsNear, whenNearScreen } from '../../ui/near-screen.ts';
 import { favoriteMessageIds } from '../notes/favorites.ts';
 import { boundCardInitial } from '../persona-face.ts';
 import { isPendingToolReply } from '../turns/agent-steps.ts';
@@ -11,10 +12,8 @@ import { turnTrace } from '../turns/live-turns.ts';
 import { createProcessView, hasProcess } from '../turns/process-view.ts';
 import { MessageRow } from './message-row.ts';
 
-/** Browsers tell when a row comes near the screen. Older ones don't, and there every row is complete at once. */
-const COMES_NEAR = 'contentvisibilityautostatechange';
 /** Complete at once everywhere, so that a conversation opens exactly at its end. */
-const LAST_ROWS = `on${COMES_NEAR}` in HTMLElement.prototype ? 20 : Infinity;
+const LAST_ROWS = tellsWhatIsNear ? 20 : Infinity;
 
 // By message.
 const rows = new Map<string, MessageRow>();
@@ -27,11 +26,7 @@ export const findRow = (messageId: string) => rows.get(messageId);
 /** The row around an element of the history. */
 export const rowAround = (element: Element) => rowOf.get(element.closest('.message-item') ?? element);
 
-export function watchRows() {
-  elements.conversationHistory!.addEventListener(COMES_NEAR, (event) => {
-    if (!(event as Event & { skipped: boolean }).skipped) rowOf.get(event.target as Element)?.comeNear();
-  }, true);
-}
+export const watchRows = () => whenNearScreen(elements.conversationHistory!, (row) => rowOf.get(row)?.comeNear());
 
 export function formatRowsAgain() {
   for (const row of rows.values()) row.formatAgain();

@@ -5,7 +5,6 @@ import { port } from '../../base/port.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { build, icon } from '../../ui/build.ts';
 import { showTimeOfDay } from '../../ui/time-of-day.ts';
-import { typesetterArrived } from './formulas.ts';
 import { isFormatted, messageDisplayText, renderMessageText } from './message-text.ts';
 import { createVoiceCard } from './voice-card.ts';
 
@@ -32,10 +31,6 @@ function createPrototype(by: 'user' | 'ai'): HTMLElement {
   const bubble = build('div', `bubble-${by}`, head, build('div', 'whitespace-pre-wrap'));
   return build('div', `message-item message-item-${by}`, build('div', 'msg-line', build('div', 'msg-col', bubble)));
 }
-
-/** The markup of messages that were looked at. */
-let formatted = new WeakMap<ChatMessage, { text: string; markup: string }>();
-typesetterArrived.add(() => (formatted = new WeakMap()));
 
 export class MessageRow {
   readonly element: HTMLElement;
@@ -109,7 +104,7 @@ export class MessageRow {
     const { text } = this.#message;
     this.#drawnText = text;
     const words = messageDisplayText(text);
-    const markup = this.#isNear && isFormatted(words) ? markupOf(this.#message) : '';
+    const markup = this.#isNear && isFormatted(words) ? renderMessageText(text) : '';
     if (markup) this.#text.innerHTML = markup;
     else this.#text.textContent = words;
     // Blocks bring their own breaks.
@@ -133,12 +128,4 @@ export class MessageRow {
 function riseOnce(element: HTMLElement) {
   element.classList.add('animate-fade-in-up');
   element.addEventListener('animationend', () => element.classList.remove('animate-fade-in-up'), { once: true });
-}
-
-function markupOf(message: ChatMessage): string {
-  const known = formatted.get(message);
-  if (known?.text === message.text) return known.markup;
-  const markup = renderMessageText(message.text);
-  formatted.set(message, { text: message.text, markup });
-  return markup;
 }

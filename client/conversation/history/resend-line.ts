@@ -1,5 +1,6 @@
 import { getCurrentConversation } from '../../state/app-state.ts';
 import { build, icon } from '../../ui/build.ts';
+import { elements } from '../../ui/elements.ts';
 import { requestReply } from '../composer/submit.ts';
 
 let line: HTMLElement | undefined;
@@ -16,6 +17,8 @@ function createResendLine(): HTMLElement {
     const conversation = getCurrentConversation();
     const message = conversation?.messages.at(-1);
     if (message) requestReply(message, conversation!);
+    // The line goes, and the focus with it.
+    elements.conversationHistory!.focus({ preventScroll: true });
   });
   return build('div', 'resend-line', '还没有收到回复', button);
 }

@@ -3,6 +3,8 @@ import { formatDay } from '../../base/text.ts';
 import { conversationBotAvatar } from '../../state/cards/binding.ts';
 import type { Conversation } from '../../state/records.ts';
 import { build, icon } from '../../ui/build.ts';
+import { tellsWhatIsNear } from '../../ui/near-screen.ts';
+import { redraw } from '../../ui/redraw.ts';
 import { boundCardInitial, personaFace } from '../persona-face.ts';
 import { conversationPreviewText } from './preview.ts';
 
@@ -10,25 +12,42 @@ export function createConversationItem(id: string) {
   const element = build('div', 'conversation-item');
   element.dataset.convId = id;
   element.tabIndex = 0;
+  element.role = 'link';
+  let conversation: Conversation;
+  let isNear = !tellsWhatIsNear;
   let drawn: unknown[] = [];
+
+  function drawContent() {
+    const { title = '', isPinned, isStarred, updatedAt = '' } = conversation;
+    // Off the screen it can be found by its name.
+    if (!isNear) return void (element.textContent = title);
+    const preview = conversationPreviewText(conversation);
+    const face = conversationBotAvatar(conversation) || boundCardInitial(conversation);
+    const next = [title, preview, isPinned, isStarred, updatedAt, face];
+    if (next.every((value, index) => value === drawn[index])) return;
+    drawn = next;
+    element.ariaLabel = title;
+    redraw(
+      element,
+      build('span', 'conv-row-avatar', personaFace(conversation, { image: 'conv-avatar-img', letter: 'conv-avatar-chip' })),
+      build('div', 'conv-copy', titleLine(title, isPinned, isStarred), build('div', 'conv-preview', preview)),
+      build('span', 'conv-time', formatDay(updatedAt, { month: '2-digit', day: '2-digit' })),
+      actions(isPinned, isStarred),
+    );
+  }
 
   return {
     element,
-    draw(conversation: Conversation, isActive: boolean) {
+    draw(current: Conversation, isActive: boolean) {
+      conversation = current;
       element.classList.toggle('sidebar-item-active', isActive);
       element.ariaCurrent = String(isActive);
-      const { title = '', isPinned, isStarred, updatedAt = '' } = conversation;
-      const preview = conversationPreviewText(conversation);
-      const face = conversationBotAvatar(conversation) || boundCardInitial(conversation);
-      const next = [title, preview, isPinned, isStarred, updatedAt, face];
-      if (next.every((value, index) => value === drawn[index])) return;
-      drawn = next;
-      element.replaceChildren(
-        build('span', 'conv-row-avatar', personaFace(conversation, { image: 'conv-avatar-img', letter: 'conv-avatar-chip' })),
-        build('div', 'conv-copy', titleLine(title, isPinned, isStarred), build('div', 'conv-preview', preview)),
-        build('span', 'conv-time', formatDay(updatedAt, { month: '2-digit', day: '2-digit' })),
-        actions(isPinned, isStarred),
-      );
+      drawContent();
+    },
+    comeNear() {
+      if (isNear) return;
+      isNear = true;
+      drawContent();
     },
   };
 }

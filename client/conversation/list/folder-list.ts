@@ -8,6 +8,7 @@ import { build, icon } from '../../ui/build.ts';
 import { setChildren } from '../../ui/children.ts';
 import { elements } from '../../ui/elements.ts';
 import { onLongPress } from '../../ui/long-press.ts';
+import { whenNearScreen } from '../../ui/near-screen.ts';
 import { createConversation, togglePin, toggleStar } from '../lifecycle/conversations.ts';
 import { foldersOf, moveConversationsToCategory, UNFILED, type Folder } from '../lifecycle/folders.ts';
 import { deleteCategory, deleteConversation, promptCreateCategory, renameCategoryPrompt, renameConversation } from '../lifecycle/questions.ts';
@@ -39,6 +40,7 @@ export function startFolderList() {
   bindSearch();
   bindRows();
   bindDragging();
+  whenNearScreen(list, (item) => items.get((item as HTMLElement).dataset.convId ?? '')?.comeNear());
   for (const change of [changes.conversations, changes.cards, changes.view]) change.add(renderFolderListSoon);
   renderFolderList();
 }
@@ -47,6 +49,7 @@ const renderFolderListSoon = () => void (nextFrame ||= requestAnimationFrame(ren
 
 function renderFolderList() {
   nextFrame = 0;
+  const focused = document.activeElement;
   const { conversations, categories } = state;
   document.getElementById('convCountLabel')!.textContent = `${conversations.length} 段旅途 · ${categories.length} 个分类`;
   if (conversations.length + categories.length === 0) return setChildren(list, [emptyNotice]);
@@ -62,6 +65,8 @@ function renderFolderList() {
   });
   const found = pinned.length > 0 ? [pinnedLabel, drawRows(pinnedRows, pinned), ...shown] : shown;
   setChildren(list, found.length > 0 ? found : [nothingFound]);
+  // A row that has moved lost the focus on its way.
+  if (focused !== document.activeElement && list.contains(focused)) (focused as HTMLElement).focus({ preventScroll: true });
   forgetRemoved();
 }
 
@@ -79,7 +84,7 @@ function drawSection(folder: Folder, count: number): HTMLElement[] {
 }
 
 function createSection(folderId: string) {
-  const name = build('span', 'folder-name truncate');
+  const name = build('h3', 'folder-name truncate');
   const count = build('span', 'folder-count');
   const header = build('div', 'folder-header', icon('folder', `icon folder-header-icon${folderId === UNFILED ? ' folder-header-unfiled' : ''}`), name, count);
   header.dataset.folderId = folderId;

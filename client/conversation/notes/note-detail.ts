@@ -53,4 +53,5 @@ function jumpToOriginal(favorite: Favorite | null) {
   collapseFavorite();
   switchConversation(conversation.id);
   showMessage(favorite!.messageId ?? '');
+  elements.conversationHistory!.focus({ preventScroll: true });
 }

@@ -4,7 +4,7 @@ import { changes } from '../../state/changes.ts';
 import { userDisplayName } from '../../state/profile/index.ts';
 import type { Favorite } from '../../state/records.ts';
 import { enterPage, leavePage, view } from '../../state/view.ts';
-import { build, icon } from '../../ui/build.ts';
+import { build, buildButton, icon } from '../../ui/build.ts';
 import { markChosen } from '../../ui/choice.ts';
 import { setChildren } from '../../ui/children.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
@@ -21,7 +21,10 @@ const cards = new Map<string, { element: HTMLElement; speaker: HTMLElement }>();
 
 export function startNotesPage() {
   startFavoriteDetail(removeFavoriteWithConfirm);
-  elements.exitNotesBtn!.addEventListener('click', leavePage);
+  elements.exitNotesBtn!.addEventListener('click', () => {
+    leavePage();
+    elements.notesBtn!.focus();
+  });
   search.addEventListener('input', renderNotesPage);
   for (const tab of tabs) {
     tab.addEventListener('click', () => {
@@ -68,10 +71,10 @@ function createCard(note: Favorite) {
   const speaker = build('span', `note-role-badge note-role-${favoriteSpeaker(note)}`);
   const when = build('span', 'truncate');
   showTimeOfDay(when, note.source || note.timestamp);
-  const element = build('article', 'note-card', build('div', 'note-head', speaker, when, remove), build('p', 'note-text ruled', favoriteText(note) || '[图片]'));
-  element.tabIndex = 0;
+  const open = buildButton('note-open', {}, build('span', 'note-text ruled', favoriteText(note) || '[图片]'));
+  const element = build('article', 'note-card', build('div', 'note-head', speaker, when, remove), open);
+  // Whoever aims at the card needn't hit the text.
   element.addEventListener('click', () => openFavoriteDetail(note.id));
-  element.addEventListener('keydown', ({ key, target }) => key === 'Enter' && target === element && openFavoriteDetail(note.id));
   return { element, speaker };
 }
 

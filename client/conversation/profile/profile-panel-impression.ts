@@ -39,12 +39,14 @@ export function bindImpression() {
 
   function setProfileImpressionUi(running: boolean) {
     clearTimeout(successTimer);
-    button.disabled = running;
+    // A disabled button would lose the focus.
+    button.ariaDisabled = String(running);
     button.classList.toggle('opacity-60', running);
     status.textContent = running ? '欧丝翠正在写…' : '';
   }
 
   button.addEventListener('click', async () => {
+    if (button.ariaDisabled === 'true') return;
     setProfileImpressionUi(true);
     const result = await requestUserImpression();
     setProfileImpressionUi(false);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { turnEvents, type TurnNews } from '../../chat/turn/events.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
-import { awaitedTurns, isUnanswered, replySoFar } from './live-turns.ts';
+import { awaitedTurns, isUnanswered, knownTrace, replySoFar, turnTrace } from './live-turns.ts';
 
 const tell = (messageId: string, news: TurnNews) => turnEvents.call({ conversationId: 'c', messageId, ...news });
 
@@ -43,4 +43,19 @@ test('the thoughts stay with the question, in the order in which they came', () 
     { kind: 'phase', id: 'phase-2', ref: { title: '旁白', text: '她翻开本子。' } },
     { kind: 'reasoning', id: 'think-3', phase: 2, text: '来得及' },
   ]);
+});
+
+test('of turns long past only their messages tell, however long the page stays open', () => {
+  const messages: ChatMessage[] = Array.from({ length: 200 }, (_, at) => ({ id: `m${at}`, role: 'user', text: '', timestamp: '' }));
+  const conversation: Conversation = { id: 'c', messages };
+  tell('slow', { type: 'begin' });
+  for (const message of messages) {
+    tell(message.id, { type: 'begin' });
+    tell(message.id, { type: 'reasoning', text: message.id });
+    tell(message.id, { type: 'commit', message, conversation });
+    tell(message.id, { type: 'end', outcome: 'replied', tools: false });
+  }
+  expect(messages.map(turnTrace).map((trace) => trace?.reasoning)).toEqual(messages.map(({ id }) => id));
+  expect(messages.filter(({ id }) => knownTrace(id)).length).toBeLessThan(100);
+  expect([knownTrace('m199'), knownTrace('slow')]).not.toContain(null);
 });

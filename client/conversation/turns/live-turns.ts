@@ -15,10 +15,13 @@ export interface LiveTurn extends TurnKey {
   committed: boolean;
 }
 
+/** The agent may go on with a turn after its reply, so the latest stay known. Of older ones their messages tell. */
+const KNOWN_TURNS = 50;
+
 /** By the user's message. */
 const liveTurns = new Map<string, LiveTurn>();
 const unanswered = new Set<string>();
-/** What happened in the turns since the page was opened. */
+/** What happened in the turns, oldest first. */
 const traces = new Map<string, TurnTrace>();
 /** Those of earlier days, as soon as they were read. */
 const storedTraces = new WeakMap<object, TurnTrace | null>();
@@ -62,6 +65,7 @@ function begin({ conversationId, messageId }: TurnKey) {
   unanswered.delete(messageId);
   traces.set(messageId, createTurnTrace());
   liveTurns.set(messageId, { conversationId, messageId, streamedReplyText: '', notice: '', committed: false });
+  for (const id of traces.keys()) if (traces.size > KNOWN_TURNS && !liveTurns.has(id)) traces.delete(id);
 }
 
 function follow(turn: LiveTurn, trace: TurnTrace, event: TurnEvent) {

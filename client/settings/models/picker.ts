@@ -1,5 +1,6 @@
 /** A list to choose from that follows the theme also while it is open. */
 import { build, buildButton, icon } from '../../ui/build.ts';
+import { walkByArrows } from '../../ui/walk-by-arrows.ts';
 import type { Choice } from './choices.ts';
 
 interface Picker {
@@ -84,11 +85,7 @@ function moveByKeys(event: KeyboardEvent) {
   const menu = picker?.querySelector('.mo-picker-menu:not(.hidden)');
   if (!menu) return;
   const options = [...menu.querySelectorAll<HTMLElement>('.mo-picker-option')];
-  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-  if (step) {
-    event.preventDefault();
-    options.at((options.indexOf(event.target as HTMLElement) + step) % options.length)?.focus();
-  }
+  if (walkByArrows(event, options)) event.preventDefault();
   if (event.key !== 'Escape') return;
   // It closes the list and not the panel around it.
   event.stopPropagation();
