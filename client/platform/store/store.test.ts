@@ -210,6 +210,7 @@ test('the beginning of a long history comes when it is asked for, or as soon as 
   fake.server.up = false;
   await settle();
   offline.parts.complete(list);
+  const [end] = JSON.parse(offline.store.getItem(TALKS)!);
   const came: string[] = [];
   offline.parts.changed.add((parts) => came.push(...parts));
   fake.server.up = true;
@@ -217,6 +218,12 @@ test('the beginning of a long history comes when it is asked for, or as soon as 
   await settle();
   expect(came).toContain(`${list}/m0`);
   expect(offline.parts.below(list)).toHaveLength(9);
+
+  // Whoever has read the end alone deletes nothing but what they have seen.
+  end.messages = [end.messages[1], { id: 'new' }];
+  offline.store.setItem(TALKS, JSON.stringify([end]));
+  await settle();
+  expect(JSON.parse(fake.server.data[TALKS]!)[0].messages.map(({ id }: { id: string }) => id)).toEqual(['m0', 'm1', 'm2', 'm3', 'm4', 'm5', 'm6', 'm8', 'new']);
 });
 
 test('a page that slept through changes reads them before it writes again', async () => {

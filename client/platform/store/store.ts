@@ -49,6 +49,8 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
   let listening = false;
   /** Beginnings that were asked for and weren't there. */
   const missed = new Set<string>();
+  /** By value, the parts that it had when it was read without them. */
+  const givenInPart = new Map<string, ReadonlySet<string>>();
   let fillsUp: 'later' | 'now' | 'again' = 'later';
 
   function announce(changed: string[]) {
@@ -119,22 +121,31 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
     for (const list of copy.cut) {
       const rest = await backend.load({ below: list });
       if (!rest) break;
-      const came = copy.cut.has(list) ? copy.takeRest(list, rest.data) : [];
-      if (missed.delete(list)) partsChanged.call(came);
+      takeRest(list, rest.data);
     }
     fillsUp = 'again';
+  }
+
+  function takeRest(list: string, data: StorePatch) {
+    const came = copy.cut.has(list) ? copy.takeRest(list, data) : [];
+    // Whoever took the end for the whole would delete the beginning with their next save.
+    if (missed.delete(list)) partsChanged.call(came);
   }
 
   /** For whoever needs all of a list now. Without the server they have to do with its end. */
   function complete(list: string) {
     if (!copy.cut.has(list)) return;
     const rest = backend.loadNow({ below: list });
-    if (rest) copy.takeRest(list, rest.data);
+    if (rest) takeRest(list, rest.data);
     else missed.add(list);
   }
 
+  /** The same for a value. What is given without its beginnings is noted, with what it holds. */
   function completeValue(key: string) {
-    for (const list of copy.cut) if (valueKeyOf(list) === key) complete(list);
+    const isInside = (part: string) => valueKeyOf(part) === key;
+    for (const list of copy.cut) if (isInside(list)) complete(list);
+    if ([...copy.cut].some(isInside)) givenInPart.set(key, new Set([...copy.parts.keys()].filter(isInside)));
+    else givenInPart.delete(key);
   }
 
   function retryLater([delay, ...later]: readonly number[]) {
@@ -183,9 +194,12 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
       return copy.text(key);
     },
     setItem(key: string, value: unknown) {
-      completeValue(key);
       const text = String(value);
-      write(changesToText(copy.parts, key, text), key, text);
+      const given = givenInPart.get(key);
+      if (!given) completeValue(key);
+      // Nobody deletes what they haven't seen.
+      const changes = Object.entries(changesToText(copy.parts, key, text)).filter(([part, to]) => to !== null || !given || given.has(part));
+      write(Object.fromEntries(changes), key, given ? undefined : text);
     },
     removeItem(key: string) {
       write(changesToText(copy.parts, key, null), key);
