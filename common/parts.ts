@@ -78,15 +78,25 @@ export class Parts {
     if (text === null) {
       for (const inner of this.#below.get(part) ?? []) this.put(inner, null);
       this.#below.get(above)?.delete(part);
-    } else if (above) {
-      const siblings = this.#below.get(above) ?? new Set();
-      this.#below.set(above, siblings.add(part));
+      this.#inOrder.delete(above);
+      return this.#texts.delete(part);
     }
-    this.#inOrder.delete(above);
-    if (text === null) return this.#texts.delete(part);
-    if (this.#texts.get(part) === text) return false;
+    const known = this.#texts.get(part);
+    if (known === text) return false;
+    if (above) this.#putInOrder(part, above, text, known);
     this.#texts.set(part, text);
     return true;
+  }
+
+  /** Most parts come last or stay where they are. Only others cost a new look at the whole list. */
+  #putInOrder(part: string, above: string, text: string, known: string | undefined) {
+    const siblings = this.#below.get(above) ?? new Set();
+    this.#below.set(above, siblings.add(part));
+    const order = this.#inOrder.get(above);
+    if (!order || (known !== undefined && Object.is(placeOf(known), placeOf(text)))) return;
+    const last = this.#texts.get(order.at(-1) ?? '');
+    if (known === undefined && last !== undefined && placeOf(text) > placeOf(last)) order.push(part);
+    else this.#inOrder.delete(above);
   }
 
   /** The parts right below, in the order of their list. */
