@@ -1,0 +1,38 @@
+import { describe, test } from 'vitest';
+import type { Page } from 'playwright-core';
+import { CHROMIUM, revealed, until } from './browser.ts';
+import { stage } from './stage.ts';
+
+describe.skipIf(!CHROMIUM)('the tabs of one browser', () => {
+  const on = stage();
+
+  async function open(count: number, prepare = () => {}): Promise<Page[]> {
+    const context = await on.browser.newContext({ baseURL: on.server.url });
+    await context.addInitScript(prepare);
+    const tabs = await Promise.all(Array.from({ length: count }, () => context.newPage()));
+    await Promise.all(tabs.map(async (tab) => (await tab.goto('/'), revealed(tab))));
+    return tabs;
+  }
+
+  /** Writes a value in one tab and waits until all have it. */
+  async function tellAll(tabs: Page[], value: string) {
+    await tabs[0]?.evaluate((text) => window.Store.setItem('ostrel_plugin_news', text), value);
+    const hasHeard = (tab: Page) => tab.evaluate((text) => window.Store.getItem('ostrel_plugin_news') === text, value);
+    await Promise.all(tabs.map((tab) => until(() => hasHeard(tab))));
+  }
+
+  test('may be more than the browser has connections: each hears of changes, also after a restart of the server', async () => {
+    const tabs = await open(9);
+    await tellAll(tabs, 'before');
+    await on.server.kill();
+    await on.server.start();
+    await tellAll(tabs, 'after');
+  }, 60_000);
+
+  test.each([
+    ['has no shared workers', () => Reflect.deleteProperty(window, 'SharedWorker')],
+    ['can’t start one', () => Object.assign(window, { SharedWorker: class extends SharedWorker { constructor() { super('/gone.js'); } } })],
+  ])('hear of changes where the browser %s', async (reason, prepare) => {
+    await tellAll(await open(2, prepare), reason);
+  });
+});
