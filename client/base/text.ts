@@ -10,8 +10,8 @@ const dayFormats = new Map<string, Intl.DateTimeFormat>();
 export function formatDay(time: string, format: Intl.DateTimeFormatOptions): string {
   const date = new Date(time);
   if (Number.isNaN(date.getTime())) return '';
-  // To make one takes longer than to use it a hundred times.
-  const key = JSON.stringify(format);
+  // To make one takes longer than to use it a hundred times. Each keeps the time zone in which it was made.
+  const key = JSON.stringify([format, date.getTimezoneOffset()]);
   if (!dayFormats.has(key)) dayFormats.set(key, new Intl.DateTimeFormat(undefined, format));
   return dayFormats.get(key)!.format(date);
 }

@@ -1,4 +1,6 @@
 import { ClientApiError } from '../base/errors/client-api-error.ts';
+import { MAX_REPLY_CHARACTERS } from '../base/stream/chunks.ts';
+import { cutText } from '../base/text.ts';
 import type { ToolCall } from '../state/records.ts';
 
 /** The text of a message's content, whether it is text or a list of parts. Pictures have none. */
@@ -11,18 +13,17 @@ function partText(part: any): string {
   return String(text ?? '');
 }
 
+// A block that is never closed is found once, to the end: looked for anew at each opening, it takes a looping model's reply seconds.
+const THOUGHTS = [/<think>.*?(<\/think>|$)/gis, /\[think\].*?(\[\/think\]|$)/gis, /<thinking>.*?(<\/thinking>|$)/gis];
+
 /** The text without the blocks in which models think aloud. */
 export function stripThinkTags(text: string): string {
-  return text
-    .replace(/<think>.*?<\/think>/gis, '')
-    .replace(/\[think\].*?\[\/think\]/gis, '')
-    .replace(/<thinking>.*?<\/thinking>/gis, '')
-    .trim();
+  return THOUGHTS.reduce((rest, block) => rest.replace(block, (whole, end) => (end ? '' : whole)), text).trim();
 }
 
 /** The reply's visible text. Only a reply that calls tools may go without one. */
 export function normalizeChatReply(content: unknown, reasoning = '', toolCalls: readonly ToolCall[] = []): string {
-  const text = stripThinkTags(extractTextContent(content));
+  const text = stripThinkTags(cutText(extractTextContent(content), MAX_REPLY_CHARACTERS));
   if (text || toolCalls.length > 0) return text;
   throw new ClientApiError(
     'EMPTY_MODEL_OUTPUT',

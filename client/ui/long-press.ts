@@ -28,7 +28,7 @@ export function onLongPress(container: HTMLElement, selector: string, open: (row
   };
   const release = () => {
     clearTimeout(timer);
-    if (isHeld) swallowUntil = Date.now() + SWALLOW_MS;
+    if (isHeld) swallowUntil = performance.now() + SWALLOW_MS;
     isHeld = isPointerDown = false;
   };
 
@@ -52,6 +52,6 @@ export function onLongPress(container: HTMLElement, selector: string, open: (row
     if (!isHeld) give(row);
   });
   container.addEventListener('click', (event) => {
-    if (Date.now() < swallowUntil && isNarrow()) event.stopImmediatePropagation();
+    if (performance.now() < swallowUntil && isNarrow()) event.stopImmediatePropagation();
   }, true);
 }

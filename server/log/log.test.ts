@@ -55,6 +55,7 @@ test('the cursor gives every entry once, also within one millisecond and after t
   log.info('Core', 'c');
   vi.setSystemTime(4000);
   log.info('Core', 'd');
+  expect(shown.at(-1)).toMatch(/:04\.000\]/);
   expect(newest!.message).toBe('b');
   expect(await messages(`since=${newest!.ts}&sinceSeq=${newest!.seq}`)).toEqual(['d', 'c']);
   expect(await messages(`since=${newest!.ts}`)).toEqual([]);

@@ -36,7 +36,8 @@ export function openLog({ directory, level: minimum, console: show = console.log
   function write(level: LogLevel, tag: string, message: string, loc = '') {
     const entry = ring.add({ level, tag: label(tag), loc: label(loc), message: plainText(message.slice(0, MAX_MESSAGE)) });
     if (!atLeast(level, minimum)) return;
-    const line = formatEntry(entry);
+    // In the ring times never go back; what is kept tells the true one.
+    const line = formatEntry({ ...entry, ts: Date.now() });
     file.write(`${line}\n`);
     show(line);
   }

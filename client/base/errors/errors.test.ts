@@ -35,6 +35,12 @@ test.each([
   expect(extractProviderErrorMessage(payload)).toBe(text);
 });
 
+test('a provider that answers with megabytes is quoted briefly', () => {
+  const words = '未知 model '.repeat(500_000);
+  expect(inferApiErrorCode(500, { message: words }, words)).toBe('UPSTREAM_UNAVAILABLE');
+  expect(extractProviderErrorMessage({ message: words }).length).toBeLessThan(5000);
+});
+
 test.each([
   ['a stop', new DOMException('stopped', 'AbortError'), 'REQUEST_TIMEOUT', true],
   ['an idle stream', new Error('流式读取超时（timeout）：120 秒'), 'REQUEST_TIMEOUT', true],

@@ -1,4 +1,10 @@
+import { cutText } from '../text.ts';
+
 // Providers word their failures in many ways. Payloads are JSON of any shape, hence `any`.
+
+// Some providers answer a failure with megabytes.
+const MAX_MESSAGE = 2000;
+const MAX_SEARCHED = 20_000;
 
 /** True for a failure that looks like a success from outside: a reply with status 200, or an event in a stream. */
 export function reportsFailure(payload: any): boolean {
@@ -10,7 +16,7 @@ export function extractProviderErrorMessage(payload: any): string {
   // Google wraps its failures in a list.
   const { base_resp, error, message, detail, msg } = [payload].flat()[0] ?? {};
   const places = [base_resp?.status_msg, error?.message, error, message, detail?.error?.message, detail?.message, detail, msg];
-  return places.find((text) => typeof text === 'string' && text.trim())?.trim() ?? '';
+  return cutText(places.find((text) => typeof text === 'string' && text.trim())?.trim() ?? '', MAX_MESSAGE);
 }
 
 /** Everything in a reply that may tell what went wrong, as one text to match against. */
@@ -29,7 +35,8 @@ export function getApiErrorText(payload: any, rawText = ''): string {
   ]
     .map(asText)
     .filter(Boolean)
-    .join(' ');
+    .join(' ')
+    .slice(0, MAX_SEARCHED);
 }
 
 const MODEL_MISSING = /model_not_found|model.{0,24}not.{0,12}(available|exist|found)|no such model|invalid model/;
@@ -40,7 +47,7 @@ const TOO_FREQUENT = /rate.?limit|too many requests|请求过于频繁/;
 /** The code of a failed reply. The order decides: what the text names is more exact than the status. */
 export function inferApiErrorCode(status: number, payload: any, rawText = ''): string {
   // Numbers are a provider's own and tell the user nothing; the words beside them do.
-  const code = typeof payload?.code === 'string' ? payload.code.trim() : '';
+  const code = typeof payload?.code === 'string' ? cutText(payload.code.trim(), 100) : '';
   // This one sends the user to the login page, which no reply body may do.
   if (code && code !== 'LOCAL_SERVER_UNAUTHORIZED') return code;
 

@@ -4,6 +4,9 @@ export interface TextChunk {
   text: string;
 }
 
+/** How much of a reply, and of the thoughts behind it, is kept. No model is asked for as much, but one that has lost its thread writes on and on. */
+export const MAX_REPLY_CHARACTERS = 200_000;
+
 /** A fragment of a tool call; name and arguments may come in several. */
 export interface ToolCallPart {
   index?: number;

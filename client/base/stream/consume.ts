@@ -1,5 +1,6 @@
+import { cutText } from '../text.ts';
 import { composeAnthropic, extractAnthropic } from './anthropic.ts';
-import type { StreamAccumulator, StreamChunk, TextChunk } from './chunks.ts';
+import { MAX_REPLY_CHARACTERS, type StreamAccumulator, type StreamChunk, type TextChunk } from './chunks.ts';
 import { composeOpenAICompatible, extractOpenAICompatible } from './openai-compatible.ts';
 import { composeOpenAIResponses, extractOpenAIResponses } from './openai-responses.ts';
 import { readSse, type SseEvent } from './sse.ts';
@@ -43,8 +44,7 @@ export async function consumeStream(response: Response, format: string, onDelta?
     switch (chunk.kind) {
       case 'text':
       case 'reasoning':
-        reply[chunk.kind] += chunk.text;
-        onDelta?.(chunk);
+        takeText(chunk);
         break;
       case 'toolcall':
         accumulateToolCall(reply.toolCalls, chunk.part);
@@ -52,6 +52,14 @@ export async function consumeStream(response: Response, format: string, onDelta?
       case 'done':
         reply.finishReason = chunk.finishReason || reply.finishReason;
     }
+  }
+
+  function takeText({ kind, text }: TextChunk) {
+    const kept = cutText(text, MAX_REPLY_CHARACTERS - reply[kind].length);
+    reply[kind] += kept;
+    if (kept) onDelta?.({ kind, text: kept });
+    // Cancelled, the stream ends like any other. After endless thoughts there may still be a reply.
+    else if (kind === 'text') reader.cancel().catch(() => {});
   }
 
   const reader = response.body.getReader();

@@ -1,6 +1,7 @@
 import { ClientApiError } from '../errors/client-api-error.ts';
 import { extractProviderErrorMessage, inferApiErrorCode, reportsFailure } from '../errors/reply-errors.ts';
 import { parseJson } from '../json.ts';
+import { cutText } from '../text.ts';
 import type { SseEvent } from './sse.ts';
 
 /** The JSON object that an event carries; null for the closing "[DONE]" and for anything else. */
@@ -23,5 +24,5 @@ export function readPayload({ event, data }: SseEvent): any {
 export function providerFailure(report: string): ClientApiError {
   // The reply had begun, so whatever the words don't explain went wrong on the provider's side.
   const code = inferApiErrorCode(500, null, report);
-  return new ClientApiError(code, extractProviderErrorMessage(parseJson(report)) || report.trim());
+  return new ClientApiError(code, extractProviderErrorMessage(parseJson(report)) || cutText(report.trim(), 300));
 }

@@ -1,3 +1,8 @@
+import { ClientApiError } from '../errors/client-api-error.ts';
+
+/** More than any reply has, sounds and pictures included. */
+const MAX_BYTES = 64 * 1024 * 1024;
+
 /** Nothing arrived for too long. The word "timeout" in its text is how the shared error conversion knows it. */
 export class StreamIdleTimeout extends Error {
   override readonly name = 'StreamIdleTimeout';
@@ -28,5 +33,19 @@ export async function readChunkWithIdleTimeout(reader: ByteReader, idleTimeoutMs
     return await Promise.race([reader.read(), silence]);
   } finally {
     clearTimeout(timer);
+  }
+}
+
+/** A body piece by piece. One that never ends is given up before it fills the memory. */
+export async function* readPieces(reader: ByteReader, idleTimeoutMs: number) {
+  for (let size = 0; ; ) {
+    const { done, value } = await readChunkWithIdleTimeout(reader, idleTimeoutMs);
+    if (done) return;
+    size += value.length;
+    if (size > MAX_BYTES) {
+      reader.cancel().catch(() => {});
+      throw new ClientApiError('REQUEST_FAILED', '服务商的回复没完没了，已停止接收。请检查 Base URL 和模型名，或换一个服务商。');
+    }
+    yield value;
   }
 }

@@ -1,4 +1,4 @@
-import { readChunkWithIdleTimeout, type ByteReader } from './read-chunk.ts';
+import { readPieces, type ByteReader } from './read-chunk.ts';
 
 /** One server-sent event. */
 export interface SseEvent {
@@ -26,10 +26,8 @@ export async function readSse(reader: ByteReader, onEvent: (event: SseEvent) => 
     data = [];
   }
 
-  for (;;) {
-    const { done, value } = await readChunkWithIdleTimeout(reader, idleTimeoutMs);
-    if (done) break;
-    const [rest = '', ...lines] = decoder.decode(value, { stream: true }).split('\n');
+  for await (const piece of readPieces(reader, idleTimeoutMs)) {
+    const [rest = '', ...lines] = decoder.decode(piece, { stream: true }).split('\n');
     unfinished += rest;
     for (const line of lines) {
       readLine(unfinished);

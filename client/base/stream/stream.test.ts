@@ -136,6 +136,16 @@ test('a failing listener ends the stream', async () => {
   expect(cancelled).toHaveBeenCalled();
 });
 
+test('a model that writes on for ever is heard out to a sensible length', async () => {
+  const cancelled = vi.fn();
+  const [thought, word] = [delta({ reasoning_content: '想' }), delta({ content: '说' })].map((event) => new TextEncoder().encode(events(event).repeat(10_000)));
+  let pieces = 0;
+  const body = new ReadableStream({ pull: (controller) => controller.enqueue(pieces++ < 50 ? thought : word), cancel: cancelled });
+  const { text, reasoning } = await chatStream.consumeStream(new Response(body), 'openai-compatible');
+  expect([text.length, reasoning.length]).toEqual([200_000, 200_000]);
+  expect(cancelled).toHaveBeenCalled();
+});
+
 test('the idle time-out measures the gap between two pieces, not the whole reply', async () => {
   vi.useFakeTimers();
   try {

@@ -32,5 +32,6 @@ test('the same text at once again is an accident, later it is meant', () => {
   expect(claimMessageSubmission(' 嗯 ')).toBe(false);
   expect(claimMessageSubmission('嗯', 'voice')).toBe(true);
   vi.advanceTimersByTime(900);
+  vi.setSystemTime('2020-01-01');
   expect(claimMessageSubmission('嗯')).toBe(true);
 });

@@ -18,7 +18,8 @@ const recentSubmitKeys = new Map<string, number>();
 
 /** Whether a text may be sent; by channel, since a text may well be said and typed. */
 export function claimMessageSubmission(text: string, channel = 'text'): boolean {
-  const now = Date.now();
+  // The time of day may be set back.
+  const now = performance.now();
   for (const [key, time] of recentSubmitKeys) {
     if (now - time >= REPEAT_MS) recentSubmitKeys.delete(key);
   }

@@ -1,4 +1,4 @@
-import { readChunkWithIdleTimeout, StreamIdleTimeout } from '../../base/stream/read-chunk.ts';
+import { readPieces, StreamIdleTimeout } from '../../base/stream/read-chunk.ts';
 import { requestTimeout } from './fetch-with-timeout.ts';
 
 /** The whole body. A provider that falls silent in the middle of it is a time-out, not an endless wait. */
@@ -7,11 +7,8 @@ export async function readBody(response: Response, idleTimeoutMs: number): Promi
   const reader = response.body.getReader();
   const pieces: Uint8Array<ArrayBuffer>[] = [];
   try {
-    for (;;) {
-      const { done, value } = await readChunkWithIdleTimeout(reader, idleTimeoutMs);
-      if (done) return new Blob(pieces);
-      pieces.push(value);
-    }
+    for await (const piece of readPieces(reader, idleTimeoutMs)) pieces.push(piece);
+    return new Blob(pieces);
   } catch (error) {
     throw error instanceof StreamIdleTimeout ? requestTimeout(idleTimeoutMs) : error;
   }

@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { RELAYED_HEADER, ROUTES } from '../../../common/protocol.ts';
 import { json, silence, startFakeProvider, stream, type Answer, type FakeProvider } from '../../../test/fake-provider.ts';
@@ -119,6 +120,17 @@ test.each<[string, Answer, { result?: object; error?: object; heard?: string[]; 
   expect(provider.requests.map(({ body }) => JSON.parse(body))).toEqual([{ model: 'm', stream: true }, { model: 'm' }].slice(0, requests));
 });
 
+test('a reply without an end is given up before it fills the memory', async () => {
+  const { postJsonFromDevice } = await fromFile();
+  provider.answer(async (_, response) => {
+    while (!response.destroyed) {
+      if (!response.write(Buffer.alloc(1_000_000))) await Promise.race([once(response, 'drain'), once(response, 'close')]);
+    }
+  });
+  await expect(postJsonFromDevice(provider.url, {})).rejects.toMatchObject({ code: 'REQUEST_FAILED' });
+  await vi.waitUntil(() => provider.requests[0]?.abandoned);
+});
+
 test('a provider that the relay has waited for is not asked again', async () => {
   const { requestChatJson } = await behindRelay(json({ ok: false, code: 'REQUEST_TIMEOUT', message: '等太久' }, 504));
   await expect(requestChatJson(provider.url, {})).rejects.toMatchObject(TIMEOUT);
@@ -181,6 +193,8 @@ test('a stop ends the wait for a plain reply at once', async () => {
   await vi.waitUntil(() => provider.requests.length > 0);
   turn.abort();
   await expect(reply).rejects.toMatchObject(STOPPED);
+  // One that never ends would take up one of the browser's few connections to the server.
+  await vi.waitUntil(() => provider.requests[0]?.abandoned);
 });
 
 test('audio downloads', async () => {

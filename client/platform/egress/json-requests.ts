@@ -11,7 +11,7 @@ export interface PostOptions {
   signal?: AbortSignal | null;
 }
 
-/** Posts JSON to a provider. A stop ends the wait at once, but can't call the request back. */
+/** Posts JSON to a provider. A stop ends the wait at once, and the request with it unless the phone shell has sent it. */
 export function postJsonFromDevice(
   url: string,
   body: unknown,
@@ -45,8 +45,8 @@ async function send(url: string, request: ProviderRequest, timeoutMs: number, si
   const relay = await detectLocalRelay();
   // Stopped while the server was being asked: then nothing is sent.
   signal?.throwIfAborted();
-  if (relay) return relayRequest(url, request, timeoutMs);
-  return readResult(await fetchWithTimeout(url, request, timeoutMs), timeoutMs);
+  if (relay) return relayRequest(url, request, timeoutMs, signal);
+  return readResult(await fetchWithTimeout(url, request, timeoutMs, signal), timeoutMs);
 }
 
 function fromPlugin({ ok, status = 0, body = '' }: ByokHttpReply): EgressResult {

@@ -44,8 +44,9 @@ export async function relayRequest(
   url: string,
   { method = 'POST', headers = {}, body }: Partial<ProviderRequest> = {},
   timeoutMs = 120_000,
+  signal?: AbortSignal | null,
 ): Promise<EgressResult> {
-  return readRelayed(await fetchOverRelay(url, { method, headers, body }, timeoutMs), timeoutMs);
+  return readRelayed(await fetchOverRelay(url, { method, headers, body }, timeoutMs, signal), timeoutMs);
 }
 
 /** What `fetchWithTimeout` does, over the page's own server. */

@@ -53,6 +53,8 @@ function normalizeMember(name: string, value: unknown): unknown {
   // The key of a search service that no longer exists.
   if (name.startsWith('searchApiKey_') && !Object.hasOwn(SEARCH_PROVIDERS, name.slice('searchApiKey_'.length))) return '';
 
+  // Whatever a record names its members, such as "constructor".
+  if (!Object.hasOwn(DEFAULT_SETTINGS, name)) return value;
   const fallback = (DEFAULT_SETTINGS as StoredSettings)[name];
   const choices = CHOICES[name];
   if (choices) return choices.includes(value as string) ? value : fallback;

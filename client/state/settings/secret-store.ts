@@ -90,7 +90,8 @@ export async function clearStoredApiSecrets() {
 
 /** The key of a provider of any kind, empty when it has none. */
 export function getProviderSecret(id: string): string {
-  return state.settings.chatProviderKeys[id] ?? '';
+  const keys = state.settings.chatProviderKeys;
+  return Object.hasOwn(keys, id) ? keys[id]! : '';
 }
 
 /** In memory only; an empty key removes the entry. `saveApiSecrets` makes it last. */
