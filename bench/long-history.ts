@@ -15,7 +15,6 @@ const REPLY = '知道了。';
 
 const UNITS: Readonly<Record<string, string>> = {
   'page opened to page shown': 'ms',
-  'longest block at the start': 'ms',
   'longest block in a turn': 'ms',
   'reply ended to reply on disk': 'ms',
   'sent to the server in a turn': 'kB',
@@ -44,11 +43,13 @@ async function measure(browser: Browser, provider: FakeProvider, messages: numbe
   await server.kill();
   await server.start();
   const context = await browser.newContext({ baseURL: server.url });
-  await context.addInitScript(watchBlocks);
   const runs: Record<string, number>[] = [];
   for (let run = 0; run < RUNS; run++) {
     const page = await context.newPage();
-    runs.push({ ...(await start(page)), ...(await turn(page, provider, server)) });
+    await page.goto('/');
+    await revealed(page);
+    const shownAfter = await page.evaluate(() => performance.now());
+    runs.push({ 'page opened to page shown': shownAfter, ...(await turn(page, provider, server)) });
     await page.close();
   }
   const memory = Number(execFileSync('ps', ['-o', 'rss=', '-p', String(server.pid())])) / 1000;
@@ -57,18 +58,9 @@ async function measure(browser: Browser, provider: FakeProvider, messages: numbe
   return { ...Object.fromEntries(Object.keys(runs[0]!).map((what) => [what, middle(runs.map((run) => run[what] as number))])), 'memory of the server': memory };
 }
 
-async function start(page: Page) {
-  await page.goto('/');
-  await revealed(page);
-  return {
-    'page opened to page shown': await page.evaluate(() => performance.now()),
-    'longest block at the start': await page.evaluate(() => window.watch.blocked),
-  };
-}
-
 async function turn(page: Page, provider: FakeProvider, server: ServerProcess) {
   await page.waitForTimeout(1500);
-  await page.evaluate(() => (window.watch.blocked = 0));
+  await page.evaluate(watchBlocks);
   let [endedAt, keptAt, sent] = [0, 0, 0];
   page.on('requestfinished', async (request) => {
     const body = request.url().endsWith('/api/store') ? (request.postDataBuffer()?.toString() ?? '') : '';

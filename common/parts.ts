@@ -58,6 +58,8 @@ export function fingerprint(text: string | null): string {
   return [text.length, a >>> 0, b >>> 0].map((number) => number.toString(36)).join('.');
 }
 
+const NONE: readonly string[] = [];
+
 /** Values in parts. */
 export class Parts {
   readonly #texts = new Map<string, string>();
@@ -103,7 +105,9 @@ export class Parts {
   below(part: string): readonly string[] {
     const known = this.#inOrder.get(part);
     if (known) return known;
-    const parts = [...(this.#below.get(part) ?? [])];
+    const found = this.#below.get(part);
+    if (!found) return NONE;
+    const parts = [...found];
     if (this.#texts.get(part)?.endsWith('[]')) {
       const places = new Map(parts.map((inner) => [inner, placeOf(this.#texts.get(inner)!)]));
       parts.sort((a, b) => places.get(a)! - places.get(b)! || (a < b ? -1 : 1));
@@ -153,14 +157,17 @@ export function changesTo(parts: Parts, part: string, value: unknown, json: (val
   return patch;
 
   function write(at: string, it: unknown, levels: number, place: string) {
-    const records = levels > 0 ? recordsById(it) : null;
+    const below = parts.below(at);
+    // Nearly always, a long list is as it was except for its end.
+    const kept = levels === 1 && Array.isArray(it) ? countKept(parts, below, it, json) : 0;
+    const gone = new Set(kept > 0 ? below.slice(kept) : below);
+    const records = levels > 0 ? recordsById(it, kept, (id) => parts.get(partKey(at, id)) !== undefined && !gone.has(partKey(at, id))) : null;
     const isApart = records !== null || (levels > 0 && isRecord(it));
     const text = place + (isApart ? (records ? '[]' : '{}') : json(it));
     if (parts.get(at) !== text) patch[at] = text;
-    const gone = new Set(parts.below(at));
     if (records) {
       const keys = [...records.keys()].map((id) => partKey(at, id));
-      const places = placesFor(parts, keys);
+      const places = placesFor(parts, keys, below[kept - 1]);
       for (const [index, record] of [...records.values()].entries()) {
         gone.delete(keys[index]!);
         write(keys[index]!, record, levels - 1, `${places[index]} `);
@@ -171,9 +178,23 @@ export function changesTo(parts: Parts, part: string, value: unknown, json: (val
         if (get || isJson(member)) gone.delete(key);
         if (!get && isJson(member)) write(key, member, levels - 1, '');
       }
+    } else {
+      for (const inner of below) gone.add(inner);
     }
     for (const inner of gone) Object.assign(patch, removal(parts, inner));
   }
+}
+
+/** How many records at the beginning of a list stand where they stood and say what they said. */
+function countKept(parts: Parts, below: readonly string[], list: readonly unknown[], json: (value: any) => string): number {
+  const changed = below.findIndex((part, index) => {
+    const record = list[index];
+    const id = isRecord(record) && record.id;
+    if (typeof id !== 'string' || !id || !part.endsWith(`/${id}`)) return true;
+    const [known, text] = [parts.get(part)!, json(record)];
+    return !known.endsWith(text) || known.indexOf(' ') + 1 + text.length !== known.length;
+  });
+  return changed < 0 ? below.length : changed;
 }
 
 /**
@@ -191,19 +212,19 @@ function removalBelow(parts: Parts, part: string): StorePatch {
 }
 
 /** Records keep the places they have, as long as their order allows it. */
-function placesFor(parts: Parts, keys: readonly string[]): number[] {
+function placesFor(parts: Parts, keys: readonly string[], before: string | undefined): number[] {
   const known = keys.map((key) => placeOf(parts.get(key) ?? ''));
-  if (known.every(Number.isNaN)) return known.map((_none, index) => index);
+  if (before === undefined && known.every(Number.isNaN)) return known.map((_none, index) => index);
   // For each record, the place of the nearest known one behind it.
   const next: number[] = [];
   for (let index = keys.length - 1, nearest = NaN; index >= 0; index--) {
     next[index] = nearest;
     if (!Number.isNaN(known[index])) nearest = known[index]!;
   }
-  let last = NaN;
+  let last = placeOf(parts.get(before ?? '') ?? '');
   return keys.map((key, index) => {
     const place = known[index]!;
-    const stands = place > last || (place === last && key > keys[index - 1]!) || (Number.isNaN(last) && !Number.isNaN(place));
+    const stands = place > last || (place === last && key > (keys[index - 1] ?? before!)) || (Number.isNaN(last) && !Number.isNaN(place));
     last = stands ? place : placeBetween(last, next[index]!);
     return last;
   });
@@ -219,13 +240,13 @@ function placeBetween(last: number, next: number): number {
   return middle > last && middle < next ? middle : Math.max(last + 1, Date.now());
 }
 
-/** The records of a list by their ids; null when it is none, or when an id is missing or not unique. */
-function recordsById(value: unknown): Map<string, object> | null {
+/** The records of a list from one on by their ids; null when it is none, or when an id is missing or not unique. */
+function recordsById(value: unknown, from: number, isTaken: (id: string) => boolean): Map<string, object> | null {
   if (!Array.isArray(value)) return null;
   const records = new Map<string, object>();
-  for (const entry of value) {
+  for (const entry of value.slice(from)) {
     const id: unknown = isRecord(entry) && entry.id;
-    if (typeof id !== 'string' || !id || records.has(id)) return null;
+    if (typeof id !== 'string' || !id || records.has(id) || (from > 0 && isTaken(id))) return null;
     records.set(id, entry);
   }
   return records;
