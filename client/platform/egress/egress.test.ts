@@ -123,8 +123,9 @@ test.each<[string, Answer, { result?: object; error?: object; heard?: string[]; 
 test('a reply without an end is given up before it fills the memory', async () => {
   const { postJsonFromDevice } = await fromFile();
   provider.answer(async (_, response) => {
+    const closed = once(response, 'close');
     while (!response.destroyed) {
-      if (!response.write(Buffer.alloc(1_000_000))) await Promise.race([once(response, 'drain'), once(response, 'close')]);
+      if (!response.write(Buffer.alloc(1_000_000))) await Promise.race([new Promise((drained) => response.once('drain', drained)), closed]);
     }
   });
   await expect(postJsonFromDevice(provider.url, {})).rejects.toMatchObject({ code: 'REQUEST_FAILED' });
