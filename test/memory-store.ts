@@ -50,6 +50,9 @@ export const parts = {
   changed: port<[parts: string[]]>(''),
 };
 
+/** A part as it lies in the store, whole or damaged. */
+export const putPart = (part: string, text: string | null) => held.put(part, text);
+
 const asText = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value));
 
 export function emptyStore(content: Record<string, unknown> = {}) {

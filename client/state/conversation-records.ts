@@ -2,7 +2,7 @@
  * Conversations as records, and the parts in which they are stored. A conversation reads its
  * messages when somebody asks for them: most are from long ago, and a page starts without them.
  */
-import { partKey } from '../../common/parts.ts';
+import { nameOf, partKey } from '../../common/parts.ts';
 import { isRecord, parseJson } from '../base/json.ts';
 import { parts } from '../platform/store/index.ts';
 import type { ChatMessage, Conversation } from './records.ts';
@@ -17,7 +17,8 @@ function readConversation(part: string): Conversation {
   return withMessagesLater(membersOf(part), messagesPart(part));
 }
 
-const membersOf = (part: string) => inTodaysForm(readPart(part, messagesPart(part)) as Conversation);
+/** Damage may have taken any member, but never the name of the part. */
+const membersOf = (part: string) => inTodaysForm({ ...(readPart(part, messagesPart(part)) as Conversation), id: nameOf(part) });
 
 function withMessagesLater(conversation: Conversation, list: string): Conversation {
   const become = (messages: ChatMessage[]) => {
@@ -27,7 +28,7 @@ function withMessagesLater(conversation: Conversation, list: string): Conversati
   return Object.defineProperty(conversation, 'messages', {
     get: () => {
       parts.complete(list);
-      return become(messagesFrom(readPart(list), conversation.id));
+      return become(messagesFrom(readPart(list) ?? parts.below(list).map(readMessage), conversation.id));
     },
     set: become,
     enumerable: true,
@@ -41,14 +42,13 @@ const hasReadMessages = (conversation: Conversation) => !Object.getOwnPropertyDe
 export function lastMessage(conversation: Conversation): ChatMessage | undefined {
   const isShown = ({ hidden }: ChatMessage) => !hidden;
   if (!hasReadMessages(conversation)) {
-    const end = parts.below(messagesPart(partOf(conversation))).slice(-2).map((part) => readPart(part));
-    const last = messagesFrom(end, conversation.id).findLast(isShown);
+    const last = parts.below(messagesPart(partOf(conversation))).slice(-2).map(readMessage).findLast(isShown);
     if (last) return last;
   }
   return conversation.messages.findLast(isShown);
 }
 
-/** A conversation that came in one piece, from an older version or another hand. */
+/** Everybody may rely on a title that is a text. */
 export function inTodaysForm(conversation: Conversation): Conversation {
   const { title = '' } = conversation;
   return typeof title === 'string' ? conversation : { ...conversation, title: String(title ?? '') };
@@ -91,7 +91,12 @@ export function readConversations(known: readonly Conversation[], changed?: read
   });
 }
 
-const readMessage = (part: string) => messagesFrom([readPart(part)], '')[0]!;
+/** One that can't be read shows what is left of it: a message that is missing here would be deleted with the next save. */
+function readMessage(part: string): ChatMessage {
+  const stored = readPart(part);
+  const message = isRecord(stored) ? stored : { role: 'ai', text: parts.read(part) };
+  return messagesFrom([{ ...message, id: nameOf(part) }], '')[0]!;
+}
 
 function follow<T extends { id: string }>(
   records: readonly T[],

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { changeElsewhere, emptyStore, values, written } from '../../test/memory-store.ts';
+import { changeElsewhere, emptyStore, putPart, values, written } from '../../test/memory-store.ts';
 import { startMultiDeviceSync } from '../platform/multi-device-sync.ts';
 import { state } from './app-state.ts';
 import { lastMessage } from './conversation-records.ts';
@@ -61,6 +61,18 @@ test('only what changed is written, and a history is read when somebody asks for
   long.messages.push(message('new'));
   saveConversations();
   expect(values.get(KEYS.conversations)).toBe(JSON.stringify([conversation('long', ['a', 'b', 'new']), conversation('other', ['c'])]));
+});
+
+test('damage to one message or member costs no other, and nothing more with the next save', () => {
+  const damaged = [conversation('a', ['1', '2', '3'], { title: '雾港' })];
+  emptyStore({ [KEYS.conversations]: damaged });
+  putPart(`${KEYS.conversations}/a/messages/2`, '1 {"id":"2","te');
+  putPart(`${KEYS.conversations}/a/id`, null);
+  loadConversations();
+  const [talk] = state.conversations as [Conversation];
+  expect(talk).toMatchObject({ id: 'a', title: '雾港', messages: [message('1'), { id: '2', text: '{"id":"2","te' }, message('3')] });
+  saveConversations();
+  expect(JSON.parse(values.get(KEYS.conversations)!)[0].messages).toHaveLength(3);
 });
 
 test('the last open conversation comes back at the start, and no other device moves the user out of it', () => {

@@ -14,7 +14,7 @@ const RETRY_DELAYS_MS = [2000, 5000, 10_000];
 export type RemoteChange = (keys: string[], patch: StorePatch) => void;
 
 /** What the store is built on; the page gives its own, tests give theirs. */
-export interface StoreParts {
+export interface StoreNeeds {
   clientId: string;
   backend: StoreBackend;
   storage: LocalStore;
@@ -28,7 +28,7 @@ export interface StoreParts {
  * The one road by which values are kept: texts under fixed keys, read without waiting from a
  * full copy, written behind to the server, which is their authority.
  */
-export function createStore({ clientId, backend, storage, listen, saveFailed }: StoreParts) {
+export function createStore({ clientId, backend, storage, listen, saveFailed }: StoreNeeds) {
   const staging = createStaging(storage);
   const outbox = createOutbox(backend, staging, clientId, {
     accepted: (patch, outcome) => announce(copy.confirm(patch, outcome)),
