@@ -107,8 +107,6 @@ export class MessageRow {
     const markup = this.#isNear && isFormatted(words) ? renderMessageText(text) : '';
     if (markup) this.#text.innerHTML = markup;
     else this.#text.textContent = words;
-    // Blocks bring their own breaks.
-    this.#text.classList.toggle('is-md', markup.includes('class="rmd-'));
     this.#text.hidden = !words && this.#message.role === 'user';
   }
 
