@@ -48,11 +48,15 @@ export function lastMessage(conversation: Conversation): ChatMessage | undefined
   return conversation.messages.findLast(isShown);
 }
 
-/** Everybody may rely on a title that is a text. */
+const TEXTS = ['title', 'botName', 'botAvatar', 'worldSetting', 'characterPrompt'] as const;
+
+/** Everybody may rely on texts where a text belongs. */
 export function inTodaysForm(conversation: Conversation): Conversation {
-  const { title = '' } = conversation;
-  return typeof title === 'string' ? conversation : { ...conversation, title: String(title ?? '') };
+  const wrong = TEXTS.filter((name) => !['string', 'undefined'].includes(typeof conversation[name]));
+  return wrong.length ? { ...conversation, ...Object.fromEntries(wrong.map((name) => [name, textOf(conversation[name])])) } : conversation;
 }
+
+const textOf = (value: unknown) => (typeof value === 'object' ? '' : String(value));
 
 /** Whatever was stored, everybody may rely on a list of messages with ids and texts. */
 export function messagesFrom(stored: unknown, conversationId: string): ChatMessage[] {

@@ -68,9 +68,11 @@ test('damage to one message or member costs no other, and nothing more with the 
   emptyStore({ [KEYS.conversations]: damaged });
   putPart(`${KEYS.conversations}/a/messages/2`, '1 {"id":"2","te');
   putPart(`${KEYS.conversations}/a/id`, null);
+  putPart(`${KEYS.conversations}/a/botName`, '7');
+  putPart(`${KEYS.conversations}/a/botAvatar`, '{}');
   loadConversations();
   const [talk] = state.conversations as [Conversation];
-  expect(talk).toMatchObject({ id: 'a', title: '雾港', messages: [message('1'), { id: '2', text: '{"id":"2","te' }, message('3')] });
+  expect(talk).toMatchObject({ id: 'a', title: '雾港', botName: '7', botAvatar: '', messages: [message('1'), { id: '2', text: '{"id":"2","te' }, message('3')] });
   saveConversations();
   expect(JSON.parse(values.get(KEYS.conversations)!)[0].messages).toHaveLength(3);
 });

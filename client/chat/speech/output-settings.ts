@@ -1,4 +1,5 @@
 /** Who speaks, and with which key, model and voice. */
+import { lookupTable } from '../../base/json.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { DEFAULT_SETTINGS, type Settings } from '../../state/settings/defaults.ts';
@@ -20,7 +21,7 @@ interface Places {
 
 const MINIMAX: Places = { key: 'minimaxApiKey', model: 'minimaxModel', voice: 'minimaxVoice' };
 
-const PLACES: Record<string, Places | undefined> = {
+const PLACES = lookupTable<Places>({
   mimo: {
     key: 'mimoTtsApiKey',
     baseUrl: 'mimoTtsBaseUrl',
@@ -31,7 +32,7 @@ const PLACES: Record<string, Places | undefined> = {
   'openai-tts': { key: 'openaiTtsApiKey', baseUrl: 'openaiTtsBaseUrl', model: 'openaiTtsModel', voice: 'openaiTtsVoice' },
   minimax: MINIMAX,
   dashscope: { key: 'dashscopeApiKey', model: 'dashscopeTtsModel', voice: 'dashscopeTtsVoice' },
-};
+});
 
 /** Speech output is never switched off: without a valid choice, the first provider speaks. */
 export function activeTtsProvider(): ProviderProfile | null {

@@ -1,6 +1,7 @@
 /** The connection tests of speech: one real request each, as small as can be. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { reportsFailure } from '../../base/errors/reply-errors.ts';
+import { lookupTable } from '../../base/json.ts';
 import {
   ASR_TARGET_SAMPLE_RATE,
   asrTarget,
@@ -22,11 +23,11 @@ import type { EgressResult } from '../../platform/egress/index.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import type { Settings } from '../../state/settings/defaults.ts';
 
-const GENERATORS: Record<string, ((text: string, settings: Settings) => Promise<TtsAudio>) | undefined> = {
+const GENERATORS = lookupTable<(text: string, settings: Settings) => Promise<TtsAudio>>({
   mimo: generateMimoTtsAudio,
   'openai-tts': generateOpenaiTtsAudio,
   dashscope: generateDashscopeTtsAudio,
-};
+});
 
 /** What the user reads when the provider has spoken. */
 export async function testSpeechOutput(provider: ProviderProfile): Promise<{ title: string; text: string }> {

@@ -1,4 +1,5 @@
 import { ADDRESSES } from '../../../common/addresses.ts';
+import { lookupTable } from '../../base/json.ts';
 
 export const DEEPSEEK_DIRECT_BASE_URL = `${ADDRESSES.deepseek}/v1`;
 
@@ -21,7 +22,7 @@ export function isChatFormat(value: unknown): value is ChatApiFormat {
 export const chatFormatOf = (value: unknown): ChatApiFormat => (isChatFormat(value) ? value : DEFAULT_CHAT_FORMAT);
 
 /** What older versions called the formats. */
-export const LEGACY_API_FORMAT_ALIASES: Readonly<Record<string, ChatApiFormat>> = Object.freeze({
+export const LEGACY_API_FORMAT_ALIASES = lookupTable<ChatApiFormat>({
   openai: 'openai-compatible',
   dashscope: 'openai-compatible',
   ollama: 'openai-compatible',
@@ -29,7 +30,7 @@ export const LEGACY_API_FORMAT_ALIASES: Readonly<Record<string, ChatApiFormat>> 
 });
 
 /** Addresses of older versions whose compatible interface lies elsewhere. */
-export const LEGACY_BASE_URL_REWRITE: Readonly<Record<string, string>> = Object.freeze({
+export const LEGACY_BASE_URL_REWRITE = lookupTable({
   [`${ADDRESSES.gemini}/v1beta`]: `${ADDRESSES.gemini}/v1beta/openai`,
   'http://127.0.0.1:11434': 'http://127.0.0.1:11434/v1',
 });

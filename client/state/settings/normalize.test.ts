@@ -14,6 +14,7 @@ test.each<[string, stored: object, becomes: object]>([
   ['sampling parameters', { optTemperature: 0.7, optTopP: 1 }, { optTemperature: 0.7, optTopP: 1 }],
   ['an old format', { apiFormat: 'gemini', baseUrl: `${ADDRESSES.gemini}/v1beta` }, { baseUrl: `${ADDRESSES.gemini}/v1beta/openai` }],
   ['an old format at another address', { apiFormat: 'gemini', baseUrl: 'https://own' }, { baseUrl: 'https://own' }],
+  ['a format that is no name', { apiFormat: 'constructor' }, {}],
   ['a blank configuration', { apiFormat: 'anthropic', baseUrl: ' ', model: '' }, ANTHROPIC],
   ['an unknown effort', { thinkingMode: true, thinkingEffort: 'medium' }, { thinkingMode: true, thinkingEffort: 'high' }],
   ['thinking before there were efforts', { thinkingMode: true }, { thinkingMode: true, thinkingEffort: 'high' }],
