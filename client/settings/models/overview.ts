@@ -1,6 +1,8 @@
 /** One question for each kind of models: who does it now. */
+import { isLocalAddress } from '../../base/local-address.ts';
 import { chatModelKey, chatModelLabel, chatProviderById, providerName } from '../../chat/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
+import { getProviderSecret } from '../../state/settings/index.ts';
 import { build, buildButton } from '../../ui/build.ts';
 import { redraw } from '../../ui/redraw.ts';
 import { changeSettings } from '../save.ts';
@@ -62,9 +64,11 @@ function chatCard(): HTMLElement {
   const { defaultChatModel } = state.settings;
   const isOffered = choices.some(({ value }) => value === chatModelKey(defaultChatModel));
   const provider = isOffered ? chatProviderById(defaultChatModel.providerId) : null;
+  // A new installation comes with a provider that only lacks the user's key.
+  const isReady = provider && (getProviderSecret(provider.id) || isLocalAddress(provider.baseUrl));
   const content: CardContent = {
-    status: provider ? '已配置' : choices.length > 0 ? '未指定' : '',
-    isEmpty: !provider,
+    status: isReady ? '已配置' : provider ? '未填 Key' : choices.length > 0 ? '未指定' : '',
+    isEmpty: !isReady,
     model: provider ? defaultChatModel.model : '',
     sub: provider
       ? `${providerName(provider)} · ${kindRow('chat').protocolName(provider)} · ${provider.selectedModels?.length ?? 0} 个可用模型`
