@@ -3,6 +3,7 @@ import { Hono } from 'hono';
 import { ROUTES } from '../common/protocol.ts';
 import { openAccess } from './access/access.ts';
 import { openListener } from './access/listener.ts';
+import { localUrl } from './access/network.ts';
 import { accessRoutes } from './access/routes.ts';
 import type { Config } from './config.ts';
 import { openDatabase } from './database.ts';
@@ -18,6 +19,9 @@ import { openLive } from './store/live.ts';
 import { storeRoutes } from './store/routes.ts';
 import { openValues } from './store/values.ts';
 
+/** What the server answers to whoever asks who is there. */
+const NAME = 'ostrel';
+
 export interface RunningServer {
   url: string;
   /** Where other devices can log in; none without an access password. */
@@ -30,6 +34,21 @@ export interface RunningServer {
 
 /** Opens the data and listens; fails with a sentence for the user when either can't be had. */
 export async function startServer(config: Config): Promise<RunningServer> {
+  try {
+    return await start(config);
+  } catch (error) {
+    throw new Error((error as Error).message + (await whereItRuns(config)), { cause: error });
+  }
+}
+
+/** Whoever starts it a second time only wants the page. */
+async function whereItRuns({ host = '127.0.0.1', port }: Config): Promise<string> {
+  const url = localUrl(host, port);
+  const info = await fetch(url + ROUTES.serverInfo, { signal: AbortSignal.timeout(1000) }).then((reply) => reply.json()).catch(() => null);
+  return info?.name === NAME ? `\n已经在运行的那个在这里：${url}` : '';
+}
+
+async function start(config: Config): Promise<RunningServer> {
   const access = openAccess(config.dataDir);
   const database = openDatabase(config.dataDir);
   const log = openLog({ directory: join(config.dataDir, 'logs'), level: config.logLevel });
@@ -44,7 +63,7 @@ export async function startServer(config: Config): Promise<RunningServer> {
     c.header('x-content-type-options', 'nosniff');
     await next();
   });
-  app.get(ROUTES.serverInfo, (c) => c.json({ ok: true, name: 'ostrel' }));
+  app.get(ROUTES.serverInfo, (c) => c.json({ ok: true, name: NAME }));
   app.route('/', accessRoutes({ access, listener, log }));
   app.route('/', storeRoutes(openValues(database), live));
   app.route('/', rescueRoutes(config.dataDir));
