@@ -47,6 +47,9 @@ const placeOf = (text: string) => Number.parseFloat(text);
 /** No JSON has a space behind a leading number. */
 const jsonOf = (text: string) => (/^-?\d/.test(text) ? text.slice(text.indexOf(' ') + 1) : text);
 
+/** The fingerprint of a part that has never been there. */
+export const NEVER_THERE = '-';
+
 /** Tells texts apart, and is short enough to be kept. */
 export function fingerprint(text: string | null): string {
   if (text === null) return '';

@@ -62,6 +62,8 @@ export interface StoreSnapshot {
   cut?: string[];
   /** The revision that the snapshot shows. */
   rev?: number;
+  /** Names the last time that damage has cost data. When it's a new one, revisions begin anew, and a page gives back what it still has. */
+  damage?: number;
 }
 
 /** The body of every refusal, of any route. */

@@ -30,8 +30,7 @@ describe.skipIf(!CHROMIUM)('bad days of the server', () => {
     writeFileSync(file, readFileSync(file).fill('?', 300 * 4096, 304 * 4096));
     await on.server.stored().catch(() => {});
     await page.getByRole('dialog', { name: '数据文件损坏过' }).getByText('确定').click();
-    const kept: typeof talks = JSON.parse((await on.server.stored())[TALKS]!);
-    expect(kept.length).toBeGreaterThan(30);
-    expect(kept.flatMap((talk) => talk.messages).length).toBeGreaterThan(1800);
+    // What couldn't be read any more was still on the screen.
+    await until(async () => (await on.server.stored())[TALKS] === JSON.stringify(talks));
   });
 });

@@ -52,7 +52,7 @@ async function tellOfRescue() {
   const { rescue }: RescueReply = await (await fetch(RESCUE_ROUTE)).json();
   if (!rescue || rescue.folder === told) return;
   told = rescue.folder;
-  const rest = rescue.complete ? '没有缺失' : '其余的已经读不出来。请看看最近的对话，缺了什么可以从备份里找';
+  const rest = rescue.complete ? '没有缺失' : '其余的已经读不出来，开着的页面还留有的会自动补回。请看看最近的对话，缺了什么可以从备份里找';
   await showCustomAlert(`救回了 ${rescue.rows} 条记录，${rest}。\n\n损坏的文件原样留在：\n${rescue.folder}`, '数据文件损坏过', { plain: true });
   await fetch(RESCUE_ROUTE, { method: 'DELETE' });
 }

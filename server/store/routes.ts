@@ -32,7 +32,8 @@ export function storeRoutes(values: Values, live: Live) {
     if (below) return c.json({ ok: true, parts: true, rev, data: values.below(below) } satisfies StoreSnapshot);
     if (parts === undefined) return c.json({ ok: true, rev, data: values.texts() } satisfies StoreSnapshot);
     const changed = Number(parts) > 0 ? values.since(Number(parts)) : null;
-    return c.json({ ok: true, parts: true, rev, ...(changed ? { data: changed } : { whole: true, ...values.outline() }) } satisfies StoreSnapshot);
+    const { damage } = values;
+    return c.json({ ok: true, parts: true, rev, damage, ...(changed ? { data: changed } : { whole: true, ...values.outline() }) } satisfies StoreSnapshot);
   });
 
   routes.post(ROUTES.store, async (c) => {

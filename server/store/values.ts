@@ -1,5 +1,5 @@
 import type { DatabaseSync } from 'node:sqlite';
-import { changesToText, fingerprint, isWhole, partAbove, Parts } from '../../common/parts.ts';
+import { changesToText, fingerprint, isWhole, NEVER_THERE, partAbove, Parts } from '../../common/parts.ts';
 import { isEarlierSave, type StorePatch, type StoreWrite } from '../../common/protocol.ts';
 import { transaction } from '../database.ts';
 import { openRows, type PartRows } from './rows.ts';
@@ -25,6 +25,8 @@ export interface Values {
   texts(keys?: readonly string[]): StorePatch;
   /** The number of the newest write, 0 before the first. */
   revision(): number;
+  /** The last rescue of the database, 0 before the first. */
+  damage: number;
   /** What a page needs at its start: all parts, but of long lists only the end. `cut` names those lists. */
   outline(): { data: StorePatch; cut: string[] };
   /** All parts below one. */
@@ -54,7 +56,7 @@ export function openValues(database: DatabaseSync): Values {
       const above = text === null ? '' : partAbove(part);
       const isLate =
         isEarlierSave(save, known?.save ?? '') ||
-        (bases[part] && !bases[part].includes(fingerprint(standing))) ||
+        (bases[part] && !bases[part].includes(fingerprint(standing)) && (known || !bases[part].includes(NEVER_THERE))) ||
         // Whatever is said in a deleted conversation is deleted with it.
         (above && typeof rows.find(above)?.value !== 'string');
       if (isLate) late[part] = standing;
@@ -73,6 +75,7 @@ export function openValues(database: DatabaseSync): Values {
       return Object.fromEntries([...parts.keys()].filter((part) => !partAbove(part)).map((key) => [key, parts.read(key)]));
     },
     revision,
+    damage: Number(database.prepare('PRAGMA application_id').get()!.application_id),
     outline: () => outlineOf(rows),
     below: (part) => Object.fromEntries(rows.below(part)),
     since: (rev) => (rev < revision() - REMEMBERED_WRITES || rev > revision() ? null : Object.fromEntries(rows.newsSince(rev))),

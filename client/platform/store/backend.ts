@@ -24,6 +24,8 @@ export interface LoadedStore {
   cut: string[];
   /** 0 for a server that doesn't number its changes. */
   rev: number;
+  /** Names the last time that damage has cost the server data. */
+  damage: number;
 }
 
 /** The road between the store and the authority for its values. */

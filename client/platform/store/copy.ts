@@ -66,15 +66,19 @@ export function createCopy(held: () => (part: string) => boolean) {
     return changed;
   }
 
+  /** The parts that are only here. */
+  const missingIn = (data: StorePatch) => [...parts.keys()].filter((part) => !(part in data) && isDataKey(valueKeyOf(part)));
+
   /** A snapshot as a patch: what it lacks is gone. */
   function patchOf({ data, whole }: LoadedStore): StorePatch {
-    const gone = whole ? [...parts.keys()].filter((part) => !(part in data) && isDataKey(valueKeyOf(part))) : [];
+    const gone = whole ? missingIn(data) : [];
     return { ...Object.fromEntries(gone.map((part) => [part, null])), ...data };
   }
 
   return {
     parts,
     cut,
+    missingIn,
 
     /** The revision up to which nothing is missing. */
     revision: () => complete,

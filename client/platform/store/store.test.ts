@@ -32,9 +32,11 @@ function fakeServer(data: Record<string, string> = {}) {
     received: [] as StorePatch[],
     refuse: null as ((patch: StorePatch) => SaveOutcome | null) | null,
     pages,
-    /** A backup takes the place of everything. */
-    restore(backup: Record<string, string>) {
-      values = openValues(new DatabaseSync(':memory:'));
+    /** A backup takes the place of everything, or what was saved from damage. */
+    restore(backup: Record<string, string>, damage = 0) {
+      const database = new DatabaseSync(':memory:');
+      database.exec(`PRAGMA application_id = ${damage}`);
+      values = openValues(database);
       values.write({ data: backup });
     },
     write(write: StoreWrite, from = '') {
@@ -50,9 +52,10 @@ function fakeServer(data: Record<string, string> = {}) {
   const load = (question: Question): LoadedStore | null => {
     if (!server.up) return null;
     const rev = values.revision();
-    if ('below' in question) return { data: values.below(question.below), whole: false, cut: [], rev };
+    const { damage } = values;
+    if ('below' in question) return { data: values.below(question.below), whole: false, cut: [], rev, damage };
     const changed = question.since > 0 ? values.since(question.since) : null;
-    return changed ? { data: changed, whole: false, cut: [], rev } : { ...values.outline(), whole: true, rev };
+    return changed ? { data: changed, whole: false, cut: [], rev, damage } : { ...values.outline(), whole: true, rev, damage };
   };
   const wait = () => new Promise((done) => setTimeout(done, server.latency));
 
@@ -358,6 +361,21 @@ test('restored data on the server replaces what the page showed', async () => {
   page.reconnect();
   await settle();
   expect(page.store.getItem(THEME)).toBe('from the backup');
+});
+
+test('an open page gives back what damage has cost the server, and nothing that was deleted', async () => {
+  const talk = (id: string, ...said: string[]) => ({ id, messages: said.map((id) => ({ id })) });
+  const talks = [talk('a', '1', '2', '3'), talk('b', '4'), talk('c', '5')];
+  const fake = fakeServer({ [TALKS]: JSON.stringify(talks), [THEME]: 'dark' });
+  const page = openPage(fake, browser());
+  void page.fillUp();
+  await settle();
+  fake.server.restore({ [TALKS]: JSON.stringify([talk('a', '2')]) }, 1);
+  fake.server.write({ parts: true, data: { [`${TALKS}/b`]: null } });
+  page.reconnect();
+  await settle();
+  expect(fake.server.data).toEqual({ [TALKS]: JSON.stringify([talks[0], talks[2]]), [THEME]: 'dark' });
+  expect(page.store.snapshot()).toEqual(fake.server.data);
 });
 
 test('after any run of bad luck all pages and the server agree, every message is there once, and nobody’s last word is lost', async () => {

@@ -1,4 +1,4 @@
-import { changesTo, changesToText, partAbove, valueKeyOf } from '../../../common/parts.ts';
+import { changesTo, changesToText, NEVER_THERE, partAbove, valueKeyOf } from '../../../common/parts.ts';
 import type { StoreMessage, StorePatch } from '../../../common/protocol.ts';
 import { port } from '../../base/port.ts';
 import { additionsTo } from './additions.ts';
@@ -46,6 +46,8 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
 
   let booted: Promise<void> | undefined;
   let failedStart = false;
+  /** The last damage to the server's data when this page loaded it. */
+  let knownDamage: number | undefined;
   let listening = false;
   /** Beginnings that were asked for and weren't there. */
   const missed = new Set<string>();
@@ -66,6 +68,7 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
 
   /** Lays what was loaded and what the server has yet to see over the copy; returns the parts that changed. */
   function absorb(loaded: LoadedStore, knownWhenAsked: number): string[] {
+    knownDamage = loaded.damage;
     if (loaded.whole) fillFromBlind(loaded.data);
     const isOurs = outbox.held();
     const unsent = Object.fromEntries(Object.entries(staging.patch()).filter(([part]) => !isOurs(part)));
@@ -94,14 +97,24 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
    */
   async function refresh(): Promise<boolean> {
     const since = copy.revision();
-    const loaded = await backend.load({ since });
+    let loaded = await backend.load({ since });
+    const isDamaged = loaded && knownDamage !== undefined && loaded.damage !== knownDamage;
+    if (isDamaged) loaded = await backend.load({ since: 0 });
     if (!loaded || !(await loadRests(loaded))) return false;
-    const changed = absorb(loaded, since);
+    if (isDamaged) giveBack(loaded.data);
+    const changed = absorb(loaded, isDamaged ? Infinity : since);
     if (outbox.isOpen()) outbox.replay();
     else outbox.open();
     announce(changed);
     if (fillsUp === 'again') void fillUp();
     return true;
+  }
+
+  /** Sends what damage has cost the server and this page still has, unless it was deleted meanwhile. */
+  function giveBack(data: StorePatch) {
+    // Records in front of what lies in them.
+    const lost = copy.missingIn(data).toSorted();
+    staging.stage(Object.fromEntries(lost.map((part) => [part, copy.parts.get(part)!])), () => [NEVER_THERE]);
   }
 
   /** A page that has read its lists needs them whole. */

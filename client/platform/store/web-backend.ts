@@ -19,9 +19,9 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
   function read(status: number, text: string): LoadedStore | null {
     const reply: Partial<StoreSnapshot> | null = status === 200 ? parseJson(text) : null;
     if (!isRecord(reply)) return null;
-    const { data = {}, parts = false, whole = !parts, cut = [], rev = 0 } = reply;
+    const { data = {}, parts = false, whole = !parts, cut = [], rev = 0, damage = 0 } = reply;
     takesParts = parts;
-    return { data: parts ? data : inParts(data), whole, cut, rev };
+    return { data: parts ? data : inParts(data), whole, cut, rev, damage };
   }
 
   function bodyOf({ id, patch, bases }: Save, client?: string): string {
