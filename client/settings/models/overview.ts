@@ -70,9 +70,11 @@ function chatCard(): HTMLElement {
     status: isReady ? '已配置' : provider ? '未填 Key' : choices.length > 0 ? '未指定' : '',
     isEmpty: !isReady,
     model: provider ? defaultChatModel.model : '',
-    sub: provider
+    sub: isReady
       ? `${providerName(provider)} · ${kindRow('chat').protocolName(provider)} · ${provider.selectedModels?.length ?? 0} 个可用模型`
-      : '先到「我的模型」添加一家对话服务',
+      : provider
+        ? '到「我的模型」填好这家的 Key 就能对话'
+        : '先到「我的模型」添加一家对话服务',
     choices: choices.length > 0 ? choices : [NOTHING],
   };
   return card('chat', content, fallbackRow());
