@@ -124,15 +124,16 @@ export function createCopy(held: () => (part: string) => boolean) {
       return parts.get(list) === undefined ? [] : put(Object.fromEntries(news));
     },
 
+    /** The server numbers its writes anew. */
+    forgetRevisions() {
+      revs.clear();
+      remembered.clear();
+      complete = snapshotRev = 0;
+    },
+
     /** Takes an answer of the server. `unsent` are staged parts that it has yet to see; they are shown already. */
-    takeSnapshot(loaded: LoadedStore, knownWhenAsked: number, unsent: StorePatch): string[] {
+    takeSnapshot(loaded: LoadedStore, unsent: StorePatch): string[] {
       const { rev } = loaded;
-      // A server that has gone back in time holds restored data, and that is the truth now.
-      if (rev < knownWhenAsked) {
-        revs.clear();
-        remembered.clear();
-        complete = snapshotRev = 0;
-      }
       const patch = Object.fromEntries(Object.entries(patchOf(loaded)).filter(([part]) => !(part in unsent)));
       const changed = [...take(patch, rev), ...put(unsent)];
       if (loaded.whole) cut.clear();

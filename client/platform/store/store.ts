@@ -67,12 +67,12 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
   }
 
   /** Lays what was loaded and what the server has yet to see over the copy; returns the parts that changed. */
-  function absorb(loaded: LoadedStore, knownWhenAsked: number): string[] {
+  function absorb(loaded: LoadedStore): string[] {
     knownDamage = loaded.damage;
     if (loaded.whole) fillFromBlind(loaded.data);
     const isOurs = outbox.held();
     const unsent = Object.fromEntries(Object.entries(staging.patch()).filter(([part]) => !isOurs(part)));
-    return copy.takeSnapshot(loaded, knownWhenAsked, unsent);
+    return copy.takeSnapshot(loaded, unsent);
   }
 
   /** Changes made before any load succeeded may rest on defaults: they add what is missing and replace nothing. */
@@ -99,10 +99,15 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
     const since = copy.revision();
     let loaded = await backend.load({ since });
     const isDamaged = loaded && knownDamage !== undefined && loaded.damage !== knownDamage;
-    if (isDamaged) loaded = await backend.load({ since: 0 });
+    // A server that has gone back in time holds restored data, and that is the truth now.
+    if (isDamaged || (loaded && loaded.rev < since)) {
+      // Before the question, so that what others write meanwhile counts.
+      copy.forgetRevisions();
+      loaded = await backend.load({ since: 0 });
+    }
     if (!loaded || !(await loadRests(loaded))) return false;
     if (isDamaged) giveBack(loaded.data);
-    const changed = absorb(loaded, isDamaged ? Infinity : since);
+    const changed = absorb(loaded);
     if (outbox.isOpen()) outbox.replay();
     else outbox.open();
     announce(changed);
@@ -191,7 +196,7 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
         booted = Promise.resolve();
         const loaded = backend.loadNow({ since: 0 });
         if (loaded) {
-          absorb(loaded, 0);
+          absorb(loaded);
           outbox.open();
         } else {
           failedStart = true;
