@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { describe, expect, test } from 'vitest';
+import { describe, test } from 'vitest';
 import { CHROMIUM, until } from './browser.ts';
 import { stage } from './stage.ts';
 
