@@ -51,8 +51,9 @@ export function openLogFile(directory: string, maxBytes = 5 * 1024 * 1024, kept 
   return {
     write(text) {
       try {
-        const opened = file ?? open();
-        bytes += writeSync(bytes < maxBytes ? opened : startAfresh(), text);
+        let opened = file ?? open();
+        if (bytes >= maxBytes) opened = startAfresh();
+        bytes += writeSync(opened, text);
       } catch {
         close();
       }

@@ -37,11 +37,13 @@ test('file and console show the same lines, and no text can forge or hide one', 
 });
 
 test('full files move on and the oldest goes; a directory that fails costs only lines', () => {
-  const file = openLogFile(join(directory, 'small'), 10, 2);
-  for (const line of ['1', '2', '3', '4', '5']) file.write(line.repeat(10));
-  file.close();
-  const kept = readdirSync(join(directory, 'small')).map((name) => [name, readFileSync(join(directory, 'small', name), 'utf8')[0]]);
-  expect(Object.fromEntries(kept)).toEqual({ 'server.log': '5', 'server.1.log': '4', 'server.2.log': '3' });
+  for (const lines of ['abc', 'defghi']) {
+    const file = openLogFile(join(directory, 'small'), 10, 2);
+    for (const line of lines) file.write(line.repeat(5));
+    file.close();
+  }
+  const kept = readdirSync(join(directory, 'small')).map((name) => [name, readFileSync(join(directory, 'small', name), 'utf8')]);
+  expect(Object.fromEntries(kept)).toEqual({ 'server.log': 'iiiii', 'server.1.log': 'ggggghhhhh', 'server.2.log': 'eeeeefffff' });
 
   writeFileSync(join(directory, 'taken'), '');
   openLogFile(join(directory, 'taken')).write('lost');
