@@ -6,7 +6,7 @@ import { openListener } from './access/listener.ts';
 import { localUrl } from './access/network.ts';
 import { accessRoutes } from './access/routes.ts';
 import type { Config } from './config.ts';
-import { openDatabase } from './database.ts';
+import { explained, openDatabase } from './database.ts';
 import { guard } from './guard.ts';
 import { Refused } from './http.ts';
 import { openLog } from './log/log.ts';
@@ -51,6 +51,8 @@ async function whereItRuns({ host = '127.0.0.1', port }: Config): Promise<string
 async function start(config: Config): Promise<RunningServer> {
   const access = openAccess(config.dataDir);
   const database = openDatabase(config.dataDir);
+  // Takes over what an earlier version has stored, for which the disk may lack the room.
+  const values = explained(config.dataDir, () => openValues(database));
   const log = openLog({ directory: join(config.dataDir, 'logs'), level: config.logLevel });
   const live = openLive();
   const damaged = Promise.withResolvers<void>();
@@ -65,7 +67,7 @@ async function start(config: Config): Promise<RunningServer> {
   });
   app.get(ROUTES.serverInfo, (c) => c.json({ ok: true, name: NAME }));
   app.route('/', accessRoutes({ access, listener, log }));
-  app.route('/', storeRoutes(openValues(database), live));
+  app.route('/', storeRoutes(values, live));
   app.route('/', rescueRoutes(config.dataDir));
   app.route('/', logRoutes(log));
   app.route('/', relayRoutes({ log, addresses: config.addresses }));
@@ -76,7 +78,9 @@ async function start(config: Config): Promise<RunningServer> {
   });
   app.onError((error, c) => {
     if (error instanceof Refused) return c.json(error.body, error.status);
-    log.error('HTTP', `${c.req.method} ${c.req.path} 失败：${error.stack ?? error.message}`);
+    // A page that closes while it sends is no fault.
+    const level = (error as NodeJS.ErrnoException).code === 'ECONNRESET' ? 'DEBUG' : 'ERROR';
+    log.write(level, 'HTTP', `${c.req.method} ${c.req.path} 失败：${error.stack ?? error.message}`);
     if (isDamage(error)) damaged.resolve();
     return c.json({ ok: false, code: 'INTERNAL_ERROR', message: '本机服务出错了，详情在日志里。' }, 500);
   });

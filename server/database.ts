@@ -18,19 +18,28 @@ export function openDatabase(dataDir: string): DatabaseSync {
   try {
     rescueDamaged(file);
     database = new DatabaseSync(file, { timeout: 2000 });
+    // It holds keys and a diary, also where the directory is open to others. The files beside it follow its mode.
+    chmodSync(file, 0o600);
     database.exec('PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA journal_size_limit = 67108864');
     // Takes the lock now, so that a second server fails here and not at its first write.
     database.exec('BEGIN IMMEDIATE; COMMIT');
     // Made by the look for damage; whoever has the lock needs none.
     rmSync(`${file}-shm`, { force: true });
-    // It holds keys and a diary, also where the directory is open to others.
-    chmodSync(file, 0o600);
     return database;
   } catch (error) {
     database?.close();
     // A new file that found no room for its first page would pass for a damaged one the next time.
     if (sqliteCode(error) === SQLITE.FULL && statSync(file, { throwIfNoEntry: false })?.size === 0) rmSync(file);
     throw new Error(explain(file, error), { cause: error });
+  }
+}
+
+/** For what else a start does with the data: its failure, too, becomes a sentence for the user. */
+export function explained<T>(dataDir: string, work: () => T): T {
+  try {
+    return work();
+  } catch (error) {
+    throw new Error(explain(fileIn(dataDir), error), { cause: error });
   }
 }
 

@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, readdir, rm, stat } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -27,6 +27,12 @@ test('keeps texts as they are, empty lists too, and forgets what is deleted', as
   await write({ data: { list: '[]', empty: '', talk: '你好 \u0000 😀 \\ "', gone: 'x' } });
   await write({ data: { gone: null } });
   expect((await read()).data).toEqual({ list: '[]', empty: '', talk: '你好 \u0000 😀 \\ "' });
+});
+
+test('no other user of the computer reads the data', async () => {
+  const files = (await readdir(dataDir)).filter((name) => name.startsWith('ostrel.sqlite'));
+  const modes = await Promise.all(files.map(async (name) => [name, (await stat(join(dataDir, name))).mode & 0o777]));
+  expect(Object.fromEntries(modes)).toEqual({ 'ostrel.sqlite': 0o600, 'ostrel.sqlite-wal': 0o600 });
 });
 
 test('nothing old takes the place of something newer', async () => {
