@@ -37,7 +37,8 @@ export function renderBlocks(text: unknown): string[] {
   return blocks;
 }
 
-export const toLines = (text: unknown) => String(text ?? '').split(/\r\n?|\n/);
+/** At every mark that `.` doesn't match: one within a line would keep the patterns above from fitting. */
+export const toLines = (text: unknown) => String(text ?? '').split(/\r\n?|[\n\u2028\u2029]/);
 
 function readBlock(lines: readonly string[], at: number): Block | null {
   for (const read of READERS) {

@@ -24,6 +24,7 @@ test.each([
 
 test.each([
   ['headings', '# a\n### b ##\n#c', '<h2 class="rmd-h rmd-h1">a</h2>\n<h3 class="rmd-h rmd-h3">b</h3>\n<p class="rmd-p">#c</p>'],
+  ['lines as other programs end them', '# a\u2028- b\r- c', '<h2 class="rmd-h rmd-h1">a</h2>\n<ul class="rmd-list"><li class="rmd-li">b</li><li class="rmd-li">c</li></ul>'],
   ['code with a label', '```c++\n**a** <\n```\nb', '<div class="rmd-code"><span class="rmd-code-lang">c++</span><pre><code>**a** &lt;</code></pre></div>\n<p class="rmd-p">b</p>'],
   ['a fence that only its own kind closes, or nothing', '~~~\na\n```\n', '<div class="rmd-code"><pre><code>a\n```\n</code></pre></div>'],
   ['lists that follow each other', '- a\n  - b\n3. c', '<ul class="rmd-list"><li class="rmd-li">a</li><li class="rmd-li">b</li></ul>\n<ol class="rmd-list" start="3"><li class="rmd-li">c</li></ol>'],
@@ -49,6 +50,7 @@ test('the outline holds the headings that are rendered, and the figures count wh
 
 test('a long hostile text costs no time', () => {
   const start = performance.now();
+  renderChat(`- ${' '.repeat(100_000)}x\u2028x`);
   for (const piece of ['[', '](', '**', '`', '# ', '>', '- ', '|', '\n', ' ', '``` ', '~', '__', '< ']) {
     renderChat(`${piece.repeat(10_000)}\n--|--\n${'|\n'.repeat(10_000)}`);
     renderChat(`**a**\n- ${piece.repeat(20_000)}x!\n#  x${piece.repeat(20_000)}x`);
