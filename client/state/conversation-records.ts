@@ -70,9 +70,15 @@ export function messagesFrom(stored: unknown, conversationId: string): ChatMessa
 
 /** The same ids at each start, since others may refer to them. */
 export function withOwnIds<T extends { id: string }>(records: T[], prefix: string): T[] {
+  const known = new Set(records.map(({ id }) => id));
   const taken = new Set<string>();
   for (const [index, record] of records.entries()) {
-    if (typeof record.id !== 'string' || !record.id || taken.has(record.id)) record.id = `${prefix}_${index}`;
+    if (typeof record.id !== 'string' || !record.id || taken.has(record.id)) {
+      let number = index;
+      while (known.has(`${prefix}_${number}`)) number += 1;
+      record.id = `${prefix}_${number}`;
+      known.add(record.id);
+    }
     taken.add(record.id);
   }
   return records;
@@ -83,8 +89,8 @@ export function withOwnIds<T extends { id: string }>(records: T[], prefix: strin
  * at work on it; of it only what `changed` names is read again, or everything.
  */
 export function readConversations(known: readonly Conversation[], changed?: readonly string[]): Conversation[] {
-  const parts = changed && new Set(changed.flatMap((part) => [part, part.split('/').slice(0, 2).join('/')]));
-  const isTouched = (part: string) => !parts || parts.has(part);
+  const touched = changed && new Set(changed.flatMap((part) => [part, part.split('/').slice(0, 2).join('/')]));
+  const isTouched = (part: string) => !touched || touched.has(part);
   return follow(known, CONVERSATIONS_KEY, isTouched, readConversation, (conversation, part) => {
     replaceMembers(conversation, membersOf(part), 'messages');
     if (!hasReadMessages(conversation)) return;

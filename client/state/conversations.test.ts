@@ -116,6 +116,12 @@ test('screens find nothing but records, and every conversation with a list of me
   expect([state.categories, state.favorites]).toEqual([list.slice(2), list.slice(2)]);
 });
 
+test('a message without an id gets one that no other has', () => {
+  emptyStore({ [KEYS.conversations]: [conversation('a', ['a_1', '', 'a_2', 'a_2'])] });
+  loadConversations();
+  expect(state.conversations[0]!.messages.map(({ id }) => id)).toEqual(['a_1', 'a_3', 'a_2', 'a_4']);
+});
+
 test('pictures in full size are never stored, and an unchanged list is not written again', () => {
   const stored = { ...message('m'), imageDataUrl: 'small' };
   state.conversations = [{ id: 'a', messages: [{ ...stored, imageRequestDataUrl: 'large' }] }];

@@ -1,4 +1,5 @@
 /** Brings cards that any earlier version stored into today's form. */
+import { newId } from '../../base/ids.ts';
 import { isRecord } from '../../base/json.ts';
 import { DEFAULT_CHARACTER_CARD, LEGACY_DEFAULT_GREETING } from '../persona/default-card.ts';
 import type { CardEntry, CharacterCard } from '../records.ts';
@@ -6,10 +7,7 @@ import { upgradeDefaultCharacterPrompt } from './default-prompt.ts';
 
 type StoredCard = Record<string, unknown>;
 
-export function newCardId(): string {
-  const random = Math.random().toString(36).slice(2, 7).padEnd(5, '0');
-  return `card_${Date.now().toString(36)}_${random}`;
-}
+export const newCardId = () => newId('card', 5);
 
 /** Every entry gets an id of its own. */
 export function normalizeCardList(list: readonly unknown[]): CardEntry[] {
