@@ -115,6 +115,22 @@ describe.skipIf(!CHROMIUM)('the conversation screen', () => {
     expect(await page.locator('.message-item').last().locator('.whitespace-pre-wrap').textContent()).toBe('慢慢说。');
   });
 
+  test('what is set for a conversation on two devices at once holds for it, all of it', async () => {
+    const tablet = await shared.open({ viewport: { width: 1280, height: 800 } });
+    const fill = async (on: Page, field: string, text: string) => {
+      await on.click('[data-conv-id="sea"]');
+      await on.click('#rdModelPill');
+      await on.fill(field, text);
+    };
+    await fill(page, '#conversationBotNameInput', '灯塔');
+    await fill(tablet, '#conversationWorldInput', '雾港总在下雪');
+    await tablet.click('#conversationPromptSaveBtn');
+    const stored = async () => JSON.parse((await shared.server.stored()).ostrel_open_conversations!)[0];
+    await expect.poll(stored).toMatchObject({ worldSetting: '雾港总在下雪' });
+    await page.click('#conversationPromptSaveBtn');
+    await expect.poll(stored).toMatchObject({ worldSetting: '雾港总在下雪', botName: '灯塔' });
+  });
+
   test('a picture goes to the model in full and stays in the conversation small', async () => {
     const picture = await page.evaluate(() => {
       const canvas = Object.assign(document.createElement('canvas'), { width: 1600, height: 800 });

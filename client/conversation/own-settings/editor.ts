@@ -27,10 +27,21 @@ const avatarInput = elements.conversationBotAvatarInput as HTMLInputElement;
 interface Draft {
   conversation: Conversation;
   avatar: string;
-  /** What the selects showed at first, which may be less than the conversation says. */
-  cardShown: string;
-  modelShown: string;
+  /** What the panel said at first. Only what the person changes there is written: the rest may have changed elsewhere. */
+  shown: Choices;
 }
+
+/** What the panel says. */
+const choices = (botAvatar: string) => ({
+  cardId: card.value,
+  modelPair: model.value,
+  worldSetting: world.value.trim(),
+  characterPrompt: character.value.trim(),
+  botName: cutText(name.value.trim(), MAX_NAME),
+  botAvatar,
+});
+
+type Choices = ReturnType<typeof choices>;
 
 let draft: Draft | null = null;
 let panel: ClosablePanel;
@@ -53,10 +64,11 @@ export function openConversationPromptEditor() {
   const cards = state.characterCards.map(({ id, name: cardName }) => ({ key: id, label: cardName || UNNAMED }));
   fill(card, '跟随全局', cards, conversation.cardId);
   fill(model, '跟随默认模型', chatModelPairOptions(), conversation.modelPair ? chatModelKey(conversation.modelPair) : '');
-  draft = { conversation, avatar: conversationBotAvatar(conversation), cardShown: card.value, modelShown: model.value };
   world.value = conversation.worldSetting ?? '';
   character.value = conversation.characterPrompt ?? '';
   name.value = conversation.botName ?? '';
+  const avatar = conversationBotAvatar(conversation);
+  draft = { conversation, avatar, shown: choices(avatar) };
   refreshConversationBotEditor();
   updateConversationPromptCount();
   panel.open();
@@ -103,24 +115,19 @@ function showTooLong(isTooLong: boolean) {
 }
 
 function saveConversationPrompt() {
-  const worldSetting = world.value.trim();
-  const characterPrompt = character.value.trim();
-  if (worldSetting.length + characterPrompt.length > MAX_TEXT) return showTooLong(true);
-  const { conversation, avatar, cardShown, modelShown } = draft!;
+  const { conversation, avatar, shown } = draft!;
+  const chosen = choices(avatar);
+  if (chosen.worldSetting.length + chosen.characterPrompt.length > MAX_TEXT) return showTooLong(true);
   panel.close();
   // It may have been deleted on another device.
   if (!findConversation(conversation.id)) return;
-  const pair = parseChatModelKey(model.value);
+  const isNew = ([member, value]: [string, string]) => value !== shown[member as keyof Choices];
+  const { modelPair, ...others } = Object.fromEntries(Object.entries(chosen).filter(isNew));
   changeConversation(conversation.id, (changed) => {
-    if (card.value !== cardShown) changed.cardId = card.value;
-    if (model.value !== modelShown) changed.modelPair = pair.providerId && pair.model ? pair : null;
-    Object.assign(changed, {
-      worldSetting,
-      characterPrompt,
-      botName: cutText(name.value.trim(), MAX_NAME),
-      botAvatar: avatar,
-      updatedAt: new Date().toISOString(),
-    });
+    Object.assign(changed, others, { updatedAt: new Date().toISOString() });
+    if (modelPair === undefined) return;
+    const pair = parseChatModelKey(modelPair);
+    changed.modelPair = pair.providerId && pair.model ? pair : null;
   });
   void showCustomAlert('当前会话设定已保存，只会影响这个对话。', '保存成功');
 }
