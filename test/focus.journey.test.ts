@@ -77,4 +77,24 @@ describe.skipIf(!CHROMIUM)('whoever uses the keyboard alone', () => {
     for (const key of ['Shift+Tab', 'Enter', 'Tab', 'Escape']) await page.keyboard.press(key);
     expect(await page.evaluate(() => document.activeElement!.id)).toBe('composerMoreBtn');
   });
+
+  test('goes on from there when what they pressed goes away', async () => {
+    provider.answer(speaks({ chunks: 9, pauseMs: 300 }));
+    const conversations = ['one', 'two', 'three'].map((id) => ({ id, title: id, messages: [{ id: `${id}-1`, role: 'user', text: id }] }));
+    const settings = { announcementAgreed: true, chatProviders: [{ id: 'p', baseUrl: provider.url, model: 'm' }] };
+    const data = { ostrel_open_settings: JSON.stringify(settings), ostrel_open_conversations: JSON.stringify(conversations) };
+    await fetch(`${shared.server.url}/api/store`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ data }) });
+    const page = await open();
+    const press = (selector: string) => page.press(selector, 'Enter');
+    await press('[data-conv-id="two"] [data-action="delete"]');
+    await press('#customModalConfirmBtn');
+    await page.locator('[data-conv-id="three"] [data-action="delete"]:focus').waitFor();
+
+    await press('[data-conv-id="three"]');
+    await page.keyboard.type('慢慢说');
+    await page.keyboard.press('Enter');
+    await press('#conversationSendBtn.is-stopping');
+    await page.getByText('重新发送').waitFor();
+    expect(await page.evaluate(() => document.activeElement!.id)).toBe('textInput');
+  });
 });

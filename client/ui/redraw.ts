@@ -1,3 +1,5 @@
+import { keepFocus } from './keep-focus.ts';
+
 /**
  * Makes a box look like what was newly built, by changing what is there. Elements stay the same
  * ones, so a press that has begun still finds its button, and keys and screen readers keep their
@@ -6,28 +8,9 @@
  * Only what is written in markup follows: listen on the box, not on what is built.
  */
 export function redraw(box: Element, ...wanted: readonly (Node | string)[]) {
-  const focused = box.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null;
-  const place = focused ? buttonsIn(box).indexOf(focused) : -1;
   const fragment = document.createDocumentFragment();
   fragment.append(...wanted);
-  follow(box, fragment);
-  if (!focused) return;
-  // An element that has moved loses the focus.
-  if (document.activeElement !== focused) focused.focus({ preventScroll: true });
-  if (place >= 0 && (!focused.isConnected || focused.matches(':disabled'))) focusNearby(box as HTMLElement, place);
-}
-
-const buttonsIn = (box: Element): HTMLElement[] => [...box.querySelectorAll('button')];
-
-/** Whoever pressed a button that is gone with its row goes on with the one in its place, else the one before, else the box. */
-function focusNearby(box: HTMLElement, place: number) {
-  const buttons = buttonsIn(box);
-  for (const button of [...buttons.slice(place), ...buttons.slice(0, place).reverse()]) {
-    button.focus({ preventScroll: true });
-    if (document.activeElement === button) return;
-  }
-  box.tabIndex = -1;
-  box.focus({ preventScroll: true });
+  keepFocus(box as HTMLElement, () => follow(box, fragment));
 }
 
 function follow(old: Node, wanted: Node) {

@@ -90,6 +90,7 @@ function updateComposerSendVisibility() {
   for (const { input, button } of [home, conversation]) {
     const isVisible = isReplying || pendingComposerImage() !== null || input.value.trim() !== '';
     const label = isReplying ? '停止生成' : '发送';
+    if (!isVisible && document.activeElement === button) input.focus();
     button.classList.toggle('is-hidden', !isVisible);
     button.classList.toggle('is-stopping', isReplying);
     button.disabled = isProcessingPicture();

@@ -7,6 +7,7 @@ import { switchConversation, view } from '../../state/view.ts';
 import { build, icon } from '../../ui/build.ts';
 import { setChildren } from '../../ui/children.ts';
 import { elements } from '../../ui/elements.ts';
+import { keepFocus } from '../../ui/keep-focus.ts';
 import { onLongPress } from '../../ui/long-press.ts';
 import { whenNearScreen } from '../../ui/near-screen.ts';
 import { createConversation, togglePin, toggleStar } from '../lifecycle/conversations.ts';
@@ -49,7 +50,11 @@ const renderFolderListSoon = () => void (nextFrame ||= requestAnimationFrame(ren
 
 function renderFolderList() {
   nextFrame = 0;
-  const focused = document.activeElement;
+  keepFocus(list, drawList);
+  forgetRemoved();
+}
+
+function drawList() {
   const { conversations, categories } = state;
   document.getElementById('convCountLabel')!.textContent = `${conversations.length} 段旅途 · ${categories.length} 个分类`;
   if (conversations.length + categories.length === 0) return setChildren(list, [emptyNotice]);
@@ -65,9 +70,6 @@ function renderFolderList() {
   });
   const found = pinned.length > 0 ? [pinnedLabel, drawRows(pinnedRows, pinned), ...shown] : shown;
   setChildren(list, found.length > 0 ? found : [nothingFound]);
-  // A row that has moved lost the focus on its way.
-  if (focused !== document.activeElement && list.contains(focused)) (focused as HTMLElement).focus({ preventScroll: true });
-  forgetRemoved();
 }
 
 const emptyNotice = build('div', 'side-empty', build('strong', '', '还没有对话'), '和欧丝翠开启一段旅途吧');
@@ -142,6 +144,8 @@ function bindSearch() {
   const render = () => {
     clear.classList.toggle('hidden', !search.value);
     renderFolderList();
+    // What is found begins at the top, wherever the list was.
+    list.scrollTop = 0;
   };
   const empty = () => {
     search.value = '';

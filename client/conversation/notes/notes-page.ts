@@ -9,6 +9,7 @@ import { markChosen } from '../../ui/choice.ts';
 import { setChildren } from '../../ui/children.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
+import { keepFocus } from '../../ui/keep-focus.ts';
 import { showTimeOfDay } from '../../ui/time-of-day.ts';
 import { favoriteSpeaker, favoriteText, getNotesData, removeFavorite } from './favorites.ts';
 import { openFavoriteDetail, startFavoriteDetail } from './note-detail.ts';
@@ -51,7 +52,7 @@ function renderNotesPage() {
   elements.notesCount!.textContent = `共 ${notes.length} 条`;
   elements.notesEmpty!.classList.toggle('hidden', notes.length > 0);
   elements.notesEmpty!.querySelector('p')!.textContent = search.value.trim() ? '没有找到' : '还没有收藏，去和欧丝翠聊聊天吧';
-  setChildren(elements.notesGrid!, notes.map(drawCard));
+  keepFocus(elements.notesGrid!, () => setChildren(elements.notesGrid!, notes.map(drawCard)));
 }
 
 function drawCard(note: Favorite): HTMLElement {

@@ -1,0 +1,25 @@
+/**
+ * Changes what is in a box. Whoever was there with the keys keeps their place: an element that has
+ * moved keeps the focus, and one that is gone passes it on to what has taken its place.
+ */
+export function keepFocus(box: HTMLElement, change: () => void) {
+  const focused = box.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null;
+  const place = focused ? stopsIn(box).indexOf(focused) : -1;
+  change();
+  if (!focused) return;
+  if (document.activeElement !== focused) focused.focus({ preventScroll: true });
+  if (place >= 0 && (!focused.isConnected || focused.matches(':disabled'))) focusNearby(box, place);
+}
+
+const stopsIn = (box: Element): HTMLElement[] => [...box.querySelectorAll<HTMLElement>('button, [tabindex="0"]')];
+
+/** The stop in this place, else the one before, else the box. */
+function focusNearby(box: HTMLElement, place: number) {
+  const stops = stopsIn(box);
+  for (const stop of [...stops.slice(place), ...stops.slice(0, place).reverse()]) {
+    stop.focus({ preventScroll: true });
+    if (document.activeElement === stop) return;
+  }
+  box.tabIndex = -1;
+  box.focus({ preventScroll: true });
+}
