@@ -55,7 +55,8 @@ describe.skipIf(!CHROMIUM)('the settings panel', () => {
     await openBranch(shape === 'wide');
     expect(await branch(page).isVisible()).toBe(true);
     await page.keyboard.press('Escape');
-    expect([await page.isVisible('#settingsPanel'), await behind.isVisible()]).toEqual([false, true]);
+    await behind.waitFor();
+    expect(await page.isVisible('#settingsPanel')).toBe(false);
   });
 
   test('a select opens a list of its own for a press, and works by keys as ever', async () => {
