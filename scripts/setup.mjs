@@ -19,7 +19,8 @@ export function installDependencies() {
   if (existsSync(NODE) && existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
   console.log('正在安装依赖（只有第一次和更新之后需要）……');
   const npm = process.env.npm_execpath;
-  const args = ['install', '--no-audit', '--no-fund', '--loglevel=error'];
+  // Without a network, npm would say so only after minutes.
+  const args = ['install', '--no-audit', '--no-fund', '--loglevel=error', '--fetch-retry-mintimeout=1000'];
   const result = npm
     ? spawnSync(process.execPath, [npm, ...args], { cwd: ROOT, stdio: 'inherit' })
     : spawnSync('npm', args, { cwd: ROOT, stdio: 'inherit', shell: WINDOWS });
