@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { beforeEach, describe, expect, test } from 'vitest';
-import { CHROMIUM } from './browser.ts';
+import { CHROMIUM, until } from './browser.ts';
 import { stage } from './stage.ts';
 
 const service = (id: string, name: string) => {
@@ -36,6 +36,8 @@ describe.skipIf(!CHROMIUM)('on the models page', () => {
     expect(await page.locator('.cpc-configured-name').allTextContents()).toEqual(['b', 'c']);
     await page.dblclick('[data-model-add="chat"]');
     expect(await page.locator('[aria-current="step"]').textContent()).toBe('2服务商');
+    // A page that closes sends what waits, and would take the next test's settings away.
+    await until(async () => (await shared.server.stored()).ostrel_open_settings!.includes('["b","c"]'));
   });
 
   test('keys go on from what has taken the place of what is gone', async () => {

@@ -2,11 +2,13 @@ import { mkdtemp, readdir, rm, stat } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { afterAll, expect, test } from 'vitest';
 import { fingerprint } from '../../common/parts.ts';
 import type { StoreMessage, StoreWrite } from '../../common/protocol.ts';
 import { startServer } from '../app.ts';
 import { readConfig } from '../config.ts';
+import { transaction } from '../database.ts';
 
 const dataDir = await mkdtemp(join(tmpdir(), 'ostrel-store-'));
 const config = { ...readConfig({ OSTREL_DATA_DIR: dataDir, OSTREL_LOG_LEVEL: 'CRITICAL' }), port: 0 };
@@ -33,6 +35,17 @@ test('no other user of the computer reads the data', async () => {
   const files = (await readdir(dataDir)).filter((name) => name.startsWith('ostrel.sqlite'));
   const modes = await Promise.all(files.map(async (name) => [name, (await stat(join(dataDir, name))).mode & 0o777]));
   expect(Object.fromEntries(modes)).toEqual({ 'ostrel.sqlite': 0o600, 'ostrel.sqlite-wal': 0o600 });
+});
+
+test('work that fails half-way leaves nothing behind', () => {
+  const database = new DatabaseSync(':memory:');
+  database.exec('CREATE TABLE talk (text)');
+  const work = () => {
+    database.exec("INSERT INTO talk VALUES ('half')");
+    throw new Error('no room');
+  };
+  expect(() => transaction(database, work)).toThrow('no room');
+  expect(database.prepare('SELECT * FROM talk').all()).toEqual([]);
 });
 
 test('nothing old takes the place of something newer', async () => {

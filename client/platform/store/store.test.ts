@@ -350,6 +350,22 @@ test('a refused value is reported, and the others of its window are kept', async
   expect(fake.server.data).toEqual({ [THEME]: 'dark' });
 });
 
+test.each([
+  ['a full disk', 507],
+  ['an ended login', 401],
+])('what %s keeps out arrives with the next change', async (_, status) => {
+  const fake = fakeServer();
+  const page = openPage(fake, browser());
+  fake.server.refuse = () => ({ kind: 'refused', status, code: 'NOT_NOW', message: '现在不行' });
+  page.store.setItem(TALKS, 'said meanwhile');
+  await settle();
+  expect(page.failures).toEqual([{ code: 'NOT_NOW', message: '现在不行' }]);
+  fake.server.refuse = null;
+  page.store.setItem(THEME, 'dark');
+  await settle();
+  expect(fake.server.data).toEqual({ [TALKS]: 'said meanwhile', [THEME]: 'dark' });
+});
+
 test('restored data on the server replaces what the page showed', async () => {
   const fake = fakeServer();
   const page = openPage(fake, browser());
