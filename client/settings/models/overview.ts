@@ -2,6 +2,7 @@
 import { isLocalAddress } from '../../base/local-address.ts';
 import { chatModelKey, chatModelLabel, chatProviderById, providerName } from '../../chat/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
+import type { ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
 import { build, buildButton } from '../../ui/build.ts';
 import { redraw } from '../../ui/redraw.ts';
@@ -22,6 +23,8 @@ import { modelPicker, onPicked } from './picker.ts';
 
 /** Where there is nothing to choose from. */
 const NOTHING: Choice = { value: '', label: '未启用' };
+
+const READY = '已配置';
 
 export function startModelOverview(box: HTMLElement) {
   onPicked(box, (kind, value) => {
@@ -64,20 +67,23 @@ function chatCard(): HTMLElement {
   const { defaultChatModel } = state.settings;
   const isOffered = choices.some(({ value }) => value === chatModelKey(defaultChatModel));
   const provider = isOffered ? chatProviderById(defaultChatModel.providerId) : null;
-  // A new installation comes with a provider that only lacks the user's key.
-  const isReady = provider && (getProviderSecret(provider.id) || isLocalAddress(provider.baseUrl));
+  const [status, sub] = chatStatus(provider, choices.length > 0);
   const content: CardContent = {
-    status: isReady ? '已配置' : provider ? '未填 Key' : choices.length > 0 ? '未指定' : '',
-    isEmpty: !isReady,
+    status,
+    isEmpty: status !== READY,
     model: provider ? defaultChatModel.model : '',
-    sub: isReady
-      ? `${providerName(provider)} · ${kindRow('chat').protocolName(provider)} · ${provider.selectedModels?.length ?? 0} 个可用模型`
-      : provider
-        ? '到「我的模型」填好这家的 Key 就能对话'
-        : '先到「我的模型」添加一家对话服务',
+    sub,
     choices: choices.length > 0 ? choices : [NOTHING],
   };
   return card('chat', content, fallbackRow());
+}
+
+function chatStatus(provider: ProviderProfile | null, hasChoice: boolean): [status: string, sub: string] {
+  if (!provider) return [hasChoice ? '未指定' : '', '先到「我的模型」添加一家对话服务'];
+  // A new installation comes with a provider that only lacks the user's key.
+  const hasKey = getProviderSecret(provider.id) || isLocalAddress(provider.baseUrl);
+  if (!hasKey) return ['未填 Key', '到「我的模型」填好这家的 Key 就能对话'];
+  return [READY, `${providerName(provider)} · ${kindRow('chat').protocolName(provider)} · ${provider.selectedModels?.length ?? 0} 个可用模型`];
 }
 
 /** Who steps in when the default model fails, in this order. */
@@ -108,7 +114,7 @@ function kindCard(kind: ModelKind): HTMLElement {
   const current = modelCurrentProvider(kind);
   const name = current && providerName(current.provider);
   return card(kind, {
-    status: current ? '已配置' : offered.length > 0 ? '未启用' : '',
+    status: current ? READY : offered.length > 0 ? '未启用' : '',
     isEmpty: !current,
     model: current ? current.model || name! : offered.length > 0 ? '未启用' : '',
     sub: current
