@@ -62,7 +62,7 @@ export interface StoreSnapshot {
   cut?: string[];
   /** The revision that the snapshot shows. */
   rev?: number;
-  /** Names the last time that damage has cost data. When it's a new one, revisions begin anew, and a page gives back what it still has. */
+  /** How often damage has cost data. After one more, a page gives back what it still has; fewer are a backup's, which is the truth. */
   damage?: number;
 }
 

@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { describe, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { CHROMIUM, until } from './browser.ts';
 import { stage } from './stage.ts';
 
@@ -31,6 +31,6 @@ describe.skipIf(!CHROMIUM)('bad days of the server', () => {
     await on.server.stored().catch(() => {});
     await page.getByRole('dialog', { name: '数据文件损坏过' }).getByText('确定').click();
     // What couldn't be read any more was still on the screen.
-    await until(async () => (await on.server.stored())[TALKS] === JSON.stringify(talks));
+    await expect.poll(async () => JSON.parse((await on.server.stored())[TALKS]!), { timeout: 10_000 }).toEqual(talks);
   });
 });

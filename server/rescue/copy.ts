@@ -35,8 +35,8 @@ export function copyReadable(damaged: string, rescued: string): Copied {
     from.exec('PRAGMA writable_schema = ON');
     to.exec('BEGIN EXCLUSIVE');
     to.exec(`PRAGMA user_version = ${from.prepare('PRAGMA user_version').get()?.user_version}`);
-    // Tells one rescue from another.
-    to.exec(`PRAGMA application_id = ${Math.trunc(Date.now() / 1000)}`);
+    // Counts the rescues, so that pages notice one.
+    to.exec(`PRAGMA application_id = ${Number(from.prepare('PRAGMA application_id').get()?.application_id) + 1}`);
     const tables = copySchema(from, to);
     // The last numbers first: the rows carry them on.
     const isNumbered = to.prepare('SELECT 1 FROM sqlite_schema WHERE name = ?').get(NUMBERING);

@@ -25,7 +25,7 @@ export interface Values {
   texts(keys?: readonly string[]): StorePatch;
   /** The number of the newest write, 0 before the first. */
   revision(): number;
-  /** The last rescue of the database, 0 before the first. */
+  /** How often the database was rescued. */
   damage: number;
   /** What a page needs at its start: all parts, but of long lists only the end. `cut` names those lists. */
   outline(): { data: StorePatch; cut: string[] };

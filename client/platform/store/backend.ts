@@ -24,7 +24,7 @@ export interface LoadedStore {
   cut: string[];
   /** 0 for a server that doesn't number its changes. */
   rev: number;
-  /** Names the last time that damage has cost the server data. */
+  /** How often damage has cost the server data. */
   damage: number;
 }
 

@@ -392,6 +392,12 @@ test('an open page gives back what damage has cost the server, and nothing that 
   await settle();
   expect(fake.server.data).toEqual({ [TALKS]: JSON.stringify([talks[0], talks[2]]), [THEME]: 'dark' });
   expect(page.store.snapshot()).toEqual(fake.server.data);
+
+  // A backup from before the damage.
+  fake.server.restore({ [THEME]: 'light' });
+  page.reconnect();
+  await settle();
+  expect([fake.server.data, page.store.snapshot()]).toEqual([{ [THEME]: 'light' }, { [THEME]: 'light' }]);
 });
 
 test('after any run of bad luck all pages and the server agree, every message is there once, and nobody’s last word is lost', async () => {

@@ -46,7 +46,7 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
 
   let booted: Promise<void> | undefined;
   let failedStart = false;
-  /** The last damage to the server's data when this page loaded it. */
+  /** How often damage had cost the server data when this page loaded it. */
   let knownDamage: number | undefined;
   let listening = false;
   /** Beginnings that were asked for and weren't there. */
@@ -98,9 +98,10 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
   async function refresh(): Promise<boolean> {
     const since = copy.revision();
     let loaded = await backend.load({ since });
-    const isDamaged = loaded && knownDamage !== undefined && loaded.damage !== knownDamage;
+    const known = knownDamage ?? loaded?.damage ?? 0;
+    const isDamaged = loaded !== null && loaded.damage > known;
     // A server that has gone back in time holds restored data, and that is the truth now.
-    if (isDamaged || (loaded && loaded.rev < since)) {
+    if (loaded && (loaded.damage !== known || loaded.rev < since)) {
       // Before the question, so that what others write meanwhile counts.
       copy.forgetRevisions();
       loaded = await backend.load({ since: 0 });
@@ -117,9 +118,7 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
 
   /** Sends what damage has cost the server and this page still has, unless it was deleted meanwhile. */
   function giveBack(data: StorePatch) {
-    // Records in front of what lies in them.
-    const lost = copy.missingIn(data).toSorted();
-    staging.stage(Object.fromEntries(lost.map((part) => [part, copy.parts.get(part)!])), () => [NEVER_THERE]);
+    staging.stage(Object.fromEntries(copy.missingIn(data).map((part) => [part, copy.parts.get(part)!])), () => [NEVER_THERE]);
   }
 
   /** A page that has read its lists needs them whole. */
