@@ -8,8 +8,9 @@ const TASK = /^\[([ xX])\]\s+(.*)$/;
 /** Begins something else, so that a paragraph ends before it. */
 const BREAKS_PARAGRAPH = /^\s*(?:#{1,6}\s|>|```|~~~|(?:[-*+]|\d+[.)])\s)/;
 
-/** Code between fences, or behind one that is never closed. */
-export const FENCED = '```[\\s\\S]*?(?:```|$)|~~~[\\s\\S]*?(?:~~~|$)';
+// For patterns that leave code alone. Code that is never closed runs to the end of the text.
+export const BACKQUOTED_CODE = '(?<!`)(?<fence>`{3,})(?!`)[\\s\\S]*?(?:(?<!`)\\k<fence>(?!`)|(?![\\s\\S]))';
+export const TILDED_CODE = '(?<![^\\n])~~~[\\w+-]*\\n[\\s\\S]*?(?:\\n~~~|(?![\\s\\S]))';
 
 /** Rows are filled up to the width of the head, so a wide one would grow beyond all measure. */
 const MAX_COLUMNS = 64;
@@ -48,10 +49,15 @@ function readBlock(lines: readonly string[], at: number): Block | null {
   return null;
 }
 
+/** Words behind backquotes say what the code is. Behind tildes they are mostly somebody's drawn-out voice. */
+const FENCE = /^(?:(`{3,})\s*([^\s`]*)[^`]*|(~~~)\s*([\w+-]*))$/;
+
 /** A fence that is never closed runs to the end of the text. */
 export function readFence(lines: readonly string[], at: number): { label: string; code: string[]; end: number } | null {
-  const [, marker, label = ''] = /^(```|~~~)\s*([\w+-]*)$/.exec(lines[at]!.trim()) ?? [];
+  const [, backquotes, language, tildes, word] = FENCE.exec(lines[at]!.trim()) ?? [];
+  const marker = backquotes ?? tildes;
   if (!marker) return null;
+  const label = language ?? word ?? '';
   let end = at + 1;
   while (end < lines.length && lines[end]!.trim() !== marker) end += 1;
   return { label, code: lines.slice(at + 1, end), end: end + 1 };
@@ -60,7 +66,7 @@ export function readFence(lines: readonly string[], at: number): { label: string
 function readCode(lines: readonly string[], at: number): Block | null {
   const fence = readFence(lines, at);
   if (!fence) return null;
-  const label = fence.label && `<span class="rmd-code-lang">${fence.label}</span>`;
+  const label = fence.label && `<span class="rmd-code-lang">${escapeMarkdownText(fence.label)}</span>`;
   return { markup: `<div class="rmd-code">${label}<pre><code>${escapeMarkdownText(fence.code.join('\n'))}</code></pre></div>`, end: fence.end };
 }
 

@@ -1,6 +1,6 @@
 /** Formulas in texts. Their typesetter is large, so it arrives with the first one. */
 import { escapeHtml } from '../../base/html.ts';
-import { FENCED } from '../../base/markdown/blocks.ts';
+import { BACKQUOTED_CODE, TILDED_CODE } from '../../base/markdown/blocks.ts';
 import { WEB_ADDRESS } from '../../base/markdown/inline.ts';
 import { port } from '../../base/port.ts';
 
@@ -16,10 +16,12 @@ interface Formula {
 }
 
 // Code and addresses keep their dollars, and so do prices and names of variables.
-const KEPT = `${FENCED}|\`[^\`\\n]+\`|${WEB_ADDRESS}`;
-const DISPLAY = /\$\$([\s\S]+?)\$\$/;
-const INLINE = /(?<![\\$])\$(?!\d[^$\n]{0,200}\$\d)([^$\s](?:[^$\n]{0,198}[^$\s])?| [^$\n]{1,198} )\$/;
-const FORMULA = new RegExp(`(${KEPT})|${DISPLAY.source}|${INLINE.source}`, 'g');
+const KEPT = `(?<kept>${BACKQUOTED_CODE}|${TILDED_CODE}|\`[^\`\\n]+\`|${WEB_ADDRESS})`;
+const DISPLAY = String.raw`\$\$(?<display>[\s\S]+?)\$\$`;
+/** Before the next dollar come Chinese words, which a formula has only in commands, or it belongs to another price. */
+const PRICE = String.raw`\d(?:[^$\n\\]{0,200}[\u3001-\u9fff\uff01-\uff5e]|[^$\n]{0,200}\$\d)`;
+const INLINE = String.raw`(?<![\\$])\$(?!${PRICE})(?<inline>[^$\s](?:[^$\n]{0,198}[^$\s])?| [^$\n]{1,198} )\$`;
+const FORMULA = new RegExp(`${KEPT}|${DISPLAY}|${INLINE}`, 'g');
 const PLACE = /<[^>]*>|\uE000(\d+)\uE001/g;
 
 /**
@@ -28,7 +30,8 @@ const PLACE = /<[^>]*>|\uE000(\d+)\uE001/g;
  */
 export function aroundFormulas(text: string, render: (text: string) => string): string {
   const formulas: Formula[] = [];
-  const marked = text.replace(FORMULA, (found: string, kept?: string, display?: string, inline?: string) => {
+  const marked = text.replace(FORMULA, (found: string, ...groups: unknown[]) => {
+    const { kept, display, inline } = groups.at(-1) as Record<string, string | undefined>;
     if (kept) return found;
     formulas.push({ source: (display ?? inline)!, display: display !== undefined });
     return `\uE000${formulas.length - 1}\uE001`;

@@ -5,6 +5,7 @@ test.each([
   ['a line of its own', '  <SCENE>书房</SCENE> \n你来了。', '你来了。'],
   ['within a sentence', '写成 <scene>书房</scene> 就行。', '写成 <scene>书房</scene> 就行。'],
   ['in a code block', '```\n<scene>书房</scene>\n```', '```\n<scene>书房</scene>\n```'],
+  ['behind a drawn-out voice', '啊~~~\n<scene>书房</scene>\n走', '啊~~~\n\n走'],
 ])('a scene marker: %s', (_, text, shown) => {
   expect(messageDisplayText(text)).toBe(shown);
 });
@@ -25,6 +26,9 @@ test.each([
   ['an address keeps its dollars', '**看** https://x.y/?a=$b$&c', /href="(https:\/\/x\.y\/\?a=\$b\$&amp;c)" [^<]*>\1</],
   ['blanks stand on both sides or on none', '$ a $，共 $15。变量 $HOME 和 $b$', /^<math.*<\/math>，共 \$15。变量 \$HOME 和 <math.*<\/math>$/],
   ['prices are none', '一个 $5，一个 $10。', /^一个 \$5，一个 \$10。$/],
+  ['a price in Chinese words ends before a formula', '票价$10，其中$n$是人数', /^票价\$10，其中<math.*<\/math>是人数$/],
+  ['a number may begin one, and Chinese stand in its commands', '共$10x$，$2\\text{个}$', /^共<math.*<\/math>，<math.*<\/math>$/],
+  ['a drawn-out voice is no code', '啊~~~ 其中$n$是人数', /^啊~~~ 其中<math.*<\/math>是人数$/],
   ['code that was cut off has none', '```sh\necho $HOME:$PATH', /echo \$HOME:\$PATH/],
   ['code has none', '```\necho $A $B\n```\n`$C$`', /echo \$A \$B.*\$C\$/],
   ['an escaped dollar opens none', '\\$a$', /^\\\$a\$$/],

@@ -1,18 +1,13 @@
 import { escapeHtml } from '../../base/html.ts';
-import { FENCED, renderBlocks } from '../../base/markdown/blocks.ts';
+import { BACKQUOTED_CODE, renderBlocks } from '../../base/markdown/blocks.ts';
 import { isChatMarkdown } from '../../base/markdown/index.ts';
 import { aroundFormulas } from './formulas.ts';
 
-const CODE = new RegExp(`(${FENCED})`);
-const SCENE_LINE = /^[ \t]*<scene>[^<\r\n]{0,64}<\/scene>[ \t]*$/gim;
+const CODE_OR_SCENE_LINE = new RegExp(`${BACKQUOTED_CODE}|^[ \\t]*<scene>[^<\\r\\n]{0,64}</scene>[ \\t]*$`, 'gim');
 
 /** What of a message is shown. Lines that only set the scene are for plug-ins; in a code block they are code. */
 export function messageDisplayText(text: string): string {
-  return text
-    .split(CODE)
-    .map((part, index) => (index % 2 ? part : part.replace(SCENE_LINE, '')))
-    .join('')
-    .trim();
+  return text.replace(CODE_OR_SCENE_LINE, (found) => (found.startsWith('`') ? found : '')).trim();
 }
 
 /** The markup of a message's text. Its box keeps line breaks, so nothing stands between the blocks. */
