@@ -1,4 +1,4 @@
-/** The two lines in which the user writes: one on the home view, one under the conversation. */
+/** The two fields in which the user writes: one on the home view, one under the conversation. */
 import { activeReplyAborts, stopAiReply, turnEvents } from '../../chat/turn/index.ts';
 import { changes } from '../../state/changes.ts';
 import { leavePage, view } from '../../state/view.ts';
@@ -15,18 +15,18 @@ import { startToolsMenu } from './tools-menu.ts';
 const DOUBLE_TAP_MS = 500;
 let submittedAt = -DOUBLE_TAP_MS;
 
-const home = { input: elements.initialTextInput as HTMLInputElement, button: elements.initialSendBtn as HTMLButtonElement };
-const conversation = { input: elements.textInput as HTMLInputElement, button: elements.conversationSendBtn as HTMLButtonElement };
+const home = { input: elements.initialTextInput as HTMLTextAreaElement, button: elements.initialSendBtn as HTMLButtonElement };
+const conversation = { input: elements.textInput as HTMLTextAreaElement, button: elements.conversationSendBtn as HTMLButtonElement };
 
 export function startComposer() {
   for (const { input, button } of [home, conversation]) {
     input.addEventListener('input', updateComposerSendVisibility);
     input.addEventListener('keydown', (event) => {
-      if (event.key !== 'Enter' || isComposingKey(event)) return;
+      if (event.key !== 'Enter' || event.shiftKey || isComposingKey(event)) return;
       event.preventDefault();
       submit();
     });
-    // The line keeps the focus, and a phone its keyboard.
+    // The field keeps the focus, and a phone its keyboard.
     button.addEventListener('mousedown', (event) => event.preventDefault());
     button.addEventListener('click', ({ timeStamp }) => {
       if (activeReplyAborts.size === 0) {
@@ -57,7 +57,7 @@ export function startComposer() {
   updateComposerSendVisibility();
 }
 
-/** Both lines are read-only until one of them is used, so that no password manager fills them. */
+/** Both fields are read-only until one of them is used, so that no password manager fills them. */
 function unlock() {
   for (const { input } of [home, conversation]) input.readOnly = false;
 }
@@ -102,7 +102,15 @@ function updateComposerSendVisibility() {
     button.querySelector('use')!.setAttribute('href', isReplying ? '#i-pause' : '#i-arrow-r');
     const words = button.querySelector('.send-label');
     if (words) words.textContent = isReplying ? '停止' : '发送';
+    fitHeight(input);
   }
+}
+
+/** Most browsers let the style sheet grow a field with its text. */
+function fitHeight(input: HTMLTextAreaElement) {
+  if (CSS.supports('field-sizing', 'content')) return;
+  input.style.height = 'auto';
+  input.style.height = `${input.scrollHeight}px`;
 }
 
 function syncComposerPlaceholder() {
