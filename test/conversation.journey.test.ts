@@ -11,6 +11,8 @@ const reply = (...pieces: (string | number)[]) =>
 const history = (page: Page) => page.locator('.message-item .whitespace-pre-wrap').allTextContents();
 const belowSight = (page: Page) =>
   page.locator('#conversationHistory').evaluate((box) => Math.round(box.scrollHeight - box.clientHeight - box.scrollTop));
+/** What a screen reader was told last; it skips what is inert. */
+const heard = (page: Page) => page.locator('body > [role="status"]:not([inert]).sr-only').textContent();
 
 describe.skipIf(!CHROMIUM)('a conversation', () => {
   let provider: FakeProvider;
@@ -74,7 +76,25 @@ describe.skipIf(!CHROMIUM)('a conversation', () => {
     expect(await belowSight(page)).toBeGreaterThan(50);
 
     await page.click('#conversationSendBtn');
-    await page.getByText('重新发送').waitFor();
-    expect((await history(page)).at(-1)).toBe('慢慢说');
+    await page.locator('.resend-line').getByText('已停止回复').waitFor();
+    expect([await heard(page), (await history(page)).at(-1)]).toEqual(['已停止回复', '慢慢说']);
+  });
+
+  test('takes pasted lines, and tells who can’t see it how it goes, also behind a dialog', async () => {
+    const page = await open({ viewport: { width: 1280, height: 800 } });
+    const height = () => page.locator('#textInput').evaluate((field) => field.clientHeight);
+    await page.click('#textInput');
+    const line = await height();
+    await page.keyboard.insertText('第一行\n第二行');
+    await page.keyboard.press('Shift+Enter');
+    await page.keyboard.insertText('\n'.repeat(20));
+    expect(await height()).toBe(8 * line);
+
+    provider.answer(reply(500, '**好**。'));
+    await page.keyboard.press('Enter');
+    expect([await height(), (await history(page)).at(-1), await heard(page)]).toEqual([line, '第一行\n第二行', '正在输入…']);
+    await page.evaluate(() => void window.showCustomAlert('还在吗？'));
+    await page.getByRole('dialog').waitFor();
+    await expect.poll(() => heard(page)).toBe('好。');
   });
 });

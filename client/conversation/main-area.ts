@@ -6,11 +6,13 @@ import { conversationOpened, leaveConversation, showInitialState, switchConversa
 import { elements } from '../ui/elements.ts';
 import { scrollChatToBottom, watchChatScroll } from './history/history-scroll.ts';
 import { drawHistory, startHistoryView } from './history/history-view.ts';
+import { startTurnStatus } from './history/turn-status.ts';
 import { markUnanswered } from './turns/live-turns.ts';
 
 export function startMainArea() {
   watchChatScroll();
   startHistoryView();
+  startTurnStatus();
   changes.view.add(showMainPart);
   conversationOpened.add(beginAtEnd);
   // It was deleted, here or on another device.

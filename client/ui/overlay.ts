@@ -48,8 +48,8 @@ function holdKeysIn(panel: Element) {
 
 const topLayer = () => [...modalLayers].findLast((layer) => !layer.classList.contains('hidden'));
 
-/** Neither Tab nor a screen reader reaches what lies behind. */
+/** Neither Tab nor a screen reader reaches what lies behind. What is only read out still is. */
 function keepKeysInTopLayer() {
   const top = topLayer();
-  for (const layer of document.body.children) layer.toggleAttribute('inert', top !== undefined && layer !== top);
+  for (const layer of document.body.children) layer.toggleAttribute('inert', top !== undefined && layer !== top && !layer.matches('[role="status"]'));
 }

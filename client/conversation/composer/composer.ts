@@ -5,7 +5,6 @@ import { leavePage, view } from '../../state/view.ts';
 import { isComposingKey } from '../../ui/composing.ts';
 import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';
-import { startLatestReply } from './latest-reply.ts';
 import { startPictures } from './picture-chip.ts';
 import { isProcessingPicture, pendingComposerImage, pictureChanged } from './picture.ts';
 import { submitText } from './submit.ts';
@@ -44,7 +43,6 @@ export function startComposer() {
   });
   startToolsMenu();
   startPictures();
-  startLatestReply();
   pictureChanged.add(updateComposerSendVisibility);
   turnEvents.add(({ type }) => {
     if (type === 'begin' || type === 'voice' || type === 'end') updateComposerSendVisibility();

@@ -7,7 +7,7 @@ import { changes } from '../../state/changes.ts';
 import type { Conversation } from '../../state/records.ts';
 import { setChildren } from '../../ui/children.ts';
 import { elements } from '../../ui/elements.ts';
-import { awaitedTurns, isUnanswered, liveTurnsChanged, type LiveTurn } from '../turns/live-turns.ts';
+import { awaitedTurns, isReplyStopped, isUnanswered, liveTurnsChanged, type LiveTurn } from '../turns/live-turns.ts';
 import { typesetterArrived } from './formulas.ts';
 import { releaseChatScroll, stickChatScrollToBottom } from './history-scroll.ts';
 import { drawBubble, forgetBubble, isReplyPreviewed, removeBubble } from './live-bubble.ts';
@@ -75,7 +75,8 @@ function drawLast(conversation: Conversation, turn: LiveTurn | undefined, atOnce
     return element;
   }
   removeBubble();
-  return isUnanswered(conversation.messages.at(-1)?.id ?? '') ? resendLine() : null;
+  const lastId = conversation.messages.at(-1)?.id ?? '';
+  return isUnanswered(lastId) ? resendLine(isReplyStopped(lastId)) : null;
 }
 
 function forgetConversation(next: string) {

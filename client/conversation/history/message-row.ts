@@ -27,9 +27,14 @@ function createPrototype(by: 'user' | 'ai'): HTMLElement {
   const keep = build('button', 'message-action-btn text-dim', icon('star'), '收藏');
   keep.type = 'button';
   const speaker = build('span', by === 'user' ? 'msg-name' : 'ai-speaker-name');
+  // Screen readers jump from message to message by these two roles.
+  speaker.role = 'heading';
+  speaker.ariaLevel = '2';
   const head = build('div', 'msg-head', speaker, build('span', 'message-time'), keep, build('span', 'message-slot-actions'));
   const bubble = build('div', `bubble-${by}`, head, build('div', 'whitespace-pre-wrap'));
-  return build('div', `message-item message-item-${by}`, build('div', 'msg-line', build('div', 'msg-col', bubble)));
+  const row = build('div', `message-item message-item-${by}`, build('div', 'msg-line', build('div', 'msg-col', bubble)));
+  row.role = 'article';
+  return row;
 }
 
 export class MessageRow {
@@ -67,7 +72,7 @@ export class MessageRow {
     this.#context = context;
     this.#message = message;
     if (message.text !== this.#drawnText) this.#drawText();
-    if (context.speaker !== drawn.speaker) this.#speaker.textContent = context.speaker;
+    if (context.speaker !== drawn.speaker) this.#speaker.textContent = this.element.ariaLabel = context.speaker;
     if (context.isFavorite !== drawn.isFavorite) this.#drawFavorite(context.isFavorite);
     if (message.role !== 'user' && (context.initial !== drawn.initial || context.hasFace !== drawn.hasFace)) this.#drawFace(context);
   }

@@ -3,10 +3,12 @@ import { build, icon } from '../../ui/build.ts';
 import { elements } from '../../ui/elements.ts';
 import { requestReply } from '../composer/submit.ts';
 
+const reason = document.createTextNode('');
 let line: HTMLElement | undefined;
 
 /** Below a message that got no reply: asks again, so that nobody types it anew. */
-export function resendLine(): HTMLElement {
+export function resendLine(isStopped: boolean): HTMLElement {
+  reason.data = isStopped ? '已停止回复' : '还没有收到回复';
   return (line ??= createResendLine());
 }
 
@@ -20,5 +22,5 @@ function createResendLine(): HTMLElement {
     // The line goes, and the focus with it.
     elements.conversationHistory!.focus({ preventScroll: true });
   });
-  return build('div', 'resend-line', '还没有收到回复', button);
+  return build('div', 'resend-line', reason, button);
 }

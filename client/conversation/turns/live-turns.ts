@@ -20,7 +20,8 @@ const KNOWN_TURNS = 50;
 
 /** By the user's message. */
 const liveTurns = new Map<string, LiveTurn>();
-const unanswered = new Set<string>();
+/** Messages that got no reply, by id, and whether the user stopped it. */
+const unanswered = new Map<string, { stopped: boolean }>();
 /** What happened in the turns, oldest first. */
 const traces = new Map<string, TurnTrace>();
 /** Those of earlier days, as soon as they were read. */
@@ -45,9 +46,11 @@ export function turnTrace({ id, turnTrace: stored }: ChatMessage): TurnTrace | n
 /** Whether a message got no reply and gets none any more. A turn that runs on another device is not known here. */
 export const isUnanswered = (messageId: string) => unanswered.has(messageId);
 
+export const isReplyStopped = (messageId: string) => unanswered.get(messageId)?.stopped === true;
+
 /** Unless a turn is at work on it. */
 export function markUnanswered(messageId: string) {
-  if (!liveTurns.has(messageId)) unanswered.add(messageId);
+  if (!liveTurns.has(messageId) && !unanswered.has(messageId)) unanswered.set(messageId, { stopped: false });
 }
 
 /** What of a reply may be shown by now. */
@@ -88,7 +91,7 @@ function follow(turn: LiveTurn, trace: TurnTrace, event: TurnEvent) {
     case 'end':
       liveTurns.delete(turn.messageId);
       trace.done = true;
-      if (!turn.committed) markUnanswered(turn.messageId);
+      if (!turn.committed) unanswered.set(turn.messageId, { stopped: event.outcome === 'stopped' });
   }
 }
 

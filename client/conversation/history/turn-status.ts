@@ -1,0 +1,29 @@
+/** Tells users who can't see the screen how their question fares, while the focus stays in the field. */
+import { turnEvents, type TurnEvent } from '../../chat/turn/index.ts';
+import { state } from '../../state/app-state.ts';
+import { build } from '../../ui/build.ts';
+import { renderMessageText } from './message-text.ts';
+
+export function startTurnStatus() {
+  const status = document.getElementById('turnStatus')!;
+  turnEvents.add((event) => {
+    const words = event.conversationId === state.currentConversationId ? statusAfter(event) : null;
+    if (words !== null) status.textContent = words;
+  });
+}
+
+/** What a screen reader says; null when there is nothing new. A failure has its own dialog. */
+function statusAfter(event: TurnEvent): string | null {
+  if (event.type === 'begin') return '正在输入…';
+  if (event.type === 'notice') return event.text;
+  if (event.type === 'commit') return plainText(event.message.text);
+  if (event.type === 'end' && event.outcome === 'stopped') return '已停止回复';
+  return null;
+}
+
+/** The words without their markup, a block a line. */
+function plainText(text: string): string {
+  const box = build('div', '');
+  box.innerHTML = renderMessageText(text);
+  return [...box.childNodes].map(({ textContent }) => textContent).join('\n');
+}
