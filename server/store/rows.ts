@@ -25,7 +25,7 @@ export function openRows(database: DatabaseSync) {
       UNION ALL
       SELECT inner.above || '/' || inner.name, inner.above, inner.name, inner.value, depth + 1
       FROM upper JOIN store_parts AS inner ON inner.above = upper.part
-      WHERE depth < ? AND inner.value IS NOT NULL
+      WHERE (depth < ? OR upper.value = '{}') AND inner.value IS NOT NULL
     ) SELECT above, name, value FROM upper`);
   const end = find('above = ? AND value IS NOT NULL ORDER BY CAST(value AS REAL) DESC LIMIT ?');
   const one = database.prepare('SELECT value, save FROM store_parts WHERE above = ? AND name = ?');
@@ -46,7 +46,7 @@ export function openRows(database: DatabaseSync) {
     /** What pages that know everything up to a revision have to hear; deletions as null. */
     newsSince: (rev: number) => entries(news, rev),
     below: (part: string): Entry[] => below.all({ part }).map(({ above, name, value }) => [`${above}/${name}`, value as string]),
-    /** The values and what lies up to so many steps below them. */
+    /** The values and what lies up to so many steps below them. Records come with their members, only lists are cut there. */
     upTo: (depth: number) => entries(upper, depth),
     /** The last of a list. */
     end: (part: string, count: number) => entries(end, part, count),

@@ -64,11 +64,11 @@ test('nothing old takes the place of something newer', async () => {
 test('pages speak of parts and hear what changed since, others of whole values', async () => {
   const TALKS = 'ostrel_open_conversations';
   const said = Array.from({ length: 9 }, (_, at) => ({ id: `m${at}`, text: '茶' }));
-  const talks = [{ id: 'a', title: '雾港', messages: said }, { id: 'b', title: '灯塔', messages: [] }];
+  const talks = [{ id: 'a', title: '雾港', messages: said }, { id: 'b', title: '灯塔', messages: [], modelPair: { providerId: 'p', model: 'own' } }];
   await write({ data: { [TALKS]: JSON.stringify(talks) } });
 
   const start = await read('?parts=0');
-  expect(start).toMatchObject({ whole: true, cut: [`${TALKS}/a/messages`], data: { [`${TALKS}/a/title`]: '"雾港"' } });
+  expect(start).toMatchObject({ whole: true, cut: [`${TALKS}/a/messages`], data: { [`${TALKS}/a/title`]: '"雾港"', [`${TALKS}/b/modelPair/model`]: '"own"' } });
   expect(Object.keys(start.data).filter((part) => part.startsWith(`${TALKS}/a/messages/`)).toSorted().at(-1)).toBe(`${TALKS}/a/messages/m8`);
   expect(start.data).not.toHaveProperty(`${TALKS}/a/messages/m0`);
   expect(Object.keys((await read(`?below=${TALKS}/a/messages`)).data)).toHaveLength(9);
@@ -79,7 +79,7 @@ test('pages speak of parts and hear what changed since, others of whole values',
   const { data } = await read(`?parts=${start.rev}`);
   expect(data).toMatchObject({ [`${TALKS}/a`]: null, [`${TALKS}/b/messages/new`]: '1 {"id":"new"}' });
   expect(data).not.toHaveProperty(`${TALKS}/b/title`);
-  expect(JSON.parse((await read()).data[TALKS])).toEqual([{ id: 'b', title: '灯塔', messages: [{ id: 'new' }] }]);
+  expect(JSON.parse((await read()).data[TALKS])).toEqual([{ ...talks[1], messages: [{ id: 'new' }] }]);
 });
 
 test('refuses a value that is too large by its name and keeps nothing of the patch', { timeout: 60_000 }, async () => {
