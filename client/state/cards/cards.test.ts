@@ -93,7 +93,7 @@ test('a change on another device is taken over and not answered with a write', (
   const leave = changes.cards.add(told);
   changeElsewhere(CARDS, [{ ...card('b', 'renamed'), greeting: '' }]);
   leave();
-  expect(state.characterCard).toMatchObject({ name: 'renamed', greeting: DEFAULT_CHARACTER_CARD.greeting });
+  expect(state.characterCard).toMatchObject({ name: 'renamed', greeting: '' });
   expect(told).toHaveBeenCalledOnce();
   expect(written).toEqual([]);
 });

@@ -4,11 +4,13 @@ import { normalizeCardList, normalizeCharacterCard } from './normalize.ts';
 
 const DEFAULT = DEFAULT_CHARACTER_CARD;
 const OWN = { name: '阿九', title: '', worldSetting: '山城', characterPrompt: '守夜人', greeting: '来了' };
+const EMPTIED = { title: '', worldSetting: '', characterPrompt: '', greeting: '' };
 const NEW_PREFERENCES = `${DEFAULT_CHARACTER_PREFERENCES}\n\n`;
 const WITHOUT_PREFERENCES = DEFAULT.characterPrompt.replace(NEW_PREFERENCES, '');
 
 test.each<[string, unknown, object]>([
   ['of today', OWN, OWN],
+  ['whose texts were emptied', { name: '阿九', ...EMPTIED }, { name: '阿九', ...EMPTIED }],
   ['without any content', {}, DEFAULT],
   ['that is no record', null, DEFAULT],
   ['with other kinds of values', { ...OWN, name: 5, greeting: {} }, { ...OWN, name: DEFAULT.name, greeting: DEFAULT.greeting }],

@@ -22,24 +22,18 @@ export function normalizeCardList(list: readonly unknown[]): CardEntry[] {
 
 export function normalizeCharacterCard(stored: unknown): CharacterCard {
   const card: StoredCard = isRecord(stored) ? fromSeparateNotes(stored) : {};
-  const name = text(card.name) || DEFAULT_CHARACTER_CARD.name;
-  // A new card has an empty title, and keeps it.
-  const title = typeof card.title === 'string' ? card.title : DEFAULT_CHARACTER_CARD.title;
-  const prompt = text(card.characterPrompt) || DEFAULT_CHARACTER_CARD.characterPrompt;
+  // An empty text is the person's choice; only a missing one comes from the default persona.
+  const text = (member: keyof CharacterCard) => (typeof card[member] === 'string' ? card[member] : DEFAULT_CHARACTER_CARD[member]);
+  const name = text('name') || DEFAULT_CHARACTER_CARD.name;
+  const title = text('title');
+  const greeting = text('greeting').trim();
   return {
     name,
     title,
-    worldSetting: text(card.worldSetting) || DEFAULT_CHARACTER_CARD.worldSetting,
-    characterPrompt: upgradeDefaultCharacterPrompt(prompt, name, title),
-    greeting: normalizeGreeting(text(card.greeting)),
+    worldSetting: text('worldSetting'),
+    characterPrompt: upgradeDefaultCharacterPrompt(text('characterPrompt'), name, title),
+    greeting: greeting === LEGACY_DEFAULT_GREETING ? DEFAULT_CHARACTER_CARD.greeting : greeting,
   };
-}
-
-const text = (value: unknown) => (typeof value === 'string' ? value : '');
-
-function normalizeGreeting(stored: string): string {
-  const greeting = stored.trim();
-  return greeting && greeting !== LEGACY_DEFAULT_GREETING ? greeting : DEFAULT_CHARACTER_CARD.greeting;
 }
 
 const NOTES = [
@@ -58,7 +52,7 @@ function fromSeparateNotes(card: StoredCard): StoredCard {
   return {
     name: card.name,
     title: card.title || DEFAULT_CHARACTER_CARD.title,
-    worldSetting: card.world,
+    worldSetting: card.world || undefined,
     characterPrompt: [DEFAULT_CHARACTER_CARD.characterPrompt, ...additions].join('\n\n'),
     greeting: card.greeting,
   };
