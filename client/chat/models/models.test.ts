@@ -69,6 +69,16 @@ test('the fallback chain keeps its order and leaves out what has just failed', (
   expect(chain()).toEqual([' m', 'https://a.test m', 'https://a.test n', ' m']);
 });
 
+test.each<[string, ChatModelPair[], string[]]>([
+  ['no fallback', [], []],
+  ['itself as a fallback', [pair('a', 'own'), pair('a', 'n')], ['m', 'n']],
+  ['the default somewhere in the chain', [pair('a', 'n'), pair('a')], ['n', 'm']],
+])('after a conversation’s own model comes the default, with %s', (_, fallbackChatModels, models) => {
+  Object.assign(state.settings, { fallbackChatModels });
+  const chain = fallbackChatChainSettings({ id: 'c', messages: [], modelPair: pair('a', 'own') });
+  expect(chain.map(({ model }) => model)).toEqual(models);
+});
+
 test.each([
   [' https://a.test/v4/chat/completions/ ', 'https://a.test/v4'],
   ['https://a.test/v1/Messages', 'https://a.test/v1'],

@@ -47,12 +47,17 @@ export function memoryChatSettings(): ChatRequestSettings {
   return pairSettings(state.settings.memoryModelPair) ?? activeChatSettings();
 }
 
-/** The models to try after the default one has failed, in the user's order. */
-export function fallbackChatChainSettings(): ChatRequestSettings[] {
+/**
+ * The models to try after the one that a conversation asks first, in the user's order. Where that was
+ * the conversation's own, the default comes before the others. Who has chosen no fallback gets none.
+ */
+export function fallbackChatChainSettings(conversation?: Conversation | null): ChatRequestSettings[] {
   const { fallbackChatModels, defaultChatModel } = state.settings;
-  return fallbackChatModels
-    .filter(({ providerId, model }) => providerId !== defaultChatModel.providerId || model !== defaultChatModel.model)
-    .flatMap((pair) => pairSettings(pair) ?? []);
+  const keyOf = (pair: ChatModelPair) => chatModelKey(validChatModelPair(pair));
+  const own = validChatModelPair(conversation?.modelPair);
+  const chain = [...fallbackChatModels];
+  if (own && chain.length > 0 && !chain.map(keyOf).includes(keyOf(defaultChatModel))) chain.unshift(defaultChatModel);
+  return chain.filter((pair) => keyOf(pair) !== keyOf(own ?? defaultChatModel)).flatMap((pair) => pairSettings(pair) ?? []);
 }
 
 /** The name of the conversation's own model, empty when it follows the default. */

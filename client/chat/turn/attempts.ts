@@ -30,7 +30,7 @@ export function turnOptions(turn: Turn, conversation: Conversation, includeVoice
 /** Asks until an attempt succeeds or the plan is used up. */
 export async function runAttempts(turn: Turn, options: TurnOptions): Promise<string> {
   const start = performance.now();
-  const fallbacks = fallbackChatChainSettings();
+  const fallbacks = fallbackChatChainSettings(options.conversation);
   for (let failures = 0; ; ) {
     try {
       // The conversation's own model comes first, and again where there is no fallback.

@@ -134,6 +134,17 @@ test('the fallback models are asked in their order, each once', async () => {
   expect(vi.mocked(showCustomAlert).mock.calls.map(([, title]) => title)).toEqual(['服务额度已耗尽']);
 });
 
+test('a conversation’s own model that fails is not asked again, and the default is', async () => {
+  skipPauses();
+  const own = { providerId: 'b', model: 'own' };
+  configure({ defaultChatModel: { providerId: 'a', model: 'default' }, fallbackChatModels: [own] });
+  conversation.modelPair = own;
+  provider.answer(json({ message: '忙' }, 503), speaks());
+  await say();
+  expect(provider.requests.map((request) => request.json.model)).toEqual(['own', 'default']);
+  expect(texts()).toEqual(['在吗', '你好。']);
+});
+
 const SEES = { visionEnabled: true, visionModel: 'vl' };
 
 test('a picture that nobody could describe is one dialog, however often it was tried', async () => {
