@@ -22,7 +22,10 @@ export function saysSomething({ role, content, tool_calls }: RequestMessage): bo
   return role === 'tool' || typeof content !== 'string' || content.trim() !== '' || Boolean(tool_calls?.length);
 }
 
-/** The conversation as Anthropic takes it: the system's words apart, and user and assistant in turns. */
+/** Before the assistant's words when a conversation, or what is sent of it, begins with them. */
+const USER_IS_SILENT: AnthropicMessage = { role: 'user', content: [{ type: 'text', text: '…' }] };
+
+/** The conversation as Anthropic takes it: the system's words apart, and user and assistant in turns, the user first. */
 export function convertOpenAIToAnthropicMessages(messages: RequestMessage[]): { system: string; messages: AnthropicMessage[] } {
   const turns: AnthropicMessage[] = [];
   for (const message of messages) {
@@ -32,6 +35,7 @@ export function convertOpenAIToAnthropicMessages(messages: RequestMessage[]): { 
     if (previous?.role === role) previous.content.push(...blocksOf(message));
     else turns.push({ role, content: blocksOf(message) });
   }
+  if (turns[0]?.role === 'assistant') turns.unshift(USER_IS_SILENT);
   return { system: systemText(messages), messages: turns };
 }
 

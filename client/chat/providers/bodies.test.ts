@@ -89,6 +89,7 @@ test.each<[string, typeof anthropic, RequestMessage[], ChatCallOptions, Partial<
     model: 'm',
     system: '你是欧丝翠\n\n回答要短',
     messages: [
+      { role: 'user', content: [textBlock('…')] },
       {
         role: 'assistant',
         content: [
