@@ -21,6 +21,8 @@ export interface WireFormat {
   readReply(payload: any): ModelReply;
   /** Its gateways differ in what they accept: a refused field is left out and the request repeated. */
   tolerant: boolean;
+  /** Fields that no request goes without, whatever a gateway says of them. */
+  needs?: readonly string[];
   texts: { keyMissing: string; failed: string; malformed: string };
 }
 
@@ -44,7 +46,7 @@ export function chatAdapter(wire: WireFormat): ChatAdapter {
 
     const body = wire.buildBody(messages, options, settings);
     const { result, sent } = wire.tolerant
-      ? await sendTolerantly(body, settings, send)
+      ? await sendTolerantly(body, settings, send, wire.needs)
       : { result: await send(body), sent: body };
     if (!result.ok || reportsFailure(result.payload)) throwProviderResponseError(result, failureText(wire, result.status, endpoint));
     if (!result.payload) throw new ClientApiError('UPSTREAM_UNAVAILABLE', wire.texts.malformed);

@@ -12,6 +12,7 @@ import { describeTools, toToolCall } from './tools.ts';
 export const anthropic: WireFormat = {
   id: 'anthropic',
   tolerant: true,
+  needs: ['max_tokens'],
   texts: { keyMissing: '请先在设置中填写 Anthropic API Key', failed: 'Anthropic 请求失败', malformed: 'Anthropic 返回格式异常' },
   endpoint: (baseUrl) => `${withVersion(baseUrl)}/messages`,
   headers: anthropicHeaders,

@@ -20,9 +20,9 @@ const FORMATS = ChatProviders.formats();
 const tools: FunctionTool[] = [{ type: 'function', function: { name: 'look' } }];
 
 /** One request as the frame hands it on, with everything that a gateway may refuse. */
-async function ask(format: string, options: ChatCallOptions = {}) {
+async function ask(format: string, options: ChatCallOptions = {}, model = 'm') {
   const replyInfo = freshReplyInfo();
-  const settings = { ...freshSettings(), baseUrl: `${provider.url}/v1`, model: 'm', apiKey: 'key' };
+  const settings = { ...freshSettings(), baseUrl: `${provider.url}/v1`, model, apiKey: 'key' };
   const text = await ChatProviders.forFormat(format)(
     [{ role: 'user', content: '你好' }],
     { tools, temperature: 0.5, topP: 0.5, timeoutMs: 5000, replyInfo, ...options },
@@ -83,7 +83,7 @@ test.each<[string, string[], ChatCallOptions, string[], string[]]>([
     ['thinking temperature top_p']],
   ['openai-compatible', ['temperature'], {},
     ['thinking tools temperature top_p', 'thinking tools top_p'],
-    ['thinking tools temperature top_p', 'thinking tools top_p']],
+    ['thinking tools top_p']],
   ['anthropic', ['reasoning', 'output_config', 'tools'], thinking,
     ['reasoning output_config tools', 'output_config tools', 'tools', ''],
     ['']],
@@ -99,6 +99,20 @@ test.each<[string, string[], ChatCallOptions, string[], string[]]>([
   // The agent asks with the address as the user typed it.
   expect(ChatProviders.toolsAllowedFor(`${provider.url}/v1/`, 'm')).toBe(!toolsSkipped);
   expect(ChatProviders.toolsAllowedFor(`${provider.url}/v1`, 'other')).toBe(true);
+});
+
+test('a limit that one model refuses is kept from that model alone', async () => {
+  const tooLarge = json({ error: { message: 'max_tokens is too large: 4096. This model supports at most 2048 completion tokens.' } }, 400);
+  const limits = () => provider.requests.splice(0).map((request) => request.json.max_tokens);
+  provider.answer(tooLarge, speaks());
+  for (const model of ['small', 'small', 'large']) await ask('openai-compatible', { maxTokens: 4096 }, model);
+  expect(limits()).toEqual([4096, undefined, undefined, 4096]);
+
+  // Anthropic refuses a request without one.
+  provider.answer(tooLarge, speaks());
+  await expect(ask('anthropic', { maxTokens: 4096 })).rejects.toMatchObject({ code: 'BAD_REQUEST' });
+  await ask('anthropic', { maxTokens: 4096 });
+  expect(limits()).toEqual([4096, 4096]);
 });
 
 test.each([
@@ -128,6 +142,7 @@ test.each([
   ['Groq’s words', { error: { message: "property 'thinking' is unsupported", type: 'invalid_request_error' } }, 'thinking'],
   ['vLLM’s words', { message: '"auto" tool choice requires --enable-auto-tool-choice and --tool-call-parser to be set' }, 'tools'],
   ['OpenAI’s advice', { error: { message: "'max_tokens' is not supported. Use 'max_completion_tokens' instead.", param: 'max_tokens' } }, 'max_tokens'],
+  ['a limit out of range', { error: { message: 'Invalid max_tokens value, the valid range of max_tokens is [1, 8192]' } }, 'max_tokens'],
   ['a mere mention', { error: { message: 'max_tokens must be greater than thinking.budget_tokens' } }, null],
 ])('the refused field in %s', (_, payload, field) => {
   const reply = { ok: false, rawText: JSON.stringify(payload), payload };

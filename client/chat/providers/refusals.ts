@@ -12,50 +12,47 @@ export type RequestBody = Record<string, unknown>;
 const MAX_RETRIES = 3;
 
 // Never stored: one chance failure must not downgrade a gateway for good.
-const toolsRejectedKeys = new Set<string>();
-const thinkingRejectedKeys = new Set<string>();
+const rejectedKeys = new Set<string>();
 
-const toolsKey = (baseUrl: string, model: string) => `${stripChatFunctionSuffix(baseUrl)}|${model.trim()}`;
+/** Thinking is refused by a gateway for all its models, everything else by one model. */
+function rejectionKey(baseUrl: string, model: string, field: string): string {
+  return [stripChatFunctionSuffix(baseUrl), THINKING_FIELDS.includes(field) ? '' : model.trim(), field].join('|');
+}
+
+const isRejected = (baseUrl: string, model: string, field: string) => rejectedKeys.has(rejectionKey(baseUrl, model, field));
 
 /** False once the gateway has refused tools for this model. */
-export function toolsAllowedFor(baseUrl: string, model: string): boolean {
-  return !toolsRejectedKeys.has(toolsKey(baseUrl, model));
+export const toolsAllowedFor = (baseUrl: string, model: string) => !isRejected(baseUrl, model, 'tools');
+
+function noteRejected(base: string, model: string, field: string) {
+  if (isRejected(base, model, field)) return;
+  rejectedKeys.add(rejectionKey(base, model, field));
+  const where = `(base=${withoutLogin(base)})`;
+  if (field === 'tools') console.warn(`[Provider] 网关不接受 tools，本次运行内该地址改走文本标签通道 ${where}`);
+  else if (THINKING_FIELDS.includes(field)) console.warn(`[Provider] 网关不接受思考参数 ${field}，本次会话内该地址不再发送 ${where}`);
 }
 
-function noteToolsRejected(base: string, model: string) {
-  if (!toolsAllowedFor(base, model)) return;
-  toolsRejectedKeys.add(toolsKey(base, model));
-  console.warn(`[Provider] 网关不接受 tools，本次运行内该地址改走文本标签通道 (base=${withoutLogin(base)})`);
-}
-
-function noteThinkingRejected(base: string, field: string) {
-  if (thinkingRejectedKeys.has(`${base}|${field}`)) return;
-  thinkingRejectedKeys.add(`${base}|${field}`);
-  console.warn(`[Provider] 网关不接受思考参数 ${field}，本次会话内该地址不再发送 (base=${withoutLogin(base)})`);
-}
-
-/** Sends the body without what the gateway refuses. `sent` is the body that went out last. */
+/** Sends the body without what the gateway refuses, except for what the format `needs`. `sent` is the body that went out last. */
 export async function sendTolerantly(
   body: RequestBody,
-  gateway: { baseUrl: string; model: string },
+  { baseUrl, model }: { baseUrl: string; model: string },
   send: (body: RequestBody) => Promise<EgressResult>,
+  needs: readonly string[] = [],
 ): Promise<{ result: EgressResult; sent: RequestBody }> {
-  const base = stripChatFunctionSuffix(gateway.baseUrl);
-  const refused = new Set(Object.keys(body).filter((name) => thinkingRejectedKeys.has(`${base}|${name}`)));
-  if (!toolsAllowedFor(base, gateway.model)) refused.add('tools');
-
+  const base = stripChatFunctionSuffix(baseUrl);
+  const refused = new Set(Object.keys(body).filter((name) => isRejected(base, model, name)));
   for (let retries = 0; ; retries += 1) {
     const sent = Object.fromEntries(Object.entries(body).filter(([name, value]) => value !== undefined && !refused.has(name)));
     const result = await send(sent);
-    const field = retries < MAX_RETRIES ? rejectedRequestParam(asBadRequest(result)) : null;
+    const field = rejectedRequestParam(asBadRequest(result));
     // A gateway that refuses the switch for thinking mostly refuses its level too.
     const toDrop = Object.keys(sent).filter((name) => name === field || (name === 'reasoning_effort' && field === 'thinking'));
-    if (!field || toDrop.length === 0) return { result, sent };
+    if (!field || toDrop.length === 0 || needs.includes(field)) return { result, sent };
 
+    noteRejected(base, model, field);
+    if (retries === MAX_RETRIES) return { result, sent };
     console.warn(`[Provider] gateway rejected "${field}" - retrying without it (base=${withoutLogin(base)})`);
     toDrop.forEach((name) => refused.add(name));
-    if (field === 'tools') noteToolsRejected(base, gateway.model);
-    else if (THINKING_FIELDS.includes(field)) noteThinkingRejected(base, field);
   }
 }
 
@@ -84,6 +81,8 @@ const WORDINGS: readonly [field: RegExp, complaint: RegExp][] = [
 const PARAPHRASES: readonly [field: string, complaint: RegExp][] = [
   ['output_config', /not support the effort parameter/], // Anthropic's older models
   ['max_tokens', /use \W*max_completion_tokens/], // OpenAI's newer models
+  // More than the model can write. Without a limit it writes as much as it can.
+  ['max_tokens', /max_(completion_)?tokens\W+(is (not supported|too large)|must be less)|range of \W*max_tokens|max_tokens\W+参数非法/],
   ['tools', /tool choice requires/], // vLLM, unless it was started with a parser for calls
 ];
 
