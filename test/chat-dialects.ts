@@ -7,6 +7,8 @@ export interface ModelReply {
   reasoning: string;
   /** The arguments are JSON text. */
   calls: { id: string; name: string; arguments: string }[];
+  /** It ended for lack of room. */
+  isCutOff: boolean;
   /** Cuts a text into the pieces in which it is streamed. */
   cut(text: string): string[];
 }
@@ -35,7 +37,7 @@ function unsupportedParameter(field: string) {
 const CREATED = 1_767_225_600;
 
 export const chatCompletions: ChatDialect = {
-  plain({ model, text, reasoning, calls }) {
+  plain({ model, text, reasoning, calls, isCutOff }) {
     const message = {
       role: 'assistant',
       content: text || null,
@@ -47,12 +49,12 @@ export const chatCompletions: ChatDialect = {
       object: 'chat.completion',
       created: CREATED,
       model,
-      choices: [{ index: 0, message, finish_reason: calls.length > 0 ? 'tool_calls' : 'stop' }],
+      choices: [{ index: 0, message, finish_reason: completionEnd(calls, isCutOff) }],
       usage: { prompt_tokens: 10, completion_tokens: 5, total_tokens: 15 },
     };
   },
 
-  events({ model, text, reasoning, calls, cut }) {
+  events({ model, text, reasoning, calls, isCutOff, cut }) {
     const chunk = (delta: object, finish_reason: string | null = null) => ({
       id: 'chatcmpl-1',
       object: 'chat.completion.chunk',
@@ -68,7 +70,7 @@ export const chatCompletions: ChatDialect = {
         chunk({ tool_calls: [{ index, id, type: 'function', function: { name, arguments: '' } }] }),
         ...cut(args).map((piece) => chunk({ tool_calls: [{ index, function: { arguments: piece } }] })),
       ]),
-      chunk({}, calls.length > 0 ? 'tool_calls' : 'stop'),
+      chunk({}, completionEnd(calls, isCutOff)),
     ];
   },
 
@@ -78,6 +80,11 @@ export const chatCompletions: ChatDialect = {
     return unsupportedParameter(field);
   },
 };
+
+function completionEnd(calls: ModelReply['calls'], isCutOff: boolean): string {
+  if (isCutOff) return 'length';
+  return calls.length > 0 ? 'tool_calls' : 'stop';
+}
 
 /** A part of a reply: as the plain reply has it, as a stream begins it, and what then follows. */
 interface StreamedPart {
@@ -110,13 +117,14 @@ export const anthropicMessages: ChatDialect = {
   },
 };
 
-function anthropicEnvelope({ model, calls }: ModelReply) {
+function anthropicEnvelope({ model, calls, isCutOff }: ModelReply) {
+  const whole = calls.length > 0 ? 'tool_use' : 'end_turn';
   return {
     id: 'msg_1',
     type: 'message',
     role: 'assistant',
     model,
-    stop_reason: calls.length > 0 ? 'tool_use' : 'end_turn',
+    stop_reason: isCutOff ? 'max_tokens' : whole,
     stop_sequence: null,
     usage: { input_tokens: 10, output_tokens: 5 },
   };
@@ -143,7 +151,7 @@ function anthropicBlocks({ text, reasoning, calls, cut }: ModelReply): StreamedP
 }
 
 export const openAIResponses: ChatDialect = {
-  plain: (reply) => responsesEnvelope(reply, 'completed', responsesItems(reply).map(({ whole }) => whole)),
+  plain: (reply) => responsesEnvelope(reply, reply.isCutOff ? 'incomplete' : 'completed', responsesItems(reply).map(({ whole }) => whole)),
 
   events(reply) {
     const events = [
@@ -154,7 +162,7 @@ export const openAIResponses: ChatDialect = {
         ...deltas.map((delta) => ({ ...delta, item_id: whole.id, output_index })),
         { type: 'response.output_item.done', output_index, item: whole },
       ]),
-      { type: 'response.completed', response: openAIResponses.plain(reply) },
+      { type: reply.isCutOff ? 'response.incomplete' : 'response.completed', response: openAIResponses.plain(reply) },
     ];
     return events.map((event, sequence_number) => ({ ...event, sequence_number }));
   },
@@ -166,8 +174,9 @@ export const openAIResponses: ChatDialect = {
 };
 
 function responsesEnvelope({ model }: ModelReply, status: string, output: object[] = []) {
-  const usage = status === 'completed' ? { input_tokens: 10, output_tokens: 5, total_tokens: 15 } : null;
-  return { id: 'resp_1', object: 'response', created_at: CREATED, status, error: null, incomplete_details: null, model, output, usage };
+  const usage = status === 'in_progress' ? null : { input_tokens: 10, output_tokens: 5, total_tokens: 15 };
+  const incomplete_details = status === 'incomplete' ? { reason: 'max_output_tokens' } : null;
+  return { id: 'resp_1', object: 'response', created_at: CREATED, status, error: null, incomplete_details, model, output, usage };
 }
 
 function responsesItems({ text, reasoning, calls, cut }: ModelReply): StreamedPart[] {

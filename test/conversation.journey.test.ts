@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { CHROMIUM, revealed } from './browser.ts';
 import { json, startFakeProvider, stream, type FakeProvider } from './fake-provider.ts';
+import { speaks } from './provider-dialects.ts';
 import { stage } from './stage.ts';
 
 const piece = (text: string) => `data: ${JSON.stringify({ choices: [{ delta: { content: text } }] })}\n\n`;
@@ -96,5 +97,20 @@ describe.skipIf(!CHROMIUM)('a conversation', () => {
     await page.evaluate(() => void window.showCustomAlert('还在吗？'));
     await page.getByRole('dialog').waitFor();
     await expect.poll(() => heard(page)).toBe('好。');
+  });
+
+  test('begins a reply anew that broke off, and says so when it stays cut off', async () => {
+    const page = await open();
+    const half = { text: '灯还亮着，茶也还热着。', tokens: 1_000_000 };
+    provider.answer(speaks(half), speaks({ ...half, pauseMs: 500 }));
+    await page.click('#textInput');
+    await page.keyboard.type('我回来了');
+    await page.keyboard.press('Enter');
+    await page.locator('#thinking-bubble').getByText('回复没有说完，正在重新生成…').waitFor();
+    const note = page.locator('.message-item').last().getByText('这条回复没有说完。');
+    await note.waitFor();
+    expect([(await history(page)).at(-1), await heard(page)]).toEqual(['灯还亮着，', expect.stringMatching(/^灯还亮着，\n这条回复没有说完。/)]);
+    await page.reload();
+    await note.waitFor();
   });
 });

@@ -19,6 +19,8 @@ export interface Speech {
   reasoning?: string;
   /** The arguments are JSON text. Without ids of their own, the calls get "call_0", "call_1" and so on. */
   toolCalls?: { id?: string; name: string; arguments: string }[];
+  /** How many tokens the reply takes. Where the request allows fewer, half the text comes, and of the last call only the name. */
+  tokens?: number;
   /** Refuses chat requests that carry one of these fields; "image_url" stands for a picture. */
   refuses?: string[];
   /** The only key that is let in. Without it, nobody is asked for one. */
@@ -106,12 +108,17 @@ function replyText(request: ReceivedRequest, { text = '你好。' }: Speech): st
 }
 
 function modelReply(request: ReceivedRequest, speech: Speech): ModelReply {
-  const { reasoning = '', toolCalls = [], chunks = 3 } = speech;
+  const { reasoning = '', toolCalls = [], tokens = 0, chunks = 3 } = speech;
+  const isCutOff = tokens > (request.json.max_tokens ?? request.json.max_output_tokens ?? Infinity);
+  const text = replyText(request, speech);
+  const calls = toolCalls.map((call, index) => ({ id: `call_${index}`, ...call }));
+  if (isCutOff && calls.length > 0) calls.at(-1)!.arguments = '';
   return {
     model: request.json.model,
-    text: replyText(request, speech),
+    text: isCutOff ? text.slice(0, text.length / 2) : text,
     reasoning,
-    calls: toolCalls.map((call, index) => ({ id: `call_${index}`, ...call })),
+    calls,
+    isCutOff,
     cut(whole) {
       const characters = [...whole];
       const start = (piece: number) => Math.floor((piece * characters.length) / chunks);

@@ -22,11 +22,16 @@ export async function callChatAPI(
   // Callers use one record for several calls and read only what the last one reported.
   if (options.replyInfo) Object.assign(options.replyInfo, freshReplyInfo());
 
-  const maxTokens = resolveOutputTokenLimit(target.model, options.maxTokens, format === 'anthropic');
+  const maxTokens = outputLimitFor(target, options.maxTokens);
   const timeoutMs = options.timeoutMs ?? (options.thinking ? CHAT_TIMEOUT_THINKING_MS : CHAT_TIMEOUT_DEFAULT_MS);
   const roles = merged.map((message) => message.role).join(',');
   console.info(`[Chat] ${format} 发送 ${merged.length} 条：${roles}，输出上限 ${maxTokens ?? '服务商默认'}`);
   return ChatProviders.forFormat(format)(merged, { ...options, maxTokens, timeoutMs }, target);
+}
+
+/** How long a reply of this model may get when so much is asked for. */
+export function outputLimitFor(target: ChatRequestSettings, requested?: number | null): number | null {
+  return resolveOutputTokenLimit(target.model, requested, getChatApiFormat(target) === 'anthropic');
 }
 
 export function getChatApiFormat({ apiFormat }: { apiFormat: string } = state.settings): ChatApiFormat {

@@ -21,6 +21,14 @@ export function stripThinkTags(text: string): string {
   return THOUGHTS.reduce((rest, block) => rest.replace(block, (whole, end) => (end ? '' : whole)), text).trim();
 }
 
+// Why a reply ended before it was whole, as the formats and their gateways say it.
+const LACKED_ROOM = /^(length|max_tokens|incomplete)$/i;
+/** More room wouldn't help. The last is the stream reader's own word. */
+const BROKE_OFF = /^(content_filter|model_context_window_exceeded|insufficient_system_resource|unfinished)$/;
+
+export const lackedRoom = (finishReason: string) => LACKED_ROOM.test(finishReason);
+export const isCutOff = (finishReason: string) => lackedRoom(finishReason) || BROKE_OFF.test(finishReason);
+
 /** The reply's visible text. Only a reply that calls tools may go without one. */
 export function normalizeChatReply(content: unknown, reasoning = '', toolCalls: readonly ToolCall[] = []): string {
   const text = stripThinkTags(cutText(extractTextContent(content), MAX_REPLY_CHARACTERS));

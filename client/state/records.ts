@@ -77,6 +77,8 @@ export interface ChatMessage {
   /** Persona: the Japanese script that is spoken for this reply. */
   voiceJp?: string;
   toolCalls?: ToolCall[];
+  /** Persona: the reply ended before it was whole. */
+  cutOff?: boolean;
   /** Tool: the call that this result answers. */
   toolCallId?: string;
 }

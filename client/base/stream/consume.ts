@@ -40,6 +40,7 @@ export async function consumeStream(response: Response, format: string, onDelta?
   if (!response.body) throw new Error('响应没有可读流（该环境不支持流式）');
 
   const reply: StreamAccumulator = { text: '', reasoning: '', toolCalls: new Map(), finishReason: '' };
+  let isComplete = false;
   function take(chunk: StreamChunk) {
     switch (chunk.kind) {
       case 'text':
@@ -50,6 +51,7 @@ export async function consumeStream(response: Response, format: string, onDelta?
         accumulateToolCall(reply.toolCalls, chunk.part);
         break;
       case 'done':
+        isComplete = true;
         reply.finishReason = chunk.finishReason || reply.finishReason;
     }
   }
@@ -64,7 +66,16 @@ export async function consumeStream(response: Response, format: string, onDelta?
 
   const reader = response.body.getReader();
   try {
-    await readSse(reader, (event) => extract(event).forEach(take), idleTimeoutMs);
+    await readSse(
+      reader,
+      (event) => {
+        isComplete ||= event.data.trim() === '[DONE]';
+        extract(event).forEach(take);
+      },
+      idleTimeoutMs,
+    );
+    // Closed without a word that this was all, as gateways do that lose their model halfway.
+    if (!isComplete) reply.finishReason = 'unfinished';
   } catch (error) {
     // Merely released, the connection would stay open until the provider gives up.
     reader.cancel().catch(() => {});

@@ -32,12 +32,14 @@ export function extractOpenAIResponses(event: SseEvent): StreamChunk[] {
       throw providerFailure(payload.response?.error ? JSON.stringify(payload.response.error) : '');
     case 'response.completed':
       return [{ kind: 'done' }];
+    case 'response.incomplete':
+      return [{ kind: 'done', finishReason: 'incomplete' }];
     default:
       return [];
   }
 }
 
-/** As the plain responses reply; it carries no status. */
+/** As the plain responses reply. It carries a status only where it isn't whole. */
 export function composeOpenAIResponses(reply: StreamAccumulator) {
   return {
     output: [
@@ -50,5 +52,6 @@ export function composeOpenAIResponses(reply: StreamAccumulator) {
         arguments: args,
       })),
     ],
+    ...(reply.finishReason && { status: reply.finishReason }),
   };
 }

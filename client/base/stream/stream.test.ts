@@ -126,6 +126,16 @@ test.each([
   expect(cancelled).toHaveBeenCalled();
 });
 
+test.each([
+  ['openai-compatible', events(delta({ content: '你' })), 'unfinished'],
+  ['openai-compatible', events(delta({ content: '你' }, 'length')), 'length'],
+  ['openai-compatible', `${events(delta({ content: '你' }))}data: [DONE]`, ''],
+  ['anthropic', events({ type: 'content_block_delta', delta: { type: 'text_delta', text: '你' } }), 'unfinished'],
+  ['openai-responses', events({ type: 'response.output_text.delta', delta: '你' }), 'unfinished'],
+])('a stream that closes tells whether it was whole: %s, %s', async (format, text, finishReason) => {
+  expect(await chatStream.consumeStream(reply([text]).response, format)).toMatchObject({ text: '你', finishReason });
+});
+
 test('a failing listener ends the stream', async () => {
   const { response, cancelled } = reply([events(delta({ content: 'a' }), delta({ content: 'b' }))], { staysOpen: true });
   const listener = vi.fn((_: TextChunk) => {

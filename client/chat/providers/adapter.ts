@@ -5,9 +5,10 @@ import { requestChatJson, throwProviderResponseError } from '../../platform/egre
 import type { ChatApiFormat } from '../../state/config/formats.ts';
 import type { ToolCall } from '../../state/records.ts';
 import { getChatBaseUrl, stripChatFunctionSuffix, withoutLogin } from '../models/base-url.ts';
-import { normalizeChatReply } from '../reply.ts';
+import { isCutOff, normalizeChatReply } from '../reply.ts';
 import type { ChatAdapter, ChatCallOptions, ChatRequestSettings, RequestMessage } from '../types.ts';
 import { sendTolerantly, type RequestBody } from './refusals.ts';
+import { distrustLastCall } from './tools.ts';
 
 /** How one wire format asks and answers. Nothing in here sends. */
 export interface WireFormat {
@@ -52,6 +53,7 @@ export function chatAdapter(wire: WireFormat): ChatAdapter {
     if (!result.payload) throw new ClientApiError('UPSTREAM_UNAVAILABLE', wire.texts.malformed);
 
     const { content, ...reply } = wire.readReply(result.payload);
+    if (isCutOff(reply.finishReason)) distrustLastCall(reply.toolCalls);
     if (replyInfo) Object.assign(replyInfo, reply, { toolsSkipped: Boolean(tools?.length) && !sent.tools });
     return normalizeChatReply(content, reply.reasoning, reply.toolCalls);
   };

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { json, startFakeProvider, type FakeProvider } from '../../../test/fake-provider.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
+import { lackedRoom } from '../reply.ts';
 import { freshReplyInfo, type ChatCallOptions, type FunctionTool } from '../types.ts';
 import { ChatProviders } from './index.ts';
 
@@ -55,6 +56,16 @@ test.each(FORMATS.flatMap((format) => [[format, 'streamed', true], [format, 'pla
 
     provider.answer(speaks({ text: '', toolCalls: [{ name: 'look', arguments: '{}' }] }));
     expect(await ask(format, { stream })).toMatchObject({ text: '', toolCalls: [{ name: 'look', args: {} }] });
+  },
+);
+
+test.each(FORMATS.flatMap((format) => [[format, 'streamed', true], [format, 'plain', false]] as const))(
+  'a reply that lacked room says so, and a call that may lack its arguments must not run: %s, %s',
+  async (format, _, stream) => {
+    provider.answer(speaks({ text: '看一下', tokens: 5000, toolCalls: ['look', 'stop'].map((name) => ({ name, arguments: look.raw })) }));
+    const { text, finishReason, toolCalls } = await ask(format, { stream, maxTokens: 4096 });
+    expect([text, lackedRoom(finishReason)]).toEqual(['看', true]);
+    expect(toolCalls.map(({ badArgs }) => badArgs)).toEqual([false, true]);
   },
 );
 

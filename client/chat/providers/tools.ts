@@ -23,6 +23,12 @@ export function answeredCall({ tool_call_id, toolCallId }: RequestMessage): stri
   return tool_call_id || toolCallId || '';
 }
 
+/** The last call of a reply that broke off may lack its arguments, and must not run without them. */
+export function distrustLastCall(calls: readonly ToolCall[]) {
+  const last = calls.at(-1);
+  if (last && Object.keys(last.args).length === 0) last.badArgs = true;
+}
+
 /** A call as the agent takes it, whatever the model sent: its arguments come as JSON text or as a value. */
 export function toToolCall(id: unknown, name: unknown, rawArgs: unknown): ToolCall {
   const given = rawArgs ?? '';

@@ -1,10 +1,12 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
+import { isAbortError } from '../../base/errors/coerce.ts';
 import { state } from '../../state/app-state.ts';
-import { ROLEPLAY_OUTPUT_TOKEN_LIMITS } from '../../state/config/chat-limits.ts';
-import { callChatAPI } from '../call-chat.ts';
+import { EMPTY_OUTPUT_RETRY_TOKEN_LIMIT, ROLEPLAY_OUTPUT_TOKEN_LIMITS, roomierTokenLimit } from '../../state/config/chat-limits.ts';
+import { callChatAPI, outputLimitFor } from '../call-chat.ts';
 import { buildLayeredRoleplayMessages, buildLegacyRoleplayMessages } from '../prompt/index.ts';
 import { ROLEPLAY_PROMPT_STRUCTURE_MODE } from '../prompt/texts.ts';
-import type { ChatRequestSettings, RequestMessage } from '../types.ts';
+import { lackedRoom } from '../reply.ts';
+import { freshReplyInfo, type ChatRequestSettings, type RequestMessage } from '../types.ts';
 import { withChatDeadline } from './deadline.ts';
 import type { RoleplayCallOptions } from './options.ts';
 import { chatSamplingOpts } from './sampling.ts';
@@ -14,26 +16,49 @@ const CHAT_CALL_HARD_DEADLINE_MS = 8 * 60 * 1000;
 export const buildRoleplayMessages =
   ROLEPLAY_PROMPT_STRUCTURE_MODE === 'legacy-v1' ? buildLegacyRoleplayMessages : buildLayeredRoleplayMessages;
 
-/** One request of a role-play call. */
-export async function askModel(
-  messages: RequestMessage[],
-  options: RoleplayCallOptions,
-  model: ChatRequestSettings,
-): Promise<string> {
-  const { includeVoiceJp, imageDataUrl, maxTokens, onDelta, tools, replyInfo, deadlineMs = CHAT_CALL_HARD_DEADLINE_MS } = options;
-  const { thinkingMode: thinking, thinkingEffort } = state.settings;
-  const limits = ROLEPLAY_OUTPUT_TOKEN_LIMITS;
-  const request = {
-    thinking,
-    thinkingEffort,
-    ...chatSamplingOpts(),
-    maxTokens: maxTokens || (includeVoiceJp ? limits.withVoice : limits.text),
-    onDelta,
-    tools,
-    replyInfo,
-  };
+/**
+ * One reply of a role-play call. One that lacked room or was all thoughts is asked for once more, with more
+ * room, unless the caller has set the limit. If that fails, the words of the first try stand.
+ */
+export async function askModel(messages: RequestMessage[], options: RoleplayCallOptions, model: ChatRequestSettings): Promise<string> {
+  const { replyInfo = freshReplyInfo() } = options;
+  const ask = (maxTokens: number) => request(messages, { ...options, replyInfo, maxTokens }, model);
+  if (options.maxTokens) return ask(options.maxTokens);
+
+  const limit = outputLimitFor(model, usualLimit(options))!;
+  let reply: string | null = null;
   try {
-    return await withChatDeadline((signal) => callChatAPI(messages, { ...request, signal }, model), deadlineMs, options.signal);
+    reply = await ask(limit);
+    if (!lackedRoom(replyInfo.finishReason)) return reply;
+    console.warn('[Chat] 回复没有说完，用更大输出预算重试一次');
+  } catch (error) {
+    if (!(error instanceof ClientApiError && error.code === 'EMPTY_MODEL_OUTPUT')) throw error;
+    console.warn('[Chat] 模型只返回思考内容，用更大输出预算重试一次');
+  }
+
+  const told = { ...replyInfo };
+  options.onNotice?.('回复没有说完，正在重新生成…');
+  try {
+    return await ask(roomierTokenLimit(limit));
+  } catch (error) {
+    if (reply === null || isAbortError(error)) throw error;
+    Object.assign(replyInfo, told);
+    return reply;
+  }
+}
+
+/** Thoughts count as output. */
+function usualLimit({ includeVoiceJp }: RoleplayCallOptions): number {
+  if (state.settings.thinkingMode) return EMPTY_OUTPUT_RETRY_TOKEN_LIMIT;
+  return includeVoiceJp ? ROLEPLAY_OUTPUT_TOKEN_LIMITS.withVoice : ROLEPLAY_OUTPUT_TOKEN_LIMITS.text;
+}
+
+async function request(messages: RequestMessage[], options: RoleplayCallOptions, model: ChatRequestSettings): Promise<string> {
+  const { imageDataUrl, maxTokens, onDelta, tools, replyInfo, deadlineMs = CHAT_CALL_HARD_DEADLINE_MS } = options;
+  const { thinkingMode: thinking, thinkingEffort } = state.settings;
+  const asked = { thinking, thinkingEffort, ...chatSamplingOpts(), maxTokens, onDelta, tools, replyInfo };
+  try {
+    return await withChatDeadline((signal) => callChatAPI(messages, { ...asked, signal }, model), deadlineMs, options.signal);
   } catch (error) {
     if (imageDataUrl && error instanceof ClientApiError) error.imageHint = true;
     throw error;

@@ -1,12 +1,14 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { json, silence, startFakeProvider, type FakeProvider } from '../../../test/fake-provider.ts';
+import { json, silence, startFakeProvider, type Answer, type FakeProvider } from '../../../test/fake-provider.ts';
 import { hasPicture, speaks } from '../../../test/provider-dialects.ts';
 import { state } from '../../state/app-state.ts';
-import { freshSettings } from '../../state/settings/defaults.ts';
+import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { cachedModelImageVerdict } from '../models/image-verdict.ts';
 import { chatProviderToSettings } from '../models/pairs.ts';
+import { freshReplyInfo } from '../types.ts';
 import { callAI } from './call-ai.ts';
+import type { RoleplayCallOptions } from './options.ts';
 
 vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 vi.mock('../../ui/dialogs.ts');
@@ -100,14 +102,36 @@ test('only a failed request that carried the picture hints at it', async () => {
   await expect(callAI('看')).rejects.toMatchObject({ imageHint: false });
 });
 
-test.each([
-  [{}, [900, 4096]],
-  [{ includeVoiceJp: true }, [1400, 4096]],
-  [{ maxTokens: 2000 }, [2000]],
-])('a reply that is all thoughts gets more room, once: %j', async (options, limits) => {
+const limits = () => provider.requests.map((request) => request.json.max_tokens);
+
+test.each<[Partial<Settings>, RoleplayCallOptions, number[]]>([
+  [{}, {}, [900, 4096]],
+  [{}, { includeVoiceJp: true }, [1400, 4096]],
+  [{}, { maxTokens: 2000 }, [2000]],
+  [{ thinkingMode: true }, { includeVoiceJp: true }, [4096, 16_384]],
+  [{ apiFormat: 'anthropic' }, {}, [4096, 16_384]],
+  [{ thirdPerson: true }, {}, [900, 4096]],
+])('a reply that is all thoughts gets more room, once: %j, %j', async (settings, options, asked) => {
+  Object.assign(state.settings, settings);
   provider.answer(speaks({ text: '', reasoning: '想' }));
   await expect(callAI('看', options)).rejects.toMatchObject({ code: 'EMPTY_MODEL_OUTPUT' });
-  expect(provider.requests.map((request) => request.json.max_tokens)).toEqual(limits);
+  expect(limits()).toEqual(asked);
+});
+
+const half = speaks({ text: '茶在桌上。', tokens: 5000 });
+test.each<[string, Answer, string, string]>([
+  ['is whole', speaks({ text: '茶在炉上。' }), '茶在炉上。', 'stop'],
+  ['lacks room as well', speaks({ text: '茶在炉子上。', tokens: 5000 }), '茶在炉', 'length'],
+  ['is all thoughts', speaks({ text: '', reasoning: '想' }), '茶在', 'length'],
+  ['is refused', json({ message: 'Too many tokens' }, 400), '茶在', 'length'],
+])('a reply that lacks room is asked for once more: the second %s', async (_, second, text, finishReason) => {
+  const replyInfo = freshReplyInfo();
+  const onNotice = vi.fn();
+  provider.answer(half, second);
+  expect(await callAI('看', { replyInfo, onNotice })).toBe(text);
+  expect(replyInfo.finishReason).toBe(finishReason);
+  expect(limits()).toEqual([900, 4096]);
+  expect(onNotice).toHaveBeenCalledOnce();
 });
 
 test('a stop within the second stage gives no narration away', async () => {

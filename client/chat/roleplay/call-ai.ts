@@ -1,7 +1,5 @@
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
-import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
-import { EMPTY_OUTPUT_RETRY_TOKEN_LIMIT } from '../../state/config/chat-limits.ts';
 import { activeChatSettings, conversationChatSettings } from '../models/pairs.ts';
 import { agent, memory } from '../services.ts';
 import type { ChatRequestSettings } from '../types.ts';
@@ -49,10 +47,6 @@ async function generateReply(text: string, options: RoleplayCallOptions, model: 
       console.warn('[Agent] 主模型不支持图片，改用文字继续：', (error as Error).message);
       notePictureRefused(model);
       return generateReply(text, { ...options, imageDataUrl: '' }, model);
-    }
-    if (!options.maxTokens && error instanceof ClientApiError && error.code === 'EMPTY_MODEL_OUTPUT') {
-      console.warn('[Chat] 模型只返回思考内容，用更大输出预算重试一次');
-      return generateReply(text, { ...options, maxTokens: EMPTY_OUTPUT_RETRY_TOKEN_LIMIT }, model);
     }
     throw error;
   }

@@ -22,6 +22,8 @@ export interface RoleplayCallOptions extends PromptOptions {
   deadlineMs?: number;
   signal?: AbortSignal | null;
   onDelta?: ((chunk: ReplyChunk) => void) | null;
+  /** The model is asked anew, for this reason: what has streamed so far is void. */
+  onNotice?: ((reason: string) => void) | null;
   onPhase?: ((phase: TurnPhase) => void) | null;
   tools?: FunctionTool[];
   replyInfo?: ReplyInfo;

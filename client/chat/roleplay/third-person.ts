@@ -7,7 +7,8 @@ import { state } from '../../state/app-state.ts';
 import { VOICE_SCRIPT_SECTION } from '../prompt/rules.ts';
 import { FIRST_PERSON_CONVERT_PROMPT, THINKING_LANGUAGE_PROMPT } from '../prompt/texts.ts';
 import { systemMessages } from '../prompt/tiers.ts';
-import type { ChatRequestSettings, RequestMessage } from '../types.ts';
+import { isCutOff } from '../reply.ts';
+import { freshReplyInfo, type ChatRequestSettings, type RequestMessage } from '../types.ts';
 import { askModel, buildRoleplayMessages } from './ask-model.ts';
 import type { RoleplayCallOptions } from './options.ts';
 import { extractReplyTags } from './reply-tags.ts';
@@ -55,14 +56,18 @@ async function narrate(text: string, options: RoleplayCallOptions, model: ChatRe
 }
 
 async function retell(narration: string, options: RoleplayCallOptions, model: ChatRequestSettings): Promise<string> {
-  const { onDelta, onPhase, includeVoiceJp } = options;
+  const { onDelta, onPhase, includeVoiceJp, replyInfo } = options;
+  const told = freshReplyInfo();
   const persona: RoleplayCallOptions = {
     includeVoiceJp,
+    replyInfo: told,
+    onNotice: options.onNotice,
     signal: options.signal,
     deadlineMs: options.deadlineMs,
     onDelta: onDelta && ((chunk) => onDelta({ ...chunk, phase: 2 })),
   };
   const retelling = (await askModel(retellingMessages(narration, includeVoiceJp), persona, model)).trim();
+  if (replyInfo && isCutOff(told.finishReason)) replyInfo.finishReason = told.finishReason;
   const title = retelling ? '第 2 阶段 · 第一人称正文（用户看到的就是这段）' : '第 2 阶段 · 第一人称正文';
   onPhase?.({ index: 2, title, text: retelling, state: retelling ? 'ok' : 'error' });
   return retelling;

@@ -20,6 +20,7 @@ export function turnOptions(turn: Turn, conversation: Conversation, includeVoice
     includeVoiceJp,
     signal,
     imageDataUrl: message.imageRequestDataUrl || message.imageDataUrl,
+    onNotice: (text) => turn.tell({ type: 'notice', text }),
     onPhase: (phase) => turn.tell({ type: 'phase', phase }),
     replyInfo: freshReplyInfo(),
     // A picture of the phone's screen takes the place of the user's.

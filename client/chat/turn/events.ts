@@ -21,7 +21,7 @@ export type TurnNews =
    */
   | { type: 'reasoning' | 'text'; text: string; phase?: number }
   | { type: 'phase'; phase: TurnPhase }
-  /** An attempt failed and another follows: its text is void, and the user reads why it takes longer. */
+  /** The model is asked again, or another one: the text so far is void, and the user reads why it takes longer. */
   | { type: 'notice'; text: string }
   /** The reply is complete and will be committed with the first sound of its voice. It can't be stopped any more. */
   | { type: 'voice' }

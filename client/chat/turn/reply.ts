@@ -1,5 +1,6 @@
 import { generateId } from '../../base/ids.ts';
 import type { ChatMessage } from '../../state/records.ts';
+import { isCutOff } from '../reply.ts';
 import { splitVoiceReply } from '../roleplay/voice-script.ts';
 import { agent } from '../services.ts';
 import type { TurnOptions } from './attempts.ts';
@@ -24,6 +25,7 @@ export function readReply(text: string, { includeVoiceJp, tools, replyInfo }: Tu
     voiceJp,
     timestamp: new Date().toLocaleTimeString(),
   };
+  if (isCutOff(replyInfo.finishReason)) message.cutOff = true;
   if (tools && replyInfo.toolCalls.length > 0) {
     message.toolCalls = replyInfo.toolCalls;
     if (!message.text.trim()) message.hidden = true;

@@ -96,6 +96,22 @@ test('a turn saves the message before it asks, tells how it goes and keeps the r
   expect(state).toMatchObject({ voiceState: 'idle', thinkingMessageId: null });
 });
 
+test('a reply that stays cut off is kept and says so', async () => {
+  provider.answer(speaks({ text: '茶在桌上。', tokens: 5000 }), speaks({ text: '茶在炉子上。', tokens: 5000 }));
+  await say();
+  expect(conversation.messages[1]).toMatchObject({ text: '茶在炉', cutOff: true });
+  expect(course()).toEqual(['begin', 'text', 'notice', 'text', 'commit', 'end']);
+});
+
+test.each([0, 1])('in the third person, too, whichever stage lacked room: %i', async (stage) => {
+  configure({ thirdPerson: true });
+  const [whole, half] = [speaks(), speaks({ tokens: 5000 })];
+  provider.answer(...(stage === 0 ? [half, half, whole] : [whole, half, half]));
+  await say();
+  expect(conversation.messages[1]!.cutOff).toBe(true);
+  expect(provider.requests).toHaveLength(3);
+});
+
 test('a message that is being answered is not answered twice', async () => {
   provider.answer(speaks());
   const message: ChatMessage = { id: 'u', role: 'user', text: '在吗', timestamp: '' };

@@ -2,7 +2,7 @@
 import { turnEvents, type TurnEvent } from '../../chat/turn/index.ts';
 import { state } from '../../state/app-state.ts';
 import { build } from '../../ui/build.ts';
-import { renderMessageText } from './message-text.ts';
+import { CUT_OFF_NOTE, renderMessageText } from './message-text.ts';
 
 export function startTurnStatus() {
   const status = document.getElementById('turnStatus')!;
@@ -16,7 +16,7 @@ export function startTurnStatus() {
 function statusAfter(event: TurnEvent): string | null {
   if (event.type === 'begin') return '正在输入…';
   if (event.type === 'notice') return event.text;
-  if (event.type === 'commit') return plainText(event.message.text);
+  if (event.type === 'commit') return plainText(event.message.text) + (event.message.cutOff ? `\n${CUT_OFF_NOTE}` : '');
   if (event.type === 'end' && event.outcome === 'stopped') return '已停止回复';
   return null;
 }

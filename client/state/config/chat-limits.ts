@@ -2,8 +2,12 @@
 
 export const ROLEPLAY_OUTPUT_TOKEN_LIMITS = Object.freeze({ text: 900, withVoice: 1400 });
 
-/** For the one retry after a reply that was all reasoning. */
+/** With thinking on, since thoughts count as output, and for the one retry of a reply that had too little room. */
 export const EMPTY_OUTPUT_RETRY_TOKEN_LIMIT = 4096;
+
+export function roomierTokenLimit(limit: number): number {
+  return limit < EMPTY_OUTPUT_RETRY_TOKEN_LIMIT ? EMPTY_OUTPUT_RETRY_TOKEN_LIMIT : 4 * limit;
+}
 
 /** Below this, models that think before they answer are refused or cut off. */
 export const ANTHROPIC_MIN_MAX_TOKENS = 4096;
