@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { extractTextContent, normalizeChatReply, stripThinkTags } from './reply.ts';
+import { extractTextContent, normalizeChatReply } from './reply.ts';
 
 test.each([
   ['文字', '文字'],
@@ -11,11 +11,10 @@ test.each([
   expect(extractTextContent(content)).toBe(text);
 });
 
-test('what a model thinks aloud doesn’t count as its reply', () => {
-  expect(stripThinkTags('<THINK>a\nb</think>甲[think]c[/think]<thinking>d</thinking>乙 <think>')).toBe('甲乙 <think>');
-  // Some models get into a loop.
-  const loop = '<think>'.repeat(100_000);
-  expect(stripThinkTags(loop)).toBe(loop);
-  expect(() => normalizeChatReply('<think>a</think>')).toThrow('模型返回了空回复，请重试。');
-  expect(() => normalizeChatReply('', ' 想 ')).toThrow('模型只返回了思考内容，没有生成可见回复，请重试或缩短输出。');
+test.each([
+  ['<think>想</think>', '', '模型只返回了思考内容，没有生成可见回复，请重试或缩短输出。'],
+  ['', ' 想 ', '模型只返回了思考内容，没有生成可见回复，请重试或缩短输出。'],
+  [' ', '', '模型返回了空回复，请重试。'],
+])('a reply without a word, %j with the thoughts %j', (content, reasoning, message) => {
+  expect(() => normalizeChatReply(content, reasoning)).toThrow(message);
 });

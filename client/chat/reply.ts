@@ -2,6 +2,7 @@ import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { MAX_REPLY_CHARACTERS } from '../base/stream/chunks.ts';
 import { cutText } from '../base/text.ts';
 import type { ToolCall } from '../state/records.ts';
+import { stripThinkTags } from './thoughts.ts';
 
 /** The text of a message's content, whether it is text or a list of parts. Pictures have none. */
 export function extractTextContent(content: unknown): string {
@@ -11,14 +12,6 @@ export function extractTextContent(content: unknown): string {
 function partText(part: any): string {
   const text = typeof part === 'object' ? (part?.text ?? part?.content ?? part?.transcript) : part;
   return String(text ?? '');
-}
-
-// A block that is never closed is found once, to the end: looked for anew at each opening, it takes a looping model's reply seconds.
-const THOUGHTS = [/<think>.*?(<\/think>|$)/gis, /\[think\].*?(\[\/think\]|$)/gis, /<thinking>.*?(<\/thinking>|$)/gis];
-
-/** The text without the blocks in which models think aloud. */
-export function stripThinkTags(text: string): string {
-  return THOUGHTS.reduce((rest, block) => rest.replace(block, (whole, end) => (end ? '' : whole)), text).trim();
 }
 
 // Why a reply ended before it was whole, as the formats and their gateways say it.
@@ -31,10 +24,11 @@ export const isCutOff = (finishReason: string) => lackedRoom(finishReason) || BR
 
 /** The reply's visible text. Only a reply that calls tools may go without one. */
 export function normalizeChatReply(content: unknown, reasoning = '', toolCalls: readonly ToolCall[] = []): string {
-  const text = stripThinkTags(cutText(extractTextContent(content), MAX_REPLY_CHARACTERS));
+  const written = cutText(extractTextContent(content), MAX_REPLY_CHARACTERS);
+  const text = stripThinkTags(written);
   if (text || toolCalls.length > 0) return text;
   throw new ClientApiError(
     'EMPTY_MODEL_OUTPUT',
-    reasoning.trim() ? '模型只返回了思考内容，没有生成可见回复，请重试或缩短输出。' : '模型返回了空回复，请重试。',
+    reasoning.trim() || written.trim() ? '模型只返回了思考内容，没有生成可见回复，请重试或缩短输出。' : '模型返回了空回复，请重试。',
   );
 }

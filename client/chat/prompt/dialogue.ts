@@ -1,5 +1,6 @@
 import type { ChatMessage, Conversation, ToolCall } from '../../state/records.ts';
-import { extractTextContent, stripThinkTags } from '../reply.ts';
+import { extractTextContent } from '../reply.ts';
+import { stripThinkTags } from '../thoughts.ts';
 import type { ContentPart, RequestMessage, RequestToolCall } from '../types.ts';
 
 const HISTORY_LENGTH = 12;

@@ -5,7 +5,8 @@ import { requestChatJson, throwProviderResponseError } from '../../platform/egre
 import type { ChatApiFormat } from '../../state/config/formats.ts';
 import type { ToolCall } from '../../state/records.ts';
 import { getChatBaseUrl, stripChatFunctionSuffix, withoutLogin } from '../models/base-url.ts';
-import { isCutOff, normalizeChatReply } from '../reply.ts';
+import { extractTextContent, isCutOff, normalizeChatReply } from '../reply.ts';
+import { hearWithFirstMark, withFirstMark } from '../thoughts.ts';
 import type { ChatAdapter, ChatCallOptions, ChatRequestSettings, RequestMessage } from '../types.ts';
 import { sendTolerantly, type RequestBody } from './refusals.ts';
 import { distrustLastCall } from './tools.ts';
@@ -41,7 +42,9 @@ export function chatAdapter(wire: WireFormat): ChatAdapter {
     if (!key && !isLocalAddress(settings.baseUrl)) throw new ClientApiError('APP_KEY_MISSING', wire.texts.keyMissing);
 
     const endpoint = wire.endpoint(stripChatFunctionSuffix(getChatBaseUrl(settings)));
-    const { signal, onDelta, stream, timeoutMs, tools, replyInfo } = options;
+    const { signal, stream, timeoutMs, tools, replyInfo } = options;
+    const model = `${settings.baseUrl}|${settings.model}`;
+    const onDelta = options.onDelta && hearWithFirstMark(model, options.onDelta);
     const send = (body: RequestBody) =>
       requestChatJson(endpoint, body, wire.headers(key), { signal, onDelta, stream, timeoutMs, format: wire.id });
 
@@ -53,9 +56,11 @@ export function chatAdapter(wire: WireFormat): ChatAdapter {
     if (!result.payload) throw new ClientApiError('UPSTREAM_UNAVAILABLE', wire.texts.malformed);
 
     const { content, ...reply } = wire.readReply(result.payload);
-    if (isCutOff(reply.finishReason)) distrustLastCall(reply.toolCalls);
+    const isWhole = !isCutOff(reply.finishReason);
+    if (!isWhole) distrustLastCall(reply.toolCalls);
     if (replyInfo) Object.assign(replyInfo, reply, { toolsSkipped: Boolean(tools?.length) && !sent.tools });
-    return normalizeChatReply(content, reply.reasoning, reply.toolCalls);
+    const text = withFirstMark(model, extractTextContent(content), !isWhole && !reply.reasoning);
+    return normalizeChatReply(text, reply.reasoning, reply.toolCalls);
   };
 }
 

@@ -1,4 +1,5 @@
-import { extractTextContent, stripThinkTags } from '../reply.ts';
+import { extractTextContent } from '../reply.ts';
+import { stripThinkTags } from '../thoughts.ts';
 import type { ContentPart, RequestMessage } from '../types.ts';
 import { systemText } from './system-text.ts';
 import { answeredCall, openAiToolCalls } from './tools.ts';

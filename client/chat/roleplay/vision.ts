@@ -4,6 +4,7 @@ import { getProviderSecret } from '../../state/settings/index.ts';
 import { getChatBaseUrl, stripChatFunctionSuffix, withVersion } from '../models/base-url.ts';
 import { chatProviderById } from '../models/pairs.ts';
 import { belongsTo } from '../models/vendor.ts';
+import { stripThinkTags } from '../thoughts.ts';
 import type { RequestMessage } from '../types.ts';
 
 /** Longer than for other requests: models that think before they answer are slow on pictures. */
@@ -56,5 +57,5 @@ export async function describeImageWithVision(prompt: string, imageDataUrl: stri
   );
   if (!result.ok) throwProviderResponseError(result, '视觉模型请求失败');
   const content = result.payload?.choices?.[0]?.message?.content;
-  return typeof content === 'string' ? content : '';
+  return typeof content === 'string' ? stripThinkTags(content) : '';
 }
