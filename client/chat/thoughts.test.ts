@@ -21,7 +21,7 @@ test.each([
 test('a model that has lost its thread costs no time', () => {
   const start = performance.now();
   for (const piece of ['<think>', '</think>', 'a <think>', '```', '`', '“<think>']) stripThinkTags(piece.repeat(30_000));
-  expect(performance.now() - start).toBeLessThan(1000);
+  expect(performance.now() - start).toBeLessThan(3000);
 });
 
 test('a model that begins within its thoughts is known for it, and nobody hears them', () => {

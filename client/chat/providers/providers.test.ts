@@ -112,12 +112,13 @@ test.each<[string, string[], ChatCallOptions, string[], string[]]>([
   expect(ChatProviders.toolsAllowedFor(`${provider.url}/v1`, 'other')).toBe(true);
 });
 
-test('a limit that one model refuses is kept from that model alone', async () => {
+test('a limit that one model refuses is kept from that model alone, and a smaller one is not', async () => {
   const tooLarge = json({ error: { message: 'max_tokens is too large: 4096. This model supports at most 2048 completion tokens.' } }, 400);
   const limits = () => provider.requests.splice(0).map((request) => request.json.max_tokens);
   provider.answer(tooLarge, speaks());
   for (const model of ['small', 'small', 'large']) await ask('openai-compatible', { maxTokens: 4096 }, model);
-  expect(limits()).toEqual([4096, undefined, undefined, 4096]);
+  await ask('openai-compatible', { maxTokens: 900 }, 'small');
+  expect(limits()).toEqual([4096, undefined, undefined, 4096, 900]);
 
   // Anthropic refuses a request without one.
   provider.answer(tooLarge, speaks());

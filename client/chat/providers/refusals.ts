@@ -14,19 +14,22 @@ const MAX_RETRIES = 3;
 // Never stored: one chance failure must not downgrade a gateway for good.
 const rejectedKeys = new Set<string>();
 
-/** Thinking is refused by a gateway for all its models, everything else by one model. */
-function rejectionKey(baseUrl: string, model: string, field: string): string {
-  return [stripChatFunctionSuffix(baseUrl), THINKING_FIELDS.includes(field) ? '' : model.trim(), field].join('|');
+/** Thinking is refused by a gateway for all its models, everything else by one model, and a limit perhaps only for its size. */
+function rejectionKey(baseUrl: string, model: string, field: string, value: unknown): string {
+  const size = field === 'max_tokens' ? String(value) : '';
+  return [stripChatFunctionSuffix(baseUrl), THINKING_FIELDS.includes(field) ? '' : model.trim(), field, size].join('|');
 }
 
-const isRejected = (baseUrl: string, model: string, field: string) => rejectedKeys.has(rejectionKey(baseUrl, model, field));
+function isRejected(baseUrl: string, model: string, field: string, value?: unknown): boolean {
+  return rejectedKeys.has(rejectionKey(baseUrl, model, field, value));
+}
 
 /** False once the gateway has refused tools for this model. */
 export const toolsAllowedFor = (baseUrl: string, model: string) => !isRejected(baseUrl, model, 'tools');
 
-function noteRejected(base: string, model: string, field: string) {
-  if (isRejected(base, model, field)) return;
-  rejectedKeys.add(rejectionKey(base, model, field));
+function noteRejected(base: string, model: string, field: string, value: unknown) {
+  if (isRejected(base, model, field, value)) return;
+  rejectedKeys.add(rejectionKey(base, model, field, value));
   const where = `(base=${withoutLogin(base)})`;
   if (field === 'tools') console.warn(`[Provider] 网关不接受 tools，本次运行内该地址改走文本标签通道 ${where}`);
   else if (THINKING_FIELDS.includes(field)) console.warn(`[Provider] 网关不接受思考参数 ${field}，本次会话内该地址不再发送 ${where}`);
@@ -40,7 +43,7 @@ export async function sendTolerantly(
   needs: readonly string[] = [],
 ): Promise<{ result: EgressResult; sent: RequestBody }> {
   const base = stripChatFunctionSuffix(baseUrl);
-  const refused = new Set(Object.keys(body).filter((name) => isRejected(base, model, name)));
+  const refused = new Set(Object.keys(body).filter((name) => isRejected(base, model, name, body[name])));
   for (let retries = 0; ; retries += 1) {
     const sent = Object.fromEntries(Object.entries(body).filter(([name, value]) => value !== undefined && !refused.has(name)));
     const result = await send(sent);
@@ -49,7 +52,7 @@ export async function sendTolerantly(
     const toDrop = Object.keys(sent).filter((name) => name === field || (name === 'reasoning_effort' && field === 'thinking'));
     if (!field || toDrop.length === 0 || needs.includes(field)) return { result, sent };
 
-    noteRejected(base, model, field);
+    noteRejected(base, model, field, body[field]);
     if (retries === MAX_RETRIES) return { result, sent };
     console.warn(`[Provider] gateway rejected "${field}" - retrying without it (base=${withoutLogin(base)})`);
     toDrop.forEach((name) => refused.add(name));
