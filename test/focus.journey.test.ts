@@ -61,7 +61,7 @@ describe.skipIf(!CHROMIUM)('whoever uses the keyboard alone', () => {
     expect(await coveredStops(page)).toEqual([]);
   });
 
-  test('comes to the line by two keys, and hears the reply once and whole', async () => {
+  test('comes to the field by two keys, and hears the reply once and whole', async () => {
     provider.answer(speaks({ text: '先读**最薄**的那本。', chunks: 8, pauseMs: 30 }));
     const data = { ostrel_open_settings: JSON.stringify({ announcementAgreed: true, chatProviders: [{ id: 'p', baseUrl: provider.url, model: 'm' }] }) };
     await fetch(`${shared.server.url}/api/store`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ data }) });
@@ -71,7 +71,7 @@ describe.skipIf(!CHROMIUM)('whoever uses the keyboard alone', () => {
     await page.keyboard.type('雨天读什么');
     await page.keyboard.press('Enter');
     await page.locator('.message-item-ai').waitFor();
-    expect(await page.evaluate(() => (window as any).heard)).toEqual(['先读最薄的那本。']);
+    expect(await page.evaluate(() => (window as any).heard)).toEqual(['正在输入…', '先读最薄的那本。']);
 
     // A menu gives the focus back, whether it was used or left.
     for (const key of ['Shift+Tab', 'Enter', 'Tab', 'Escape']) await page.keyboard.press(key);
