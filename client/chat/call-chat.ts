@@ -1,3 +1,4 @@
+import { connectionGap, type Gap } from '../base/gap.ts';
 import { state } from '../state/app-state.ts';
 import { CHAT_TIMEOUT_DEFAULT_MS, CHAT_TIMEOUT_THINKING_MS, resolveOutputTokenLimit } from '../state/config/chat-limits.ts';
 import { chatFormatOf, type ChatApiFormat } from '../state/config/formats.ts';
@@ -36,6 +37,12 @@ export function outputLimitFor(target: ChatRequestSettings, requested?: number |
 
 export function getChatApiFormat({ apiFormat }: { apiFormat: string } = state.settings): ChatApiFormat {
   return chatFormatOf(apiFormat.toLowerCase());
+}
+
+/** What a chat model can't be asked without; null when it has all. */
+export function chatGap(settings: ChatRequestSettings): Gap | null {
+  const { apiKey, baseUrl } = withDashscopeKey(settings);
+  return connectionGap(apiKey, baseUrl);
 }
 
 /** DashScope chats with the key that its speech services have, unless it got one of its own. */

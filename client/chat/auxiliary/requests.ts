@@ -1,12 +1,11 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { reportsFailure } from '../../base/errors/reply-errors.ts';
-import { isLocalAddress } from '../../base/local-address.ts';
 import { postJsonFromDevice, throwProviderResponseError } from '../../platform/egress/index.ts';
 import type { Conversation } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
 import { checkedAddress } from '../models/base-url.ts';
 import { bearerHeaders } from '../models/key-headers.ts';
-import { resolveModelProvider, type AuxiliaryKind, type ModelTarget } from './targets.ts';
+import { auxiliaryGap, resolveModelProvider, type AuxiliaryKind, type ModelTarget } from './targets.ts';
 
 export interface AuxiliaryOptions {
   /** A binding in place of the one in the settings. */
@@ -29,14 +28,14 @@ export function requireTarget(kind: AuxiliaryKind, { providerId, conversation }:
 export async function askProvider(target: ModelTarget, path: string, body: object): Promise<any> {
   const { provider, model } = target;
   const name = NAMES[target.kind];
-  const key = getProviderSecret(provider.id).trim();
-  const baseUrl = target.baseUrl.replace(/\/+$/, '');
-  if (!key && !isLocalAddress(baseUrl)) throw new ClientApiError('APP_KEY_MISSING', `请先在 设置 → 模型 → ${name} 里给这家填好 API Key`);
-  if (!baseUrl) throw new ClientApiError('APP_BAD_URL', `这家${name}服务还没填接口地址`);
-  if (!model) throw new ClientApiError('APP_BAD_URL', `这家${name}服务还没填模型名`);
+  const gap = auxiliaryGap(provider);
+  if (gap === 'key') throw new ClientApiError('APP_KEY_MISSING', `请先在 设置 → 模型 → ${name} 里给这家填好 API Key`);
+  if (gap === 'baseUrl') throw new ClientApiError('APP_BAD_URL', `这家${name}服务还没填接口地址`);
+  if (gap) throw new ClientApiError('APP_BAD_URL', `这家${name}服务还没填模型名`);
 
-  const url = checkedAddress(baseUrl) + path;
-  const result = await postJsonFromDevice(url, { model, ...body }, bearerHeaders(key), { timeoutMs: 60_000 });
+  const url = checkedAddress(target.baseUrl.replace(/\/+$/, '')) + path;
+  const headers = bearerHeaders(getProviderSecret(provider.id).trim());
+  const result = await postJsonFromDevice(url, { model, ...body }, headers, { timeoutMs: 60_000 });
   if (!result.ok || reportsFailure(result.payload)) throwProviderResponseError(result, `${name}请求失败`);
   return result.payload;
 }

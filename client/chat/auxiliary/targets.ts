@@ -1,5 +1,7 @@
+import { connectionGap, firstReady, type Gap } from '../../base/gap.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import type { Conversation, ProviderProfile } from '../../state/records.ts';
+import { getProviderSecret } from '../../state/settings/index.ts';
 import { chatProviderById } from '../models/pairs.ts';
 import { isChatCurrentBinding, isChatModelBinding, parseChatModelBinding } from './bindings.ts';
 
@@ -51,12 +53,16 @@ export function boundChatPair(binding: string, conversation?: Conversation | nul
   return provider && { provider, model: pinned.model };
 }
 
-/** An id that older settings left behind leads to the first provider. */
+/** An id that older settings left behind leads to the first provider that can answer. */
 function dedicatedProvider(kind: AuxiliaryKind, id: string): ProviderModel | null {
   const providers = state.settings[SETTINGS[kind].providers];
-  const provider = providers.find((entry) => entry.id === id) ?? providers[0];
+  const provider = providers.find((entry) => entry.id === id) ?? firstReady(providers, auxiliaryGap);
   return provider ? { provider, model: provider.model.trim() } : null;
 }
+
+/** What a dedicated provider can't be asked without; null when it has all. */
+export const auxiliaryGap = ({ id, baseUrl, model }: ProviderProfile): Gap | null =>
+  connectionGap(getProviderSecret(id), baseUrl) ?? (model.trim() ? null : 'model');
 
 /** Equal for vectors or scores that come from the same source and may be compared; empty when there is no source. */
 export function resolveModelFingerprint(kind: AuxiliaryKind, providerId = '', conversation?: Conversation | null): string {

@@ -1,4 +1,5 @@
 /** Who speaks, and with which key, model and voice. */
+import { firstReady, type Gap } from '../../base/gap.ts';
 import { lookupTable } from '../../base/json.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
@@ -34,10 +35,10 @@ const PLACES = lookupTable<Places>({
   dashscope: { key: 'dashscopeApiKey', model: 'dashscopeTtsModel', voice: 'dashscopeTtsVoice' },
 });
 
-/** Speech output is never switched off: without a valid choice, the first provider speaks. */
+/** Speech output is never switched off: without a valid choice, the first provider that can does the speaking. */
 export function activeTtsProvider(): ProviderProfile | null {
   const { ttsProviders, defaultTtsProviderId } = state.settings;
-  return ttsProviders.find(({ id }) => id === defaultTtsProviderId) ?? ttsProviders[0] ?? null;
+  return ttsProviders.find(({ id }) => id === defaultTtsProviderId) ?? firstReady(ttsProviders, (provider) => ttsGap(provider));
 }
 
 /** The settings as a request to this provider reads them. They hold its key and are never saved. */
@@ -58,14 +59,21 @@ export function filled(settings: Settings, name: TextSetting): string {
 /** Whether the active provider has all that it can't speak without. */
 export function isTtsConfigured(base: Settings = state.settings): boolean {
   const provider = activeTtsProvider();
-  if (!provider) return false;
-  const settings = ttsProviderSettings(provider, base);
-  const { key, voice } = PLACES[provider.apiFormat] ?? MINIMAX;
-  const needed = [key, provider.apiFormat === 'mimo' ? mimoVoicePlace(settings.mimoTtsModel) : voice];
-  return needed.every((name) => settings[name].trim());
+  return provider !== null && ttsGap(provider, base) === null;
 }
 
-function mimoVoicePlace(model: string): TextSetting {
-  if (model === MIMO_VOICE_DESIGN) return 'mimoTtsVoiceDesignPrompt';
-  return model === MIMO_VOICE_CLONE ? 'mimoTtsCloneSample' : 'mimoTtsVoice';
+/** What this provider can't speak without; null when it has all. */
+export function ttsGap(provider: ProviderProfile, base?: Settings): Gap | null {
+  const settings = ttsProviderSettings(provider, base);
+  const places = PLACES[provider.apiFormat] ?? MINIMAX;
+  if (!settings[places.key].trim()) return 'key';
+  const voice = (provider.apiFormat === 'mimo' && MIMO_VOICES[settings.mimoTtsModel]) || 'voice';
+  const place = voice === 'cloneSample' ? 'mimoTtsCloneSample' : places[voice]!;
+  return settings[place].trim() ? null : voice;
 }
+
+/** What gives these models their voice. */
+const MIMO_VOICES = lookupTable<'voiceDesignPrompt' | 'cloneSample'>({
+  [MIMO_VOICE_DESIGN]: 'voiceDesignPrompt',
+  [MIMO_VOICE_CLONE]: 'cloneSample',
+});

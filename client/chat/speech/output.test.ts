@@ -122,13 +122,15 @@ test.each(Object.keys(GENERATORS) as Format[])('a stop ends the wait at once: %s
   await expect(audio).rejects.toMatchObject({ name: 'AbortError' });
 });
 
-test('without a valid choice the first provider speaks', () => {
+test('without a valid choice the first provider that can does the speaking', () => {
   expect([activeTtsProvider(), isTtsConfigured()]).toEqual([null, false]);
   const [first, second] = [entry('mimo', { id: 'a' }), entry('mimo', { id: 'b' })];
   Object.assign(state.settings, { ttsProviders: [first, second], defaultTtsProviderId: 'b' });
   expect(activeTtsProvider()).toBe(second);
   state.settings.defaultTtsProviderId = 'deleted';
   expect(activeTtsProvider()).toBe(first);
+  state.settings.ttsProviders.push(entry('minimax'), entry('mimo'));
+  expect(activeTtsProvider()).toBe(state.settings.ttsProviders[3]);
 });
 
 test.each<[boolean, string, Partial<ProviderProfile>, Partial<Settings>]>([

@@ -1,5 +1,11 @@
 /** The five kinds of models that a person can add. What differs between them stands in their rows, and nowhere else. */
 import { ADDRESSES } from '../../../common/addresses.ts';
+import type { Gap, ProviderRef } from '../../base/gap.ts';
+import { auxiliaryGap } from '../../chat/auxiliary/targets.ts';
+import { chatGap } from '../../chat/call-chat.ts';
+import { chatProviderToSettings } from '../../chat/models/pairs.ts';
+import { asrTarget } from '../../chat/speech/input.ts';
+import { ttsGap } from '../../chat/speech/output-settings.ts';
 import { state } from '../../state/app-state.ts';
 import { CHAT_API_FORMATS, chatFormatOf, DEEPSEEK_DIRECT_BASE_URL } from '../../state/config/formats.ts';
 import {
@@ -38,11 +44,13 @@ interface KindRow {
   /** The templates that new entries are made from; a chat entry has a wire format instead. */
   templates: readonly ProtocolPreset[];
   protocolName(provider: ProviderProfile): string;
+  /** What the provider can't answer without; null when it has all. */
+  gap(provider: ProviderProfile): Gap | null;
   /** A field that is emptied takes what the template says. */
   refills: boolean;
   /** What follows the question whether to delete one. */
   deletionNote: string;
-  /** After the one in use was deleted: the first of the others takes its place, or nobody. */
+  /** After the one in use was deleted: the first that can answer takes its place, or nobody. */
   heir: 'first' | 'nobody';
   /** The choice of nobody. Without one, somebody is always in use. */
   nobody?: string;
@@ -83,6 +91,7 @@ const MODEL_KINDS = {
     services: CHAT_SERVICES,
     templates: [],
     protocolName: ({ apiFormat }) => CHAT_API_FORMATS[chatFormatOf(apiFormat)].label,
+    gap: (provider) => chatGap(chatProviderToSettings(provider, '')),
     refills: false,
     deletionNote: '它的 API Key 与勾选的模型也会一并清掉。',
     heir: 'first',
@@ -96,6 +105,7 @@ const MODEL_KINDS = {
     services: services(ASR_PROTOCOL_PRESETS),
     templates: ASR_PROTOCOL_PRESETS,
     protocolName: nameOf(ASR_PROTOCOL_PRESETS, 'ASR'),
+    gap: (provider) => (asrTarget(provider).key ? null : 'key'),
     refills: true,
     deletionNote: '它的 API Key 也会一并清掉；删除后云端语音转文字随之关闭。',
     heir: 'nobody',
@@ -110,6 +120,7 @@ const MODEL_KINDS = {
     services: services(TTS_PROTOCOL_PRESETS),
     templates: TTS_PROTOCOL_PRESETS,
     protocolName: nameOf(TTS_PROTOCOL_PRESETS, 'TTS'),
+    gap: (provider) => ttsGap(provider),
     refills: true,
     deletionNote: KEY_GOES_TOO,
     heir: 'first',
@@ -123,6 +134,7 @@ const MODEL_KINDS = {
     services: services(EMBEDDING_PROTOCOL_PRESETS),
     templates: EMBEDDING_PROTOCOL_PRESETS,
     protocolName: () => 'OpenAI 兼容 /embeddings',
+    gap: auxiliaryGap,
     refills: false,
     deletionNote: KEY_GOES_TOO,
     heir: 'first',
@@ -137,14 +149,15 @@ const MODEL_KINDS = {
     services: services(RERANK_PROTOCOL_PRESETS),
     templates: RERANK_PROTOCOL_PRESETS,
     protocolName: () => '通用 /rerank',
+    gap: auxiliaryGap,
     refills: false,
     deletionNote: KEY_GOES_TOO,
     heir: 'first',
     nobody: '未启用（保持召回顺序）',
   },
-} as const satisfies Readonly<Record<string, KindRow>>;
+} as const satisfies Readonly<Record<ProviderRef['kind'], KindRow>>;
 
-export type ModelKind = keyof typeof MODEL_KINDS;
+export type ModelKind = ProviderRef['kind'];
 
 export const KINDS = Object.keys(MODEL_KINDS) as ModelKind[];
 

@@ -1,16 +1,17 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { ADDRESSES } from '../../../common/addresses.ts';
 import { emptyStore, values } from '../../../test/memory-store.ts';
 import { chatModelKey } from '../../chat/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
 import { changeSettings } from '../save.ts';
-import { addModelFallback, describeModelOverview, modelCurrentProvider, moveModelFallback } from './bindings.ts';
+import { addModelFallback, applyModelBinding, describeModelOverview, modelCurrentProvider, moveModelFallback } from './bindings.ts';
 import { memoryChoice, recallChoice, recallChoices } from './memory-binding.ts';
 import { settleBindings } from './settle.ts';
 import { bindVision, visionChoice, visionChoices } from './vision-binding.ts';
 import { editMember } from './detail-fields.ts';
-import { KINDS, modelProviderList, type ModelKind } from './kinds.ts';
+import { kindRow, KINDS, modelProviderList, type ModelKind } from './kinds.ts';
 import { addProvider, removeChatProviderModelById, removeProvider } from './providers.ts';
 
 vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
@@ -63,6 +64,41 @@ test('whatever used a model lets go of it, and the default falls to the next', (
   expect(state.settings.defaultChatModel).toEqual(pair('b', 'm'));
   changeSettings(() => removeProvider('chat', 'b'));
   expect(state.settings).toMatchObject({ defaultChatModel: pair('', ''), fallbackChatModels: [] });
+});
+
+test.each<[ModelKind, protocol: string]>([['chat', 'anthropic'], ['tts', 'openai-tts'], ['embedding', 'openai-compatible'], ['rerank', 'rerank']])(
+  'the deleted default of kind %s is followed by the first that can answer',
+  (kind, protocol) => {
+    have();
+    const ids = ['k', '', 'k'].map((apiKey) => addProvider(kind, protocol, { apiKey, model: 'm' }));
+    applyModelBinding(kind, kind === 'chat' ? `${ids[0]}|m` : ids[0]!);
+    changeSettings(() => removeProvider(kind, ids[0]!));
+    expect(modelCurrentProvider(kind)?.provider.id).toBe(ids[2]);
+    // Where nobody can, somebody is there all the same, to be set up.
+    changeSettings(() => removeProvider(kind, ids[2]!));
+    expect(modelCurrentProvider(kind)?.provider.id).toBe(ids[1]);
+  },
+);
+
+test.each<[ModelKind, Partial<ProviderProfile>, key: string, gap: string | null]>([
+  ['chat', {}, '', 'key'],
+  ['chat', { baseUrl: 'http://192.168.1.5:11434' }, '', null],
+  ['chat', { baseUrl: ' ' }, 'k', 'baseUrl'],
+  ['asr', { apiFormat: 'mimo' }, '', 'key'],
+  ['tts', { apiFormat: 'minimax' }, 'k', 'voice'],
+  ['tts', { apiFormat: 'mimo', model: 'mimo-v2.5-tts-voicedesign' }, 'k', 'voiceDesignPrompt'],
+  ['embedding', {}, 'k', 'model'],
+  ['rerank', { model: 'm' }, 'k', null],
+])('a provider of kind %s with %o and the key "%s" lacks: %s', (kind, fields, key, gap) => {
+  state.settings.chatProviderKeys = { p: key };
+  expect(kindRow(kind).gap({ ...chat('p'), ...fields })).toBe(gap);
+});
+
+test('DashScope chats with the key of its speech services', () => {
+  const dashscope = { ...chat('p'), baseUrl: `${ADDRESSES.dashscope}/compatible-mode/v1` };
+  expect(kindRow('chat').gap(dashscope)).toBe('key');
+  state.settings.dashscopeApiKey = 'k';
+  expect(kindRow('chat').gap(dashscope)).toBeNull();
 });
 
 test('the fallback chain takes each model once and keeps the order that it is given', () => {

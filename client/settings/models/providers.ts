@@ -1,4 +1,5 @@
 /** What can be done to the providers. All of it changes the settings in memory; `changeSettings` saves. */
+import { firstReady } from '../../base/gap.ts';
 import { state } from '../../state/app-state.ts';
 import { CHAT_API_FORMATS, chatFormatOf } from '../../state/config/formats.ts';
 import { newProviderId } from '../../state/provider-ids.ts';
@@ -58,12 +59,12 @@ function fromTemplate(kind: ModelKind, protocol: string, { name, baseUrl, model 
 /** Its key goes too, and so does whatever pointed to it. */
 export function removeProvider(kind: ModelKind, id: string) {
   const { settings } = state;
-  const { list, inUse, heir } = kindRow(kind);
+  const { list, inUse, heir, gap } = kindRow(kind);
   // A key from before there were several providers would bring the deleted one back.
   if (kind === 'chat' && settings.apiKey === getProviderSecret(id)) settings.apiKey = '';
   setProviderSecret(id, '');
   settings[list] = settings[list].filter((provider) => provider.id !== id);
-  if (inUse && settings[inUse] === id) settings[inUse] = (heir === 'first' && settings[list][0]?.id) || '';
+  if (inUse && settings[inUse] === id) settings[inUse] = (heir === 'first' && firstReady(settings[list], gap)?.id) || '';
   if (kind === 'chat') releaseChatModels((pair) => pair.providerId === id);
 }
 

@@ -1,3 +1,4 @@
+import { connectionGap, firstReady } from '../../base/gap.ts';
 import { newProviderId } from '../provider-ids.ts';
 import type { ChatModelPair, ProviderProfile } from '../records.ts';
 import type { Settings } from './defaults.ts';
@@ -36,17 +37,18 @@ function withModelLists(provider: ProviderProfile): ProviderProfile {
   };
 }
 
-function defaultPair(providers: ProviderProfile[], { defaultChatModel, defaultChatProviderId }: Settings): ChatModelPair {
+function defaultPair(providers: ProviderProfile[], { defaultChatModel, defaultChatProviderId, chatProviderKeys }: Settings): ChatModelPair {
   if (defaultChatModel.model && providers.some(({ id }) => id === defaultChatModel.providerId)) return defaultChatModel;
   const oldDefault = providers.find(({ id }) => id === defaultChatProviderId);
-  return firstModel(oldDefault) ?? providers.map(firstModel).find(Boolean) ?? { providerId: '', model: '' };
+  const heir = firstReady(providers.filter(firstModel), ({ id, baseUrl }) => connectionGap(chatProviderKeys[id] ?? '', baseUrl));
+  return firstModel(oldDefault) ?? firstModel(heir) ?? { providerId: '', model: '' };
 }
 
 function oldChain(providers: ProviderProfile[], ids: unknown): ChatModelPair[] {
   return Array.isArray(ids) ? ids.flatMap((id) => firstModel(providers.find((provider) => provider.id === id)) ?? []) : [];
 }
 
-function firstModel(provider: ProviderProfile | undefined): ChatModelPair | null {
+function firstModel(provider: ProviderProfile | null | undefined): ChatModelPair | null {
   const model = provider?.selectedModels?.[0] || provider?.model;
   return provider && model ? { providerId: provider.id, model } : null;
 }

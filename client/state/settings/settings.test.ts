@@ -90,9 +90,9 @@ test.each<[string, old: object, becomes: object, keys: object]>([
   ],
   [
     'a default model whose provider is gone',
-    { chatProviders: [chat('a', 'm1')], defaultChatModel: { providerId: 'gone', model: 'm' } },
-    { defaultChatModel: { providerId: 'a', model: 'm1' } },
-    {},
+    { chatProviders: [chat('a', 'm1'), chat('b', 'm2')], defaultChatModel: { providerId: 'gone', model: 'm' }, chatProviderKeys: { b: 'k' } },
+    { defaultChatModel: { providerId: 'b', model: 'm2' } },
+    { b: 'k' },
   ],
   [
     'a default provider without a model',
