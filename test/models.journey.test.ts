@@ -30,7 +30,7 @@ describe.skipIf(!CHROMIUM).each([
   test('has nothing but an address and a key, and is chatting soon', async () => {
     const page = await open({ viewport, reducedMotion: 'reduce' });
     await openModels(page);
-    await page.getByText('未填 Key').waitFor();
+    await page.locator('.mo-status', { hasText: '未填 Key' }).waitFor();
     await page.click('[data-model-view="providers"]');
     await page.click('[data-model-add="chat"]');
     await page.click('[data-ma-custom]');

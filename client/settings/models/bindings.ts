@@ -38,8 +38,8 @@ export function fallbackCandidates(): Choice[] {
 /** What stands in the settings for the provider or model in use. */
 export function modelBindingCurrentId(kind: ModelKind): string {
   const { inUse } = kindRow(kind);
-  if (!inUse) return chatModelKey(state.settings.defaultChatModel);
-  return state.settings[inUse] || (kind === 'tts' && modelProviderList(kind)[0]?.id) || '';
+  if (kind === 'tts') return activeTtsProvider()?.id ?? '';
+  return inUse ? state.settings[inUse] : chatModelKey(state.settings.defaultChatModel);
 }
 
 export function applyModelBinding(kind: ModelKind, value: string) {
@@ -48,11 +48,12 @@ export function applyModelBinding(kind: ModelKind, value: string) {
   else state.settings.defaultChatModel = parseChatModelKey(value);
 }
 
-/** Who does the work of a kind now. For embedding and rerank a chat model may stand in. */
+/** Who does the work of a kind now. */
 export interface CurrentProvider {
+  /** For embedding and rerank a chat model may stand in. */
+  kind: ModelKind;
   provider: ProviderProfile;
   model: string;
-  isChat?: boolean;
 }
 
 export function modelCurrentProvider(kind: ModelKind): CurrentProvider | null {
@@ -60,21 +61,24 @@ export function modelCurrentProvider(kind: ModelKind): CurrentProvider | null {
   if (kind === 'chat') {
     const { providerId, model } = state.settings.defaultChatModel;
     const provider = chatProviderById(providerId);
-    return provider && { provider, model };
+    return provider && { kind, provider, model };
   }
   if (isChatModelBinding(id)) {
     const pair = boundChatPair(id);
-    return pair && { ...pair, isChat: true };
+    return pair && { kind: 'chat', ...pair };
   }
-  const provider = kind === 'tts' ? activeTtsProvider() : findProvider(kind, id);
-  return provider && { provider, model: provider.model };
+  const provider = findProvider(kind, id);
+  return provider && { kind, provider, model: provider.model };
 }
+
+/** What keeps it from answering as it is set up; null when nothing does. */
+export const currentGap = ({ kind, provider }: CurrentProvider) => kindRow(kind).gap(provider);
 
 export const countProviders = () => KINDS.reduce((count, kind) => count + modelProviderList(kind).length, 0);
 
 /** The state of all kinds in one line. */
 export function describeModelOverview(): string {
   const count = countProviders();
-  const configured = KINDS.filter(modelCurrentProvider).length;
+  const configured = KINDS.map(modelCurrentProvider).filter((current) => current && !currentGap(current)).length;
   return count === 0 ? '还没有添加模型' : `${count} 个提供商 · ${configured} / ${KINDS.length} 类已配置`;
 }

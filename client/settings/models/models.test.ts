@@ -147,6 +147,8 @@ test('an emptied field takes what the provider’s template says, where it has o
 
 test('the whole state in one line', () => {
   expect(describeModelOverview()).toBe('2 个提供商 · 1 / 5 类已配置');
+  state.settings.chatProviderKeys = {};
+  expect(describeModelOverview()).toBe('2 个提供商 · 0 / 5 类已配置');
   have();
   expect(describeModelOverview()).toBe('还没有添加模型');
 });

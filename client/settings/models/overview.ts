@@ -1,9 +1,8 @@
 /** One question for each kind of models: who does it now. */
-import { isLocalAddress } from '../../base/local-address.ts';
+import { gapMark } from '../../base/gap.ts';
 import { chatModelKey, chatModelLabel, chatProviderById, providerName } from '../../chat/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
-import { getProviderSecret } from '../../state/settings/index.ts';
 import { build, buildButton } from '../../ui/build.ts';
 import { redraw } from '../../ui/redraw.ts';
 import { changeSettings } from '../save.ts';
@@ -11,11 +10,13 @@ import {
   addModelFallback,
   applyModelBinding,
   countProviders,
+  currentGap,
   describeModelOverview,
   fallbackCandidates,
   modelBindingCurrentId,
   modelCurrentProvider,
   removeModelFallback,
+  type CurrentProvider,
 } from './bindings.ts';
 import { chatModelChoices, followChat, providerLabel, type Choice } from './choices.ts';
 import { kindRow, KINDS, modelProviderList, type ModelKind } from './kinds.ts';
@@ -23,8 +24,6 @@ import { modelPicker, onPicked } from './picker.ts';
 
 /** Where there is nothing to choose from. */
 const NOTHING: Choice = { value: '', label: '未启用' };
-
-const READY = '已配置';
 
 export function startModelOverview(box: HTMLElement) {
   onPicked(box, (kind, value) => {
@@ -45,17 +44,20 @@ export function renderModelOverview(box: HTMLElement) {
 }
 
 interface CardContent {
+  current: CurrentProvider | null;
+  /** What is said while there is nobody; empty when there is nobody to choose. */
   status: string;
-  isEmpty: boolean;
   model: string;
   sub: string;
   choices: readonly Choice[];
 }
 
-function card(kind: ModelKind, { status, isEmpty, model, sub, choices }: CardContent, ...more: HTMLElement[]): HTMLElement {
+function card(kind: ModelKind, { current, status, model, sub, choices }: CardContent, ...more: HTMLElement[]): HTMLElement {
   const { name } = kindRow(kind);
+  const gap = current && currentGap(current);
+  const mark = gap ? gapMark(gap) : current ? '已配置' : status;
   const head = build('div', 'mo-card-head', build('span', 'mo-kind-dot', [...name][0]!), build('span', 'mo-kind-label', name));
-  if (status) head.append(build('span', `mo-status${isEmpty ? ' is-empty' : ''}`, status));
+  if (mark) head.append(build('span', `mo-status${current && !gap ? '' : ' is-empty'}`, mark));
   const main = build('div', 'mo-main', ...(model ? [build('div', 'mo-model', model)] : []), build('div', 'mo-sub', sub));
   const picker = modelPicker({ kind, label: `切换${name}${kind === 'chat' ? '模型' : ''}`, choices, chosen: modelBindingCurrentId(kind) });
   const body = build('div', 'mo-card-body', main, build('div', 'mo-control', picker));
@@ -66,25 +68,19 @@ function chatCard(): HTMLElement {
   const choices = chatModelChoices();
   const { defaultChatModel } = state.settings;
   const isOffered = choices.some(({ value }) => value === chatModelKey(defaultChatModel));
-  const provider = isOffered ? chatProviderById(defaultChatModel.providerId) : null;
-  const [status, sub] = chatStatus(provider, choices.length > 0);
+  const current = isOffered ? modelCurrentProvider('chat') : null;
   const content: CardContent = {
-    status,
-    isEmpty: status !== READY,
-    model: provider ? defaultChatModel.model : '',
-    sub,
+    current,
+    status: choices.length > 0 ? '未指定' : '',
+    model: current?.model ?? '',
+    sub: current ? describeChat(current.provider) : '先到「我的模型」添加一家对话服务',
     choices: choices.length > 0 ? choices : [NOTHING],
   };
   return card('chat', content, fallbackRow());
 }
 
-function chatStatus(provider: ProviderProfile | null, hasChoice: boolean): [status: string, sub: string] {
-  if (!provider) return [hasChoice ? '未指定' : '', '先到「我的模型」添加一家对话服务'];
-  // A new installation comes with a provider that only lacks the user's key.
-  const hasKey = getProviderSecret(provider.id) || isLocalAddress(provider.baseUrl);
-  if (!hasKey) return ['未填 Key', '到「我的模型」填好这家的 Key 就能对话'];
-  return [READY, `${providerName(provider)} · ${kindRow('chat').protocolName(provider)} · ${provider.selectedModels?.length ?? 0} 个可用模型`];
-}
+const describeChat = (provider: ProviderProfile) =>
+  `${providerName(provider)} · ${kindRow('chat').protocolName(provider)} · ${provider.selectedModels?.length ?? 0} 个可用模型`;
 
 /** Who steps in when the default model fails, in this order. */
 function fallbackRow(): HTMLElement {
@@ -114,11 +110,11 @@ function kindCard(kind: ModelKind): HTMLElement {
   const current = modelCurrentProvider(kind);
   const name = current && providerName(current.provider);
   return card(kind, {
-    status: current ? READY : offered.length > 0 ? '未启用' : '',
-    isEmpty: !current,
+    current,
+    status: offered.length > 0 ? '未启用' : '',
     model: current ? current.model || name! : offered.length > 0 ? '未启用' : '',
     sub: current
-      ? `${name} · ${current.isChat ? '对话模型 · 不建议' : protocolName(current.provider)}`
+      ? `${name} · ${current.kind !== kind ? '对话模型 · 不建议' : protocolName(current.provider)}`
       : offered.length > 0
         ? '选择要使用的提供商'
         : '去「我的模型」添加',

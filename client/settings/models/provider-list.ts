@@ -1,4 +1,5 @@
 /** The list of one kind's providers, and the head above a provider's detail. */
+import { gapMark } from '../../base/gap.ts';
 import { providerName } from '../../chat/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
@@ -23,8 +24,10 @@ export const isInUse = (kind: ModelKind, { id }: ProviderProfile) =>
 
 function describe(kind: ModelKind, provider: ProviderProfile): string {
   const { model, models, selectedModels } = provider;
-  const first = kind === 'chat' ? selectedModels?.[0] || models?.[0] || '未选模型' : model;
-  return [isInUse(kind, provider) && '● 默认', first, kindRow(kind).protocolName(provider)].filter(Boolean).join(' · ');
+  const isDefault = isInUse(kind, provider);
+  const chosen = isDefault && state.settings.defaultChatModel.model;
+  const shown = kind === 'chat' ? chosen || selectedModels?.[0] || models?.[0] || '未选模型' : model;
+  return [isDefault && '● 默认', shown, kindRow(kind).protocolName(provider)].filter(Boolean).join(' · ');
 }
 
 function buildProvRow(kind: ModelKind, provider: ProviderProfile): HTMLElement {
@@ -35,10 +38,12 @@ function buildProvRow(kind: ModelKind, provider: ProviderProfile): HTMLElement {
   const chevron = build('span', 'prov-chev', '›');
   chevron.ariaHidden = 'true';
   const texts = [providerName(provider), describe(kind, provider)] as const;
+  const gap = kindRow(kind).gap(provider);
   const copy = build('span', 'prov-copy', build('span', 'prov-name', texts[0]), build('span', 'prov-desc', texts[1]));
+  if (gap) copy.firstChild!.after(build('span', 'prov-gap', gapMark(gap)));
   const data = { providerId: provider.id, key: provider.id };
   const row = buildButton(`prov-row${isActive ? ' is-active' : ''}`, data, provIcon(provider), copy, chevron, remove);
-  row.ariaLabel = texts.join('，');
+  row.ariaLabel = [...texts, gap && gapMark(gap)].filter(Boolean).join('，');
   if (isActive) row.ariaCurrent = 'true';
   return row;
 }

@@ -1,5 +1,6 @@
 /** The line above the main area: where the person is, and who answers there. */
-import { activeChatSettings, effectiveConversationModel } from '../../chat/models/pairs.ts';
+import { chatGap } from '../../chat/call-chat.ts';
+import { activeChatSettings, conversationChatSettings, effectiveConversationModel } from '../../chat/models/pairs.ts';
 import { openConversationPromptEditor } from '../../conversation/own-settings/editor.ts';
 import { getCurrentConversation } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
@@ -19,8 +20,10 @@ const PAGE_COPY = {
   memory: ['记忆', '她记得的那些事，都收在这里'],
 } as const;
 
+const modelPill = () => document.getElementById('rdModelPill')!;
+
 export function startHeader() {
-  document.getElementById('rdModelPill')!.addEventListener('click', openConversationPromptEditor);
+  modelPill().addEventListener('click', openConversationPromptEditor);
   elements.memoryBtn!.addEventListener('click', () => controls.summariseMemory.press());
   elements.announceBtn!.addEventListener('click', () => controls.announcements.press());
   for (const change of [changes.view, changes.conversations, changes.settings]) change.add(syncHeaderCopy);
@@ -29,10 +32,14 @@ export function startHeader() {
 
 function syncHeaderCopy() {
   const shown = view.cover ?? view.page;
-  const model = effectiveConversationModel() || activeChatSettings().model;
-  const title = getCurrentConversation()?.title ?? '';
+  const conversation = getCurrentConversation();
+  const model = effectiveConversationModel(conversation) || activeChatSettings().model;
+  const title = conversation?.title ?? '';
   const [heading, sub] = shown ? PAGE_COPY[shown] : [title || DEFAULT_CHARACTER_CARD.name, model ? `${model} · ${PERSONA_TITLE}` : PERSONA_TITLE];
   elements.rdModelLabel!.textContent = model || 'BYOK 模型';
+  const isReady = chatGap(conversationChatSettings(conversation) ?? activeChatSettings()) === null;
+  modelPill().classList.toggle('is-empty', !isReady);
+  modelPill().title = `模型与会话人设${isReady ? '' : '（这个模型还没设置好）'}`;
   elements.currentConversationTitle!.textContent = heading;
   elements.currentConversationTitle!.title = shown ? '' : title;
   document.getElementById('rdHeaderSub')!.textContent = sub;
