@@ -21,10 +21,46 @@ function newcomer() {
   return { provider, ...stage(() => ({ OSTREL_ADDRESSES: JSON.stringify({ deepseek: provider.url }) })) };
 }
 
-describe.skipIf(!CHROMIUM).each([
+const SHAPES = [
   ['wide', { width: 1280, height: 800 }],
   ['narrow', { width: 390, height: 844 }],
-])('a newcomer with a %s page', (_, viewport) => {
+] as const;
+
+describe.skipIf(!CHROMIUM).each(SHAPES)('who has given no key yet, with a %s page,', (_, viewport) => {
+  const { open } = newcomer();
+
+  test('is led to the key’s field from wherever they read that it is missing', async () => {
+    const page = await open({ viewport, reducedMotion: 'reduce' });
+    const isLed = () => expect.poll(() => page.evaluate(() => document.activeElement!.matches('.cpc-key') && document.activeElement!.checkVisibility())).toBe(true);
+    const fill = page.getByRole('button', { name: '去填 Key' });
+    const isReady = () => page.locator('#rdModelPill:not(.is-empty)').count();
+
+    await page.click('#initialTextInput');
+    await page.keyboard.type('在吗');
+    await page.keyboard.press('Enter');
+    await fill.press('Enter');
+    await isLed();
+    await page.click('.cpc-test-model');
+    await fill.click();
+    await isLed();
+    await page.click('[data-settings-tab="tab-model"]');
+    await fill.click();
+    await isLed();
+    await page.click('[data-settings-tab="tab-model"]');
+    await page.click('[data-model-view="providers"]');
+    await page.click('.prov-row');
+    await isLed();
+
+    expect(await isReady()).toBe(0);
+    await page.keyboard.type('sk');
+    while (await page.isVisible('#settingsPanel')) await page.click('#closeSettings');
+    expect(await isReady()).toBe(1);
+    await page.getByText('重新发送').click();
+    await page.locator('.bubble-ai', { hasText: '你来了。' }).waitFor();
+  });
+});
+
+describe.skipIf(!CHROMIUM).each(SHAPES)('a newcomer with a %s page', (_, viewport) => {
   const { open, provider } = newcomer();
 
   test('has nothing but an address and a key, and is chatting soon', async () => {

@@ -57,8 +57,8 @@ export interface ChatCallOptions {
   stream?: boolean;
 }
 
-/** The settings with the address, format, model and key of one request. */
-export type ChatRequestSettings = Settings;
+/** The settings with the address, format, model and key of one request, and the provider whose they are. */
+export type ChatRequestSettings = Settings & { providerId?: string };
 
 /** Sends one request in its wire format and gives the reply's text, empty only beside tool calls. */
 export type ChatAdapter = (messages: RequestMessage[], options: ChatCallOptions, settings: ChatRequestSettings) => Promise<string>;

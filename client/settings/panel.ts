@@ -2,6 +2,7 @@
 import { closeOverlay, openOverlay, view, whenOverlay } from '../state/view.ts';
 import { closablePanel } from '../ui/closable-panel.ts';
 import { elements } from '../ui/elements.ts';
+import { gapField } from '../ui/error-alert.ts';
 import { isNarrow } from '../ui/layout.ts';
 import { closeCselect, initSettingsDropdowns } from '../ui/option-list.ts';
 import { startAccessSection } from './access/section.ts';
@@ -11,6 +12,7 @@ import { settingsBack, settingsSections } from './frame/sections.ts';
 import { closeSettingsSubpage, startSettingsSubpage } from './frame/subpage.ts';
 import { bindSettingsTabNav } from './frame/tabs.ts';
 import { startSettingsTitle } from './frame/title.ts';
+import { leadToGap } from './models/gap-field.ts';
 import { settleBindings } from './models/settle.ts';
 import { startModelsPage } from './models/models-page.ts';
 import { resetModelSectionPage } from './models/page.ts';
@@ -58,6 +60,7 @@ export function startSettings() {
     },
   );
   for (const button of [elements.headerSettingsBtn, elements.railSettingsBtn]) button!.addEventListener('click', openSettings);
+  gapField.add(leadToGap);
 }
 
 /** A narrow page goes back step by step. */

@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { ClientApiError } from '../base/errors/client-api-error.ts';
+import type { ProviderRef } from '../base/gap.ts';
 import { showCustomAlert } from './dialogs.ts';
-import { showClientApiError } from './error-alert.ts';
+import { gapField, showClientApiError } from './error-alert.ts';
 
 vi.mock('./dialogs.ts', () => ({ showCustomAlert: vi.fn() }));
 
@@ -21,4 +22,21 @@ test.each([
   alert.resolve(true);
   await alert.promise;
   expect(pages).toEqual(visited);
+});
+
+const chat: ProviderRef = { kind: 'chat', id: 'a' };
+const speech: ProviderRef = { kind: 'tts', id: 'b' };
+test.each<[string, ClientApiError, ProviderRef | undefined, boolean, ProviderRef[]]>([
+  ['who lacks the key is known', new ClientApiError('APP_KEY_MISSING', '', { provider: chat }), undefined, true, [chat]],
+  ['the caller knows who lacks a voice', new ClientApiError('BAD_REQUEST', '', { gap: 'voice' }), speech, true, [speech]],
+  ['the person would rather not', new ClientApiError('APP_KEY_MISSING'), speech, false, []],
+  ['the service itself refused', new ClientApiError('APP_KEY_INVALID'), speech, true, []],
+])('leads to what is missing: %s', async (_, error, provider, answer, fields) => {
+  const led: ProviderRef[] = [];
+  const leave = gapField.add((field) => void led.push(field));
+  vi.mocked(showCustomAlert).mockResolvedValue(answer);
+  showClientApiError(error, provider);
+  await new Promise((settled) => setTimeout(settled));
+  leave();
+  expect(led).toEqual(fields);
 });

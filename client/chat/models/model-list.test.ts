@@ -68,6 +68,6 @@ test.each<[string, string, string, Answer[], string, number]>([
     '· 如果这个服务确实有模型，可能是它的 /models 路径不同，或该账号下没有可用模型。', 1],
 ])('the list fails %s', async (_, format, key, answers, message, requests) => {
   provider.answer(...answers);
-  await expect(fetchModelList(provider.url, key, format)).rejects.toThrow(new Error(message.replaceAll('URL/', `${provider.url}/`)));
+  await expect(fetchModelList(provider.url, key, format)).rejects.toMatchObject({ message: message.replaceAll('URL/', `${provider.url}/`) });
   expect(provider.requests).toHaveLength(requests);
 });

@@ -1,4 +1,5 @@
 /** Which models a provider offers. Asking is free, unlike a chat request. */
+import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { cutText } from '../../base/text.ts';
 import { getJsonFromDevice, type EgressResult } from '../../platform/egress/index.ts';
 import { DEEPSEEK_DIRECT_BASE_URL } from '../../state/config/formats.ts';
@@ -40,18 +41,19 @@ export async function fetchModelList(baseUrl: string, key: string, format: strin
     });
     const models = parseModelList(result.payload);
     if (result.ok && models.length > 0) return models;
-    failure ??= new Error(describeFailure(result, url, endpoint, secret));
+    const lacksKey = !secret && [401, 403].includes(result.status);
+    failure ??= new ClientApiError(lacksKey ? 'APP_KEY_MISSING' : 'REQUEST_FAILED', describeFailure(result, url, endpoint, lacksKey));
     // Only a wrong path or key scheme is worth another attempt.
     if (![401, 403, 404].includes(result.status)) break;
   }
   throw failure;
 }
 
-function describeFailure({ ok, status, payload, rawText }: EgressResult, url: string, endpoint: string, key: string): string {
+function describeFailure({ ok, status, payload, rawText }: EgressResult, url: string, endpoint: string, lacksKey: boolean): string {
   const asked = `\n· 实际请求：${url}`;
   if (!ok) {
     const words = payload?.error?.message || payload?.message;
-    if (key || (status !== 401 && status !== 403)) return String(words || `HTTP ${status}`);
+    if (!lacksKey) return String(words || `HTTP ${status}`);
     return (
       '没有填写 API Key：这家服务商要求鉴权。\n' +
       '· 请在「API Key」里填入这家提供商的 Key（本地 Ollama / LM Studio 等无需 Key 的服务可留空）。' +

@@ -20,6 +20,7 @@ export function chatProviderToSettings(provider: ProviderProfile, model: string)
   const { settings } = state;
   return {
     ...settings,
+    providerId: provider.id,
     apiFormat: isChatFormat(provider.apiFormat) ? provider.apiFormat : settings.apiFormat || DEFAULT_CHAT_FORMAT,
     baseUrl: provider.baseUrl.trim(),
     model: model.trim() || provider.model.trim() || settings.model,

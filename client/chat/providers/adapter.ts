@@ -1,6 +1,6 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { reportsFailure } from '../../base/errors/reply-errors.ts';
-import { isLocalAddress } from '../../base/local-address.ts';
+import { connectionGap } from '../../base/gap.ts';
 import { requestChatJson, throwProviderResponseError } from '../../platform/egress/index.ts';
 import type { ChatApiFormat } from '../../state/config/formats.ts';
 import type { ToolCall } from '../../state/records.ts';
@@ -39,7 +39,9 @@ export interface ModelReply {
 export function chatAdapter(wire: WireFormat): ChatAdapter {
   return async (messages, options, settings) => {
     const key = settings.apiKey.trim();
-    if (!key && !isLocalAddress(settings.baseUrl)) throw new ClientApiError('APP_KEY_MISSING', wire.texts.keyMissing);
+    if (connectionGap(key, settings.baseUrl) === 'key') {
+      throw new ClientApiError('APP_KEY_MISSING', wire.texts.keyMissing, { provider: { kind: 'chat', id: settings.providerId ?? '' } });
+    }
 
     const endpoint = wire.endpoint(stripChatFunctionSuffix(getChatBaseUrl(settings)));
     const { signal, stream, timeoutMs, tools, replyInfo } = options;

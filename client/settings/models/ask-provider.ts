@@ -21,7 +21,7 @@ export async function askProvider(
   const provider = findProvider(kind, id);
   if (!provider) return;
   await withSettingsTestButton(button, runningText, async () => {
-    const tell = await ask(provider).catch((error) => () => showClientApiError(error));
+    const tell = await ask(provider).catch((error) => () => showClientApiError(error, { kind, id }));
     if (modelsPage.openId === id && button.checkVisibility()) tell?.();
   });
 }

@@ -14,7 +14,8 @@ import { askProvider } from './ask-provider.ts';
 import { findProvider } from './kinds.ts';
 import { modelsPage } from './page.ts';
 import { addKnownModels, forgetKnownModel, removeChatProviderModelById, tickModel } from './providers.ts';
-import { modelFetchFailureText } from './fetch-failure.ts';
+import { tellFetchFailure } from './fetch-failure.ts';
+import { leadToGap } from './gap-field.ts';
 
 function modelButton(model: string, className: string, text: string, title = ''): HTMLElement {
   const element = buildButton(className, { cpcModel: model }, text);
@@ -125,7 +126,7 @@ const fetchModels = (button: HTMLButtonElement, id: string) =>
       changeSettings(() => addKnownModels(id, models));
       return () => showToast(`已获取 ${models.length} 个模型`, { kind: 'ok' });
     } catch (error) {
-      return () => void showCustomAlert(modelFetchFailureText(error), '获取模型', { plain: true });
+      return () => tellFetchFailure(error, () => leadToGap({ kind: 'chat', id }));
     }
   });
 

@@ -16,7 +16,8 @@ import { freeTestButton } from '../test-button.ts';
 import { askProvider } from './ask-provider.ts';
 import { startChatModels } from './chat-models.ts';
 import { DETAIL_FIELDS, editMember, memberText, type DetailField } from './detail-fields.ts';
-import { modelFetchFailureText } from './fetch-failure.ts';
+import { tellFetchFailure } from './fetch-failure.ts';
+import { leadToGap } from './gap-field.ts';
 import { findProvider, kindRow, KINDS, templateOf, type ModelKind } from './kinds.ts';
 import { backFromModelDetail, modelsPage } from './page.ts';
 import { isInUse, renderProviderHead } from './provider-list.ts';
@@ -159,6 +160,6 @@ const fetchModels = (button: HTMLButtonElement, kind: ModelKind, id: string) =>
       const more = models.length > 30 ? `\n… 共 ${models.length} 个` : '';
       return () => void showCustomAlert(`可用模型（前 30 个）：\n${models.slice(0, 30).join('\n')}${more}`, '获取模型', { plain: true });
     } catch (error) {
-      return () => void showCustomAlert(modelFetchFailureText(error, '拉不到列表也可以直接手动填模型名。'), '获取模型', { plain: true });
+      return () => tellFetchFailure(error, () => leadToGap({ kind, id }), '拉不到列表也可以直接手动填模型名。');
     }
   });

@@ -7,6 +7,7 @@ import { redraw } from '../../ui/redraw.ts';
 import { settingsBack } from '../frame/sections.ts';
 import { countProviders } from './bindings.ts';
 import { askToDelete, startProviderDetails } from './detail.ts';
+import { leadToGap } from './gap-field.ts';
 import { findProvider, kindRow, KINDS, modelProviderList, type ModelKind } from './kinds.ts';
 import { renderModelOverview, startModelOverview } from './overview.ts';
 import { backFromModelDetail, modelsPage, modelsPageMoved, openProviderDetail, setModelFilter, setModelSectionView, type ModelView } from './page.ts';
@@ -94,13 +95,15 @@ export function startModelsPage() {
   dropStrayClicks(tab);
   tab.addEventListener('click', ({ target }) => {
     const pressed = target as Element;
-    const { dataset } = pressed.closest<HTMLElement>('#modelSectionTabs > button, .model-filter-btn, .model-add-btn, .prov-row') ?? { dataset: {} as DOMStringMap };
+    const button = pressed.closest<HTMLElement>('#modelSectionTabs > button, .model-filter-btn, .model-add-btn, .prov-row');
+    const dataset: DOMStringMap = button?.dataset ?? {};
     if (dataset.modelView) setModelSectionView(dataset.modelView as ModelView);
     if (dataset.modelFilter) setModelFilter(dataset.modelFilter as ModelKind);
     if (dataset.modelAdd) openModelAddPage(dataset.modelAdd as ModelKind);
     if (pressed.closest('#modelAddModelBtn')) openModelAddPage();
     if (!dataset.providerId) return;
     if (pressed.closest('.prov-del')) void askToDelete(modelsPage.kind, dataset.providerId);
+    else if (button!.querySelector('.prov-gap')) leadToGap({ kind: modelsPage.kind, id: dataset.providerId });
     else openProviderDetail(modelsPage.kind, dataset.providerId);
   });
 }

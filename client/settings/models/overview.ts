@@ -1,5 +1,5 @@
 /** One question for each kind of models: who does it now. */
-import { gapMark } from '../../base/gap.ts';
+import { gapAction, gapMark, type Gap } from '../../base/gap.ts';
 import { chatModelKey, chatModelLabel, chatProviderById, providerName } from '../../chat/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
@@ -19,6 +19,7 @@ import {
   type CurrentProvider,
 } from './bindings.ts';
 import { chatModelChoices, followChat, providerLabel, type Choice } from './choices.ts';
+import { leadToGap } from './gap-field.ts';
 import { kindRow, KINDS, modelProviderList, type ModelKind } from './kinds.ts';
 import { modelPicker, onPicked } from './picker.ts';
 
@@ -33,6 +34,8 @@ export function startModelOverview(box: HTMLElement) {
   box.addEventListener('click', ({ target }) => {
     const key = (target as Element).closest<HTMLElement>('[data-mo-fallback-remove]')?.dataset.moFallbackRemove;
     if (key) changeSettings(() => removeModelFallback(key));
+    const { gapKind, gapId } = (target as Element).closest<HTMLElement>('[data-gap-id]')?.dataset ?? {};
+    if (gapId) leadToGap({ kind: gapKind as ModelKind, id: gapId });
   });
 }
 
@@ -59,9 +62,16 @@ function card(kind: ModelKind, { current, status, model, sub, choices }: CardCon
   const head = build('div', 'mo-card-head', build('span', 'mo-kind-dot', [...name][0]!), build('span', 'mo-kind-label', name));
   if (mark) head.append(build('span', `mo-status${current && !gap ? '' : ' is-empty'}`, mark));
   const main = build('div', 'mo-main', ...(model ? [build('div', 'mo-model', model)] : []), build('div', 'mo-sub', sub));
+  if (gap) main.append(gapButton(current, gap));
   const picker = modelPicker({ kind, label: `切换${name}${kind === 'chat' ? '模型' : ''}`, choices, chosen: modelBindingCurrentId(kind) });
   const body = build('div', 'mo-card-body', main, build('div', 'mo-control', picker));
   return build('div', `mo-card${kind === 'chat' ? ' mo-card-wide' : ''}`, head, body, ...more);
+}
+
+function gapButton({ kind, provider }: CurrentProvider, gap: Gap): HTMLElement {
+  const button = buildButton('btn btn-soft btn-sm mo-gap', { gapKind: kind, gapId: provider.id }, gapAction(gap));
+  button.ariaLabel = `${gapAction(gap)}：${providerName(provider)}`;
+  return button;
 }
 
 function chatCard(): HTMLElement {

@@ -1,10 +1,10 @@
 /** The page on which a service is added: shows the draft and hears what is done to it. */
 import { isComposingKey } from '../../../ui/composing.ts';
-import { showCustomAlert, showToast } from '../../../ui/dialogs.ts';
+import { showToast } from '../../../ui/dialogs.ts';
 import { isNarrow } from '../../../ui/layout.ts';
 import { redraw } from '../../../ui/redraw.ts';
 import { settingsBack, settingsSections } from '../../frame/sections.ts';
-import { modelFetchFailureText } from '../fetch-failure.ts';
+import { tellFetchFailure } from '../fetch-failure.ts';
 import type { ModelKind } from '../kinds.ts';
 import { modelsPageMoved } from '../page.ts';
 import {
@@ -101,6 +101,16 @@ export function startModelWizard() {
     }
   }
 
+  async function fetchModels(draft: Draft) {
+    settleAddress(draft);
+    try {
+      const count = await fetchModelAddModels(draft);
+      if (count > 0) showToast(`已获取 ${count} 个模型`, { kind: 'ok' });
+    } catch (error) {
+      tellFetchFailure(error, () => input('key')?.focus());
+    }
+  }
+
   // Escape closes the settings, and with them what was typed here. In the form it goes one step back.
   body.addEventListener('keydown', (event) => {
     if (event.key !== 'Escape' || isComposingKey(event)) return;
@@ -117,14 +127,4 @@ export function startModelWizard() {
   });
   settingsSections.closing.add(dropDraft);
   document.addEventListener('ostrel:settings-tab', dropDraft);
-}
-
-async function fetchModels(draft: Draft) {
-  settleAddress(draft);
-  try {
-    const count = await fetchModelAddModels(draft);
-    if (count > 0) showToast(`已获取 ${count} 个模型`, { kind: 'ok' });
-  } catch (error) {
-    void showCustomAlert(modelFetchFailureText(error), '获取模型', { plain: true });
-  }
 }

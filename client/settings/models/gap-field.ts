@@ -1,0 +1,24 @@
+/** The way from a notice that something is missing to the field where it goes. */
+import type { ProviderRef } from '../../base/gap.ts';
+import { openOverlay } from '../../state/view.ts';
+import { switchSettingsTab } from '../frame/tabs.ts';
+import { DETAIL_FIELDS } from './detail-fields.ts';
+import { findProvider, kindRow } from './kinds.ts';
+import { openProviderDetail } from './page.ts';
+import { openModelAddPage } from './wizard/draft.ts';
+
+/** From anywhere in the page. Without the provider there is one to be added first. */
+export function leadToGap({ kind, id }: ProviderRef) {
+  openOverlay('settings');
+  if (!document.getElementById('tab-model')!.checkVisibility()) switchSettingsTab('tab-model');
+  const provider = findProvider(kind, id);
+  if (!provider) return openModelAddPage(kind);
+  openProviderDetail(kind, id);
+
+  const gap = kindRow(kind).gap(provider) ?? 'key';
+  const field = DETAIL_FIELDS[kind].find(({ member, template }) => member === gap && (!template || template === provider.apiFormat));
+  // A sample belongs to no provider, so it has no field among the others.
+  const control = document.querySelector<HTMLElement>(`.model-detail[data-kind="${kind}"] ${field?.control ?? '#mimoTtsVoiceCloneFields'}`)!;
+  control.focus({ preventScroll: true });
+  control.scrollIntoView({ block: 'center' });
+}
