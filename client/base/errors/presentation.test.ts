@@ -35,6 +35,11 @@ test('a refused request that carried a picture is explained by the picture', () 
   expect(getClientErrorPresentation(error).message).toMatch(PICTURES);
 });
 
+test.each(['BAD_REQUEST', 'APP_KEY_MISSING'])('neither service nor key is blamed for a missing voice: %s', (code) => {
+  const error = new ClientApiError(code, '请先填音色', { gap: 'voice' });
+  expect(getClientErrorPresentation(error)).toEqual({ title: '需要填音色', message: '请先填音色' });
+});
+
 test('what is no shared error is shown like one', () => {
   expect(getClientErrorPresentation(new Error('quota')).title).toBe('服务额度已耗尽');
   expect(getClientErrorPresentation(undefined).title).toBe('请求失败');

@@ -1,3 +1,4 @@
+import { gapNeed } from '../gap.ts';
 import { cutText } from '../text.ts';
 import type { ClientApiError } from './client-api-error.ts';
 import { toClientApiError } from './coerce.ts';
@@ -12,6 +13,8 @@ export interface ErrorPresentation {
 export function getClientErrorPresentation(failure: unknown): ErrorPresentation {
   const error = toClientApiError(failure);
   const detail = cutText(error.message.trim(), 200);
+  // Neither a key nor the service is to blame.
+  if (error.gap && error.gap !== 'key') return { title: gapNeed(error.gap), message: error.message };
   switch (error.code) {
     case 'APP_KEY_MISSING':
       return { title: '需要填写 Key', message: error.message || '请先在设置中填写对应服务商的 API Key。' };

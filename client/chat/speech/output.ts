@@ -50,12 +50,12 @@ export async function generateMimoTtsAudio(text: string, settings: Settings = st
 async function mimoVoice(model: string, settings: Settings): Promise<{ description?: string; voice?: string }> {
   if (model === MIMO_VOICE_DESIGN) {
     const description = settings.mimoTtsVoiceDesignPrompt.trim();
-    if (!description) throw new ClientApiError('APP_KEY_MISSING', '请先在这家 MiMo 的详情里填写音色描述（voicedesign 模型必填）');
+    if (!description) throw new ClientApiError('APP_KEY_MISSING', '请先在这家 MiMo 的详情里填写音色描述（voicedesign 模型必填）', { gap: 'voiceDesignPrompt' });
     return { description };
   }
   if (model === MIMO_VOICE_CLONE) {
     const sample = settings.mimoTtsCloneSample.trim() || (await builtinSample());
-    if (!sample) throw new ClientApiError('APP_KEY_MISSING', '请先在这家 MiMo 的详情里上传音色复刻的参考音频样本');
+    if (!sample) throw new ClientApiError('APP_KEY_MISSING', '请先在这家 MiMo 的详情里上传音色复刻的参考音频样本', { gap: 'cloneSample' });
     return { description: '', voice: /^data:audio\//i.test(sample) ? sample : `data:audio/wav;base64,${sample}` };
   }
   return { voice: filled(settings, 'mimoTtsVoice') };
@@ -91,7 +91,7 @@ export async function generateOpenaiTtsAudio(text: string, settings: Settings = 
 
 export async function generateMinimaxTtsAudio(text: string, settings: Settings = state.settings, signal?: Signal): Promise<TtsAudio> {
   requireKey(settings.minimaxApiKey, '这家 MiniMax ');
-  if (!settings.minimaxVoice.trim()) throw new ClientApiError('BAD_REQUEST', '请先在这家 MiniMax 的详情里填自己的克隆音色 ID');
+  if (!settings.minimaxVoice.trim()) throw new ClientApiError('BAD_REQUEST', '请先在这家 MiniMax 的详情里填自己的克隆音色 ID', { gap: 'voice' });
   const audio = await requestMinimaxAudio(text, settings, { signal });
   if (!audio || audio.length % 2 !== 0 || /[^\da-f]/i.test(audio)) throw unavailable('MiniMax TTS 返回了空音频');
   const bytes = new Uint8Array(audio.length / 2);
@@ -129,7 +129,7 @@ const DASHSCOPE_LANGUAGES: Record<string, string | undefined> = { chinese: 'Chin
 export async function generateDashscopeTtsAudio(text: string, settings: Settings = state.settings, signal?: Signal): Promise<TtsAudio> {
   const key = requireKey(settings.dashscopeApiKey, '这家千问');
   const voice = settings.dashscopeTtsVoice.trim();
-  if (!voice) throw new ClientApiError('BAD_REQUEST', '请先在这家千问的详情里填好音色');
+  if (!voice) throw new ClientApiError('BAD_REQUEST', '请先在这家千问的详情里填好音色', { gap: 'voice' });
 
   const input = { text, voice, language_type: DASHSCOPE_LANGUAGES[settings.ttsLang] ?? 'Auto' };
   const body = { model: filled(settings, 'dashscopeTtsModel'), input };
