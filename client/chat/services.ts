@@ -61,6 +61,8 @@ export interface AgentService {
   /** Operations that the persona triggers by tags in its reply. */
   tags: { readonly TAG_NAMES: readonly string[]; strip(text: string): string; drive(text: string): void };
   agentToolOptions(): AgentToolOptions | null;
+  /** Whether anybody carries out this operation, such as `web_search`, whatever the settings allow. */
+  hasOperation(name: string): boolean;
   resetAgentContinueBudget(): void;
   /** Lifts a stop that the last user turn left behind. */
   beginBatch(): void;

@@ -1,14 +1,25 @@
 /** The web search in the preferences of the models page. */
+import { gapAction } from '../../base/gap.ts';
 import { currentSearchProvider, SEARCH_PROVIDERS } from '../../chat/web-search/providers.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { build } from '../../ui/build.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
+import { offerToFill } from '../../ui/error-alert.ts';
 import { flushAutoSave, isEdited, savesItself, show } from '../auto-save.ts';
 import { settingsSections } from '../frame/sections.ts';
 import { withSettingsTestButton } from '../test-button.ts';
 import { testSearchConnection } from './connection-test.ts';
-import { describeWebSearch, editResultCount, editSearchAddress, editSearchKey, editSetting, PLAIN_FIELDS, resultCount } from './fields.ts';
+import {
+  describeWebSearch,
+  editResultCount,
+  editSearchAddress,
+  editSearchKey,
+  editSetting,
+  PLAIN_FIELDS,
+  resultCount,
+  searchGap,
+} from './fields.ts';
 
 export function startWebSearchForm(page: Pick<Document, 'getElementById'> = document) {
   const byId = <T extends HTMLElement = HTMLElement>(id: string) => page.getElementById(id) as T;
@@ -63,8 +74,10 @@ export function startWebSearchForm(page: Pick<Document, 'getElementById'> = docu
     // What was typed just now is what is tried.
     flushAutoSave();
     if (refusedAddress && currentSearchProvider().id === 'custom') return warnOfAddress();
+    const gap = searchGap();
     const { title, text } = await testSearchConnection();
-    void showCustomAlert(text, title, { plain: true });
+    if (gap) void offerToFill(text, title, gapAction(gap), () => (gap === 'key' ? key : address).focus());
+    else void showCustomAlert(text, title, { plain: true });
   }
 
   const services = Object.entries(SEARCH_PROVIDERS).map(([id, { label }]) => new Option(label, id));

@@ -1,9 +1,10 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { ADDRESSES } from '../../../common/addresses.ts';
 import { choose, control, fakePanel, fire, leave, type } from '../../../test/fake-panel.ts';
 import { json, type Answer } from '../../../test/fake-provider.ts';
 import { fakeVendors } from '../../../test/fake-vendors.ts';
 import { emptyStore } from '../../../test/memory-store.ts';
+import { agent } from '../../chat/services.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
@@ -100,8 +101,13 @@ test.each([
   expect(state.settings.tavilyMaxResults).toBe(expected);
 });
 
-test('the line under the switch follows what is saved', () => {
+test('the line under the switch follows what is saved, as soon as anybody searches', () => {
   const line = () => control('tavilyHint').textContent.slice(0, 3);
+  have({ searchApiKey_tavily: 'k' });
+  expect(control('tavilyHint').textContent).toContain('还没有装上');
+  onTestFinished(() => void delete agent.hasOperation);
+  agent.hasOperation = (name) => name === 'web_search';
+  have();
   expect(line()).toBe('已打开');
   enter('settingTavilyApiKey', 'k');
   flushAutoSave();
