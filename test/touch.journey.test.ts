@@ -1,0 +1,49 @@
+import type { Page } from 'playwright-core';
+import { describe, expect, test } from 'vitest';
+import { CHROMIUM } from './browser.ts';
+import { stage } from './stage.ts';
+
+/** Puts a finger on the page, and lifts it when `held` is over. Also where the browser has a mouse beside the touch screen. */
+async function touch(page: Page, x: number, y: number, held?: () => Promise<unknown>) {
+  const session = await page.context().newCDPSession(page);
+  await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x, y }] });
+  await held?.();
+  await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  await session.detach();
+}
+
+describe.skipIf(!CHROMIUM)('a finger', () => {
+  const shared = stage();
+
+  test.each([
+    ['a phone', 390, true],
+    ['a small tablet', 820, true],
+    ['a tablet', 1180, true],
+    ['a computer with a touch screen', 1280, false],
+  ])('opens a conversation wherever it hits the row, on %s', async (_, width, isMobile) => {
+    const conversations = Array.from({ length: 6 }, (_, at) => ({ id: `c${at}`, title: `第${at}段`, messages: [{ id: `m${at}`, role: 'user', text: '嗯' }] }));
+    const data = { ostrel_open_conversations: JSON.stringify(conversations) };
+    await fetch(`${shared.server.url}/api/store`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ data }) });
+    const page = await shared.open({ viewport: { width, height: 800 }, isMobile, hasTouch: isMobile, reducedMotion: 'reduce' });
+    const showList = async () => {
+      if (!(await page.isVisible('#folderList'))) await page.click('#showSidebar');
+    };
+    const placeIn = async (id: string, part: number) => {
+      const { x, y, width, height } = (await page.locator(`[data-conv-id="${id}"]`).boundingBox())!;
+      return [Math.round(x + width * part), Math.round(y + height / 2)] as const;
+    };
+
+    for (const [at, part] of [0.1, 0.5, 0.65, 0.8, 0.94].entries()) {
+      await showList();
+      await touch(page, ...(await placeIn(`c${at}`, part)));
+      await expect.poll(() => page.textContent('#currentConversationTitle')).toBe(`第${at}段`);
+    }
+    if (width > 980) return;
+    // There the row's own buttons are behind a longer touch.
+    await showList();
+    const menu = page.getByRole('menu');
+    await touch(page, ...(await placeIn('c5', 0.8)), () => menu.waitFor());
+    await menu.getByText('重命名').click();
+    expect(await page.getByRole('dialog').getByRole('textbox').inputValue()).toBe('第5段');
+  });
+});
