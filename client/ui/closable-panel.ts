@@ -1,5 +1,5 @@
 import { isComposingKey } from './composing.ts';
-import { closeOverlayPanel, giveFocusBack, openOverlayPanel } from './overlay.ts';
+import { closeOverlayPanel, focusDialog, giveFocusBack, openOverlayPanel } from './overlay.ts';
 
 export type ClosablePanel = ReturnType<typeof closablePanel>;
 
@@ -16,7 +16,7 @@ export function closablePanel(overlay: HTMLElement, closeButton: HTMLElement, le
   function open() {
     if (!isOpen()) focusedBefore = document.activeElement;
     openOverlayPanel(overlay);
-    overlay.querySelector<HTMLElement>('[role="dialog"]')?.focus();
+    focusDialog(overlay);
   }
 
   function close() {

@@ -1,4 +1,5 @@
 /** Layers above the page: shown at once, faded out before they are hidden. */
+import { elements } from './elements.ts';
 import { fadeOut } from './motion.ts';
 
 /** By layer: gives up a fade-out that has not ended. */
@@ -31,10 +32,21 @@ export function closeOverlayPanel(panel: HTMLElement | null, onDone?: () => void
   fading.set(panel, giveUp);
 }
 
-/** Also where nothing takes the focus back, whatever has it must hear that it was left. */
+/** The dialog itself takes the keys, and no button: what somebody is typing must not answer it. */
+export function focusDialog(panel: Element) {
+  panel.querySelector<HTMLElement>('[role="dialog"]')?.focus();
+}
+
+/** What opened a layer may be hidden by now, or gone. Then keys go on from the button that shows the list. */
 export function giveFocusBack(to: Element | null) {
+  // Also where nothing takes the focus back, whatever has it must hear that it was left.
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-  if (to instanceof HTMLElement) to.focus();
+  if (!(to instanceof HTMLElement) || to === document.body) return;
+  to.focus();
+  // What the layer covered comes back as soon as everybody has heard that it closed.
+  queueMicrotask(() => {
+    for (const next of [to, elements.showSidebar]) if (document.activeElement === document.body) next?.focus();
+  });
 }
 
 function holdKeysIn(panel: Element) {
@@ -52,4 +64,12 @@ const topLayer = () => [...modalLayers].findLast((layer) => !layer.classList.con
 function keepKeysInTopLayer() {
   const top = topLayer();
   for (const layer of document.body.children) layer.toggleAttribute('inert', top !== undefined && layer !== top && !layer.matches('[role="status"]'));
+}
+
+// While the page is still hidden, nothing in it can take the focus.
+if (globalThis.document) {
+  new MutationObserver(() => {
+    const top = topLayer();
+    if (top) focusDialog(top);
+  }).observe(document.documentElement, { attributeFilter: ['data-ui-boot'] });
 }

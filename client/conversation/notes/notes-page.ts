@@ -10,6 +10,7 @@ import { setChildren } from '../../ui/children.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
 import { keepFocus } from '../../ui/keep-focus.ts';
+import { giveFocusBack } from '../../ui/overlay.ts';
 import { showTimeOfDay } from '../../ui/time-of-day.ts';
 import { favoriteSpeaker, favoriteText, getNotesData, removeFavorite } from './favorites.ts';
 import { openFavoriteDetail, startFavoriteDetail } from './note-detail.ts';
@@ -24,7 +25,7 @@ export function startNotesPage() {
   startFavoriteDetail(removeFavoriteWithConfirm);
   elements.exitNotesBtn!.addEventListener('click', () => {
     leavePage();
-    elements.notesBtn!.focus();
+    giveFocusBack(elements.notesBtn);
   });
   search.addEventListener('input', renderNotesPage);
   for (const tab of tabs) {

@@ -53,14 +53,21 @@ function syncSidePanelForView() {
   if (view.narrow || shown !== 'conversation') sidebarPinnedOpen = false;
   // A narrow page has nothing but the drawer, which is closed.
   setSidebarCollapsed(view.narrow || (shown !== 'home' && !sidebarPinnedOpen));
+  holdKeys();
 }
 
 const isDrawerOpen = () => document.body.classList.contains('sidebar-open');
 
+/** An open drawer keeps the keys, and one that slides out has none. */
+function holdKeys() {
+  main.inert = isDrawerOpen();
+  elements.sidebar!.inert = view.narrow && !isDrawerOpen();
+}
+
 function setDrawerOpen(isOpen: boolean) {
   document.body.classList.toggle('sidebar-open', isOpen);
   for (const below of [elements.initialState, elements.floatingMic]) below!.classList.toggle('sidebar-underlay-hidden', isOpen);
-  main.inert = isOpen;
+  holdKeys();
 }
 
 function showSidebarFunc() {
@@ -74,5 +81,6 @@ function closeSidebarDrawer() {
   closeContextMenu();
   setDrawerOpen(false);
   closeOverlayPanel(elements.sidebarOverlay);
-  toggle.focus();
+  // What was opened from here may lie above already.
+  if (!document.activeElement?.closest('.modal-overlay')) toggle.focus();
 }

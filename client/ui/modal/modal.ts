@@ -2,7 +2,7 @@
 import { renderInline } from '../../base/markdown/inline.ts';
 import { isComposingKey } from '../composing.ts';
 import { elements } from '../elements.ts';
-import { closeOverlayPanel, giveFocusBack, openOverlayPanel } from '../overlay.ts';
+import { closeOverlayPanel, focusDialog, giveFocusBack, openOverlayPanel } from '../overlay.ts';
 import { fillEditor } from './editor.ts';
 import { literalBlock } from './literal.ts';
 import type { ModalOptions } from './options.ts';
@@ -67,9 +67,8 @@ function fill(part: HTMLElement | null, text: string) {
 
 const show = (part: HTMLElement | null, isShown: boolean) => part!.classList.toggle('hidden', !isShown);
 
-/** Without a field the dialog itself takes the keys, and no button: what somebody is typing must not answer it. */
 function takeFocus({ editor, multiline }: ModalOptions, field: Field | null, settled: AbortSignal) {
-  elements.customModal!.querySelector<HTMLElement>('[role="dialog"]')!.focus();
+  focusDialog(elements.customModal!);
   if (!field) return;
   setTimeout(() => {
     if (settled.aborted) return;
