@@ -38,13 +38,15 @@ describe.skipIf(!CHROMIUM)('whoever uses the keyboard alone', () => {
   const { open } = shared;
 
   test.each([
-    ['wide', 1280],
-    ['narrow', 640],
-  ])('sees where the focus is, on a %s page and in each layer above it', async (shape, width) => {
-    const page = await open({ viewport: { width, height: 900 }, reducedMotion: 'reduce' });
+    ['wide', 1280, 900],
+    ['narrow', 640, 900],
+    ['zoomed', 320, 256],
+  ])('sees where the focus is, on a %s page and in each layer above it', async (shape, width, height) => {
+    const isNarrow = shape !== 'wide';
+    const page = await open({ viewport: { width, height }, reducedMotion: 'reduce' });
     expect(await coveredStops(page)).toEqual([]);
 
-    if (shape === 'narrow') {
+    if (isNarrow) {
       await page.click('#showSidebar');
       expect(await coveredStops(page)).toEqual([]);
     }
@@ -55,7 +57,7 @@ describe.skipIf(!CHROMIUM)('whoever uses the keyboard alone', () => {
     expect(await coveredStops(page)).toEqual([]);
     await page.getByText('确定').click();
     await page.keyboard.press('Escape');
-    if (shape === 'narrow') await page.keyboard.press('Escape');
+    if (isNarrow) await page.keyboard.press('Escape');
 
     await page.click('#headerSettingsBtn');
     expect(await coveredStops(page)).toEqual([]);
@@ -96,5 +98,66 @@ describe.skipIf(!CHROMIUM)('whoever uses the keyboard alone', () => {
     await press('#conversationSendBtn.is-stopping');
     await page.getByText('重新发送').waitFor();
     expect(await page.evaluate(() => document.activeElement!.id)).toBe('textInput');
+  });
+});
+
+describe.skipIf(!CHROMIUM)('whoever zooms in and uses the keyboard', () => {
+  // With a server of its own: the pages of other journeys still write while they close.
+  const shared = stage();
+
+  test('comes back from every layer, and through the lists by arrows', async () => {
+    const conversations = ['one', 'two', 'three'].map((id) => ({ id, title: id, messages: [{ id: `${id}-1`, role: 'user', text: id }] }));
+    const data = {
+      ostrel_open_settings: '{}',
+      ostrel_open_conversations: JSON.stringify(conversations),
+      ostrel_open_categories: JSON.stringify([{ id: 'trips', name: '旅途' }]),
+      ostrel_open_current_conv: 'three',
+    };
+    await fetch(`${shared.server.url}/api/store`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ data }) });
+    const page = await (await shared.browser.newContext({ baseURL: shared.server.url, viewport: { width: 640, height: 400 } })).newPage();
+    const keys = async (...pressed: string[]) => {
+      for (const key of pressed) await page.keyboard.press(key);
+    };
+    const hasFocus = (selector: string) => page.locator(`${selector}:focus`).waitFor({ timeout: 5000 });
+
+    await page.goto('/');
+    await hasFocus('#announcementOverlay [role="dialog"]');
+    await keys('Tab', 'Enter');
+    await page.press('#showSidebar', 'Enter');
+    await hasFocus('#mobileSidebarClose');
+    for (const [opener, wayBack] of [['railSettingsBtn', 'closeSettings'], ['railNotesBtn', 'exitNotesBtn'], ['railCategoriesBtn', 'categoriesModalClose']]) {
+      await page.press(`#${opener}`, 'Enter');
+      await page.press(`#${wayBack}`, 'Enter');
+      await hasFocus('#showSidebar');
+      await keys('Enter');
+      await hasFocus('#mobileSidebarClose');
+    }
+
+    await page.press('#railCategoriesBtn', 'Enter');
+    await keys('Tab', 'Tab', 'Tab', 'ArrowDown', 'ArrowDown', 'Space', 'Shift+Tab', 'Shift+Tab');
+    await hasFocus('#catMoveSelect');
+    await page.selectOption('#catMoveSelect', 'trips');
+    await hasFocus('.cat-checkbox[data-conv-id="two"]');
+    // Looking through the folders files nothing.
+    await keys('Space', 'Shift+Tab', 'Shift+Tab', 'ArrowDown', 'ArrowDown');
+    expect(await page.textContent('#catSelectedCount')).toBe('已选 1 个');
+    // First the open list goes, then the dialog.
+    await keys('Escape', 'Escape');
+    await hasFocus('#showSidebar');
+    await keys('Enter');
+    await hasFocus('#mobileSidebarClose');
+
+    // The whole list is one stop, at the open conversation.
+    const rows = page.getByRole('treegrid', { name: '对话' }).getByRole('row');
+    expect(await rows.evaluateAll((all) => all.map((row) => row.ariaLabel))).toEqual(['未分类，2 个对话', 'one', 'three', '旅途，1 个对话', 'two']);
+    await page.focus('#sidebarSearchInput');
+    await keys('Tab');
+    await hasFocus('[data-conv-id="three"]');
+    await keys('ArrowRight', 'ArrowRight', 'Enter');
+    // It has moved to the top, and the keys with it.
+    await hasFocus('[data-conv-id="three"] [title="取消置顶"]');
+    await keys('End', 'Enter');
+    await hasFocus('#textInput');
+    expect(await page.textContent('#currentConversationTitle')).toBe('two');
   });
 });

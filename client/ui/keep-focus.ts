@@ -11,7 +11,7 @@ export function keepFocus(box: HTMLElement, change: () => void) {
   if (place >= 0 && (!focused.isConnected || focused.matches(':disabled'))) focusNearby(box, place);
 }
 
-const stopsIn = (box: Element): HTMLElement[] => [...box.querySelectorAll<HTMLElement>('button, [tabindex="0"]')];
+const stopsIn = (box: Element): HTMLElement[] => [...box.querySelectorAll<HTMLElement>('button, [tabindex]')];
 
 /** The stop in this place, else the one before, else the box. */
 function focusNearby(box: HTMLElement, place: number) {

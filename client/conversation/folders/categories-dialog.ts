@@ -9,13 +9,16 @@ import { setChildren } from '../../ui/children.ts';
 import { closablePanel } from '../../ui/closable-panel.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
+import { walkRows } from '../../ui/walk-rows.ts';
 import { removeConversations } from '../lifecycle/conversations.ts';
 import { folderRecords, foldersOf, moveConversationsToCategory, type Folder } from '../lifecycle/folders.ts';
 import { promptCreateCategory } from '../lifecycle/questions.ts';
 
 const catSelected = new Set<string>();
 const list = elements.categoriesModalList!;
+const batchBar = elements.categoriesBatchBar!;
 const target = elements.catMoveSelect as HTMLSelectElement;
+const keys = walkRows(list, '.fold-head, .cat-checkbox');
 
 // What is drawn stays, with the focus and the place of whoever is in it.
 const groups = new Map<string, ReturnType<typeof createGroup>>();
@@ -35,6 +38,7 @@ export function startCategoriesDialog() {
   elements.categoriesModalNew!.addEventListener('click', () => promptCreateCategory());
   elements.catDeleteSelectedBtn!.addEventListener('click', catDeleteSelected);
   target.addEventListener('change', catMoveSelected);
+  target.addEventListener('keydown', openByKey);
   elements.catSelectAllBtn!.addEventListener('click', () => {
     const shown = shownIds();
     const all = shown.every((id) => catSelected.has(id));
@@ -63,7 +67,10 @@ function renderCategoriesModalList() {
   setChildren(list, folders.map(drawGroup));
   target.replaceChildren(new Option('移动到...', ''), ...folderRecords().map(({ id, name }) => new Option(name, id)));
   elements.catSelectedCount!.textContent = `已选 ${catSelected.size} 个`;
-  elements.categoriesBatchBar!.classList.toggle('hidden', catSelected.size === 0);
+  const stop = keys.settle(list.querySelector('.fold-head'));
+  // What was pressed in the bar goes away with it.
+  if (catSelected.size === 0 && batchBar.contains(document.activeElement)) stop?.focus();
+  batchBar.classList.toggle('hidden', catSelected.size === 0);
 }
 
 function drawGroup({ id, name, conversations }: Folder): HTMLElement {
@@ -83,7 +90,7 @@ function createGroup(id: string) {
   const count = build('span', 'fold-stat');
   const head = build('button', 'fold-head', name, count, icon('chev-d'));
   const rows = build('div', 'cat-rows');
-  head.type = 'button';
+  Object.assign(head, { type: 'button', tabIndex: -1 });
   head.addEventListener('click', () => {
     state.catModalExpanded[id] = state.catModalExpanded[id] === false;
     renderCategoriesModalList();
@@ -105,10 +112,18 @@ function createRow(id: string) {
   const box = build('input', 'check cat-checkbox');
   const title = build('span', 'truncate flex-1');
   const day = build('span', 't-note');
-  box.type = 'checkbox';
+  Object.assign(box, { type: 'checkbox', tabIndex: -1 });
   box.dataset.convId = id;
   box.addEventListener('change', () => select([id], () => box.checked));
   return { element: build('label', 'cat-row', box, title, day), box, title, day };
+}
+
+/** A closed select takes an arrow or a letter for a choice, and this one acts at once. In the open list it takes Enter. */
+function openByKey(event: KeyboardEvent) {
+  const { key, ctrlKey, metaKey } = event;
+  if (ctrlKey || metaKey || !/^(.|Arrow.+|Page.+|Home|End)$/u.test(key) || !('showPicker' in target)) return;
+  event.preventDefault();
+  target.showPicker();
 }
 
 function catMoveSelected() {

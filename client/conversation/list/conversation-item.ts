@@ -11,14 +11,14 @@ import { conversationPreviewText } from './preview.ts';
 export function createConversationItem(id: string) {
   const element = build('div', 'conversation-item');
   element.dataset.convId = id;
-  element.tabIndex = 0;
-  element.role = 'link';
+  Object.assign(element, { role: 'row', ariaLevel: '2', tabIndex: -1 });
   let conversation: Conversation;
   let isNear = !tellsWhatIsNear;
   let drawn: unknown[] = [];
 
   function drawContent() {
     const { title = '', isPinned, isStarred, updatedAt = '' } = conversation;
+    element.ariaLabel = isStarred ? `${title}，已收藏` : title;
     // Off the screen it can be found by its name.
     if (!isNear) return void (element.textContent = title);
     const preview = conversationPreviewText(conversation);
@@ -26,14 +26,14 @@ export function createConversationItem(id: string) {
     const next = [title, preview, isPinned, isStarred, updatedAt, face];
     if (next.every((value, index) => value === drawn[index])) return;
     drawn = next;
-    element.ariaLabel = title;
-    redraw(
-      element,
+    const cells = [
       build('span', 'conv-row-avatar', personaFace(conversation, { image: 'conv-avatar-img', letter: 'conv-avatar-chip' })),
       build('div', 'conv-copy', titleLine(title, isPinned, isStarred), build('div', 'conv-preview', preview)),
       build('span', 'conv-time', formatDay(updatedAt, { month: '2-digit', day: '2-digit' })),
       actions(isPinned, isStarred),
-    );
+    ];
+    for (const cell of cells) cell.role = 'gridcell';
+    redraw(element, ...cells);
   }
 
   return {
@@ -79,7 +79,7 @@ function actions(isPinned = false, isStarred = false): HTMLElement {
 
 export function actionButton(action: string, name: string, title: string): HTMLButtonElement {
   const button = build('button', 'btn-icon btn-icon-sm', icon(name, 'icon icon-16'));
-  Object.assign(button, { type: 'button', title, ariaLabel: title });
+  Object.assign(button, { type: 'button', title, ariaLabel: title, tabIndex: -1 });
   button.dataset.action = action;
   return button;
 }

@@ -10,6 +10,7 @@ import { elements } from '../../ui/elements.ts';
 import { keepFocus } from '../../ui/keep-focus.ts';
 import { onLongPress } from '../../ui/long-press.ts';
 import { whenNearScreen } from '../../ui/near-screen.ts';
+import { walkRows } from '../../ui/walk-rows.ts';
 import { createConversation, togglePin, toggleStar } from '../lifecycle/conversations.ts';
 import { foldersOf, moveConversationsToCategory, UNFILED, type Folder } from '../lifecycle/folders.ts';
 import { deleteCategory, deleteConversation, promptCreateCategory, renameCategoryPrompt, renameConversation } from '../lifecycle/questions.ts';
@@ -19,6 +20,8 @@ import { openCategoryContextMenu, openConversationContextMenu } from './menus.ts
 const list = elements.folderList!;
 const search = elements.sidebarSearchInput as HTMLInputElement;
 const clear = elements.sidebarSearchClear!;
+
+const keys = walkRows(list, '[role="row"]');
 
 // What is drawn stays, by conversation and by folder.
 const items = new Map<string, ReturnType<typeof createConversationItem>>();
@@ -51,6 +54,7 @@ const renderFolderListSoon = () => void (nextFrame ||= requestAnimationFrame(ren
 function renderFolderList() {
   nextFrame = 0;
   keepFocus(list, drawList);
+  keys.settle(list.querySelector('.sidebar-item-active') ?? list.querySelector('.conversation-item'));
   forgetRemoved();
 }
 
@@ -74,7 +78,7 @@ function drawList() {
 
 const emptyNotice = build('div', 'side-empty', build('strong', '', '还没有对话'), '和欧丝翠开启一段旅途吧');
 const nothingFound = build('div', 'side-empty', '没有找到');
-const pinnedLabel = build('div', 'conversation-pinned-label', icon('pin'), '置顶');
+const pinnedLabel = headRow('conversation-pinned-label', icon('pin'), build('span', '', '置顶'));
 const pinnedRows = build('div', '');
 
 function drawSection(folder: Folder, count: number): HTMLElement[] {
@@ -82,19 +86,26 @@ function drawSection(folder: Folder, count: number): HTMLElement[] {
   sections.set(folder.id, section);
   section.name.textContent = folder.name;
   section.count.textContent = String(count);
+  section.header.ariaLabel = `${folder.name}，${count} 个对话`;
   return [section.header, drawRows(section.rows, folder.conversations)];
 }
 
+/** Stands above its conversations. */
+function headRow(className: string, face: Element, ...cells: HTMLElement[]): HTMLElement {
+  for (const cell of cells) cell.role = 'gridcell';
+  return Object.assign(build('div', className, face, ...cells), { role: 'row', ariaLevel: '1', tabIndex: -1 });
+}
+
 function createSection(folderId: string) {
-  const name = build('h3', 'folder-name truncate');
+  const name = build('span', 'folder-name truncate');
   const count = build('span', 'folder-count');
-  const header = build('div', 'folder-header', icon('folder', `icon folder-header-icon${folderId === UNFILED ? ' folder-header-unfiled' : ''}`), name, count);
+  const remove = actionButton('delete-folder', 'trash', '删除');
+  remove.classList.add('danger');
+  const actions = build('span', 'folder-actions', actionButton('rename-folder', 'pencil', '重命名'), remove);
+  const isFolder = folderId !== UNFILED;
+  const face = icon('folder', `icon folder-header-icon${isFolder ? '' : ' folder-header-unfiled'}`);
+  const header = headRow('folder-header', face, name, count, ...(isFolder ? [actions] : []));
   header.dataset.folderId = folderId;
-  if (folderId !== UNFILED) {
-    const remove = actionButton('delete-folder', 'trash', '删除');
-    remove.classList.add('danger');
-    header.append(build('span', 'folder-actions', actionButton('rename-folder', 'pencil', '重命名'), remove));
-  }
   return { header, name, count, rows: build('div', '') };
 }
 
