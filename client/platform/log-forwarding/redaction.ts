@@ -1,8 +1,17 @@
 /**
  * Logged values can carry keys, and the server's log is read, copied and sent around.
  * What a secret is called decides: `apiKey`, `x-api-key`, `searchApiKey_tavily`, `access_token`
- * are secret; `max_tokens` and a plain `key` are not.
+ * are secret; `max_tokens` and a plain `key` are not. Where nothing names it, a known key is
+ * recognised by itself.
  */
+import { port } from '../../base/port.ts';
+
+/** Asks for the keys that the page holds, the empty ones included. Whoever holds some answers. */
+export const keysInUse = port<[], readonly string[]>('[Log] 读取要隐藏的密钥时出错:');
+
+/** Whatever is shorter, such as the "none" for a service at home, is a word and no secret. */
+const SHORTEST_KEY = 8;
+
 const HIDDEN = '[已隐藏]';
 
 /** How a secret's name ends. Whatever precedes it doesn't matter. */
@@ -25,6 +34,8 @@ const NAMED_SECRET = new RegExp(
 /** In an address `key` is the provider's key; elsewhere it mostly names a record. */
 const KEY_IN_ADDRESS = /([?&]key=)[^&#\s"'\\]+/gi;
 
+const LOGIN_IN_ADDRESS = /(:\/\/)[^\s/?#"'\\]+@/g;
+
 /** Providers quote a refused key in their answer, without any name before it. */
 const BARE_KEY = /\b(Bearer\s+|sk-)[\w.~+/=-]{8,}/gi;
 
@@ -34,8 +45,23 @@ export function hideSecrets(name: string, value: unknown): unknown {
 }
 
 export function redactText(text: string): string {
-  return text
+  return withoutKnownKeys(text)
     .replace(NAMED_SECRET, (_match, name: string, quote = '') => name + quote + HIDDEN)
     .replace(KEY_IN_ADDRESS, `$1${HIDDEN}`)
+    .replace(LOGIN_IN_ADDRESS, `$1${HIDDEN}@`)
     .replace(BARE_KEY, `$1${HIDDEN}`);
+}
+
+/** Keys as they are, and as addresses write them. */
+function withoutKnownKeys(text: string): string {
+  const keys = keysInUse.call().flat().filter((key) => key.length >= SHORTEST_KEY);
+  const forms = new Set(keys.flatMap((key) => [key, encodeURIComponent(key)]));
+  // One key may begin like another.
+  return [...forms].toSorted((a, b) => b.length - a.length).reduce((rest, key) => cutEnd(rest.replaceAll(key, HIDDEN), key), text);
+}
+
+/** Long answers are cut before they are logged, perhaps in the middle of a key. */
+function cutEnd(text: string, key: string): string {
+  const start = text.lastIndexOf(key.slice(0, SHORTEST_KEY));
+  return start >= 0 && key.startsWith(text.slice(start)) ? text.slice(0, start) + HIDDEN : text;
 }

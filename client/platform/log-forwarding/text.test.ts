@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { keysInUse } from './redaction.ts';
 import { consoleText, rejectionText, uncaughtErrorText } from './text.ts';
 
 const KEY = 'sEcReT0123456789';
@@ -23,6 +24,22 @@ test.each<[where: string, ...args: unknown[]]>([
   const text = consoleText(args);
   expect(text).not.toContain(KEY);
   expect(text).toContain('[已隐藏]');
+});
+
+test.each<[where: string, text: (key: string) => string]>([
+  ['an answer', (key) => `Invalid token ${key}, see the docs`],
+  ['an address', (key) => `https://host/${encodeURIComponent(key)}/models`],
+  ['an answer that was cut off', (key) => `raw: Invalid token ${key.slice(0, -3)}`],
+])('a key that the page knows stays out of the log, whatever its form and without a name: %s', (_where, text) => {
+  const keys = ['abc/+0123456789', 'abc/+012345', 'none', ''];
+  const forget = keysInUse.add(() => keys);
+  expect(consoleText([text(keys[0]!)])).toMatch(/^[^0-9]*\[已隐藏\][^0-9]*$/);
+  expect(consoleText(['none left'])).toBe('none left');
+  forget();
+});
+
+test('an address keeps its login out of the log', () => {
+  expect(consoleText(['https://me:p@ss@host/v1 user@host https://host/@me'])).toBe('https://[已隐藏]@host/v1 user@host https://host/@me');
 });
 
 test('a key in an uncaught failure stays out of the log', () => {

@@ -33,6 +33,9 @@ export function pickSecrets(texts: SecretTexts, wanted: (name: SecretName) => bo
   return Object.fromEntries(Object.entries(texts).filter(([name]) => wanted(name as SecretName)));
 }
 
+/** Each key by itself. */
+export const allKeys = ({ chatProviderKeys, ...settings }: Settings) => [...Object.values(chatProviderKeys), ...Object.values(secretTexts(settings))];
+
 /** The keys in the form in which the settings record holds them. */
 export function restoreObjectSecrets({ chatProviderKeys, ...keys }: SecretTexts): Partial<Settings> {
   return chatProviderKeys === undefined ? keys : { ...keys, chatProviderKeys: parseKeyMap(chatProviderKeys) };

@@ -1,4 +1,5 @@
 /** Where the user's keys come from and go to: the phone's key store where there is one, else the secret table. */
+import { keysInUse } from '../../platform/log-forwarding/redaction.ts';
 import { getNativeSecretsPlugin } from '../../platform/runtime.ts';
 import { Store } from '../../platform/store/index.ts';
 import { state } from '../app-state.ts';
@@ -8,8 +9,10 @@ import { migrateLegacyChatProviderSettings } from './migrate-chat.ts';
 import { migrateLegacySharedAsrKey, migrateLegacySharedMimoCredentials, migrateLegacyTtsAsrProviders } from './migrate-speech.ts';
 import { clearPhoneSecrets, loadPhoneSecrets, retryKeyMap, writePhoneSecrets } from './phone-secrets.ts';
 import { persistSettings } from './record.ts';
-import { restoreObjectSecrets, secretTexts } from './secret-names.ts';
+import { allKeys, restoreObjectSecrets, secretTexts } from './secret-names.ts';
 import { readWebSecretsObject, WEB_SECRETS_KEY, writeWebSecrets } from './web-secrets.ts';
+
+keysInUse.add(() => allKeys(state.settings));
 
 /** In this order: the speech providers are made from the keys that the first two have copied. */
 const MIGRATIONS = [
