@@ -35,6 +35,7 @@ export function openRows(database: DatabaseSync) {
     ON CONFLICT (above, name) DO UPDATE SET value = excluded.value, save = excluded.save, rev = excluded.rev`);
   const clear = database.prepare(`UPDATE store_parts SET value = NULL, rev = :rev WHERE ${inside}`);
   const repeat = database.prepare('UPDATE store_parts SET rev = ? WHERE above = ? AND name = ?');
+  const repeatNewest = database.prepare('UPDATE store_parts SET rev = ? WHERE rowid = (SELECT rowid FROM store_parts ORDER BY rev DESC LIMIT 1)');
   const forget = database.prepare('DELETE FROM store_parts WHERE value IS NULL AND rev <= ?');
 
   const entries = (statement: StatementSync, ...values: (string | number)[]): Entry[] =>
@@ -60,6 +61,8 @@ export function openRows(database: DatabaseSync) {
     },
     /** What stands is said once more. */
     repeat: (part: string, rev: number) => void repeat.run(rev, ...columnsOf(part)),
+    /** The same for whatever was said last. False when there is nothing yet. */
+    repeatNewest: (rev: number) => repeatNewest.run(rev).changes > 0,
     /** Whoever slept since before `rev` reads everything anew. */
     forgetDeleted: (rev: number) => void forget.run(rev),
   };

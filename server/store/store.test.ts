@@ -61,6 +61,13 @@ test('nothing old takes the place of something newer', async () => {
   expect(data).not.toHaveProperty('b');
 });
 
+test('each write has a number of its own, also one that comes too late and leaves nothing', async () => {
+  const late = { parts: true as const, data: { never: 'mine' }, bases: { never: [fingerprint('theirs')] } };
+  const { rev, late: standing } = await write(late);
+  expect([standing, (await write({ data: { next: '1' } })).rev]).toEqual([{ never: null }, rev + 1]);
+  expect((await read(`?parts=${rev}`)).data).toEqual({ next: '1' });
+});
+
 test('pages speak of parts and hear what changed since, others of whole values', async () => {
   const TALKS = 'ostrel_open_conversations';
   const said = Array.from({ length: 9 }, (_, at) => ({ id: `m${at}`, text: '茶' }));

@@ -50,6 +50,7 @@ export function openValues(database: DatabaseSync): Values {
     const late: StorePatch = {};
     if (Object.keys(patch).length === 0) return { rev: 0, data: patch, late };
     const rev = revision() + 1;
+    let leavesTrace = false;
     for (const [part, text] of Object.entries(patch)) {
       const known = rows.find(part);
       const standing = known?.value ?? null;
@@ -63,9 +64,12 @@ export function openValues(database: DatabaseSync): Values {
       // Other pages of the writer's browser may show what came too late.
       if (known && (isLate || text === standing)) rows.repeat(part, rev);
       else if (!isLate) rows.put(part, text, save, rev);
+      leavesTrace ||= Boolean(known) || !isLate;
     }
+    // The next write must not get the same number: a page that heard this one would think that it knows the next, too.
+    leavesTrace ||= rows.repeatNewest(rev);
     rows.forgetDeleted(rev - REMEMBERED_WRITES);
-    return { rev, data: { ...patch, ...late }, late };
+    return { rev: leavesTrace ? rev : 0, data: { ...patch, ...late }, late };
   }
 
   const values: Values = {
