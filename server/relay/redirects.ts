@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { Unreachable } from './failures.ts';
-import type { ProviderRequest } from './request.ts';
+import { isWebAddress, type ProviderRequest } from './request.ts';
 
 const PUBLIC_HEADERS = ['accept', 'content-type', 'user-agent'];
 
@@ -11,15 +11,17 @@ export function redirectTarget(request: ProviderRequest, { statusCode, headers }
 }
 
 /**
- * The request for the new address; fails when following would hand the key to a host that
+ * The request for the new address; fails when following would hand the key to a host or a port that
  * the user didn't enter, or send it unencrypted.
  *
  * Method and body stay, unlike in a browser: an interface that has moved still wants the same request.
  */
 export function redirected(request: ProviderRequest, target: URL): ProviderRequest {
   const { url } = request;
+  if (!isWebAddress(target)) throw new Unreachable(`${url.host} 转到了不是网址的地址（${target.protocol}）。请检查 Base URL。`);
   const asSafe = target.protocol === 'https:' || target.protocol === url.protocol;
-  if ((target.hostname === url.hostname && asSafe) || holdsNothingPrivate(request)) return { ...request, url: target };
+  // Whoever goes from http to https changes the port as well, but no address names it.
+  if ((target.host === url.host && asSafe) || holdsNothingPrivate(request)) return { ...request, url: target };
   throw new Unreachable(
     `${url.host} 要求改用地址 ${target.origin}。为了不把 Key 交给别处，请求没有转过去。如果信任这个地址，请把它填进 Base URL。`,
   );

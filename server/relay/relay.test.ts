@@ -164,6 +164,15 @@ test.for<[string, Partial<RelayRequest>, host: string, followed: boolean]>([
   }
 });
 
+test.for<[string, location: string, told: string]>([
+  ['another port of the same host, which may be anybody’s', 'http://127.0.0.1:9/new', 'http://127.0.0.1:9'],
+  ['what is no web address', 'ftp://127.0.0.1/new', 'ftp:'],
+])('no key follows to %s', async ([, location, told]) => {
+  answer = (_, reply) => reply.writeHead(307, { location }).end();
+  const reply = await relay({ headers: key });
+  expect([reply.status, (await reply.json()).message]).toEqual([502, expect.stringMatching(new RegExp(`${told}.*Base URL`))]);
+});
+
 test('a provider that speaks another protocol is no provider', async () => {
   answer = (_, reply) => reply.socket!.end('HTTP/1.1 101 Switching Protocols\r\nconnection: upgrade\r\nupgrade: x\r\n\r\n');
   expect(await (await relay({})).json()).toMatchObject({ relayError: true });

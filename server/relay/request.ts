@@ -11,9 +11,11 @@ export interface ProviderRequest {
 /** Describe the connection, which is the relay's own, or sign a browser in. */
 const NOT_PASSED = /^(host|connection|keep-alive|content-length|transfer-encoding|te|trailer|upgrade|expect|proxy-.*|cookie)$/i;
 
+export const isWebAddress = ({ protocol }: URL) => protocol === 'https:' || protocol === 'http:';
+
 export function readUrl(text: string): URL {
   const url = URL.parse(text.trim());
-  if (url?.protocol === 'https:' || url?.protocol === 'http:') return url;
+  if (url && isWebAddress(url)) return url;
   throw new Refused(400, 'APP_BAD_URL', '服务商的地址无效。请检查设置里的 Base URL，它要以 https:// 或 http:// 开头。');
 }
 
