@@ -39,8 +39,9 @@ test.for<[string, Record<string, string>, object?]>([
   expect(await reply.json()).toMatchObject({ ok: false, code: expect.any(String), message: expect.any(String) });
 });
 
-test('a link on another page may open ours, but another device gets a sentence', async () => {
-  expect((await call('/', { host: OWN.host, 'sec-fetch-site': 'cross-site' })).status).toBe(200);
+test('a link on another page may open ours, but no frame of it, and another device gets a sentence', async () => {
+  const opened = await call('/', { host: OWN.host, 'sec-fetch-site': 'cross-site' });
+  expect([opened.status, opened.headers.get('content-security-policy')]).toEqual([200, "frame-ancestors 'self'"]);
   const reply = await call('/', OWN, { remoteAddress: '192.168.1.9' });
   expect(reply.status).toBe(403);
   expect(reply.headers.get('content-type')).toMatch(/^text\/plain; charset=utf-8/i);

@@ -17,6 +17,8 @@ export const SESSION_COOKIE = 'ostrel_session';
  */
 export function guard(access: Pick<Access, 'hasPassword' | 'admits'>): MiddlewareHandler {
   return async (c, next) => {
+    // Shown within another site, the page could be pressed by people who think that they press something else.
+    c.header('content-security-policy', "frame-ancestors 'self'");
     const api = c.req.path.startsWith('/api/');
     const acts = api || c.req.method !== 'GET';
     const refusal = refuseDevice(c, access.hasPassword()) ?? refuseHost(c) ?? (acts ? refuseForeignPage(c) : undefined);
