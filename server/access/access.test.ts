@@ -66,7 +66,7 @@ test('wrong passwords lock the network for longer each time, never the computer 
   vi.useFakeTimers({ toFake: ['performance'] });
   const access = openAccess(dataDir);
   await access.changePassword(PASSWORD);
-  const { logIn, log } = openRoutes(access);
+  const { logIn, change, log } = openRoutes(access);
   // At once, as a program would.
   const guesses = await Promise.all(Array.from({ length: 8 }, (_, index) => logIn(TABLET, `guess ${index}`)));
   expect(guesses.sort()).toEqual([401, 401, 401, 401, 401, 429, 429, 429]);
@@ -83,6 +83,22 @@ test('wrong passwords lock the network for longer each time, never the computer 
   expect(await logIn(TABLET, 'guess')).toBe(401);
   expect(await logIn(TABLET, PASSWORD)).toBe(303);
   expect(JSON.stringify(log.warn.mock.calls)).not.toContain('guess');
+
+  for (let guess = 0; guess < 5; guess++) await logIn(TABLET, 'guess');
+  expect(await logIn(TABLET, PASSWORD)).toBe(429);
+  await change(HERE, 'sunlight 8');
+  expect(await logIn(TABLET, 'sunlight 8')).toBe(303);
+});
+
+test('a login while the clock is ahead ends no other', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const access = openAccess(dataDir);
+  const computer = await access.changePassword(PASSWORD);
+  const today = Date.now();
+  vi.setSystemTime('2099-01-01');
+  await access.logIn(PASSWORD);
+  vi.setSystemTime(today);
+  expect(access.admits(computer)).toBe(true);
 });
 
 test.for<[string, object, string, number]>([

@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import * as v from 'valibot';
 import { HashedPassword, hashPassword, isPassword } from './password.ts';
@@ -18,6 +18,9 @@ export interface Access {
 }
 
 export const STAY_SECONDS = 365 * 24 * 60 * 60;
+
+/** Logins are forgotten by number, not by date: a clock that is ahead for a moment would end them all for good. */
+const MOST_SESSIONS = 200;
 
 const Kept = v.object({
   password: HashedPassword,
@@ -39,8 +42,8 @@ export function openAccess(dataDir: string): Access {
       // It may have been changed while this one was being checked.
       if (!before || !(await isPassword(password, before)) || kept?.password !== before) return null;
       const { token, session } = newSession();
-      const current = Object.entries(kept.sessions).filter(([, end]) => end > Date.now());
-      kept = { password: before, sessions: { ...Object.fromEntries(current), ...session } };
+      const latest = Object.entries(kept.sessions).toSorted(([, a], [, b]) => b - a).slice(0, MOST_SESSIONS - 1);
+      kept = { password: before, sessions: { ...Object.fromEntries(latest), ...session } };
       try {
         write(file, kept);
       } catch {
@@ -78,6 +81,11 @@ function read(file: string): Kept | null {
 /** The file is always whole: the old one or the new one. */
 function write(file: string, kept: Kept) {
   const draft = `${file}.new`;
-  writeFileSync(draft, `${JSON.stringify(kept, null, 2)}\n`, { mode: 0o600, flush: true });
-  renameSync(draft, file);
+  try {
+    writeFileSync(draft, `${JSON.stringify(kept, null, 2)}\n`, { mode: 0o600, flush: true });
+    renameSync(draft, file);
+  } catch (error) {
+    rmSync(draft, { force: true });
+    throw error;
+  }
 }

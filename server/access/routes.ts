@@ -66,7 +66,9 @@ export function accessRoutes({ access, listener, log }: { access: Access; listen
     if (next.length < 8 || !/\d/.test(next) || !/\D/.test(next)) {
       throw new Refused(400, 'WEAK_PASSWORD', '新密码至少 8 位，且要同时含数字和一个其他字符（字母或符号）。');
     }
-    stayLoggedIn(c, await access.changePassword(next));
+    stayLoggedIn(c, await access.changePassword(next).catch(refuseWithoutRoom));
+    // What was tried against the old one no longer counts.
+    for (const lock of Object.values(locks)) lock.open();
     // After the reply, since its connection ends with all others.
     c.env.outgoing.once('close', () => void letIn());
     return c.json({ ok: true, addresses: listener.networkUrls() });
@@ -82,6 +84,11 @@ export function accessRoutes({ access, listener, log }: { access: Access; listen
   }
 
   return routes;
+}
+
+function refuseWithoutRoom(error: NodeJS.ErrnoException): never {
+  if (error.code !== 'ENOSPC' && error.code !== 'EDQUOT') throw error;
+  throw new Refused(507, 'DISK_FULL', '磁盘空间不足，访问密码没有改。腾出一些空间后再试一次。');
 }
 
 function inWords(ms: number): string {
