@@ -13,13 +13,19 @@ import type { Values } from './values.ts';
 const VALUE_LIMIT = 64 * 1024 * 1024;
 const BODY_LIMIT = 256 * 1024 * 1024;
 
+/** Keys are whatever plug-ins like. The library's own record leaves out a `constructor` without a word. */
+const byKey = <Schema extends v.GenericSchema>(value: Schema) =>
+  v.custom<Record<string, v.InferOutput<Schema>>>(
+    (given) => given instanceof Object && !Object.hasOwn(given, '__proto__') && Object.values(given).every((each) => v.is(value, each)),
+  );
+
 const name = v.pipe(v.string(), v.maxLength(200));
 const storeWrite = v.object({
-  data: v.record(v.string(), v.nullable(v.string())),
+  data: byKey(v.nullable(v.string())),
   parts: v.optional(v.literal(true)),
   save: v.optional(name),
   client: v.optional(name),
-  bases: v.optional(v.record(v.string(), v.array(name))),
+  bases: v.optional(byKey(v.array(name))),
 });
 
 /** The store endpoint and its live stream. */

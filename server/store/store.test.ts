@@ -31,6 +31,14 @@ test('keeps texts as they are, empty lists too, and forgets what is deleted', as
   expect((await read()).data).toEqual({ list: '[]', empty: '', talk: '你好 \u0000 😀 \\ "' });
 });
 
+test('a key may have any name, or is refused', async () => {
+  const data = { toString: '1', constructor: '2', prototype: '3', hasOwnProperty: '4' };
+  await write({ data, bases: { constructor: [fingerprint(null)] } });
+  expect((await read()).data).toMatchObject(data);
+  expect(await write({ data: JSON.parse('{"__proto__":"1"}') })).toMatchObject({ status: 400, ok: false });
+  await write({ data: Object.fromEntries(Object.keys(data).map((key) => [key, null])) });
+});
+
 test('no other user of the computer reads the data', async () => {
   const files = (await readdir(dataDir)).filter((name) => name.startsWith('ostrel.sqlite'));
   const modes = await Promise.all(files.map(async (name) => [name, (await stat(join(dataDir, name))).mode & 0o777]));

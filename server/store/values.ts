@@ -55,9 +55,10 @@ export function openValues(database: DatabaseSync): Values {
       const known = rows.find(part);
       const standing = known?.value ?? null;
       const above = text === null ? '' : partAbove(part);
+      const replaceable = Object.hasOwn(bases, part) ? bases[part] : undefined;
       const isLate =
         isEarlierSave(save, known?.save ?? '') ||
-        (bases[part] && !bases[part].includes(fingerprint(standing)) && (known || !bases[part].includes(NEVER_THERE))) ||
+        (replaceable && !replaceable.includes(fingerprint(standing)) && (known || !replaceable.includes(NEVER_THERE))) ||
         // Whatever is said in a deleted conversation is deleted with it.
         (above && typeof rows.find(above)?.value !== 'string');
       if (isLate) late[part] = standing;

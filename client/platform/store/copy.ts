@@ -67,7 +67,7 @@ export function createCopy(held: () => (part: string) => boolean) {
   }
 
   /** The parts that are only here. */
-  const missingIn = (data: StorePatch) => [...parts.keys()].filter((part) => !(part in data) && isDataKey(valueKeyOf(part)));
+  const missingIn = (data: StorePatch) => [...parts.keys()].filter((part) => !Object.hasOwn(data, part) && isDataKey(valueKeyOf(part)));
 
   /** A snapshot as a patch: what it lacks is gone. */
   function patchOf({ data, whole }: LoadedStore): StorePatch {
@@ -134,7 +134,7 @@ export function createCopy(held: () => (part: string) => boolean) {
     /** Takes an answer of the server. `unsent` are staged parts that it has yet to see; they are shown already. */
     takeSnapshot(loaded: LoadedStore, unsent: StorePatch): string[] {
       const { rev } = loaded;
-      const patch = Object.fromEntries(Object.entries(patchOf(loaded)).filter(([part]) => !(part in unsent)));
+      const patch = Object.fromEntries(Object.entries(patchOf(loaded)).filter(([part]) => !Object.hasOwn(unsent, part)));
       const changed = [...take(patch, rev), ...put(unsent)];
       if (loaded.whole) cut.clear();
       for (const list of loaded.cut) cut.add(list);
