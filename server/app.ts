@@ -6,7 +6,7 @@ import { openListener } from './access/listener.ts';
 import { localUrl } from './access/network.ts';
 import { accessRoutes } from './access/routes.ts';
 import type { Config } from './config.ts';
-import { explained, openDatabase } from './database.ts';
+import { closeDamaged, explained, openDatabase } from './database.ts';
 import { guard } from './guard.ts';
 import { Refused } from './http.ts';
 import { openLog } from './log/log.ts';
@@ -56,6 +56,7 @@ async function start(config: Config): Promise<RunningServer> {
   const log = openLog({ directory: join(config.dataDir, 'logs'), level: config.logLevel });
   const live = openLive();
   const damaged = Promise.withResolvers<void>();
+  let isWhole = true;
 
   const app = new Hono();
   const listener = openListener(app, config.host, access.hasPassword);
@@ -81,14 +82,18 @@ async function start(config: Config): Promise<RunningServer> {
     // A page that closes while it sends is no fault.
     const level = (error as NodeJS.ErrnoException).code === 'ECONNRESET' ? 'DEBUG' : 'ERROR';
     log.write(level, 'HTTP', `${c.req.method} ${c.req.path} 失败：${error.stack ?? error.message}`);
-    if (isDamage(error)) damaged.resolve();
+    if (isDamage(error)) {
+      isWhole = false;
+      damaged.resolve();
+    }
     return c.json({ ok: false, code: 'INTERNAL_ERROR', message: '本机服务出错了，详情在日志里。' }, 500);
   });
 
   async function close() {
     live.close();
     await listener.close();
-    database.close();
+    if (isWhole) database.close();
+    else closeDamaged(config.dataDir, database);
     log.close();
   }
 

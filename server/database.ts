@@ -1,8 +1,11 @@
-import { chmodSync, mkdirSync, rmSync, statSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { rescueDamaged, setAside } from './rescue/rescue.ts';
+import { putInPlace, rescueDamaged, setAside } from './rescue/rescue.ts';
 import { SQLITE, sqliteCode } from './sqlite-errors.ts';
+
+/** How long a server waits for one that is just ending. */
+const PATIENCE_MS = 2000;
 
 /**
  * Opens the data directory's database.
@@ -14,11 +17,52 @@ import { SQLITE, sqliteCode } from './sqlite-errors.ts';
 export function openDatabase(dataDir: string): DatabaseSync {
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
   const file = fileIn(dataDir);
-  let database: DatabaseSync | undefined;
+  return explained(dataDir, () =>
+    alone(dataDir, () => {
+      rescueDamaged(file);
+      if (!existsSync(file)) create(file);
+      return open(file);
+    }),
+  );
+}
+
+/**
+ * While one server judges, makes or moves the file, no other does: it would take what is half done
+ * for damage. Whoever is killed leaves no lock behind.
+ */
+function alone<T>(dataDir: string, work: () => T): T {
+  // Longer than another one waits in here for the database.
+  const lock = new DatabaseSync(join(dataDir, 'ostrel.lock'), { timeout: 2 * PATIENCE_MS });
   try {
-    rescueDamaged(file);
-    database = new DatabaseSync(file, { timeout: 2000 });
-    // It holds keys and a diary, also where the directory is open to others. The files beside it follow its mode.
+    lock.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE');
+    return work();
+  } finally {
+    lock.close();
+  }
+}
+
+/** A start can be cut off at any moment, so the file gets its name when it is whole. */
+function create(file: string) {
+  const draft = `${file}.new`;
+  try {
+    // It holds keys and a diary, also where the directory is open to others.
+    writeFileSync(draft, '', { mode: 0o600 });
+    const database = new DatabaseSync(draft);
+    try {
+      database.exec('PRAGMA journal_mode = WAL');
+    } finally {
+      database.close();
+    }
+    putInPlace(draft, file);
+  } finally {
+    rmSync(draft, { force: true });
+  }
+}
+
+function open(file: string): DatabaseSync {
+  const database = new DatabaseSync(file, { timeout: PATIENCE_MS });
+  try {
+    // Older versions left it open to others. The files beside it follow its mode.
     chmodSync(file, 0o600);
     database.exec('PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA journal_size_limit = 67108864');
     // Takes the lock now, so that a second server fails here and not at its first write.
@@ -27,14 +71,12 @@ export function openDatabase(dataDir: string): DatabaseSync {
     rmSync(`${file}-shm`, { force: true });
     return database;
   } catch (error) {
-    database?.close();
-    // A new file that found no room for its first page would pass for a damaged one the next time.
-    if (sqliteCode(error) === SQLITE.FULL && statSync(file, { throwIfNoEntry: false })?.size === 0) rmSync(file);
-    throw new Error(explain(file, error), { cause: error });
+    database.close();
+    throw error;
   }
 }
 
-/** For what else a start does with the data: its failure, too, becomes a sentence for the user. */
+/** For whatever a start does with the data: its failure becomes a sentence for the user. */
 export function explained<T>(dataDir: string, work: () => T): T {
   try {
     return work();
@@ -43,8 +85,13 @@ export function explained<T>(dataDir: string, work: () => T): T {
   }
 }
 
-/** Takes a closed database that turned out to be damaged out of use; opening it again rescues what can be read. */
-export const setDatabaseAside = (dataDir: string) => setAside(fileIn(dataDir));
+/** Takes a database that turned out to be damaged out of use; opening it again rescues what can be read. */
+export function closeDamaged(dataDir: string, database: DatabaseSync) {
+  alone(dataDir, () => {
+    database.close();
+    setAside(fileIn(dataDir));
+  });
+}
 
 const fileIn = (dataDir: string) => join(dataDir, 'ostrel.sqlite');
 

@@ -1,6 +1,5 @@
 import { type RunningServer, startServer } from './app.ts';
 import { readConfig } from './config.ts';
-import { setDatabaseAside } from './database.ts';
 
 let server: RunningServer | undefined;
 
@@ -19,9 +18,8 @@ try {
     const elsewhere = server.networkUrls.map((url) => `\n  在其它设备上打开：${url}`).join('');
     console.log(`\n  在浏览器里打开：${server.url}${elsewhere}\n  数据存放在：${config.dataDir}\n  按 Ctrl+C 停止\n`);
     await server.damaged;
-    await server.close();
     // The next start rescues what can be read.
-    setDatabaseAside(config.dataDir);
+    await server.close();
   }
 } catch (error) {
   console.error(`\n${(error as Error).message}\n`);

@@ -1,4 +1,11 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
+import { openDatabase } from '../server/database.ts';
 import { serverProcess } from './server-process.ts';
 
 const server = await serverProcess();
@@ -29,4 +36,18 @@ test('a server killed in the middle of writing keeps every accepted patch, and e
     accepted = sent = kept;
   }
   expect(accepted).toBeGreaterThan(23);
+});
+
+test('a first start that is made twice at once and killed costs no later one', { timeout: 60_000 }, async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'ostrel-first-'));
+  const opening = `import { openDatabase } from ${JSON.stringify(join(import.meta.dirname, '../server/database.ts'))}; openDatabase(process.argv[1]); setInterval(() => {}, 1000);`;
+  for (let round = 0; round < 20; round++) {
+    const dataDir = join(folder, String(round));
+    const starts = [0, 1].map(() => spawn(process.execPath, ['--input-type=module', '-e', opening, dataDir], { stdio: 'ignore' }));
+    while (!existsSync(dataDir)) await new Promise(setImmediate);
+    await new Promise((wait) => setTimeout(wait, Math.random() * 10));
+    await Promise.all(starts.map((start) => (start.kill('SIGKILL'), once(start, 'exit'))));
+    openDatabase(dataDir).close();
+  }
+  await rm(folder, { recursive: true });
 });

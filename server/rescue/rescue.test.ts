@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -46,8 +46,17 @@ test.each<[string, (whole: Buffer) => Buffer, number]>([
 });
 
 test('an emptied file is never taken for a new one, until the person has put it away', () => {
+  mkdirSync(join(dataDir, 'logs'));
   writeFileSync(file, '');
   for (let start = 0; start < 2; start++) expect(() => openDatabase(dataDir)).toThrow('什么也读不出来');
   renameSync(join(dataDir, 'damaged'), join(dataDir, 'old'));
   openDatabase(dataDir).close();
+});
+
+test.each(['ostrel.sqlite', 'damaged/ostrel.sqlite'])('an empty %s that an older version left at its first start is no damage', (left) => {
+  rmSync(file);
+  mkdirSync(join(dataDir, 'damaged'));
+  writeFileSync(join(dataDir, left), '');
+  openDatabase(dataDir).close();
+  expect(console.log).not.toHaveBeenCalled();
 });

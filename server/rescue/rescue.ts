@@ -11,25 +11,33 @@ const asideOf = (file: string) => join(dirname(file), 'damaged', basename(file))
 /** Where that folder stays afterwards. */
 const keptAt = (folder: string) => `${folder}-${new Date().toLocaleString('sv').replace(/\D+/g, '-')}`;
 
-const isEmpty = (file: string) => statSync(file).size === 0;
+const sizeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.size ?? 0;
 
 /**
  * To be called before `file` is opened. A damaged database is kept as it is, and what can still be
  * read moves into a new one. When that is nothing, the start fails until the person has decided.
  */
 export function rescueDamaged(file: string) {
-  if (existsSync(file) && isDamaged(file)) setAside(file);
   const aside = asideOf(file);
+  for (const empty of [file, aside]) if (wasNeverFilled(empty, dirname(file))) rmSync(empty);
+  if (existsSync(file) && isDamaged(file)) setAside(file);
   if (!existsSync(aside)) return;
   const kept = keptAt(dirname(aside));
   if (!existsSync(file)) rescue(file, aside, kept);
   renameSync(dirname(aside), kept);
 }
 
+/**
+ * Older versions left an empty file when their first start was cut off, and then took it for damaged.
+ * Where there was something in it, there is a log as well.
+ */
+const wasNeverFilled = (file: string, dataDir: string) =>
+  existsSync(file) && sizeOf(file) + sizeOf(`${file}-wal`) === 0 && !existsSync(join(dataDir, 'logs'));
+
 /** Reads the whole file, a fifth of a second for 200 MB: damage that is found later has been written to and backed up meanwhile. */
 function isDamaged(file: string): boolean {
   // SQLite would take it for a new one.
-  if (isEmpty(file)) return true;
+  if (sizeOf(file) === 0) return true;
   // Open for writing, it would be changed when it is closed.
   const database = new DatabaseSync(file, { readOnly: true });
   try {
@@ -53,19 +61,24 @@ function move(file: string, aside: string) {
   for (const part of ['', '-wal', '-shm']) if (existsSync(file + part)) renameSync(file + part, aside + part);
 }
 
+/** Gives a database its name, once it is whole. What an earlier one has left there would be taken for its own. */
+export function putInPlace(whole: string, file: string) {
+  for (const part of ['-journal', '-wal', '-shm']) rmSync(file + part, { force: true });
+  renameSync(whole, file);
+}
+
 function rescue(file: string, aside: string, kept: string) {
   // What a move that was cut off has left behind.
   move(file, aside);
   console.log('\n  数据文件已损坏，正在把还能读出的内容移到新文件……');
   const rescued = `${file}.rescued`;
   writeFileSync(rescued, '', { flag: 'a', mode: 0o600 });
-  const { rows, complete } = isEmpty(aside) ? NOTHING : copyReadable(aside, rescued);
-  if (rows === 0) {
+  const { rows, complete } = sizeOf(aside) === 0 ? NOTHING : copyReadable(aside, rescued);
+  if (rows === 0 && !complete) {
     rmSync(rescued);
     throw new Error(`它已损坏，里面什么也读不出来了，原样留在：${aside}\n请把备份放回原处；想从头开始，就把损坏的文件移走。然后重新启动。`);
   }
-  writeNote(dirname(file), { folder: kept, rows, complete });
-  // It takes its place when it is whole.
-  renameSync(rescued, file);
+  if (rows > 0) writeNote(dirname(file), { folder: kept, rows, complete });
+  putInPlace(rescued, file);
   console.log(`  救回了 ${rows} 条记录，${complete ? '没有缺失' : '其余的已经读不出来'}。损坏的文件原样留在：\n  ${kept}\n`);
 }
