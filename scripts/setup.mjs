@@ -30,10 +30,12 @@ export function installDependencies() {
 
 /** Builds the page, unless nothing it is made of has changed. */
 export function buildPage() {
-  const built = join(ROOT, 'dist/index.html');
+  // Comes last: the page's own files have their names before they are whole.
+  const stamp = join(ROOT, 'dist/.built');
   const sources = ['client', 'common', 'vite.config.ts', 'package-lock.json'].map((name) => newest(join(ROOT, name)));
-  if (existsSync(built) && statSync(built).mtimeMs > Math.max(...sources)) return;
+  if (existsSync(stamp) && statSync(stamp).mtimeMs > Math.max(...sources)) return;
   if (run(['node_modules/vite/bin/vite.js', 'build', '--logLevel', 'warn']) !== 0) fail('页面没有构建成功，原因见上。');
+  writeFileSync(stamp, '');
 }
 
 function newest(path) {
