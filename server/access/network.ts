@@ -5,6 +5,12 @@ const INSIDE = /docker|^br-|^veth|virbr|vmnet|vmware|vbox|virtualbox|vethernet/i
 
 const isEverywhere = (host: string) => host === '0.0.0.0' || host === '::';
 
+/** Whether an address, as a socket names it, is one of this computer's. */
+export function isOwnAddress(address: string): boolean {
+  const plain = address.replace(/^::ffff:|%.*$/gi, '');
+  return plain.startsWith('127.') || Object.values(networkInterfaces()).some((own) => own?.some((each) => each.address === plain));
+}
+
 export const urlOf = (name: string, port: number) => `http://${name.includes(':') ? `[${name}]` : name}:${port}`;
 
 /** Where the browser of this computer finds a server that listens on `host`. */

@@ -1,5 +1,7 @@
-import http, { type IncomingMessage } from 'node:http';
+import http, { type ClientRequest, type IncomingMessage } from 'node:http';
 import https from 'node:https';
+import type { Socket } from 'node:net';
+import { isOwnAddress } from '../access/network.ts';
 import { Refused } from '../http.ts';
 import { explainFailure, Unreachable } from './failures.ts';
 import { redirected, redirectTarget } from './redirects.ts';
@@ -44,18 +46,35 @@ async function follow(request: ProviderRequest, signal: AbortSignal): Promise<In
 }
 
 /** Not with `fetch`, which adds headers of its own and ends long silences by its own clock. */
-function send({ url, method, headers, body }: ProviderRequest, signal: AbortSignal): Promise<IncomingMessage> {
+function send({ url, method, headers, body, ownPort }: ProviderRequest, signal: AbortSignal): Promise<IncomingMessage> {
   const encrypted = url.protocol === 'https:';
   return new Promise((resolve, reject) => {
-    const request = (encrypted ? https : http).request(url, { method, headers, agent: encrypted ? secure : plain, signal });
-    const fail = (error: Error) => reject(signal.aborted ? signal.reason : explainFailure(error, url.host));
+    const fail = (error: unknown) => reject(signal.aborted ? signal.reason : explainFailure(error as Error, url.host));
+    let request: ClientRequest;
+    try {
+      request = (encrypted ? https : http).request(url, { method, headers, agent: encrypted ? secure : plain, signal });
+    } catch (error) {
+      // For instance a login in the address with a stray per cent sign.
+      return fail(error);
+    }
     request.on('response', (reply) => (reply.statusCode! < 200 ? reply.destroy() : resolve(reply)));
     request.on('error', fail);
     // Whoever answers in another protocol than HTTP is let go without an error.
     request.on('close', () => fail(Object.assign(new Error(), { code: 'ECONNRESET' })));
-    request.end(body);
+    request.on('socket', (socket) => {
+      // Only the connection tells who is there: an address has many spellings, and a name can change its mind.
+      const begin = () => {
+        if (!leadsTo(ownPort, socket)) return void request.end(body);
+        reject(new Unreachable(`${url.host} 是本程序自己的地址，不是模型服务。请在设置里把 Base URL 改成模型服务的地址。`));
+        request.destroy();
+      };
+      if (socket.connecting) socket.once('connect', begin);
+      else begin();
+    });
   });
 }
+
+const leadsTo = (port: number, { remotePort, remoteAddress = '' }: Socket) => remotePort === port && isOwnAddress(remoteAddress);
 
 function timedOut(ms: number) {
   return new Refused(504, 'REQUEST_TIMEOUT', `等待 ${Math.round(ms / 1000)} 秒没有收到模型数据，连接已按超时断开（timeout）。`);

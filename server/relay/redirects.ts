@@ -11,17 +11,18 @@ export function redirectTarget(request: ProviderRequest, { statusCode, headers }
 }
 
 /**
- * The request for the new address; fails when following would hand the key to a host or a port that
- * the user didn't enter, or send it unencrypted.
+ * The request for the new address; fails when following would hand the key to a host or a port
+ * that the user didn't enter, or send it unencrypted.
  *
  * Method and body stay, unlike in a browser: an interface that has moved still wants the same request.
  */
 export function redirected(request: ProviderRequest, target: URL): ProviderRequest {
   const { url } = request;
-  if (!isWebAddress(target)) throw new Unreachable(`${url.host} 转到了不是网址的地址（${target.protocol}）。请检查 Base URL。`);
+  if (!isWebAddress(target)) throw new Unreachable(`${url.host} 要求改用 ${target.protocol} 开头的地址，那里没有模型服务。请检查 Base URL。`);
   const asSafe = target.protocol === 'https:' || target.protocol === url.protocol;
-  // Whoever goes from http to https changes the port as well, but no address names it.
-  if ((target.host === url.host && asSafe) || holdsNothingPrivate(request)) return { ...request, url: target };
+  // Without a port, the secure address of the same host is the usual step up.
+  const isSameService = target.hostname === url.hostname && target.port === url.port && asSafe;
+  if (isSameService || holdsNothingPrivate(request)) return { ...request, url: target };
   throw new Unreachable(
     `${url.host} 要求改用地址 ${target.origin}。为了不把 Key 交给别处，请求没有转过去。如果信任这个地址，请把它填进 Base URL。`,
   );

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import http, { type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
+import { hostname, networkInterfaces, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -9,6 +9,7 @@ import { createAdaptorServer } from '@hono/node-server';
 import { Hono } from 'hono';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { RELAYED_HEADER, type RelayRequest, ROUTES } from '../../common/protocol.ts';
+import { urlOf } from '../access/network.ts';
 import { Refused } from '../http.ts';
 import { openLog } from '../log/log.ts';
 import { relayRoutes } from './routes.ts';
@@ -30,7 +31,8 @@ const port = () => (provider.address() as AddressInfo).port;
 
 beforeAll(async () => {
   await once(provider.listen(0, '127.0.0.1'), 'listening');
-  await once(server.listen(0, '127.0.0.1'), 'listening');
+  await once(server.listen(0), 'listening');
+  app.get('/own', (c) => c.text('all keys'));
   app.route('/', relayRoutes({ log, addresses: { openai: `http://${address(provider)}/stand-in` } }));
 });
 beforeEach(() => {
@@ -143,15 +145,18 @@ test('only the given headers travel', async () => {
 });
 
 const key = { authorization: 'Bearer secret' };
-test.for<[string, Partial<RelayRequest>, host: string, followed: boolean]>([
-  ['a key to another path of its host', { headers: key, body: 'x' }, '127.0.0.1', true],
-  ['a key to another host', { headers: key, body: 'x' }, 'localhost', false],
-  ['a key in the query to another host', { method: 'GET', url: '?key=secret' }, 'localhost', false],
-  ['a public page to another host', { method: 'GET', headers: { accept: 'text/html' } }, 'localhost', true],
-])('redirect: %s', async ([, request, host, followed]) => {
+test.for<[string, Partial<RelayRequest>, to: string, followed: boolean]>([
+  ['a key to another path of its server', { headers: key, body: 'x' }, 'http://127.0.0.1:PORT', true],
+  ['a key to another host', { headers: key, body: 'x' }, 'http://localhost:PORT', false],
+  ['a key to another port', { headers: key, body: 'x' }, 'http://127.0.0.1:1', false],
+  ['a key in the query to another host', { method: 'GET', url: '?key=secret' }, 'http://localhost:PORT', false],
+  ['a public page to another host', { method: 'GET', headers: { accept: 'text/html' } }, 'http://localhost:PORT', true],
+  ['a public page to no web address', { method: 'GET' }, 'ftp://localhost:PORT', false],
+])('redirect: %s', async ([, request, to, followed]) => {
+  const target = to.replace('PORT', String(port()));
   answer = (asked, reply) => {
     if (asked.url === '/new') reply.end('arrived');
-    else reply.writeHead(307, { location: `http://${host}:${port()}/new` }).end();
+    else reply.writeHead(307, { location: `${target}/new` }).end();
   };
   const reply = await relay({ ...request, url: `http://${address(provider)}/old${request.url ?? ''}` });
   if (followed) {
@@ -159,18 +164,20 @@ test.for<[string, Partial<RelayRequest>, host: string, followed: boolean]>([
     expect(received[1]).toMatchObject({ method: request.method ?? 'POST', headers: request.headers! });
   } else {
     expect(reply.status).toBe(502);
-    expect(await reply.json()).toMatchObject({ relayError: true, message: expect.stringContaining(`http://localhost:${port()}`) });
+    expect(await reply.json()).toMatchObject({ relayError: true, message: expect.stringContaining(target.split('//')[0]!) });
     expect(received).toHaveLength(1);
   }
 });
 
-test.for<[string, location: string, told: string]>([
-  ['another port of the same host, which may be anybody’s', 'http://127.0.0.1:9/new', 'http://127.0.0.1:9'],
-  ['what is no web address', 'ftp://127.0.0.1/new', 'ftp:'],
-])('no key follows to %s', async ([, location, told]) => {
-  answer = (_, reply) => reply.writeHead(307, { location }).end();
-  const reply = await relay({ headers: key });
-  expect([reply.status, (await reply.json()).message]).toEqual([502, expect.stringMatching(new RegExp(`${told}.*Base URL`))]);
+test('the server that relays is no provider, however it is spelled and whoever leads there', async () => {
+  const { port: own } = server.address() as AddressInfo;
+  const spellings = ['localhost', 'LOCALHOST.', '127.0.0.1', '127.9.9.9', '2130706433', '0x7f.1', '0177.0.0.1', '0.0.0.0', '[::1]', '[::]', '[::ffff:127.0.0.1]'];
+  const network = Object.values(networkInterfaces()).flatMap((all = []) => all.filter(({ scopeid }) => !scopeid).map((each) => urlOf(each.address, own)));
+  const addresses = [...[...spellings, hostname()].map((name) => `http://${name}:${own}`), ...network];
+  const ask = async (url: string) => [url, (await relay({ url, method: 'GET' })).status];
+  expect(await Promise.all(addresses.map((origin) => ask(`${origin}/own`)))).toEqual(addresses.map((origin) => [`${origin}/own`, 502]));
+  answer = (_, reply) => reply.writeHead(302, { location: `http://127.0.0.1:${own}/own` }).end();
+  expect(await (await relay({ method: 'GET' })).json()).toMatchObject({ relayError: true, message: expect.stringContaining('本程序') });
 });
 
 test('a provider that speaks another protocol is no provider', async () => {
@@ -187,6 +194,7 @@ test('endless redirects end', async () => {
 test.for<[string, Partial<RelayRequest>, object]>([
   ['nobody listens', { url: 'http://127.0.0.1:1/v1?key=secret' }, { relayError: true, message: expect.stringContaining('127.0.0.1:1') }],
   ['not a web address', { url: 'file:///etc/passwd' }, { code: 'APP_BAD_URL' }],
+  ['a login that can’t be read', { url: 'http://me:secret%@127.0.0.1' }, { relayError: true }],
   ['a key with foreign letters', { headers: { authorization: 'Bearer 密secret' } }, { code: 'BAD_HEADER' }],
 ])('says what is wrong: %s', async ([, request, expected]) => {
   const reply = await relay(request);

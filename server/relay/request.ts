@@ -6,6 +6,8 @@ export interface ProviderRequest {
   method: 'POST' | 'GET';
   headers: Record<string, string>;
   body?: string | undefined;
+  /** Where this very server listens. It is no provider: what it keeps is for nobody who gets in by the relay. */
+  ownPort: number;
 }
 
 /** Describe the connection, which is the relay's own, or sign a browser in. */

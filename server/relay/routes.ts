@@ -36,6 +36,7 @@ export function relayRoutes({ log, addresses }: { log: Log; addresses: Record<st
     const { method } = asked;
     const url = standIn(readUrl(asked.url));
     const headers = readHeaders(asked.headers);
+    const ownPort = c.env.incoming.socket.localPort!;
     const timeoutMs = Math.min(Math.max(asked.timeoutMs, 1), LONGEST_TIMEOUT_MS);
 
     const started = performance.now();
@@ -51,7 +52,7 @@ export function relayRoutes({ log, addresses }: { log: Log; addresses: Record<st
 
     let reply: IncomingMessage;
     try {
-      reply = await askProvider({ url, method, headers, body: asked.body }, timeoutMs, pageLeft);
+      reply = await askProvider({ url, method, headers, body: asked.body, ownPort }, timeoutMs, pageLeft);
     } catch (error) {
       noteFailure((error as Error).message);
       if (pageLeft.aborted) return RESPONSE_ALREADY_SENT;
