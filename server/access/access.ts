@@ -42,7 +42,7 @@ export function openAccess(dataDir: string): Access {
       // It may have been changed while this one was being checked.
       if (!before || !(await isPassword(password, before)) || kept?.password !== before) return null;
       const { token, session } = newSession();
-      const latest = Object.entries(kept.sessions).toSorted(([, a], [, b]) => b - a).slice(0, MOST_SESSIONS - 1);
+      const latest = Object.entries(kept.sessions).slice(1 - MOST_SESSIONS);
       kept = { password: before, sessions: { ...Object.fromEntries(latest), ...session } };
       try {
         write(file, kept);

@@ -34,7 +34,8 @@ const NAMED_SECRET = new RegExp(
 /** In an address `key` is the provider's key; elsewhere it mostly names a record. */
 const KEY_IN_ADDRESS = /([?&]key=)[^&#\s"'\\]+/gi;
 
-const LOGIN_IN_ADDRESS = /(:\/\/)[^\s/?#"'\\]+@/g;
+/** Also in JSON, where some programs escape the slashes. */
+const LOGIN_IN_ADDRESS = /(:(?:\\*\/){2})[^\s/?#"'\\]+@/g;
 
 /** Providers quote a refused key in their answer, without any name before it. */
 const BARE_KEY = /\b(Bearer\s+|sk-)[\w.~+/=-]{8,}/gi;

@@ -39,7 +39,9 @@ test.each<[where: string, text: (key: string) => string]>([
 });
 
 test('an address keeps its login out of the log', () => {
-  expect(consoleText(['https://me:p@ss@host/v1 user@host https://host/@me'])).toBe('https://[已隐藏]@host/v1 user@host https://host/@me');
+  expect(consoleText(['https://me:p@ss@host/v1 user@host https://host/@me https:\\/\\/me@host'])).toBe(
+    'https://[已隐藏]@host/v1 user@host https://host/@me https:\\/\\/[已隐藏]@host',
+  );
 });
 
 test('a key in an uncaught failure stays out of the log', () => {
