@@ -50,7 +50,7 @@ function readBlock(lines: readonly string[], at: number): Block | null {
 }
 
 /** Words behind backquotes say what the code is. Behind tildes they are mostly somebody's drawn-out voice. */
-const FENCE = /^(?:(`{3,})\s*([^\s`]*)[^`]*|(~~~)\s*([\w+-]*))$/;
+const FENCE = /^(?:(`{3,})(?![^`]*`)\s*(\S*)|(~~~)\s*([\w+-]*)$)/;
 
 /** A fence that is never closed runs to the end of the text. */
 export function readFence(lines: readonly string[], at: number): { label: string; code: string[]; end: number } | null {

@@ -54,6 +54,7 @@ test('the outline holds the headings that are rendered, and the figures count wh
 test('a long hostile text costs no time', () => {
   const start = performance.now();
   renderChat(`- ${' '.repeat(100_000)}x\u2028x`);
+  renderChat(`\`\`\`${'x'.repeat(100_000)}\``);
   for (const piece of ['[', '](', '**', '`', '# ', '>', '- ', '|', '\n', ' ', '``` ', '~', '__', '< ']) {
     renderChat(`${piece.repeat(10_000)}\n--|--\n${'|\n'.repeat(10_000)}`);
     renderChat(`**a**\n- ${piece.repeat(20_000)}x!\n#  x${piece.repeat(20_000)}x`);
