@@ -61,8 +61,8 @@ export function openRows(database: DatabaseSync) {
     },
     /** What stands is said once more. */
     repeat: (part: string, rev: number) => void repeat.run(rev, ...columnsOf(part)),
-    /** The same for whatever was said last. False when there is nothing yet. */
-    repeatNewest: (rev: number) => repeatNewest.run(rev).changes > 0,
+    /** The same for whatever was said last, if there is anything yet. */
+    repeatNewest: (rev: number) => void repeatNewest.run(rev),
     /** Whoever slept since before `rev` reads everything anew. */
     forgetDeleted: (rev: number) => void forget.run(rev),
   };

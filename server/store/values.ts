@@ -50,7 +50,6 @@ export function openValues(database: DatabaseSync): Values {
     const late: StorePatch = {};
     if (Object.keys(patch).length === 0) return { rev: 0, data: patch, late };
     const rev = revision() + 1;
-    let leavesTrace = false;
     for (const [part, text] of Object.entries(patch)) {
       const known = rows.find(part);
       const standing = known?.value ?? null;
@@ -65,12 +64,11 @@ export function openValues(database: DatabaseSync): Values {
       // Other pages of the writer's browser may show what came too late.
       if (known && (isLate || text === standing)) rows.repeat(part, rev);
       else if (!isLate) rows.put(part, text, save, rev);
-      leavesTrace ||= Boolean(known) || !isLate;
     }
     // The next write must not get the same number: a page that heard this one would think that it knows the next, too.
-    leavesTrace ||= rows.repeatNewest(rev);
+    if (revision() < rev) rows.repeatNewest(rev);
     rows.forgetDeleted(rev - REMEMBERED_WRITES);
-    return { rev: leavesTrace ? rev : 0, data: { ...patch, ...late }, late };
+    return { rev: revision(), data: { ...patch, ...late }, late };
   }
 
   const values: Values = {
