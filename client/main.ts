@@ -49,8 +49,6 @@ const START: readonly [name: string, step: () => unknown][] = [
   ['每日一句', startQuoteView],
   ['头像', startProfileView],
   ['资料面板', startProfilePanel],
-  // Before the settings: when they close, it has uncovered the page by the time that the focus goes back there.
-  ['标题栏', startHeader],
   ['设置面板', startSettings],
   ['外观开关', startModeSwitches],
   ['主题选择', startThemePicker],
@@ -60,6 +58,7 @@ const START: readonly [name: string, step: () => unknown][] = [
   ['语笺', startNotesPage],
   ['分类', startCategoriesDialog],
   ['导航栏', startRail],
+  ['标题栏', startHeader],
   ['侧栏', startSidePanel],
   ['问候', startGreeting],
   ['页面宽度', watchWidth],
