@@ -37,9 +37,9 @@ export function walkRows(list: HTMLElement, rowSelector: string) {
   });
 
   return {
-    /** After the list was drawn: where the stop is gone, this row takes its place. Returns the stop. */
-    settle(row: HTMLElement | null): HTMLElement | null {
-      if (!list.contains(stop)) setStop(row);
+    /** After the list was drawn: where the stop is gone, this row takes its place, or else the first. Returns the stop. */
+    settle(row?: HTMLElement | null): HTMLElement | null {
+      if (!list.contains(stop)) setStop(row ?? list.querySelector<HTMLElement>(rowSelector));
       return stop;
     },
   };

@@ -67,7 +67,7 @@ function renderCategoriesModalList() {
   setChildren(list, folders.map(drawGroup));
   target.replaceChildren(new Option('移动到...', ''), ...folderRecords().map(({ id, name }) => new Option(name, id)));
   elements.catSelectedCount!.textContent = `已选 ${catSelected.size} 个`;
-  const stop = keys.settle(list.querySelector('.fold-head'));
+  const stop = keys.settle();
   // What was pressed in the bar goes away with it.
   if (catSelected.size === 0 && batchBar.contains(document.activeElement)) stop?.focus();
   batchBar.classList.toggle('hidden', catSelected.size === 0);
