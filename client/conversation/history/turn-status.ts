@@ -12,12 +12,12 @@ export function startTurnStatus() {
   });
 }
 
-/** What a screen reader says; null when there is nothing new. A failure has its own dialog. */
+/** What a screen reader says; null when there is nothing new. A failure has its own dialog, and nobody is typing any more. */
 function statusAfter(event: TurnEvent): string | null {
   if (event.type === 'begin') return '正在输入…';
   if (event.type === 'notice') return event.text;
   if (event.type === 'commit') return plainText(event.message.text) + (event.message.cutOff ? `\n${CUT_OFF_NOTE}` : '');
-  if (event.type === 'end' && event.outcome === 'stopped') return '已停止回复';
+  if (event.type === 'end' && event.outcome !== 'replied') return event.outcome === 'stopped' ? '已停止回复' : '';
   return null;
 }
 
