@@ -127,6 +127,13 @@ test('a limit that one model refuses is kept from that model alone, and a smalle
   expect(limits()).toEqual([4096, 4096]);
 });
 
+test('whoever lowers a temperature that was refused is heard again', async () => {
+  const tooHigh = json({ error: { message: "Invalid 'temperature': decimal above maximum value.", param: 'temperature' } }, 400);
+  provider.answer(tooHigh, speaks());
+  for (const temperature of [2, 2, 1]) await ask('openai-compatible', { temperature });
+  expect(provider.requests.map((request) => request.json.temperature)).toEqual([2, undefined, undefined, 1]);
+});
+
 test.each([
   ['names no field', 'openai-compatible', ['context too long'], 1],
   ['names the same field again', 'openai-compatible', ['temperature: unknown'], 2],

@@ -14,9 +14,9 @@ const MAX_RETRIES = 3;
 // Never stored: one chance failure must not downgrade a gateway for good.
 const rejectedKeys = new Set<string>();
 
-/** Thinking is refused by a gateway for all its models, everything else by one model, and a limit perhaps only for its size. */
+/** Thinking is refused by a gateway for all its models, everything else by one model, and a number perhaps only for its size. */
 function rejectionKey(baseUrl: string, model: string, field: string, value: unknown): string {
-  const size = field === 'max_tokens' ? String(value) : '';
+  const size = typeof value === 'number' ? String(value) : '';
   return [stripChatFunctionSuffix(baseUrl), THINKING_FIELDS.includes(field) ? '' : model.trim(), field, size].join('|');
 }
 
