@@ -5,6 +5,8 @@ import { requestSearch, type SearchFailure } from '../../chat/web-search/request
 interface Verdict {
   title: string;
   text: string;
+  /** The field that has to be filled first. */
+  gap?: 'key' | 'baseUrl';
 }
 
 /** What the user reads afterwards. */
@@ -18,11 +20,12 @@ export async function testSearchConnection(): Promise<Verdict> {
 
 /** `other` is a service that could step in, or empty. */
 const VERDICTS: Readonly<Record<SearchFailure['reason'], (label: string, failure: SearchFailure, other: string) => Verdict>> = {
-  'no key': (label) => ({ title: '还没填 Key', text: `请先填写 ${label} 的 API Key。` }),
-  'no address': () => ({ title: '还没填地址', text: '请先在下面填写自定义搜索源的地址（https:// 开头）。' }),
+  'no key': (label) => ({ title: '还没填 Key', text: `请先填写 ${label} 的 API Key。`, gap: 'key' }),
+  'no address': () => ({ title: '还没填地址', text: '请先在下面填写自定义搜索源的地址（https:// 开头）。', gap: 'baseUrl' }),
   'unsafe address': () => ({
     title: '地址不安全',
     text: '自定义搜索源的地址必须以 https:// 开头。\n\nKey 会随请求发出去，明文 http 等于把 Key 交给链路上的任何人。',
+    gap: 'baseUrl',
   }),
   unreachable: (label, { detail }, other) => ({
     title: `${label} 连不上`,

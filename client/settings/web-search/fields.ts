@@ -41,21 +41,14 @@ export function editSearchAddress(address: string): boolean {
   return isTaken;
 }
 
-/** What the chosen service can't be asked without; null when it has all. */
-export function searchGap(): 'key' | 'baseUrl' | null {
-  const { id, def } = currentSearchProvider();
-  if (!searchKey(id)) return 'key';
-  return isSafeSearchEndpoint(resolveSearchEndpoint(def)) ? null : 'baseUrl';
-}
-
 /** Whether the persona can search now, and what is missing. */
 export function describeWebSearch(): string {
   if (!state.settings.tavilySearchEnabled) return '关着的时候 AI 看不到这个能力，也不会发起任何搜索请求。';
   if (!agent.hasOperation?.('web_search')) {
     return '已打开，但自动联网搜索还没有装上 —— 现在 AI 仍然搜不了，装上后按这里的选择来；连接现在就可以试。';
   }
-  const gap = searchGap();
-  if (gap === 'key') return '已打开，但还没填 Key —— 现在 AI 仍然搜不了，填上之后立刻可用。';
-  if (gap) return '已打开，但还没填搜索接口地址 —— 现在 AI 仍然搜不了，填上之后立刻可用。';
+  const { id, def } = currentSearchProvider();
+  if (!searchKey(id)) return '已打开，但还没填 Key —— 现在 AI 仍然搜不了，填上之后立刻可用。';
+  if (!isSafeSearchEndpoint(resolveSearchEndpoint(def))) return '已打开，但还没填搜索接口地址 —— 现在 AI 仍然搜不了，填上之后立刻可用。';
   return '已就绪：AI 觉得需要查最新信息时会自己搜一次，并把结果当作资料回答（会注明出处）。';
 }

@@ -10,16 +10,7 @@ import { flushAutoSave, isEdited, savesItself, show } from '../auto-save.ts';
 import { settingsSections } from '../frame/sections.ts';
 import { withSettingsTestButton } from '../test-button.ts';
 import { testSearchConnection } from './connection-test.ts';
-import {
-  describeWebSearch,
-  editResultCount,
-  editSearchAddress,
-  editSearchKey,
-  editSetting,
-  PLAIN_FIELDS,
-  resultCount,
-  searchGap,
-} from './fields.ts';
+import { describeWebSearch, editResultCount, editSearchAddress, editSearchKey, editSetting, PLAIN_FIELDS, resultCount } from './fields.ts';
 
 export function startWebSearchForm(page: Pick<Document, 'getElementById'> = document) {
   const byId = <T extends HTMLElement = HTMLElement>(id: string) => page.getElementById(id) as T;
@@ -74,8 +65,7 @@ export function startWebSearchForm(page: Pick<Document, 'getElementById'> = docu
     // What was typed just now is what is tried.
     flushAutoSave();
     if (refusedAddress && currentSearchProvider().id === 'custom') return warnOfAddress();
-    const gap = searchGap();
-    const { title, text } = await testSearchConnection();
+    const { title, text, gap } = await testSearchConnection();
     if (gap) void offerToFill(text, title, gapAction(gap), () => (gap === 'key' ? key : address).focus());
     else void showCustomAlert(text, title, { plain: true });
   }

@@ -122,19 +122,19 @@ const KEY = { searchApiKey_tavily: 't' };
 const BOTH = { ...KEY, searchApiKey_custom: 'c' };
 const CUSTOM = { ...BOTH, searchProvider: 'custom' };
 const hangsUp: Answer = (_, response) => void response.destroy();
-test.each<[Partial<Settings>, Answer | null, string, RegExp]>([
-  [{}, null, '还没填 Key', /^请先填写 Tavily 的 API Key。$/],
-  [CUSTOM, null, '还没填地址', /https/],
-  [{ ...CUSTOM, searchCustomEndpoint: 'http://plain.test' }, null, '地址不安全', /明文 http/],
+test.each<[Partial<Settings>, Answer | null, string, RegExp, gap?: string]>([
+  [{}, null, '还没填 Key', /^请先填写 Tavily 的 API Key。$/, 'key'],
+  [CUSTOM, null, '还没填地址', /https/, 'baseUrl'],
+  [{ ...CUSTOM, searchCustomEndpoint: 'http://plain.test' }, null, '地址不安全', /明文 http/, 'baseUrl'],
   [KEY, json({ results: [{}, {}, {}] }), '联网搜索正常', /^Tavily 可用，测试查询返回了 3 条结果。$/],
   [KEY, json({ code: '401' }), '测试失败', /^Tavily 返回 HTTP 200\n\n服务商返回：\{"code":"401"\}$/],
   [BOTH, json({ error: 'empty' }, 402), '这一家暂时用不了', /^Tavily 返回 HTTP 402\n\n额度.*\n\n服务商返回：empty\n\n可以先把「搜索服务商」换成 自定义/],
   [KEY, json({}, 429), '这一家暂时用不了', /换一家服务商并填上它的 Key 就能继续搜。$/],
   [BOTH, hangsUp, 'Tavily 连不上', /^Tavily 连不上：\n.+\n\n可以直接把「搜索服务商」换成 自定义/],
   [KEY, hangsUp, 'Tavily 连不上', /换个网络环境再试/],
-])('the test says what is wrong: %o', async (settings, answer, title, text) => {
+])('the test says what is wrong: %o', async (settings, answer, title, text, gap) => {
   have(settings);
   if (answer) service.answer(answer);
-  expect(await testSearchConnection()).toEqual({ title, text: expect.stringMatching(text) });
+  expect(await testSearchConnection()).toEqual({ title, text: expect.stringMatching(text), gap });
   expect(service.requests).toHaveLength(answer ? 1 : 0);
 });
