@@ -1,19 +1,19 @@
 import { expect, test } from 'vitest';
 import type { TextChunk } from '../base/stream/chunks.ts';
-import { hearWithFirstMark, stripThinkTags, withFirstMark } from './thoughts.ts';
+import { streamWithOpeningTag, stripThinkTags, withOpeningTag } from './thoughts.ts';
 
 test.each([
   ['closed blocks of any kind', '<THINK>a\nb</think>甲[think]c[/think]<thinking>d</thinking>乙', '甲乙'],
   ['a block that is never closed', '<think>用户在问好，我该', ''],
   ['one that follows a sentence', '你好。 <think>用户在问好', '你好。'],
-  ['an end without a beginning', '用户在问好。\n</think>\n\n你好。', '你好。'],
+  ['a closing tag alone', '用户在问好。\n</think>\n\n你好。', '你好。'],
   ['the same without a line break', '想一想[/think]你好。', '你好。'],
   ['thoughts that speak of thoughts', '<think>先 <think> 再想</think>想</think>你好。', '你好。'],
   ['nothing but thoughts', '想一想</think>\n', ''],
-  ['a mark in the middle of a sentence', '你写的 <think> 是什么意思？', '你写的 <think> 是什么意思？'],
-  ['marks in code', '它用 `<think>` 开始，用 `</think>` 结束。', '它用 `<think>` 开始，用 `</think>` 结束。'],
-  ['marks in a block of code', '看：\n```html\n<think>\n```\n就这样。', '看：\n```html\n<think>\n```\n就这样。'],
-  ['a quoted mark', '“</think>”是结束的意思。', '“</think>”是结束的意思。'],
+  ['a tag in the middle of a sentence', '你写的 <think> 是什么意思？', '你写的 <think> 是什么意思？'],
+  ['tags in code', '它用 `<think>` 开始，用 `</think>` 结束。', '它用 `<think>` 开始，用 `</think>` 结束。'],
+  ['tags in a block of code', '看：\n```html\n<think>\n```\n就这样。', '看：\n```html\n<think>\n```\n就这样。'],
+  ['a quoted tag', '“</think>”是结束的意思。', '“</think>”是结束的意思。'],
 ])('what is said of a reply with %s', (_, reply, said) => {
   expect(stripThinkTags(reply)).toBe(said);
 });
@@ -27,17 +27,17 @@ test('a model that has lost its thread costs no time', () => {
 test('a model that begins within its thoughts is known for it, and nobody hears them', () => {
   const hear = (model: string, ...chunks: TextChunk[]) => {
     let heard = '';
-    const listen = hearWithFirstMark(model, ({ kind, text }) => void (heard += kind === 'text' ? text : ''));
+    const listen = streamWithOpeningTag(model, ({ kind, text }) => void (heard += kind === 'text' ? text : ''));
     chunks.forEach(listen);
     return stripThinkTags(heard);
   };
   const thought: TextChunk = { kind: 'text', text: '用户在问好，' };
   expect(hear('m', thought)).toBe('用户在问好，');
-  withFirstMark('m', '用户在问好。</think>你好。', false);
+  withOpeningTag('m', '用户在问好。</think>你好。', false);
   expect(hear('m', thought)).toBe('');
-  // Its end mark may lie beyond the end of the reply.
-  expect(stripThinkTags(withFirstMark('m', '用户在问好，', true))).toBe('');
-  withFirstMark('m', '你好。', false);
+  // Its closing tag may lie beyond the end of the reply.
+  expect(stripThinkTags(withOpeningTag('m', '用户在问好，', true))).toBe('');
+  withOpeningTag('m', '你好。', false);
   expect(hear('m', thought)).toBe('用户在问好，');
 
   expect(hear('DeepSeek-R1', thought)).toBe('');

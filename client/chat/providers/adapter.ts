@@ -6,7 +6,7 @@ import type { ChatApiFormat } from '../../state/config/formats.ts';
 import type { ToolCall } from '../../state/records.ts';
 import { getChatBaseUrl, stripChatFunctionSuffix, withoutLogin } from '../models/base-url.ts';
 import { extractTextContent, isCutOff, normalizeChatReply } from '../reply.ts';
-import { hearWithFirstMark, withFirstMark } from '../thoughts.ts';
+import { streamWithOpeningTag, withOpeningTag } from '../thoughts.ts';
 import type { ChatAdapter, ChatCallOptions, ChatRequestSettings, RequestMessage } from '../types.ts';
 import { sendTolerantly, type RequestBody } from './refusals.ts';
 import { distrustLastCall } from './tools.ts';
@@ -46,7 +46,7 @@ export function chatAdapter(wire: WireFormat): ChatAdapter {
     const endpoint = wire.endpoint(stripChatFunctionSuffix(getChatBaseUrl(settings)));
     const { signal, stream, timeoutMs, tools, replyInfo } = options;
     const model = `${settings.baseUrl}|${settings.model}`;
-    const onDelta = options.onDelta && hearWithFirstMark(model, options.onDelta);
+    const onDelta = options.onDelta && streamWithOpeningTag(model, options.onDelta);
     const send = (body: RequestBody) =>
       requestChatJson(endpoint, body, wire.headers(key), { signal, onDelta, stream, timeoutMs, format: wire.id });
 
@@ -61,7 +61,7 @@ export function chatAdapter(wire: WireFormat): ChatAdapter {
     const isWhole = !isCutOff(reply.finishReason);
     if (!isWhole) distrustLastCall(reply.toolCalls);
     if (replyInfo) Object.assign(replyInfo, reply, { toolsSkipped: Boolean(tools?.length) && !sent.tools });
-    const text = withFirstMark(model, extractTextContent(content), !isWhole && !reply.reasoning);
+    const text = withOpeningTag(model, extractTextContent(content), !isWhole && !reply.reasoning);
     return normalizeChatReply(text, reply.reasoning, reply.toolCalls);
   };
 }
