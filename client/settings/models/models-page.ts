@@ -95,16 +95,17 @@ export function startModelsPage() {
   dropStrayClicks(tab);
   tab.addEventListener('click', ({ target }) => {
     const pressed = target as Element;
-    const button = pressed.closest<HTMLElement>('#modelSectionTabs > button, .model-filter-btn, .model-add-btn, .prov-row');
-    const dataset: DOMStringMap = button?.dataset ?? {};
+    const { dataset } = pressed.closest<HTMLElement>('#modelSectionTabs > button, .model-filter-btn, .model-add-btn, .prov-row') ?? { dataset: {} as DOMStringMap };
     if (dataset.modelView) setModelSectionView(dataset.modelView as ModelView);
     if (dataset.modelFilter) setModelFilter(dataset.modelFilter as ModelKind);
     if (dataset.modelAdd) openModelAddPage(dataset.modelAdd as ModelKind);
     if (pressed.closest('#modelAddModelBtn')) openModelAddPage();
-    if (!dataset.providerId) return;
-    if (pressed.closest('.prov-del')) void askToDelete(modelsPage.kind, dataset.providerId);
-    else if (button!.querySelector('.prov-gap')) leadToGap({ kind: modelsPage.kind, id: dataset.providerId });
-    else openProviderDetail(modelsPage.kind, dataset.providerId);
+    const { kind } = modelsPage;
+    const provider = findProvider(kind, dataset.providerId ?? '');
+    if (!provider) return;
+    if (pressed.closest('.prov-del')) void askToDelete(kind, provider.id);
+    else if (kindRow(kind).gap(provider)) leadToGap({ kind, id: provider.id });
+    else openProviderDetail(kind, provider.id);
   });
 }
 
