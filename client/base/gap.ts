@@ -1,6 +1,6 @@
 /**
- * What a provider lacks to answer as it is set up. Requests refuse by it before anything is sent,
- * and by it every screen tells who can be used.
+ * What a provider lacks to answer as it is set up. By it every screen tells who can be used, and
+ * the settings choose who takes the place of one that is gone.
  */
 import { isLocalAddress } from './local-address.ts';
 
