@@ -48,6 +48,7 @@ describe.skipIf(!CHROMIUM)('a conversation', () => {
     await page.keyboard.type('<img src=x onerror=alert(1)>');
     await page.keyboard.press('Enter');
     await page.getByRole('dialog', { name: 'Key 无效' }).getByText('确定').click();
+    expect(await heard(page)).toBe('');
     provider.answer(reply('赶得上。'));
     await page.getByText('重新发送').click();
     await expect.poll(() => history(page)).toHaveLength(4);
@@ -97,6 +98,22 @@ describe.skipIf(!CHROMIUM)('a conversation', () => {
     await page.evaluate(() => void window.showCustomAlert('还在吗？'));
     await page.getByRole('dialog').waitFor();
     await expect.poll(() => heard(page)).toBe('好。');
+  });
+
+  test('shows what is written, also in browsers whose style sheets can’t grow a field', async () => {
+    const page = await open();
+    await page.addInitScript(() => void (CSS.supports = () => false));
+    await page.reload();
+    await page.addStyleTag({ content: 'textarea { field-sizing: fixed !important }' });
+    await revealed(page);
+    const height = () => page.locator('#textInput').evaluate((field) => field.clientHeight);
+    const line = await height();
+    expect(line).toBeGreaterThan(20);
+    await page.click('#textInput');
+    await page.keyboard.insertText('第一行');
+    expect(await height()).toBe(line);
+    await page.keyboard.insertText('\n第二行');
+    expect(await height()).toBe(2 * line);
   });
 
   test('begins a reply anew that broke off, and says so when it stays cut off', async () => {

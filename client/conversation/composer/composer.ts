@@ -79,7 +79,8 @@ function takeDraftAlong() {
   if (!other.input.value) return;
   shown().input.value ||= other.input.value;
   other.input.value = '';
-  updateComposerSendVisibility();
+  // The field comes into sight as soon as everybody has heard of the change.
+  queueMicrotask(updateComposerSendVisibility);
 }
 
 /** While a reply runs, the send buttons stop it. */
@@ -108,7 +109,9 @@ function updateComposerSendVisibility() {
 function fitHeight(input: HTMLTextAreaElement) {
   if (CSS.supports('field-sizing', 'content')) return;
   input.style.height = 'auto';
-  input.style.height = `${input.scrollHeight}px`;
+  const { scrollHeight, offsetHeight, clientHeight } = input;
+  // A hidden field has no height to go by.
+  if (offsetHeight > 0) input.style.height = `${scrollHeight + offsetHeight - clientHeight}px`;
 }
 
 function syncComposerPlaceholder() {
