@@ -33,13 +33,13 @@ export function extractOpenAIResponses(event: SseEvent): StreamChunk[] {
     case 'response.completed':
       return [{ kind: 'done' }];
     case 'response.incomplete':
-      return [{ kind: 'done', finishReason: 'incomplete' }];
+      return [{ kind: 'done', finishReason: String(payload.response?.incomplete_details?.reason ?? 'incomplete') }];
     default:
       return [];
   }
 }
 
-/** As the plain responses reply. It carries a status only where it isn't whole. */
+/** As the plain responses reply. It says only where it isn't whole. */
 export function composeOpenAIResponses(reply: StreamAccumulator) {
   return {
     output: [
@@ -52,6 +52,6 @@ export function composeOpenAIResponses(reply: StreamAccumulator) {
         arguments: args,
       })),
     ],
-    ...(reply.finishReason && { status: reply.finishReason }),
+    ...(reply.finishReason && { status: 'incomplete', incomplete_details: { reason: reply.finishReason } }),
   };
 }

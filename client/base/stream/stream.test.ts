@@ -132,6 +132,8 @@ test.each([
   ['openai-compatible', `${events(delta({ content: '你' }))}data: [DONE]`, ''],
   ['anthropic', events({ type: 'content_block_delta', delta: { type: 'text_delta', text: '你' } }), 'unfinished'],
   ['openai-responses', events({ type: 'response.output_text.delta', delta: '你' }), 'unfinished'],
+  // More room would not help.
+  ['openai-responses', events({ type: 'response.output_text.delta', delta: '你' }, { type: 'response.incomplete', response: { incomplete_details: { reason: 'content_filter' } } }), 'content_filter'],
 ])('a stream that closes tells whether it was whole: %s, %s', async (format, text, finishReason) => {
   expect(await chatStream.consumeStream(reply([text]).response, format)).toMatchObject({ text: '你', finishReason });
 });

@@ -45,7 +45,7 @@ export function chatAdapter(wire: WireFormat): ChatAdapter {
 
     const endpoint = wire.endpoint(stripChatFunctionSuffix(getChatBaseUrl(settings)));
     const { signal, stream, timeoutMs, tools, replyInfo } = options;
-    const model = `${settings.baseUrl}|${settings.model}`;
+    const model = `${settings.baseUrl}|${settings.model}|${Boolean(options.thinking)}`;
     const onDelta = options.onDelta && streamWithOpeningTag(model, options.onDelta);
     const send = (body: RequestBody) =>
       requestChatJson(endpoint, body, wire.headers(key), { signal, onDelta, stream, timeoutMs, format: wire.id });

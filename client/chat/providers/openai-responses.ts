@@ -29,13 +29,13 @@ export const openAIResponses: WireFormat = {
     };
   },
 
-  readReply({ output_text, output, status }) {
+  readReply({ output_text, output, status, incomplete_details }) {
     const spoken = entriesOf(output, 'message').flatMap((item) => entriesOf(item.content, 'output_text'));
     return {
       content: typeof output_text === 'string' && output_text.trim() ? output_text : joinTexts(spoken),
       reasoning: joinTexts(entriesOf(output, 'reasoning').flatMap((item) => entriesOf(item.summary))),
       toolCalls: toResponsesToolCalls(output),
-      finishReason: String(status ?? ''),
+      finishReason: String(incomplete_details?.reason ?? status ?? ''),
     };
   },
 };

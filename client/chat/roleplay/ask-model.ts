@@ -27,12 +27,14 @@ export async function askModel(messages: RequestMessage[], options: RoleplayCall
 
   const limit = outputLimitFor(model, usualLimit(options))!;
   let reply: string | null = null;
+  let failure: unknown;
   try {
     reply = await ask(limit);
     if (!lackedRoom(replyInfo.finishReason)) return reply;
     console.warn('[Chat] 回复没有说完，用更大输出预算重试一次');
   } catch (error) {
     if (!(error instanceof ClientApiError && error.code === 'EMPTY_MODEL_OUTPUT')) throw error;
+    failure = error;
     console.warn('[Chat] 模型只返回思考内容，用更大输出预算重试一次');
   }
 
@@ -41,7 +43,9 @@ export async function askModel(messages: RequestMessage[], options: RoleplayCall
   try {
     return await ask(roomierTokenLimit(limit));
   } catch (error) {
-    if (reply === null || isAbortError(error)) throw error;
+    if (isAbortError(error)) throw error;
+    // Nobody but this page has asked for more room than the model has.
+    if (reply === null) throw error instanceof ClientApiError && error.code === 'BAD_REQUEST' ? failure : error;
     Object.assign(replyInfo, told);
     return reply;
   }

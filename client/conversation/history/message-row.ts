@@ -5,7 +5,7 @@ import { port } from '../../base/port.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { build, icon } from '../../ui/build.ts';
 import { showTimeOfDay } from '../../ui/time-of-day.ts';
-import { CUT_OFF_NOTE, isFormatted, messageDisplayText, renderMessageText } from './message-text.ts';
+import { CUT_OFF, isFormatted, messageDisplayText, renderMessageText } from './message-text.ts';
 import { createVoiceCard } from './voice-card.ts';
 
 /** What a row says beside the message's own words. */
@@ -98,7 +98,7 @@ export class MessageRow {
     if (role === 'user' && isSafeComposerImageDataUrl(imageDataUrl)) {
       this.#text.before(Object.assign(build('img', 'message-image'), { src: imageDataUrl, alt: imageName || '用户发送的图片' }));
     }
-    if (cutOff) this.#text.after(build('div', 'message-cut-off', CUT_OFF_NOTE));
+    if (cutOff) this.#text.after(build('div', 'message-cut-off', CUT_OFF.note, build('span', '', CUT_OFF.hint)));
     if (role !== 'user') this.#bubble.append(createVoiceCard(this.#message));
     showTimeOfDay(this.element.querySelector('.message-time')!, timestamp);
     this.#drawText();

@@ -5,8 +5,8 @@ import { aroundFormulas } from './formulas.ts';
 
 const CODE_OR_SCENE_LINE = new RegExp(`${BACKQUOTED_CODE}|^[ \\t]*<scene>[^<\\r\\n]{0,64}</scene>[ \\t]*$`, 'gim');
 
-/** Below a reply that ended before it was whole. */
-export const CUT_OFF_NOTE = '这条回复没有说完。回一句「继续」，可以接着听。';
+/** Below a reply that ended before it was whole. The hint goes once something follows. */
+export const CUT_OFF = { note: '这条回复没有说完。', hint: '回一句「继续」，可以接着听。' };
 
 /** What of a message is shown. Lines that only set the scene are for plug-ins; in a code block they are code. */
 export function messageDisplayText(text: string): string {

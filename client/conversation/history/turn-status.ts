@@ -1,14 +1,21 @@
 /** Tells users who can't see the screen how their question fares, while the focus stays in the field. */
 import { turnEvents, type TurnEvent } from '../../chat/turn/index.ts';
 import { state } from '../../state/app-state.ts';
+import { changes } from '../../state/changes.ts';
 import { build } from '../../ui/build.ts';
-import { CUT_OFF_NOTE, renderMessageText } from './message-text.ts';
+import { CUT_OFF, renderMessageText } from './message-text.ts';
 
 export function startTurnStatus() {
   const status = document.getElementById('turnStatus')!;
+  let toldOf = '';
   turnEvents.add((event) => {
     const words = event.conversationId === state.currentConversationId ? statusAfter(event) : null;
-    if (words !== null) status.textContent = words;
+    if (words === null) return;
+    status.textContent = words;
+    toldOf = event.conversationId;
+  });
+  changes.view.add(() => {
+    if (state.currentConversationId !== toldOf) status.textContent = '';
   });
 }
 
@@ -16,7 +23,7 @@ export function startTurnStatus() {
 function statusAfter(event: TurnEvent): string | null {
   if (event.type === 'begin') return '正在输入…';
   if (event.type === 'notice') return event.text;
-  if (event.type === 'commit') return plainText(event.message.text) + (event.message.cutOff ? `\n${CUT_OFF_NOTE}` : '');
+  if (event.type === 'commit') return plainText(event.message.text) + (event.message.cutOff ? `\n${CUT_OFF.note}${CUT_OFF.hint}` : '');
   if (event.type === 'end' && event.outcome !== 'replied') return event.outcome === 'stopped' ? '已停止回复' : '';
   return null;
 }

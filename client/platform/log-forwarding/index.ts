@@ -27,12 +27,19 @@ export function installLogForwarding(page: Window & typeof globalThis = window) 
     }
   });
 
+  let isDescribing = false;
+
   function forward(level: ClientLogItem['level'], describe: () => string) {
+    // What is logged about the description of a line would need a description itself.
+    if (isDescribing) return;
+    isDescribing = true;
     try {
       const text = describe();
       if (text && !text.startsWith(NOISE)) queue.add({ level, text, page: location.pathname + location.hash.slice(0, 20) });
     } catch {
       // Whoever logs must never fail for it.
+    } finally {
+      isDescribing = false;
     }
   }
 
