@@ -39,7 +39,7 @@ export async function askModel(messages: RequestMessage[], options: RoleplayCall
   }
 
   const told = { ...replyInfo };
-  options.onNotice?.('回复没有说完，正在重新生成…');
+  options.onNotice?.('回复没有说完，正在重新生成…', reply === null ? null : { text: reply, info: told });
   try {
     return await ask(roomierTokenLimit(limit));
   } catch (error) {

@@ -13,6 +13,12 @@ export interface TurnPhase {
   state: 'ok' | 'error';
 }
 
+/** A reply that lacked room, while it is asked for once more. */
+export interface UnfinishedReply {
+  text: string;
+  info: ReplyInfo;
+}
+
 export interface RoleplayCallOptions extends PromptOptions {
   /** The picture is for the persona's model itself; no other model describes it. */
   directImage?: boolean;
@@ -22,8 +28,8 @@ export interface RoleplayCallOptions extends PromptOptions {
   deadlineMs?: number;
   signal?: AbortSignal | null;
   onDelta?: ((chunk: ReplyChunk) => void) | null;
-  /** The model is asked anew, for this reason: what has streamed so far is void. */
-  onNotice?: ((reason: string) => void) | null;
+  /** The model is asked anew, for this reason. What has streamed so far is void, but for a reply that only lacks its end. */
+  onNotice?: ((reason: string, unfinished: UnfinishedReply | null) => void) | null;
   onPhase?: ((phase: TurnPhase) => void) | null;
   tools?: FunctionTool[];
   replyInfo?: ReplyInfo;

@@ -42,6 +42,8 @@ async function narrate(text: string, options: RoleplayCallOptions, model: ChatRe
     ...options,
     thirdPerson: true,
     maxTokens: undefined,
+    // The user has read nothing of it.
+    onNotice: (reason) => options.onNotice?.(reason, null),
     onDelta: onDelta && ((chunk) => chunk.kind === 'reasoning' && onDelta({ ...chunk, phase: 1 })),
   };
   const narration = (await askModel(buildRoleplayMessages(text, narrator), narrator, model)).trim();

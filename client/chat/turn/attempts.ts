@@ -3,29 +3,39 @@ import { unlessStopped } from '../../base/unless-stopped.ts';
 import type { Conversation } from '../../state/records.ts';
 import { fallbackChatChainSettings } from '../models/pairs.ts';
 import { callAI } from '../roleplay/call-ai.ts';
-import type { ReplyChunk, RoleplayCallOptions } from '../roleplay/options.ts';
+import type { ReplyChunk, RoleplayCallOptions, UnfinishedReply } from '../roleplay/options.ts';
 import { agent } from '../services.ts';
 import { freshReplyInfo, type ChatRequestSettings, type ReplyInfo } from '../types.ts';
 import { finalMessage, planNextAttempt } from './plan.ts';
 import type { Turn } from './turn.ts';
 
-export type TurnOptions = RoleplayCallOptions & { includeVoiceJp: boolean; replyInfo: ReplyInfo };
+export interface TurnOptions extends RoleplayCallOptions {
+  includeVoiceJp: boolean;
+  replyInfo: ReplyInfo;
+  /** Stands if the user stops the second try. */
+  unfinished: UnfinishedReply | null;
+}
 
 /** What all attempts of a turn share. */
 export function turnOptions(turn: Turn, conversation: Conversation, includeVoiceJp: boolean): TurnOptions {
   const { message, signal } = turn;
-  return {
+  const options: TurnOptions = {
     conversation,
     answered: message,
     includeVoiceJp,
     signal,
     imageDataUrl: message.imageRequestDataUrl || message.imageDataUrl,
-    onNotice: (text) => turn.tell({ type: 'notice', text }),
+    unfinished: null,
+    onNotice(text, unfinished) {
+      options.unfinished = unfinished;
+      turn.tell({ type: 'notice', text });
+    },
     onPhase: (phase) => turn.tell({ type: 'phase', phase }),
     replyInfo: freshReplyInfo(),
     // A picture of the phone's screen takes the place of the user's.
     ...agent.agentToolOptions?.(),
   };
+  return options;
 }
 
 /** Asks until an attempt succeeds or the plan is used up. */
@@ -39,7 +49,8 @@ export async function runAttempts(turn: Turn, options: TurnOptions): Promise<str
       console.log(`[TIMING] 文字模型完成: ${Math.round(performance.now() - start)}ms`);
       return text;
     } catch (error) {
-      if (turn.isStop(error)) throw error;
+      if (turn.isStop(error)) return unfinishedReply(options, error);
+      options.unfinished = null;
       failures += 1;
       const next = planNextAttempt(error, failures, fallbacks.length);
       if (!next) throw Object.assign(error as Error, { message: finalMessage(error as Error, failures, fallbacks.length) });
@@ -50,6 +61,13 @@ export async function runAttempts(turn: Turn, options: TurnOptions): Promise<str
       await unlessStopped(turn.signal, () => new Promise((later) => setTimeout(later, next.waitMs)));
     }
   }
+}
+
+/** What the user has read already stays. It acts no more: they have stopped it. */
+function unfinishedReply({ unfinished, replyInfo }: TurnOptions, stop: unknown): string {
+  if (!unfinished) throw stop;
+  Object.assign(replyInfo, unfinished.info, { toolCalls: [] });
+  return unfinished.text;
 }
 
 /** Without `settings` the conversation's own model is asked. */

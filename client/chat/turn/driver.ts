@@ -36,8 +36,9 @@ export async function handleUserInput(
     if (!findConversation(conversation.id)) return turn.settle('dropped');
 
     const reply = readReply(text, options);
-    carryOut(reply, message.text);
-    await deliverReply(turn, reply, voice);
+    const isStopped = turn.signal.aborted;
+    if (!isStopped) carryOut(reply, message.text);
+    await deliverReply(turn, reply, isStopped ? null : voice);
   } catch (error) {
     endWithoutReply(turn, error);
   } finally {

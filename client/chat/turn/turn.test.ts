@@ -103,6 +103,15 @@ test('a reply that stays cut off is kept and says so', async () => {
   expect(course()).toEqual(['begin', 'text', 'notice', 'text', 'commit', 'end']);
 });
 
+test('whoever stops the second try keeps what they have read, and it acts no more', async () => {
+  const drive = vi.fn();
+  agent.tags = { TAG_NAMES: [], strip: (text) => text, drive };
+  provider.answer(speaks({ text: '茶在桌上。', tokens: 5000 }), (...received) => void (stopAiReply(), silence(...received)));
+  await say();
+  expect(conversation.messages[1]).toMatchObject({ text: '茶在', cutOff: true });
+  expect([course().at(-2), drive.mock.calls]).toEqual(['commit', []]);
+});
+
 test.each([0, 1])('in the third person, too, whichever stage lacked room: %i', async (stage) => {
   configure({ thirdPerson: true });
   const [whole, half] = [speaks(), speaks({ tokens: 5000 })];
