@@ -17,7 +17,7 @@ test('a formula stands as it was written until it can be typeset', async () => {
 
 test.each([
   ['stars and underlines in a formula are no emphasis', '**看**：$a*b*c_{1}d_{2}$', /^<p class="rmd-p"><strong>看<\/strong>：<math.*<\/math><\/p>$/],
-  ['a display formula over several lines', '$$\nx\n$$', /^<span class="math-display"><math/],
+  ['a display formula over several lines', '$$\nx\n$$', /^<p class="rmd-p"><span class="math-display"><math/],
   ['a wrong formula is drawn, not raised', '$\\frac{$', /temml-error/],
   ['one in the address of a link stays an address', '[a](#$a"b$)', /^<p class="rmd-p"><a href="#\$a&quot;b\$" [^<]*>a<\/a><\/p>$/],
   ['a digit may follow a formula', '取$k$3次，$n$为总数', /^取<math.*<\/math>3次，<math.*<\/math>为总数$/],

@@ -13,11 +13,11 @@ export function messageDisplayText(text: string): string {
   return text.replace(CODE_OR_SCENE_LINE, (found) => (found.startsWith('`') ? found : '')).trim();
 }
 
-/** The markup of a message's text. Its box keeps line breaks, so nothing stands between the blocks. */
+/** The markup of a message's text. Its box keeps line breaks, so nothing stands between the blocks, and none around a formula of its own. */
 export function renderMessageText(text: unknown): string {
-  return aroundFormulas(messageDisplayText(String(text ?? '')), (marked) =>
-    isChatMarkdown(marked) ? renderBlocks(marked).join('') : escapeHtml(marked),
-  );
+  const shown = messageDisplayText(String(text ?? ''));
+  const hasBlocks = /^\s*\$\$/m.test(shown);
+  return aroundFormulas(shown, (marked) => (hasBlocks || isChatMarkdown(marked) ? renderBlocks(marked).join('') : escapeHtml(marked)));
 }
 
 /** Whether there is more to a text than its characters. */
