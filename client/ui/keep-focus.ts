@@ -4,11 +4,17 @@
  */
 export function keepFocus(box: HTMLElement, change: () => void) {
   const focused = box.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null;
-  const place = focused ? stopsIn(box).indexOf(focused) : -1;
+  const stops = focused ? stopsIn(box) : [];
+  const place = focused ? stops.indexOf(focused) : -1;
   change();
   if (!focused) return;
   if (document.activeElement !== focused) focused.focus({ preventScroll: true });
-  if (place >= 0 && (!focused.isConnected || focused.matches(':disabled'))) focusNearby(box, place);
+  if (place < 0 || (focused.isConnected && !focused.matches(':disabled'))) return;
+  // Whoever deletes one thing after the other goes on with the next, wherever it has moved to.
+  const isSameKind = ({ isConnected, className, dataset }: HTMLElement) => isConnected && className === focused.className && dataset.action === focused.dataset.action;
+  const next = stops.slice(place).find(isSameKind) ?? stops.slice(0, place).findLast(isSameKind);
+  next?.focus({ preventScroll: true });
+  if (!next || document.activeElement !== next) focusNearby(box, place);
 }
 
 const stopsIn = (box: Element): HTMLElement[] => [...box.querySelectorAll<HTMLElement>('button, [tabindex]')];

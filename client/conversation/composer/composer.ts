@@ -5,6 +5,7 @@ import { leavePage, view } from '../../state/view.ts';
 import { isComposingKey } from '../../ui/composing.ts';
 import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';
+import { dropStrayClicks } from '../../ui/stray-clicks.ts';
 import { startPictures } from './picture-chip.ts';
 import { isProcessingPicture, pendingComposerImage, pictureChanged } from './picture.ts';
 import { submitText } from './submit.ts';
@@ -13,6 +14,8 @@ import { startToolsMenu } from './tools-menu.ts';
 /** The second tap of a double one on "send" falls on "stop". */
 const DOUBLE_TAP_MS = 500;
 let submittedAt = -DOUBLE_TAP_MS;
+/** When "stop" went, and the microphone took its place. */
+let repliedAt = -DOUBLE_TAP_MS;
 
 const home = { input: elements.initialTextInput as HTMLTextAreaElement, button: elements.initialSendBtn as HTMLButtonElement };
 const conversation = { input: elements.textInput as HTMLTextAreaElement, button: elements.conversationSendBtn as HTMLButtonElement };
@@ -35,7 +38,11 @@ export function startComposer() {
     });
     for (const event of ['pointerdown', 'focus']) input.addEventListener(event, unlock);
   }
-  for (const button of document.querySelectorAll('.mic-btn')) button.addEventListener('click', () => controls.microphone.press());
+  for (const button of document.querySelectorAll<HTMLElement>('.mic-btn')) {
+    // Whoever aims at "stop" just as the reply ends doesn't mean to speak.
+    button.addEventListener('click', ({ timeStamp }) => timeStamp - repliedAt > DOUBLE_TAP_MS && controls.microphone.press());
+    dropStrayClicks(button.parentElement!);
+  }
   // Whoever goes from button to button has a long way past all conversations and messages.
   document.getElementById('toComposerBtn')!.addEventListener('click', () => {
     leavePage();
@@ -45,6 +52,7 @@ export function startComposer() {
   startPictures();
   pictureChanged.add(updateComposerSendVisibility);
   turnEvents.add(({ type }) => {
+    if (type === 'voice' || type === 'end') repliedAt = performance.now();
     if (type === 'begin' || type === 'voice' || type === 'end') updateComposerSendVisibility();
   });
   changes.view.add(() => {

@@ -42,4 +42,6 @@ function showMenu(shown: HTMLElement | null) {
     menu.classList.toggle('hidden', menu !== shown);
     button.ariaExpanded = String(menu === shown);
   }
+  // The home view's opens downwards, and may end below the window.
+  shown?.scrollIntoView({ block: 'nearest' });
 }

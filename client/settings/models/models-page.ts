@@ -4,6 +4,7 @@ import { view as screen } from '../../state/view.ts';
 import { build, buildButton } from '../../ui/build.ts';
 import { EXT_FLOAT_MQ, isNarrow } from '../../ui/layout.ts';
 import { redraw } from '../../ui/redraw.ts';
+import { dropStrayClicks } from '../../ui/stray-clicks.ts';
 import { settingsBack } from '../frame/sections.ts';
 import { countProviders } from './bindings.ts';
 import { askToDelete, startProviderDetails } from './detail.ts';
@@ -12,7 +13,6 @@ import { findProvider, kindRow, KINDS, modelProviderList, type ModelKind } from 
 import { renderModelOverview, startModelOverview } from './overview.ts';
 import { backFromModelDetail, modelsPage, modelsPageMoved, openProviderDetail, setModelFilter, setModelSectionView, type ModelView } from './page.ts';
 import { renderProviderList } from './provider-list.ts';
-import { dropStrayClicks } from './stray-clicks.ts';
 import { startModelUses } from './uses.ts';
 import { openModelAddPage, startModelWizard } from './wizard/index.ts';
 
