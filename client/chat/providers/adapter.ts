@@ -40,6 +40,10 @@ export function chatAdapter(wire: WireFormat): ChatAdapter {
   return async (messages, options, settings) => {
     const key = settings.apiKey.trim();
     if (connectionGap(key, settings.baseUrl) === 'key') {
+      // The single configuration of older versions stands in where no model is left to choose from.
+      if (!settings.providerId && settings.chatProviders.some(({ id }) => settings.chatProviderKeys[id])) {
+        throw new ClientApiError('REQUEST_FAILED', '还没有可以对话的模型。请到 设置 → 模型 → 对话模型，给提供商添加一个模型。');
+      }
       throw new ClientApiError('APP_KEY_MISSING', wire.texts.keyMissing, { provider: { kind: 'chat', id: settings.providerId ?? '' } });
     }
 
