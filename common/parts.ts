@@ -211,8 +211,11 @@ function removal(parts: Parts, part: string): StorePatch {
 }
 
 function removalBelow(parts: Parts, part: string): StorePatch {
-  return Object.assign({}, ...parts.below(part).map((inner) => removal(parts, inner)));
+  return joined(parts.below(part).map((inner) => removal(parts, inner)));
 }
+
+/** Several patches as one. There may be more of them than a call takes arguments. */
+export const joined = (patches: readonly StorePatch[]): StorePatch => Object.fromEntries(patches.flatMap(Object.entries<string | null>));
 
 /** Records keep the places they have, as long as their order allows it. */
 function placesFor(parts: Parts, keys: readonly string[], before: string | undefined): number[] {

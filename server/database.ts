@@ -31,8 +31,11 @@ export function openDatabase(dataDir: string): DatabaseSync {
  * for damage. Whoever is killed leaves no lock behind.
  */
 function alone<T>(dataDir: string, work: () => T): T {
+  const file = join(dataDir, 'ostrel.lock');
+  // Nothing is kept in it, and whatever got there would keep the server from starting.
+  writeFileSync(file, '', { mode: 0o600 });
   // Longer than another one waits in here for the database.
-  const lock = new DatabaseSync(join(dataDir, 'ostrel.lock'), { timeout: 2 * PATIENCE_MS });
+  const lock = new DatabaseSync(file, { timeout: 2 * PATIENCE_MS });
   try {
     lock.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE');
     return work();

@@ -64,7 +64,7 @@ function send({ url, method, headers, body, ownPort }: ProviderRequest, signal: 
     request.on('socket', (socket) => {
       // Only the connection tells who is there: an address has many spellings, and a name can change its mind.
       const begin = () => {
-        if (!leadsTo(ownPort, socket)) return void request.end(body);
+        if (!leadsTo(ownPort, socket)) return void request.end(method === 'GET' ? undefined : body);
         reject(new Unreachable(`${url.host} 是本程序自己的地址，不是模型服务。请在设置里把 Base URL 改成模型服务的地址。`));
         request.destroy();
       };

@@ -66,8 +66,7 @@ function copySchema(from: DatabaseSync, to: DatabaseSync): Table[] {
     WHERE schema = 'main' AND pragma_table_list.type IN ('table', 'virtual') AND name NOT LIKE 'sqlite_%'
   `).all() as { name: string; sql: string; numbered: number }[];
   const indexes = from.prepare("SELECT sql FROM sqlite_schema WHERE type = 'index' AND sql IS NOT NULL").all();
-  // What is there stems from a rescue that was cut off at its very end.
-  for (const { name, sql } of tables) to.exec(`DROP TABLE IF EXISTS ${quoted(name)}; ${sql}`);
+  for (const { sql } of tables) to.exec(sql);
   for (const { sql } of indexes) to.exec(String(sql));
   return tables.map(({ name, numbered }) => ({ name, numbered: numbered === 1 }));
 }

@@ -72,7 +72,9 @@ function rescue(file: string, aside: string, kept: string) {
   move(file, aside);
   console.log('\n  数据文件已损坏，正在把还能读出的内容移到新文件……');
   const rescued = `${file}.rescued`;
-  writeFileSync(rescued, '', { flag: 'a', mode: 0o600 });
+  // What an earlier one that was cut off has left behind may be damaged as well.
+  for (const part of ['', '-journal', '-wal', '-shm']) rmSync(rescued + part, { force: true });
+  writeFileSync(rescued, '', { mode: 0o600 });
   const { rows, complete } = sizeOf(aside) === 0 ? NOTHING : copyReadable(aside, rescued);
   if (rows === 0 && !complete) {
     rmSync(rescued);

@@ -1,5 +1,5 @@
 import type { DatabaseSync } from 'node:sqlite';
-import { changesToText, fingerprint, isWhole, NEVER_THERE, partAbove, Parts } from '../../common/parts.ts';
+import { changesToText, fingerprint, isWhole, joined, NEVER_THERE, partAbove, Parts } from '../../common/parts.ts';
 import { isEarlierSave, type StorePatch, type StoreWrite } from '../../common/protocol.ts';
 import { transaction } from '../database.ts';
 import { openRows, type PartRows } from './rows.ts';
@@ -87,7 +87,7 @@ export function openValues(database: DatabaseSync): Values {
         const changes = Object.entries(data).map(([key, text]) =>
           parts && !isWhole(key, text) ? { [key]: text } : changesToText(partsOf(key), key, text),
         );
-        return apply(Object.assign({}, ...changes), save, bases);
+        return apply(joined(changes), save, bases);
       }),
   };
   takeOver(database, values);

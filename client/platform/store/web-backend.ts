@@ -1,4 +1,4 @@
-import { changesToText, Parts, valueKeyOf } from '../../../common/parts.ts';
+import { changesToText, joined, Parts, valueKeyOf } from '../../../common/parts.ts';
 import { ROUTES, STORE_CLIENT_HEADER, type Refusal, type StorePatch, type StoreSnapshot, type StoreWrite, type StoreWritten } from '../../../common/protocol.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import type { LoadedStore, Question, Save, SaveOutcome, StoreBackend } from './backend.ts';
@@ -97,7 +97,7 @@ const address = (question: Question) =>
 
 function inParts(data: StorePatch): StorePatch {
   const texts = Object.entries(data).filter(([, text]) => typeof text === 'string');
-  return Object.assign({}, ...texts.map(([key, text]) => changesToText(new Parts(), key, text)));
+  return joined(texts.map(([key, text]) => changesToText(new Parts(), key, text)));
 }
 
 function outlives(body: string): boolean {
