@@ -53,7 +53,10 @@ const TEXTS = ['title', 'botName', 'botAvatar', 'worldSetting', 'characterPrompt
 /** Everybody may rely on texts where a text belongs. */
 export function inTodaysForm(conversation: Conversation): Conversation {
   const wrong = TEXTS.filter((name) => !['string', 'undefined'].includes(typeof conversation[name]));
-  return wrong.length ? { ...conversation, ...Object.fromEntries(wrong.map((name) => [name, textOf(conversation[name])])) } : conversation;
+  const { providerId, model } = conversation.modelPair ?? {};
+  const isPair = typeof providerId === typeof model && ['string', 'undefined'].includes(typeof model);
+  if (wrong.length === 0 && isPair) return conversation;
+  return { ...conversation, ...Object.fromEntries(wrong.map((name) => [name, textOf(conversation[name])])), ...(!isPair && { modelPair: null }) };
 }
 
 const textOf = (value: unknown) => (typeof value === 'object' ? '' : String(value));
@@ -63,7 +66,7 @@ export function messagesFrom(stored: unknown, conversationId: string): ChatMessa
   const messages = Array.isArray(stored) ? stored.filter(isRecord) : [];
   for (const message of messages) {
     // Older versions called it `content`.
-    if (typeof message.text !== 'string') message.text = String(message.text ?? message.content ?? '');
+    if (typeof message.text !== 'string') message.text = textOf(message.text ?? message.content ?? '');
   }
   return withOwnIds(messages as ChatMessage[], conversationId);
 }

@@ -53,16 +53,14 @@ export function redactText(text: string): string {
     .replace(BARE_KEY, `$1${HIDDEN}`);
 }
 
-/** Keys as they are, and as addresses write them. */
+/** Also where an address or JSON has written them in its own way, and where a long answer was cut off within one. */
 function withoutKnownKeys(text: string): string {
   const keys = keysInUse.call().flat().filter((key) => key.length >= SHORTEST_KEY);
-  const forms = new Set(keys.flatMap((key) => [key, encodeURIComponent(key)]));
+  if (keys.length === 0) return text;
   // One key may begin like another.
-  return [...forms].toSorted((a, b) => b.length - a.length).reduce((rest, key) => cutEnd(rest.replaceAll(key, HIDDEN), key), text);
+  const patterns = keys.toSorted((a, b) => b.length - a.length).map(patternOf);
+  const beginnings = keys.map((key) => `${patternOf(key.slice(0, SHORTEST_KEY))}[^\\s"']*$`);
+  return text.replace(new RegExp([...beginnings, ...patterns].join('|'), 'gi'), HIDDEN);
 }
 
-/** Long answers are cut before they are logged, perhaps in the middle of a key. */
-function cutEnd(text: string, key: string): string {
-  const start = text.lastIndexOf(key.slice(0, SHORTEST_KEY));
-  return start >= 0 && key.startsWith(text.slice(start)) ? text.slice(0, start) + HIDDEN : text;
-}
+const patternOf = (key: string) => key.replace(/\W/g, (sign) => `(?:\\\\*\\${sign}|%${sign.charCodeAt(0).toString(16).padStart(2, '0')})`);

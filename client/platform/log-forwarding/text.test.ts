@@ -29,9 +29,11 @@ test.each<[where: string, ...args: unknown[]]>([
 test.each<[where: string, text: (key: string) => string]>([
   ['an answer', (key) => `Invalid token ${key}, see the docs`],
   ['an address', (key) => `https://host/${encodeURIComponent(key)}/models`],
+  ['an address in small letters', (key) => encodeURIComponent(key).toLowerCase()],
+  ['JSON that escapes slashes', (key) => JSON.stringify({ raw: JSON.stringify(key).replaceAll('/', '\\/') })],
   ['an answer that was cut off', (key) => `raw: Invalid token ${key.slice(0, -3)}`],
 ])('a key that the page knows stays out of the log, whatever its form and without a name: %s', (_where, text) => {
-  const keys = ['abc/+0123456789', 'abc/+012345', 'none', ''];
+  const keys = ['abc/+"0123456789', 'abc/+"012345', 'none', ''];
   const forget = keysInUse.add(() => keys);
   expect(consoleText([text(keys[0]!)])).toMatch(/^[^0-9]*\[已隐藏\][^0-9]*$/);
   expect(consoleText(['none left'])).toBe('none left');

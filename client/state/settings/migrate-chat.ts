@@ -40,7 +40,7 @@ function withModelLists(provider: ProviderProfile): ProviderProfile {
 function defaultPair(providers: ProviderProfile[], { defaultChatModel, defaultChatProviderId, chatProviderKeys }: Settings): ChatModelPair {
   if (defaultChatModel.model && providers.some(({ id }) => id === defaultChatModel.providerId)) return defaultChatModel;
   const oldDefault = providers.find(({ id }) => id === defaultChatProviderId);
-  const heir = firstReady(providers.filter(firstModel), ({ id, baseUrl }) => connectionGap(chatProviderKeys[id] ?? '', baseUrl));
+  const heir = firstReady(providers.filter(firstModel), ({ id, baseUrl }) => connectionGap(Object.hasOwn(chatProviderKeys, id) ? chatProviderKeys[id]! : '', baseUrl));
   return firstModel(oldDefault) ?? firstModel(heir) ?? { providerId: '', model: '' };
 }
 
