@@ -17,7 +17,8 @@ function partText(part: any): string {
 // Why a reply ended before it was whole, as the formats and their gateways say it.
 const LACKED_ROOM = /^(length|max_tokens|max_output_tokens|incomplete)$/i;
 /** More room wouldn't help. The last is the stream reader's own word. */
-const BROKE_OFF = /^(content_filter|model_context_window_exceeded|insufficient_system_resource|unfinished)$/;
+const BROKE_OFF =
+  /^(content_filter|sensitive|safety|refusal|error|network_error|model_length|model_context_window_exceeded|insufficient_system_resource|unfinished)$/i;
 
 export const lackedRoom = (finishReason: string) => LACKED_ROOM.test(finishReason);
 export const isCutOff = (finishReason: string) => lackedRoom(finishReason) || BROKE_OFF.test(finishReason);

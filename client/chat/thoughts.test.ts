@@ -9,6 +9,7 @@ test.each([
   ['a closing tag alone', '用户在问好。\n</think>\n\n你好。', '你好。'],
   ['the same without a line break', '想一想[/think]你好。', '你好。'],
   ['thoughts that speak of thoughts', '<think>先 <think> 再想</think>想</think>你好。', '你好。'],
+  ['tags of two kinds', '<think >想一想</thinking>你好。', '你好。'],
   ['nothing but thoughts', '想一想</think>\n', ''],
   ['a tag in the middle of a sentence', '你写的 <think> 是什么意思？', '你写的 <think> 是什么意思？'],
   ['tags in code', '它用 `<think>` 开始，用 `</think>` 结束。', '它用 `<think>` 开始，用 `</think>` 结束。'],
@@ -37,6 +38,8 @@ test('a model that begins within its thoughts is known for it, and nobody hears 
   expect(hear('m', thought)).toBe('');
   // Its closing tag may lie beyond the end of the reply.
   expect(stripThinkTags(withOpeningTag('m', '用户在问好，', true))).toBe('');
+  // Should that have been a mistake, it doesn't cost every reply from now on.
+  expect(stripThinkTags(withOpeningTag('m', '用户在问好，', true))).toBe('用户在问好，');
   withOpeningTag('m', '你好。', false);
   expect(hear('m', thought)).toBe('用户在问好，');
 

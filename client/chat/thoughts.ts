@@ -6,8 +6,8 @@ import type { OnDelta } from '../base/stream/consume.ts';
 
 /** In code and between quotation marks, a tag is only spoken of. */
 const SPOKEN_OF = /```[^]*?```|`[^`\n]+`|["'“‘「『][<[]\/?think(?:ing)?[>\]]["'”’」』]/;
-const BLOCK = /(?<opening>[<[](?<name>think|thinking)[>\]])[^]*?(?<closing>[<[]\/\k<name>[>\]]|$)/;
-const LONE_CLOSING = /(?<loneClosing>[<[]\/think(?:ing)?[>\]])/;
+const BLOCK = /(?<opening>[<[]think(?:ing)?\s*[>\]])[^]*?(?<closing>[<[]\/think(?:ing)?\s*[>\]]|$)/;
+const LONE_CLOSING = /(?<loneClosing>[<[]\/think(?:ing)?\s*[>\]])/;
 const TAGGED = new RegExp([SPOKEN_OF, BLOCK, LONE_CLOSING].map(({ source }) => source).join('|'), 'gi');
 
 /** Nobody begins to think in the middle of a sentence: there, too, a tag that is never closed is only spoken of. */
@@ -40,7 +40,12 @@ const THINKS_ALOUD = /\b(r1|qwq)\b|thinking|reasoner/i;
  */
 export function withOpeningTag(model: string, reply: string, mayBeThoughts: boolean): string {
   const hasLoneClosing = [...reply.matchAll(TAGGED)].some(({ groups }) => groups!.loneClosing);
-  if (mayBeThoughts && !hasLoneClosing) return beginsInThoughts.get(model) ? `<think>${reply}` : reply;
+  if (mayBeThoughts && !hasLoneClosing) {
+    const isThought = beginsInThoughts.get(model);
+    // Once only: if it was a mistake, the next reply is heard.
+    beginsInThoughts.delete(model);
+    return isThought ? `<think>${reply}` : reply;
+  }
   if (reply) beginsInThoughts.set(model, hasLoneClosing);
   return reply;
 }

@@ -5,7 +5,7 @@ import { requestChatJson, throwProviderResponseError } from '../../platform/egre
 import type { ChatApiFormat } from '../../state/config/formats.ts';
 import type { ToolCall } from '../../state/records.ts';
 import { getChatBaseUrl, stripChatFunctionSuffix, withoutLogin } from '../models/base-url.ts';
-import { extractTextContent, isCutOff, normalizeChatReply } from '../reply.ts';
+import { extractTextContent, isCutOff, lackedRoom, normalizeChatReply } from '../reply.ts';
 import { streamWithOpeningTag, withOpeningTag } from '../thoughts.ts';
 import type { ChatAdapter, ChatCallOptions, ChatRequestSettings, RequestMessage } from '../types.ts';
 import { sendTolerantly, type RequestBody } from './refusals.ts';
@@ -41,7 +41,7 @@ export function chatAdapter(wire: WireFormat): ChatAdapter {
     const key = settings.apiKey.trim();
     if (connectionGap(key, settings.baseUrl) === 'key') {
       // The single configuration of older versions stands in where no model is left to choose from.
-      if (!settings.providerId && settings.chatProviders.some(({ id }) => settings.chatProviderKeys[id])) {
+      if (!settings.providerId && Object.values(settings.chatProviderKeys).some(Boolean)) {
         throw new ClientApiError('REQUEST_FAILED', '还没有可以对话的模型。请到 设置 → 模型 → 对话模型，给提供商添加一个模型。');
       }
       throw new ClientApiError('APP_KEY_MISSING', wire.texts.keyMissing, { provider: { kind: 'chat', id: settings.providerId ?? '' } });
@@ -65,7 +65,7 @@ export function chatAdapter(wire: WireFormat): ChatAdapter {
     const isWhole = !isCutOff(reply.finishReason);
     if (!isWhole) distrustLastCall(reply.toolCalls);
     if (replyInfo) Object.assign(replyInfo, reply, { toolsSkipped: Boolean(tools?.length) && !sent.tools });
-    const text = withOpeningTag(model, extractTextContent(content), !isWhole && !reply.reasoning);
+    const text = withOpeningTag(model, extractTextContent(content), lackedRoom(reply.finishReason) && !reply.reasoning);
     return normalizeChatReply(text, reply.reasoning, reply.toolCalls);
   };
 }

@@ -162,6 +162,8 @@ test.each([
   ['vLLM’s words', { message: '"auto" tool choice requires --enable-auto-tool-choice and --tool-call-parser to be set' }, 'tools'],
   ['OpenAI’s advice', { error: { message: "'max_tokens' is not supported. Use 'max_completion_tokens' instead.", param: 'max_tokens' } }, 'max_tokens'],
   ['a limit out of range', { error: { message: 'Invalid max_tokens value, the valid range of max_tokens is [1, 8192]' } }, 'max_tokens'],
+  ['a word about the past', { error: { message: '`temperature` is deprecated for this model.' } }, 'temperature'],
+  ['Chinese words', { error: { message: '参数 temperature 非法' } }, 'temperature'],
   ['a mere mention', { error: { message: 'max_tokens must be greater than thinking.budget_tokens' } }, null],
 ])('the refused field in %s', (_, payload, field) => {
   const reply = { ok: false, rawText: JSON.stringify(payload), payload };

@@ -67,7 +67,7 @@ function asBadRequest(result: EgressResult): EgressResult {
 const THINKING_FIELDS = ['thinking', 'reasoning_effort', 'reasoning', 'output_config'];
 const REFUSABLE_FIELDS = [...THINKING_FIELDS, 'tools', 'temperature', 'top_p'];
 
-const COMPLAINT = /unrecognized|unsupported|unknown|unexpected|invalid|not (permitted|support)|extra inputs/;
+const COMPLAINT = /unrecognized|unsupported|unknown|unexpected|invalid|deprecated|cannot both|may only|not (permitted|support)|extra inputs|非法|不支持/;
 
 /** How gateways name a field in words, and what must be said besides, so that a mere mention doesn't count. */
 const WORDINGS: readonly [field: RegExp, complaint: RegExp][] = [

@@ -5,7 +5,7 @@ import { EMPTY_OUTPUT_RETRY_TOKEN_LIMIT, ROLEPLAY_OUTPUT_TOKEN_LIMITS, roomierTo
 import { callChatAPI, outputLimitFor } from '../call-chat.ts';
 import { buildLayeredRoleplayMessages, buildLegacyRoleplayMessages } from '../prompt/index.ts';
 import { ROLEPLAY_PROMPT_STRUCTURE_MODE } from '../prompt/texts.ts';
-import { lackedRoom } from '../reply.ts';
+import { isCutOff, lackedRoom } from '../reply.ts';
 import { freshReplyInfo, type ChatRequestSettings, type RequestMessage } from '../types.ts';
 import { withChatDeadline } from './deadline.ts';
 import type { RoleplayCallOptions } from './options.ts';
@@ -18,7 +18,7 @@ export const buildRoleplayMessages =
 
 /**
  * One reply of a role-play call. One that lacked room or was all thoughts is asked for once more, with more
- * room, unless the caller has set the limit. If that fails, the words of the first try stand.
+ * room, unless the caller has set the limit. If that brings less, the words of the first try stand.
  */
 export async function askModel(messages: RequestMessage[], options: RoleplayCallOptions, model: ChatRequestSettings): Promise<string> {
   const { replyInfo = freshReplyInfo() } = options;
@@ -41,14 +41,15 @@ export async function askModel(messages: RequestMessage[], options: RoleplayCall
   const told = { ...replyInfo };
   options.onNotice?.('回复没有说完，正在重新生成…', reply === null ? null : { text: reply, info: told });
   try {
-    return await ask(roomierTokenLimit(limit));
+    const again = await ask(roomierTokenLimit(limit));
+    if (reply === null || !isCutOff(replyInfo.finishReason) || again.length >= reply.length) return again;
   } catch (error) {
     if (isAbortError(error)) throw error;
     // Nobody but this page has asked for more room than the model has.
     if (reply === null) throw error instanceof ClientApiError && error.code === 'BAD_REQUEST' ? failure : error;
-    Object.assign(replyInfo, told);
-    return reply;
   }
+  Object.assign(replyInfo, told);
+  return reply;
 }
 
 /** Thoughts count as output. */

@@ -122,6 +122,7 @@ const half = speaks({ text: '茶在桌上。', tokens: 5000 });
 test.each<[string, Answer, string, string]>([
   ['is whole', speaks({ text: '茶在炉上。' }), '茶在炉上。', 'stop'],
   ['lacks room as well', speaks({ text: '茶在炉子上。', tokens: 5000 }), '茶在炉', 'length'],
+  ['brings even less', speaks({ text: '茶。', tokens: 5000 }), '茶在', 'length'],
   ['is all thoughts', speaks({ text: '', reasoning: '想' }), '茶在', 'length'],
   ['is refused', json({ message: 'Too many tokens' }, 400), '茶在', 'length'],
 ])('a reply that lacks room is asked for once more: the second %s', async (_, second, text, finishReason) => {
