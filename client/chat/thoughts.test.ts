@@ -28,19 +28,19 @@ test('a model that has lost its thread costs no time', () => {
 test('a model that begins within its thoughts is known for it, and nobody hears them', () => {
   const hear = (model: string, ...chunks: TextChunk[]) => {
     let heard = '';
-    const listen = streamWithOpeningTag(model, ({ kind, text }) => void (heard += kind === 'text' ? text : ''));
+    const listen = streamWithOpeningTag(`https://thinking.test|${model}`, model, ({ kind, text }) => void (heard += kind === 'text' ? text : ''));
     chunks.forEach(listen);
     return stripThinkTags(heard);
   };
   const thought: TextChunk = { kind: 'text', text: '用户在问好，' };
   expect(hear('m', thought)).toBe('用户在问好，');
-  withOpeningTag('m', '用户在问好。</think>你好。', false);
+  withOpeningTag('https://thinking.test|m', '用户在问好。</think>你好。', false);
   expect(hear('m', thought)).toBe('');
   // Its closing tag may lie beyond the end of the reply.
-  expect(stripThinkTags(withOpeningTag('m', '用户在问好，', true))).toBe('');
+  expect(stripThinkTags(withOpeningTag('https://thinking.test|m', '用户在问好，', true))).toBe('');
   // Should that have been a mistake, it doesn't cost every reply from now on.
-  expect(stripThinkTags(withOpeningTag('m', '用户在问好，', true))).toBe('用户在问好，');
-  withOpeningTag('m', '你好。', false);
+  expect(stripThinkTags(withOpeningTag('https://thinking.test|m', '用户在问好，', true))).toBe('用户在问好，');
+  withOpeningTag('https://thinking.test|m', '你好。', false);
   expect(hear('m', thought)).toBe('用户在问好，');
 
   expect(hear('DeepSeek-R1', thought)).toBe('');

@@ -28,31 +28,31 @@ export function stripThinkTags(text: string): string {
   return (said + text.slice(from)).trim();
 }
 
-/** Whether a model's replies begin within its thoughts. A closing tag without an opening one tells. */
+/** Whether replies from a source begin within the model's thoughts. A closing tag without an opening one tells. */
 const beginsInThoughts = new Map<string, boolean>();
 
 /** Until a first reply has told, a name like these keeps the reply out of sight while it streams in. */
 const THINKS_ALOUD = /\b(r1|qwq)\b|thinking|reasoner/i;
 
 /**
- * A reply with the opening tag that it lacks, as far as that is known; what it shows of its model counts for the next
+ * A reply with the opening tag that it lacks, as far as that is known; what it shows of its source counts for the next
  * ones. `mayBeThoughts`: it ended before it was whole, perhaps even before the closing tag.
  */
-export function withOpeningTag(model: string, reply: string, mayBeThoughts: boolean): string {
+export function withOpeningTag(source: string, reply: string, mayBeThoughts: boolean): string {
   const hasLoneClosing = [...reply.matchAll(TAGGED)].some(({ groups }) => groups!.loneClosing);
   if (mayBeThoughts && !hasLoneClosing) {
-    const isThought = beginsInThoughts.get(model);
+    const isThought = beginsInThoughts.get(source);
     // Once only: if it was a mistake, the next reply is heard.
-    beginsInThoughts.delete(model);
+    beginsInThoughts.delete(source);
     return isThought ? `<think>${reply}` : reply;
   }
-  if (reply) beginsInThoughts.set(model, hasLoneClosing);
+  if (reply) beginsInThoughts.set(source, hasLoneClosing);
   return reply;
 }
 
 /** The same for a reply that streams in, so that nobody reads thoughts as if they were said. */
-export function streamWithOpeningTag(model: string, onDelta: OnDelta): OnDelta {
-  let isMissing = beginsInThoughts.get(model) ?? THINKS_ALOUD.test(model);
+export function streamWithOpeningTag(source: string, model: string, onDelta: OnDelta): OnDelta {
+  let isMissing = beginsInThoughts.get(source) ?? THINKS_ALOUD.test(model);
   return (chunk) => {
     // Where thoughts come apart from the text, they need no tags.
     if (isMissing && chunk.kind === 'text') onDelta({ kind: 'text', text: '<think>' });

@@ -11,6 +11,9 @@ const asideOf = (file: string) => join(dirname(file), 'damaged', basename(file))
 /** Where that folder stays afterwards. */
 const keptAt = (folder: string) => `${folder}-${new Date().toLocaleString('sv').replace(/\D+/g, '-')}`;
 
+/** What SQLite keeps beside a database while it is in use, or after a crash. */
+const BESIDE = ['-journal', '-wal', '-shm'];
+
 const sizeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.size ?? 0;
 
 /**
@@ -63,7 +66,7 @@ function move(file: string, aside: string) {
 
 /** Gives a database its name, once it is whole. What an earlier one has left there would be taken for its own. */
 export function putInPlace(whole: string, file: string) {
-  for (const part of ['-journal', '-wal', '-shm']) rmSync(file + part, { force: true });
+  for (const part of BESIDE) rmSync(file + part, { force: true });
   renameSync(whole, file);
 }
 
@@ -73,7 +76,7 @@ function rescue(file: string, aside: string, kept: string) {
   console.log('\n  数据文件已损坏，正在把还能读出的内容移到新文件……');
   const rescued = `${file}.rescued`;
   // What an earlier one that was cut off has left behind may be damaged as well.
-  for (const part of ['', '-journal', '-wal', '-shm']) rmSync(rescued + part, { force: true });
+  for (const part of ['', ...BESIDE]) rmSync(rescued + part, { force: true });
   writeFileSync(rescued, '', { mode: 0o600 });
   const { rows, complete } = sizeOf(aside) === 0 ? NOTHING : copyReadable(aside, rescued);
   if (rows === 0 && !complete) {

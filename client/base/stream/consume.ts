@@ -52,8 +52,8 @@ export async function consumeStream(response: Response, format: string, onDelta?
         break;
       case 'done':
         isComplete = true;
-        // Some gateways close every stream with "stop", whatever was said before.
-        if (chunk.finishReason !== 'stop' || !reply.finishReason) reply.finishReason = chunk.finishReason || reply.finishReason;
+        // Some gateways close every stream with "stop", whatever reason they gave before.
+        if (chunk.finishReason && (chunk.finishReason !== 'stop' || !reply.finishReason)) reply.finishReason = chunk.finishReason;
     }
   }
 

@@ -49,8 +49,8 @@ export function chatAdapter(wire: WireFormat): ChatAdapter {
 
     const endpoint = wire.endpoint(stripChatFunctionSuffix(getChatBaseUrl(settings)));
     const { signal, stream, timeoutMs, tools, replyInfo } = options;
-    const model = `${settings.baseUrl}|${settings.model}|${Boolean(options.thinking)}`;
-    const onDelta = options.onDelta && streamWithOpeningTag(model, options.onDelta);
+    const source = `${settings.baseUrl}|${settings.model}|${Boolean(options.thinking)}`;
+    const onDelta = options.onDelta && streamWithOpeningTag(source, settings.model, options.onDelta);
     const send = (body: RequestBody) =>
       requestChatJson(endpoint, body, wire.headers(key), { signal, onDelta, stream, timeoutMs, format: wire.id });
 
@@ -65,7 +65,7 @@ export function chatAdapter(wire: WireFormat): ChatAdapter {
     const isWhole = !isCutOff(reply.finishReason);
     if (!isWhole) distrustLastCall(reply.toolCalls);
     if (replyInfo) Object.assign(replyInfo, reply, { toolsSkipped: Boolean(tools?.length) && !sent.tools });
-    const text = withOpeningTag(model, extractTextContent(content), lackedRoom(reply.finishReason) && !reply.reasoning);
+    const text = withOpeningTag(source, extractTextContent(content), lackedRoom(reply.finishReason) && !reply.reasoning);
     return normalizeChatReply(text, reply.reasoning, reply.toolCalls);
   };
 }

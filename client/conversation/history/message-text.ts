@@ -13,11 +13,12 @@ export function messageDisplayText(text: string): string {
   return text.replace(CODE_OR_SCENE_LINE, (found) => (found.startsWith('`') ? found : '')).trim();
 }
 
-/** The markup of a message's text. Its box keeps line breaks, so nothing stands between the blocks, and none around a formula of its own. */
+/** The markup of a message's text. Its box keeps line breaks, so nothing stands between the blocks. */
 export function renderMessageText(text: unknown): string {
   const shown = messageDisplayText(String(text ?? ''));
-  const hasBlocks = /^\s*\$\$/m.test(shown);
-  return aroundFormulas(shown, (marked) => (hasBlocks || isChatMarkdown(marked) ? renderBlocks(marked).join('') : escapeHtml(marked)));
+  // Plain text would keep the blank lines around a formula that stands on lines of its own.
+  const hasDisplayFormula = /^\s*\$\$/m.test(shown);
+  return aroundFormulas(shown, (marked) => (hasDisplayFormula || isChatMarkdown(marked) ? renderBlocks(marked).join('') : escapeHtml(marked)));
 }
 
 /** Whether there is more to a text than its characters. */
