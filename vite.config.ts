@@ -26,7 +26,10 @@ async function inline(html: string, filename: string): Promise<string> {
     const file = resolve(filename, '..', source as string);
     const code = element === 'script' ? await bundle(file) : await readFile(file, 'utf8');
     // A region may consist of regions itself.
-    const inlined = element === 'template' ? await inline(code.trim(), file) : `<${element}>${code.replaceAll('</', '<\\/')}</${element}>`;
+    const inlined =
+      element === 'template'
+        ? await inline(code.trim(), file)
+        : `<${element}>${code.replaceAll('</', '<\\/')}</${element}>`;
     page = page.replace(tag, () => inlined);
   }
   return page;

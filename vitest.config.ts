@@ -9,9 +9,24 @@ const shared = {
 export default defineConfig({
   test: {
     projects: [
-      { test: { ...shared, name: 'modules', include: ['{common,client,server,test}/**/*.test.ts'], exclude: ['**/*.journey.test.ts'] } },
+      {
+        test: {
+          ...shared,
+          name: 'modules',
+          include: ['{common,client,server,test}/**/*.test.ts'],
+          exclude: ['**/*.journey.test.ts'],
+        },
+      },
       // Each drives a browser of its own; all at once they would wait for each other.
-      { test: { ...shared, name: 'journeys', include: ['test/*.journey.test.ts'], maxWorkers: 3, sequence: { groupOrder: 1 } } },
+      {
+        test: {
+          ...shared,
+          name: 'journeys',
+          include: ['test/*.journey.test.ts'],
+          maxWorkers: 3,
+          sequence: { groupOrder: 1 },
+        },
+      },
     ],
   },
 });

@@ -28,7 +28,12 @@ export async function measureLongHistory(browser: Browser, provider: FakeProvide
   const firstDay = await measure(browser, provider, 0);
   return Object.entries(UNITS)
     .filter(([what]) => long[what]! > 0)
-    .map(([what, unit]) => ({ what: `20,000 messages: ${what}, against none`, unit, ours: long[what]!, yardstick: firstDay[what]! }));
+    .map(([what, unit]) => ({
+      what: `20,000 messages: ${what}, against none`,
+      unit,
+      ours: long[what]!,
+      yardstick: firstDay[what]!,
+    }));
 }
 
 async function measure(browser: Browser, provider: FakeProvider, messages: number): Promise<Record<string, number>> {
@@ -36,9 +41,16 @@ async function measure(browser: Browser, provider: FakeProvider, messages: numbe
   const data = {
     ostrel_open_conversations: JSON.stringify(history(messages)),
     ostrel_open_current_conv: 'c0',
-    ostrel_open_settings: JSON.stringify({ announcementAgreed: true, chatProviders: [{ id: 'p', baseUrl: provider.url, model: 'm' }] }),
+    ostrel_open_settings: JSON.stringify({
+      announcementAgreed: true,
+      chatProviders: [{ id: 'p', baseUrl: provider.url, model: 'm' }],
+    }),
   };
-  await fetch(`${server.url}/api/store`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ data }) });
+  await fetch(`${server.url}/api/store`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ data }),
+  });
   // As on the next day.
   await server.kill();
   await server.start();
@@ -55,7 +67,10 @@ async function measure(browser: Browser, provider: FakeProvider, messages: numbe
   const memory = Number(execFileSync('ps', ['-o', 'rss=', '-p', String(server.pid())])) / 1000;
   await context.close();
   await server.end();
-  return { ...Object.fromEntries(Object.keys(runs[0]!).map((what) => [what, middle(runs.map((run) => run[what] as number))])), 'memory of the server': memory };
+  return {
+    ...Object.fromEntries(Object.keys(runs[0]!).map((what) => [what, middle(runs.map((run) => run[what] as number))])),
+    'memory of the server': memory,
+  };
 }
 
 async function turn(page: Page, provider: FakeProvider, server: ServerProcess) {

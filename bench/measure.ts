@@ -22,7 +22,14 @@ const shown = (value: number) => (value >= 100 ? value.toFixed(0) : value.toFixe
 export function printRows(rows: readonly Row[]) {
   console.table(
     Object.fromEntries(
-      rows.map(({ what, unit, ours, yardstick }) => [what, { ours: `${shown(ours)} ${unit}`, yardstick: `${shown(yardstick)} ${unit}`, ratio: (ours / yardstick).toFixed(2) }]),
+      rows.map(({ what, unit, ours, yardstick }) => [
+        what,
+        {
+          ours: `${shown(ours)} ${unit}`,
+          yardstick: `${shown(yardstick)} ${unit}`,
+          ratio: (ours / yardstick).toFixed(2),
+        },
+      ]),
     ),
   );
 }

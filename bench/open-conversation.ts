@@ -25,18 +25,33 @@ const TEXTS = Array.from({ length: MESSAGES }, (_, at) =>
 
 /** What a conversation of 2,000 messages costs: to open it, to write in it, and while a reply comes. */
 export async function measureOpenConversation(browser: Browser, url: string, provider: FakeProvider): Promise<Row[]> {
-  const messages = TEXTS.map((text, at) => ({ id: `m${at}`, role: at % 2 ? 'ai' : 'user', text, timestamp: '20:15:00' }));
+  const messages = TEXTS.map((text, at) => ({
+    id: `m${at}`,
+    role: at % 2 ? 'ai' : 'user',
+    text,
+    timestamp: '20:15:00',
+  }));
   const data = {
-    ostrel_open_conversations: JSON.stringify([{ id: 'long', title: '长谈', messages }, { id: 'short', title: '短谈', messages: messages.slice(0, 2) }]),
+    ostrel_open_conversations: JSON.stringify([
+      { id: 'long', title: '长谈', messages },
+      { id: 'short', title: '短谈', messages: messages.slice(0, 2) },
+    ]),
     ostrel_open_current_conv: 'short',
-    ostrel_open_settings: JSON.stringify({ announcementAgreed: true, chatProviders: [{ id: 'p', baseUrl: provider.url, model: 'm' }] }),
+    ostrel_open_settings: JSON.stringify({
+      announcementAgreed: true,
+      chatProviders: [{ id: 'p', baseUrl: provider.url, model: 'm' }],
+    }),
   };
   const context = await browser.newContext({ baseURL: url });
   await context.addInitScript(watchBlocks);
   const runs: Record<'opened' | 'plain' | 'key', number>[] = [];
   const blocks: number[] = [];
   for (let run = 0; run < RUNS; run++) {
-    await fetch(`${url}/api/store`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ data }) });
+    await fetch(`${url}/api/store`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ data }),
+    });
     const page = await context.newPage();
     await page.goto('/empty.html');
     const plain = await page.evaluate(plainRows, TEXTS);
@@ -52,7 +67,12 @@ export async function measureOpenConversation(browser: Browser, url: string, pro
   return [
     { what: '2,000 messages: opened, against plain rows', unit: 'ms', ours: of('opened'), yardstick: of('plain') },
     { what: '2,000 messages: key to next frame, against one frame', unit: 'ms', ours: of('key'), yardstick: FRAME_MS },
-    { what: '2,000 messages: longest block while a reply streams', unit: 'ms', ours: middle(blocks), yardstick: LONG_TASK_MS },
+    {
+      what: '2,000 messages: longest block while a reply streams',
+      unit: 'ms',
+      ours: middle(blocks),
+      yardstick: LONG_TASK_MS,
+    },
   ];
 }
 
@@ -71,7 +91,9 @@ function open(page: Page): Promise<number> {
   return page.evaluate(() => {
     const start = performance.now();
     document.querySelector<HTMLElement>('[data-conv-id="long"]')!.click();
-    return new Promise<number>((seen) => requestAnimationFrame(() => setTimeout(() => seen(performance.now() - start))));
+    return new Promise<number>((seen) =>
+      requestAnimationFrame(() => setTimeout(() => seen(performance.now() - start))),
+    );
   });
 }
 
@@ -79,18 +101,31 @@ function open(page: Page): Promise<number> {
 async function typeOneKey(page: Page): Promise<number> {
   await page.click('#textInput');
   await page.waitForTimeout(300);
-  const shown = page.evaluate(() => new Promise<number>((seen) => {
-    document.querySelector('#textInput')!.addEventListener('keydown', ({ timeStamp }) => {
-      requestAnimationFrame(() => setTimeout(() => seen(performance.now() - timeStamp)));
-    }, { once: true });
-  }));
+  const shown = page.evaluate(
+    () =>
+      new Promise<number>((seen) => {
+        document.querySelector('#textInput')!.addEventListener(
+          'keydown',
+          ({ timeStamp }) => {
+            requestAnimationFrame(() => setTimeout(() => seen(performance.now() - timeStamp)));
+          },
+          { once: true },
+        );
+      }),
+  );
   await page.waitForTimeout(50);
   await page.keyboard.press('a');
   return shown;
 }
 
 async function stream(page: Page, provider: FakeProvider): Promise<number> {
-  provider.answer(speaks({ text: '慢慢说。'.repeat((PIECES_PER_SECOND * STREAM_SECONDS) / 4), chunks: PIECES_PER_SECOND * STREAM_SECONDS, pauseMs: 1000 / PIECES_PER_SECOND }));
+  provider.answer(
+    speaks({
+      text: '慢慢说。'.repeat((PIECES_PER_SECOND * STREAM_SECONDS) / 4),
+      chunks: PIECES_PER_SECOND * STREAM_SECONDS,
+      pauseMs: 1000 / PIECES_PER_SECOND,
+    }),
+  );
   await page.keyboard.press('Enter');
   await page.waitForSelector('#streaming-reply-text');
   await page.evaluate(() => (window.watch.blocked = 0));

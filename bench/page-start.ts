@@ -25,5 +25,10 @@ export async function measurePageStart(browser: Browser, url: string): Promise<R
   const [ours, empty] = [open('/'), open('/empty.html')];
   await ours();
   await empty();
-  return { what: 'page opened to page shown', unit: 'ms', ours: await median(RUNS, ours), yardstick: await median(RUNS, empty) };
+  return {
+    what: 'page opened to page shown',
+    unit: 'ms',
+    ours: await median(RUNS, ours),
+    yardstick: await median(RUNS, empty),
+  };
 }

@@ -56,13 +56,18 @@ function problem({ what, where, why, how = [] }: Problem): string {
   if (why) lines.push(`${ITEM}原因：${why}`);
   const ways = [how].flat().filter(Boolean);
   if (ways.length === 1) lines.push(`${ITEM}怎么办：${ways[0]}`);
-  if (ways.length > 1) lines.push(`${ITEM}怎么办（任选一种）：`, ...ways.map((way, i) => `${SUB_ITEM}${i + 1}) ${way}`));
+  if (ways.length > 1)
+    lines.push(`${ITEM}怎么办（任选一种）：`, ...ways.map((way, i) => `${SUB_ITEM}${i + 1}) ${way}`));
   return lines.join('\n');
 }
 
 /** The closing line. It is written even when all is well: an empty log looks the same as a healthy one. */
-function summary(problems: readonly string[] = [], { notes = [], after }: { notes?: readonly string[]; after?: string } = {}): string {
-  if (problems.length === 0) return [`${MARK.ok} 一切正常。`, ...notes.map((note) => `${ITEM}${MARK.note} ${note}`)].join('\n');
+function summary(
+  problems: readonly string[] = [],
+  { notes = [], after }: { notes?: readonly string[]; after?: string } = {},
+): string {
+  if (problems.length === 0)
+    return [`${MARK.ok} 一切正常。`, ...notes.map((note) => `${ITEM}${MARK.note} ${note}`)].join('\n');
   const lines = [`${MARK.bad} 有 ${problems.length} 项需要处理（逐条见上）：`];
   problems.forEach((text, i) => lines.push(`${ITEM}${i + 1}. ${text.split('\n', 1)[0]}`));
   if (after) lines.push(ITEM + after);

@@ -10,7 +10,14 @@ function put(parts: Parts, patch: StorePatch): string[] {
 }
 
 test.each([
-  ['a list of records', TALKS, [{ id: 'a/b%2F', title: '茶', messages: [{ id: 'm', text: '1 2' }, { id: '__proto__' }] }, { id: 'b', count: -1, modelPair: null }]],
+  [
+    'a list of records',
+    TALKS,
+    [
+      { id: 'a/b%2F', title: '茶', messages: [{ id: 'm', text: '1 2' }, { id: '__proto__' }] },
+      { id: 'b', count: -1, modelPair: null },
+    ],
+  ],
   ['records without ids', TALKS, [{ title: 'a' }, { title: 'b' }]],
   ['the same id twice', TALKS, [{ id: 'a', messages: [{ id: 'm' }, { id: 'm' }] }]],
   ['something else', TALKS, ['text', 5, null]],
@@ -58,7 +65,10 @@ test('what a page has not read yet stays as it is', () => {
   const parts = new Parts();
   const [talk] = [{ id: 'a', title: 'old', messages: [{ id: 'm' }] }];
   put(parts, changesTo(parts, TALKS, [talk]));
-  const unread = Object.defineProperty({ id: 'a', title: 'new' }, 'messages', { enumerable: true, get: () => expect.fail('was read') });
+  const unread = Object.defineProperty({ id: 'a', title: 'new' }, 'messages', {
+    enumerable: true,
+    get: () => expect.fail('was read'),
+  });
   expect(put(parts, changesTo(parts, TALKS, [unread]))).toEqual(['a/title']);
   expect(parts.get(partKey(`${TALKS}/a/messages`, 'm'))).toContain('{"id":"m"}');
 });

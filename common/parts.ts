@@ -36,10 +36,12 @@ export function valueKeyOf(part: string): string {
 }
 
 /** Whether a text is a whole value that belongs in parts. Older pages kept such back. */
-export const isWhole = (part: string, text: string | null) => Object.hasOwn(LEVELS, part) && text !== null && !/^(\[\]|\{\})$/.test(text);
+export const isWhole = (part: string, text: string | null) =>
+  Object.hasOwn(LEVELS, part) && text !== null && !/^(\[\]|\{\})$/.test(text);
 
 /** The part that this one lies in; empty for a whole value. */
-export const partAbove = (part: string) => (part.includes('/') && valueKeyOf(part) !== part ? part.slice(0, part.lastIndexOf('/')) : '');
+export const partAbove = (part: string) =>
+  part.includes('/') && valueKeyOf(part) !== part ? part.slice(0, part.lastIndexOf('/')) : '';
 
 /** Where the record of a list stands. */
 const placeOf = (text: string) => Number.parseFloat(text);
@@ -126,7 +128,10 @@ export class Parts {
     const json = partAbove(part) ? jsonOf(text) : text;
     const below = this.#below.get(part);
     if (!below?.size || json.length !== 2) return json;
-    if (json === '[]') return `[${this.below(part).map((inner) => this.read(inner)).join(',')}]`;
+    if (json === '[]')
+      return `[${this.below(part)
+        .map((inner) => this.read(inner))
+        .join(',')}]`;
     const members = [...below].filter((inner) => inner !== leaveOut);
     return `{${members.map((inner) => `${JSON.stringify(nameOf(inner))}:${this.read(inner)}`).join(',')}}`;
   }
@@ -154,7 +159,12 @@ export function changesToText(parts: Parts, key: string, text: string | null): S
  * What has to change so that `part` says `value`. Members behind a getter were never read, so they
  * are as they were. `json` writes out what isn't taken apart further.
  */
-export function changesTo(parts: Parts, part: string, value: unknown, json: (value: any) => string = JSON.stringify): StorePatch {
+export function changesTo(
+  parts: Parts,
+  part: string,
+  value: unknown,
+  json: (value: any) => string = JSON.stringify,
+): StorePatch {
   const patch: StorePatch = {};
   write(part, value, LEVELS[valueKeyOf(part)]! - (part.split('/').length - 1), '');
   return patch;
@@ -164,7 +174,10 @@ export function changesTo(parts: Parts, part: string, value: unknown, json: (val
     // Nearly always, a long list is as it was except for its end.
     const kept = levels === 1 && Array.isArray(it) ? countKept(parts, below, it, json) : 0;
     const gone = new Set(kept > 0 ? below.slice(kept) : below);
-    const records = levels > 0 ? recordsById(it, kept, (id) => parts.get(partKey(at, id)) !== undefined && !gone.has(partKey(at, id))) : null;
+    const records =
+      levels > 0
+        ? recordsById(it, kept, (id) => parts.get(partKey(at, id)) !== undefined && !gone.has(partKey(at, id)))
+        : null;
     const isApart = records !== null || (levels > 0 && isRecord(it));
     const text = place + (isApart ? (records ? '[]' : '{}') : json(it));
     if (parts.get(at) !== text) patch[at] = text;
@@ -189,7 +202,12 @@ export function changesTo(parts: Parts, part: string, value: unknown, json: (val
 }
 
 /** How many records at the beginning of a list stand where they stood and say what they said. */
-function countKept(parts: Parts, below: readonly string[], list: readonly unknown[], json: (value: any) => string): number {
+function countKept(
+  parts: Parts,
+  below: readonly string[],
+  list: readonly unknown[],
+  json: (value: any) => string,
+): number {
   const changed = below.findIndex((part, index) => {
     const record = list[index];
     const id = isRecord(record) && record.id;
@@ -215,7 +233,8 @@ function removalBelow(parts: Parts, part: string): StorePatch {
 }
 
 /** Several patches as one. There may be more of them than a call takes arguments. */
-export const joined = (patches: readonly StorePatch[]): StorePatch => Object.fromEntries(patches.flatMap(Object.entries<string | null>));
+export const joined = (patches: readonly StorePatch[]): StorePatch =>
+  Object.fromEntries(patches.flatMap(Object.entries<string | null>));
 
 /** Records keep the places they have, as long as their order allows it. */
 function placesFor(parts: Parts, keys: readonly string[], before: string | undefined): number[] {
@@ -230,7 +249,10 @@ function placesFor(parts: Parts, keys: readonly string[], before: string | undef
   let last = placeOf(parts.get(before ?? '') ?? '');
   return keys.map((key, index) => {
     const place = known[index]!;
-    const stands = place > last || (place === last && key > (keys[index - 1] ?? before!)) || (Number.isNaN(last) && !Number.isNaN(place));
+    const stands =
+      place > last ||
+      (place === last && key > (keys[index - 1] ?? before!)) ||
+      (Number.isNaN(last) && !Number.isNaN(place));
     last = stands ? place : placeBetween(last, next[index]!);
     return last;
   });
@@ -258,6 +280,7 @@ function recordsById(value: unknown, from: number, isTaken: (id: string) => bool
   return records;
 }
 
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 const isJson = (value: unknown) => value !== undefined && typeof value !== 'function' && typeof value !== 'symbol';

@@ -1,4 +1,4 @@
-/** Types, then all tests; with arguments, only the tests that they name. */
+/** Layout, faults and types, then all tests; with arguments, only the tests that they name. */
 import { findChromium } from './chromium.mjs';
 import { buildPage, installDependencies, run } from './setup.mjs';
 
@@ -7,6 +7,8 @@ buildPage();
 const chromium = findChromium();
 const files = process.argv.slice(2);
 const steps = [
+  ['node_modules/oxfmt/bin/oxfmt', '--check'],
+  ['node_modules/oxlint/bin/oxlint', '--type-aware'],
   ['node_modules/typescript/bin/tsc', '-p', '.'],
   ['node_modules/typescript/bin/tsc', '-p', 'client'],
   ['node_modules/vitest/vitest.mjs', 'run', ...files],

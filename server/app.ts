@@ -44,7 +44,9 @@ export async function startServer(config: Config): Promise<RunningServer> {
 /** Whoever starts it a second time only wants the page. */
 async function whereItRuns({ host = '127.0.0.1', port }: Config): Promise<string> {
   const url = localUrl(host, port);
-  const info = await fetch(url + ROUTES.serverInfo, { signal: AbortSignal.timeout(1000) }).then((reply) => reply.json()).catch(() => null);
+  const info = await fetch(url + ROUTES.serverInfo, { signal: AbortSignal.timeout(1000) })
+    .then((reply) => reply.json())
+    .catch(() => null);
   return info?.name === NAME ? `\n已经在运行的那个在这里：${url}` : '';
 }
 

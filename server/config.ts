@@ -20,9 +20,11 @@ export interface Config {
 /** Reads the settings; a value that can't be used is said at once instead of being guessed. */
 export function readConfig(env: Record<string, string | undefined>): Config {
   const port = Number(env.OSTREL_PORT || 3999);
-  if (!Number.isInteger(port) || port < 0 || port > 65535) throw new Error(`OSTREL_PORT 不是端口号：${env.OSTREL_PORT}`);
+  if (!Number.isInteger(port) || port < 0 || port > 65535)
+    throw new Error(`OSTREL_PORT 不是端口号：${env.OSTREL_PORT}`);
   const logLevel = (env.OSTREL_LOG_LEVEL || 'INFO').toUpperCase() as LogLevel;
-  if (!LEVELS.includes(logLevel)) throw new Error(`OSTREL_LOG_LEVEL 只能是 ${LEVELS.join('、')}：${env.OSTREL_LOG_LEVEL}`);
+  if (!LEVELS.includes(logLevel))
+    throw new Error(`OSTREL_LOG_LEVEL 只能是 ${LEVELS.join('、')}：${env.OSTREL_LOG_LEVEL}`);
   return {
     port,
     host: env.OSTREL_HOST || undefined,

@@ -67,7 +67,9 @@ function open(file: string): DatabaseSync {
   try {
     // Older versions left it open to others. The files beside it follow its mode.
     chmodSync(file, 0o600);
-    database.exec('PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA journal_size_limit = 67108864');
+    database.exec(
+      'PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA journal_size_limit = 67108864',
+    );
     // Takes the lock now, so that a second server fails here and not at its first write.
     database.exec('BEGIN IMMEDIATE; COMMIT');
     // Made by the look for damage; whoever has the lock needs none.

@@ -8,7 +8,13 @@ const noPassword = { hasPassword: () => false, admits: () => false };
 const LOOPBACK = { remoteAddress: '127.0.0.1', localAddress: '127.0.0.1' };
 const OWN = { host: '127.0.0.1:3999', origin: 'http://127.0.0.1:3999', 'sec-fetch-site': 'same-origin' };
 
-function call(path: string, headers: Record<string, string>, socket: object = LOOPBACK, access = noPassword, method = 'GET') {
+function call(
+  path: string,
+  headers: Record<string, string>,
+  socket: object = LOOPBACK,
+  access = noPassword,
+  method = 'GET',
+) {
   const app = new Hono().use(guard(access)).all('*', (c) => c.text('in'));
   return app.request(path, { headers, method }, { incoming: { socket: { localPort: 3999, ...socket } } });
 }
@@ -18,14 +24,22 @@ test.for<[string, Record<string, string>, object?]>([
   ['a program without a browser', { host: 'localhost:3999' }],
   ['over IPv6', { host: '[::1]:3999' }, { remoteAddress: '::1', localAddress: '::1' }],
   ['IPv4 on an IPv6 socket', OWN, { remoteAddress: '::ffff:127.0.0.1', localAddress: '::ffff:127.0.0.1' }],
-  ['this computer by its address in the network', { host: '192.168.1.5:3999' }, { remoteAddress: '192.168.1.5', localAddress: '192.168.1.5' }],
+  [
+    'this computer by its address in the network',
+    { host: '192.168.1.5:3999' },
+    { remoteAddress: '192.168.1.5', localAddress: '192.168.1.5' },
+  ],
 ])('lets in: %s', async ([, headers, socket]) => {
   expect((await call('/api/store', headers, socket)).status).toBe(200);
 });
 
 test.for<[string, Record<string, string>, object?]>([
   ['another device', { host: '192.168.1.5:3999' }, { remoteAddress: '192.168.1.9', localAddress: '192.168.1.5' }],
-  ['another device on an IPv6 socket', OWN, { remoteAddress: '::ffff:192.168.1.9', localAddress: '::ffff:192.168.1.5' }],
+  [
+    'another device on an IPv6 socket',
+    OWN,
+    { remoteAddress: '::ffff:192.168.1.9', localAddress: '::ffff:192.168.1.5' },
+  ],
   ['a caller whose connection is gone', OWN, { remoteAddress: undefined, localAddress: undefined }],
   ['a name pointed at this computer', { host: 'evil.example:3999', origin: 'http://evil.example:3999' }],
   ['a name that only looks local', { host: 'localhost.evil.example' }],
@@ -59,8 +73,22 @@ test.for<[string, string, string, Record<string, string>, object, number]>([
   ['this computer, too', 'GET', '/api/store', OWN, LOOPBACK, 401],
   ['whoever looks for the way in', 'GET', '/login', OWN_THERE, TABLET, 200],
   ['whoever asks whether there is a server', 'GET', '/api/server-info', OWN_THERE, TABLET, 200],
-  ['another page that uses the login', 'GET', '/api/store', { ...OWN_THERE, ...LOGGED_IN, origin: 'http://evil.example' }, TABLET, 403],
-  ['another page that guesses the password', 'POST', '/login', { ...OWN, origin: 'http://evil.example' }, LOOPBACK, 403],
+  [
+    'another page that uses the login',
+    'GET',
+    '/api/store',
+    { ...OWN_THERE, ...LOGGED_IN, origin: 'http://evil.example' },
+    TABLET,
+    403,
+  ],
+  [
+    'another page that guesses the password',
+    'POST',
+    '/login',
+    { ...OWN, origin: 'http://evil.example' },
+    LOOPBACK,
+    403,
+  ],
   ['a foreign name, even with a login', 'GET', '/', { host: 'evil.example', ...LOGGED_IN }, TABLET, 403],
 ])('with a password: %s', async ([, method, path, headers, socket, status]) => {
   const reply = await call(path, headers, socket, password, method);

@@ -44,7 +44,8 @@ const LOGIN_NEEDED = {
  * After a link on another site the cookie is missing, also from every redirect that follows. A page's
  * own way on has it again, so that nobody who is logged in is asked for the password.
  */
-const TO_LOGIN = html`<!doctype html><meta name="color-scheme" content="light dark"><meta http-equiv="refresh" content="0; url=/login">`;
+const TO_LOGIN = html`<!doctype html><meta name="color-scheme" content="light dark" />
+  <meta http-equiv="refresh" content="0; url=/login" />`;
 
 /** The computer that runs the server, by whichever of its addresses. */
 export function isThisComputer(c: Context): boolean {
@@ -55,7 +56,10 @@ export function isThisComputer(c: Context): boolean {
 /** Without a password, nothing could tell a wanted device from any other. */
 function refuseDevice(c: Context, hasPassword: boolean): Refusal | undefined {
   if (hasPassword || isThisComputer(c)) return undefined;
-  return refuse('OTHER_DEVICE', '还没有设置访问密码，别的设备进不来。请在运行本服务的电脑上打开「设置 → 高级设置 → 访问密码」，设置一个。');
+  return refuse(
+    'OTHER_DEVICE',
+    '还没有设置访问密码，别的设备进不来。请在运行本服务的电脑上打开「设置 → 高级设置 → 访问密码」，设置一个。',
+  );
 }
 
 /** A foreign name that leads here is how a web page gets around the browser's same-origin rule; an IP address can't be pointed elsewhere. */
@@ -70,7 +74,8 @@ function refuseHost(c: Context): Refusal | undefined {
 function refuseForeignPage(c: Context): Refusal | undefined {
   const origin = c.req.header('origin');
   const site = c.req.header('sec-fetch-site');
-  const ownPage = (!origin || origin === `http://${c.req.header('host')}`) && (!site || site === 'same-origin' || site === 'none');
+  const ownPage =
+    (!origin || origin === `http://${c.req.header('host')}`) && (!site || site === 'same-origin' || site === 'none');
   return ownPage ? undefined : refuse('FOREIGN_PAGE', '请求来自别的网页，已拒绝。请直接打开本服务的页面。');
 }
 

@@ -6,12 +6,7 @@ import type { Refusal } from '../common/protocol.ts';
 
 /** Thrown anywhere below a route, answered by the app as JSON with `ok` false. */
 export class Refused extends Error {
-  constructor(
-    status: ContentfulStatusCode,
-    code: string,
-    message: string,
-    extra: { key?: string } = {},
-  ) {
+  constructor(status: ContentfulStatusCode, code: string, message: string, extra: { key?: string } = {}) {
     super(message);
     this.status = status;
     this.body = { ok: false, code, message, ...extra };
@@ -25,7 +20,11 @@ export class Refused extends Error {
  * Anything but JSON is refused, which also keeps out the requests that a foreign
  * web page can send without asking.
  */
-export async function readJson<S extends v.GenericSchema>(c: Context, schema: S, maxBytes: number): Promise<v.InferOutput<S>> {
+export async function readJson<S extends v.GenericSchema>(
+  c: Context,
+  schema: S,
+  maxBytes: number,
+): Promise<v.InferOutput<S>> {
   const type = c.req.header('content-type')?.split(';')[0]?.trim().toLowerCase();
   if (type !== 'application/json') throw new Refused(415, 'JSON_EXPECTED', '这个接口只接受 JSON。');
   const text = await readText(c, maxBytes);

@@ -7,13 +7,18 @@ import { CHROMIUM, revealed } from './browser.ts';
 import { stage } from './stage.ts';
 
 /** This computer's address in the network. A connection from there to a local one counts as another device's. */
-const ADDRESS = Object.values(networkInterfaces()).flat().find((own) => own?.family === 'IPv4' && !own.internal)?.address;
+const ADDRESS = Object.values(networkInterfaces())
+  .flat()
+  .find((own) => own?.family === 'IPv4' && !own.internal)?.address;
 
 /** The way on which another device reaches the server; returns its address there. */
 async function fromElsewhere(server: string): Promise<string> {
   const way = createServer((device) => {
     const there = connect({ host: '127.0.0.1', port: Number(new URL(server).port), localAddress: ADDRESS });
-    for (const [end, other] of [[device, there], [there, device]] as const) {
+    for (const [end, other] of [
+      [device, there],
+      [there, device],
+    ] as const) {
       end.pipe(other);
       end.on('error', () => other.destroy());
       end.on('close', () => other.destroy());
@@ -40,7 +45,11 @@ describe.skipIf(!CHROMIUM || !ADDRESS)('the tablet beside the computer', () => {
 
   test('gets in with the password that was set on the computer, until it changes', { timeout: 60_000 }, async () => {
     const { server, browser } = shared;
-    const throughNetwork = () => fetch(`http://${ADDRESS}:${new URL(server.url).port}/login`).then(({ status }) => status, () => 'closed');
+    const throughNetwork = () =>
+      fetch(`http://${ADDRESS}:${new URL(server.url).port}/login`).then(
+        ({ status }) => status,
+        () => 'closed',
+      );
     const computer = await shared.open();
     expect(await throughNetwork()).toBe('closed');
     await setPassword(computer, 'moonlight 7');

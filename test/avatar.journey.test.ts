@@ -5,14 +5,17 @@ import { stage } from './stage.ts';
 
 /** A square of the given colour in the middle of a black picture, as a PNG. */
 async function pictureWithSquare(page: Page, width: number, height: number, colour: string): Promise<Buffer> {
-  const dataUrl = await page.evaluate(([width, height, colour]) => {
-    const canvas = Object.assign(document.createElement('canvas'), { width, height });
-    const context = canvas.getContext('2d')!;
-    context.fillRect(0, 0, width, height);
-    context.fillStyle = colour;
-    context.fillRect((width - 100) / 2, (height - 100) / 2, 100, 100);
-    return canvas.toDataURL();
-  }, [width, height, colour] as const);
+  const dataUrl = await page.evaluate(
+    ([width, height, colour]) => {
+      const canvas = Object.assign(document.createElement('canvas'), { width, height });
+      const context = canvas.getContext('2d')!;
+      context.fillRect(0, 0, width, height);
+      context.fillStyle = colour;
+      context.fillRect((width - 100) / 2, (height - 100) / 2, 100, 100);
+      return canvas.toDataURL();
+    },
+    [width, height, colour] as const,
+  );
   return Buffer.from(dataUrl.split(',')[1]!, 'base64');
 }
 
@@ -21,7 +24,12 @@ function cornersOfFace(page: Page): Promise<string[]> {
   return page.locator('#railProfileBtn img').evaluate((image: HTMLImageElement) => {
     const context = document.createElement('canvas').getContext('2d')!;
     context.drawImage(image, 0, 0);
-    const corners = [[2, 2], [125, 2], [2, 125], [125, 125]] as const;
+    const corners = [
+      [2, 2],
+      [125, 2],
+      [2, 125],
+      [125, 125],
+    ] as const;
     return corners.map(([x, y]) => {
       const [red, green, blue] = context.getImageData(x, y, 1, 1).data;
       return [red, green, blue].map((part) => Math.round(part! / 255)).join();

@@ -11,8 +11,20 @@ describe.skipIf(!CHROMIUM)('bad days of the server', () => {
   const on = stage();
 
   test('a stopped server is told, and so is damage that comes while it runs', { timeout: 60_000 }, async () => {
-    const messages = (talk: number) => Array.from({ length: 50 }, (_, i) => ({ id: `m${talk}-${i}`, role: 'user', content: '雾港'.repeat(150), timestamp: i }));
-    const talks = Array.from({ length: 40 }, (_, i) => ({ id: `c${i}`, title: `旅途 ${i}`, createdAt: i, updatedAt: i, messages: messages(i) }));
+    const messages = (talk: number) =>
+      Array.from({ length: 50 }, (_, i) => ({
+        id: `m${talk}-${i}`,
+        role: 'user',
+        content: '雾港'.repeat(150),
+        timestamp: i,
+      }));
+    const talks = Array.from({ length: 40 }, (_, i) => ({
+      id: `c${i}`,
+      title: `旅途 ${i}`,
+      createdAt: i,
+      updatedAt: i,
+      messages: messages(i),
+    }));
     const page = await on.open();
     await page.evaluate(([key, text]) => window.Store.setItem(key!, text), [TALKS, JSON.stringify(talks)]);
     await until(async () => TALKS in (await on.server.stored()));

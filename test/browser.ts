@@ -8,7 +8,8 @@ export function launchBrowser(): Promise<Browser> {
 }
 
 /** Waits until the page shows itself. */
-export const revealed = (page: Page) => page.waitForFunction(() => document.documentElement.dataset.uiBoot === undefined);
+export const revealed = (page: Page) =>
+  page.waitForFunction(() => document.documentElement.dataset.uiBoot === undefined);
 
 /** The product's page in a new tab, as soon as a person sees it and has read the welcome. */
 export async function openPage(context: BrowserContext): Promise<Page> {

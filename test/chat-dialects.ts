@@ -31,7 +31,11 @@ export function anthropicError(message: string, type = 'invalid_request_error') 
 }
 
 function unsupportedParameter(field: string) {
-  return openAIError(`Unsupported parameter: '${field}' is not supported with this model.`, field, 'unsupported_parameter');
+  return openAIError(
+    `Unsupported parameter: '${field}' is not supported with this model.`,
+    field,
+    'unsupported_parameter',
+  );
 }
 
 const CREATED = 1_767_225_600;
@@ -42,7 +46,9 @@ export const chatCompletions: ChatDialect = {
       role: 'assistant',
       content: text || null,
       ...(reasoning && { reasoning_content: reasoning }),
-      ...(calls.length > 0 && { tool_calls: calls.map(({ id, ...call }) => ({ id, type: 'function', function: call })) }),
+      ...(calls.length > 0 && {
+        tool_calls: calls.map(({ id, ...call }) => ({ id, type: 'function', function: call })),
+      }),
     };
     return {
       id: 'chatcmpl-1',
@@ -135,7 +141,10 @@ function anthropicBlocks({ text, reasoning, calls, cut }: ModelReply): StreamedP
   const thinking: StreamedPart = {
     whole: { type: 'thinking', thinking: reasoning, signature },
     begun: { type: 'thinking', thinking: '', signature: '' },
-    deltas: [...cut(reasoning).map((piece) => ({ type: 'thinking_delta', thinking: piece })), { type: 'signature_delta', signature }],
+    deltas: [
+      ...cut(reasoning).map((piece) => ({ type: 'thinking_delta', thinking: piece })),
+      { type: 'signature_delta', signature },
+    ],
   };
   const words: StreamedPart = {
     whole: { type: 'text', text },
@@ -151,7 +160,12 @@ function anthropicBlocks({ text, reasoning, calls, cut }: ModelReply): StreamedP
 }
 
 export const openAIResponses: ChatDialect = {
-  plain: (reply) => responsesEnvelope(reply, reply.isCutOff ? 'incomplete' : 'completed', responsesItems(reply).map(({ whole }) => whole)),
+  plain: (reply) =>
+    responsesEnvelope(
+      reply,
+      reply.isCutOff ? 'incomplete' : 'completed',
+      responsesItems(reply).map(({ whole }) => whole),
+    ),
 
   events(reply) {
     const events = [
@@ -176,7 +190,17 @@ export const openAIResponses: ChatDialect = {
 function responsesEnvelope({ model }: ModelReply, status: string, output: object[] = []) {
   const usage = status === 'in_progress' ? null : { input_tokens: 10, output_tokens: 5, total_tokens: 15 };
   const incomplete_details = status === 'incomplete' ? { reason: 'max_output_tokens' } : null;
-  return { id: 'resp_1', object: 'response', created_at: CREATED, status, error: null, incomplete_details, model, output, usage };
+  return {
+    id: 'resp_1',
+    object: 'response',
+    created_at: CREATED,
+    status,
+    error: null,
+    incomplete_details,
+    model,
+    output,
+    usage,
+  };
 }
 
 function responsesItems({ text, reasoning, calls, cut }: ModelReply): StreamedPart[] {

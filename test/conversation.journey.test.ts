@@ -11,7 +11,9 @@ const reply = (...pieces: (string | number)[]) =>
 
 const history = (page: Page) => page.locator('.message-item .whitespace-pre-wrap').allTextContents();
 const belowSight = (page: Page) =>
-  page.locator('#conversationHistory').evaluate((box) => Math.round(box.scrollHeight - box.clientHeight - box.scrollTop));
+  page
+    .locator('#conversationHistory')
+    .evaluate((box) => Math.round(box.scrollHeight - box.clientHeight - box.scrollTop));
 /** What a screen reader was told last; it skips what is inert. */
 const heard = (page: Page) => page.locator('body > [role="status"]:not([inert]).sr-only').textContent();
 
@@ -94,7 +96,11 @@ describe.skipIf(!CHROMIUM)('a conversation', () => {
 
     provider.answer(reply(500, '**好**。'));
     await page.keyboard.press('Enter');
-    expect([await height(), (await history(page)).at(-1), await heard(page)]).toEqual([line, '第一行\n第二行', '正在输入…']);
+    expect([await height(), (await history(page)).at(-1), await heard(page)]).toEqual([
+      line,
+      '第一行\n第二行',
+      '正在输入…',
+    ]);
     await page.evaluate(() => void window.showCustomAlert('还在吗？'));
     await page.getByRole('dialog').waitFor();
     await expect.poll(() => heard(page)).toBe('好。');
@@ -126,7 +132,10 @@ describe.skipIf(!CHROMIUM)('a conversation', () => {
     await page.locator('#thinking-bubble').getByText('回复没有说完，正在重新生成…').waitFor();
     const note = page.locator('.message-item').last().getByText('这条回复没有说完。');
     await note.waitFor();
-    expect([(await history(page)).at(-1), await heard(page)]).toEqual(['灯还亮着，', expect.stringMatching(/^灯还亮着，\n这条回复没有说完。/)]);
+    expect([(await history(page)).at(-1), await heard(page)]).toEqual([
+      '灯还亮着，',
+      expect.stringMatching(/^灯还亮着，\n这条回复没有说完。/),
+    ]);
     await page.reload();
     await note.waitFor();
   });

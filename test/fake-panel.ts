@@ -15,7 +15,8 @@ class Control extends EventTarget {
   /** A select, a switch or a radio button. */
   isChoice = false;
   replaceChildren() {}
-  matches = (selector: string) => (selector === '[type="url"]' ? this.type === 'url' : this.isChoice && selector.startsWith('select'));
+  matches = (selector: string) =>
+    selector === '[type="url"]' ? this.type === 'url' : this.isChoice && selector.startsWith('select');
 }
 
 const controls = new Map<string, Control>();
@@ -27,7 +28,8 @@ export const control = (id: string) => controls.get(id) ?? controls.set(id, new 
 export function fakePanel(radios: Readonly<Record<string, readonly string[]>> = {}) {
   globalThis.addEventListener ??= () => {};
   bindSettingsAutoSave(panel as HTMLElement);
-  const radiosOf = (name: string) => radios[name]!.map((value) => Object.assign(control(`${name}=${value}`), { value }));
+  const radiosOf = (name: string) =>
+    radios[name]!.map((value) => Object.assign(control(`${name}=${value}`), { value }));
   return { getElementById: control, getElementsByName: radiosOf, querySelectorAll: () => [] } as unknown as Document;
 }
 
@@ -47,7 +49,10 @@ export const leave = (id: string) => fire(id, 'change', 'focusout');
 
 /** Presses a switch or a radio button, or picks from a list. */
 export function choose(id: string, choice: string | boolean) {
-  Object.assign(control(id), { isChoice: true, ...(typeof choice === 'string' ? { value: choice } : { checked: choice }) });
+  Object.assign(control(id), {
+    isChoice: true,
+    ...(typeof choice === 'string' ? { value: choice } : { checked: choice }),
+  });
   const [name] = id.split('=');
   for (const [other, button] of controls) if (other !== id && other.startsWith(`${name}=`)) button.checked = false;
   fire(id, 'input', 'change');

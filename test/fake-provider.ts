@@ -67,14 +67,19 @@ export async function startFakeProvider(): Promise<FakeProvider> {
 
 /** A whole JSON reply. */
 export function json(value: unknown, status = 200, headers: Record<string, string> = {}): Answer {
-  return (_, response) => void response.writeHead(status, { 'content-type': 'application/json', ...headers }).end(JSON.stringify(value));
+  return (_, response) =>
+    void response.writeHead(status, { 'content-type': 'application/json', ...headers }).end(JSON.stringify(value));
 }
 
 /** What a stream does after its last piece. */
 export type Ending = 'end' | 'silence' | 'break off';
 
 /** A reply in pieces; a number among them is a pause in milliseconds. */
-export function stream(pieces: (string | Uint8Array | number)[], ending: Ending = 'end', contentType = 'text/event-stream'): Answer {
+export function stream(
+  pieces: (string | Uint8Array | number)[],
+  ending: Ending = 'end',
+  contentType = 'text/event-stream',
+): Answer {
   return async (_, response) => {
     response.writeHead(200, { 'content-type': contentType }).flushHeaders();
     for (const piece of pieces) {

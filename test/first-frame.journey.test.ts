@@ -20,7 +20,9 @@ describe.skipIf(!CHROMIUM)('the first frame', () => {
         theme: dataset.theme,
         template: dataset.themeTemplate,
         colorScheme: style.colorScheme,
-        bootLayer: Boolean(dataset.ostrelBoot || document.getElementById('ostrelBootBg') || style.getPropertyValue('--rd-text')),
+        bootLayer: Boolean(
+          dataset.ostrelBoot || document.getElementById('ostrelBootBg') || style.getPropertyValue('--rd-text'),
+        ),
       };
     });
 
@@ -70,7 +72,8 @@ describe.skipIf(!CHROMIUM)('the first frame', () => {
     await page.click('[data-mode=dark]');
     await until(dark);
     await page.evaluate(() => {
-      for (const mode of ['light', 'dark', 'light']) document.querySelector<HTMLElement>(`[data-mode=${mode}]`)!.click();
+      for (const mode of ['light', 'dark', 'light'])
+        document.querySelector<HTMLElement>(`[data-mode=${mode}]`)!.click();
     });
     await until(() => page.evaluate(() => !document.documentElement.classList.contains('rd-theme-switching')));
     expect(await dark()).toBe(false);

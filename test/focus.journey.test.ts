@@ -25,7 +25,11 @@ const listen = (page: Page) =>
   page.evaluate(() => {
     const heard: string[] = [];
     for (const region of document.querySelectorAll('[role="status"], [role="log"], [aria-live]')) {
-      new MutationObserver(() => region.textContent && heard.push(region.textContent)).observe(region, { childList: true, characterData: true, subtree: true });
+      new MutationObserver(() => region.textContent && heard.push(region.textContent)).observe(region, {
+        childList: true,
+        characterData: true,
+        subtree: true,
+      });
     }
     Object.assign(window, { heard });
   });
@@ -52,7 +56,11 @@ describe.skipIf(!CHROMIUM)('whoever uses the keyboard alone', () => {
     }
     await page.click('#railProfileBtn');
     expect(await coveredStops(page)).toEqual([]);
-    await page.setInputFiles('#profileAvatarInput', { name: 'note.txt', mimeType: 'text/plain', buffer: Buffer.from('') });
+    await page.setInputFiles('#profileAvatarInput', {
+      name: 'note.txt',
+      mimeType: 'text/plain',
+      buffer: Buffer.from(''),
+    });
     await page.getByRole('dialog', { name: '头像更换失败' }).waitFor();
     expect(await coveredStops(page)).toEqual([]);
     await page.getByText('确定').click();
@@ -65,8 +73,17 @@ describe.skipIf(!CHROMIUM)('whoever uses the keyboard alone', () => {
 
   test('comes to the field by two keys, and hears the reply once and whole', async () => {
     provider.answer(speaks({ text: '先读**最薄**的那本。', chunks: 8, pauseMs: 30 }));
-    const data = { ostrel_open_settings: JSON.stringify({ announcementAgreed: true, chatProviders: [{ id: 'p', baseUrl: provider.url, model: 'm' }] }) };
-    await fetch(`${shared.server.url}/api/store`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ data }) });
+    const data = {
+      ostrel_open_settings: JSON.stringify({
+        announcementAgreed: true,
+        chatProviders: [{ id: 'p', baseUrl: provider.url, model: 'm' }],
+      }),
+    };
+    await fetch(`${shared.server.url}/api/store`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ data }),
+    });
     const page = await open();
     await listen(page);
     for (const key of ['Tab', 'Enter']) await page.keyboard.press(key);
@@ -82,10 +99,21 @@ describe.skipIf(!CHROMIUM)('whoever uses the keyboard alone', () => {
 
   test('goes on from there when what they pressed goes away', async () => {
     provider.answer(speaks({ chunks: 9, pauseMs: 300 }));
-    const conversations = ['one', 'two', 'three'].map((id) => ({ id, title: id, messages: [{ id: `${id}-1`, role: 'user', text: id }] }));
+    const conversations = ['one', 'two', 'three'].map((id) => ({
+      id,
+      title: id,
+      messages: [{ id: `${id}-1`, role: 'user', text: id }],
+    }));
     const settings = { announcementAgreed: true, chatProviders: [{ id: 'p', baseUrl: provider.url, model: 'm' }] };
-    const data = { ostrel_open_settings: JSON.stringify(settings), ostrel_open_conversations: JSON.stringify(conversations) };
-    await fetch(`${shared.server.url}/api/store`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ data }) });
+    const data = {
+      ostrel_open_settings: JSON.stringify(settings),
+      ostrel_open_conversations: JSON.stringify(conversations),
+    };
+    await fetch(`${shared.server.url}/api/store`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ data }),
+    });
     const page = await open();
     const press = (selector: string) => page.press(selector, 'Enter');
     await press('[data-conv-id="two"] [data-action="delete"]');
@@ -106,15 +134,25 @@ describe.skipIf(!CHROMIUM)('whoever zooms in and uses the keyboard', () => {
   const shared = stage();
 
   test('comes back from every layer, and through the lists by arrows', async () => {
-    const conversations = ['one', 'two', 'three'].map((id) => ({ id, title: id, messages: [{ id: `${id}-1`, role: 'user', text: id }] }));
+    const conversations = ['one', 'two', 'three'].map((id) => ({
+      id,
+      title: id,
+      messages: [{ id: `${id}-1`, role: 'user', text: id }],
+    }));
     const data = {
       ostrel_open_settings: '{}',
       ostrel_open_conversations: JSON.stringify(conversations),
       ostrel_open_categories: JSON.stringify([{ id: 'trips', name: '旅途' }]),
       ostrel_open_current_conv: 'three',
     };
-    await fetch(`${shared.server.url}/api/store`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ data }) });
-    const page = await (await shared.browser.newContext({ baseURL: shared.server.url, viewport: { width: 640, height: 400 } })).newPage();
+    await fetch(`${shared.server.url}/api/store`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ data }),
+    });
+    const page = await (
+      await shared.browser.newContext({ baseURL: shared.server.url, viewport: { width: 640, height: 400 } })
+    ).newPage();
     const keys = async (...pressed: string[]) => {
       for (const key of pressed) await page.keyboard.press(key);
     };
@@ -125,7 +163,11 @@ describe.skipIf(!CHROMIUM)('whoever zooms in and uses the keyboard', () => {
     await keys('Tab', 'Enter');
     await page.press('#showSidebar', 'Enter');
     await hasFocus('#mobileSidebarClose');
-    for (const [opener, wayBack] of [['railSettingsBtn', 'closeSettings'], ['railNotesBtn', 'exitNotesBtn'], ['railCategoriesBtn', 'categoriesModalClose']]) {
+    for (const [opener, wayBack] of [
+      ['railSettingsBtn', 'closeSettings'],
+      ['railNotesBtn', 'exitNotesBtn'],
+      ['railCategoriesBtn', 'categoriesModalClose'],
+    ]) {
       await page.press(`#${opener}`, 'Enter');
       await page.press(`#${wayBack}`, 'Enter');
       await hasFocus('#showSidebar');
@@ -149,7 +191,13 @@ describe.skipIf(!CHROMIUM)('whoever zooms in and uses the keyboard', () => {
 
     // The whole list is one stop, at the open conversation.
     const rows = page.getByRole('treegrid', { name: '对话' }).getByRole('row');
-    expect(await rows.evaluateAll((all) => all.map((row) => row.ariaLabel))).toEqual(['未分类，2 个对话', 'one', 'three', '旅途，1 个对话', 'two']);
+    expect(await rows.evaluateAll((all) => all.map((row) => row.ariaLabel))).toEqual([
+      '未分类，2 个对话',
+      'one',
+      'three',
+      '旅途，1 个对话',
+      'two',
+    ]);
     await page.focus('#sidebarSearchInput');
     await keys('Tab');
     await hasFocus('[data-conv-id="three"]');

@@ -6,17 +6,38 @@ const ROOT = join(import.meta.dirname, '..');
 
 /** From bottom to top, as ARCHITECTURE.md tells it. */
 const FLOORS = [
-  'common', 'client/base', 'client/head', 'client/ui', 'client/platform', 'client/state', 'client/chat', 'client/conversation',
-  'client/settings', 'client/memory', 'client/speech', 'client/mods', 'client/market', 'client/agent', 'client/agent-exec',
-  'client/services', 'client/shell', 'client/first.ts', 'client/globals.ts', 'client/main.ts',
+  'common',
+  'client/base',
+  'client/head',
+  'client/ui',
+  'client/platform',
+  'client/state',
+  'client/chat',
+  'client/conversation',
+  'client/settings',
+  'client/memory',
+  'client/speech',
+  'client/mods',
+  'client/market',
+  'client/agent',
+  'client/agent-exec',
+  'client/services',
+  'client/shell',
+  'client/first.ts',
+  'client/globals.ts',
+  'client/main.ts',
 ];
 
-const files = globSync('{common,client,server}/**/*.ts', { cwd: ROOT }).filter((file) => !file.endsWith('.test.ts') && !file.endsWith('.d.ts'));
+const files = globSync('{common,client,server}/**/*.ts', { cwd: ROOT }).filter(
+  (file) => !file.endsWith('.test.ts') && !file.endsWith('.d.ts'),
+);
 
 const imports = new Map(
   files.map((file) => {
     const code = readFileSync(join(ROOT, file), 'utf8');
-    const found = [...code.matchAll(/^\s*(?:import|export)\b[^'"]*?from\s*['"](\.[^'"]+)['"]|\bimport\(?\s*['"](\.[^'"]+)['"]/gm)];
+    const found = [
+      ...code.matchAll(/^\s*(?:import|export)\b[^'"]*?from\s*['"](\.[^'"]+)['"]|\bimport\(?\s*['"](\.[^'"]+)['"]/gm),
+    ];
     return [file, found.map((match) => relative(ROOT, join(ROOT, dirname(file), (match[1] ?? match[2]) as string)))];
   }),
 );

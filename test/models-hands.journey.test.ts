@@ -4,9 +4,20 @@ import { CHROMIUM, until } from './browser.ts';
 import { stage } from './stage.ts';
 
 const service = (id: string, name: string) => {
-  return { id, name, apiFormat: 'openai-compatible', baseUrl: 'http://127.0.0.1:9/v1', model: '', models: ['d', 'e', 'f'], selectedModels: ['a', 'b', 'c'] };
+  return {
+    id,
+    name,
+    apiFormat: 'openai-compatible',
+    baseUrl: 'http://127.0.0.1:9/v1',
+    model: '',
+    models: ['d', 'e', 'f'],
+    selectedModels: ['a', 'b', 'c'],
+  };
 };
-const SETTINGS = { chatProviders: [service('p', '甲'), service('q', '乙')], defaultChatModel: { providerId: 'p', model: 'a' } };
+const SETTINGS = {
+  chatProviders: [service('p', '甲'), service('q', '乙')],
+  defaultChatModel: { providerId: 'p', model: 'a' },
+};
 
 /** The row or list in which somebody is, and what they are on. */
 const place = (page: Page) =>
@@ -27,7 +38,11 @@ describe.skipIf(!CHROMIUM)('on the models page', () => {
 
   beforeEach(async () => {
     const body = JSON.stringify({ data: { ostrel_open_settings: JSON.stringify(SETTINGS) } });
-    await fetch(`${shared.server.url}/api/store`, { method: 'POST', headers: { 'content-type': 'application/json' }, body });
+    await fetch(`${shared.server.url}/api/store`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body,
+    });
   });
 
   test('a double click means what its first press hit', async () => {

@@ -17,7 +17,9 @@ function newcomer() {
   const provider = {} as FakeProvider;
   beforeAll(async () => void Object.assign(provider, await startFakeProvider()));
   afterAll(() => provider.close());
-  beforeEach(() => provider.answer(speaks({ key: 'sk', models: ['deepseek-chat', 'deepseek-reasoner'], text: '你来了。', chunks: 3 })));
+  beforeEach(() =>
+    provider.answer(speaks({ key: 'sk', models: ['deepseek-chat', 'deepseek-reasoner'], text: '你来了。', chunks: 3 })),
+  );
   return { provider, ...stage(() => ({ OSTREL_ADDRESSES: JSON.stringify({ deepseek: provider.url }) })) };
 }
 
@@ -31,7 +33,12 @@ describe.skipIf(!CHROMIUM).each(SHAPES)('who has given no key yet, with a %s pag
 
   test('is led to the key’s field from wherever they read that it is missing', async () => {
     const page = await open({ viewport, reducedMotion: 'reduce' });
-    const isLed = () => expect.poll(() => page.evaluate(() => document.activeElement!.matches('.cpc-key') && document.activeElement!.checkVisibility())).toBe(true);
+    const isLed = () =>
+      expect
+        .poll(() =>
+          page.evaluate(() => document.activeElement!.matches('.cpc-key') && document.activeElement!.checkVisibility()),
+        )
+        .toBe(true);
     const fill = page.getByRole('button', { name: '去填 Key' });
     const isReady = () => page.locator('#rdModelPill:not(.is-empty)').count();
 
@@ -85,7 +92,10 @@ describe.skipIf(!CHROMIUM).each(SHAPES)('a newcomer with a %s page', (_, viewpor
     await page.keyboard.type('在吗');
     await page.keyboard.press('Enter');
     await page.locator('.bubble-ai', { hasText: '你来了。' }).waitFor();
-    expect(provider.requests.at(-1)).toMatchObject({ path: '/v1/chat/completions', json: { model: 'deepseek-reasoner' } });
+    expect(provider.requests.at(-1)).toMatchObject({
+      path: '/v1/chat/completions',
+      json: { model: 'deepseek-reasoner' },
+    });
   });
 });
 

@@ -20,7 +20,9 @@ test.each(DIALECTS)('a reply reads the same streamed and plain: %s', async (form
   const call = { name: 'search', arguments: '{"q":"雪🎿"}' };
   provider.answer(speaks({ text: '好的，查一下👀', reasoning: '她想滑雪', toolCalls: [call, { ...call, id: 'own' }] }));
   const heard: string[] = [];
-  const streamed = await chatStream.consumeStream(await post(path, { stream: true }), format, ({ text }) => heard.push(text));
+  const streamed = await chatStream.consumeStream(await post(path, { stream: true }), format, ({ text }) =>
+    heard.push(text),
+  );
 
   expect(heard).toHaveLength(6);
   expect(streamed).toMatchObject({ text: '好的，查一下👀', reasoning: '她想滑雪' });
@@ -38,9 +40,17 @@ test.each(DIALECTS)('a stream can break off in the middle of the text: %s', asyn
 });
 
 test.each([
-  ['/v1/chat/completions', 'Unrecognized request argument supplied: tools', { role: 'user', content: [{ type: 'image_url' }] }],
+  [
+    '/v1/chat/completions',
+    'Unrecognized request argument supplied: tools',
+    { role: 'user', content: [{ type: 'image_url' }] },
+  ],
   ['/v1/messages', 'tools: Extra inputs are not permitted', { role: 'user', content: [{ type: 'image' }] }],
-  ['/v1/responses', "Unsupported parameter: 'tools' is not supported with this model.", { role: 'user', content: [{ type: 'input_image' }] }],
+  [
+    '/v1/responses',
+    "Unsupported parameter: 'tools' is not supported with this model.",
+    { role: 'user', content: [{ type: 'input_image' }] },
+  ],
 ])('refuses what it does not take until it is left out: %s', async (path, message, picture) => {
   provider.answer(speaks({ refuses: ['tools', 'image_url'] }));
   const refusal = await post(path, { tools: [], stream: true });
@@ -56,7 +66,8 @@ test('DashScope speaks, and hears itself, but no silence', async () => {
   const ask = async (input: object) => (await post('/multimodal-generation/generation', { input })).json();
   const { output } = await ask({ text: '你好' });
   const tone = Buffer.from(await (await fetch(output.audio.url)).arrayBuffer());
-  const hear = (wav: Buffer) => ask({ messages: [{ role: 'user', content: [{ audio: `data:audio/wav;base64,${wav.toString('base64')}` }] }] });
+  const hear = (wav: Buffer) =>
+    ask({ messages: [{ role: 'user', content: [{ audio: `data:audio/wav;base64,${wav.toString('base64')}` }] }] });
   expect(await hear(tone)).toMatchObject({ output: { choices: [{ message: { content: [{ text: '喂' }] } }] } });
   expect(await hear(tone.fill(0, 44))).toMatchObject({ code: 'ASR_RESPONSE_HAVE_NO_WORDS' });
 });
@@ -64,11 +75,16 @@ test('DashScope speaks, and hears itself, but no silence', async () => {
 test('model lists: whole, or in pages for those who show their key the other way', async () => {
   const models = Array.from({ length: 30 }, (_, at) => `m${at}`);
   provider.answer(speaks({ models, key: 'sk' }));
-  const list = async (query: string, headers: Record<string, string>) => (await fetch(`${provider.url}/v1/models${query}`, { headers })).json();
+  const list = async (query: string, headers: Record<string, string>) =>
+    (await fetch(`${provider.url}/v1/models${query}`, { headers })).json();
 
   expect((await list('', { authorization: 'Bearer sk' })).data).toHaveLength(30);
   expect(await list('', { 'x-api-key': 'sk' })).toMatchObject({ has_more: true, last_id: 'm19' });
-  expect(await list('?after_id=m19', { 'x-api-key': 'sk' })).toMatchObject({ has_more: false, first_id: 'm20', last_id: 'm29' });
+  expect(await list('?after_id=m19', { 'x-api-key': 'sk' })).toMatchObject({
+    has_more: false,
+    first_id: 'm20',
+    last_id: 'm29',
+  });
   expect(await list('?limit=1000', { 'x-api-key': 'sk' })).toMatchObject({ has_more: false, last_id: 'm29' });
   expect(await list('', { 'x-api-key': 'other' })).toMatchObject({ error: { type: 'authentication_error' } });
 });

@@ -77,11 +77,14 @@ function answerTo(request: ReceivedRequest, speech: Speech): Answer {
   if (resource === 'embeddings') return json(embeddings(speech, body));
   if (resource === 'rerank') return json(ranking(speech, body));
   if (resource === 'speech') return stream([TONE], 'end', 'audio/mpeg');
-  if (resource === 't2a_v2') return json({ data: { audio: TONE.toString('hex') }, base_resp: { status_code: 0, status_msg: 'success' } });
+  if (resource === 't2a_v2')
+    return json({ data: { audio: TONE.toString('hex') }, base_resp: { status_code: 0, status_msg: 'success' } });
   if (resource === 'generation') return dashScope(request, speech);
   if (resource === 'completions' && body?.audio) return json(spokenCompletion(body));
   const dialect = CHAT[resource];
-  return dialect ? chat(dialect, request, speech) : json(openAIError(`Invalid URL (${request.method} ${pathname})`), 404);
+  return dialect
+    ? chat(dialect, request, speech)
+    : json(openAIError(`Invalid URL (${request.method} ${pathname})`), 404);
 }
 
 function chat(dialect: ChatDialect, request: ReceivedRequest, speech: Speech): Answer {
@@ -92,10 +95,15 @@ function chat(dialect: ChatDialect, request: ReceivedRequest, speech: Speech): A
   const reply = modelReply(request, speech);
   if (!request.json.stream) return json(dialect.plain(reply));
 
-  const events = dialect.events(reply).map((data) => `${data.type ? `event: ${data.type}\n` : ''}data: ${JSON.stringify(data)}\n\n`);
+  const events = dialect
+    .events(reply)
+    .map((data) => `${data.type ? `event: ${data.type}\n` : ''}data: ${JSON.stringify(data)}\n\n`);
   if (dialect === chatCompletions) events.push('data: [DONE]\n\n');
   if (ending !== 'end') events.splice(events.length / 2);
-  return stream(events.flatMap((event) => [event, pauseMs]), ending);
+  return stream(
+    events.flatMap((event) => [event, pauseMs]),
+    ending,
+  );
 }
 
 /** Whether a chat request of any dialect shows the model a picture. */
@@ -122,13 +130,18 @@ function modelReply(request: ReceivedRequest, speech: Speech): ModelReply {
     cut(whole) {
       const characters = [...whole];
       const start = (piece: number) => Math.floor((piece * characters.length) / chunks);
-      return Array.from({ length: chunks }, (_, at) => characters.slice(start(at), start(at + 1)).join('')).filter(Boolean);
+      return Array.from({ length: chunks }, (_, at) => characters.slice(start(at), start(at + 1)).join('')).filter(
+        Boolean,
+      );
     },
   };
 }
 
 function openAIModels({ models = [] }: Speech) {
-  return { object: 'list', data: models.map((id) => ({ id, object: 'model', created: 1_767_225_600, owned_by: 'provider' })) };
+  return {
+    object: 'list',
+    data: models.map((id) => ({ id, object: 'model', created: 1_767_225_600, owned_by: 'provider' })),
+  };
 }
 
 /** Comes in pages, of 20 unless the request says otherwise. */
@@ -170,13 +183,24 @@ function sharedCharacters(document: string, query: string): number {
 }
 
 /** What every voice says. Players look into the file, so it also passes for an MP3. */
-const TONE = Buffer.from(float32ToWavBase64(Float32Array.from({ length: 2400 }, (_, at) => Math.sin(at / 10) / 4), 24_000), 'base64');
+const TONE = Buffer.from(
+  float32ToWavBase64(
+    Float32Array.from({ length: 2400 }, (_, at) => Math.sin(at / 10) / 4),
+    24_000,
+  ),
+  'base64',
+);
 const TONE_NAME = 'tone.wav';
 
 /** MiMo speaks in the place of a chat reply. */
 function spokenCompletion({ model }: any) {
   const message = { role: 'assistant', content: '', audio: { id: 'audio_1', data: TONE.toString('base64') } };
-  return { id: 'chatcmpl-1', object: 'chat.completion', model, choices: [{ index: 0, message, finish_reason: 'stop' }] };
+  return {
+    id: 'chatcmpl-1',
+    object: 'chat.completion',
+    model,
+    choices: [{ index: 0, message, finish_reason: 'stop' }],
+  };
 }
 
 /** Speaks and listens at one address. */
@@ -186,7 +210,9 @@ function dashScope(request: ReceivedRequest, speech: Speech): Answer {
 
   const [{ audio, input_audio }] = input.messages[0].content;
   const [, recording] = (audio ?? input_audio.data).split(',');
-  const isSilent = Buffer.from(recording, 'base64').subarray(44).every((byte) => byte === 0);
+  const isSilent = Buffer.from(recording, 'base64')
+    .subarray(44)
+    .every((byte) => byte === 0);
   if (isSilent) return json({ code: 'ASR_RESPONSE_HAVE_NO_WORDS', message: 'ASR_RESPONSE_HAVE_NO_WORDS' }, 400);
   const content = [{ text: replyText(request, speech) }];
   return json({ output: { choices: [{ finish_reason: 'stop', message: { role: 'assistant', content } }] } });

@@ -19,29 +19,42 @@ describe.skipIf(!CHROMIUM)('a request to a provider, from the page through the r
 
   async function openWithEgress() {
     const page = await shared.open();
-    await page.addScriptTag({ content: await bundle(join(import.meta.dirname, '../client/platform/egress/index.ts'), 'egress') });
+    await page.addScriptTag({
+      content: await bundle(join(import.meta.dirname, '../client/platform/egress/index.ts'), 'egress'),
+    });
     return page;
   }
 
   test('streams past the time-out’s length, and a stop reaches the provider', async () => {
     const page = await openWithEgress();
-    provider.answer(stream([piece('从前'), 900, piece('有座'), 900, piece('灯塔'), 900, 'data: [DONE]\n\n']), stream([piece('停')], 'silence'));
+    provider.answer(
+      stream([piece('从前'), 900, piece('有座'), 900, piece('灯塔'), 900, 'data: [DONE]\n\n']),
+      stream([piece('停')], 'silence'),
+    );
 
     const told = await page.evaluate(async () => {
       const pieces: { text: string; at: number }[] = [];
       const onDelta = ({ text }: { text: string }) => pieces.push({ text, at: performance.now() });
       const headers = { authorization: 'Bearer sk-very-secret' };
-      const { payload } = await egress.requestChatJson('https://api.deepseek.com/v1/chat', {}, headers, { timeoutMs: 1500, onDelta });
+      const { payload } = await egress.requestChatJson('https://api.deepseek.com/v1/chat', {}, headers, {
+        timeoutMs: 1500,
+        onDelta,
+      });
       return { pieces, text: payload.choices[0].message.content, gap: pieces[2]!.at - pieces[0]!.at };
     });
     expect(told.text).toBe('从前有座灯塔');
     expect(told.gap).toBeGreaterThan(1500);
-    expect(provider.requests[0]).toMatchObject({ path: '/v1/chat', headers: { authorization: 'Bearer sk-very-secret' } });
+    expect(provider.requests[0]).toMatchObject({
+      path: '/v1/chat',
+      headers: { authorization: 'Bearer sk-very-secret' },
+    });
 
     const stopped = await page.evaluate(async () => {
       const stop = new AbortController();
       const onDelta = () => stop.abort();
-      return egress.requestChatJson('https://api.deepseek.com/v1/chat', {}, {}, { signal: stop.signal, onDelta }).catch((error) => error.name);
+      return egress
+        .requestChatJson('https://api.deepseek.com/v1/chat', {}, {}, { signal: stop.signal, onDelta })
+        .catch((error) => error.name);
     });
     expect(stopped).toBe('AbortError');
     await until(() => provider.requests[1]?.abandoned === true, 2000);
@@ -57,7 +70,8 @@ describe.skipIf(!CHROMIUM)('a request to a provider, from the page through the r
       });
     });
     await page.close({ runBeforeUnload: true });
-    const log = async () => ((await (await fetch(`${shared.server.url}/api/logs/tail?level=ERROR`)).json()) as LogTailReply).entries;
+    const log = async () =>
+      ((await (await fetch(`${shared.server.url}/api/logs/tail?level=ERROR`)).json()) as LogTailReply).entries;
     await until(async () => (await log()).length >= 2);
     const lines = (await log()).map(({ tag, message }) => `${tag}: ${message}`).join('\n');
     expect(lines).toMatch(/^Page: 未捕获异常: .*页面出错了/m);

@@ -9,10 +9,26 @@ const said = (id: string, role: string, text: string) => ({ id, role, text, time
 
 const PERSON = {
   ostrel_open_conversations: [
-    { id: 'sea', title: '雾港两日', categoryId: 'trips', messages: [said('u1', 'user', '去看星星'), ...Array.from({ length: 60 }, (_, at) => said(`a${at}`, 'ai', `**第${at}夜**\n\n亮面 $k=${at}$`))] },
-    { id: 'rain', title: '雨天读什么', categoryId: 'gone', messages: [said('u2', 'user', '读什么'), said('r2', 'ai', '<scene>书房</scene>\n先读最薄的那本。')] },
+    {
+      id: 'sea',
+      title: '雾港两日',
+      categoryId: 'trips',
+      messages: [
+        said('u1', 'user', '去看星星'),
+        ...Array.from({ length: 60 }, (_, at) => said(`a${at}`, 'ai', `**第${at}夜**\n\n亮面 $k=${at}$`)),
+      ],
+    },
+    {
+      id: 'rain',
+      title: '雨天读什么',
+      categoryId: 'gone',
+      messages: [said('u2', 'user', '读什么'), said('r2', 'ai', '<scene>书房</scene>\n先读最薄的那本。')],
+    },
   ],
-  ostrel_open_categories: [{ id: 'trips', name: '旅途', order: 0 }, { id: 'work', name: '工作台', order: 1 }],
+  ostrel_open_categories: [
+    { id: 'trips', name: '旅途', order: 0 },
+    { id: 'work', name: '工作台', order: 1 },
+  ],
   ostrel_open_favorites: [],
   ostrel_open_current_conv: 'none',
 };
@@ -28,9 +44,19 @@ describe.skipIf(!CHROMIUM)('the conversation screen', () => {
 
   let page: Page;
   beforeEach(async () => {
-    const records = { ...PERSON, ostrel_open_settings: { announcementAgreed: true, chatProviders: [{ id: 'p', baseUrl: provider.url, model: 'm' }] } };
+    const records = {
+      ...PERSON,
+      ostrel_open_settings: {
+        announcementAgreed: true,
+        chatProviders: [{ id: 'p', baseUrl: provider.url, model: 'm' }],
+      },
+    };
     const data = Object.fromEntries(Object.entries(records).map(([key, value]) => [key, JSON.stringify(value)]));
-    await fetch(`${shared.server.url}/api/store`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ data }) });
+    await fetch(`${shared.server.url}/api/store`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ data }),
+    });
     page = await shared.open({ viewport: { width: 1280, height: 800 } });
   });
 
@@ -58,7 +84,11 @@ describe.skipIf(!CHROMIUM)('the conversation screen', () => {
     await page.click('[data-conv-id="rain"] [data-action="delete"]');
     await page.getByRole('dialog').getByText('确定').click();
     await expect.poll(() => titles(page)).toEqual(['旅途', '雾港两日', '工作台']);
-    expect([await title(page), await page.isVisible('#notesPage'), await page.isVisible('#initialState')]).toEqual(['语笺', true, false]);
+    expect([await title(page), await page.isVisible('#notesPage'), await page.isVisible('#initialState')]).toEqual([
+      '语笺',
+      true,
+      false,
+    ]);
     await page.click('#exitNotesBtn');
     expect([await title(page), await page.isVisible('#initialState')]).toEqual(['欧丝翠', true]);
   });
@@ -136,9 +166,17 @@ describe.skipIf(!CHROMIUM)('the conversation screen', () => {
       const canvas = Object.assign(document.createElement('canvas'), { width: 1600, height: 800 });
       return canvas.toDataURL('image/png').split(',')[1]!;
     });
-    await page.setInputFiles('#composerImageInput', { name: 'note.txt', mimeType: 'text/plain', buffer: Buffer.from('') });
+    await page.setInputFiles('#composerImageInput', {
+      name: 'note.txt',
+      mimeType: 'text/plain',
+      buffer: Buffer.from(''),
+    });
     await page.getByRole('dialog', { name: '无法添加图片' }).getByText('确定').click();
-    await page.setInputFiles('#composerImageInput', { name: '海.png', mimeType: 'image/png', buffer: Buffer.from(picture, 'base64') });
+    await page.setInputFiles('#composerImageInput', {
+      name: '海.png',
+      mimeType: 'image/png',
+      buffer: Buffer.from(picture, 'base64'),
+    });
     provider.answer(speaks({ text: '真黑。' }));
     await page.click('#initialSendBtn');
     await expect.poll(() => page.locator('.message-item').count()).toBe(2);
@@ -159,7 +197,12 @@ describe.skipIf(!CHROMIUM)('the conversation screen', () => {
         window.showCustomConfirm('第一个 **问题**'),
         window.showCustomModal({ message: '执行？', literal: 'rm **/*\u202e', signal: withdrawn.signal }),
         window.showCustomModal({ message: 'x', literal: 7 as unknown as string }), // can't be built
-        window.showCustomModal({ input: true, editor: true, defaultValue: '{\n}', presets: [{ label: '空', value: '[]' }] }),
+        window.showCustomModal({
+          input: true,
+          editor: true,
+          defaultValue: '{\n}',
+          presets: [{ label: '空', value: '[]' }],
+        }),
         window.showCustomPrompt('名字？', '旧名'),
       ];
       Object.assign(window, { withdraw: () => withdrawn.abort() });
@@ -182,8 +225,15 @@ describe.skipIf(!CHROMIUM)('the conversation screen', () => {
   });
 
   test('a plug-in’s template is an offer, and never becomes the choice by itself', async () => {
-    const shown = () => page.evaluate(() => [window.OstrelTheme.current(), getComputedStyle(document.documentElement).getPropertyValue('--rd-text')]);
-    const offer = () => page.evaluate(() => window.OstrelTheme.registerTemplate({ id: 'lamp', name: '晴灯', vars: { '--dived-canvas': '#123456' } }));
+    const shown = () =>
+      page.evaluate(() => [
+        window.OstrelTheme.current(),
+        getComputedStyle(document.documentElement).getPropertyValue('--rd-text'),
+      ]);
+    const offer = () =>
+      page.evaluate(() =>
+        window.OstrelTheme.registerTemplate({ id: 'lamp', name: '晴灯', vars: { '--dived-canvas': '#123456' } }),
+      );
     expect([await offer(), await offer()]).toEqual([true, false]);
     await page.evaluate(() => window.OstrelTheme.useTemplate('lamp'));
     // What the plug-in leaves out keeps the default colour.

@@ -26,7 +26,10 @@ export async function serverProcess(env: Record<string, string> = {}) {
     });
     child = started;
     while (started.exitCode === null) {
-      const info = await fetch(`${url}/api/server-info`).then((reply) => reply.json(), () => null);
+      const info = await fetch(`${url}/api/server-info`).then(
+        (reply) => reply.json(),
+        () => null,
+      );
       if (info?.ok) return;
       await new Promise((wait) => setTimeout(wait, 25));
     }

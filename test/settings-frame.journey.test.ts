@@ -66,7 +66,9 @@ describe.skipIf(!CHROMIUM)('the settings panel', () => {
     await page.getByRole('dialog').getByText('确定').click();
     const select = page.locator('#ccPresetSelect');
     const list = page.getByRole('listbox').and(page.locator('.cselect-panel'));
-    const [first, second] = await select.locator('option').evaluateAll((options) => options.map((option) => (option as HTMLOptionElement).value));
+    const [first, second] = await select
+      .locator('option')
+      .evaluateAll((options) => options.map((option) => (option as HTMLOptionElement).value));
     await select.click();
     await list.getByRole('option').first().click();
     expect([await select.inputValue(), await page.inputValue('#ccName')]).toEqual([first, '欧丝翠']);
@@ -88,11 +90,20 @@ describe.skipIf(!CHROMIUM)('the settings panel', () => {
     const page = await openSettings(1280);
     await tab(page, 'advanced').click();
     // No screen leads there yet.
-    const code = stripTypeScriptTypes(readFileSync(join(import.meta.dirname, '../client/settings/frame/subpage.ts'), 'utf8'));
-    await page.addScriptTag({ type: 'module', content: `${code}\nObject.assign(window, { openSectionSubpage, closeSettingsSubpage })` });
+    const code = stripTypeScriptTypes(
+      readFileSync(join(import.meta.dirname, '../client/settings/frame/subpage.ts'), 'utf8'),
+    );
+    await page.addScriptTag({
+      type: 'module',
+      content: `${code}\nObject.assign(window, { openSectionSubpage, closeSettingsSubpage })`,
+    });
     const seen = await page.evaluate(() => {
-      const { openSectionSubpage, closeSettingsSubpage } = window as unknown as typeof import('../client/settings/frame/subpage.ts');
-      const places = () => [...document.querySelectorAll('#tab-advanced > section, #settingsSubpage > section')].map((section) => `${section.parentElement!.id} ${section.id}`);
+      const { openSectionSubpage, closeSettingsSubpage } =
+        window as unknown as typeof import('../client/settings/frame/subpage.ts');
+      const places = () =>
+        [...document.querySelectorAll('#tab-advanced > section, #settingsSubpage > section')].map(
+          (section) => `${section.parentElement!.id} ${section.id}`,
+        );
       const before = places();
       openSectionSubpage(['authSettingsSection', 'gone', 'dataSettingsSection', 'updateSettingsSection'], '数据');
       const during = places();

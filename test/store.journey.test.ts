@@ -48,7 +48,9 @@ describe.skipIf(!CHROMIUM)('a person’s data', () => {
     const expected = { [TALKS]: long, ostrel_theme: 'dark', ostrel_user_profile: '{"name":"旅人"}' };
     // The page has stored records of its own beside them.
     const ofTest = (values: Record<string, string>) =>
-      Object.fromEntries([...Object.keys(expected), 'ostrel_rd_bubble'].filter((key) => key in values).map((key) => [key, values[key]]));
+      Object.fromEntries(
+        [...Object.keys(expected), 'ostrel_rd_bubble'].filter((key) => key in values).map((key) => [key, values[key]]),
+      );
     expect(ofTest(await page.evaluate(() => window.Store.snapshot()))).toEqual(expected);
     await until(async () => JSON.stringify(ofTest(await server.stored())) === JSON.stringify(expected));
     await expect.poll(() => page.evaluate(() => Object.keys(localStorage))).toEqual(['ostrel_theme_boot']);
@@ -74,7 +76,10 @@ describe.skipIf(!CHROMIUM)('a person’s data', () => {
     await page.unroute('**/api/store**');
     await page.reload();
     await until(async () => 'ostrel_open_tasks' in (await server.stored()));
-    expect(await server.stored()).toMatchObject({ ostrel_open_settings: '{"mine":true}', ostrel_open_tasks: '["new"]' });
+    expect(await server.stored()).toMatchObject({
+      ostrel_open_settings: '{"mine":true}',
+      ostrel_open_tasks: '["new"]',
+    });
   });
 
   test('what is being typed when the page is reloaded counts', async () => {

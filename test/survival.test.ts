@@ -16,34 +16,43 @@ const write = (data: Record<string, string>) =>
     method: 'POST',
     headers: { 'content-type': 'application/json' },
     body: JSON.stringify({ data }),
-  }).then((reply) => reply.ok, () => false);
+  }).then(
+    (reply) => reply.ok,
+    () => false,
+  );
 
-test('a server killed in the middle of writing keeps every accepted patch, and each as a whole', { timeout: 60_000 }, async () => {
-  const filler = 'x'.repeat(200_000);
-  let accepted = -1;
-  let sent = -1;
-  for (let round = 0; round < 25; round++) {
-    if (await write({ left: `${sent + 1} ${filler}`, right: `${sent + 1}` })) accepted = ++sent;
-    const killed = new Promise((wait) => setTimeout(wait, Math.random() * 60)).then(server.kill);
-    while (await write({ left: `${sent + 1} ${filler}`, right: `${sent + 1}` })) accepted = ++sent;
-    sent += 1;
-    await killed;
-    await server.start();
-    const { left, right } = await server.stored();
-    expect(left?.split(' ')[0]).toBe(right);
-    const kept = Number(right ?? -1);
-    expect([accepted, sent]).toContain(kept);
-    accepted = sent = kept;
-  }
-  expect(accepted).toBeGreaterThan(23);
-});
+test(
+  'a server killed in the middle of writing keeps every accepted patch, and each as a whole',
+  { timeout: 60_000 },
+  async () => {
+    const filler = 'x'.repeat(200_000);
+    let accepted = -1;
+    let sent = -1;
+    for (let round = 0; round < 25; round++) {
+      if (await write({ left: `${sent + 1} ${filler}`, right: `${sent + 1}` })) accepted = ++sent;
+      const killed = new Promise((wait) => setTimeout(wait, Math.random() * 60)).then(server.kill);
+      while (await write({ left: `${sent + 1} ${filler}`, right: `${sent + 1}` })) accepted = ++sent;
+      sent += 1;
+      await killed;
+      await server.start();
+      const { left, right } = await server.stored();
+      expect(left?.split(' ')[0]).toBe(right);
+      const kept = Number(right ?? -1);
+      expect([accepted, sent]).toContain(kept);
+      accepted = sent = kept;
+    }
+    expect(accepted).toBeGreaterThan(23);
+  },
+);
 
 test('a first start that is made twice at once and killed costs no later one', { timeout: 60_000 }, async () => {
   const folder = await mkdtemp(join(tmpdir(), 'ostrel-first-'));
   const opening = `import { openDatabase } from ${JSON.stringify(join(import.meta.dirname, '../server/database.ts'))}; openDatabase(process.argv[1]); setInterval(() => {}, 1000);`;
   for (let round = 0; round < 20; round++) {
     const dataDir = join(folder, String(round));
-    const starts = [0, 1].map(() => spawn(process.execPath, ['--input-type=module', '-e', opening, dataDir], { stdio: 'ignore' }));
+    const starts = [0, 1].map(() =>
+      spawn(process.execPath, ['--input-type=module', '-e', opening, dataDir], { stdio: 'ignore' }),
+    );
     while (!existsSync(dataDir)) await new Promise(setImmediate);
     await new Promise((wait) => setTimeout(wait, Math.random() * 10));
     await Promise.all(starts.map((start) => (start.kill('SIGKILL'), once(start, 'exit'))));

@@ -31,7 +31,17 @@ describe.skipIf(!CHROMIUM)('the tabs of one browser', () => {
 
   test.each([
     ['has no shared workers', () => Reflect.deleteProperty(window, 'SharedWorker')],
-    ['can’t start one', () => Object.assign(window, { SharedWorker: class extends SharedWorker { constructor() { super('/gone.js'); } } })],
+    [
+      'can’t start one',
+      () =>
+        Object.assign(window, {
+          SharedWorker: class extends SharedWorker {
+            constructor() {
+              super('/gone.js');
+            }
+          },
+        }),
+    ],
   ])('hear of changes where the browser %s', async (reason, prepare) => {
     await tellAll(await open(2, prepare), reason);
   });

@@ -21,10 +21,23 @@ describe.skipIf(!CHROMIUM)('a finger', () => {
     ['a tablet', 1180, true],
     ['a computer with a touch screen', 1280, false],
   ])('opens a conversation wherever it hits the row, on %s', async (_, width, isMobile) => {
-    const conversations = Array.from({ length: 6 }, (_, at) => ({ id: `c${at}`, title: `第${at}段`, messages: [{ id: `m${at}`, role: 'user', text: '嗯' }] }));
+    const conversations = Array.from({ length: 6 }, (_, at) => ({
+      id: `c${at}`,
+      title: `第${at}段`,
+      messages: [{ id: `m${at}`, role: 'user', text: '嗯' }],
+    }));
     const data = { ostrel_open_conversations: JSON.stringify(conversations) };
-    await fetch(`${shared.server.url}/api/store`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ data }) });
-    const page = await shared.open({ viewport: { width, height: 800 }, isMobile, hasTouch: isMobile, reducedMotion: 'reduce' });
+    await fetch(`${shared.server.url}/api/store`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ data }),
+    });
+    const page = await shared.open({
+      viewport: { width, height: 800 },
+      isMobile,
+      hasTouch: isMobile,
+      reducedMotion: 'reduce',
+    });
     const showList = async () => {
       if (!(await page.isVisible('#folderList'))) await page.click('#showSidebar');
     };

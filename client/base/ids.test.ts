@@ -4,8 +4,11 @@ import { generateId } from './ids.ts';
 afterEach(() => vi.restoreAllMocks());
 
 // Short fractions have fewer than six digits of their own.
-test.each([0, 0.5, 1 / 36, 0.123456789, 1 - Number.EPSILON])('an identifier keeps its form for the fraction %d', (fraction) => {
-  vi.spyOn(Math, 'random').mockReturnValue(fraction);
-  vi.spyOn(Date, 'now').mockReturnValue(36 ** 7 + 35);
-  expect(generateId()).toMatch(/^id_1000000z_[0-9a-z]{6}$/);
-});
+test.each([0, 0.5, 1 / 36, 0.123456789, 1 - Number.EPSILON])(
+  'an identifier keeps its form for the fraction %d',
+  (fraction) => {
+    vi.spyOn(Math, 'random').mockReturnValue(fraction);
+    vi.spyOn(Date, 'now').mockReturnValue(36 ** 7 + 35);
+    expect(generateId()).toMatch(/^id_1000000z_[0-9a-z]{6}$/);
+  },
+);

@@ -8,19 +8,29 @@ import { freshReplyInfo, type ChatCallOptions, type RequestMessage } from './typ
 vi.mock('../platform/store/index.ts', () => import('../../test/memory-store.ts'));
 vi.mock('../platform/egress/index.ts');
 
-const payload = { choices: [{ message: { content: '好', reasoning: '想' }, finish_reason: 'stop' }], content: [{ type: 'text', text: '好' }] };
+const payload = {
+  choices: [{ message: { content: '好', reasoning: '想' }, finish_reason: 'stop' }],
+  content: [{ type: 'text', text: '好' }],
+};
 
 beforeEach(() => {
   vi.mocked(requestChatJson).mockReset().mockResolvedValue({ ok: true, status: 200, rawText: '', payload });
-  vi.spyOn(console, 'info').mockClear().mockImplementation(() => {});
+  vi.spyOn(console, 'info')
+    .mockClear()
+    .mockImplementation(() => {});
 });
 
 const system = (content: string): RequestMessage => ({ role: 'system', content });
 const user: RequestMessage = { role: 'user', content: '你好' };
 
 /** What leaves for the provider. */
-async function request(settings: Partial<Settings>, options?: ChatCallOptions): Promise<{ body: any; headers: object; timeoutMs?: number }> {
-  expect(await callChatAPI([system('一'), system('二'), user], options, { ...freshSettings(), apiKey: 'key', ...settings })).toBe('好');
+async function request(
+  settings: Partial<Settings>,
+  options?: ChatCallOptions,
+): Promise<{ body: any; headers: object; timeoutMs?: number }> {
+  expect(
+    await callChatAPI([system('一'), system('二'), user], options, { ...freshSettings(), apiKey: 'key', ...settings }),
+  ).toBe('好');
   const [, body, headers = {}, { timeoutMs } = {}] = vi.mocked(requestChatJson).mock.lastCall!;
   return { body, headers, timeoutMs };
 }
@@ -38,7 +48,9 @@ test.each<[string, Partial<Settings>, ChatCallOptions, number | undefined, numbe
 
 test('the log tells who speaks, never what', async () => {
   await request({});
-  expect(vi.mocked(console.info).mock.calls).toEqual([['[Chat] openai-compatible 发送 2 条：system,user，输出上限 服务商默认']]);
+  expect(vi.mocked(console.info).mock.calls).toEqual([
+    ['[Chat] openai-compatible 发送 2 条：system,user，输出上限 服务商默认'],
+  ]);
 });
 
 test('the report holds what the last call told', async () => {

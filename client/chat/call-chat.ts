@@ -1,6 +1,10 @@
 import { connectionGap, type Gap } from '../base/gap.ts';
 import { state } from '../state/app-state.ts';
-import { CHAT_TIMEOUT_DEFAULT_MS, CHAT_TIMEOUT_THINKING_MS, resolveOutputTokenLimit } from '../state/config/chat-limits.ts';
+import {
+  CHAT_TIMEOUT_DEFAULT_MS,
+  CHAT_TIMEOUT_THINKING_MS,
+  resolveOutputTokenLimit,
+} from '../state/config/chat-limits.ts';
 import { chatFormatOf, type ChatApiFormat } from '../state/config/formats.ts';
 import { activeChatSettings } from './models/pairs.ts';
 import { belongsTo } from './models/vendor.ts';

@@ -22,7 +22,9 @@ function talk(...messages: ChatMessage[]) {
 beforeEach(() => {
   vi.stubGlobal('location', new URL('file:///index.html'));
   state.userProfile = { name: '', avatar: '', impression: '旧印象' };
-  state.characterCards = [{ id: 'bound', name: '阿澈', title: '', worldSetting: '', characterPrompt: '', greeting: '' }];
+  state.characterCards = [
+    { id: 'bound', name: '阿澈', title: '', worldSetting: '', characterPrompt: '', greeting: '' },
+  ];
   talk(said('user', '你好'));
   memory.formatMemoryForPrompt = () => '';
   model.mockReset().mockResolvedValue('话少；爱猫');
@@ -30,7 +32,11 @@ beforeEach(() => {
 
 test('asks as the persona of this conversation: card, task, memories, what was said, the request', async () => {
   state.userProfile.name = '小林';
-  talk(...Array.from({ length: 41 }, (_, i) => said('user', `第${i}句`)), said('ai', '操作结果', true), said('ai', '嗯。'));
+  talk(
+    ...Array.from({ length: 41 }, (_, i) => said('user', `第${i}句`)),
+    said('ai', '操作结果', true),
+    said('ai', '嗯。'),
+  );
   memory.formatMemoryForPrompt = (days) => `最近 ${days} 天`;
   expect(await requestUserImpression()).toEqual({ ok: true });
 

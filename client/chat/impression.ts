@@ -44,7 +44,11 @@ async function writeImpression(): Promise<ImpressionResult> {
   return { ok: true };
 }
 
-function impressionMessages(conversation: Conversation | null, dialogue: ChatMessage[], memories: string): RequestMessage[] {
+function impressionMessages(
+  conversation: Conversation | null,
+  dialogue: ChatMessage[],
+  memories: string,
+): RequestMessage[] {
   const card = effectiveCardForConversation(conversation);
   const user = getUserProfileName() || '用户';
   const messages = buildCharacterSystemMessages(card);

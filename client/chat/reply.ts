@@ -30,6 +30,8 @@ export function normalizeChatReply(content: unknown, reasoning = '', toolCalls: 
   if (text || toolCalls.length > 0) return text;
   throw new ClientApiError(
     'EMPTY_MODEL_OUTPUT',
-    reasoning.trim() || written.trim() ? '模型只返回了思考内容，没有生成可见回复，请重试或缩短输出。' : '模型返回了空回复，请重试。',
+    reasoning.trim() || written.trim()
+      ? '模型只返回了思考内容，没有生成可见回复，请重试或缩短输出。'
+      : '模型返回了空回复，请重试。',
   );
 }

@@ -21,14 +21,19 @@ test.each([
 
 test('a model that has lost its thread costs no time', () => {
   const start = performance.now();
-  for (const piece of ['<think>', '</think>', 'a <think>', '```', '`', '“<think>']) stripThinkTags(piece.repeat(30_000));
+  for (const piece of ['<think>', '</think>', 'a <think>', '```', '`', '“<think>'])
+    stripThinkTags(piece.repeat(30_000));
   expect(performance.now() - start).toBeLessThan(3000);
 });
 
 test('a model that begins within its thoughts is known for it, and nobody hears them', () => {
   const hear = (model: string, ...chunks: TextChunk[]) => {
     let heard = '';
-    const listen = streamWithOpeningTag(`https://thinking.test|${model}`, model, ({ kind, text }) => void (heard += kind === 'text' ? text : ''));
+    const listen = streamWithOpeningTag(
+      `https://thinking.test|${model}`,
+      model,
+      ({ kind, text }) => void (heard += kind === 'text' ? text : ''),
+    );
     chunks.forEach(listen);
     return stripThinkTags(heard);
   };

@@ -61,4 +61,8 @@ export interface ChatCallOptions {
 export type ChatRequestSettings = Settings & { providerId?: string };
 
 /** Sends one request in its wire format and gives the reply's text, empty only beside tool calls. */
-export type ChatAdapter = (messages: RequestMessage[], options: ChatCallOptions, settings: ChatRequestSettings) => Promise<string>;
+export type ChatAdapter = (
+  messages: RequestMessage[],
+  options: ChatCallOptions,
+  settings: ChatRequestSettings,
+) => Promise<string>;

@@ -11,7 +11,11 @@ export function boundCardInitial(conversation: Conversation | null): string {
   return card ? ([...(card.name ?? '').trim()][0] ?? '欧') : '';
 }
 
-export function personaFace(conversation: Conversation | null, { image = '', letter = '' }, avatar = conversationBotAvatar(conversation)): HTMLElement {
+export function personaFace(
+  conversation: Conversation | null,
+  { image = '', letter = '' },
+  avatar = conversationBotAvatar(conversation),
+): HTMLElement {
   const initial = boundCardInitial(conversation);
   if (!avatar && initial) return build('span', letter, initial);
   return Object.assign(build('img', image), { src: avatar || APP_ICON, alt: '', draggable: false });

@@ -2,7 +2,14 @@
  * Puts the last look back on the page before its first frame. Inlined as the first script of
  * the head, so it only copies values: all theme logic lives in the theme module.
  */
-import { BOOT_BACKGROUND, BOOT_STYLE_ID, BOOT_THEME_KEY, CUSTOM_STYLE_ID, DARK_BOOT_TOKENS, type BootThemeSnapshot } from '../base/boot-theme.ts';
+import {
+  BOOT_BACKGROUND,
+  BOOT_STYLE_ID,
+  BOOT_THEME_KEY,
+  CUSTOM_STYLE_ID,
+  DARK_BOOT_TOKENS,
+  type BootThemeSnapshot,
+} from '../base/boot-theme.ts';
 
 const root = document.documentElement;
 
@@ -33,7 +40,11 @@ function showBackground(background: string) {
   const started = '.rd[data-ostrel-boot]';
   // Every surface that reads a theme token would be transparent or beige until the tokens arrive.
   const surfaces = ['#mainContent', '#chatHeader', '#sidebar', '.app-shell', '.side-panel', '.glass-panel'];
-  const rules = ['html, body', `${started}, ${started} body`, surfaces.map((surface) => `${started} ${surface}`).join()];
+  const rules = [
+    'html, body',
+    `${started}, ${started} body`,
+    surfaces.map((surface) => `${started} ${surface}`).join(),
+  ];
   addStyle(BOOT_STYLE_ID, rules.map((selector) => `${selector} { background: ${background} !important }`).join('\n'));
 }
 

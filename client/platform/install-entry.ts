@@ -45,7 +45,10 @@ export function startInstallEntry(page: Window & typeof globalThis) {
 }
 
 function isStandalone(page: Window): boolean {
-  return page.matchMedia('(display-mode: standalone), (display-mode: minimal-ui)').matches || page.navigator.standalone === true;
+  return (
+    page.matchMedia('(display-mode: standalone), (display-mode: minimal-ui)').matches ||
+    page.navigator.standalone === true
+  );
 }
 
 /** Over plain HTTP from another device there is no service worker, and no installing either. */

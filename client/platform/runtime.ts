@@ -3,9 +3,19 @@ import { port } from '../base/port.ts';
 
 /** Requests outside the web view's cross-origin rules. The shell can neither stream nor cancel them. */
 export interface ByokHttpPlugin {
-  post?(request: { url: string; headers: Record<string, string>; body: string; timeoutMs: number }): Promise<ByokHttpReply>;
+  post?(request: {
+    url: string;
+    headers: Record<string, string>;
+    body: string;
+    timeoutMs: number;
+  }): Promise<ByokHttpReply>;
   /** With `asText` the reply's body is text, without it the bytes as base64. */
-  get?(request: { url: string; headers?: Record<string, string>; asText?: true; timeoutMs: number }): Promise<ByokHttpReply>;
+  get?(request: {
+    url: string;
+    headers?: Record<string, string>;
+    asText?: true;
+    timeoutMs: number;
+  }): Promise<ByokHttpReply>;
 }
 
 export interface ByokHttpReply {

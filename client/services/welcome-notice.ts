@@ -14,7 +14,8 @@ const NOTICE = {
 };
 
 /** For plug-ins that would open something of their own at the start: they wait until it is closed. */
-export const announcementEvents = port<[name: 'announcement-pending' | 'announcement-closed']>('[Mod] 公告事件没有送达:');
+export const announcementEvents =
+  port<[name: 'announcement-pending' | 'announcement-closed']>('[Mod] 公告事件没有送达:');
 
 export const hasAgreedAnnouncement = () => state.settings.announcementAgreed === true;
 

@@ -45,11 +45,14 @@ export function show(control: Control | null, value: string | boolean) {
 /** Hears every control inside the panel that has a writer, also those that are drawn later. */
 export function bindSettingsAutoSave(panel: HTMLElement) {
   panel.addEventListener('input', ({ target }) => heard(target as Element, true), { capture: true });
-  panel.addEventListener('change', ({ target }) => isInThisWindow() && heard(target as Element, false), { capture: true });
+  panel.addEventListener('change', ({ target }) => isInThisWindow() && heard(target as Element, false), {
+    capture: true,
+  });
   panel.addEventListener('focusout', ({ target }) => isInThisWindow() && target === edited && left());
   // What a press began on must still be there when it ends.
   addEventListener('pointerdown', ({ button }) => (pressed = button === 0), { capture: true });
-  for (const end of ['pointerup', 'pointercancel']) addEventListener(end, () => setTimeout(() => (pressed = false)), { capture: true });
+  for (const end of ['pointerup', 'pointercancel'])
+    addEventListener(end, () => setTimeout(() => (pressed = false)), { capture: true });
   leaving.add(flushAutoSave);
 }
 

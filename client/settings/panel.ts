@@ -59,7 +59,8 @@ export function startSettings() {
       panel.close();
     },
   );
-  for (const button of [elements.headerSettingsBtn, elements.railSettingsBtn]) button!.addEventListener('click', openSettings);
+  for (const button of [elements.headerSettingsBtn, elements.railSettingsBtn])
+    button!.addEventListener('click', openSettings);
   gapField.add(leadToGap);
 }
 

@@ -102,7 +102,9 @@ test('the preview has every character of the card, and stands in for an empty na
   fire('previewPromptBtn', 'click');
   const { title } = DEFAULT_CHARACTER_CARD;
   const text = `# 世界观设定\n甲 的世界\n\n# 角色卡\n角色名：欧丝翠\n称号：${title}\n**不**是 <b>标记</b>\n\n（说明`;
-  expect(showCustomAlert).toHaveBeenCalledWith(expect.stringContaining(text), '角色卡生成的 System Prompt', { plain: true });
+  expect(showCustomAlert).toHaveBeenCalledWith(expect.stringContaining(text), '角色卡生成的 System Prompt', {
+    plain: true,
+  });
   flushAutoSave();
   expect(stored()[0].name).toBe('未命名');
 });

@@ -28,7 +28,10 @@ export function startPersonaForm(page: Pick<Document, 'getElementById'> = docume
 
   function draw() {
     const cards = state.characterCards;
-    const choices = cards.map(({ id, name, title }) => ({ value: id, label: `${name || UNNAMED}${title && `（${title}）`}` }));
+    const choices = cards.map(({ id, name, title }) => ({
+      value: id,
+      label: `${name || UNNAMED}${title && `（${title}）`}`,
+    }));
     fillSelect(select, choices, state.currentCardId);
     byId('ccPresetHint').textContent = `共 ${cards.length} 套。切换立即生效，正在编辑的内容会自动存回原人设。`;
     if (!members.some((member) => isEdited(fields[member]))) shownId = state.currentCardId;
@@ -49,7 +52,8 @@ export function startPersonaForm(page: Pick<Document, 'getElementById'> = docume
     if (await showCustomConfirm(question, '确认', { plain: true })) editCard(id, DEFAULT_CHARACTER_CARD);
   }
 
-  for (const member of members) savesItself(fields[member], () => editCard(shownId, { [member]: fields[member].value.trim() }));
+  for (const member of members)
+    savesItself(fields[member], () => editCard(shownId, { [member]: fields[member].value.trim() }));
   select.addEventListener('change', () => switchCard(select.value));
   byId('ccPresetNew').addEventListener('click', () => addCard(false));
   byId('ccPresetDup').addEventListener('click', () => addCard(true));

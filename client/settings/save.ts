@@ -11,7 +11,9 @@ export const pendingEdits = port<[]>('[Settings] 写回编辑时出错:');
 export function saveSettings() {
   pendingEdits.call();
   settleBindings();
-  saveApiSecrets(state.settings).catch((error) => console.warn('[BYOK] 密钥存储失败（设置仍已保存，密钥可能下次失效）', error));
+  saveApiSecrets(state.settings).catch((error) =>
+    console.warn('[BYOK] 密钥存储失败（设置仍已保存，密钥可能下次失效）', error),
+  );
   persistSettings();
 }
 

@@ -7,7 +7,11 @@ const atWork = new WeakMap<Element, () => void>();
  * Runs one try of a service at a time. Its button says so meanwhile, and every failure is told.
  * The button keeps the focus, which a disabled one would lose.
  */
-export async function withSettingsTestButton(button: HTMLButtonElement, runningText: string, callback: () => Promise<void>) {
+export async function withSettingsTestButton(
+  button: HTMLButtonElement,
+  runningText: string,
+  callback: () => Promise<void>,
+) {
   if (atWork.has(button)) return;
   const text = button.textContent;
   const end = () => {

@@ -1,6 +1,12 @@
 /** Shows the display preferences: the page follows them, and the settings say what they are. */
 import { markChosen } from '../ui/choice.ts';
-import { backgroundGlow, bubbleShape, chooseBackgroundGlow, chooseBubbleShape, displayChanged } from './display-preferences.ts';
+import {
+  backgroundGlow,
+  bubbleShape,
+  chooseBackgroundGlow,
+  chooseBubbleShape,
+  displayChanged,
+} from './display-preferences.ts';
 
 const shapes = document.querySelectorAll<HTMLElement>('[data-rd-bubble]');
 const glow = document.querySelector<HTMLElement>('[data-rd-texture]');

@@ -17,7 +17,9 @@ interface StoreSaveFailure {
 }
 
 export function startServerNotices() {
-  addEventListener('ostrel:store-save-failed', (event) => showStoreSaveAlert((event as CustomEvent<StoreSaveFailure>).detail));
+  addEventListener('ostrel:store-save-failed', (event) =>
+    showStoreSaveAlert((event as CustomEvent<StoreSaveFailure>).detail),
+  );
   // There from the start, since screen readers only read out what changes.
   const gone = build('div', 'server-gone');
   gone.role = 'status';
@@ -42,7 +44,10 @@ function showStoreSaveAlert({ code, message = '' }: StoreSaveFailure) {
   if (code === 'LOCAL_SERVER_UNAUTHORIZED') return showClientApiError(new ClientApiError(code, message));
   const title = code === 'KEY_TOO_LARGE' ? '数据太大，没能保存' : '没能保存';
   const reason = message.replace(/^保存失败[：:]\s*/, '');
-  showToast(`${title}：${reason}（这条提示会自动消失；问题没解决前请勿关闭页面）`, { kind: 'danger', duration: 12_000 });
+  showToast(`${title}：${reason}（这条提示会自动消失；问题没解决前请勿关闭页面）`, {
+    kind: 'danger',
+    duration: 12_000,
+  });
 }
 
 /** The damage that this page has told of. */
@@ -52,7 +57,13 @@ async function tellOfRescue() {
   const { rescue }: RescueReply = await (await fetch(RESCUE_ROUTE)).json();
   if (!rescue || rescue.folder === told) return;
   told = rescue.folder;
-  const rest = rescue.complete ? '没有缺失' : '其余的已经读不出来，开着的页面还留有的会自动补回。请看看最近的对话，缺了什么可以从备份里找';
-  await showCustomAlert(`救回了 ${rescue.rows} 条记录，${rest}。\n\n损坏的文件原样留在：\n${rescue.folder}`, '数据文件损坏过', { plain: true });
+  const rest = rescue.complete
+    ? '没有缺失'
+    : '其余的已经读不出来，开着的页面还留有的会自动补回。请看看最近的对话，缺了什么可以从备份里找';
+  await showCustomAlert(
+    `救回了 ${rescue.rows} 条记录，${rest}。\n\n损坏的文件原样留在：\n${rescue.folder}`,
+    '数据文件损坏过',
+    { plain: true },
+  );
   await fetch(RESCUE_ROUTE, { method: 'DELETE' });
 }

@@ -18,11 +18,17 @@ function readConversation(part: string): Conversation {
 }
 
 /** Damage may have taken any member, but never the name of the part. */
-const membersOf = (part: string) => inTodaysForm({ ...(readPart(part, messagesPart(part)) as Conversation), id: nameOf(part) });
+const membersOf = (part: string) =>
+  inTodaysForm({ ...(readPart(part, messagesPart(part)) as Conversation), id: nameOf(part) });
 
 function withMessagesLater(conversation: Conversation, list: string): Conversation {
   const become = (messages: ChatMessage[]) => {
-    Object.defineProperty(conversation, 'messages', { value: messages, writable: true, enumerable: true, configurable: true });
+    Object.defineProperty(conversation, 'messages', {
+      value: messages,
+      writable: true,
+      enumerable: true,
+      configurable: true,
+    });
     return messages;
   };
   return Object.defineProperty(conversation, 'messages', {
@@ -42,7 +48,11 @@ const hasReadMessages = (conversation: Conversation) => !Object.getOwnPropertyDe
 export function lastMessage(conversation: Conversation): ChatMessage | undefined {
   const isShown = ({ hidden }: ChatMessage) => !hidden;
   if (!hasReadMessages(conversation)) {
-    const last = parts.below(messagesPart(partOf(conversation))).slice(-2).map(readMessage).findLast(isShown);
+    const last = parts
+      .below(messagesPart(partOf(conversation)))
+      .slice(-2)
+      .map(readMessage)
+      .findLast(isShown);
     if (last) return last;
   }
   return conversation.messages.findLast(isShown);
@@ -56,7 +66,11 @@ export function inTodaysForm(conversation: Conversation): Conversation {
   const { providerId, model } = conversation.modelPair ?? {};
   const isPair = typeof providerId === typeof model && ['string', 'undefined'].includes(typeof model);
   if (wrong.length === 0 && isPair) return conversation;
-  return { ...conversation, ...Object.fromEntries(wrong.map((name) => [name, textOf(conversation[name])])), ...(!isPair && { modelPair: null }) };
+  return {
+    ...conversation,
+    ...Object.fromEntries(wrong.map((name) => [name, textOf(conversation[name])])),
+    ...(!isPair && { modelPair: null }),
+  };
 }
 
 const textOf = (value: unknown) => (typeof value === 'object' ? '' : String(value));
@@ -127,6 +141,7 @@ function follow<T extends { id: string }>(
 }
 
 function replaceMembers(record: object, stored: object, kept: string) {
-  for (const member of Object.keys(record)) if (member !== kept && !(member in stored)) Reflect.deleteProperty(record, member);
+  for (const member of Object.keys(record))
+    if (member !== kept && !(member in stored)) Reflect.deleteProperty(record, member);
   Object.assign(record, stored);
 }

@@ -37,9 +37,15 @@ test('another device changes what it changed, and a running turn keeps its recor
   inTurn.messages.push(question);
   saveConversations();
 
-  changeElsewhere(KEYS.conversations, [elsewhere[0], { ...elsewhere[1], messages: [...elsewhere[1]!.messages, { ...question, text: 'edited' }] }]);
+  changeElsewhere(KEYS.conversations, [
+    elsewhere[0],
+    { ...elsewhere[1], messages: [...elsewhere[1]!.messages, { ...question, text: 'edited' }] },
+  ]);
   expect(question.text).toBe('edited');
-  expect(state.conversations).toEqual([elsewhere[0], { ...elsewhere[1], messages: [...elsewhere[1]!.messages, question] }]);
+  expect(state.conversations).toEqual([
+    elsewhere[0],
+    { ...elsewhere[1], messages: [...elsewhere[1]!.messages, question] },
+  ]);
   expect(state.conversations[1]).toBe(inTurn);
   expect(inTurn.messages[3]).toBe(question);
 
@@ -60,7 +66,9 @@ test('only what changed is written, and a history is read when somebody asks for
   expect(written).toEqual([]);
   long.messages.push(message('new'));
   saveConversations();
-  expect(values.get(KEYS.conversations)).toBe(JSON.stringify([conversation('long', ['a', 'b', 'new']), conversation('other', ['c'])]));
+  expect(values.get(KEYS.conversations)).toBe(
+    JSON.stringify([conversation('long', ['a', 'b', 'new']), conversation('other', ['c'])]),
+  );
 });
 
 test('damage to one message or member costs no other, and nothing more with the next save', () => {
@@ -72,7 +80,13 @@ test('damage to one message or member costs no other, and nothing more with the 
   putPart(`${KEYS.conversations}/a/botAvatar`, '{}');
   loadConversations();
   const [talk] = state.conversations as [Conversation];
-  expect(talk).toMatchObject({ id: 'a', title: '雾港', botName: '7', botAvatar: '', messages: [message('1'), { id: '2', text: '{"id":"2","te' }, message('3')] });
+  expect(talk).toMatchObject({
+    id: 'a',
+    title: '雾港',
+    botName: '7',
+    botAvatar: '',
+    messages: [message('1'), { id: '2', text: '{"id":"2","te' }, message('3')],
+  });
   saveConversations();
   expect(JSON.parse(values.get(KEYS.conversations)!)[0].messages).toHaveLength(3);
 });

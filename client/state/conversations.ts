@@ -4,7 +4,13 @@ import { whenChangedElsewhere } from '../platform/multi-device-sync.ts';
 import { parts, Store } from '../platform/store/index.ts';
 import { findConversation, state } from './app-state.ts';
 import { changes } from './changes.ts';
-import { CONVERSATIONS_KEY, inTodaysForm, messagesFrom, readConversations, withOwnIds } from './conversation-records.ts';
+import {
+  CONVERSATIONS_KEY,
+  inTodaysForm,
+  messagesFrom,
+  readConversations,
+  withOwnIds,
+} from './conversation-records.ts';
 import type { ChatMessage, Conversation } from './records.ts';
 import { readStored, writeStored } from './stored.ts';
 
@@ -51,7 +57,10 @@ function readWholeList(): Conversation[] {
   const stored = readStored(CONVERSATIONS_KEY, Array.isArray, { absent: [], unreadable: null });
   if (!stored) return state.conversations;
   const conversations = withOwnIds(stored.filter(isRecord) as Conversation[], 'conversation');
-  return conversations.map((conversation) => ({ ...inTodaysForm(conversation), messages: messagesFrom(conversation.messages, conversation.id) }));
+  return conversations.map((conversation) => ({
+    ...inTodaysForm(conversation),
+    messages: messagesFrom(conversation.messages, conversation.id),
+  }));
 }
 
 export function loadFavorites() {
@@ -60,7 +69,9 @@ export function loadFavorites() {
 }
 
 function readCategories() {
-  state.categories = readStored(CATEGORIES_KEY, Array.isArray, { absent: [], unreadable: state.categories }).filter(isRecord);
+  state.categories = readStored(CATEGORIES_KEY, Array.isArray, { absent: [], unreadable: state.categories }).filter(
+    isRecord,
+  );
 }
 
 parts.changed.add((changed) => {

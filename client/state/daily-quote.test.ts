@@ -1,7 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { emptyStore } from '../../test/memory-store.ts';
 import { state } from './app-state.ts';
-import { getDayOfYear, getTodayKey, getTodayQuote, isTodayQuoteFavorite, loadDailyQuote, toggleQuoteFavorite } from './daily-quote.ts';
+import {
+  getDayOfYear,
+  getTodayKey,
+  getTodayQuote,
+  isTodayQuoteFavorite,
+  loadDailyQuote,
+  toggleQuoteFavorite,
+} from './daily-quote.ts';
 import { VORIN_QUOTES } from './persona/quotes.ts';
 
 vi.mock('../platform/store/index.ts', () => import('../../test/memory-store.ts'));

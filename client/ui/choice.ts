@@ -1,5 +1,9 @@
 /** Marks the chosen one of several buttons, for the eye and for the ear. */
-export function markChosen(buttons: Iterable<HTMLElement>, isChosen: (button: HTMLElement) => boolean, className = 'is-active') {
+export function markChosen(
+  buttons: Iterable<HTMLElement>,
+  isChosen: (button: HTMLElement) => boolean,
+  className = 'is-active',
+) {
   for (const button of buttons) {
     button.classList.toggle(className, isChosen(button));
     button.ariaPressed = String(isChosen(button));

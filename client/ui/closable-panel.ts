@@ -28,7 +28,10 @@ export function closablePanel(overlay: HTMLElement, closeButton: HTMLElement, le
   closeButton.addEventListener('click', onLeave);
   // Selecting text may end beside the panel; only what also began there means to leave. Scripts press nothing.
   overlay.addEventListener('pointerdown', ({ target }) => (pressedBeside = target === overlay));
-  overlay.addEventListener('click', ({ target, detail }) => (pressedBeside || detail === 0) && target === overlay && onLeave());
+  overlay.addEventListener(
+    'click',
+    ({ target, detail }) => (pressedBeside || detail === 0) && target === overlay && onLeave(),
+  );
   document.addEventListener('keydown', (event) => {
     const layer = (event.target instanceof Element && event.target.closest('.modal-overlay')) || overlay;
     if (event.key === 'Escape' && !isComposingKey(event) && isOpen() && !overlay.inert && layer === overlay) onLeave();

@@ -65,14 +65,22 @@ function placeMobileMenu(menu: HTMLElement, anchor: HTMLElement) {
 globalThis.document?.addEventListener('pointerdown', ({ target }) => {
   if (!open?.menu.contains(target as Node)) closeContextMenu();
 });
-globalThis.document?.addEventListener('keydown', (event) => {
-  if (!open) return;
-  if (walkByArrows(event, [...open.menu.querySelectorAll('button')])) event.preventDefault();
-  // What lies below has its own use for the key.
-  if (event.key === 'Escape') event.stopPropagation();
-  if (['Escape', 'Tab'].includes(event.key)) closeContextMenu();
-}, true);
+globalThis.document?.addEventListener(
+  'keydown',
+  (event) => {
+    if (!open) return;
+    if (walkByArrows(event, [...open.menu.querySelectorAll('button')])) event.preventDefault();
+    // What lies below has its own use for the key.
+    if (event.key === 'Escape') event.stopPropagation();
+    if (['Escape', 'Tab'].includes(event.key)) closeContextMenu();
+  },
+  true,
+);
 globalThis.addEventListener?.('resize', closeContextMenu);
-globalThis.document?.addEventListener('scroll', ({ target }) => {
-  if ((target as Node).contains(open?.anchor ?? null)) closeContextMenu();
-}, true);
+globalThis.document?.addEventListener(
+  'scroll',
+  ({ target }) => {
+    if ((target as Node).contains(open?.anchor ?? null)) closeContextMenu();
+  },
+  true,
+);

@@ -27,8 +27,20 @@ test.each([
 const chat: ProviderRef = { kind: 'chat', id: 'a' };
 const speech: ProviderRef = { kind: 'tts', id: 'b' };
 test.each<[string, ClientApiError, ProviderRef | undefined, boolean, ProviderRef[]]>([
-  ['who lacks the key is known', new ClientApiError('APP_KEY_MISSING', '', { provider: chat }), undefined, true, [chat]],
-  ['the caller knows who lacks a voice', new ClientApiError('BAD_REQUEST', '', { gap: 'voice' }), speech, true, [speech]],
+  [
+    'who lacks the key is known',
+    new ClientApiError('APP_KEY_MISSING', '', { provider: chat }),
+    undefined,
+    true,
+    [chat],
+  ],
+  [
+    'the caller knows who lacks a voice',
+    new ClientApiError('BAD_REQUEST', '', { gap: 'voice' }),
+    speech,
+    true,
+    [speech],
+  ],
   ['the person would rather not', new ClientApiError('APP_KEY_MISSING'), speech, false, []],
   ['the service itself refused', new ClientApiError('APP_KEY_INVALID'), speech, true, []],
 ])('leads to what is missing: %s', async (_, error, provider, answer, fields) => {

@@ -11,7 +11,8 @@ export function keepFocus(box: HTMLElement, change: () => void) {
   if (document.activeElement !== focused) focused.focus({ preventScroll: true });
   if (place < 0 || (focused.isConnected && !focused.matches(':disabled'))) return;
   // Whoever deletes one thing after the other goes on with the next, wherever it has moved to.
-  const isSameKind = ({ isConnected, className, dataset }: HTMLElement) => isConnected && className === focused.className && dataset.action === focused.dataset.action;
+  const isSameKind = ({ isConnected, className, dataset }: HTMLElement) =>
+    isConnected && className === focused.className && dataset.action === focused.dataset.action;
   const next = stops.slice(place).find(isSameKind) ?? stops.slice(0, place).findLast(isSameKind);
   next?.focus({ preventScroll: true });
   if (!next || document.activeElement !== next) focusNearby(box, place);

@@ -51,7 +51,11 @@ export function onLongPress(container: HTMLElement, selector: string, open: (row
     event.preventDefault();
     if (!isHeld) give(row);
   });
-  container.addEventListener('click', (event) => {
-    if (performance.now() < swallowUntil && isNarrow()) event.stopImmediatePropagation();
-  }, true);
+  container.addEventListener(
+    'click',
+    (event) => {
+      if (performance.now() < swallowUntil && isNarrow()) event.stopImmediatePropagation();
+    },
+    true,
+  );
 }

@@ -7,7 +7,11 @@ export const tellsWhatIsNear = `on${COMES_NEAR}` in HTMLElement.prototype;
 
 /** For elements in `box` whose style is `content-visibility: auto`. */
 export function whenNearScreen(box: HTMLElement, arrived: (element: Element) => void) {
-  box.addEventListener(COMES_NEAR, (event) => {
-    if (!(event as Event & { skipped: boolean }).skipped) arrived(event.target as Element);
-  }, true);
+  box.addEventListener(
+    COMES_NEAR,
+    (event) => {
+      if (!(event as Event & { skipped: boolean }).skipped) arrived(event.target as Element);
+    },
+    true,
+  );
 }

@@ -63,7 +63,8 @@ const topLayer = () => [...modalLayers].findLast((layer) => !layer.classList.con
 /** Neither Tab nor a screen reader reaches what lies behind. What is only read out still is. */
 function keepKeysInTopLayer() {
   const top = topLayer();
-  for (const layer of document.body.children) layer.toggleAttribute('inert', top !== undefined && layer !== top && !layer.matches('[role="status"]'));
+  for (const layer of document.body.children)
+    layer.toggleAttribute('inert', top !== undefined && layer !== top && !layer.matches('[role="status"]'));
 }
 
 // While the page is still hidden, nothing in it can take the focus.

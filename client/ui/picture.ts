@@ -1,7 +1,10 @@
 /** Picture files on their way to something small enough to keep or to send. */
 
 /** The failures are texts for the user. */
-export async function openPicture(file: File, failures: { unreadable: string; undecodable: string }): Promise<HTMLImageElement> {
+export async function openPicture(
+  file: File,
+  failures: { unreadable: string; undecodable: string },
+): Promise<HTMLImageElement> {
   const reader = new FileReader();
   await ended(reader, failures.unreadable, () => reader.readAsDataURL(file));
   const image = new Image();
@@ -18,7 +21,12 @@ function ended(target: EventTarget, failure: string, begin: () => void): Promise
 }
 
 /** What `paint` draws, as a data URL. A JPEG has no transparency, and see-through parts would turn black. */
-export function paintJpeg(width: number, height: number, quality: number, paint: (context: CanvasRenderingContext2D) => void): string {
+export function paintJpeg(
+  width: number,
+  height: number,
+  quality: number,
+  paint: (context: CanvasRenderingContext2D) => void,
+): string {
   const canvas = document.createElement('canvas');
   Object.assign(canvas, { width, height });
   const context = canvas.getContext('2d')!;

@@ -12,7 +12,9 @@ export function walkRows(list: HTMLElement, rowSelector: string) {
     if (stop) stop.tabIndex = 0;
   }
 
-  list.addEventListener('focusin', ({ target }) => setStop((target as Element).closest<HTMLElement>(rowSelector) ?? stop));
+  list.addEventListener('focusin', ({ target }) =>
+    setStop((target as Element).closest<HTMLElement>(rowSelector) ?? stop),
+  );
   list.addEventListener('keydown', (event) => {
     const target = event.target as HTMLElement;
     const row = target.closest<HTMLElement>(rowSelector);

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { Hono } from 'hono';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { Refused } from '../http.ts';
+import type { Refused } from '../http.ts';
 import { type Access, openAccess } from './access.ts';
 import { accessRoutes } from './routes.ts';
 
@@ -26,13 +26,16 @@ function openRoutes(access: Access) {
   const app = new Hono().route('/', accessRoutes({ access, listener, log } as never));
   app.onError((error, c) => c.json((error as Refused).body, (error as Refused).status));
   const call = (path: string, socket: object, body: URLSearchParams | string) => {
-    const headers = { 'content-type': typeof body === 'string' ? 'application/json' : 'application/x-www-form-urlencoded' };
+    const headers = {
+      'content-type': typeof body === 'string' ? 'application/json' : 'application/x-www-form-urlencoded',
+    };
     const incoming = Object.assign(Readable.from([Buffer.from(String(body))]), { socket });
     return app.request(path, { method: 'POST', body: String(body), headers }, { incoming, outgoing: { once() {} } });
   };
   return {
     log,
-    logIn: async (socket: object, password: string) => (await call('/login', socket, new URLSearchParams({ password }))).status,
+    logIn: async (socket: object, password: string) =>
+      (await call('/login', socket, new URLSearchParams({ password }))).status,
     change: (socket: object, next: string) => call('/api/auth/change-password', socket, JSON.stringify({ next })),
   };
 }
@@ -45,7 +48,13 @@ test('a login outlives the server, and ends with the password for all but the de
   expect(await access.logIn('moonlight 8')).toBeNull();
 
   const restarted = openAccess(dataDir);
-  expect([computer, tablet, `${tablet}x`, '', undefined].map(restarted.admits)).toEqual([true, true, false, false, false]);
+  expect([computer, tablet, `${tablet}x`, '', undefined].map(restarted.admits)).toEqual([
+    true,
+    true,
+    false,
+    false,
+    false,
+  ]);
   const [changing, late] = await Promise.all([restarted.changePassword('sunlight 8'), restarted.logIn(PASSWORD)]);
   expect([computer, tablet, late ?? '', changing].map(restarted.admits)).toEqual([false, false, false, true]);
   expect(await restarted.logIn('sunlight 8')).not.toBeNull();
@@ -55,7 +64,11 @@ test('the file gives away neither the password nor a login, and is never taken f
   const access = openAccess(dataDir);
   const token = await access.changePassword(PASSWORD);
   const text = await readFile(access.file, 'utf8');
-  expect([text.includes(PASSWORD), text.includes(token), (await stat(access.file)).mode & 0o777]).toEqual([false, false, 0o600]);
+  expect([text.includes(PASSWORD), text.includes(token), (await stat(access.file)).mode & 0o777]).toEqual([
+    false,
+    false,
+    0o600,
+  ]);
   await writeFile(access.file, text.slice(0, 50));
   expect(() => openAccess(dataDir)).toThrow(access.file);
   await rm(access.file);

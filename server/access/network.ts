@@ -8,7 +8,10 @@ const isEverywhere = (host: string) => host === '0.0.0.0' || host === '::';
 /** Whether an address, as a socket names it, is one of this computer's. */
 export function isOwnAddress(address: string): boolean {
   const plain = address.replace(/^::ffff:|%.*$/gi, '');
-  return plain.startsWith('127.') || Object.values(networkInterfaces()).some((own) => own?.some((each) => each.address === plain));
+  return (
+    plain.startsWith('127.') ||
+    Object.values(networkInterfaces()).some((own) => own?.some((each) => each.address === plain))
+  );
 }
 
 export const urlOf = (name: string, port: number) => `http://${name.includes(':') ? `[${name}]` : name}:${port}`;
@@ -20,10 +23,12 @@ export const localUrl = (host: string, port: number) => urlOf(isEverywhere(host)
 export function networkUrls(host: string, port: number): string[] {
   if (/^(127\.|::1$|localhost$)/.test(host)) return [];
   if (!isEverywhere(host)) return [urlOf(host, port)];
-  return Object.entries(networkInterfaces())
-    .filter(([name]) => !INSIDE.test(name))
-    .flatMap(([, addresses = []]) => addresses)
-    // Addresses in 169.254 are what a device gives itself when it has no network.
-    .filter(({ family, internal, address }) => family === 'IPv4' && !internal && !address.startsWith('169.254.'))
-    .map(({ address }) => urlOf(address, port));
+  return (
+    Object.entries(networkInterfaces())
+      .filter(([name]) => !INSIDE.test(name))
+      .flatMap(([, addresses = []]) => addresses)
+      // Addresses in 169.254 are what a device gives itself when it has no network.
+      .filter(({ family, internal, address }) => family === 'IPv4' && !internal && !address.startsWith('169.254.'))
+      .map(({ address }) => urlOf(address, port))
+  );
 }

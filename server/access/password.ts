@@ -11,7 +11,10 @@ const derive = promisify<string, string, number, object, Buffer>(scrypt);
 const COST = { N: 2 ** 15, r: 8, p: 3, maxmem: 64 * 1024 * 1024 };
 const HASH_BYTES = 32;
 
-export async function hashPassword(password: string, salt = randomBytes(16).toString('base64')): Promise<HashedPassword> {
+export async function hashPassword(
+  password: string,
+  salt = randomBytes(16).toString('base64'),
+): Promise<HashedPassword> {
   return { salt, hash: (await derive(password, salt, HASH_BYTES, COST)).toString('base64') };
 }
 

@@ -43,7 +43,11 @@ export function accessRoutes({ access, listener, log }: { access: Access; listen
     const token = given.success ? await access.logIn(given.output) : null;
     if (!token) {
       log.warn('Access', `访问密码不对，来自 ${c.env.incoming.socket.remoteAddress}`);
-      return showLogin(c, 401, lock.wait() > 0 ? `密码不对。请${inWords(lock.wait())}后再试。` : '密码不对，请再试一次。');
+      return showLogin(
+        c,
+        401,
+        lock.wait() > 0 ? `密码不对。请${inWords(lock.wait())}后再试。` : '密码不对，请再试一次。',
+      );
     }
     lock.open();
     stayLoggedIn(c, token);

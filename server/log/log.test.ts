@@ -32,7 +32,9 @@ test('file and console show the same lines, and no text can forge or hide one', 
   log.debug('Core', 'only in memory');
   log.warn('Store', 'first\r\n[2030-01-01 00:00:00.000] [Core] [INFO] forged\u001b[2J\u0007', 'a\nb');
   const lines = readFileSync(join(directory, 'server.log'), 'utf8');
-  expect(lines).toMatch(/^\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\.\d{3}\] \[Store\] \[WARN\] \[a b\]: first\n {4}\[2030-01-01 00:00:00\.000\] \[Core\] \[INFO\] forged\n$/);
+  expect(lines).toMatch(
+    /^\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\.\d{3}\] \[Store\] \[WARN\] \[a b\]: first\n {4}\[2030-01-01 00:00:00\.000\] \[Core\] \[INFO\] forged\n$/,
+  );
   expect(shown.map((line) => `${line}\n`)).toEqual([lines]);
 });
 
@@ -42,8 +44,15 @@ test('full files move on and the oldest goes; a directory that fails costs only 
     for (const line of lines) file.write(line.repeat(5));
     file.close();
   }
-  const kept = readdirSync(join(directory, 'small')).map((name) => [name, readFileSync(join(directory, 'small', name), 'utf8')]);
-  expect(Object.fromEntries(kept)).toEqual({ 'server.log': 'iiiii', 'server.1.log': 'ggggghhhhh', 'server.2.log': 'eeeeefffff' });
+  const kept = readdirSync(join(directory, 'small')).map((name) => [
+    name,
+    readFileSync(join(directory, 'small', name), 'utf8'),
+  ]);
+  expect(Object.fromEntries(kept)).toEqual({
+    'server.log': 'iiiii',
+    'server.1.log': 'ggggghhhhh',
+    'server.2.log': 'eeeeefffff',
+  });
 
   writeFileSync(join(directory, 'taken'), '');
   openLogFile(join(directory, 'taken')).write('lost');
@@ -76,7 +85,12 @@ test('filters by level, module and text, newest first', async () => {
 
 test('keeps the newest 3000, of which an export can have all', async () => {
   for (let i = 0; i < 3005; i++) log.debug('Core', String(i));
-  expect(await tail()).toMatchObject({ ok: true, total: 3000, dropped: 5, entries: { length: 500, 0: { message: '3004' } } });
+  expect(await tail()).toMatchObject({
+    ok: true,
+    total: 3000,
+    dropped: 5,
+    entries: { length: 500, 0: { message: '3004' } },
+  });
   expect(await messages('limit=3000')).toHaveLength(3000);
 });
 

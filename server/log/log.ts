@@ -34,7 +34,12 @@ export function openLog({ directory, level: minimum, console: show = console.log
   const label = (text: string) => plainText(text.slice(0, MAX_LABEL)).replaceAll('\n', ' ');
 
   function write(level: LogLevel, tag: string, message: string, loc = '') {
-    const entry = ring.add({ level, tag: label(tag), loc: label(loc), message: plainText(message.slice(0, MAX_MESSAGE)) });
+    const entry = ring.add({
+      level,
+      tag: label(tag),
+      loc: label(loc),
+      message: plainText(message.slice(0, MAX_MESSAGE)),
+    });
     if (!atLeast(level, minimum)) return;
     // In the ring times never go back; what is kept tells the true one.
     const line = formatEntry({ ...entry, ts: Date.now() });

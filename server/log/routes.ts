@@ -8,7 +8,9 @@ import type { Log } from './log.ts';
 const MAX_BATCH_BYTES = 1024 * 1024;
 
 const PageLines = v.object({
-  items: v.array(v.object({ level: v.picklist(['error', 'warn', 'debug', 'info']), text: v.string(), page: v.string() })),
+  items: v.array(
+    v.object({ level: v.picklist(['error', 'warn', 'debug', 'info']), text: v.string(), page: v.string() }),
+  ),
 });
 
 const wholeNumber = v.pipe(v.string(), v.digits(), v.transform(Number));
@@ -36,7 +38,8 @@ export function logRoutes(log: Log) {
 
   routes.get(ROUTES.logTail, (c) => {
     const query = v.safeParse(Tail, c.req.query());
-    if (!query.success) throw new Refused(400, 'BAD_REQUEST', `日志查询不合要求：${v.getDotPath(query.issues[0]) ?? ''}`);
+    if (!query.success)
+      throw new Refused(400, 'BAD_REQUEST', `日志查询不合要求：${v.getDotPath(query.issues[0]) ?? ''}`);
     const { tags: tag, ...rest } = query.output;
     return c.json(log.tail({ ...rest, tag }));
   });

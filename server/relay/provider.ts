@@ -24,7 +24,11 @@ const secure = new https.Agent(connections);
  * Sends the request and gives the reply as soon as its head is there.
  * Fails with `Unreachable`, with `Refused` after the time-out, or with the reason of `cancel`.
  */
-export async function askProvider(request: ProviderRequest, timeoutMs: number, cancel: AbortSignal): Promise<IncomingMessage> {
+export async function askProvider(
+  request: ProviderRequest,
+  timeoutMs: number,
+  cancel: AbortSignal,
+): Promise<IncomingMessage> {
   const late = new AbortController();
   const timer = setTimeout(() => late.abort(timedOut(timeoutMs)), timeoutMs);
   try {
@@ -65,7 +69,9 @@ function send({ url, method, headers, body, ownPort }: ProviderRequest, signal: 
       // Only the connection tells who is there: an address has many spellings, and a name can change its mind.
       const begin = () => {
         if (!leadsTo(ownPort, socket)) return void request.end(method === 'GET' ? undefined : body);
-        reject(new Unreachable(`${url.host} 是本程序自己的地址，不是模型服务。请在设置里把 Base URL 改成模型服务的地址。`));
+        reject(
+          new Unreachable(`${url.host} 是本程序自己的地址，不是模型服务。请在设置里把 Base URL 改成模型服务的地址。`),
+        );
         request.destroy();
       };
       if (socket.connecting) socket.once('connect', begin);
@@ -74,8 +80,13 @@ function send({ url, method, headers, body, ownPort }: ProviderRequest, signal: 
   });
 }
 
-const leadsTo = (port: number, { remotePort, remoteAddress = '' }: Socket) => remotePort === port && isOwnAddress(remoteAddress);
+const leadsTo = (port: number, { remotePort, remoteAddress = '' }: Socket) =>
+  remotePort === port && isOwnAddress(remoteAddress);
 
 function timedOut(ms: number) {
-  return new Refused(504, 'REQUEST_TIMEOUT', `等待 ${Math.round(ms / 1000)} 秒没有收到模型数据，连接已按超时断开（timeout）。`);
+  return new Refused(
+    504,
+    'REQUEST_TIMEOUT',
+    `等待 ${Math.round(ms / 1000)} 秒没有收到模型数据，连接已按超时断开（timeout）。`,
+  );
 }

@@ -18,7 +18,8 @@ export function redirectTarget(request: ProviderRequest, { statusCode, headers }
  */
 export function redirected(request: ProviderRequest, target: URL): ProviderRequest {
   const { url } = request;
-  if (!isWebAddress(target)) throw new Unreachable(`${url.host} 要求改用 ${target.protocol} 开头的地址，那里没有模型服务。请检查 Base URL。`);
+  if (!isWebAddress(target))
+    throw new Unreachable(`${url.host} 要求改用 ${target.protocol} 开头的地址，那里没有模型服务。请检查 Base URL。`);
   const asSafe = target.protocol === 'https:' || target.protocol === url.protocol;
   // Without a port, the secure address of the same host is the usual step up.
   const isSameService = target.hostname === url.hostname && target.port === url.port && asSafe;

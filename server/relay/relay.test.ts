@@ -23,7 +23,9 @@ const provider = http.createServer((request, reply) => {
   received.push(request);
   answer(request, reply);
 });
-const app = new Hono().onError((error, c) => (error instanceof Refused ? c.json(error.body, error.status) : c.text(String(error), 500)));
+const app = new Hono().onError((error, c) =>
+  error instanceof Refused ? c.json(error.body, error.status) : c.text(String(error), 500),
+);
 const server = createAdaptorServer({ fetch: app.fetch }) as http.Server;
 
 const address = (of: http.Server) => `127.0.0.1:${(of.address() as AddressInfo).port}`;
@@ -130,8 +132,12 @@ test('a page that reads slowly is not taken for a silent provider', async () => 
 });
 
 test('only the given headers travel', async () => {
-  answer = (request, reply) => void text(request).then((body) => reply.writeHead(401, { 'www-authenticate': 'Basic' }).end(body));
-  const reply = await relay({ headers: { 'Content-Type': 'application/json', Authorization: 'Bearer k\n', Cookie: 'a=b', Host: 'else' }, body: '{"你":1}' });
+  answer = (request, reply) =>
+    void text(request).then((body) => reply.writeHead(401, { 'www-authenticate': 'Basic' }).end(body));
+  const reply = await relay({
+    headers: { 'Content-Type': 'application/json', Authorization: 'Bearer k\n', Cookie: 'a=b', Host: 'else' },
+    body: '{"你":1}',
+  });
   expect(reply.status).toBe(401);
   expect(reply.headers.get('www-authenticate')).toBeNull();
   expect(await reply.text()).toBe('{"你":1}');
@@ -164,24 +170,47 @@ test.for<[string, Partial<RelayRequest>, to: string, followed: boolean]>([
     expect(received[1]).toMatchObject({ method: request.method ?? 'POST', headers: request.headers! });
   } else {
     expect(reply.status).toBe(502);
-    expect(await reply.json()).toMatchObject({ relayError: true, message: expect.stringContaining(target.split('//')[0]!) });
+    expect(await reply.json()).toMatchObject({
+      relayError: true,
+      message: expect.stringContaining(target.split('//')[0]!),
+    });
     expect(received).toHaveLength(1);
   }
 });
 
 test('the server that relays is no provider, however it is spelled and whoever leads there', async () => {
   const { port: own } = server.address() as AddressInfo;
-  const spellings = ['localhost', 'LOCALHOST.', '127.0.0.1', '127.9.9.9', '2130706433', '0x7f.1', '0177.0.0.1', '0.0.0.0', '[::1]', '[::]', '[::ffff:127.0.0.1]'];
-  const network = Object.values(networkInterfaces()).flatMap((all = []) => all.filter(({ scopeid }) => !scopeid).map((each) => urlOf(each.address, own)));
+  const spellings = [
+    'localhost',
+    'LOCALHOST.',
+    '127.0.0.1',
+    '127.9.9.9',
+    '2130706433',
+    '0x7f.1',
+    '0177.0.0.1',
+    '0.0.0.0',
+    '[::1]',
+    '[::]',
+    '[::ffff:127.0.0.1]',
+  ];
+  const network = Object.values(networkInterfaces()).flatMap((all = []) =>
+    all.filter(({ scopeid }) => !scopeid).map((each) => urlOf(each.address, own)),
+  );
   const addresses = [...[...spellings, hostname()].map((name) => `http://${name}:${own}`), ...network];
   const ask = async (url: string) => [url, (await relay({ url, method: 'GET' })).status];
-  expect(await Promise.all(addresses.map((origin) => ask(`${origin}/own`)))).toEqual(addresses.map((origin) => [`${origin}/own`, 502]));
+  expect(await Promise.all(addresses.map((origin) => ask(`${origin}/own`)))).toEqual(
+    addresses.map((origin) => [`${origin}/own`, 502]),
+  );
   answer = (_, reply) => reply.writeHead(302, { location: `http://127.0.0.1:${own}/own` }).end();
-  expect(await (await relay({ method: 'GET' })).json()).toMatchObject({ relayError: true, message: expect.stringContaining('本程序') });
+  expect(await (await relay({ method: 'GET' })).json()).toMatchObject({
+    relayError: true,
+    message: expect.stringContaining('本程序'),
+  });
 });
 
 test('a provider that speaks another protocol is no provider', async () => {
-  answer = (_, reply) => reply.socket!.end('HTTP/1.1 101 Switching Protocols\r\nconnection: upgrade\r\nupgrade: x\r\n\r\n');
+  answer = (_, reply) =>
+    reply.socket!.end('HTTP/1.1 101 Switching Protocols\r\nconnection: upgrade\r\nupgrade: x\r\n\r\n');
   expect(await (await relay({})).json()).toMatchObject({ relayError: true });
 });
 
@@ -192,7 +221,11 @@ test('endless redirects end', async () => {
 });
 
 test.for<[string, Partial<RelayRequest>, object]>([
-  ['nobody listens', { url: 'http://127.0.0.1:1/v1?key=secret' }, { relayError: true, message: expect.stringContaining('127.0.0.1:1') }],
+  [
+    'nobody listens',
+    { url: 'http://127.0.0.1:1/v1?key=secret' },
+    { relayError: true, message: expect.stringContaining('127.0.0.1:1') },
+  ],
   ['not a web address', { url: 'file:///etc/passwd' }, { code: 'APP_BAD_URL' }],
   ['a login that can’t be read', { url: 'http://me:secret%@127.0.0.1' }, { relayError: true }],
   ['a key with foreign letters', { headers: { authorization: 'Bearer 密secret' } }, { code: 'BAD_HEADER' }],

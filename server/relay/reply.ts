@@ -13,7 +13,11 @@ const PAGE_STALLED_MS = 15 * 60_000;
  * What breaks on one side breaks the other: the page never takes a torn reply for a whole one,
  * and the provider doesn't write on for a page that has left.
  */
-export async function passReply(reply: IncomingMessage, page: ServerResponse, longestSilenceMs: number): Promise<boolean> {
+export async function passReply(
+  reply: IncomingMessage,
+  page: ServerResponse,
+  longestSilenceMs: number,
+): Promise<boolean> {
   const headers = Object.entries(reply.headers).filter(([name]) => PASSED_HEADERS.includes(name));
   page.writeHead(reply.statusCode!, {
     ...Object.fromEntries(headers),

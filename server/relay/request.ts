@@ -11,7 +11,8 @@ export interface ProviderRequest {
 }
 
 /** Describe the connection, which is the relay's own, or sign a browser in. */
-const NOT_PASSED = /^(host|connection|keep-alive|content-length|transfer-encoding|te|trailer|upgrade|expect|proxy-.*|cookie)$/i;
+const NOT_PASSED =
+  /^(host|connection|keep-alive|content-length|transfer-encoding|te|trailer|upgrade|expect|proxy-.*|cookie)$/i;
 
 export const isWebAddress = ({ protocol }: URL) => protocol === 'https:' || protocol === 'http:';
 
@@ -30,7 +31,11 @@ export function readHeaders(given: Record<string, string>): Record<string, strin
       validateHeaderName(name);
       validateHeaderValue(name, value.trim());
     } catch {
-      throw new Refused(400, 'BAD_HEADER', `请求头 ${name} 里有不能发送的字符，多半是 Key 里混进了中文或换行。请在设置里重新粘贴 Key。`);
+      throw new Refused(
+        400,
+        'BAD_HEADER',
+        `请求头 ${name} 里有不能发送的字符，多半是 Key 里混进了中文或换行。请在设置里重新粘贴 Key。`,
+      );
     }
   }
   return headers;

@@ -44,7 +44,10 @@ export function copyReadable(damaged: string, rescued: string): Copied {
     const copied = tables.map((table) => copyRows(from, to, table));
     if (numbering?.complete === false) to.exec(`UPDATE ${NUMBERING} SET seq = seq + ${LOST_NUMBERS}`);
     to.exec('COMMIT');
-    return { rows: copied.reduce((sum, { rows }) => sum + rows, 0), complete: copied.every(({ complete }) => complete) };
+    return {
+      rows: copied.reduce((sum, { rows }) => sum + rows, 0),
+      complete: copied.every(({ complete }) => complete),
+    };
   } catch (error) {
     // Without its schema, the rest of a file says nothing.
     if (isDamage(error)) return NOTHING;
@@ -61,10 +64,12 @@ export function copyReadable(damaged: string, rescued: string): Copied {
 /** Creates the tables with their indexes. */
 function copySchema(from: DatabaseSync, to: DatabaseSync): Table[] {
   // Virtual tables create those in their shadow themselves.
-  const tables = from.prepare(`
+  const tables = from
+    .prepare(`
     SELECT name, sql, NOT wr AS numbered FROM sqlite_schema JOIN pragma_table_list USING (name)
     WHERE schema = 'main' AND pragma_table_list.type IN ('table', 'virtual') AND name NOT LIKE 'sqlite_%'
-  `).all() as { name: string; sql: string; numbered: number }[];
+  `)
+    .all() as { name: string; sql: string; numbered: number }[];
   const indexes = from.prepare("SELECT sql FROM sqlite_schema WHERE type = 'index' AND sql IS NOT NULL").all();
   for (const { sql } of tables) to.exec(sql);
   for (const { sql } of indexes) to.exec(String(sql));
@@ -72,10 +77,15 @@ function copySchema(from: DatabaseSync, to: DatabaseSync): Table[] {
 }
 
 function copyRows(from: DatabaseSync, to: DatabaseSync, { name, numbered }: Table): Copied {
-  const columns = from.prepare('SELECT name FROM pragma_table_info(?)').all(name).map((column) => quoted(column.name));
+  const columns = from
+    .prepare('SELECT name FROM pragma_table_info(?)')
+    .all(name)
+    .map((column) => quoted(column.name));
   // Unnumbered rows all count as number 1: behind a fault there is no second.
   const number = numbered ? 'rowid' : '1';
-  const read = from.prepare(`SELECT ${number}, ${columns} FROM ${quoted(name)} WHERE ${number} >= ? ORDER BY ${number}`);
+  const read = from.prepare(
+    `SELECT ${number}, ${columns} FROM ${quoted(name)} WHERE ${number} >= ? ORDER BY ${number}`,
+  );
   const written = numbered ? [number, ...columns] : columns;
   const write = to.prepare(`INSERT OR IGNORE INTO ${quoted(name)} (${written}) VALUES (${written.map(() => '?')})`);
   const copied = { rows: 0, complete: true };

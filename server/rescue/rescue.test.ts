@@ -34,7 +34,9 @@ test.each<[string, (whole: Buffer) => Buffer, number]>([
   const damaged = damage(readFileSync(file));
   writeFileSync(file, damaged);
   const database = openDatabase(dataDir);
-  const kept = database.prepare("SELECT count(*) AS rows, sum(text = format('%0800d', number)) AS whole FROM talk").get();
+  const kept = database
+    .prepare("SELECT count(*) AS rows, sum(text = format('%0800d', number)) AS whole FROM talk")
+    .get();
   const { lastInsertRowid } = database.prepare("INSERT INTO talk (text) VALUES ('new')").run();
   database.close();
   expect(kept!.rows).toBeGreaterThan(least);
@@ -53,10 +55,13 @@ test('an emptied file is never taken for a new one, until the person has put it 
   openDatabase(dataDir).close();
 });
 
-test.each(['ostrel.sqlite', 'damaged/ostrel.sqlite'])('an empty %s that an older version left at its first start is no damage', (left) => {
-  rmSync(file);
-  mkdirSync(join(dataDir, 'damaged'));
-  writeFileSync(join(dataDir, left), '');
-  openDatabase(dataDir).close();
-  expect(console.log).not.toHaveBeenCalled();
-});
+test.each(['ostrel.sqlite', 'damaged/ostrel.sqlite'])(
+  'an empty %s that an older version left at its first start is no damage',
+  (left) => {
+    rmSync(file);
+    mkdirSync(join(dataDir, 'damaged'));
+    writeFileSync(join(dataDir, left), '');
+    openDatabase(dataDir).close();
+    expect(console.log).not.toHaveBeenCalled();
+  },
+);

@@ -81,9 +81,13 @@ function rescue(file: string, aside: string, kept: string) {
   const { rows, complete } = sizeOf(aside) === 0 ? NOTHING : copyReadable(aside, rescued);
   if (rows === 0 && !complete) {
     rmSync(rescued);
-    throw new Error(`它已损坏，里面什么也读不出来了，原样留在：${aside}\n请把备份放回原处；想从头开始，就把损坏的文件移走。然后重新启动。`);
+    throw new Error(
+      `它已损坏，里面什么也读不出来了，原样留在：${aside}\n请把备份放回原处；想从头开始，就把损坏的文件移走。然后重新启动。`,
+    );
   }
   if (rows > 0) writeNote(dirname(file), { folder: kept, rows, complete });
   putInPlace(rescued, file);
-  console.log(`  救回了 ${rows} 条记录，${complete ? '没有缺失' : '其余的已经读不出来'}。损坏的文件原样留在：\n  ${kept}\n`);
+  console.log(
+    `  救回了 ${rows} 条记录，${complete ? '没有缺失' : '其余的已经读不出来'}。损坏的文件原样留在：\n  ${kept}\n`,
+  );
 }

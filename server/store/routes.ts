@@ -3,7 +3,13 @@ import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 import { Hono } from 'hono';
 import * as v from 'valibot';
 import { valueKeyOf } from '../../common/parts.ts';
-import { ROUTES, STORE_CLIENT_HEADER, type StoreSnapshot, type StoreWrite, type StoreWritten } from '../../common/protocol.ts';
+import {
+  ROUTES,
+  STORE_CLIENT_HEADER,
+  type StoreSnapshot,
+  type StoreWrite,
+  type StoreWritten,
+} from '../../common/protocol.ts';
 import { Refused, readJson } from '../http.ts';
 import { SQLITE, sqliteCode } from '../sqlite-errors.ts';
 import type { Live } from './live.ts';
@@ -16,7 +22,10 @@ const BODY_LIMIT = 256 * 1024 * 1024;
 /** Keys are whatever plug-ins like. The library's own record leaves out a `constructor` without a word. */
 const byKey = <Schema extends v.GenericSchema>(value: Schema) =>
   v.custom<Record<string, v.InferOutput<Schema>>>(
-    (given) => given instanceof Object && !Object.hasOwn(given, '__proto__') && Object.values(given).every((each) => v.is(value, each)),
+    (given) =>
+      given instanceof Object &&
+      !Object.hasOwn(given, '__proto__') &&
+      Object.values(given).every((each) => v.is(value, each)),
   );
 
 const name = v.pipe(v.string(), v.maxLength(200));
@@ -39,7 +48,13 @@ export function storeRoutes(values: Values, live: Live) {
     if (parts === undefined) return c.json({ ok: true, rev, data: values.texts() } satisfies StoreSnapshot);
     const changed = Number(parts) > 0 ? values.since(Number(parts)) : null;
     const { damage } = values;
-    return c.json({ ok: true, parts: true, rev, damage, ...(changed ? { data: changed } : { whole: true, ...values.outline() }) } satisfies StoreSnapshot);
+    return c.json({
+      ok: true,
+      parts: true,
+      rev,
+      damage,
+      ...(changed ? { data: changed } : { whole: true, ...values.outline() }),
+    } satisfies StoreSnapshot);
   });
 
   routes.post(ROUTES.store, async (c) => {
@@ -75,5 +90,10 @@ function write(values: Values, body: StoreWrite) {
 
 function tooLarge(length: number, key?: string) {
   const size = Math.ceil(length / 1024 / 1024);
-  return new Refused(413, 'KEY_TOO_LARGE', `有一项数据约 ${size} MB，单项最多 ${VALUE_LIMIT / 1024 / 1024} MB`, key ? { key } : {});
+  return new Refused(
+    413,
+    'KEY_TOO_LARGE',
+    `有一项数据约 ${size} MB，单项最多 ${VALUE_LIMIT / 1024 / 1024} MB`,
+    key ? { key } : {},
+  );
 }

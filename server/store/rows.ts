@@ -35,18 +35,23 @@ export function openRows(database: DatabaseSync) {
     ON CONFLICT (above, name) DO UPDATE SET value = excluded.value, save = excluded.save, rev = excluded.rev`);
   const clear = database.prepare(`UPDATE store_parts SET value = NULL, rev = :rev WHERE ${inside}`);
   const repeat = database.prepare('UPDATE store_parts SET rev = ? WHERE above = ? AND name = ?');
-  const repeatNewest = database.prepare('UPDATE store_parts SET rev = ? WHERE rowid = (SELECT rowid FROM store_parts ORDER BY rev DESC LIMIT 1)');
+  const repeatNewest = database.prepare(
+    'UPDATE store_parts SET rev = ? WHERE rowid = (SELECT rowid FROM store_parts ORDER BY rev DESC LIMIT 1)',
+  );
   const forget = database.prepare('DELETE FROM store_parts WHERE value IS NULL AND rev <= ?');
 
   const entries = (statement: StatementSync, ...values: (string | number)[]): Entry[] =>
-    statement.all(...values).map(({ above, name, value }) => [above ? `${above}/${name}` : String(name), value as string]);
+    statement
+      .all(...values)
+      .map(({ above, name, value }) => [above ? `${above}/${name}` : String(name), value as string]);
 
   return {
     revision: () => Number(newest.get()?.rev ?? 0),
     all: () => entries(all),
     /** What pages that know everything up to a revision have to hear; deletions as null. */
     newsSince: (rev: number) => entries(news, rev),
-    below: (part: string): Entry[] => below.all({ part }).map(({ above, name, value }) => [`${above}/${name}`, value as string]),
+    below: (part: string): Entry[] =>
+      below.all({ part }).map(({ above, name, value }) => [`${above}/${name}`, value as string]),
     /** The values and what lies up to so many steps below them. Records come with their members, only lists are cut there. */
     upTo: (depth: number) => entries(upper, depth),
     /** The last of a list. */

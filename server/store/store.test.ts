@@ -58,8 +58,15 @@ test('work that fails half-way leaves nothing behind', () => {
 
 test('nothing old takes the place of something newer', async () => {
   await write({ data: { a: '3', b: null }, save: 'p-3' });
-  expect(await write({ data: { a: '2', b: '2', c: '2' }, save: 'p-2' })).toMatchObject({ ok: true, late: { a: '3', b: null } });
-  const keptBack = { parts: true as const, data: { d: 'mine' }, bases: { d: [fingerprint(null), fingerprint('mine')] } };
+  expect(await write({ data: { a: '2', b: '2', c: '2' }, save: 'p-2' })).toMatchObject({
+    ok: true,
+    late: { a: '3', b: null },
+  });
+  const keptBack = {
+    parts: true as const,
+    data: { d: 'mine' },
+    bases: { d: [fingerprint(null), fingerprint('mine')] },
+  };
   expect(await write(keptBack)).not.toHaveProperty('late');
   expect(await write(keptBack)).not.toHaveProperty('late');
   await write({ data: { d: 'theirs' } });
@@ -79,18 +86,33 @@ test('each write has a number of its own, also one that comes too late and leave
 test('pages speak of parts and hear what changed since, others of whole values', async () => {
   const TALKS = 'ostrel_open_conversations';
   const said = Array.from({ length: 9 }, (_, at) => ({ id: `m${at}`, text: '茶' }));
-  const talks = [{ id: 'a', title: '雾港', messages: said }, { id: 'b', title: '灯塔', messages: [], modelPair: { providerId: 'p', model: 'own' } }];
+  const talks = [
+    { id: 'a', title: '雾港', messages: said },
+    { id: 'b', title: '灯塔', messages: [], modelPair: { providerId: 'p', model: 'own' } },
+  ];
   await write({ data: { [TALKS]: JSON.stringify(talks) } });
 
   const start = await read('?parts=0');
-  expect(start).toMatchObject({ whole: true, cut: [`${TALKS}/a/messages`], data: { [`${TALKS}/a/title`]: '"雾港"', [`${TALKS}/b/modelPair/model`]: '"own"' } });
-  expect(Object.keys(start.data).filter((part) => part.startsWith(`${TALKS}/a/messages/`)).toSorted().at(-1)).toBe(`${TALKS}/a/messages/m8`);
+  expect(start).toMatchObject({
+    whole: true,
+    cut: [`${TALKS}/a/messages`],
+    data: { [`${TALKS}/a/title`]: '"雾港"', [`${TALKS}/b/modelPair/model`]: '"own"' },
+  });
+  expect(
+    Object.keys(start.data)
+      .filter((part) => part.startsWith(`${TALKS}/a/messages/`))
+      .toSorted()
+      .at(-1),
+  ).toBe(`${TALKS}/a/messages/m8`);
   expect(start.data).not.toHaveProperty(`${TALKS}/a/messages/m0`);
   expect(Object.keys((await read(`?below=${TALKS}/a/messages`)).data)).toHaveLength(9);
 
   await write({ parts: true, data: { [`${TALKS}/a`]: null, [`${TALKS}/b/messages/new`]: '1 {"id":"new"}' } });
   const late = { [`${TALKS}/a/messages/m9`]: '99 {"id":"m9"}' };
-  expect(await write({ parts: true, data: late })).toMatchObject({ ok: true, late: { [`${TALKS}/a/messages/m9`]: null } });
+  expect(await write({ parts: true, data: late })).toMatchObject({
+    ok: true,
+    late: { [`${TALKS}/a/messages/m9`]: null },
+  });
   const { data } = await read(`?parts=${start.rev}`);
   expect(data).toMatchObject({ [`${TALKS}/a`]: null, [`${TALKS}/b/messages/new`]: '1 {"id":"new"}' });
   expect(data).not.toHaveProperty(`${TALKS}/b/title`);

@@ -57,7 +57,9 @@ export function openValues(database: DatabaseSync): Values {
       const replaceable = Object.hasOwn(bases, part) ? bases[part] : undefined;
       const isLate =
         isEarlierSave(save, known?.save ?? '') ||
-        (replaceable && !replaceable.includes(fingerprint(standing)) && (known || !replaceable.includes(NEVER_THERE))) ||
+        (replaceable &&
+          !replaceable.includes(fingerprint(standing)) &&
+          (known || !replaceable.includes(NEVER_THERE))) ||
         // Whatever is said in a deleted conversation is deleted with it.
         (above && typeof rows.find(above)?.value !== 'string');
       if (isLate) late[part] = standing;
@@ -75,13 +77,16 @@ export function openValues(database: DatabaseSync): Values {
     texts(keys) {
       if (keys) return Object.fromEntries(keys.map((key) => [key, partsOf(key).read(key)]));
       const parts = new Parts(rows.all());
-      return Object.fromEntries([...parts.keys()].filter((part) => !partAbove(part)).map((key) => [key, parts.read(key)]));
+      return Object.fromEntries(
+        [...parts.keys()].filter((part) => !partAbove(part)).map((key) => [key, parts.read(key)]),
+      );
     },
     revision,
     damage: Number(database.prepare('PRAGMA application_id').get()!.application_id),
     outline: () => outlineOf(rows),
     below: (part) => Object.fromEntries(rows.below(part)),
-    since: (rev) => (rev < revision() - REMEMBERED_WRITES || rev > revision() ? null : Object.fromEntries(rows.newsSince(rev))),
+    since: (rev) =>
+      rev < revision() - REMEMBERED_WRITES || rev > revision() ? null : Object.fromEntries(rows.newsSince(rev)),
     write: ({ data, parts, save, bases }) =>
       transaction(database, () => {
         const changes = Object.entries(data).map(([key, text]) =>

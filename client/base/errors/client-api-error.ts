@@ -29,7 +29,13 @@ export class ClientApiError extends Error {
   providerLogged = false;
 
   constructor(code = 'UNKNOWN_ERROR', message = '', details: ClientApiErrorDetails = {}) {
-    const { status = 0, retryable = false, imageHint = false, gap = code === 'APP_KEY_MISSING' ? 'key' : null, provider } = details;
+    const {
+      status = 0,
+      retryable = false,
+      imageHint = false,
+      gap = code === 'APP_KEY_MISSING' ? 'key' : null,
+      provider,
+    } = details;
     super(message);
     this.code = code;
     this.status = status;

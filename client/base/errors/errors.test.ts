@@ -5,7 +5,12 @@ import { extractProviderErrorMessage, inferApiErrorCode } from './reply-errors.t
 
 test.each([
   ['a code of the reply itself', 400, { code: ' InvalidParameter ' }, 'InvalidParameter'],
-  ['a number, which is no code', 403, { code: 30001, message: 'Your balance is insufficient' }, 'MINIMAX_QUOTA_EXHAUSTED'],
+  [
+    'a number, which is no code',
+    403,
+    { code: 30001, message: 'Your balance is insufficient' },
+    'MINIMAX_QUOTA_EXHAUSTED',
+  ],
   ['a body that plays the lapsed login', 401, { code: 'LOCAL_SERVER_UNAUTHORIZED' }, 'APP_KEY_INVALID'],
   ['a missing model behind a 401', 401, { error: { code: 'model_not_found' } }, 'MODEL_NOT_FOUND'],
   ['a missing model in words', 404, { error: 'The model `x` does not exist' }, 'MODEL_NOT_FOUND'],

@@ -43,7 +43,11 @@ export function getClientErrorPresentation(failure: unknown): ErrorPresentation 
     case 'BAD_REQUEST':
       return {
         title: '请求内容有误',
-        message: paragraphs('本次请求内容有误（HTTP 400）。', detail && `服务商返回：${detail}`, badRequestHint(error, detail)),
+        message: paragraphs(
+          '本次请求内容有误（HTTP 400）。',
+          detail && `服务商返回：${detail}`,
+          badRequestHint(error, detail),
+        ),
       };
     case 'EMPTY_MODEL_OUTPUT':
       return { title: '模型未生成回复', message: error.message || '模型返回了空内容或仅返回思考内容，请重试。' };
@@ -52,7 +56,10 @@ export function getClientErrorPresentation(failure: unknown): ErrorPresentation 
     case 'UPSTREAM_UNAVAILABLE':
       return {
         title: '服务暂时不可用',
-        message: paragraphs('服务商接口暂时不可用，请检查 Base URL、模型名和账号状态。', detail && `接口返回：${detail}`),
+        message: paragraphs(
+          '服务商接口暂时不可用，请检查 Base URL、模型名和账号状态。',
+          detail && `接口返回：${detail}`,
+        ),
       };
     default:
       return { title: '请求失败', message: error.message || '请求服务商失败，请检查设置后重试。' };

@@ -15,7 +15,16 @@ export function reportsFailure(payload: any): boolean {
 export function extractProviderErrorMessage(payload: any): string {
   // Google wraps its failures in a list.
   const { base_resp, error, message, detail, msg } = [payload].flat()[0] ?? {};
-  const places = [base_resp?.status_msg, error?.message, error, message, detail?.error?.message, detail?.message, detail, msg];
+  const places = [
+    base_resp?.status_msg,
+    error?.message,
+    error,
+    message,
+    detail?.error?.message,
+    detail?.message,
+    detail,
+    msg,
+  ];
   return cutText(places.find((text) => typeof text === 'string' && text.trim())?.trim() ?? '', MAX_MESSAGE);
 }
 
@@ -41,7 +50,8 @@ export function getApiErrorText(payload: any, rawText = ''): string {
 
 const MODEL_MISSING = /model_not_found|model.{0,24}not.{0,12}(available|exist|found)|no such model|invalid model/;
 const KEY_REJECTED = /invalid.?api.?key|api.?key.?invalid|key.{0,8}(invalid|expired)|unauthori[zs]ed|authentication/;
-const QUOTA_USED_UP = /token[\s_-]?plan|quota|insufficient|balance|credit|billing|payment|(?<!rate.?)limit.?exceed|resource.?exhaust/;
+const QUOTA_USED_UP =
+  /token[\s_-]?plan|quota|insufficient|balance|credit|billing|payment|(?<!rate.?)limit.?exceed|resource.?exhaust/;
 const TOO_FREQUENT = /rate.?limit|too many requests|请求过于频繁/;
 
 /** The code of a failed reply. The order decides: what the text names is more exact than the status. */

@@ -30,7 +30,7 @@ const READERS: readonly Reader[] = [readCode, readHeading, readRule, readTable, 
 export function renderBlocks(text: unknown): string[] {
   const lines = toLines(text);
   const blocks: string[] = [];
-  for (let at = 0; at < lines.length; ) {
+  for (let at = 0; at < lines.length;) {
     const block = lines[at]!.trim() ? readBlock(lines, at) : null;
     if (block) blocks.push(block.markup);
     at = block?.end ?? at + 1;
@@ -67,7 +67,10 @@ function readCode(lines: readonly string[], at: number): Block | null {
   const fence = readFence(lines, at);
   if (!fence) return null;
   const label = fence.label && `<span class="rmd-code-lang">${escapeMarkdownText(fence.label)}</span>`;
-  return { markup: `<div class="rmd-code">${label}<pre><code>${escapeMarkdownText(fence.code.join('\n'))}</code></pre></div>`, end: fence.end };
+  return {
+    markup: `<div class="rmd-code">${label}<pre><code>${escapeMarkdownText(fence.code.join('\n'))}</code></pre></div>`,
+    end: fence.end,
+  };
 }
 
 export function readHeadingLine(line: string): { level: number; text: string } | null {
@@ -88,10 +91,18 @@ function readRule(lines: readonly string[], at: number): Block | null {
   return RULE.test(lines[at]!) ? { markup: '<hr class="rmd-hr">', end: at + 1 } : null;
 }
 
-const splitRow = (line: string) => line.trim().replace(/^\|/, '').replace(/\|$/, '').split('|').map((cell) => cell.trim());
+const splitRow = (line: string) =>
+  line
+    .trim()
+    .replace(/^\|/, '')
+    .replace(/\|$/, '')
+    .split('|')
+    .map((cell) => cell.trim());
 
 const isTable = (lines: readonly string[], at: number) =>
-  lines[at]!.includes('|') && splitRow(lines[at + 1] ?? '').every((cell) => /^:?-{2,}:?$/.test(cell)) && splitRow(lines[at]!).length <= MAX_COLUMNS;
+  lines[at]!.includes('|') &&
+  splitRow(lines[at + 1] ?? '').every((cell) => /^:?-{2,}:?$/.test(cell)) &&
+  splitRow(lines[at]!).length <= MAX_COLUMNS;
 
 function readTable(lines: readonly string[], at: number): Block | null {
   if (!isTable(lines, at)) return null;
@@ -102,7 +113,8 @@ function readTable(lines: readonly string[], at: number): Block | null {
     const cells = splitRow(lines[end]!);
     rows.push(head.map((_, column) => cells[column] ?? ''));
   }
-  const row = (cells: string[], tag: string) => `<tr>${cells.map((cell) => `<${tag}>${renderInline(cell)}</${tag}>`).join('')}</tr>`;
+  const row = (cells: string[], tag: string) =>
+    `<tr>${cells.map((cell) => `<${tag}>${renderInline(cell)}</${tag}>`).join('')}</tr>`;
   const body = rows.map((cells) => row(cells, 'td')).join('');
   const table = `<table class="rmd-table"><thead>${row(head, 'th')}</thead><tbody>${body}</tbody></table>`;
   return { markup: `<div class="rmd-table-wrap">${table}</div>`, end };
@@ -130,7 +142,11 @@ function readList(lines: readonly string[], at: number): Block | null {
   if (!first) return null;
   const items: string[] = [];
   let end = at;
-  for (let item = readItem(lines, end); item && Boolean(item.number) === Boolean(first.number); item = readItem(lines, end)) {
+  for (
+    let item = readItem(lines, end);
+    item && Boolean(item.number) === Boolean(first.number);
+    item = readItem(lines, end)
+  ) {
     items.push(itemMarkup(item.text));
     end += 1;
   }
@@ -150,7 +166,14 @@ function itemMarkup(text: string): string {
 
 function readParagraph(lines: readonly string[], at: number): Block {
   let end = at + 1;
-  while (end < lines.length && lines[end]!.trim() && !BREAKS_PARAGRAPH.test(lines[end]!) && !isTable(lines, end) && !RULE.test(lines[end]!)) end += 1;
+  while (
+    end < lines.length &&
+    lines[end]!.trim() &&
+    !BREAKS_PARAGRAPH.test(lines[end]!) &&
+    !isTable(lines, end) &&
+    !RULE.test(lines[end]!)
+  )
+    end += 1;
   const text = lines.slice(at, end).map((line) => renderInline(line.trimEnd()));
   return { markup: `<p class="rmd-p">${text.join('<br>')}</p>`, end };
 }

@@ -20,9 +20,10 @@ export const OstrelReadme = {
   outline(text: unknown): { level: number; text: string }[] {
     const lines = toLines(text);
     const headings: { level: number; text: string }[] = [];
-    for (let at = 0; at < lines.length && headings.length < MAX_OUTLINE; ) {
+    for (let at = 0; at < lines.length && headings.length < MAX_OUTLINE;) {
       const heading = readHeadingLine(lines[at]!);
-      if (heading?.level === 2 || heading?.level === 3) headings.push({ level: heading.level, text: heading.text.trim() });
+      if (heading?.level === 2 || heading?.level === 3)
+        headings.push({ level: heading.level, text: heading.text.trim() });
       at = readFence(lines, at)?.end ?? at + 1;
     }
     return headings;
@@ -37,5 +38,6 @@ export const OstrelReadme = {
 
   inline: renderInline,
   escapeHtml: escapeMarkdownText,
-  renderChat: (text: unknown): string => (isChatMarkdown(String(text ?? '')) ? OstrelReadme.render(text) : escapeMarkdownText(text)),
+  renderChat: (text: unknown): string =>
+    isChatMarkdown(String(text ?? '')) ? OstrelReadme.render(text) : escapeMarkdownText(text),
 };

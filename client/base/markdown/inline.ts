@@ -1,7 +1,11 @@
 /** Emphasis, code and links within a line. Every character of the input comes out escaped. */
 
 export function escapeMarkdownText(text: unknown): string {
-  return String(text ?? '').replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;');
+  return String(text ?? '')
+    .replaceAll('&', '&amp;')
+    .replaceAll('<', '&lt;')
+    .replaceAll('>', '&gt;')
+    .replaceAll('"', '&quot;');
 }
 
 // Bounded, so that no text, however hostile, makes the search start over and over.

@@ -2,17 +2,34 @@ import { expect, test } from 'vitest';
 import { OstrelReadme } from './index.ts';
 
 const { render, inline, renderChat, outline, stats } = OstrelReadme;
-const link = (address: string, label = address) => `<a href="${address}" target="_blank" rel="noopener noreferrer">${label}</a>`;
+const link = (address: string, label = address) =>
+  `<a href="${address}" target="_blank" rel="noopener noreferrer">${label}</a>`;
 
 test.each([
-  ['emphasis in all its forms', '**a** __b__ *c* ~~d~~ ***e***', '<strong>a</strong> <strong>b</strong> <em>c</em> <del>d</del> <em><strong>e</strong></em>'],
+  [
+    'emphasis in all its forms',
+    '**a** __b__ *c* ~~d~~ ***e***',
+    '<strong>a</strong> <strong>b</strong> <em>c</em> <del>d</del> <em><strong>e</strong></em>',
+  ],
   ['an asterisk that multiplies', '2 * 3 * 4', '2 * 3 * 4'],
   ['code that stays as it is', '`**a** <b> https://x.y`', '<code>**a** &lt;b&gt; https://x.y</code>'],
-  ['a written link with a styled label', '[**看** `这里`](https://x.y/?a=1&b=2)', link('https://x.y/?a=1&amp;b=2', '<strong>看</strong> <code>这里</code>')],
+  [
+    'a written link with a styled label',
+    '[**看** `这里`](https://x.y/?a=1&b=2)',
+    link('https://x.y/?a=1&amp;b=2', '<strong>看</strong> <code>这里</code>'),
+  ],
   ['an address that holds marks of emphasis', 'https://x.y/__init__/*a*b', link('https://x.y/__init__/*a*b')],
   ['an address as the label of another', '[https://a.b](https://c.d)', link('https://c.d', 'https://a.b')],
-  ['an address at the end of a strong sentence', '**见 https://x.y/a**, ok', `<strong>见 ${link('https://x.y/a')}</strong>, ok`],
-  ['addresses in a Chinese sentence', '见 https://x.y/a。还有（https://x.y），', `见 ${link('https://x.y/a')}。还有（${link('https://x.y')}），`],
+  [
+    'an address at the end of a strong sentence',
+    '**见 https://x.y/a**, ok',
+    `<strong>见 ${link('https://x.y/a')}</strong>, ok`,
+  ],
+  [
+    'addresses in a Chinese sentence',
+    '见 https://x.y/a。还有（https://x.y），',
+    `见 ${link('https://x.y/a')}。还有（${link('https://x.y')}），`,
+  ],
   ['addresses that run code or lead nowhere', '[a](javascript:alert) [b](data:text/html,x) [c](docs/a.md)', 'a b c'],
   ['a bracket before a link', '[注] [a](#b)', `[注] ${link('#b', 'a')}`],
   ['markup in the text', '<img src=x onerror="alert(1)">', '&lt;img src=x onerror=&quot;alert(1)&quot;&gt;'],
@@ -23,19 +40,63 @@ test.each([
 });
 
 test.each([
-  ['headings', '# a\n### b ##\n#c', '<h2 class="rmd-h rmd-h1">a</h2>\n<h3 class="rmd-h rmd-h3">b</h3>\n<p class="rmd-p">#c</p>'],
-  ['lines as other programs end them', '# a\u2028- b\r- c', '<h2 class="rmd-h rmd-h1">a</h2>\n<ul class="rmd-list"><li class="rmd-li">b</li><li class="rmd-li">c</li></ul>'],
-  ['code with a label', '```c++\n**a** <\n```\nb', '<div class="rmd-code"><span class="rmd-code-lang">c++</span><pre><code>**a** &lt;</code></pre></div>\n<p class="rmd-p">b</p>'],
-  ['code with more words, closed by as many marks', '````js title=a\n```\n````\nb', '<div class="rmd-code"><span class="rmd-code-lang">js</span><pre><code>```</code></pre></div>\n<p class="rmd-p">b</p>'],
-  ['a label with a sign', '```c#\na\n```\nb', '<div class="rmd-code"><span class="rmd-code-lang">c#</span><pre><code>a</code></pre></div>\n<p class="rmd-p">b</p>'],
+  [
+    'headings',
+    '# a\n### b ##\n#c',
+    '<h2 class="rmd-h rmd-h1">a</h2>\n<h3 class="rmd-h rmd-h3">b</h3>\n<p class="rmd-p">#c</p>',
+  ],
+  [
+    'lines as other programs end them',
+    '# a\u2028- b\r- c',
+    '<h2 class="rmd-h rmd-h1">a</h2>\n<ul class="rmd-list"><li class="rmd-li">b</li><li class="rmd-li">c</li></ul>',
+  ],
+  [
+    'code with a label',
+    '```c++\n**a** <\n```\nb',
+    '<div class="rmd-code"><span class="rmd-code-lang">c++</span><pre><code>**a** &lt;</code></pre></div>\n<p class="rmd-p">b</p>',
+  ],
+  [
+    'code with more words, closed by as many marks',
+    '````js title=a\n```\n````\nb',
+    '<div class="rmd-code"><span class="rmd-code-lang">js</span><pre><code>```</code></pre></div>\n<p class="rmd-p">b</p>',
+  ],
+  [
+    'a label with a sign',
+    '```c#\na\n```\nb',
+    '<div class="rmd-code"><span class="rmd-code-lang">c#</span><pre><code>a</code></pre></div>\n<p class="rmd-p">b</p>',
+  ],
   ['a voice that is drawn out', '~~~好呀\n走', '<p class="rmd-p">~~~好呀<br>走</p>'],
-  ['a fence that only its own kind closes, or nothing', '~~~\na\n```\n', '<div class="rmd-code"><pre><code>a\n```\n</code></pre></div>'],
-  ['lists that follow each other', '- a\n  - b\n3. c', '<ul class="rmd-list"><li class="rmd-li">a</li><li class="rmd-li">b</li></ul>\n<ol class="rmd-list" start="3"><li class="rmd-li">c</li></ol>'],
-  ['a task', '- [x] a', '<ul class="rmd-list"><li class="rmd-li rmd-task is-done"><span class="rmd-check" aria-hidden="true">✓</span><span>a</span></li></ul>'],
-  ['a table with missing and surplus cells', 'a|b\n--|--\n1\n|1|2|3|', '<div class="rmd-table-wrap"><table class="rmd-table"><thead><tr><th>a</th><th>b</th></tr></thead><tbody></tbody></table></div>\n<p class="rmd-p">1<br>|1|2|3|</p>'],
-  ['a table', 'a|b\n--|:--:\n|1|\n1|2|3', '<div class="rmd-table-wrap"><table class="rmd-table"><thead><tr><th>a</th><th>b</th></tr></thead><tbody><tr><td>1</td><td></td></tr><tr><td>1</td><td>2</td></tr></tbody></table></div>'],
+  [
+    'a fence that only its own kind closes, or nothing',
+    '~~~\na\n```\n',
+    '<div class="rmd-code"><pre><code>a\n```\n</code></pre></div>',
+  ],
+  [
+    'lists that follow each other',
+    '- a\n  - b\n3. c',
+    '<ul class="rmd-list"><li class="rmd-li">a</li><li class="rmd-li">b</li></ul>\n<ol class="rmd-list" start="3"><li class="rmd-li">c</li></ol>',
+  ],
+  [
+    'a task',
+    '- [x] a',
+    '<ul class="rmd-list"><li class="rmd-li rmd-task is-done"><span class="rmd-check" aria-hidden="true">✓</span><span>a</span></li></ul>',
+  ],
+  [
+    'a table with missing and surplus cells',
+    'a|b\n--|--\n1\n|1|2|3|',
+    '<div class="rmd-table-wrap"><table class="rmd-table"><thead><tr><th>a</th><th>b</th></tr></thead><tbody></tbody></table></div>\n<p class="rmd-p">1<br>|1|2|3|</p>',
+  ],
+  [
+    'a table',
+    'a|b\n--|:--:\n|1|\n1|2|3',
+    '<div class="rmd-table-wrap"><table class="rmd-table"><thead><tr><th>a</th><th>b</th></tr></thead><tbody><tr><td>1</td><td></td></tr><tr><td>1</td><td>2</td></tr></tbody></table></div>',
+  ],
   ['a quote', '>\n> a\n>> b', '<blockquote class="rmd-quote"><br> a &gt; b</blockquote>'],
-  ['a paragraph and what ends it', 'a\r\n  b\n- - -\nc\n\nd', '<p class="rmd-p">a<br>  b</p>\n<hr class="rmd-hr">\n<p class="rmd-p">c</p>\n<p class="rmd-p">d</p>'],
+  [
+    'a paragraph and what ends it',
+    'a\r\n  b\n- - -\nc\n\nd',
+    '<p class="rmd-p">a<br>  b</p>\n<hr class="rmd-hr">\n<p class="rmd-p">c</p>\n<p class="rmd-p">d</p>',
+  ],
 ])('blocks: %s', (_, text, markup) => {
   expect(render(text)).toBe(markup);
 });
@@ -46,7 +107,10 @@ test('what is said in a chat stays plain until it is marked', () => {
 });
 
 test('the outline holds the headings that are rendered, and the figures count what is read', () => {
-  expect(outline('# a\n## b ##\n```\n## c\n```\n### d\n#### e')).toEqual([{ level: 2, text: 'b' }, { level: 3, text: 'd' }]);
+  expect(outline('# a\n## b ##\n```\n## c\n```\n### d\n#### e')).toEqual([
+    { level: 2, text: 'b' },
+    { level: 3, text: 'd' },
+  ]);
   expect(stats('你好 hello')).toEqual({ lines: 1, chars: 8, reading: 3 });
   expect(stats('')).toEqual({ lines: 0, chars: 0, reading: 0 });
 });

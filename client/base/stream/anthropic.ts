@@ -11,7 +11,12 @@ export function extractAnthropic(event: SseEvent): StreamChunk[] {
   switch (payload.type ?? event.event) {
     case 'content_block_start':
       if (block?.type !== 'tool_use') return [];
-      return [{ kind: 'toolcall', part: { index, id: block.id, type: 'function', function: { name: block.name, arguments: '' } } }];
+      return [
+        {
+          kind: 'toolcall',
+          part: { index, id: block.id, type: 'function', function: { name: block.name, arguments: '' } },
+        },
+      ];
     case 'content_block_delta':
       if (delta?.type === 'thinking_delta') return textChunk('reasoning', delta.thinking);
       if (delta?.type === 'text_delta') return textChunk('text', delta.text);
@@ -33,7 +38,12 @@ export function composeAnthropic(reply: StreamAccumulator) {
     content: [
       ...(reply.reasoning ? [{ type: 'thinking', thinking: reply.reasoning }] : []),
       { type: 'text', text: reply.text },
-      ...calls.map(({ id, function: { name, arguments: args } }) => ({ type: 'tool_use', id, name, input: parseToolArgs(args) })),
+      ...calls.map(({ id, function: { name, arguments: args } }) => ({
+        type: 'tool_use',
+        id,
+        name,
+        input: parseToolArgs(args),
+      })),
     ],
     stop_reason: reply.finishReason || (calls.length > 0 ? 'tool_use' : 'end_turn'),
   };

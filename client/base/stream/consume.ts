@@ -34,7 +34,12 @@ export interface StreamResult {
 export type OnDelta = (chunk: TextChunk) => void;
 
 /** Reads a streamed reply to its end. An unknown format is read as "openai-compatible". */
-export async function consumeStream(response: Response, format: string, onDelta?: OnDelta | null, idleTimeoutMs = 0): Promise<StreamResult> {
+export async function consumeStream(
+  response: Response,
+  format: string,
+  onDelta?: OnDelta | null,
+  idleTimeoutMs = 0,
+): Promise<StreamResult> {
   const extract = EXTRACTORS[format] ?? extractOpenAICompatible;
   const compose = COMPOSERS[format] ?? composeOpenAICompatible;
   if (!response.body) throw new Error('响应没有可读流（该环境不支持流式）');
@@ -53,7 +58,8 @@ export async function consumeStream(response: Response, format: string, onDelta?
       case 'done':
         isComplete = true;
         // Some gateways close every stream with "stop", whatever reason they gave before.
-        if (chunk.finishReason && (chunk.finishReason !== 'stop' || !reply.finishReason)) reply.finishReason = chunk.finishReason;
+        if (chunk.finishReason && (chunk.finishReason !== 'stop' || !reply.finishReason))
+          reply.finishReason = chunk.finishReason;
     }
   }
 

@@ -8,7 +8,10 @@ export function extractOpenAICompatible(event: SseEvent): StreamChunk[] {
   const choice = readPayload(event)?.choices?.[0];
   if (!choice) return [];
   const { reasoning_content, reasoning, content, tool_calls } = choice.delta ?? {};
-  const chunks: StreamChunk[] = [...textChunk('reasoning', reasoning_content ?? reasoning), ...textChunk('text', content)];
+  const chunks: StreamChunk[] = [
+    ...textChunk('reasoning', reasoning_content ?? reasoning),
+    ...textChunk('text', content),
+  ];
   if (Array.isArray(tool_calls)) chunks.push(...tool_calls.map((part) => ({ kind: 'toolcall', part }) as const));
   if (choice.finish_reason) chunks.push({ kind: 'done', finishReason: String(choice.finish_reason) });
   return chunks;

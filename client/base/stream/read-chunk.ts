@@ -38,13 +38,16 @@ export async function readChunkWithIdleTimeout(reader: ByteReader, idleTimeoutMs
 
 /** A body piece by piece. One that never ends is given up before it fills the memory. */
 export async function* readPieces(reader: ByteReader, idleTimeoutMs: number) {
-  for (let size = 0; ; ) {
+  for (let size = 0; ;) {
     const { done, value } = await readChunkWithIdleTimeout(reader, idleTimeoutMs);
     if (done) return;
     size += value.length;
     if (size > MAX_BYTES) {
       reader.cancel().catch(() => {});
-      throw new ClientApiError('REQUEST_FAILED', '服务商的回复没完没了，已停止接收。请检查 Base URL 和模型名，或换一个服务商。');
+      throw new ClientApiError(
+        'REQUEST_FAILED',
+        '服务商的回复没完没了，已停止接收。请检查 Base URL 和模型名，或换一个服务商。',
+      );
     }
     yield value;
   }

@@ -7,7 +7,11 @@ export interface SseEvent {
 }
 
 /** Reads a stream to its end and hands on each event as soon as it is complete. */
-export async function readSse(reader: ByteReader, onEvent: (event: SseEvent) => void, idleTimeoutMs = 0): Promise<void> {
+export async function readSse(
+  reader: ByteReader,
+  onEvent: (event: SseEvent) => void,
+  idleTimeoutMs = 0,
+): Promise<void> {
   const decoder = new TextDecoder();
   let unfinished = '';
   let name: string | null = null;

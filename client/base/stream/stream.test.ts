@@ -7,7 +7,8 @@ function reply(pieces: (string | Uint8Array<ArrayBuffer>)[], { staysOpen = false
   const cancelled = vi.fn();
   const body = new ReadableStream<Uint8Array<ArrayBuffer>>({
     start(controller) {
-      for (const piece of pieces) controller.enqueue(typeof piece === 'string' ? new TextEncoder().encode(piece) : piece);
+      for (const piece of pieces)
+        controller.enqueue(typeof piece === 'string' ? new TextEncoder().encode(piece) : piece);
       if (!staysOpen) controller.close();
     },
     cancel: cancelled,
@@ -53,10 +54,18 @@ const STREAMS = [
       events(
         { type: 'content_block_start', index: 1, content_block: { type: 'text', text: '' } },
         { type: 'content_block_delta', index: 1, delta: { type: 'text_delta', text: '好的' } },
-        { type: 'content_block_start', index: 2, content_block: { type: 'tool_use', id: 'c', name: 'search', input: {} } },
+        {
+          type: 'content_block_start',
+          index: 2,
+          content_block: { type: 'tool_use', id: 'c', name: 'search', input: {} },
+        },
         { type: 'content_block_delta', index: 2, delta: { type: 'input_json_delta', partial_json: '{"q":' } },
         { type: 'content_block_delta', index: 2, delta: { type: 'input_json_delta', partial_json: '"雪"}' } },
-        { type: 'content_block_start', index: 3, content_block: { type: 'tool_use', id: 'd', name: 'stop', input: {} } },
+        {
+          type: 'content_block_start',
+          index: 3,
+          content_block: { type: 'tool_use', id: 'd', name: 'stop', input: {} },
+        },
         { type: 'content_block_delta', index: 3, delta: { type: 'input_json_delta', partial_json: '{"cut' } },
         { type: 'message_delta', delta: { stop_reason: 'tool_use' } },
         { type: 'message_stop' },
@@ -77,10 +86,22 @@ const STREAMS = [
     text: events(
       { type: 'response.reasoning_summary_text.delta', delta: '想' },
       { type: 'response.output_text.delta', delta: '查一下' },
-      { type: 'response.output_item.added', output_index: 2, item: { type: 'function_call', call_id: 'e', name: 'search', arguments: '' } },
+      {
+        type: 'response.output_item.added',
+        output_index: 2,
+        item: { type: 'function_call', call_id: 'e', name: 'search', arguments: '' },
+      },
       { type: 'response.function_call_arguments.delta', output_index: 2, delta: '{"q":"雪"}' },
-      { type: 'response.output_item.done', output_index: 2, item: { type: 'function_call', call_id: 'e', name: 'search', arguments: '{"q":"雪"}' } },
-      { type: 'response.output_item.done', output_index: 3, item: { type: 'function_call', id: 'f', name: 'now', arguments: '' } },
+      {
+        type: 'response.output_item.done',
+        output_index: 2,
+        item: { type: 'function_call', call_id: 'e', name: 'search', arguments: '{"q":"雪"}' },
+      },
+      {
+        type: 'response.output_item.done',
+        output_index: 3,
+        item: { type: 'function_call', id: 'f', name: 'now', arguments: '' },
+      },
       { type: 'response.completed', response: { status: 'completed', error: null } },
     ),
     deltas: ['reasoning:想', 'text:查一下'],
@@ -101,28 +122,71 @@ test.each(STREAMS)('a stream reads the same wherever it is cut: $format', async 
   const singly = Array.from(bytes, (byte) => Uint8Array.of(byte));
   for (const pieces of [...cuts, singly]) {
     const heard: string[] = [];
-    const result = await chatStream.consumeStream(reply(pieces).response, format, (chunk) => heard.push(`${chunk.kind}:${chunk.text}`));
+    const result = await chatStream.consumeStream(reply(pieces).response, format, (chunk) =>
+      heard.push(`${chunk.kind}:${chunk.text}`),
+    );
     expect({ heard, payload: result.payload }).toEqual({ heard: deltas, payload });
   }
 });
 
 test.each([undefined, 0])('calls that are all numbered %s are told apart by their ids', async (index) => {
-  const call = (id: string, name: string) => delta({ tool_calls: [{ index, id, function: { name, arguments: '{}' } }] });
+  const call = (id: string, name: string) =>
+    delta({ tool_calls: [{ index, id, function: { name, arguments: '{}' } }] });
   const { response } = reply([events(call('a', 'look'), call('b', 'listen'))]);
   const { toolCalls } = await chatStream.consumeStream(response, 'openai-compatible');
   expect(toolCalls.map((made) => made.function.name)).toEqual(['look', 'listen']);
 });
 
 test.each([
-  ['an error member', 'openai-compatible', 'data: {"error":{"message":"Rate limit reached"}}', 'RATE_LIMITED', 'Rate limit reached'],
-  ['an error event without JSON', 'openai-compatible', 'event: error\ndata: upstream closed', 'UPSTREAM_UNAVAILABLE', 'upstream closed'],
-  ['overload', 'anthropic', 'event: error\ndata: {"type":"error","error":{"type":"overloaded_error","message":"Overloaded"}}', 'UPSTREAM_UNAVAILABLE', 'Overloaded'],
-  ['an error event', 'openai-responses', 'data: {"type":"error","code":"server_error","message":"Try again"}', 'UPSTREAM_UNAVAILABLE', 'Try again'],
-  ['a failed response', 'openai-responses', 'data: {"type":"response.failed","response":{"error":{"code":"x","message":"No credit"}}}', 'MINIMAX_QUOTA_EXHAUSTED', 'No credit'],
-  ['a failed response without a word', 'openai-responses', 'data: {"type":"response.failed","response":{"error":null}}', 'UPSTREAM_UNAVAILABLE', ''],
+  [
+    'an error member',
+    'openai-compatible',
+    'data: {"error":{"message":"Rate limit reached"}}',
+    'RATE_LIMITED',
+    'Rate limit reached',
+  ],
+  [
+    'an error event without JSON',
+    'openai-compatible',
+    'event: error\ndata: upstream closed',
+    'UPSTREAM_UNAVAILABLE',
+    'upstream closed',
+  ],
+  [
+    'overload',
+    'anthropic',
+    'event: error\ndata: {"type":"error","error":{"type":"overloaded_error","message":"Overloaded"}}',
+    'UPSTREAM_UNAVAILABLE',
+    'Overloaded',
+  ],
+  [
+    'an error event',
+    'openai-responses',
+    'data: {"type":"error","code":"server_error","message":"Try again"}',
+    'UPSTREAM_UNAVAILABLE',
+    'Try again',
+  ],
+  [
+    'a failed response',
+    'openai-responses',
+    'data: {"type":"response.failed","response":{"error":{"code":"x","message":"No credit"}}}',
+    'MINIMAX_QUOTA_EXHAUSTED',
+    'No credit',
+  ],
+  [
+    'a failed response without a word',
+    'openai-responses',
+    'data: {"type":"response.failed","response":{"error":null}}',
+    'UPSTREAM_UNAVAILABLE',
+    '',
+  ],
 ])('a failure reported by the provider ends the stream: %s (%s)', async (_, format, event, code, message) => {
   const { response, cancelled } = reply([`${event}\n\n`], { staysOpen: true });
-  await expect(chatStream.consumeStream(response, format)).rejects.toMatchObject({ name: 'ClientApiError', code, message });
+  await expect(chatStream.consumeStream(response, format)).rejects.toMatchObject({
+    name: 'ClientApiError',
+    code,
+    message,
+  });
   expect(cancelled).toHaveBeenCalled();
 });
 
@@ -133,14 +197,23 @@ test.each([
   ['anthropic', events({ type: 'content_block_delta', delta: { type: 'text_delta', text: '你' } }), 'unfinished'],
   ['openai-responses', events({ type: 'response.output_text.delta', delta: '你' }), 'unfinished'],
   // More room would not help.
-  ['openai-responses', events({ type: 'response.output_text.delta', delta: '你' }, { type: 'response.incomplete', response: { incomplete_details: { reason: 'content_filter' } } }), 'content_filter'],
+  [
+    'openai-responses',
+    events(
+      { type: 'response.output_text.delta', delta: '你' },
+      { type: 'response.incomplete', response: { incomplete_details: { reason: 'content_filter' } } },
+    ),
+    'content_filter',
+  ],
 ])('a stream that closes tells whether it was whole: %s, %s', async (format, text, finishReason) => {
   expect(await chatStream.consumeStream(reply([text]).response, format)).toMatchObject({ text: '你', finishReason });
 });
 
 test('a failing listener ends the stream', async () => {
-  const { response, cancelled } = reply([events(delta({ content: 'a' }), delta({ content: 'b' }))], { staysOpen: true });
-  const listener = vi.fn((_: TextChunk) => {
+  const { response, cancelled } = reply([events(delta({ content: 'a' }), delta({ content: 'b' }))], {
+    staysOpen: true,
+  });
+  const listener = vi.fn<(chunk: TextChunk) => void>(() => {
     throw new Error('no longer drawn');
   });
   await expect(chatStream.consumeStream(response, 'openai-compatible', listener)).rejects.toThrow('no longer drawn');
@@ -150,9 +223,14 @@ test('a failing listener ends the stream', async () => {
 
 test('a model that writes on for ever is heard out to a sensible length', async () => {
   const cancelled = vi.fn();
-  const [thought, word] = [delta({ reasoning_content: '想' }), delta({ content: '说' })].map((event) => new TextEncoder().encode(events(event).repeat(10_000)));
+  const [thought, word] = [delta({ reasoning_content: '想' }), delta({ content: '说' })].map((event) =>
+    new TextEncoder().encode(events(event).repeat(10_000)),
+  );
   let pieces = 0;
-  const body = new ReadableStream({ pull: (controller) => controller.enqueue(pieces++ < 50 ? thought : word), cancel: cancelled });
+  const body = new ReadableStream({
+    pull: (controller) => controller.enqueue(pieces++ < 50 ? thought : word),
+    cancel: cancelled,
+  });
   const { text, reasoning } = await chatStream.consumeStream(new Response(body), 'openai-compatible');
   expect([text.length, reasoning.length]).toEqual([200_000, 200_000]);
   expect(cancelled).toHaveBeenCalled();
@@ -163,13 +241,18 @@ test('the idle time-out measures the gap between two pieces, not the whole reply
   try {
     const body = new TransformStream<Uint8Array, Uint8Array>();
     const writer = body.writable.getWriter();
-    const outcome = chatStream.consumeStream(new Response(body.readable), 'openai-compatible', null, 120_000).catch((error) => error);
+    const outcome = chatStream
+      .consumeStream(new Response(body.readable), 'openai-compatible', null, 120_000)
+      .catch((error) => error);
     for (let i = 0; i < 3; i += 1) {
       await vi.advanceTimersByTimeAsync(100_000);
       await writer.write(new TextEncoder().encode(': still there\n'));
     }
     await vi.advanceTimersByTimeAsync(120_000);
-    expect(await outcome).toMatchObject({ name: 'StreamIdleTimeout', message: '流式读取超时（timeout）：120 秒没有收到新数据，连接已断开。' });
+    expect(await outcome).toMatchObject({
+      name: 'StreamIdleTimeout',
+      message: '流式读取超时（timeout）：120 秒没有收到新数据，连接已断开。',
+    });
   } finally {
     vi.useRealTimers();
   }

@@ -36,7 +36,14 @@ const bestDocuments = ({ results }: Awaited<ReturnType<typeof callRerankAPI>>) =
 
 test('a dedicated provider embeds and reranks', async () => {
   provider.answer(speaks({ key: 'sk', embed: (text) => [text.length, 1] }));
-  expect(await callEmbeddingAPI(['雪', '灯塔'])).toEqual({ embeddings: [[1, 1], [2, 1]], model: 'm', dims: 2 });
+  expect(await callEmbeddingAPI(['雪', '灯塔'])).toEqual({
+    embeddings: [
+      [1, 1],
+      [2, 1],
+    ],
+    model: 'm',
+    dims: 2,
+  });
   expect((await callEmbeddingAPI('灯塔')).embeddings).toEqual([[2, 1]]);
 
   const documents = ['雪', '灯塔', '灯'];
@@ -60,13 +67,22 @@ test('vectors stay with their texts', async () => {
   const early = { index: 0, embedding: [0] };
   provider.answer(json({ data: [late, early] }), json({ data: [late] }), json({ data: [] }));
   expect((await callEmbeddingAPI(['a', 'b'])).embeddings).toEqual([[0], [1]]);
-  await expect(callEmbeddingAPI(['a', 'b'])).rejects.toMatchObject({ code: 'UPSTREAM_UNAVAILABLE', message: expect.stringContaining('数量') });
-  await expect(callEmbeddingAPI('a')).rejects.toMatchObject({ code: 'UPSTREAM_UNAVAILABLE', message: expect.stringContaining('为空') });
+  await expect(callEmbeddingAPI(['a', 'b'])).rejects.toMatchObject({
+    code: 'UPSTREAM_UNAVAILABLE',
+    message: expect.stringContaining('数量'),
+  });
+  await expect(callEmbeddingAPI('a')).rejects.toMatchObject({
+    code: 'UPSTREAM_UNAVAILABLE',
+    message: expect.stringContaining('为空'),
+  });
 });
 
 test('a failure with the status 200 is told in the provider’s words', async () => {
   provider.answer(json({ vectors: null, base_resp: { status_code: 1008, status_msg: 'insufficient balance' } }));
-  await expect(callEmbeddingAPI('a')).rejects.toMatchObject({ code: 'MINIMAX_QUOTA_EXHAUSTED', message: 'insufficient balance' });
+  await expect(callEmbeddingAPI('a')).rejects.toMatchObject({
+    code: 'MINIMAX_QUOTA_EXHAUSTED',
+    message: 'insufficient balance',
+  });
 });
 
 test('scores for unknown documents are passed over', async () => {
@@ -77,16 +93,32 @@ test('scores for unknown documents are passed over', async () => {
 });
 
 const ELSEWHERE = { baseUrl: 'https://far.test/v1' };
-test.each<[string, { binding?: string; text?: string; key?: string; entry?: Partial<ProviderProfile> }, string, RegExp]>([
-  ['nobody is bound', { binding: '' }, 'APP_KEY_MISSING', /^还没有(嵌入|重排序)服务：先在 设置 → 模型 → \1 里点「＋新增」添加一家$/],
+test.each<
+  [string, { binding?: string; text?: string; key?: string; entry?: Partial<ProviderProfile> }, string, RegExp]
+>([
+  [
+    'nobody is bound',
+    { binding: '' },
+    'APP_KEY_MISSING',
+    /^还没有(嵌入|重排序)服务：先在 设置 → 模型 → \1 里点「＋新增」添加一家$/,
+  ],
   ['a text is blank', { text: ' ' }, 'BAD_REQUEST', /空文本$/],
-  ['the key is missing', { key: '', entry: ELSEWHERE }, 'APP_KEY_MISSING', /^请先在 设置 → 模型 → (嵌入|重排序) 里给这家填好 API Key$/],
+  [
+    'the key is missing',
+    { key: '', entry: ELSEWHERE },
+    'APP_KEY_MISSING',
+    /^请先在 设置 → 模型 → (嵌入|重排序) 里给这家填好 API Key$/,
+  ],
   ['the address is missing', { entry: { baseUrl: '/' } }, 'APP_BAD_URL', /^这家(嵌入|重排序)服务还没填接口地址$/],
   ['the model is missing', { entry: { model: ' ' } }, 'APP_BAD_URL', /^这家(嵌入|重排序)服务还没填模型名$/],
 ])('nothing is sent when %s', async (_, { binding = 'p', text = 'b', key = 'sk', entry = {} }, code, message) => {
   const { settings } = state;
   Object.assign(settings.embeddingProviders[0]!, entry);
-  Object.assign(settings, { defaultEmbeddingProviderId: binding, defaultRerankProviderId: binding, chatProviderKeys: { p: key } });
+  Object.assign(settings, {
+    defaultEmbeddingProviderId: binding,
+    defaultRerankProviderId: binding,
+    chatProviderKeys: { p: key },
+  });
   const failure = { code, message: expect.stringMatching(message) };
   await expect(callEmbeddingAPI(['a', text])).rejects.toMatchObject(failure);
   await expect(callRerankAPI('q', ['a', text])).rejects.toMatchObject(failure);
@@ -109,7 +141,12 @@ test('a chat model chooses the keywords; without its answer the text speaks for 
 });
 
 test.each([
-  ['with words around them', '好的：{"scores":[{"index":2,"score":2},{"i":0,"relevance_score":0.5},{"index":9,"score":1}]}。', [2, 0, 1], [1, 0.5, 0]],
+  [
+    'with words around them',
+    '好的：{"scores":[{"index":2,"score":2},{"i":0,"relevance_score":0.5},{"index":9,"score":1}]}。',
+    [2, 0, 1],
+    [1, 0.5, 0],
+  ],
   ['below zero', '{"results":[{"id":1,"relevanceScore":0.1},{"index":0,"score":-1}]}', [1, 0, 2], [0.1, 0, 0]],
   ['not at all, so that shared words decide', '{"scores":"none"}', [0, 1, 2], [0.5, 0.5, 0]],
 ])('a chat model scores documents: %s', async (_, text, order, scores) => {

@@ -18,10 +18,14 @@ export interface EmbeddingResult {
  * Turns texts into vectors. With a chat model in the provider's place this costs one request per
  * text; for many texts, use `chatKeywordVector`, which needs none.
  */
-export async function callEmbeddingAPI(texts: string | string[], options: AuxiliaryOptions = {}): Promise<EmbeddingResult> {
+export async function callEmbeddingAPI(
+  texts: string | string[],
+  options: AuxiliaryOptions = {},
+): Promise<EmbeddingResult> {
   const target = requireTarget('embedding', options);
   const input = [texts].flat();
-  if (input.length === 0 || input.some((text) => !text.trim())) throw new ClientApiError('BAD_REQUEST', '嵌入输入里有空文本');
+  if (input.length === 0 || input.some((text) => !text.trim()))
+    throw new ClientApiError('BAD_REQUEST', '嵌入输入里有空文本');
 
   const { provider, model } = target;
   if (target.isChat) {
@@ -36,9 +40,13 @@ export async function callEmbeddingAPI(texts: string | string[], options: Auxili
 function readVectors(payload: any, expected: number): number[][] {
   const entries: any[] = Array.isArray(payload?.data) ? payload.data : [];
   const vectors = entries.filter((entry) => Array.isArray(entry?.embedding));
-  if (vectors.length === 0) throw new ClientApiError('UPSTREAM_UNAVAILABLE', '嵌入接口没有返回向量（data.embedding 为空）');
+  if (vectors.length === 0)
+    throw new ClientApiError('UPSTREAM_UNAVAILABLE', '嵌入接口没有返回向量（data.embedding 为空）');
   if (vectors.length !== expected) {
-    throw new ClientApiError('UPSTREAM_UNAVAILABLE', `嵌入接口返回的向量数量不对（应为 ${expected} 个，实为 ${vectors.length} 个）`);
+    throw new ClientApiError(
+      'UPSTREAM_UNAVAILABLE',
+      `嵌入接口返回的向量数量不对（应为 ${expected} 个，实为 ${vectors.length} 个）`,
+    );
   }
   return vectors.sort((a, b) => (a.index ?? 0) - (b.index ?? 0)).map((entry) => entry.embedding);
 }

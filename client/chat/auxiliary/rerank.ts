@@ -18,7 +18,11 @@ export interface RerankOptions extends AuxiliaryOptions {
 }
 
 /** Scores documents against a query. */
-export async function callRerankAPI(query: string, documents: string | string[], options: RerankOptions = {}): Promise<RerankResult> {
+export async function callRerankAPI(
+  query: string,
+  documents: string | string[],
+  options: RerankOptions = {},
+): Promise<RerankResult> {
   const target = requireTarget('rerank', options);
   const candidates = [documents].flat();
   if (candidates.length === 0 || candidates.some((text) => !text.trim())) {
@@ -31,14 +35,21 @@ export async function callRerankAPI(query: string, documents: string | string[],
     const results = await rerankByChat(query, candidates, chatProviderToSettings(provider, model));
     return { results: results.slice(0, top || undefined), model, fallback: 'chat-llm' };
   }
-  const payload = await askProvider(target, '/rerank', { query, documents: candidates, ...(top > 0 && { top_n: top }) });
+  const payload = await askProvider(target, '/rerank', {
+    query,
+    documents: candidates,
+    ...(top > 0 && { top_n: top }),
+  });
   return { results: readResults(payload, candidates.length), model };
 }
 
 function readResults(payload: any, documents: number): RerankScore[] {
   const entries: any[] = Array.isArray(payload?.results) ? payload.results : [];
   const results = entries
-    .map((entry) => ({ index: Number(entry?.index), relevanceScore: Number(entry?.relevance_score ?? entry?.score) || 0 }))
+    .map((entry) => ({
+      index: Number(entry?.index),
+      relevanceScore: Number(entry?.relevance_score ?? entry?.score) || 0,
+    }))
     .filter(({ index }) => Number.isInteger(index) && index >= 0 && index < documents);
   if (results.length === 0) throw new ClientApiError('UPSTREAM_UNAVAILABLE', '重排序接口没有返回结果（results 为空）');
   return bestFirst(results);

@@ -27,7 +27,9 @@ const SETTINGS = {
 } as const;
 
 /** The chat model that a conversation uses: its own, else the default one. */
-export function resolveCurrentChatPair(conversation: Conversation | null = getCurrentConversation()): ProviderModel | null {
+export function resolveCurrentChatPair(
+  conversation: Conversation | null = getCurrentConversation(),
+): ProviderModel | null {
   for (const pair of [conversation?.modelPair, state.settings.defaultChatModel]) {
     const provider = pair?.providerId ? chatProviderById(pair.providerId) : null;
     const model = pair?.model || provider?.selectedModels?.[0];
@@ -37,7 +39,11 @@ export function resolveCurrentChatPair(conversation: Conversation | null = getCu
 }
 
 /** Who does the work; null when nobody does. `providerId` is a binding that takes the place of the one in the settings. */
-export function resolveModelProvider(kind: AuxiliaryKind, providerId = '', conversation?: Conversation | null): ModelTarget | null {
+export function resolveModelProvider(
+  kind: AuxiliaryKind,
+  providerId = '',
+  conversation?: Conversation | null,
+): ModelTarget | null {
   const binding = providerId || state.settings[SETTINGS[kind].binding];
   if (!binding) return null;
   const isChat = isChatModelBinding(binding);
@@ -65,7 +71,11 @@ export const auxiliaryGap = ({ id, baseUrl, model }: ProviderProfile): Gap | nul
   connectionGap(getProviderSecret(id), baseUrl) ?? (model.trim() ? null : 'model');
 
 /** Equal for vectors or scores that come from the same source and may be compared; empty when there is no source. */
-export function resolveModelFingerprint(kind: AuxiliaryKind, providerId = '', conversation?: Conversation | null): string {
+export function resolveModelFingerprint(
+  kind: AuxiliaryKind,
+  providerId = '',
+  conversation?: Conversation | null,
+): string {
   const target = resolveModelProvider(kind, providerId, conversation);
   if (!target) return '';
   return [target.isChat ? 'chat' : 'direct', target.provider.id, target.model, target.baseUrl].join('|');

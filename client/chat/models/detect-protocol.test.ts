@@ -1,5 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { json, silence, startFakeProvider, stream, type Answer, type FakeProvider } from '../../../test/fake-provider.ts';
+import {
+  json,
+  silence,
+  startFakeProvider,
+  stream,
+  type Answer,
+  type FakeProvider,
+} from '../../../test/fake-provider.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
 import { detectChatProtocolForCreate } from './detect-protocol.ts';
 
@@ -24,7 +31,11 @@ test('the first format in which a list comes is the service’s', async () => {
 
 test('a service that knows only Anthropic’s key is found behind its refusal', async () => {
   provider.answer(refusal(401), speaks({ key: 'sk', models: ['claude'] }));
-  expect(await detectChatProtocolForCreate(provider.url, 'sk')).toMatchObject({ id: 'anthropic', label: 'Anthropic Claude', models: ['claude'] });
+  expect(await detectChatProtocolForCreate(provider.url, 'sk')).toMatchObject({
+    id: 'anthropic',
+    label: 'Anthropic Claude',
+    models: ['claude'],
+  });
   expect(paths()).toEqual(['/models', '/v1/models']);
 });
 
@@ -52,12 +63,15 @@ test.each<[string, Answer[], object | null]>([
   else expect(found).toBeNull();
 });
 
-test.each(['', ' /chat/completions/ ', 'api.example.com/v1', 'ftp://a.test'])('nobody is asked at %j', async (address) => {
-  const fetch = vi.spyOn(globalThis, 'fetch');
-  expect(await detectChatProtocolForCreate(address, 'sk')).toBeNull();
-  expect(fetch).not.toHaveBeenCalled();
-  fetch.mockRestore();
-});
+test.each(['', ' /chat/completions/ ', 'api.example.com/v1', 'ftp://a.test'])(
+  'nobody is asked at %j',
+  async (address) => {
+    const fetch = vi.spyOn(globalThis, 'fetch');
+    expect(await detectChatProtocolForCreate(address, 'sk')).toBeNull();
+    expect(fetch).not.toHaveBeenCalled();
+    fetch.mockRestore();
+  },
+);
 
 test('a service out of reach is no failure', async () => {
   provider.answer(silence);

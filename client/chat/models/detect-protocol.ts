@@ -43,13 +43,18 @@ export async function detectChatProtocolForCreate(baseUrl: string, apiKey: strin
   return evidence;
 }
 
-const ask = async (url: string, headers: Record<string, string>) => getJsonFromDevice(checkedAddress(url), headers, TIMEOUT_MS);
+const ask = async (url: string, headers: Record<string, string>) =>
+  getJsonFromDevice(checkedAddress(url), headers, TIMEOUT_MS);
 
 function attempts(base: string, key: string): { id: ChatApiFormat; url: string; headers: Record<string, string> }[] {
   // Even an empty key says which format is meant, where a gateway speaks both.
   const headers = { 'x-api-key': key, ...bearerHeaders(key), ...anthropicHeaders(key) };
   return [
     { id: 'openai-compatible', url: `${base}/models`, headers: bearerHeaders(key) },
-    ...[...new Set([withVersion(base), base])].map((path) => ({ id: 'anthropic' as const, url: `${path}/models`, headers })),
+    ...[...new Set([withVersion(base), base])].map((path) => ({
+      id: 'anthropic' as const,
+      url: `${path}/models`,
+      headers,
+    })),
   ];
 }

@@ -36,7 +36,9 @@ test('Anthropic’s whole list comes in one page', async () => {
   const models = Array.from({ length: 30 }, (_, index) => `claude-${index + 10}`);
   provider.answer(speaks({ models, key: 'key' }));
   expect(await fetchModelList(provider.url, ' key ', 'anthropic')).toEqual(models);
-  expect(provider.requests).toMatchObject([{ path: '/v1/models?limit=1000', headers: { 'anthropic-version': '2023-06-01' } }]);
+  expect(provider.requests).toMatchObject([
+    { path: '/v1/models?limit=1000', headers: { 'anthropic-version': '2023-06-01' } },
+  ]);
 });
 
 test.each<[string, string, string, Answer[], string[]]>([
@@ -46,28 +48,71 @@ test.each<[string, string, string, Answer[], string[]]>([
   provider.answer(...answers);
   expect(await fetchModelList(provider.url, key, format)).toEqual(models);
   const last = provider.requests.at(-1)!;
-  expect([last.path, last.headers.authorization]).toEqual([format === 'anthropic' ? '/v1/models' : '/models', key ? 'Bearer key' : undefined]);
+  expect([last.path, last.headers.authorization]).toEqual([
+    format === 'anthropic' ? '/v1/models' : '/models',
+    key ? 'Bearer key' : undefined,
+  ]);
 });
 
 test.each<[string, string, string, Answer[], string, number]>([
-  ['without a key', 'openai-compatible', '', [refusal(401, 'who?')],
-    '没有填写 API Key：这家服务商要求鉴权。\n· 请在「API Key」里填入这家提供商的 Key（本地 Ollama / LM Studio 等无需 Key 的服务可留空）。\n· 服务商原话：who?', 1],
+  [
+    'without a key',
+    'openai-compatible',
+    '',
+    [refusal(401, 'who?')],
+    '没有填写 API Key：这家服务商要求鉴权。\n· 请在「API Key」里填入这家提供商的 Key（本地 Ollama / LM Studio 等无需 Key 的服务可留空）。\n· 服务商原话：who?',
+    1,
+  ],
   ['in the provider’s words', 'openai-compatible', 'key', [refusal(401, 'bad key')], 'bad key', 1],
   ['without a word', 'openai-compatible', 'key', [json({}, 404)], 'HTTP 404', 1],
   ['twice, told by the first', 'anthropic', 'key', [refusal(403, 'first'), refusal(500, 'second')], 'first', 2],
   ['in a way that another attempt can’t mend', 'anthropic', 'key', [refusal(503, 'busy')], 'busy', 1],
-  ['with a web page', 'openai-compatible', 'key', [page('\n<!DOCTYPE html>')],
+  [
+    'with a web page',
+    'openai-compatible',
+    'key',
+    [page('\n<!DOCTYPE html>')],
     '接口返回的是网页（HTML），不是 API 响应\n· 实际请求：URL/models\n· 多半是 Base URL 少了版本段，试试：URL/v1\n' +
-    '  （OpenAI 兼容的 Base URL 惯例上就带 /v1，例如 https://api.deepseek.com/v1）', 1],
-  ['with a web page though the version stands there', 'anthropic', 'key', [page('<html>')],
-    '接口返回的是网页（HTML），不是 API 响应\n· 实际请求：URL/v1/models?limit=1000', 1],
-  ['with text', 'openai-compatible', 'key', [page('ok')], '接口返回的不是有效 JSON\n· 实际请求：URL/models\n· 原文开头：ok', 1],
-  ['with nothing', 'openai-compatible', 'key', [page('')], '接口返回的不是有效 JSON\n· 实际请求：URL/models\n· 原文开头：(空)', 1],
-  ['with an empty list', 'anthropic', 'key', [json({ data: [] })],
+      '  （OpenAI 兼容的 Base URL 惯例上就带 /v1，例如 https://api.deepseek.com/v1）',
+    1,
+  ],
+  [
+    'with a web page though the version stands there',
+    'anthropic',
+    'key',
+    [page('<html>')],
+    '接口返回的是网页（HTML），不是 API 响应\n· 实际请求：URL/v1/models?limit=1000',
+    1,
+  ],
+  [
+    'with text',
+    'openai-compatible',
+    'key',
+    [page('ok')],
+    '接口返回的不是有效 JSON\n· 实际请求：URL/models\n· 原文开头：ok',
+    1,
+  ],
+  [
+    'with nothing',
+    'openai-compatible',
+    'key',
+    [page('')],
+    '接口返回的不是有效 JSON\n· 实际请求：URL/models\n· 原文开头：(空)',
+    1,
+  ],
+  [
+    'with an empty list',
+    'anthropic',
+    'key',
+    [json({ data: [] })],
     '接口返回的 JSON 里没有模型列表（data 为空）\n· 实际请求：URL/v1/models?limit=1000\n' +
-    '· 如果这个服务确实有模型，可能是它的 /models 路径不同，或该账号下没有可用模型。', 1],
+      '· 如果这个服务确实有模型，可能是它的 /models 路径不同，或该账号下没有可用模型。',
+    1,
+  ],
 ])('the list fails %s', async (_, format, key, answers, message, requests) => {
   provider.answer(...answers);
-  await expect(fetchModelList(provider.url, key, format)).rejects.toMatchObject({ message: message.replaceAll('URL/', `${provider.url}/`) });
+  await expect(fetchModelList(provider.url, key, format)).rejects.toMatchObject({
+    message: message.replaceAll('URL/', `${provider.url}/`),
+  });
   expect(provider.requests).toHaveLength(requests);
 });

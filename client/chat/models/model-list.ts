@@ -42,14 +42,22 @@ export async function fetchModelList(baseUrl: string, key: string, format: strin
     const models = parseModelList(result.payload);
     if (result.ok && models.length > 0) return models;
     const lacksKey = !secret && [401, 403].includes(result.status);
-    failure ??= new ClientApiError(lacksKey ? 'APP_KEY_MISSING' : 'REQUEST_FAILED', describeFailure(result, url, endpoint, lacksKey));
+    failure ??= new ClientApiError(
+      lacksKey ? 'APP_KEY_MISSING' : 'REQUEST_FAILED',
+      describeFailure(result, url, endpoint, lacksKey),
+    );
     // Only a wrong path or key scheme is worth another attempt.
     if (![401, 403, 404].includes(result.status)) break;
   }
   throw failure;
 }
 
-function describeFailure({ ok, status, payload, rawText }: EgressResult, url: string, endpoint: string, lacksKey: boolean): string {
+function describeFailure(
+  { ok, status, payload, rawText }: EgressResult,
+  url: string,
+  endpoint: string,
+  lacksKey: boolean,
+): string {
   const asked = `\n· 实际请求：${url}`;
   if (!ok) {
     const words = payload?.error?.message || payload?.message;
@@ -60,7 +68,8 @@ function describeFailure({ ok, status, payload, rawText }: EgressResult, url: st
       (words ? `\n· 服务商原话：${words}` : '')
     );
   }
-  if (/^\s*<(!doctype|html|head|body)/i.test(rawText)) return `接口返回的是网页（HTML），不是 API 响应${asked}${versionHint(endpoint)}`;
+  if (/^\s*<(!doctype|html|head|body)/i.test(rawText))
+    return `接口返回的是网页（HTML），不是 API 响应${asked}${versionHint(endpoint)}`;
   if (!payload) return `接口返回的不是有效 JSON${asked}\n· 原文开头：${cutText(rawText, 120) || '(空)'}`;
   return `接口返回的 JSON 里没有模型列表（data 为空）${asked}\n· 如果这个服务确实有模型，可能是它的 /models 路径不同，或该账号下没有可用模型。`;
 }

@@ -32,7 +32,12 @@ beforeEach(() => {
 });
 
 test('a request takes everything from the provider that its pair names', () => {
-  expect(activeChatSettings()).toMatchObject({ apiFormat: 'anthropic', baseUrl: 'https://a.test', model: 'm', apiKey: 'key of a' });
+  expect(activeChatSettings()).toMatchObject({
+    apiFormat: 'anthropic',
+    baseUrl: 'https://a.test',
+    model: 'm',
+    apiKey: 'key of a',
+  });
   state.settings.defaultChatModel = pair('a', ' typed by hand ');
   expect(activeChatSettings().model).toBe('typed by hand');
 });
@@ -43,15 +48,18 @@ test('a provider without an address gets no other’s, and no other’s key', ()
   expect(() => getChatBaseUrl(activeChatSettings())).toThrow('请先在设置中填写 API Base URL');
 });
 
-test.each([pair('deleted'), pair('a', ' '), pair(''), null])('a pair that points nowhere gives way to the default: %j', (broken) => {
-  const conversation: Conversation = { id: 'c', messages: [], modelPair: broken };
-  expect(conversationChatSettings(conversation)).toBeNull();
-  expect(effectiveConversationModel(conversation)).toBe('');
-  state.settings.memoryModelPair = broken;
-  expect(memoryChatSettings()).toMatchObject({ model: 'm', apiKey: 'key of a' });
-  state.settings.defaultChatModel = broken ?? pair('');
-  expect(activeChatSettings()).toBe(state.settings);
-});
+test.each([pair('deleted'), pair('a', ' '), pair(''), null])(
+  'a pair that points nowhere gives way to the default: %j',
+  (broken) => {
+    const conversation: Conversation = { id: 'c', messages: [], modelPair: broken };
+    expect(conversationChatSettings(conversation)).toBeNull();
+    expect(effectiveConversationModel(conversation)).toBe('');
+    state.settings.memoryModelPair = broken;
+    expect(memoryChatSettings()).toMatchObject({ model: 'm', apiKey: 'key of a' });
+    state.settings.defaultChatModel = broken ?? pair('');
+    expect(activeChatSettings()).toBe(state.settings);
+  },
+);
 
 test('the conversation on screen and the memory may have their own model', () => {
   state.conversations = [{ id: 'c', messages: [], modelPair: pair('a', 'own') }];

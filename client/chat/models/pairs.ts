@@ -58,7 +58,9 @@ export function fallbackChatChainSettings(conversation?: Conversation | null): C
   const own = validChatModelPair(conversation?.modelPair);
   const chain = [...fallbackChatModels];
   if (own && chain.length > 0 && !chain.map(keyOf).includes(keyOf(defaultChatModel))) chain.unshift(defaultChatModel);
-  return chain.filter((pair) => keyOf(pair) !== keyOf(own ?? defaultChatModel)).flatMap((pair) => pairSettings(pair) ?? []);
+  return chain
+    .filter((pair) => keyOf(pair) !== keyOf(own ?? defaultChatModel))
+    .flatMap((pair) => pairSettings(pair) ?? []);
 }
 
 /** The name of the conversation's own model, empty when it follows the default. */
@@ -79,11 +81,15 @@ export const UNNAMED_PROVIDER = '未命名';
 
 export const providerName = (provider: ProviderProfile | null) => provider?.name.trim() || UNNAMED_PROVIDER;
 
-export const chatModelLabel = (provider: ProviderProfile | null, model: string) => `${providerName(provider)} · ${model || '未选模型'}`;
+export const chatModelLabel = (provider: ProviderProfile | null, model: string) =>
+  `${providerName(provider)} · ${model || '未选模型'}`;
 
 /** Every model that the user has ticked, in the order of the list. */
 export function chatModelPairOptions(): { key: string; label: string }[] {
   return state.settings.chatProviders.flatMap((provider) =>
-    (provider.selectedModels ?? []).map((model) => ({ key: chatModelKey({ providerId: provider.id, model }), label: chatModelLabel(provider, model) })),
+    (provider.selectedModels ?? []).map((model) => ({
+      key: chatModelKey({ providerId: provider.id, model }),
+      label: chatModelLabel(provider, model),
+    })),
   );
 }

@@ -29,7 +29,12 @@ export function mapThinkingEffort(level: string | undefined, vendor: ThinkingVen
 }
 
 /** The fields of a request body that switch thinking on or off. */
-export function buildThinkingParams(thinking: unknown, level: string | undefined, format: string, target: Target): object {
+export function buildThinkingParams(
+  thinking: unknown,
+  level: string | undefined,
+  format: string,
+  target: Target,
+): object {
   const effort = thinking ? mapThinkingEffort(level, detectThinkingVendor(target)) : null;
   switch (format) {
     case 'anthropic':

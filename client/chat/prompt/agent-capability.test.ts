@@ -8,7 +8,15 @@ function found(text: string, marks: string[]): string[] {
   return marks.filter((mark) => text.includes(mark)).sort((a, b) => text.indexOf(a) - text.indexOf(b));
 }
 
-const MARKS = ['完全访问', '逐条确认', '· look — looks', '· skill:tea', 'agent_help', '[操作:列出文件 %DESKTOP%]', '# roots'];
+const MARKS = [
+  '完全访问',
+  '逐条确认',
+  '· look — looks',
+  '· skill:tea',
+  'agent_help',
+  '[操作:列出文件 %DESKTOP%]',
+  '# roots',
+];
 
 test.each([
   [{ access: 'full', teachTags: true }, ['完全访问', '· look — looks', '[操作:列出文件 %DESKTOP%]', '# roots']],

@@ -4,7 +4,11 @@ import type { RequestMessage, RequestToolCall } from '../types.ts';
 import { buildRoleplayUserContent, getRecentHistoryMessages } from './dialogue.ts';
 
 const stored = (role: ChatMessage['role'], text: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
-  id: '', timestamp: '', role, text, ...more,
+  id: '',
+  timestamp: '',
+  role,
+  text,
+  ...more,
 });
 const call = (id: string): ToolCall => ({ id, name: 'look', args: {}, badArgs: false, raw: '{"a": 1}' });
 const brokenCall: ToolCall = { ...call('a'), badArgs: true, raw: '{"a' };
@@ -14,9 +18,15 @@ const result = (toolCallId: string) => stored('tool', 'seen', { hidden: true, to
 const user = (content: string): RequestMessage => ({ role: 'user', content });
 const persona = (content: string): RequestMessage => ({ role: 'assistant', content });
 const sentCall = (id: string, args = '{"a": 1}'): RequestToolCall => ({
-  id, type: 'function', function: { name: 'look', arguments: args },
+  id,
+  type: 'function',
+  function: { name: 'look', arguments: args },
 });
-const sentCalling = (...calls: RequestToolCall[]): RequestMessage => ({ role: 'assistant', content: ' ', tool_calls: calls });
+const sentCalling = (...calls: RequestToolCall[]): RequestMessage => ({
+  role: 'assistant',
+  content: ' ',
+  tool_calls: calls,
+});
 const sentResult = (id: string): RequestMessage => ({ role: 'tool', tool_call_id: id, content: 'seen' });
 const observed = (text: string) =>
   user(`【系统内部观察结果（不是用户发言）；只当判断下一步的依据，绝不要复述或转述给用户】\n${text}`);
@@ -33,16 +43,32 @@ test.each<[string, ChatMessage[], RequestMessage[]]>([
     lines(2, 14).map(user),
   ],
   ['a picture that came without words', [stored('user', ''), stored('ai', 'a cat')], [user(' '), persona('a cat')]],
-  ['thoughts are left out', [stored('ai', '<think>hm</think>'), stored('ai', '<think>hm</think> well')], [persona(' '), persona('well')]],
-  ['what an operation brought is no word of the persona', [stored('ai', 'saved', { hidden: true })], [observed('saved')]],
+  [
+    'thoughts are left out',
+    [stored('ai', '<think>hm</think>'), stored('ai', '<think>hm</think> well')],
+    [persona(' '), persona('well')],
+  ],
+  [
+    'what an operation brought is no word of the persona',
+    [stored('ai', 'saved', { hidden: true })],
+    [observed('saved')],
+  ],
   [
     'calls with their results',
     [calling(call('a'), call('b')), result('a'), result('b')],
     [sentCalling(sentCall('a'), sentCall('b')), sentResult('a'), sentResult('b')],
   ],
-  ['a call whose arguments broke off', [calling(brokenCall), result('a')], [sentCalling(sentCall('a', '{}')), sentResult('a')]],
+  [
+    'a call whose arguments broke off',
+    [calling(brokenCall), result('a')],
+    [sentCalling(sentCall('a', '{}')), sentResult('a')],
+  ],
   ['a call without a result', [calling(call('a')), stored('user', 'hello?')], [persona(' '), user('hello?')]],
-  ['one call of two without a result', [calling(call('a'), call('b')), result('b')], [sentCalling(sentCall('b')), sentResult('b')]],
+  [
+    'one call of two without a result',
+    [calling(call('a'), call('b')), result('b')],
+    [sentCalling(sentCall('b')), sentResult('b')],
+  ],
   [
     'a result that came too late',
     [calling(call('a')), stored('user', 'hello?'), result('a')],
@@ -50,7 +76,13 @@ test.each<[string, ChatMessage[], RequestMessage[]]>([
   ],
   [
     'a result whose call is out of reach, before a call of the same id',
-    [calling(call('a')), result('a'), calling(call('a')), result('a'), ...lines(0, 9).map((text) => stored('user', text))],
+    [
+      calling(call('a')),
+      result('a'),
+      calling(call('a')),
+      result('a'),
+      ...lines(0, 9).map((text) => stored('user', text)),
+    ],
     [observed('seen'), sentCalling(sentCall('a')), sentResult('a'), ...lines(0, 9).map(user)],
   ],
 ])('history: %s', (_, messages, sent) => {

@@ -48,7 +48,13 @@ export interface PromptInputs {
 
 export function gatherInputs(
   text: string,
-  { conversation = getCurrentConversation(), answered, imageDataUrl, includeVoiceJp = false, thirdPerson = false }: PromptOptions,
+  {
+    conversation = getCurrentConversation(),
+    answered,
+    imageDataUrl,
+    includeVoiceJp = false,
+    thirdPerson = false,
+  }: PromptOptions,
 ): PromptInputs {
   return {
     text,

@@ -4,15 +4,32 @@ import type { PromptInputs } from './inputs.ts';
 import { cardText, getConversationPromptText, personaName, worldText } from './persona.ts';
 import { imageRules, memoryRules, VOICE_SCRIPT_SECTION } from './rules.ts';
 import {
-  HOST_ACTION_TAG_GUIDE, PROMPT_TIER_RULES, ROLEPLAY_CORE_PROTOCOL, ROLEPLAY_TURN_ANCHOR, THINKING_LANGUAGE_PROMPT,
+  HOST_ACTION_TAG_GUIDE,
+  PROMPT_TIER_RULES,
+  ROLEPLAY_CORE_PROTOCOL,
+  ROLEPLAY_TURN_ANCHOR,
+  THINKING_LANGUAGE_PROMPT,
   THIRD_PERSON_GM_PROMPT,
 } from './texts.ts';
 import { promptTexts, systemMessages } from './tiers.ts';
 
 /** `memory`: what the persona remembers about this turn's words; may be empty. */
 export function layeredPrompt({
-  text, conversation, answered, card, profile, memory, image, thinking, includeVoiceJp, thirdPerson, tagsWork, toolsWork,
-  inPhoneShell, computerOff, ask,
+  text,
+  conversation,
+  answered,
+  card,
+  profile,
+  memory,
+  image,
+  thinking,
+  includeVoiceJp,
+  thirdPerson,
+  tagsWork,
+  toolsWork,
+  inPhoneShell,
+  computerOff,
+  ask,
 }: PromptInputs & { memory: string }): RequestMessage[] {
   const name = personaName(card);
   const computerReady = !inPhoneShell && !computerOff;

@@ -44,7 +44,10 @@ function outline(text: string): string[] {
 }
 
 const systemText = (messages: RequestMessage[]) =>
-  messages.filter(({ role }) => role === 'system').map(({ content }) => content).join('\n\n');
+  messages
+    .filter(({ role }) => role === 'system')
+    .map(({ content }) => content)
+    .join('\n\n');
 
 test('the layered prompt with everything', () => {
   const messages = layeredPrompt({ ...FULL, memory: 'tea' });
@@ -80,11 +83,26 @@ const ALWAYS = ['1 # 提示词层级', '1 # 角色扮演核心协议', '2 # 世�
 const { ask } = FULL;
 test.each<[string, Partial<PromptInputs>, string[]]>([
   ['bare', {}, ALWAYS],
-  ['a narration keeps the rule for thoughts right behind its own prompt', { thirdPerson: true, thinking: true }, [
-    '1 # 提示词层级', `1 ${THIRD_PERSON_GM_PROMPT.split('\n')[0]}`, `1 ${THINKING_LANGUAGE_PROMPT}`, ...ALWAYS.slice(2),
-  ]],
-  ['operations switched off', { ask, computerOff: true }, [...ALWAYS, '4 phone', '4 computerOff', '4 command', '3 hint 1', '3 hint 2']],
-  ['in the phone shell', { ask, inPhoneShell: true }, [...ALWAYS, '4 phone', '4 computerAbsent', '4 command', '3 hint 1', '3 hint 2']],
+  [
+    'a narration keeps the rule for thoughts right behind its own prompt',
+    { thirdPerson: true, thinking: true },
+    [
+      '1 # 提示词层级',
+      `1 ${THIRD_PERSON_GM_PROMPT.split('\n')[0]}`,
+      `1 ${THINKING_LANGUAGE_PROMPT}`,
+      ...ALWAYS.slice(2),
+    ],
+  ],
+  [
+    'operations switched off',
+    { ask, computerOff: true },
+    [...ALWAYS, '4 phone', '4 computerOff', '4 command', '3 hint 1', '3 hint 2'],
+  ],
+  [
+    'in the phone shell',
+    { ask, inPhoneShell: true },
+    [...ALWAYS, '4 phone', '4 computerAbsent', '4 command', '3 hint 1', '3 hint 2'],
+  ],
 ])('the layered prompt: %s', (_, inputs, blocks) => {
   expect(outline(systemText(layeredPrompt({ ...BARE, ...inputs, memory: '' })))).toEqual(blocks);
 });
@@ -118,6 +136,10 @@ test('the legacy prompt is one system message with an order of its own', () => {
 
   const bare = legacyPrompt({ ...BARE, memory: '', relatedMemories: related });
   expect(outline(systemText(bare))).toEqual([
-    '1 # 提示词层级', '2 # 世界观设定', '1 # 记忆使用规则', '5 # 当前话题的相关记忆', '1 # 本轮角色锚点',
+    '1 # 提示词层级',
+    '2 # 世界观设定',
+    '1 # 记忆使用规则',
+    '5 # 当前话题的相关记忆',
+    '1 # 本轮角色锚点',
   ]);
 });

@@ -21,8 +21,19 @@ interface LegacyMemory {
 
 /** The older structure: all blocks in one system message. */
 export function legacyPrompt({
-  text, conversation, answered, card, memory, relatedMemories, image, thinking, includeVoiceJp, thirdPerson, tagsWork,
-  computerOff, ask,
+  text,
+  conversation,
+  answered,
+  card,
+  memory,
+  relatedMemories,
+  image,
+  thinking,
+  includeVoiceJp,
+  thirdPerson,
+  tagsWork,
+  computerOff,
+  ask,
 }: PromptInputs & LegacyMemory): RequestMessage[] {
   const name = personaName(card);
   const related = relatedMemories.map(({ date, content }) => `${date}: ${content}`).join('\n');

@@ -28,5 +28,9 @@ export const promptPlaces = {
 export type PromptPlace = keyof typeof promptPlaces;
 
 export function askPlace(place: PromptPlace, turn: PromptTurn): string[] {
-  return promptPlaces[place].call(turn).flat().map((text) => text.trim()).filter(Boolean);
+  return promptPlaces[place]
+    .call(turn)
+    .flat()
+    .map((text) => text.trim())
+    .filter(Boolean);
 }

@@ -2,7 +2,12 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { state } from '../../state/app-state.ts';
 import type { Conversation } from '../../state/records.ts';
 import { agent } from '../services.ts';
-import { buildCharacterSystemMessages, buildLayeredRoleplayMessages, buildLegacyRoleplayMessages, promptPlaces } from './index.ts';
+import {
+  buildCharacterSystemMessages,
+  buildLayeredRoleplayMessages,
+  buildLegacyRoleplayMessages,
+  promptPlaces,
+} from './index.ts';
 import { HOST_ACTION_TAG_GUIDE } from './texts.ts';
 
 vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
@@ -17,19 +22,22 @@ const conversation = (id: string): Conversation => ({
   messages: [{ id: '', role: 'ai', text: `history of ${id}`, timestamp: '' }],
 });
 
-test.each([buildLayeredRoleplayMessages, buildLegacyRoleplayMessages])('a turn is built from its own conversation: %o', (build) => {
-  const card = { title: '', worldSetting: '', characterPrompt: '', greeting: '' };
-  state.characterCards = ['here', 'there'].map((id) => ({ ...card, id, name: `persona of ${id}` }));
-  state.conversations = [conversation('here'), conversation('there')];
-  state.currentConversationId = 'here';
-  const leave = promptPlaces.phone.add(({ conversation }) => `phone of ${conversation?.id}`);
+test.each([buildLayeredRoleplayMessages, buildLegacyRoleplayMessages])(
+  'a turn is built from its own conversation: %o',
+  (build) => {
+    const card = { title: '', worldSetting: '', characterPrompt: '', greeting: '' };
+    state.characterCards = ['here', 'there'].map((id) => ({ ...card, id, name: `persona of ${id}` }));
+    state.conversations = [conversation('here'), conversation('there')];
+    state.currentConversationId = 'here';
+    const leave = promptPlaces.phone.add(({ conversation }) => `phone of ${conversation?.id}`);
 
-  const facts = (prompt: object[]) => JSON.stringify(prompt).match(/(persona|world|history|phone) of \w+/g);
-  const of = (id: string) => ['persona', 'world', 'phone', 'history'].map((fact) => `${fact} of ${id}`);
-  expect(facts(build('hi'))).toEqual(of('here'));
-  expect(facts(build('hi', { conversation: state.conversations[1] }))).toEqual(of('there'));
-  leave();
-});
+    const facts = (prompt: object[]) => JSON.stringify(prompt).match(/(persona|world|history|phone) of \w+/g);
+    const of = (id: string) => ['persona', 'world', 'phone', 'history'].map((fact) => `${fact} of ${id}`);
+    expect(facts(build('hi'))).toEqual(of('here'));
+    expect(facts(build('hi', { conversation: state.conversations[1] }))).toEqual(of('there'));
+    leave();
+  },
+);
 
 test('a picture of another kind is left out', () => {
   const messages = buildLayeredRoleplayMessages('hi', { imageDataUrl: 'https://example.com/a.png' });
@@ -37,7 +45,8 @@ test('a picture of another kind is left out', () => {
 });
 
 test('tags are taught only when somebody carries them out', () => {
-  const taught = () => buildCharacterSystemMessages(state.characterCard).some(({ content }) => content === HOST_ACTION_TAG_GUIDE);
+  const taught = () =>
+    buildCharacterSystemMessages(state.characterCard).some(({ content }) => content === HOST_ACTION_TAG_GUIDE);
   expect(taught()).toBe(false);
   agent.tags = { TAG_NAMES: [], strip: (text) => text, drive() {} };
   expect(taught()).toBe(true);

@@ -42,9 +42,14 @@ export function chatAdapter(wire: WireFormat): ChatAdapter {
     if (connectionGap(key, settings.baseUrl) === 'key') {
       // The single configuration of older versions stands in where no model is left to choose from.
       if (!settings.providerId && Object.values(settings.chatProviderKeys).some(Boolean)) {
-        throw new ClientApiError('REQUEST_FAILED', '还没有可以对话的模型。请到 设置 → 模型 → 对话模型，给提供商添加一个模型。');
+        throw new ClientApiError(
+          'REQUEST_FAILED',
+          '还没有可以对话的模型。请到 设置 → 模型 → 对话模型，给提供商添加一个模型。',
+        );
       }
-      throw new ClientApiError('APP_KEY_MISSING', wire.texts.keyMissing, { provider: { kind: 'chat', id: settings.providerId ?? '' } });
+      throw new ClientApiError('APP_KEY_MISSING', wire.texts.keyMissing, {
+        provider: { kind: 'chat', id: settings.providerId ?? '' },
+      });
     }
 
     const endpoint = wire.endpoint(stripChatFunctionSuffix(getChatBaseUrl(settings)));
@@ -58,14 +63,19 @@ export function chatAdapter(wire: WireFormat): ChatAdapter {
     const { result, sent } = wire.tolerant
       ? await sendTolerantly(body, settings, send, wire.needs)
       : { result: await send(body), sent: body };
-    if (!result.ok || reportsFailure(result.payload)) throwProviderResponseError(result, failureText(wire, result.status, endpoint));
+    if (!result.ok || reportsFailure(result.payload))
+      throwProviderResponseError(result, failureText(wire, result.status, endpoint));
     if (!result.payload) throw new ClientApiError('UPSTREAM_UNAVAILABLE', wire.texts.malformed);
 
     const { content, ...reply } = wire.readReply(result.payload);
     const isWhole = !isCutOff(reply.finishReason);
     if (!isWhole) distrustLastCall(reply.toolCalls);
     if (replyInfo) Object.assign(replyInfo, reply, { toolsSkipped: Boolean(tools?.length) && !sent.tools });
-    const text = withOpeningTag(source, extractTextContent(content), lackedRoom(reply.finishReason) && !reply.reasoning);
+    const text = withOpeningTag(
+      source,
+      extractTextContent(content),
+      lackedRoom(reply.finishReason) && !reply.reasoning,
+    );
     return normalizeChatReply(text, reply.reasoning, reply.toolCalls);
   };
 }

@@ -27,7 +27,10 @@ export function saysSomething({ role, content, tool_calls }: RequestMessage): bo
 const USER_IS_SILENT: AnthropicMessage = { role: 'user', content: [{ type: 'text', text: '…' }] };
 
 /** The conversation as Anthropic takes it: the system's words apart, and user and assistant in turns, the user first. */
-export function convertOpenAIToAnthropicMessages(messages: RequestMessage[]): { system: string; messages: AnthropicMessage[] } {
+export function convertOpenAIToAnthropicMessages(messages: RequestMessage[]): {
+  system: string;
+  messages: AnthropicMessage[];
+} {
   const turns: AnthropicMessage[] = [];
   for (const message of messages) {
     if (message.role === 'system') continue;
@@ -45,7 +48,9 @@ function blocksOf(message: RequestMessage): AnthropicBlock[] {
     case 'assistant':
       return assistantBlocks(message);
     case 'tool':
-      return [{ type: 'tool_result', tool_use_id: answeredCall(message), content: extractTextContent(message.content) }];
+      return [
+        { type: 'tool_result', tool_use_id: answeredCall(message), content: extractTextContent(message.content) },
+      ];
     default:
       return anthropicContentBlocks(message.content);
   }
@@ -53,7 +58,9 @@ function blocksOf(message: RequestMessage): AnthropicBlock[] {
 
 function assistantBlocks(message: RequestMessage): AnthropicBlock[] {
   const text = stripThinkTags(extractTextContent(message.content));
-  const calls = openAiToolCalls(message).map(({ id, name, args }) => ({ type: 'tool_use', id, name, input: args }) as const);
+  const calls = openAiToolCalls(message).map(
+    ({ id, name, args }) => ({ type: 'tool_use', id, name, input: args }) as const,
+  );
   return text || calls.length === 0 ? [textBlock(text), ...calls] : calls;
 }
 
@@ -75,7 +82,9 @@ export function anthropicContentBlocks(content: string | ContentPart[]): Anthrop
 /** Null for pictures that lie elsewhere, and for kinds that Anthropic doesn't read. */
 function imageBlock(url: string): AnthropicBlock | null {
   const [, mediaType, data] = /^data:(image\/(?:png|jpeg|webp|gif));base64,(.+)$/is.exec(url) ?? [];
-  return mediaType && data ? { type: 'image', source: { type: 'base64', media_type: mediaType.toLowerCase(), data } } : null;
+  return mediaType && data
+    ? { type: 'image', source: { type: 'base64', media_type: mediaType.toLowerCase(), data } }
+    : null;
 }
 
 /** Empty texts are refused. */

@@ -13,7 +13,11 @@ export const anthropic: WireFormat = {
   id: 'anthropic',
   tolerant: true,
   needs: ['max_tokens'],
-  texts: { keyMissing: '请先在设置中填写 Anthropic API Key', failed: 'Anthropic 请求失败', malformed: 'Anthropic 返回格式异常' },
+  texts: {
+    keyMissing: '请先在设置中填写 Anthropic API Key',
+    failed: 'Anthropic 请求失败',
+    malformed: 'Anthropic 返回格式异常',
+  },
   endpoint: (baseUrl) => `${withVersion(baseUrl)}/messages`,
   headers: anthropicHeaders,
 

@@ -45,7 +45,10 @@ const options: ChatCallOptions = {
   topP: 0.5,
   maxTokens: 5000,
   tools: [
-    { type: 'function', function: { name: 'look', description: '看', parameters: { type: 'object', properties: { at: {} } } } },
+    {
+      type: 'function',
+      function: { name: 'look', description: '看', parameters: { type: 'object', properties: { at: {} } } },
+    },
     { type: 'function', function: { name: 'wait' } },
   ],
 };
@@ -56,109 +59,170 @@ const inputText = (text: string) => ({ type: 'input_text', text });
 const NO_PARAMETERS = { type: 'object', properties: {} };
 
 test.each<[string, typeof anthropic, RequestMessage[], ChatCallOptions, Partial<Settings>, object]>([
-  ['chat completions', openAICompatible, history, options, {}, {
-    model: 'm',
-    messages: history,
-    temperature: 0,
-    top_p: 0.5,
-    max_tokens: 5000,
-    tools: options.tools,
-    thinking: { type: 'disabled' },
-  }],
-  ['chat completions, thinking', openAICompatible, hello, thinking, {}, {
-    model: 'm',
-    messages: hello,
-    temperature: 0,
-    top_p: 0.5,
-    max_tokens: 5000,
-    thinking: { type: 'enabled' },
-    reasoning_effort: 'low',
-  }],
-  ['chat completions, an outdated name', openAICompatible, hello, {}, { baseUrl: ADDRESSES.deepseek, model: ' DeepSeek-Reasoner ' }, {
-    model: 'deepseek-flash',
-    messages: hello,
-    thinking: { type: 'disabled' },
-  }],
-  ['chat completions, no name', openAICompatible, hello, {}, { model: ' ' }, {
-    model: 'deepseek-chat',
-    messages: hello,
-    thinking: { type: 'disabled' },
-  }],
+  [
+    'chat completions',
+    openAICompatible,
+    history,
+    options,
+    {},
+    {
+      model: 'm',
+      messages: history,
+      temperature: 0,
+      top_p: 0.5,
+      max_tokens: 5000,
+      tools: options.tools,
+      thinking: { type: 'disabled' },
+    },
+  ],
+  [
+    'chat completions, thinking',
+    openAICompatible,
+    hello,
+    thinking,
+    {},
+    {
+      model: 'm',
+      messages: hello,
+      temperature: 0,
+      top_p: 0.5,
+      max_tokens: 5000,
+      thinking: { type: 'enabled' },
+      reasoning_effort: 'low',
+    },
+  ],
+  [
+    'chat completions, an outdated name',
+    openAICompatible,
+    hello,
+    {},
+    { baseUrl: ADDRESSES.deepseek, model: ' DeepSeek-Reasoner ' },
+    {
+      model: 'deepseek-flash',
+      messages: hello,
+      thinking: { type: 'disabled' },
+    },
+  ],
+  [
+    'chat completions, no name',
+    openAICompatible,
+    hello,
+    {},
+    { model: ' ' },
+    {
+      model: 'deepseek-chat',
+      messages: hello,
+      thinking: { type: 'disabled' },
+    },
+  ],
 
-  ['Anthropic', anthropic, history, options, {}, {
-    model: 'm',
-    system: '你是欧丝翠\n\n回答要短',
-    messages: [
-      { role: 'user', content: [textBlock('…')] },
-      {
-        role: 'assistant',
-        content: [
-          { type: 'tool_use', id: 'a', name: 'look', input: { at: 1 } },
-          { type: 'tool_use', id: 'b', name: 'listen', input: {} },
-          { type: 'tool_use', id: 'c', name: 'wait', input: {} },
-        ],
-      },
-      {
-        role: 'user',
-        content: [
-          { type: 'tool_result', tool_use_id: 'a', content: '雪' },
-          { type: 'tool_result', tool_use_id: 'b', content: '' },
-          textBlock('看'),
-          { type: 'image', source: { type: 'base64', media_type: 'image/png', data: 'iVBORw0KGgo=' } },
-          textBlock('[图片]'),
-          textBlock('[图片]'),
-        ],
-      },
-    ],
-    max_tokens: 5000,
-    tools: [
-      { name: 'look', description: '看', input_schema: { type: 'object', properties: { at: {} } } },
-      { name: 'wait', description: '', input_schema: NO_PARAMETERS },
-    ],
-    temperature: 0,
-    top_p: 0.5,
-    reasoning: { effort: 'none' },
-  }],
-  ['Anthropic, thinking', anthropic, hello, thinking, { model: '' }, {
-    model: 'claude-sonnet-4-20250514',
-    messages: [{ role: 'user', content: [textBlock('你好')] }],
-    max_tokens: 5000,
-    reasoning: { effort: 'low' },
-    output_config: { effort: 'low' },
-  }],
+  [
+    'Anthropic',
+    anthropic,
+    history,
+    options,
+    {},
+    {
+      model: 'm',
+      system: '你是欧丝翠\n\n回答要短',
+      messages: [
+        { role: 'user', content: [textBlock('…')] },
+        {
+          role: 'assistant',
+          content: [
+            { type: 'tool_use', id: 'a', name: 'look', input: { at: 1 } },
+            { type: 'tool_use', id: 'b', name: 'listen', input: {} },
+            { type: 'tool_use', id: 'c', name: 'wait', input: {} },
+          ],
+        },
+        {
+          role: 'user',
+          content: [
+            { type: 'tool_result', tool_use_id: 'a', content: '雪' },
+            { type: 'tool_result', tool_use_id: 'b', content: '' },
+            textBlock('看'),
+            { type: 'image', source: { type: 'base64', media_type: 'image/png', data: 'iVBORw0KGgo=' } },
+            textBlock('[图片]'),
+            textBlock('[图片]'),
+          ],
+        },
+      ],
+      max_tokens: 5000,
+      tools: [
+        { name: 'look', description: '看', input_schema: { type: 'object', properties: { at: {} } } },
+        { name: 'wait', description: '', input_schema: NO_PARAMETERS },
+      ],
+      temperature: 0,
+      top_p: 0.5,
+      reasoning: { effort: 'none' },
+    },
+  ],
+  [
+    'Anthropic, thinking',
+    anthropic,
+    hello,
+    thinking,
+    { model: '' },
+    {
+      model: 'claude-sonnet-4-20250514',
+      messages: [{ role: 'user', content: [textBlock('你好')] }],
+      max_tokens: 5000,
+      reasoning: { effort: 'low' },
+      output_config: { effort: 'low' },
+    },
+  ],
 
-  ['Responses', openAIResponses, history, options, {}, {
-    model: 'm',
-    instructions: '你是欧丝翠\n\n回答要短',
-    input: [
-      { type: 'function_call', call_id: 'a', name: 'look', arguments: '{ "at": 1 }' },
-      { type: 'function_call', call_id: 'b', name: 'listen', arguments: '{"cut' },
-      { type: 'function_call', call_id: 'c', name: 'wait', arguments: '{}' },
-      { role: 'assistant', content: [{ type: 'output_text', text: '<think>先看看</think>' }] },
-      { type: 'function_call_output', call_id: 'a', output: '雪' },
-      { type: 'function_call_output', call_id: 'b', output: '' },
-      {
-        role: 'user',
-        content: [inputText('看'), { type: 'input_image', image_url: PNG }, { type: 'input_image', image_url: PICTURE }, inputText('[图片]')],
-      },
-      { role: 'assistant', content: [{ type: 'output_text', text: ' ' }] },
-    ],
-    tools: [
-      { type: 'function', name: 'look', description: '看', parameters: { type: 'object', properties: { at: {} } } },
-      { type: 'function', name: 'wait', description: '', parameters: NO_PARAMETERS },
-    ],
-    temperature: 0,
-    top_p: 0.5,
-    max_output_tokens: 5000,
-  }],
-  ['Responses, thinking', openAIResponses, hello, thinking, { model: '' }, {
-    model: 'gpt-4.1-mini',
-    input: [{ role: 'user', content: [inputText('你好')] }],
-    temperature: 0,
-    top_p: 0.5,
-    max_output_tokens: 5000,
-    reasoning: { effort: 'low' },
-  }],
+  [
+    'Responses',
+    openAIResponses,
+    history,
+    options,
+    {},
+    {
+      model: 'm',
+      instructions: '你是欧丝翠\n\n回答要短',
+      input: [
+        { type: 'function_call', call_id: 'a', name: 'look', arguments: '{ "at": 1 }' },
+        { type: 'function_call', call_id: 'b', name: 'listen', arguments: '{"cut' },
+        { type: 'function_call', call_id: 'c', name: 'wait', arguments: '{}' },
+        { role: 'assistant', content: [{ type: 'output_text', text: '<think>先看看</think>' }] },
+        { type: 'function_call_output', call_id: 'a', output: '雪' },
+        { type: 'function_call_output', call_id: 'b', output: '' },
+        {
+          role: 'user',
+          content: [
+            inputText('看'),
+            { type: 'input_image', image_url: PNG },
+            { type: 'input_image', image_url: PICTURE },
+            inputText('[图片]'),
+          ],
+        },
+        { role: 'assistant', content: [{ type: 'output_text', text: ' ' }] },
+      ],
+      tools: [
+        { type: 'function', name: 'look', description: '看', parameters: { type: 'object', properties: { at: {} } } },
+        { type: 'function', name: 'wait', description: '', parameters: NO_PARAMETERS },
+      ],
+      temperature: 0,
+      top_p: 0.5,
+      max_output_tokens: 5000,
+    },
+  ],
+  [
+    'Responses, thinking',
+    openAIResponses,
+    hello,
+    thinking,
+    { model: '' },
+    {
+      model: 'gpt-4.1-mini',
+      input: [{ role: 'user', content: [inputText('你好')] }],
+      temperature: 0,
+      top_p: 0.5,
+      max_output_tokens: 5000,
+      reasoning: { effort: 'low' },
+    },
+  ],
 ])('what goes out, in this order: %s', (_, wire, messages, asked, settings, body) => {
   const target = { ...freshSettings(), baseUrl: 'https://gateway.test/v1', model: 'm', ...settings };
   expect(JSON.stringify(wire.buildBody(messages, asked, target), null, 1)).toBe(JSON.stringify(body, null, 1));

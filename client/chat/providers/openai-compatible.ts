@@ -39,5 +39,7 @@ export const openAICompatible: WireFormat = {
 function modelName({ baseUrl, model }: { baseUrl: string; model: string }): string {
   const name = model.trim();
   const outdated = !name || /^deepseek-(chat|reasoner|coder)$/i.test(name);
-  return outdated && isDeepSeekOfficial(baseUrl) ? 'deepseek-flash' : name || CHAT_API_FORMATS['openai-compatible'].defaultModel;
+  return outdated && isDeepSeekOfficial(baseUrl)
+    ? 'deepseek-flash'
+    : name || CHAT_API_FORMATS['openai-compatible'].defaultModel;
 }

@@ -47,22 +47,48 @@ test('the formats and the one for all others', () => {
 
 const look = { id: 'a', name: 'look', args: { at: '雪' }, badArgs: false, raw: '{"at":"雪"}' };
 
-test.each(FORMATS.flatMap((format) => [[format, 'streamed', true], [format, 'plain', false]] as const))(
-  'a reply with everything in it: %s, %s',
-  async (format, _, stream) => {
-    provider.answer(speaks({ text: '看一下', reasoning: '想', key: 'key', toolCalls: [{ id: 'a', name: 'look', arguments: look.raw }] }));
-    const reply = await ask(format, { stream });
-    expect(reply).toMatchObject({ text: '看一下', reasoning: '想', toolCalls: [look], toolsSkipped: false });
+test.each(
+  FORMATS.flatMap(
+    (format) =>
+      [
+        [format, 'streamed', true],
+        [format, 'plain', false],
+      ] as const,
+  ),
+)('a reply with everything in it: %s, %s', async (format, _, stream) => {
+  provider.answer(
+    speaks({
+      text: '看一下',
+      reasoning: '想',
+      key: 'key',
+      toolCalls: [{ id: 'a', name: 'look', arguments: look.raw }],
+    }),
+  );
+  const reply = await ask(format, { stream });
+  expect(reply).toMatchObject({ text: '看一下', reasoning: '想', toolCalls: [look], toolsSkipped: false });
 
-    provider.answer(speaks({ text: '', toolCalls: [{ name: 'look', arguments: '{}' }] }));
-    expect(await ask(format, { stream })).toMatchObject({ text: '', toolCalls: [{ name: 'look', args: {} }] });
-  },
-);
+  provider.answer(speaks({ text: '', toolCalls: [{ name: 'look', arguments: '{}' }] }));
+  expect(await ask(format, { stream })).toMatchObject({ text: '', toolCalls: [{ name: 'look', args: {} }] });
+});
 
-test.each(FORMATS.flatMap((format) => [[format, 'streamed', true], [format, 'plain', false]] as const))(
+test.each(
+  FORMATS.flatMap(
+    (format) =>
+      [
+        [format, 'streamed', true],
+        [format, 'plain', false],
+      ] as const,
+  ),
+)(
   'a reply that lacked room says so, and a call that may lack its arguments must not run: %s, %s',
   async (format, _, stream) => {
-    provider.answer(speaks({ text: '看一下', tokens: 5000, toolCalls: ['look', 'stop'].map((name) => ({ name, arguments: look.raw })) }));
+    provider.answer(
+      speaks({
+        text: '看一下',
+        tokens: 5000,
+        toolCalls: ['look', 'stop'].map((name) => ({ name, arguments: look.raw })),
+      }),
+    );
     const { text, finishReason, toolCalls } = await ask(format, { stream, maxTokens: 4096 });
     expect([text, lackedRoom(finishReason)]).toEqual(['看', true]);
     expect(toolCalls.map(({ badArgs }) => badArgs)).toEqual([false, true]);
@@ -83,21 +109,41 @@ test.each([
 const thinking = { thinking: true, thinkingEffort: 'low' };
 
 test.each<[string, string[], ChatCallOptions, string[], string[]]>([
-  ['openai-compatible', ['thinking'], thinking,
+  [
+    'openai-compatible',
+    ['thinking'],
+    thinking,
     ['thinking reasoning_effort tools temperature top_p', 'tools temperature top_p'],
-    ['reasoning_effort tools temperature top_p']],
-  ['openai-compatible', ['reasoning_effort'], thinking,
+    ['reasoning_effort tools temperature top_p'],
+  ],
+  [
+    'openai-compatible',
+    ['reasoning_effort'],
+    thinking,
     ['thinking reasoning_effort tools temperature top_p', 'thinking tools temperature top_p'],
-    ['thinking tools temperature top_p']],
-  ['openai-compatible', ['tools'], {},
+    ['thinking tools temperature top_p'],
+  ],
+  [
+    'openai-compatible',
+    ['tools'],
+    {},
     ['thinking tools temperature top_p', 'thinking temperature top_p'],
-    ['thinking temperature top_p']],
-  ['openai-compatible', ['temperature'], {},
+    ['thinking temperature top_p'],
+  ],
+  [
+    'openai-compatible',
+    ['temperature'],
+    {},
     ['thinking tools temperature top_p', 'thinking tools top_p'],
-    ['thinking tools top_p']],
-  ['anthropic', ['reasoning', 'output_config', 'tools'], thinking,
+    ['thinking tools top_p'],
+  ],
+  [
+    'anthropic',
+    ['reasoning', 'output_config', 'tools'],
+    thinking,
     ['reasoning output_config tools', 'output_config tools', 'tools', ''],
-    ['']],
+    [''],
+  ],
 ])('%s, a gateway that refuses %j: the first call, and the next one', async (format, refuses, options, first, next) => {
   provider.answer(speaks({ refuses, text: '好' }));
   const toolsSkipped = refuses.includes('tools');
@@ -113,7 +159,10 @@ test.each<[string, string[], ChatCallOptions, string[], string[]]>([
 });
 
 test('a limit that one model refuses is kept from that model alone, and a smaller one is not', async () => {
-  const tooLarge = json({ error: { message: 'max_tokens is too large: 4096. This model supports at most 2048 completion tokens.' } }, 400);
+  const tooLarge = json(
+    { error: { message: 'max_tokens is too large: 4096. This model supports at most 2048 completion tokens.' } },
+    400,
+  );
   const limits = () => provider.requests.splice(0).map((request) => request.json.max_tokens);
   provider.answer(tooLarge, speaks());
   for (const model of ['small', 'small', 'large']) await ask('openai-compatible', { maxTokens: 4096 }, model);
@@ -128,7 +177,10 @@ test('a limit that one model refuses is kept from that model alone, and a smalle
 });
 
 test('whoever lowers a temperature that was refused is heard again', async () => {
-  const tooHigh = json({ error: { message: "Invalid 'temperature': decimal above maximum value.", param: 'temperature' } }, 400);
+  const tooHigh = json(
+    { error: { message: "Invalid 'temperature': decimal above maximum value.", param: 'temperature' } },
+    400,
+  );
   provider.answer(tooHigh, speaks());
   for (const temperature of [2, 2, 1]) await ask('openai-compatible', { temperature });
   expect(provider.requests.map((request) => request.json.temperature)).toEqual([2, undefined, undefined, 1]);
@@ -138,7 +190,12 @@ test.each([
   ['names no field', 'openai-compatible', ['context too long'], 1],
   ['names the same field again', 'openai-compatible', ['temperature: unknown'], 2],
   ['names a field that was not sent', 'anthropic', ['thinking: Extra inputs are not permitted'], 1],
-  ['finds a fault in everything', 'openai-compatible', ['temperature: unknown', 'top_p: unknown', 'tools: unknown', 'thinking is unknown'], 4],
+  [
+    'finds a fault in everything',
+    'openai-compatible',
+    ['temperature: unknown', 'top_p: unknown', 'tools: unknown', 'thinking is unknown'],
+    4,
+  ],
   ['speaks Responses', 'openai-responses', ['Unrecognized request argument supplied: tools'], 1],
 ])('a refusal ends the call when the gateway %s', async (_, format, messages, requests) => {
   provider.answer(...messages.map((message) => json({ error: { message } }, 400)));
@@ -156,12 +213,36 @@ test.each([
   ['a local model’s words', { error: { message: '"gemma" does not support thinking', type: 'api_error' } }, 'thinking'],
   ['the same about tools', { error: { message: 'gemma does not support tools', type: 'api_error' } }, 'tools'],
   ['Anthropic’s words', { error: { message: 'output_config: Extra inputs are not permitted' } }, 'output_config'],
-  ['its words about older models', { error: { message: 'This model does not support the effort parameter.' } }, 'output_config'],
-  ['Google’s words', [{ error: { message: 'Invalid JSON payload received. Unknown name "thinking": Cannot find field.' } }], 'thinking'],
-  ['Groq’s words', { error: { message: "property 'thinking' is unsupported", type: 'invalid_request_error' } }, 'thinking'],
-  ['vLLM’s words', { message: '"auto" tool choice requires --enable-auto-tool-choice and --tool-call-parser to be set' }, 'tools'],
-  ['OpenAI’s advice', { error: { message: "'max_tokens' is not supported. Use 'max_completion_tokens' instead.", param: 'max_tokens' } }, 'max_tokens'],
-  ['a limit out of range', { error: { message: 'Invalid max_tokens value, the valid range of max_tokens is [1, 8192]' } }, 'max_tokens'],
+  [
+    'its words about older models',
+    { error: { message: 'This model does not support the effort parameter.' } },
+    'output_config',
+  ],
+  [
+    'Google’s words',
+    [{ error: { message: 'Invalid JSON payload received. Unknown name "thinking": Cannot find field.' } }],
+    'thinking',
+  ],
+  [
+    'Groq’s words',
+    { error: { message: "property 'thinking' is unsupported", type: 'invalid_request_error' } },
+    'thinking',
+  ],
+  [
+    'vLLM’s words',
+    { message: '"auto" tool choice requires --enable-auto-tool-choice and --tool-call-parser to be set' },
+    'tools',
+  ],
+  [
+    'OpenAI’s advice',
+    { error: { message: "'max_tokens' is not supported. Use 'max_completion_tokens' instead.", param: 'max_tokens' } },
+    'max_tokens',
+  ],
+  [
+    'a limit out of range',
+    { error: { message: 'Invalid max_tokens value, the valid range of max_tokens is [1, 8192]' } },
+    'max_tokens',
+  ],
   ['a word about the past', { error: { message: '`temperature` is deprecated for this model.' } }, 'temperature'],
   ['Chinese words', { error: { message: '参数 temperature 非法' } }, 'temperature'],
   ['a mere mention', { error: { message: 'max_tokens must be greater than thinking.budget_tokens' } }, null],
@@ -181,10 +262,22 @@ test('a schema’s refusal counts as one, though its status is 422', async () =>
 test.each([
   ['a failure', json({ error: { message: 'bad key' } }, 401), { code: 'APP_KEY_INVALID', message: 'bad key' }],
   ['a failure with status 200', json({ error: { message: 'No credit left' } }), { code: 'MINIMAX_QUOTA_EXHAUSTED' }],
-  ['MiniMax’s kind of failure', json({ choices: null, base_resp: { status_code: 1004, status_msg: 'login fail' } }), { code: 'APP_KEY_INVALID' }],
+  [
+    'MiniMax’s kind of failure',
+    json({ choices: null, base_resp: { status_code: 1004, status_msg: 'login fail' } }),
+    { code: 'APP_KEY_INVALID' },
+  ],
   ['no JSON', json(undefined), { code: 'UPSTREAM_UNAVAILABLE', message: expect.stringContaining('返回格式异常') }],
-  ['nothing', json({ choices: null, content: null, output: null }), { code: 'EMPTY_MODEL_OUTPUT', message: '模型返回了空回复，请重试。' }],
-  ['thoughts only', speaks({ text: '', reasoning: '想' }), { code: 'EMPTY_MODEL_OUTPUT', message: expect.stringContaining('思考内容') }],
+  [
+    'nothing',
+    json({ choices: null, content: null, output: null }),
+    { code: 'EMPTY_MODEL_OUTPUT', message: '模型返回了空回复，请重试。' },
+  ],
+  [
+    'thoughts only',
+    speaks({ text: '', reasoning: '想' }),
+    { code: 'EMPTY_MODEL_OUTPUT', message: expect.stringContaining('思考内容') },
+  ],
 ])('a reply that is %s', async (_, answer, error) => {
   provider.answer(answer);
   for (const format of FORMATS) await expect(ask(format)).rejects.toMatchObject(error);
@@ -196,7 +289,9 @@ test('a key is asked for, except by services in the home network', async () => {
   for (const format of FORMATS) {
     const call = ChatProviders.forFormat(format);
     await call([], {}, settings);
-    await expect(call([], {}, { ...settings, baseUrl: 'https://provider.test' })).rejects.toMatchObject({ code: 'APP_KEY_MISSING' });
+    await expect(call([], {}, { ...settings, baseUrl: 'https://provider.test' })).rejects.toMatchObject({
+      code: 'APP_KEY_MISSING',
+    });
   }
   const keyHeaders = provider.requests.map(({ headers }) => [headers.authorization, headers['x-api-key']]);
   expect(keyHeaders).toEqual(Array(3).fill([undefined, undefined]));

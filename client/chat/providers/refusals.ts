@@ -32,7 +32,8 @@ function noteRejected(base: string, model: string, field: string, value: unknown
   rejectedKeys.add(rejectionKey(base, model, field, value));
   const where = `(base=${withoutLogin(base)})`;
   if (field === 'tools') console.warn(`[Provider] 网关不接受 tools，本次运行内该地址改走文本标签通道 ${where}`);
-  else if (THINKING_FIELDS.includes(field)) console.warn(`[Provider] 网关不接受思考参数 ${field}，本次会话内该地址不再发送 ${where}`);
+  else if (THINKING_FIELDS.includes(field))
+    console.warn(`[Provider] 网关不接受思考参数 ${field}，本次会话内该地址不再发送 ${where}`);
 }
 
 /** Sends the body without what the gateway refuses, except for what the format `needs`. `sent` is the body that went out last. */
@@ -45,11 +46,15 @@ export async function sendTolerantly(
   const base = stripChatFunctionSuffix(baseUrl);
   const refused = new Set(Object.keys(body).filter((name) => isRejected(base, model, name, body[name])));
   for (let retries = 0; ; retries += 1) {
-    const sent = Object.fromEntries(Object.entries(body).filter(([name, value]) => value !== undefined && !refused.has(name)));
+    const sent = Object.fromEntries(
+      Object.entries(body).filter(([name, value]) => value !== undefined && !refused.has(name)),
+    );
     const result = await send(sent);
     const field = rejectedRequestParam(asBadRequest(result));
     // A gateway that refuses the switch for thinking mostly refuses its level too.
-    const toDrop = Object.keys(sent).filter((name) => name === field || (name === 'reasoning_effort' && field === 'thinking'));
+    const toDrop = Object.keys(sent).filter(
+      (name) => name === field || (name === 'reasoning_effort' && field === 'thinking'),
+    );
     if (!field || toDrop.length === 0 || needs.includes(field)) return { result, sent };
 
     noteRejected(base, model, field, body[field]);
@@ -67,7 +72,8 @@ function asBadRequest(result: EgressResult): EgressResult {
 const THINKING_FIELDS = ['thinking', 'reasoning_effort', 'reasoning', 'output_config'];
 const REFUSABLE_FIELDS = [...THINKING_FIELDS, 'tools', 'temperature', 'top_p'];
 
-const COMPLAINT = /unrecognized|unsupported|unknown|unexpected|invalid|deprecated|cannot both|may only|not (permitted|support)|extra inputs|非法|不支持/;
+const COMPLAINT =
+  /unrecognized|unsupported|unknown|unexpected|invalid|deprecated|cannot both|may only|not (permitted|support)|extra inputs|非法|不支持/;
 
 /** How gateways name a field in words, and what must be said besides, so that a mere mention doesn't count. */
 const WORDINGS: readonly [field: RegExp, complaint: RegExp][] = [
@@ -85,7 +91,10 @@ const PARAPHRASES: readonly [field: string, complaint: RegExp][] = [
   ['output_config', /not support the effort parameter/], // Anthropic's older models
   ['max_tokens', /use \W*max_completion_tokens/], // OpenAI's newer models
   // More than the model can write. Without a limit it writes as much as it can.
-  ['max_tokens', /max_(completion_)?tokens\W+(is (not supported|too large)|must be less)|range of \W*max_tokens|max_tokens\W+参数非法/],
+  [
+    'max_tokens',
+    /max_(completion_)?tokens\W+(is (not supported|too large)|must be less)|range of \W*max_tokens|max_tokens\W+参数非法/,
+  ],
   ['tools', /tool choice requires/], // vLLM, unless it was started with a parser for calls
 ];
 

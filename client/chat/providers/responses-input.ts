@@ -11,14 +11,18 @@ export type ResponsesItem =
   | { type: 'function_call_output'; call_id: string; output: string };
 
 /** The conversation as the Responses interface takes it: the system's words apart, and a tool call as an item of its own. */
-export function convertOpenAIToResponsesInput(messages: RequestMessage[]): { instructions: string; input: ResponsesItem[] } {
+export function convertOpenAIToResponsesInput(messages: RequestMessage[]): {
+  instructions: string;
+  input: ResponsesItem[];
+} {
   return { instructions: systemText(messages), input: messages.flatMap(itemsOf) };
 }
 
 function itemsOf(message: RequestMessage): ResponsesItem[] {
   const { role, content } = message;
   if (role === 'system') return [];
-  if (role === 'tool') return [{ type: 'function_call_output', call_id: answeredCall(message), output: extractTextContent(content) }];
+  if (role === 'tool')
+    return [{ type: 'function_call_output', call_id: answeredCall(message), output: extractTextContent(content) }];
   if (!message.tool_calls?.length) return [messageItem(role, content)];
 
   const calls = openAiToolCalls(message).map(({ id, name, raw }) => {
@@ -33,7 +37,8 @@ function messageItem(role: 'user' | 'assistant', content: string | ContentPart[]
   // Empty texts are refused.
   const textPart = (text: string): InputPart => ({ type, text: text || ' ' });
 
-  if (!Array.isArray(content) || content.length === 0) return { role, content: [textPart(extractTextContent(content))] };
+  if (!Array.isArray(content) || content.length === 0)
+    return { role, content: [textPart(extractTextContent(content))] };
   return {
     role,
     content: content.map((part) => {

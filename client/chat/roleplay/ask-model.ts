@@ -1,7 +1,11 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { isAbortError } from '../../base/errors/coerce.ts';
 import { state } from '../../state/app-state.ts';
-import { EMPTY_OUTPUT_RETRY_TOKEN_LIMIT, ROLEPLAY_OUTPUT_TOKEN_LIMITS, roomierTokenLimit } from '../../state/config/chat-limits.ts';
+import {
+  EMPTY_OUTPUT_RETRY_TOKEN_LIMIT,
+  ROLEPLAY_OUTPUT_TOKEN_LIMITS,
+  roomierTokenLimit,
+} from '../../state/config/chat-limits.ts';
 import { callChatAPI, outputLimitFor } from '../call-chat.ts';
 import { buildLayeredRoleplayMessages, buildLegacyRoleplayMessages } from '../prompt/index.ts';
 import { ROLEPLAY_PROMPT_STRUCTURE_MODE } from '../prompt/texts.ts';
@@ -20,7 +24,11 @@ export const buildRoleplayMessages =
  * One reply of a role-play call. One that lacked room or was all thoughts is asked for once more, with more
  * room, unless the caller has set the limit. If that brings less, the words of the first try stand.
  */
-export async function askModel(messages: RequestMessage[], options: RoleplayCallOptions, model: ChatRequestSettings): Promise<string> {
+export async function askModel(
+  messages: RequestMessage[],
+  options: RoleplayCallOptions,
+  model: ChatRequestSettings,
+): Promise<string> {
   const { replyInfo = freshReplyInfo() } = options;
   const ask = (maxTokens: number) => request(messages, { ...options, replyInfo, maxTokens }, model);
   if (options.maxTokens) return ask(options.maxTokens);
@@ -58,12 +66,20 @@ function usualLimit({ includeVoiceJp }: RoleplayCallOptions): number {
   return includeVoiceJp ? ROLEPLAY_OUTPUT_TOKEN_LIMITS.withVoice : ROLEPLAY_OUTPUT_TOKEN_LIMITS.text;
 }
 
-async function request(messages: RequestMessage[], options: RoleplayCallOptions, model: ChatRequestSettings): Promise<string> {
+async function request(
+  messages: RequestMessage[],
+  options: RoleplayCallOptions,
+  model: ChatRequestSettings,
+): Promise<string> {
   const { imageDataUrl, maxTokens, onDelta, tools, replyInfo, deadlineMs = CHAT_CALL_HARD_DEADLINE_MS } = options;
   const { thinkingMode: thinking, thinkingEffort } = state.settings;
   const asked = { thinking, thinkingEffort, ...chatSamplingOpts(), maxTokens, onDelta, tools, replyInfo };
   try {
-    return await withChatDeadline((signal) => callChatAPI(messages, { ...asked, signal }, model), deadlineMs, options.signal);
+    return await withChatDeadline(
+      (signal) => callChatAPI(messages, { ...asked, signal }, model),
+      deadlineMs,
+      options.signal,
+    );
   } catch (error) {
     if (imageDataUrl && error instanceof ClientApiError) error.imageHint = true;
     throw error;

@@ -29,7 +29,11 @@ beforeEach(() => {
   const vision = { visionEnabled: true, visionBaseUrl: provider.url, visionModel: 'vl' };
   state.settings = { ...freshSettings(), chatProviders: [card], baseUrl: provider.url, model: 'main', ...vision };
   const message = { id: 'u', role: 'user' as const, text: '看', timestamp: '' };
-  Object.assign(state, { conversations: [{ id: 'c', messages: [message] }], currentConversationId: 'c', _visionHintShown: false });
+  Object.assign(state, {
+    conversations: [{ id: 'c', messages: [message] }],
+    currentConversationId: 'c',
+    _visionHintShown: false,
+  });
 });
 afterEach(() => void vi.restoreAllMocks());
 
@@ -52,7 +56,9 @@ test('a vision model looks at the picture for the persona’s model', async () =
   expect(models()).toEqual(['vl', 'main']);
   expect(hasPicture(lastRequest())).toBe(false);
   const [, ...dialogue] = lastRequest().json.messages;
-  expect(dialogue).toEqual(['看', expect.stringMatching(/^看\n（.*一只猫。/)].map((content) => ({ role: 'user', content })));
+  expect(dialogue).toEqual(
+    ['看', expect.stringMatching(/^看\n（.*一只猫。/)].map((content) => ({ role: 'user', content })),
+  );
 });
 
 test.each([
@@ -71,11 +77,19 @@ test.each([
 
 test.each([
   ['This model is not a multimodal model', '视觉模型配置错误', /当前模型名：vl$/],
-  ['Free tier is exhausted', '服务商额度不足', /^服务商提示：Free tier is exhausted\n\n.*\n.*\n· 或关闭"仅使用免费档"（/],
+  [
+    'Free tier is exhausted',
+    '服务商额度不足',
+    /^服务商提示：Free tier is exhausted\n\n.*\n.*\n· 或关闭"仅使用免费档"（/,
+  ],
   ['忙', '图片转述失败', /^图片转述失败：忙\n\n/],
 ])('without a description nobody is asked: %s', async (message, title, advice) => {
   provider.answer(json({ message }, 400));
-  const failure = { code: 'VISION_FAILED', message: `图片转述失败：${message}`, alert: { title, message: expect.stringMatching(advice) } };
+  const failure = {
+    code: 'VISION_FAILED',
+    message: `图片转述失败：${message}`,
+    alert: { title, message: expect.stringMatching(advice) },
+  };
   await expect(callAI('看', PICTURE)).rejects.toMatchObject(failure);
   expect(models()).toEqual(['vl']);
 });

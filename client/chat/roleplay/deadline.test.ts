@@ -7,7 +7,9 @@ afterEach(() => void vi.useRealTimers());
 let request: AbortSignal;
 const endless = (signal: AbortSignal) => {
   request = signal;
-  return new Promise<string>((_, fail) => signal.addEventListener('abort', () => fail(new DOMException('', 'AbortError'))));
+  return new Promise<string>((_, fail) =>
+    signal.addEventListener('abort', () => fail(new DOMException('', 'AbortError'))),
+  );
 };
 
 test('a request that takes too long is given up and aborted', async () => {

@@ -30,5 +30,7 @@ export async function withChatDeadline<T>(
 /** A plain `Error`, which the turn doesn't retry: the user has waited long enough. */
 function deadlinePassed(ms: number): Error {
   const minutes = Math.round(ms / 60_000);
-  return Object.assign(new Error(`对话请求超过 ${minutes} 分钟没有返回，已停止等待。`), { code: 'REQUEST_TIMEOUT_HARD' });
+  return Object.assign(new Error(`对话请求超过 ${minutes} 分钟没有返回，已停止等待。`), {
+    code: 'REQUEST_TIMEOUT_HARD',
+  });
 }

@@ -10,7 +10,11 @@ const NO_VISION_HINT = `未配置视觉模型，图片将直接发送给当前�
 建议在 设置 → 模型 → 对话模型 → 图片转述 里从「对话模型」已勾选的模型里选一个多模态模型（如 Qwen-VL / Qwen2.5-VL），图片会自动转述成文字后再回答。`;
 
 /** The user's words with what the vision model has seen; null when the persona's model must look for itself. */
-export async function relayPicture(text: string, imageDataUrl: string, signal?: AbortSignal | null): Promise<string | null> {
+export async function relayPicture(
+  text: string,
+  imageDataUrl: string,
+  signal?: AbortSignal | null,
+): Promise<string | null> {
   const { baseUrl, model } = resolveVisionConfig();
   if (!state.settings.visionEnabled || !baseUrl || !model) {
     hintOnce();

@@ -1,7 +1,8 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { cutText } from '../../base/text.ts';
 
-const NO_VISION_MODEL = /not a multimodal|not multimodal|does not support (image|vision|multimodal model)|vision.*not supported/i;
+const NO_VISION_MODEL =
+  /not a multimodal|not multimodal|does not support (image|vision|multimodal model)|vision.*not supported/i;
 const ACCOUNT_EMPTY = /quota|exhausted|insufficient|funds|balance|free tier|credit|payment/i;
 
 /** The user's picture could not be described. Whoever shows this failure shows its `alert`, which says what helps. */

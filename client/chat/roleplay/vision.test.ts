@@ -17,8 +17,14 @@ afterAll(() => provider.close());
 beforeEach(() => {
   provider.requests.length = 0;
   state.settings = freshSettings();
-  Object.assign(state.settings, { visionModel: ' vl ', visionBaseUrl: ` ${provider.url}/own/v1/ `, visionApiKey: ' sk-own ' });
-  state.settings.chatProviders = [{ id: 'p', name: '', apiFormat: 'anthropic', baseUrl: 'https://cards.test/v1 ', model: '' }];
+  Object.assign(state.settings, {
+    visionModel: ' vl ',
+    visionBaseUrl: ` ${provider.url}/own/v1/ `,
+    visionApiKey: ' sk-own ',
+  });
+  state.settings.chatProviders = [
+    { id: 'p', name: '', apiFormat: 'anthropic', baseUrl: 'https://cards.test/v1 ', model: '' },
+  ];
   state.settings.chatProviderKeys = { p: 'sk-card ' };
 });
 
@@ -47,7 +53,10 @@ test('neither words, nor a key, nor a tidy address are needed', async () => {
   provider.answer(speaks());
   await describeImageWithVision(' ', PICTURE);
   const [request] = provider.requests;
-  expect(request).toMatchObject({ path: '/v1/chat/completions', headers: { authorization: expect.stringMatching(/^Bearer .{9}$/) } });
+  expect(request).toMatchObject({
+    path: '/v1/chat/completions',
+    headers: { authorization: expect.stringMatching(/^Bearer .{9}$/) },
+  });
   expect(request!.json.messages[1].content[0].text).toBe('看看这张图，跟我说说');
 });
 
@@ -62,7 +71,10 @@ test('Anthropic’s own address goes without the version that its chat completio
 test('a refusal is told in the provider’s words', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   provider.answer(speaks({ refuses: ['image_url'] }));
-  await expect(describeImageWithVision('', PICTURE)).rejects.toMatchObject({ code: 'BAD_REQUEST', message: expect.stringContaining('multimodal') });
+  await expect(describeImageWithVision('', PICTURE)).rejects.toMatchObject({
+    code: 'BAD_REQUEST',
+    message: expect.stringContaining('multimodal'),
+  });
   log.mockRestore();
 });
 

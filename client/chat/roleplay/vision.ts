@@ -21,7 +21,8 @@ export function resolveVisionConfig(): VisionConfig {
   const { visionProviderId, visionModel, visionBaseUrl, visionApiKey } = state.settings;
   const model = visionModel.trim();
   const provider = chatProviderById(visionProviderId);
-  if (provider && model) return { baseUrl: provider.baseUrl.trim(), apiKey: getProviderSecret(provider.id).trim(), model };
+  if (provider && model)
+    return { baseUrl: provider.baseUrl.trim(), apiKey: getProviderSecret(provider.id).trim(), model };
   return { baseUrl: visionBaseUrl.trim(), apiKey: visionApiKey.trim(), model };
 }
 
@@ -36,7 +37,11 @@ function endpointOf(address: string): string {
 }
 
 /** What the vision model says about a picture and the words that came with it; may be empty. */
-export async function describeImageWithVision(prompt: string, imageDataUrl: string, signal?: AbortSignal | null): Promise<string> {
+export async function describeImageWithVision(
+  prompt: string,
+  imageDataUrl: string,
+  signal?: AbortSignal | null,
+): Promise<string> {
   const { baseUrl, apiKey, model } = resolveVisionConfig();
   const messages: RequestMessage[] = [
     { role: 'system', content: VISION_INSTRUCTIONS },

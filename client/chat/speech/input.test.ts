@@ -6,14 +6,21 @@ vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-stor
 vi.stubGlobal('location', new URL('file:///index.html'));
 
 const wav = 'data:audio/wav;base64,AA';
-const asPart = [{ type: 'input_audio', input_audio: { data: wav } }, { format: 'wav', sample_rate: '16000' }];
+const asPart = [
+  { type: 'input_audio', input_audio: { data: wav } },
+  { format: 'wav', sample_rate: '16000' },
+];
 const bare = [{ audio: wav }, { asr_options: { language: 'zh', enable_itn: true } }];
 test.each([
   ['Qwen-Audio-3.0-ASR-Flash', asPart],
   ['fun-asr-flash', asPart],
   ['qwen3-asr-flash', bare],
 ])('%s gets the body of its family', (model, [part, parameters]) => {
-  expect(buildAliyunAsrRequestBody(model, 'AA')).toEqual({ model, input: { messages: [{ role: 'user', content: [part] }] }, parameters });
+  expect(buildAliyunAsrRequestBody(model, 'AA')).toEqual({
+    model,
+    input: { messages: [{ role: 'user', content: [part] }] },
+    parameters,
+  });
 });
 
 const saying = (content: unknown) => ({ choices: [{ message: { content } }] });

@@ -44,7 +44,10 @@ export function isStreamingAsrModel(model: string): boolean {
 }
 
 /** A refusal is a result, too. */
-export async function sendRecording({ isMimo, key, baseUrl, model }: AsrTarget, wavBase64: string): Promise<EgressResult> {
+export async function sendRecording(
+  { isMimo, key, baseUrl, model }: AsrTarget,
+  wavBase64: string,
+): Promise<EgressResult> {
   const options = { timeoutMs: ASR_CLOUD_FINAL_TIMEOUT_MS };
   if (isMimo) return askMimo(baseUrl, key, buildMimoAsrRequestBody(model, wavBase64), options);
   const headers = { ...bearerHeaders(key), 'X-DashScope-DataInspection': 'enable' };
@@ -56,9 +59,16 @@ const wavUrl = (wavBase64: string) => `data:audio/wav;base64,${wavBase64}`;
 /** Alibaba's two families of models each refuse the body of the other. */
 export function buildAliyunAsrRequestBody(model: string, wavBase64: string) {
   const data = wavUrl(wavBase64);
-  const ask = (part: object, parameters: object) => ({ model, input: { messages: [{ role: 'user', content: [part] }] }, parameters });
+  const ask = (part: object, parameters: object) => ({
+    model,
+    input: { messages: [{ role: 'user', content: [part] }] },
+    parameters,
+  });
   return /^(qwen-audio-|fun-asr)/i.test(model)
-    ? ask({ type: 'input_audio', input_audio: { data } }, { format: 'wav', sample_rate: String(ASR_TARGET_SAMPLE_RATE) })
+    ? ask(
+        { type: 'input_audio', input_audio: { data } },
+        { format: 'wav', sample_rate: String(ASR_TARGET_SAMPLE_RATE) },
+      )
     : ask({ audio: data }, { asr_options: { language: 'zh', enable_itn: true } });
 }
 

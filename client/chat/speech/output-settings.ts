@@ -30,7 +30,12 @@ const PLACES = lookupTable<Places>({
     voice: 'mimoTtsVoice',
     voiceDesignPrompt: 'mimoTtsVoiceDesignPrompt',
   },
-  'openai-tts': { key: 'openaiTtsApiKey', baseUrl: 'openaiTtsBaseUrl', model: 'openaiTtsModel', voice: 'openaiTtsVoice' },
+  'openai-tts': {
+    key: 'openaiTtsApiKey',
+    baseUrl: 'openaiTtsBaseUrl',
+    model: 'openaiTtsModel',
+    voice: 'openaiTtsVoice',
+  },
   minimax: MINIMAX,
   dashscope: { key: 'dashscopeApiKey', model: 'dashscopeTtsModel', voice: 'dashscopeTtsVoice' },
 });
@@ -38,7 +43,10 @@ const PLACES = lookupTable<Places>({
 /** Speech output is never switched off: without a valid choice, the first provider that can does the speaking. */
 export function activeTtsProvider(): ProviderProfile | null {
   const { ttsProviders, defaultTtsProviderId } = state.settings;
-  return ttsProviders.find(({ id }) => id === defaultTtsProviderId) ?? firstReady(ttsProviders, (provider) => ttsGap(provider));
+  return (
+    ttsProviders.find(({ id }) => id === defaultTtsProviderId) ??
+    firstReady(ttsProviders, (provider) => ttsGap(provider))
+  );
 }
 
 /** The settings as a request to this provider reads them. They hold its key and are never saved. */

@@ -33,8 +33,14 @@ const GENERATORS = {
 };
 type Format = keyof typeof GENERATORS;
 
-const entry = (apiFormat: string, fields: Partial<ProviderProfile> = {}): ProviderProfile =>
-  ({ id: 'p', name: '', apiFormat, baseUrl: '', model: '', ...fields });
+const entry = (apiFormat: string, fields: Partial<ProviderProfile> = {}): ProviderProfile => ({
+  id: 'p',
+  name: '',
+  apiFormat,
+  baseUrl: '',
+  model: '',
+  ...fields,
+});
 
 const speak = (format: Format, fields?: Partial<ProviderProfile>, signal?: AbortSignal) =>
   GENERATORS[format]('你好', ttsProviderSettings(entry(format, fields)), signal);
@@ -44,20 +50,65 @@ const CLONE = 'mimo-v2.5-tts-voiceclone';
 const spoken = { role: 'assistant', content: '你好' };
 
 test.each<[string, Format, Partial<ProviderProfile>, Partial<Settings>, string, object]>([
-  ['MiMo by a voice’s name', 'mimo', {}, {}, '/v1/chat/completions',
-    { model: 'mimo-v2.5-tts', messages: [spoken], audio: { format: 'wav', voice: 'mimo_default' } }],
-  ['MiMo by a description', 'mimo', { model: DESIGN, voiceDesignPrompt: ' 低沉 ' }, {}, '/v1/chat/completions',
-    { model: DESIGN, messages: [{ role: 'user', content: '低沉' }, spoken], audio: { format: 'wav' } }],
-  ['MiMo by a bare sample', 'mimo', { model: CLONE }, { mimoTtsCloneSample: 'UklGRg' }, '/v1/chat/completions',
-    { model: CLONE, messages: [{ role: 'user', content: '' }, spoken], audio: { format: 'wav', voice: 'data:audio/wav;base64,UklGRg' } }],
-  ['an OpenAI-compatible service', 'openai-tts', { voice: 'nova' }, {}, '/v1/audio/speech',
-    { model: 'tts-1', input: '你好', voice: 'nova', response_format: 'mp3' }],
-  ['MiniMax', 'minimax', { voice: 'mine' }, { ttsSpeed: 0, ttsVolume: 0 }, '/v1/t2a_v2',
-    { model: 'speech-2.8-hd', text: '你好', stream: false, language_boost: 'auto',
+  [
+    'MiMo by a voice’s name',
+    'mimo',
+    {},
+    {},
+    '/v1/chat/completions',
+    { model: 'mimo-v2.5-tts', messages: [spoken], audio: { format: 'wav', voice: 'mimo_default' } },
+  ],
+  [
+    'MiMo by a description',
+    'mimo',
+    { model: DESIGN, voiceDesignPrompt: ' 低沉 ' },
+    {},
+    '/v1/chat/completions',
+    { model: DESIGN, messages: [{ role: 'user', content: '低沉' }, spoken], audio: { format: 'wav' } },
+  ],
+  [
+    'MiMo by a bare sample',
+    'mimo',
+    { model: CLONE },
+    { mimoTtsCloneSample: 'UklGRg' },
+    '/v1/chat/completions',
+    {
+      model: CLONE,
+      messages: [{ role: 'user', content: '' }, spoken],
+      audio: { format: 'wav', voice: 'data:audio/wav;base64,UklGRg' },
+    },
+  ],
+  [
+    'an OpenAI-compatible service',
+    'openai-tts',
+    { voice: 'nova' },
+    {},
+    '/v1/audio/speech',
+    { model: 'tts-1', input: '你好', voice: 'nova', response_format: 'mp3' },
+  ],
+  [
+    'MiniMax',
+    'minimax',
+    { voice: 'mine' },
+    { ttsSpeed: 0, ttsVolume: 0 },
+    '/v1/t2a_v2',
+    {
+      model: 'speech-2.8-hd',
+      text: '你好',
+      stream: false,
+      language_boost: 'auto',
       voice_setting: { voice_id: 'mine', speed: 1, vol: 0, pitch: 0 },
-      audio_setting: { sample_rate: 24000, bitrate: 128000, format: 'mp3', channel: 1 } }],
-  ['DashScope', 'dashscope', {}, { ttsLang: 'chinese' }, '/api/v1/services/aigc/multimodal-generation/generation',
-    { model: 'qwen3-tts-flash', input: { text: '你好', voice: 'Cherry', language_type: 'Chinese' } }],
+      audio_setting: { sample_rate: 24000, bitrate: 128000, format: 'mp3', channel: 1 },
+    },
+  ],
+  [
+    'DashScope',
+    'dashscope',
+    {},
+    { ttsLang: 'chinese' },
+    '/api/v1/services/aigc/multimodal-generation/generation',
+    { model: 'qwen3-tts-flash', input: { text: '你好', voice: 'Cherry', language_type: 'Chinese' } },
+  ],
 ])('%s speaks', async (_, format, fields, settings, path, body) => {
   Object.assign(state.settings, settings);
   const audio = await speak(format, fields);
@@ -77,14 +128,22 @@ test.each([
 });
 
 test('the sample that comes with the product steps in for a missing one', async () => {
-  const leave = ensureBuiltinMimoCloneSample.add(async () => void (state.settings.mimoTtsCloneSample = 'data:audio/wav;base64,AAAA'));
+  const leave = ensureBuiltinMimoCloneSample.add(
+    async () => void (state.settings.mimoTtsCloneSample = 'data:audio/wav;base64,AAAA'),
+  );
   await speak('mimo', { model: CLONE });
   leave();
   expect(vendors.requests[0]!.json.audio.voice).toBe('data:audio/wav;base64,AAAA');
 });
 
 test.each<[string, Format, Partial<ProviderProfile>, string, string]>([
-  ['a description', 'mimo', { model: DESIGN }, 'APP_KEY_MISSING', '请先在这家 MiMo 的详情里填写音色描述（voicedesign 模型必填）'],
+  [
+    'a description',
+    'mimo',
+    { model: DESIGN },
+    'APP_KEY_MISSING',
+    '请先在这家 MiMo 的详情里填写音色描述（voicedesign 模型必填）',
+  ],
   ['a sample', 'mimo', { model: CLONE }, 'APP_KEY_MISSING', '请先在这家 MiMo 的详情里上传音色复刻的参考音频样本'],
   ['a voice', 'minimax', {}, 'BAD_REQUEST', '请先在这家 MiniMax 的详情里填自己的克隆音色 ID'],
   ['a key', 'mimo', { id: 'q' }, 'APP_KEY_MISSING', '请先在 设置 → 模型 → 文字转语音 里给这家 MiMo 填好 API Key'],
@@ -97,13 +156,26 @@ test.each<[string, Format, Partial<ProviderProfile>, string, string]>([
 });
 
 const sound = (bytes: number) => stream([new Uint8Array(bytes)], 'end', 'audio/mpeg');
-const minimax = (audio: string, status_code = 0) => json({ data: { audio }, base_resp: { status_code, status_msg: 'login fail' } });
+const minimax = (audio: string, status_code = 0) =>
+  json({ data: { audio }, base_resp: { status_code, status_msg: 'login fail' } });
 test.each<[string, Format, Answer[], string, string]>([
   ['no sound', 'mimo', [json({ choices: [] })], 'UPSTREAM_UNAVAILABLE', '小米 MiMo 语音返回了空音频'],
   ['a failure without words', 'mimo', [json({}, 500)], 'UPSTREAM_UNAVAILABLE', '小米 MiMo 语音生成失败'],
   ['too short a sound', 'openai-tts', [sound(199)], 'UPSTREAM_UNAVAILABLE', '通用 OpenAI TTS 返回了空音频'],
-  ['a refusal', 'openai-tts', [json({ error: { message: 'bad key' } }, 401)], 'UPSTREAM_UNAVAILABLE', '通用 OpenAI TTS 失败（HTTP 401）：bad key'],
-  ['a web page', 'openai-tts', [stream(['<!doctype html>'.padEnd(300)], 'end', 'text/html')], 'UPSTREAM_UNAVAILABLE', '通用 OpenAI TTS 失败（HTTP 200）'],
+  [
+    'a refusal',
+    'openai-tts',
+    [json({ error: { message: 'bad key' } }, 401)],
+    'UPSTREAM_UNAVAILABLE',
+    '通用 OpenAI TTS 失败（HTTP 401）：bad key',
+  ],
+  [
+    'a web page',
+    'openai-tts',
+    [stream(['<!doctype html>'.padEnd(300)], 'end', 'text/html')],
+    'UPSTREAM_UNAVAILABLE',
+    '通用 OpenAI TTS 失败（HTTP 200）',
+  ],
   ['half a byte', 'minimax', [minimax('fff')], 'UPSTREAM_UNAVAILABLE', 'MiniMax TTS 返回了空音频'],
   ['a refusal with the status 200', 'minimax', [minimax('', 1004)], 'APP_KEY_INVALID', 'login fail'],
   ['no address', 'dashscope', [json({ output: {} })], 'UPSTREAM_UNAVAILABLE', '阿里千问语音返回了空音频地址'],

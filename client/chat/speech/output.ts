@@ -32,7 +32,11 @@ const TIMEOUT_MS = 120_000;
 /** Puts the sample that comes with the product into the settings, if the user has none. */
 export const ensureBuiltinMimoCloneSample = port<[], Promise<unknown>>('[MiMo TTS] 内置参考样本不可用:');
 
-export async function generateMimoTtsAudio(text: string, settings: Settings = state.settings, signal?: Signal): Promise<TtsAudio> {
+export async function generateMimoTtsAudio(
+  text: string,
+  settings: Settings = state.settings,
+  signal?: Signal,
+): Promise<TtsAudio> {
   const key = requireKey(settings.mimoTtsApiKey, '这家 MiMo ');
   const model = filled(settings, 'mimoTtsModel');
   const { description, voice } = await mimoVoice(model, settings);
@@ -50,12 +54,18 @@ export async function generateMimoTtsAudio(text: string, settings: Settings = st
 async function mimoVoice(model: string, settings: Settings): Promise<{ description?: string; voice?: string }> {
   if (model === MIMO_VOICE_DESIGN) {
     const description = settings.mimoTtsVoiceDesignPrompt.trim();
-    if (!description) throw new ClientApiError('APP_KEY_MISSING', '请先在这家 MiMo 的详情里填写音色描述（voicedesign 模型必填）', { gap: 'voiceDesignPrompt' });
+    if (!description)
+      throw new ClientApiError('APP_KEY_MISSING', '请先在这家 MiMo 的详情里填写音色描述（voicedesign 模型必填）', {
+        gap: 'voiceDesignPrompt',
+      });
     return { description };
   }
   if (model === MIMO_VOICE_CLONE) {
     const sample = settings.mimoTtsCloneSample.trim() || (await builtinSample());
-    if (!sample) throw new ClientApiError('APP_KEY_MISSING', '请先在这家 MiMo 的详情里上传音色复刻的参考音频样本', { gap: 'cloneSample' });
+    if (!sample)
+      throw new ClientApiError('APP_KEY_MISSING', '请先在这家 MiMo 的详情里上传音色复刻的参考音频样本', {
+        gap: 'cloneSample',
+      });
     return { description: '', voice: /^data:audio\//i.test(sample) ? sample : `data:audio/wav;base64,${sample}` };
   }
   return { voice: filled(settings, 'mimoTtsVoice') };
@@ -66,7 +76,11 @@ async function builtinSample(): Promise<string> {
   return state.settings.mimoTtsCloneSample.trim();
 }
 
-export async function generateOpenaiTtsAudio(text: string, settings: Settings = state.settings, signal?: Signal): Promise<TtsAudio> {
+export async function generateOpenaiTtsAudio(
+  text: string,
+  settings: Settings = state.settings,
+  signal?: Signal,
+): Promise<TtsAudio> {
   const key = requireKey(settings.openaiTtsApiKey, '这家 TTS ');
   const endpoint = `${checkedAddress(filled(settings, 'openaiTtsBaseUrl')).replace(/\/+$/, '')}/audio/speech`;
   const body = {
@@ -77,7 +91,12 @@ export async function generateOpenaiTtsAudio(text: string, settings: Settings = 
   };
   // `postJsonFromDevice` reads every reply as text.
   const headers = { ...bearerHeaders(key), 'Content-Type': 'application/json' };
-  const response = await fetchFromDevice(endpoint, { method: 'POST', headers, body: JSON.stringify(body) }, TIMEOUT_MS, signal);
+  const response = await fetchFromDevice(
+    endpoint,
+    { method: 'POST', headers, body: JSON.stringify(body) },
+    TIMEOUT_MS,
+    signal,
+  );
   const audio = await readBody(response, TIMEOUT_MS);
   // A wrong address often answers with a web page and the status 200.
   if (!response.ok || /json|text\//i.test(response.headers.get('content-type') ?? '')) {
@@ -89,9 +108,14 @@ export async function generateOpenaiTtsAudio(text: string, settings: Settings = 
   return { bytes: await audio.arrayBuffer(), format: 'mp3' };
 }
 
-export async function generateMinimaxTtsAudio(text: string, settings: Settings = state.settings, signal?: Signal): Promise<TtsAudio> {
+export async function generateMinimaxTtsAudio(
+  text: string,
+  settings: Settings = state.settings,
+  signal?: Signal,
+): Promise<TtsAudio> {
   requireKey(settings.minimaxApiKey, '这家 MiniMax ');
-  if (!settings.minimaxVoice.trim()) throw new ClientApiError('BAD_REQUEST', '请先在这家 MiniMax 的详情里填自己的克隆音色 ID', { gap: 'voice' });
+  if (!settings.minimaxVoice.trim())
+    throw new ClientApiError('BAD_REQUEST', '请先在这家 MiniMax 的详情里填自己的克隆音色 ID', { gap: 'voice' });
   const audio = await requestMinimaxAudio(text, settings, { signal });
   if (!audio || audio.length % 2 !== 0 || /[^\da-f]/i.test(audio)) throw unavailable('MiniMax TTS 返回了空音频');
   const bytes = new Uint8Array(audio.length / 2);
@@ -117,16 +141,31 @@ export async function requestMinimaxAudio(
     text,
     stream: false,
     language_boost: language,
-    voice_setting: { voice_id: settings.minimaxVoice.trim(), speed: settings.ttsSpeed || 1, vol: settings.ttsVolume ?? 1, pitch: 0 },
+    voice_setting: {
+      voice_id: settings.minimaxVoice.trim(),
+      speed: settings.ttsSpeed || 1,
+      vol: settings.ttsVolume ?? 1,
+      pitch: 0,
+    },
     audio_setting: { sample_rate: 24_000, bitrate: 128_000, format: 'mp3', channel: 1 },
   };
-  const result = await postJsonFromDevice(MINIMAX_TTS_HTTP, body, bearerHeaders(settings.minimaxApiKey.trim()), { signal });
+  const result = await postJsonFromDevice(MINIMAX_TTS_HTTP, body, bearerHeaders(settings.minimaxApiKey.trim()), {
+    signal,
+  });
   return asText(successful(result, failure).data?.audio);
 }
 
-const DASHSCOPE_LANGUAGES: Record<string, string | undefined> = { chinese: 'Chinese', japanese: 'Japanese', english: 'English' };
+const DASHSCOPE_LANGUAGES: Record<string, string | undefined> = {
+  chinese: 'Chinese',
+  japanese: 'Japanese',
+  english: 'English',
+};
 
-export async function generateDashscopeTtsAudio(text: string, settings: Settings = state.settings, signal?: Signal): Promise<TtsAudio> {
+export async function generateDashscopeTtsAudio(
+  text: string,
+  settings: Settings = state.settings,
+  signal?: Signal,
+): Promise<TtsAudio> {
   const key = requireKey(settings.dashscopeApiKey, '这家千问');
   const voice = settings.dashscopeTtsVoice.trim();
   if (!voice) throw new ClientApiError('BAD_REQUEST', '请先在这家千问的详情里填好音色', { gap: 'voice' });
@@ -135,7 +174,9 @@ export async function generateDashscopeTtsAudio(text: string, settings: Settings
   const body = { model: filled(settings, 'dashscopeTtsModel'), input };
   const result = await postJsonFromDevice(DASHSCOPE_SYNC_URL, body, bearerHeaders(key), { signal });
   const { output } = successful(result, '阿里千问语音生成失败');
-  const { bytes, contentType } = await getBinaryFromDevice(requireText(output?.audio?.url, '阿里千问语音返回了空音频地址'));
+  const { bytes, contentType } = await getBinaryFromDevice(
+    requireText(output?.audio?.url, '阿里千问语音返回了空音频地址'),
+  );
   if (bytes.byteLength === 0) throw unavailable('阿里千问音频文件为空');
   return { bytes, format: /mp3|mpeg/i.test(contentType) ? 'mp3' : 'wav' };
 }

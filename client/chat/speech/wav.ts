@@ -12,7 +12,8 @@ export function float32ToWavBase64(samples: Float32Array, sampleRate: number): s
 }
 
 function writeHeader(file: DataView, sampleRate: number) {
-  const mark = (at: number, name: string) => [...name].forEach((letter, index) => file.setUint8(at + index, letter.charCodeAt(0)));
+  const mark = (at: number, name: string) =>
+    [...name].forEach((letter, index) => file.setUint8(at + index, letter.charCodeAt(0)));
   mark(0, 'RIFF');
   file.setUint32(4, file.byteLength - 8, true);
   mark(8, 'WAVEfmt ');

@@ -42,7 +42,7 @@ export function turnOptions(turn: Turn, conversation: Conversation, includeVoice
 export async function runAttempts(turn: Turn, options: TurnOptions): Promise<string> {
   const start = performance.now();
   const fallbacks = fallbackChatChainSettings(options.conversation);
-  for (let failures = 0; ; ) {
+  for (let failures = 0; ;) {
     try {
       // The conversation's own model comes first, and again where there is no fallback.
       const text = await attempt(turn, options, fallbacks[failures - 1] ?? null);
@@ -53,7 +53,8 @@ export async function runAttempts(turn: Turn, options: TurnOptions): Promise<str
       options.unfinished = null;
       failures += 1;
       const next = planNextAttempt(error, failures, fallbacks.length);
-      if (!next) throw Object.assign(error as Error, { message: finalMessage(error as Error, failures, fallbacks.length) });
+      if (!next)
+        throw Object.assign(error as Error, { message: finalMessage(error as Error, failures, fallbacks.length) });
 
       const { code, message } = toClientApiError(error);
       console.warn(`[Chat] 请求失败（${code}），${next.step}：`, message);

@@ -18,7 +18,9 @@ test.each([
   const noted: number[] = [];
   for (let round = 1; round <= 30; round += 1) {
     memory.requestMemorySummary = async () => void noted.push(round);
-    const messages = (['user', 'ai'] as const).flatMap((role) => Array<ChatMessage>(round).fill({ id: '', role, text: '', timestamp: '' }));
+    const messages = (['user', 'ai'] as const).flatMap((role) =>
+      Array<ChatMessage>(round).fill({ id: '', role, text: '', timestamp: '' }),
+    );
     summariseWhenDue({ id: 'c', messages });
     await vi.advanceTimersByTimeAsync(800);
   }

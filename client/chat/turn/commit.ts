@@ -20,6 +20,7 @@ export function commitReply(turn: Turn, reply: ChatMessage) {
   Store._flush();
   turn.settle('replied', Boolean(reply.toolCalls));
 
-  if (reply.toolCalls) void agent.runToolCalls?.(reply.toolCalls, { access: currentAgentAccess(), conversationId: conversation.id });
+  if (reply.toolCalls)
+    void agent.runToolCalls?.(reply.toolCalls, { access: currentAgentAccess(), conversationId: conversation.id });
   summariseWhenDue(conversation);
 }

@@ -7,7 +7,13 @@ import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { callAI } from '../roleplay/call-ai.ts';
 import { speech, type SpeakResult, type SpeechService } from '../services.ts';
-import { activeReplyAborts, handleUserInput, pendingAutomaticVoiceMessageIds, stopAiReply, turnEvents } from './index.ts';
+import {
+  activeReplyAborts,
+  handleUserInput,
+  pendingAutomaticVoiceMessageIds,
+  stopAiReply,
+  turnEvents,
+} from './index.ts';
 
 vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 vi.mock('../roleplay/call-ai.ts');
@@ -82,7 +88,12 @@ test.each<[string, typeof play | null, string[], string[]]>([
   ['never sounds', async () => ({}), ['commit', 'end', NO_SOUND], ['voice', 'commit', NO_SOUND, 'end']],
   ['is cancelled', async () => ({ cancelled: true }), ['commit', 'end'], ['voice', 'commit', 'end']],
   ['is stopped', failing(stopped), ['commit', 'end'], ['voice', 'commit', 'end']],
-  ['fails', failing(new Error('忙')), ['commit', 'end', '语音生成失败：忙'], ['voice', 'commit', '语音生成失败：忙', 'end']],
+  [
+    'fails',
+    failing(new Error('忙')),
+    ['commit', 'end', '语音生成失败：忙'],
+    ['voice', 'commit', '语音生成失败：忙', 'end'],
+  ],
 ])('a reply stands once, whatever becomes of its voice: it %s', async (_, voiceDoes, textFirst, simultaneous) => {
   play = voiceDoes ?? play;
   for (const [replyDisplayMode, expected] of Object.entries({ 'text-first': textFirst, simultaneous })) {
@@ -97,7 +108,9 @@ test.each<[string, typeof play | null, string[], string[]]>([
 
 test('waiting for its voice, a reply can’t be stopped any more', async () => {
   Object.assign(state.settings, { replyDisplayMode: 'simultaneous' });
-  const leave = turnEvents.add(({ type }) => void (type === 'voice' && course.push(`${activeReplyAborts.size} running`)));
+  const leave = turnEvents.add(
+    ({ type }) => void (type === 'voice' && course.push(`${activeReplyAborts.size} running`)),
+  );
   await say();
   leave();
   expect(course).toContain('0 running');
@@ -110,7 +123,11 @@ const NOTHING_TO_HEAR = '本次回复没有可播放的语音，已保留文字�
 test.each<[string, Partial<SpeechService>, string[]]>([
   ['there is no speech output', { isTtsConfigured: undefined }, []],
   ['the persona is muted', { ensureJapaneseVoiceText: async () => ((isVoiceMuted = () => true), HELLO) }, []],
-  ['the plug-in that shows the persona fails', { ensureJapaneseVoiceText: async () => ((isVoiceMuted = broken), HELLO) }, []],
+  [
+    'the plug-in that shows the persona fails',
+    { ensureJapaneseVoiceText: async () => ((isVoiceMuted = broken), HELLO) },
+    [],
+  ],
   ['the translation fails', { ensureJapaneseVoiceText: failing(new Error('忙')) }, [NOTHING_TO_HEAR]],
   ['the translation is no Japanese', { ensureJapaneseVoiceText: async () => '' }, [NOTHING_TO_HEAR]],
   ['the user stops the translation', { ensureJapaneseVoiceText: stopAtOnce }, []],

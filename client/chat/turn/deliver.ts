@@ -32,7 +32,9 @@ export async function deliverReply(turn: Turn, reply: Reply, voice: SpeechServic
       commit();
       resolve();
     };
-    void playVoice(voice, message, text, turn.conversationId, show).finally(() => pendingAutomaticVoiceMessageIds.delete(id));
+    void playVoice(voice, message, text, turn.conversationId, show).finally(() =>
+      pendingAutomaticVoiceMessageIds.delete(id),
+    );
   });
   if (textFirst) return;
 

@@ -16,7 +16,8 @@ let provider: FakeProvider;
 
 beforeEach(async () => {
   vi.stubGlobal('location', new URL('file:///index.html'));
-  for (const method of ['log', 'info', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {});
+  for (const method of ['log', 'info', 'warn', 'error'] as const)
+    vi.spyOn(console, method).mockImplementation(() => {});
   vi.mocked(showCustomAlert).mockReset().mockResolvedValue(true);
   provider = await startFakeProvider();
   emptyStore();
@@ -35,25 +36,74 @@ turnEvents.add(({ type }) => void (type === 'notice' && setImmediate(() => vi.ad
 const saysNothing: Answer = () => void vi.advanceTimersByTime(CHAT_TIMEOUT_DEFAULT_MS);
 
 const error = (status: number, message: string) => json({ error: { message } }, status);
-const webPage: Answer = (_, response) => void response.writeHead(200, { 'content-type': 'text/html' }).end('<h1>Welcome</h1>');
+const webPage: Answer = (_, response) =>
+  void response.writeHead(200, { 'content-type': 'text/html' }).end('<h1>Welcome</h1>');
 
 /** How often the provider is asked, and the alert that the user reads in the end; without a title it is the reply. */
 test.each<[string, Answer | null, number, string, string]>([
   ['refuses the key', speaks({ key: 'another' }), 1, 'Key 无效', '当前 Key 错误或已失效，请在设置中更换新的 Key。'],
-  ['lacks the model', error(404, 'The model `main` does not exist'), 1, '模型名不可用', '地址和 Key 都是通的，但这个服务商没有你要的模型。'],
-  ['is a web site', (_, response) => void response.writeHead(404).end('<h1>Not Found</h1>'), 1, '请求失败', '对话服务请求失败：http://127.0.0.1'],
+  [
+    'lacks the model',
+    error(404, 'The model `main` does not exist'),
+    1,
+    '模型名不可用',
+    '地址和 Key 都是通的，但这个服务商没有你要的模型。',
+  ],
+  [
+    'is a web site',
+    (_, response) => void response.writeHead(404).end('<h1>Not Found</h1>'),
+    1,
+    '请求失败',
+    '对话服务请求失败：http://127.0.0.1',
+  ],
   ['is asked too often', error(429, 'Too many requests'), 2, '请求过于频繁', '请求过于频繁，请稍后再试。'],
-  ['fails', error(500, 'Oops'), 2, '服务暂时不可用', '服务商接口暂时不可用，请检查 Base URL、模型名和账号状态。\n\n接口返回：Oops（已自动重试 1 次，仍失败）'],
+  [
+    'fails',
+    error(500, 'Oops'),
+    2,
+    '服务暂时不可用',
+    '服务商接口暂时不可用，请检查 Base URL、模型名和账号状态。\n\n接口返回：Oops（已自动重试 1 次，仍失败）',
+  ],
   // A stream that brings nothing is asked for once more as a plain reply, in both attempts.
   ['is not there', null, 4, '网络连接失败', '请求没能发出去。'],
   ['breaks off before the first piece', stream([], 'break off'), 4, '网络连接失败', '请求没能发出去。'],
-  ['breaks off in the middle', speaks({ ending: 'break off' }), 2, '服务暂时不可用', '服务商接口暂时不可用，请检查 Base URL、模型名和账号状态。\n\n接口返回：回复到一半时连接断开了'],
-  ['says nothing', saysNothing, 2, '模型响应超时', '等待 120 秒没有收到模型数据，连接已按超时断开（timeout）。（已自动重试 1 次，仍失败）'],
+  [
+    'breaks off in the middle',
+    speaks({ ending: 'break off' }),
+    2,
+    '服务暂时不可用',
+    '服务商接口暂时不可用，请检查 Base URL、模型名和账号状态。\n\n接口返回：回复到一半时连接断开了',
+  ],
+  [
+    'says nothing',
+    saysNothing,
+    2,
+    '模型响应超时',
+    '等待 120 秒没有收到模型数据，连接已按超时断开（timeout）。（已自动重试 1 次，仍失败）',
+  ],
   ['refuses a field that can be left out', speaks({ refuses: ['temperature'] }), 2, '', '你好。'],
-  ['refuses the request', error(400, 'Too long'), 1, '请求内容有误', '本次请求内容有误（HTTP 400）。\n\n服务商返回：Too long'],
-  ['only thinks', speaks({ text: '', reasoning: '想' }), 2, '模型未生成回复', '模型只返回了思考内容，没有生成可见回复，请重试或缩短输出。'],
+  [
+    'refuses the request',
+    error(400, 'Too long'),
+    1,
+    '请求内容有误',
+    '本次请求内容有误（HTTP 400）。\n\n服务商返回：Too long',
+  ],
+  [
+    'only thinks',
+    speaks({ text: '', reasoning: '想' }),
+    2,
+    '模型未生成回复',
+    '模型只返回了思考内容，没有生成可见回复，请重试或缩短输出。',
+  ],
   ['replies with nothing', speaks({ text: '' }), 2, '模型未生成回复', '模型返回了空回复，请重试。'],
-  ['shows a web page', webPage, 2, '服务暂时不可用', '服务商接口暂时不可用，请检查 Base URL、模型名和账号状态。\n\n接口返回：对话服务返回格式异常'],
+  [
+    'shows a web page',
+    webPage,
+    2,
+    '服务暂时不可用',
+    '服务商接口暂时不可用，请检查 Base URL、模型名和账号状态。\n\n接口返回：对话服务返回格式异常',
+  ],
 ])('a provider that %s', async (_, answer, requests, title, beginning) => {
   if (answer) provider.answer(answer);
   else await provider.close();

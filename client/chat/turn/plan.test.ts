@@ -6,7 +6,9 @@ const busy = new ClientApiError('UPSTREAM_UNAVAILABLE', '忙');
 const limited = new ClientApiError('RATE_LIMITED', '');
 const brokenOff = new TypeError('terminated');
 const refused = new ClientApiError('BAD_REQUEST', '不行');
-const hardDeadline = Object.assign(new Error('对话请求超过 8 分钟没有返回，已停止等待。'), { code: 'REQUEST_TIMEOUT_HARD' });
+const hardDeadline = Object.assign(new Error('对话请求超过 8 分钟没有返回，已停止等待。'), {
+  code: 'REQUEST_TIMEOUT_HARD',
+});
 
 test.each<[string, Error, number, number, string, number] | [string, Error, number, number, null]>([
   ['the same model again', busy, 1, 0, '默认模型失败（忙），正在自动重试…', 1000],
@@ -15,7 +17,14 @@ test.each<[string, Error, number, number, string, number] | [string, Error, numb
   ['never a third time', busy, 2, 0, null],
   ['nothing that can’t succeed', refused, 1, 0, null],
   ['nothing that has waited for minutes', hardDeadline, 1, 0, null],
-  ['the first fallback after any failure', refused, 1, 2, '默认模型失败（不行），正在切换回退模型（第 1 / 2 个）…', 1000],
+  [
+    'the first fallback after any failure',
+    refused,
+    1,
+    2,
+    '默认模型失败（不行），正在切换回退模型（第 1 / 2 个）…',
+    1000,
+  ],
   ['the second', limited, 2, 2, '上一套配置失败，正在切换回退模型（第 2 / 2 个）…', 2000],
   ['no more than there are', busy, 3, 2, null],
 ])('what is tried next: %s', (_, failure, failures, fallbacks, notice, waitMs?) => {

@@ -1,5 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { json, silence, startFakeProvider, stream, type Answer, type FakeProvider } from '../../../test/fake-provider.ts';
+import {
+  json,
+  silence,
+  startFakeProvider,
+  stream,
+  type Answer,
+  type FakeProvider,
+} from '../../../test/fake-provider.ts';
 import { changeElsewhere, emptyStore, values } from '../../../test/memory-store.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
 import { state } from '../../state/app-state.ts';
@@ -28,14 +35,20 @@ turnEvents.add((event) => {
 
 beforeEach(async () => {
   vi.stubGlobal('location', new URL('file:///index.html'));
-  for (const method of ['log', 'info', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {});
+  for (const method of ['log', 'info', 'warn', 'error'] as const)
+    vi.spyOn(console, method).mockImplementation(() => {});
   vi.mocked(showCustomAlert).mockReset().mockResolvedValue(true);
   provider = await startFakeProvider();
   configure({});
   emptyStore();
   events = [];
   conversation = { id: 'c', messages: [] };
-  Object.assign(state, { conversations: [conversation], currentConversationId: 'c', voiceState: 'thinking', _visionHintShown: true });
+  Object.assign(state, {
+    conversations: [conversation],
+    currentConversationId: 'c',
+    voiceState: 'thinking',
+    _visionHintShown: true,
+  });
 });
 
 afterEach(async () => {
@@ -46,7 +59,13 @@ afterEach(async () => {
 });
 
 function configure(settings: Partial<Settings>) {
-  const chatProviders = ['a', 'b'].map((id) => ({ id, name: id, apiFormat: 'openai-compatible', baseUrl: provider.url, model: '' }));
+  const chatProviders = ['a', 'b'].map((id) => ({
+    id,
+    name: id,
+    apiFormat: 'openai-compatible',
+    baseUrl: provider.url,
+    model: '',
+  }));
   state.settings = { ...freshSettings(), chatProviders, baseUrl: provider.url, model: 'main', ...settings };
 }
 
@@ -75,7 +94,10 @@ const stored = (): Conversation[] => JSON.parse(values.get('ostrel_open_conversa
 const told = <Type extends TurnEvent['type']>(type: Type) =>
   events.filter((event) => event.type === type) as (TurnEvent & { type: Type })[];
 const course = () => events.map(({ type }) => type).filter((type, at, all) => type !== all[at - 1]);
-const streamed = () => told('text').map(({ text }) => text).join('');
+const streamed = () =>
+  told('text')
+    .map(({ text }) => text)
+    .join('');
 
 test('a turn saves the message before it asks, tells how it goes and keeps the reply', async () => {
   let storedBefore: Conversation[] = [];
@@ -106,7 +128,10 @@ test('a reply that stays cut off is kept and says so', async () => {
 test('whoever stops the second try keeps what they have read, and it acts no more', async () => {
   const drive = vi.fn();
   agent.tags = { TAG_NAMES: [], strip: (text) => text, drive };
-  provider.answer(speaks({ text: '茶在桌上。', tokens: 5000 }), (...received) => void (stopAiReply(), silence(...received)));
+  provider.answer(
+    speaks({ text: '茶在桌上。', tokens: 5000 }),
+    (...received) => void (stopAiReply(), silence(...received)),
+  );
   await say();
   expect(conversation.messages[1]).toMatchObject({ text: '茶在', cutOff: true });
   expect([course().at(-2), drive.mock.calls]).toEqual(['commit', []]);
@@ -148,7 +173,12 @@ test('a broken connection: once more', async () => {
 
 test('the fallback models are asked in their order, each once', async () => {
   const pauses = skipPauses();
-  configure({ fallbackChatModels: [{ providerId: 'a', model: 'first' }, { providerId: 'b', model: 'second' }] });
+  configure({
+    fallbackChatModels: [
+      { providerId: 'a', model: 'first' },
+      { providerId: 'b', model: 'second' },
+    ],
+  });
   provider.answer(json({ message: '太快' }, 429), speaks({ ending: 'break off' }), json({ message: '没有额度' }, 402));
   await say();
   expect(provider.requests.map((request) => request.json.model)).toEqual(['main', 'first', 'second']);
@@ -188,7 +218,12 @@ test.each<[string, Partial<Settings>, Answer[], () => boolean]>([
   ['before the reply begins', {}, [silence], () => provider.requests.length === 1],
   ['in the middle of the reply', {}, [speaks({ ending: 'silence' })], () => streamed() !== ''],
   ['between two attempts', {}, [json({}, 503)], () => told('notice').length === 1],
-  ['while the persona retells the narration', { thirdPerson: true }, [speaks(), silence], () => provider.requests.length === 2],
+  [
+    'while the persona retells the narration',
+    { thirdPerson: true },
+    [speaks(), silence],
+    () => provider.requests.length === 2,
+  ],
 ])('a stop ends the turn quietly: %s', async (_, settings, answers, reached) => {
   configure({ visionBaseUrl: provider.url, ...settings });
   provider.answer(...answers);
@@ -208,12 +243,21 @@ test.each<[string, Partial<Settings>, Answer[], () => boolean]>([
 
 test('in the third person, the user gets the persona’s words and the narrator’s deeds', async () => {
   configure({ thirdPerson: true });
-  provider.answer(speaks({ text: '她笑了。[任务:明天 14:00 开会][表情:微笑]', reasoning: '一' }), speaks({ text: '我笑了。', reasoning: '二' }));
+  provider.answer(
+    speaks({ text: '她笑了。[任务:明天 14:00 开会][表情:微笑]', reasoning: '一' }),
+    speaks({ text: '我笑了。', reasoning: '二' }),
+  );
   await say();
   expect(texts()).toEqual(['在吗', '我笑了。\n[表情:微笑] [任务:明天 14:00 开会]']);
   expect(streamed()).toBe('我笑了。');
-  expect(told('reasoning')).toMatchObject([{ text: '一', phase: 1 }, { text: '二', phase: 2 }]);
-  expect(told('phase').map(({ phase }) => [phase.index, phase.state])).toEqual([[1, 'ok'], [2, 'ok']]);
+  expect(told('reasoning')).toMatchObject([
+    { text: '一', phase: 1 },
+    { text: '二', phase: 2 },
+  ]);
+  expect(told('phase').map(({ phase }) => [phase.index, phase.state])).toEqual([
+    [1, 'ok'],
+    [2, 'ok'],
+  ]);
   expect(provider.requests[1]!.json.messages.at(-1).content).toContain('她笑了。');
 });
 
@@ -255,7 +299,10 @@ test.each([
   provider.answer(speaks({ text, toolCalls: [{ name: 'open', arguments: '{"app":"地图"}' }] }));
   await say();
   expect(conversation.messages[1]).toMatchObject({ ...reply, toolCalls: [{ name: 'open', args: { app: '地图' } }] });
-  expect(runToolCalls).toHaveBeenCalledWith(conversation.messages[1]!.toolCalls, { access: 'strict', conversationId: 'c' });
+  expect(runToolCalls).toHaveBeenCalledWith(conversation.messages[1]!.toolCalls, {
+    access: 'strict',
+    conversationId: 'c',
+  });
   expect(tags.drive).not.toHaveBeenCalled();
   expect(told('end')).toMatchObject([{ outcome: 'replied', tools: true }]);
 });

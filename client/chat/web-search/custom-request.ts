@@ -7,8 +7,16 @@ import { bearerHeaders } from '../models/key-headers.ts';
 const PLACEHOLDER = /\{\{(query|count|key)\}\}?|\{(query|count|key)\}/g;
 
 /** The user's template with the search filled in. What doesn't give JSON is passed over. */
-export function customBody(template: string, query: string, { maxResults, key }: { maxResults: number; key: string }): unknown {
-  const values: Record<string, string> = { query: insideJsonText(query), count: String(maxResults), key: insideJsonText(key) };
+export function customBody(
+  template: string,
+  query: string,
+  { maxResults, key }: { maxResults: number; key: string },
+): unknown {
+  const values: Record<string, string> = {
+    query: insideJsonText(query),
+    count: String(maxResults),
+    key: insideJsonText(key),
+  };
   const filled = template.replace(PLACEHOLDER, (_, double, single) => values[double ?? single]!);
   return parseJson(filled) ?? { query, count: maxResults };
 }
@@ -17,7 +25,10 @@ const insideJsonText = (text: string) => JSON.stringify(text).slice(1, -1);
 
 type AuthSettings = Pick<Settings, 'searchCustomAuth' | 'searchCustomAuthHeader'>;
 
-export function customHeaders({ searchCustomAuth, searchCustomAuthHeader }: AuthSettings, key: string): Record<string, string> {
+export function customHeaders(
+  { searchCustomAuth, searchCustomAuthHeader }: AuthSettings,
+  key: string,
+): Record<string, string> {
   const styles: Record<string, Record<string, string>> = {
     raw: { [searchCustomAuthHeader.trim() || 'Authorization']: key },
     'x-api-key': { 'x-api-key': key },

@@ -16,7 +16,11 @@ const REFUSALS: Readonly<Record<number, { hint: string; switchable: boolean }>> 
   433: { hint: NOT_IN_PLAN, switchable: false },
 };
 
-export function describeSearchFailure(status: number, detail: string, { quotaHint }: Pick<SearchProviderDef, 'quotaHint'>) {
+export function describeSearchFailure(
+  status: number,
+  detail: string,
+  { quotaHint }: Pick<SearchProviderDef, 'quotaHint'>,
+) {
   const { hint, switchable } = REFUSALS[status] ?? { hint: '', switchable: false };
   return { hint: status === 402 ? `${hint} ${quotaHint}` : hint, switchable, tail: detail && `：${detail}` };
 }
@@ -27,5 +31,8 @@ export function readRefusal({ ok, status, payload, rawText }: EgressResult): { s
   if (ok && !/^[45]\d\d$/.test(code)) return null;
   const { detail, error, message } = payload ?? {};
   const words = [detail?.error, detail, error?.message, error, message, rawText].find(Boolean) ?? '';
-  return { status: status || Number(code) || 0, detail: cutText(typeof words === 'string' ? words : JSON.stringify(words), 300) };
+  return {
+    status: status || Number(code) || 0,
+    detail: cutText(typeof words === 'string' ? words : JSON.stringify(words), 300),
+  };
 }

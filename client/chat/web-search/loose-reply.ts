@@ -11,8 +11,20 @@ const NAMES: Readonly<Record<keyof SearchResult, readonly string[]>> = {
 
 /** Where services keep their results; the first path is the reply itself. */
 const PLACES = [
-  '', 'results', 'items', 'data', 'hits', 'organic', 'documents', 'data.results', 'data.items', 'data.value',
-  'data.webPages.value', 'webPages.value', 'response.results', 'response.docs',
+  '',
+  'results',
+  'items',
+  'data',
+  'hits',
+  'organic',
+  'documents',
+  'data.results',
+  'data.items',
+  'data.value',
+  'data.webPages.value',
+  'webPages.value',
+  'response.results',
+  'response.docs',
 ];
 
 /** How deep results are looked for in other places. */
@@ -37,7 +49,10 @@ const findResults = (payload: unknown): unknown[] =>
   PLACES.map((place) => follow(payload, place)).find(holdsResults) ?? search(payload, DEPTH) ?? [];
 
 const follow = (value: any, path: string): unknown =>
-  path.split('.').filter(Boolean).reduce((inner, name) => inner?.[name], value);
+  path
+    .split('.')
+    .filter(Boolean)
+    .reduce((inner, name) => inner?.[name], value);
 
 const read = (entry: Record<string, unknown>, part: keyof SearchResult) =>
   textOf(NAMES[part].map((name) => entry[name]).find((value) => textOf(value).trim()));

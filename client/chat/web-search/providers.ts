@@ -53,7 +53,12 @@ export const SEARCH_PROVIDERS: Readonly<Record<SearchProviderId, SearchProviderD
     buildHeaders: (key) => ({ ...bearerHeaders(key), 'Content-Type': 'application/json' }),
     parse(payload) {
       const results: any[] = Array.isArray(payload?.results) ? payload.results : [];
-      const items = results.map((hit) => ({ title: textOf(hit?.title), url: textOf(hit?.url), content: textOf(hit?.content), date: '' }));
+      const items = results.map((hit) => ({
+        title: textOf(hit?.title),
+        url: textOf(hit?.url),
+        content: textOf(hit?.content),
+        date: '',
+      }));
       return { answer: textOf(payload?.answer), items };
     },
   },
@@ -80,9 +85,11 @@ export function currentSearchProvider(): { id: SearchProviderId; def: SearchProv
 export const searchKey = (id: SearchProviderId) => state.settings[`searchApiKey_${id}`].trim();
 
 /** Who could step in for a service: the first other one with a key, or nobody. */
-export const alternateSearchProviderId = (primary: SearchProviderId) => IDS.find((id) => id !== primary && searchKey(id)) ?? '';
+export const alternateSearchProviderId = (primary: SearchProviderId) =>
+  IDS.find((id) => id !== primary && searchKey(id)) ?? '';
 
-export const resolveSearchEndpoint = ({ endpoint }: SearchProviderDef) => (typeof endpoint === 'string' ? endpoint : endpoint()).trim();
+export const resolveSearchEndpoint = ({ endpoint }: SearchProviderDef) =>
+  (typeof endpoint === 'string' ? endpoint : endpoint()).trim();
 
 /** The key goes along with the request, so no other address will do. */
 export const isSafeSearchEndpoint = (endpoint: string) => /^https:\/\//i.test(endpoint);

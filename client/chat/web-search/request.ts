@@ -1,7 +1,13 @@
 import { postJsonFromDevice, type EgressResult } from '../../platform/egress/index.ts';
 import type { SearchProviderId } from '../../state/config/search-providers.ts';
 import { describeSearchFailure, readRefusal } from './failures.ts';
-import { isSafeSearchEndpoint, resolveSearchEndpoint, SEARCH_PROVIDERS, searchKey, type SearchOptions } from './providers.ts';
+import {
+  isSafeSearchEndpoint,
+  resolveSearchEndpoint,
+  SEARCH_PROVIDERS,
+  searchKey,
+  type SearchOptions,
+} from './providers.ts';
 import type { SearchResultSet } from './results.ts';
 
 export interface SearchFailure {

@@ -19,16 +19,29 @@ afterAll(() => service.close());
 
 function have(settings: Partial<Settings> = {}) {
   service.requests.length = 0;
-  const ready = { searchApiKey_tavily: ' t ', searchApiKey_custom: 'k"', searchCustomEndpoint: `${ADDRESSES.jina}/find` };
+  const ready = {
+    searchApiKey_tavily: ' t ',
+    searchApiKey_custom: 'k"',
+    searchCustomEndpoint: `${ADDRESSES.jina}/find`,
+  };
   state.settings = { ...freshSettings(), ...ready, ...settings };
 }
 beforeEach(() => have());
 
-const ask = (id: 'tavily' | 'custom', query = '雾港', maxResults = 50, depth = 'basic') => requestSearch(id, query, { maxResults, depth });
+const ask = (id: 'tavily' | 'custom', query = '雾港', maxResults = 50, depth = 'basic') =>
+  requestSearch(id, query, { maxResults, depth });
 
 test('Tavily is asked for no more than it gives, and its hits are read', async () => {
-  service.answer(json({ answer: '多云', results: [{ title: '雾港天气', url: 'https://w.test', content: '多云', score: 1 }, { title: null }] }));
-  const items = [{ title: '雾港天气', url: 'https://w.test', content: '多云', date: '' }, { title: '', url: '', content: '', date: '' }];
+  service.answer(
+    json({
+      answer: '多云',
+      results: [{ title: '雾港天气', url: 'https://w.test', content: '多云', score: 1 }, { title: null }],
+    }),
+  );
+  const items = [
+    { title: '雾港天气', url: 'https://w.test', content: '多云', date: '' },
+    { title: '', url: '', content: '', date: '' },
+  ];
   expect(await ask('tavily', '雾港', 50, 'advanced')).toEqual({ ok: true, results: { answer: '多云', items } });
   expect(service.requests[0]).toMatchObject({
     path: '/search',
@@ -40,8 +53,16 @@ test('Tavily is asked for no more than it gives, and its hits are read', async (
 const QUERY = '"雾\\港" $& {{count}}';
 test.each<[string, string, unknown]>([
   ['no template', '', { query: QUERY, count: 50 }],
-  ['all three places', '{"q":"在 {{query}} 里","auth":{"key":"{key}"},"n":{{count}}}', { q: `在 ${QUERY} 里`, auth: { key: 'k"' }, n: 50 }],
-  ['single braces at the end of an object', '{"page":{"size":{count}},"q":"{query}"}', { page: { size: 50 }, q: QUERY }],
+  [
+    'all three places',
+    '{"q":"在 {{query}} 里","auth":{"key":"{key}"},"n":{{count}}}',
+    { q: `在 ${QUERY} 里`, auth: { key: 'k"' }, n: 50 },
+  ],
+  [
+    'single braces at the end of an object',
+    '{"page":{"size":{count}},"q":"{query}"}',
+    { page: { size: 50 }, q: QUERY },
+  ],
   ['no JSON', '{"q":{{query}}}', { query: QUERY, count: 50 }],
 ])('the body of a service of the user’s own: %s', async (_, searchCustomBody, body) => {
   have({ searchCustomBody });
@@ -78,10 +99,22 @@ test.each<[string, unknown, string, unknown[]]>([
 
 const QUOTA = expect.stringContaining('每月 1000 次') as string;
 test.each<[string, Answer, Partial<SearchFailure>]>([
-  ['a used-up account', json({ detail: { error: 'none left' } }, 402), { status: 402, detail: 'none left', hint: QUOTA, switchable: true }],
+  [
+    'a used-up account',
+    json({ detail: { error: 'none left' } }, 402),
+    { status: 402, detail: 'none left', hint: QUOTA, switchable: true },
+  ],
   ['a wrong key', json({ error: { message: 'bad key' } }, 401), { status: 401, detail: 'bad key', switchable: true }],
-  ['a plan without this depth', json({ detail: ['depth'] }, 432), { status: 432, detail: '["depth"]', switchable: false }],
-  ['a refusal with status 200', json({ code: ' 401', message: 'bad key' }), { status: 200, detail: 'bad key', hint: '', switchable: false }],
+  [
+    'a plan without this depth',
+    json({ detail: ['depth'] }, 432),
+    { status: 432, detail: '["depth"]', switchable: false },
+  ],
+  [
+    'a refusal with status 200',
+    json({ code: ' 401', message: 'bad key' }),
+    { status: 200, detail: 'bad key', hint: '', switchable: false },
+  ],
 ])('a refusal says what to do: %s', async (_, answer, expected) => {
   service.answer(answer);
   expect(await ask('tavily')).toMatchObject({ ok: false, reason: 'refused', ...expected });

@@ -17,8 +17,14 @@ let submittedAt = -DOUBLE_TAP_MS;
 /** When "stop" went, and the microphone took its place. */
 let repliedAt = -DOUBLE_TAP_MS;
 
-const home = { input: elements.initialTextInput as HTMLTextAreaElement, button: elements.initialSendBtn as HTMLButtonElement };
-const conversation = { input: elements.textInput as HTMLTextAreaElement, button: elements.conversationSendBtn as HTMLButtonElement };
+const home = {
+  input: elements.initialTextInput as HTMLTextAreaElement,
+  button: elements.initialSendBtn as HTMLButtonElement,
+};
+const conversation = {
+  input: elements.textInput as HTMLTextAreaElement,
+  button: elements.conversationSendBtn as HTMLButtonElement,
+};
 
 export function startComposer() {
   for (const { input, button } of [home, conversation]) {
@@ -40,7 +46,10 @@ export function startComposer() {
   }
   for (const button of document.querySelectorAll<HTMLElement>('.mic-btn')) {
     // Whoever aims at "stop" just as the reply ends doesn't mean to speak.
-    button.addEventListener('click', ({ timeStamp }) => timeStamp - repliedAt > DOUBLE_TAP_MS && controls.microphone.press());
+    button.addEventListener(
+      'click',
+      ({ timeStamp }) => timeStamp - repliedAt > DOUBLE_TAP_MS && controls.microphone.press(),
+    );
     dropStrayClicks(button.parentElement!);
   }
   // Whoever goes from button to button has a long way past all conversations and messages.

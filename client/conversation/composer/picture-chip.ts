@@ -3,7 +3,13 @@ import { build } from '../../ui/build.ts';
 import { onFileChosen } from '../../ui/choose-file.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
-import { attachPicture, consumePendingComposerImage, isProcessingPicture, pendingComposerImage, pictureChanged } from './picture.ts';
+import {
+  attachPicture,
+  consumePendingComposerImage,
+  isProcessingPicture,
+  pendingComposerImage,
+  pictureChanged,
+} from './picture.ts';
 import { closeComposerToolsMenu } from './tools-menu.ts';
 
 const rows = [elements.initialComposerImageBtn, elements.composerImageBtn] as HTMLButtonElement[];
@@ -18,7 +24,9 @@ export function startPictures() {
     });
   }
   onFileChosen(input, (file) => {
-    attachPicture(file).catch((error: Error) => showCustomAlert(error.message || '图片处理失败，请更换一张图片。', '无法添加图片'));
+    attachPicture(file).catch((error: Error) =>
+      showCustomAlert(error.message || '图片处理失败，请更换一张图片。', '无法添加图片'),
+    );
   });
   pictureChanged.add(drawPicture);
 }

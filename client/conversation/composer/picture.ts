@@ -30,7 +30,11 @@ export async function compressComposerImage(file: File): Promise<ComposerImage> 
   for (const quality of QUALITIES) {
     const picture = scaled(image, side, quality);
     if (picture.dataUrl.length <= MAX_COMPOSER_IMAGE_DATA_URL_CHARS) {
-      return { ...picture, previewDataUrl: scaled(image, PREVIEW.side, PREVIEW.quality).dataUrl, name: file.name || 'image.jpg' };
+      return {
+        ...picture,
+        previewDataUrl: scaled(image, PREVIEW.side, PREVIEW.quality).dataUrl,
+        name: file.name || 'image.jpg',
+      };
     }
     side = Math.max(LEAST_SIDE, Math.round(side * 0.82));
   }
@@ -40,8 +44,15 @@ export async function compressComposerImage(file: File): Promise<ComposerImage> 
 function scaled(image: HTMLImageElement, side: number, quality: number) {
   const { naturalWidth, naturalHeight } = image;
   const scale = Math.min(1, side / Math.max(naturalWidth, naturalHeight));
-  const [width, height] = [naturalWidth, naturalHeight].map((length) => Math.max(1, Math.round(length * scale))) as [number, number];
-  return { width, height, dataUrl: paintJpeg(width, height, quality, (context) => context.drawImage(image, 0, 0, width, height)) };
+  const [width, height] = [naturalWidth, naturalHeight].map((length) => Math.max(1, Math.round(length * scale))) as [
+    number,
+    number,
+  ];
+  return {
+    width,
+    height,
+    dataUrl: paintJpeg(width, height, quality, (context) => context.drawImage(image, 0, 0, width, height)),
+  };
 }
 
 let pending: ComposerImage | null = null;

@@ -15,14 +15,21 @@ test('the first message begins the conversation to which the next ones go', () =
   const [conversation, ...others] = state.conversations;
   expect(others).toEqual([]);
   expect(conversation).toMatchObject({ title: '今天想去海边走走', cardId: '', modelPair: null });
-  expect(conversation!.messages.map(({ role, text }) => `${role} ${text}`)).toEqual(['user 今天想去海边走走', 'user 带什么好呢']);
+  expect(conversation!.messages.map(({ role, text }) => `${role} ${text}`)).toEqual([
+    'user 今天想去海边走走',
+    'user 带什么好呢',
+  ]);
   expect(state.currentConversationId).toBe(conversation!.id);
   expect(vi.mocked(handleUserInput).mock.lastCall).toEqual([conversation!.messages[1], conversation]);
 });
 
 test('what was said is sent also where the open conversation is gone, and the speaker hears whether it was', () => {
   state.currentConversationId = 'gone';
-  expect([processVoiceInput('雨停了吗'), processVoiceInput('雨停了吗'), processVoiceInput(' ')]).toEqual([true, false, false]);
+  expect([processVoiceInput('雨停了吗'), processVoiceInput('雨停了吗'), processVoiceInput(' ')]).toEqual([
+    true,
+    false,
+    false,
+  ]);
   expect(state.conversations[0]!.messages).toMatchObject([{ text: '雨停了吗' }]);
 });
 

@@ -7,7 +7,12 @@ import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { switchConversation } from '../../state/view.ts';
 import { refreshAutoConversationTitle } from '../lifecycle/auto-title.ts';
 import { createConversation } from '../lifecycle/conversations.ts';
-import { attachComposerImageToMessage, consumePendingComposerImage, isProcessingPicture, pendingComposerImage } from './picture.ts';
+import {
+  attachComposerImageToMessage,
+  consumePendingComposerImage,
+  isProcessingPicture,
+  pendingComposerImage,
+} from './picture.ts';
 
 /** The same text again within this time is the same message, sent twice by accident. */
 const REPEAT_MS = 900;
@@ -44,7 +49,12 @@ export const processVoiceInput = (text: string): boolean => text.trim() !== '' &
 /** Sends to the open conversation, or else begins one. */
 function sendMessage(text: string) {
   const conversation = getCurrentConversation() ?? createConversation();
-  const message: ChatMessage = { id: generateId(), role: 'user', text: text.trim(), timestamp: new Date().toLocaleTimeString() };
+  const message: ChatMessage = {
+    id: generateId(),
+    role: 'user',
+    text: text.trim(),
+    timestamp: new Date().toLocaleTimeString(),
+  };
   conversation.messages.push(attachComposerImageToMessage(message, consumePendingComposerImage()));
   refreshAutoConversationTitle(conversation);
   requestReply(message, conversation);

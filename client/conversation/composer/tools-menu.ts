@@ -11,7 +11,8 @@ const menus = [
 const isOpen = () => menus.some(({ menu }) => !menu.classList.contains('hidden'));
 
 export function startToolsMenu() {
-  for (const { button, menu } of menus) button.addEventListener('click', () => showMenu(menu.classList.contains('hidden') ? menu : null));
+  for (const { button, menu } of menus)
+    button.addEventListener('click', () => showMenu(menu.classList.contains('hidden') ? menu : null));
   for (const row of [elements.initialComposerMemoryBtn, elements.composerMemoryBtn]) {
     row?.addEventListener('click', () => {
       closeComposerToolsMenu();

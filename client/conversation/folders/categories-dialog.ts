@@ -28,11 +28,15 @@ export const openCategoriesModal = () => openOverlay('categories');
 
 export function startCategoriesDialog() {
   const panel = closablePanel(elements.categoriesModalOverlay!, elements.categoriesModalClose!, closeOverlay);
-  whenOverlay('categories', () => {
-    catSelected.clear();
-    renderCategoriesModalList();
-    panel.open();
-  }, panel.close);
+  whenOverlay(
+    'categories',
+    () => {
+      catSelected.clear();
+      renderCategoriesModalList();
+      panel.open();
+    },
+    panel.close,
+  );
   changes.conversations.add(() => view.overlay === 'categories' && renderCategoriesModalList());
 
   elements.categoriesModalNew!.addEventListener('click', () => promptCreateCategory());

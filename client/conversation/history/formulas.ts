@@ -42,7 +42,8 @@ export function aroundFormulas(text: string, render: (text: string) => string): 
   const at = (index: string) => formulas[Number(index)];
   return markup.replace(PLACE, (found: string, index?: string) => {
     // Inside a tag, as in the address of a link, a formula is only text.
-    if (index === undefined) return found.replace(/\uE000(\d+)\uE001/g, (place, inTag: string) => asWritten(at(inTag)) ?? place);
+    if (index === undefined)
+      return found.replace(/\uE000(\d+)\uE001/g, (place, inTag: string) => asWritten(at(inTag)) ?? place);
     const formula = at(index);
     return formula ? formulaMarkup(formula) : found;
   });

@@ -28,13 +28,17 @@ export function releaseChatScroll() {
 const belowSight = () => history.scrollHeight - history.clientHeight - history.scrollTop;
 
 export function watchChatScroll() {
-  history.addEventListener('scroll', () => {
-    const below = belowSight();
-    const { scrollTop } = history;
-    // Whoever moves up, however slowly, wants to leave the end. What grows below them doesn't take them away from it.
-    atEnd = below < 2 || (scrollTop >= lastTop && (atEnd || below < NEAR_PX));
-    lastTop = scrollTop;
-  }, { passive: true });
+  history.addEventListener(
+    'scroll',
+    () => {
+      const below = belowSight();
+      const { scrollTop } = history;
+      // Whoever moves up, however slowly, wants to leave the end. What grows below them doesn't take them away from it.
+      atEnd = below < 2 || (scrollTop >= lastTop && (atEnd || below < NEAR_PX));
+      lastTop = scrollTop;
+    },
+    { passive: true },
+  );
   // What the person opens, they want to read where it is.
   history.addEventListener('click', () => (atEnd &&= belowSight() < NEAR_PX));
   history.addEventListener('load', stickChatScrollToBottom, true);

@@ -30,7 +30,8 @@ export function startHistoryView() {
     formatRowsAgain();
     stickChatScrollToBottom();
   });
-  for (const change of [changes.conversations, changes.cards, changes.profile, changes.settings, changes.favorites]) change.add(drawHistorySoon);
+  for (const change of [changes.conversations, changes.cards, changes.profile, changes.settings, changes.favorites])
+    change.add(drawHistorySoon);
   liveTurnsChanged.add((isRunning) => (isRunning ? drawFrameSoon() : drawHistorySoon()));
 }
 
@@ -62,7 +63,8 @@ function drawFrame() {
   areMessagesStale = false;
 
   const last = drawLast(conversation, turns.at(-1), !wasOpen);
-  if (isStale || last !== lastElement) setChildren(elements.conversationHistory!, last ? [...messages, last] : messages);
+  if (isStale || last !== lastElement)
+    setChildren(elements.conversationHistory!, last ? [...messages, last] : messages);
   lastElement = last;
   stickChatScrollToBottom();
 }

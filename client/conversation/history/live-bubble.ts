@@ -30,9 +30,17 @@ export function forgetBubble() {
 }
 
 /** `isTyping` while words wait to be typed out. With `atOnce` they are there from the start. */
-export function drawBubble(turn: LiveTurn, conversation: Conversation, atOnce: boolean): { element: HTMLElement; isTyping: boolean } {
+export function drawBubble(
+  turn: LiveTurn,
+  conversation: Conversation,
+  atOnce: boolean,
+): { element: HTMLElement; isTyping: boolean } {
   const text = replySoFar(turn);
-  const speaker = [conversationBotName(conversation), conversationBotAvatar(conversation), boundCardInitial(conversation)].join('\n');
+  const speaker = [
+    conversationBotName(conversation),
+    conversationBotAvatar(conversation),
+    boundCardInitial(conversation),
+  ].join('\n');
   const isSameTurn = bubble?.messageId === turn.messageId;
   if (!bubble || !isSameTurn || bubble.isPreview !== Boolean(text) || bubble.speaker !== speaker) {
     const revealed = isSameTurn ? bubble!.revealed : atOnce ? text.length : 0;
@@ -61,10 +69,18 @@ function createBubble(conversation: Conversation, isPreview: boolean) {
   return { element, words, isPreview };
 }
 
-const thinkingContent = (words: Text) => [...[1, 2, 3].map(() => build('span', 'thinking-dot')), build('span', 'thinking-label', words)];
+const thinkingContent = (words: Text) => [
+  ...[1, 2, 3].map(() => build('span', 'thinking-dot')),
+  build('span', 'thinking-label', words),
+];
 
 function previewContent(conversation: Conversation, words: Text) {
-  const head = build('div', 'msg-head', build('span', 'ai-speaker-name', conversationBotName(conversation)), build('span', '', '正在输入…'));
+  const head = build(
+    'div',
+    'msg-head',
+    build('span', 'ai-speaker-name', conversationBotName(conversation)),
+    build('span', '', '正在输入…'),
+  );
   const text = build('div', 'whitespace-pre-wrap typing-cursor', words);
   text.id = 'streaming-reply-text';
   return [head, text];

@@ -47,7 +47,12 @@ export function drawMessages(conversation: Conversation, animate: boolean): HTML
   return visible.flatMap((message, index) => {
     const row = rows.get(message.id) ?? createRow(message, animate);
     const isUser = message.role === 'user';
-    row.draw(message, { speaker: isUser ? speakers.user : speakers.persona, isFavorite: favorites.has(message.id), initial, hasFace });
+    row.draw(message, {
+      speaker: isUser ? speakers.user : speakers.persona,
+      isFavorite: favorites.has(message.id),
+      initial,
+      hasFace,
+    });
     if (index >= visible.length - LAST_ROWS) row.standAtEnd();
     const process = isUser ? drawProcess(message) : null;
     return process ? [row.element, process] : row.element;

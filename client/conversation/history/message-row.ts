@@ -30,9 +30,20 @@ function createPrototype(by: 'user' | 'ai'): HTMLElement {
   // Screen readers jump from message to message by these two roles.
   speaker.role = 'heading';
   speaker.ariaLevel = '2';
-  const head = build('div', 'msg-head', speaker, build('span', 'message-time'), keep, build('span', 'message-slot-actions'));
+  const head = build(
+    'div',
+    'msg-head',
+    speaker,
+    build('span', 'message-time'),
+    keep,
+    build('span', 'message-slot-actions'),
+  );
   const bubble = build('div', `bubble-${by}`, head, build('div', 'whitespace-pre-wrap'));
-  const row = build('div', `message-item message-item-${by}`, build('div', 'msg-line', build('div', 'msg-col', bubble)));
+  const row = build(
+    'div',
+    `message-item message-item-${by}`,
+    build('div', 'msg-line', build('div', 'msg-col', bubble)),
+  );
   row.role = 'article';
   return row;
 }
@@ -74,7 +85,8 @@ export class MessageRow {
     if (message.text !== this.#drawnText) this.#drawText();
     if (context.speaker !== drawn.speaker) this.#speaker.textContent = this.element.ariaLabel = context.speaker;
     if (context.isFavorite !== drawn.isFavorite) this.#drawFavorite(context.isFavorite);
-    if (message.role !== 'user' && (context.initial !== drawn.initial || context.hasFace !== drawn.hasFace)) this.#drawFace(context);
+    if (message.role !== 'user' && (context.initial !== drawn.initial || context.hasFace !== drawn.hasFace))
+      this.#drawFace(context);
   }
 
   #drawFace({ initial, hasFace }: RowContext) {
@@ -96,7 +108,9 @@ export class MessageRow {
     this.#isNear = true;
     const { role, timestamp, imageDataUrl, imageName, cutOff } = this.#message;
     if (role === 'user' && isSafeComposerImageDataUrl(imageDataUrl)) {
-      this.#text.before(Object.assign(build('img', 'message-image'), { src: imageDataUrl, alt: imageName || '用户发送的图片' }));
+      this.#text.before(
+        Object.assign(build('img', 'message-image'), { src: imageDataUrl, alt: imageName || '用户发送的图片' }),
+      );
     }
     if (cutOff) this.#text.after(build('div', 'message-cut-off', CUT_OFF.note, build('span', '', CUT_OFF.hint)));
     if (role !== 'user') this.#bubble.append(createVoiceCard(this.#message));

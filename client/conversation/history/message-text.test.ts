@@ -16,26 +16,45 @@ test('a formula stands as it was written until it can be typeset', async () => {
 });
 
 test.each([
-  ['stars and underlines in a formula are no emphasis', '**看**：$a*b*c_{1}d_{2}$', /^<p class="rmd-p"><strong>看<\/strong>：<math.*<\/math><\/p>$/],
+  [
+    'stars and underlines in a formula are no emphasis',
+    '**看**：$a*b*c_{1}d_{2}$',
+    /^<p class="rmd-p"><strong>看<\/strong>：<math.*<\/math><\/p>$/,
+  ],
   ['a display formula over several lines', '$$\nx\n$$', /^<p class="rmd-p"><span class="math-display"><math/],
   ['a wrong formula is drawn, not raised', '$\\frac{$', /temml-error/],
-  ['one in the address of a link stays an address', '[a](#$a"b$)', /^<p class="rmd-p"><a href="#\$a&quot;b\$" [^<]*>a<\/a><\/p>$/],
+  [
+    'one in the address of a link stays an address',
+    '[a](#$a"b$)',
+    /^<p class="rmd-p"><a href="#\$a&quot;b\$" [^<]*>a<\/a><\/p>$/,
+  ],
   ['a digit may follow a formula', '取$k$3次，$n$为总数', /^取<math.*<\/math>3次，<math.*<\/math>为总数$/],
   ['Chinese goes on right behind an address', '见 https://x.y/a，设$k$', /^见 https:\/\/x\.y\/a，设<math/],
   ['code between tildes has none', '~~~\n$A$B$\n~~~', /^~~~\n\$A\$B\$\n~~~$/],
   ['an address keeps its dollars', '**看** https://x.y/?a=$b$&c', /href="(https:\/\/x\.y\/\?a=\$b\$&amp;c)" [^<]*>\1</],
-  ['blanks stand on both sides or on none', '$ a $，共 $15。变量 $HOME 和 $b$', /^<math.*<\/math>，共 \$15。变量 \$HOME 和 <math.*<\/math>$/],
+  [
+    'blanks stand on both sides or on none',
+    '$ a $，共 $15。变量 $HOME 和 $b$',
+    /^<math.*<\/math>，共 \$15。变量 \$HOME 和 <math.*<\/math>$/,
+  ],
   ['prices are none', '一个 $5，一个 $10。', /^一个 \$5，一个 \$10。$/],
   ['a price in Chinese words ends before a formula', '票价$10，其中$n$是人数', /^票价\$10，其中<math.*<\/math>是人数$/],
-  ['a number may begin one, and Chinese stand in its commands', '共$10x$，$2\\text{个}$', /^共<math.*<\/math>，<math.*<\/math>$/],
+  [
+    'a number may begin one, and Chinese stand in its commands',
+    '共$10x$，$2\\text{个}$',
+    /^共<math.*<\/math>，<math.*<\/math>$/,
+  ],
   ['a drawn-out voice is no code', '啊~~~ 其中$n$是人数', /^啊~~~ 其中<math.*<\/math>是人数$/],
   ['code that was cut off has none', '```sh\necho $HOME:$PATH', /echo \$HOME:\$PATH/],
   ['code has none', '```\necho $A $B\n```\n`$C$`', /echo \$A \$B.*\$C\$/],
   ['an escaped dollar opens none', '\\$a$', /^\\\$a\$$/],
   ['a mark cannot grow beyond all measure', '$\\rule{9999em}{9999em}$', /^(?!.*9999)/s],
-  ['markup never comes through', '$\\href{javascript:alert(1)}{x}$<img src=x>', /^(?!.*(?:javascript:|<img)).*&lt;img/s],
+  [
+    'markup never comes through',
+    '$\\href{javascript:alert(1)}{x}$<img src=x>',
+    /^(?!.*(?:javascript:|<img)).*&lt;img/s,
+  ],
 ])('%s', async (_, text, markup) => {
   await vi.waitFor(() => expect(renderMessageText('$x$')).toContain('<math'));
   expect(renderMessageText(text)).toMatch(markup);
 });
-

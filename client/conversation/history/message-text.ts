@@ -18,7 +18,9 @@ export function renderMessageText(text: unknown): string {
   const shown = messageDisplayText(String(text ?? ''));
   // Plain text would keep the blank lines around a formula that stands on lines of its own.
   const hasDisplayFormula = /^\s*\$\$/m.test(shown);
-  return aroundFormulas(shown, (marked) => (hasDisplayFormula || isChatMarkdown(marked) ? renderBlocks(marked).join('') : escapeHtml(marked)));
+  return aroundFormulas(shown, (marked) =>
+    hasDisplayFormula || isChatMarkdown(marked) ? renderBlocks(marked).join('') : escapeHtml(marked),
+  );
 }
 
 /** Whether there is more to a text than its characters. */

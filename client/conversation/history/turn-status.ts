@@ -23,7 +23,8 @@ export function startTurnStatus() {
 function statusAfter(event: TurnEvent): string | null {
   if (event.type === 'begin') return '正在输入…';
   if (event.type === 'notice') return event.text;
-  if (event.type === 'commit') return plainText(event.message.text) + (event.message.cutOff ? `\n${CUT_OFF.note}${CUT_OFF.hint}` : '');
+  if (event.type === 'commit')
+    return plainText(event.message.text) + (event.message.cutOff ? `\n${CUT_OFF.note}${CUT_OFF.hint}` : '');
   if (event.type === 'end' && event.outcome !== 'replied') return event.outcome === 'stopped' ? '已停止回复' : '';
   return null;
 }

@@ -6,5 +6,11 @@ const LARGEST: [number, number] = [10, 100];
 
 /** TeX as markup. What is wrong in a formula is drawn where it stands. A long one breaks into lines. */
 export function typeset(source: string, displayMode: boolean): string {
-  return temml.renderToString(source, { displayMode, throwOnError: false, errorColor: 'var(--rd-danger)', wrap: 'tex', maxSize: LARGEST });
+  return temml.renderToString(source, {
+    displayMode,
+    throwOnError: false,
+    errorColor: 'var(--rd-danger)',
+    wrap: 'tex',
+    maxSize: LARGEST,
+  });
 }

@@ -14,9 +14,17 @@ function titles(texts: string[], title = UNTITLED) {
 }
 
 test.each([
-  ['the first real words name it', ['你好！！', '嗯嗯嗯', '今天想去海边走走', '带什么好呢'], [UNTITLED, UNTITLED, '今天想去海边走走', '今天想去海边走走']],
+  [
+    'the first real words name it',
+    ['你好！！', '嗯嗯嗯', '今天想去海边走走', '带什么好呢'],
+    [UNTITLED, UNTITLED, '今天想去海边走走', '今天想去海边走走'],
+  ],
   ['a phrase that begins like a greeting is none', ['hi there'], ['hi there']],
-  ['a long text is cut, never through a character', ['这是一段长长的话要用星💫星来结尾'], ['这是一段长长的话要用星...']],
+  [
+    'a long text is cut, never through a character',
+    ['这是一段长长的话要用星💫星来结尾'],
+    ['这是一段长长的话要用星...'],
+  ],
 ])('%s', (_, texts, expected) => {
   expect(titles(texts)).toEqual(expected);
 });

@@ -16,7 +16,10 @@ export function isTrivialConversationText(text: string): boolean {
 
 export function autoNameConversation(messages: readonly ChatMessage[]): string {
   const own = messages.filter(({ role }) => role === 'user');
-  const title = own.find(({ text }) => !isTrivialConversationText(text))?.text.trim().replace(/\s*\n\s*/g, ' ');
+  const title = own
+    .find(({ text }) => !isTrivialConversationText(text))
+    ?.text.trim()
+    .replace(/\s*\n\s*/g, ' ');
   if (!title) return own.some(({ imageDataUrl }) => imageDataUrl) ? '图片对话' : UNTITLED;
   return title.length > MAX_TITLE ? `${cutText(title, MAX_TITLE)}...` : title;
 }

@@ -40,8 +40,10 @@ export function changeConversation(id: string, change: (conversation: Conversati
   saveConversations();
 }
 
-export const togglePin = (id: string) => changeConversation(id, (conversation) => (conversation.isPinned = !conversation.isPinned));
-export const toggleStar = (id: string) => changeConversation(id, (conversation) => (conversation.isStarred = !conversation.isStarred));
+export const togglePin = (id: string) =>
+  changeConversation(id, (conversation) => (conversation.isPinned = !conversation.isPinned));
+export const toggleStar = (id: string) =>
+  changeConversation(id, (conversation) => (conversation.isStarred = !conversation.isStarred));
 
 /** What was kept from them and remembered of them goes too. */
 export function removeConversations(ids: ReadonlySet<string>) {

@@ -25,7 +25,8 @@ export function foldersOf(conversations: readonly Conversation[]): Folder[] {
   const unfiled: Folder = { id: UNFILED, name: '未分类', conversations: [] };
   const folders = folderRecords().map(({ id, name = '' }): Folder => ({ id, name, conversations: [] }));
   const byId = new Map(folders.map((folder) => [folder.id, folder]));
-  for (const conversation of conversations) (byId.get(conversation.categoryId ?? '') ?? unfiled).conversations.push(conversation);
+  for (const conversation of conversations)
+    (byId.get(conversation.categoryId ?? '') ?? unfiled).conversations.push(conversation);
   return [unfiled, ...folders];
 }
 

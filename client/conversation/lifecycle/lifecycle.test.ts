@@ -12,13 +12,22 @@ vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-stor
 vi.mock('../../ui/layout.ts', () => ({ isNarrow: () => false }));
 
 const conversation = (id: string, categoryId: string | null = null): Conversation => ({ id, categoryId, messages: [] });
-const favorite = (id: string, conversationId?: string): Favorite => ({ id, type: conversationId ? 'message' : 'quote', text: '', conversationId });
-const diary = () => (state.memoryCore as { diary: { conversationId: string }[] }).diary.map(({ conversationId }) => conversationId);
+const favorite = (id: string, conversationId?: string): Favorite => ({
+  id,
+  type: conversationId ? 'message' : 'quote',
+  text: '',
+  conversationId,
+});
+const diary = () =>
+  (state.memoryCore as { diary: { conversationId: string }[] }).diary.map(({ conversationId }) => conversationId);
 
 beforeEach(() => {
   emptyStore();
   state.conversations = [conversation('a', 'f'), conversation('b', ''), conversation('c', 'gone')];
-  state.categories = [{ id: 'g', name: '后', order: 5 }, { id: 'f', name: '先' }];
+  state.categories = [
+    { id: 'g', name: '后', order: 5 },
+    { id: 'f', name: '先' },
+  ];
   state.favorites = [favorite('1', 'a'), favorite('2', 'b'), favorite('3')];
 });
 
@@ -37,7 +46,12 @@ test('what belongs to a deleted conversation goes with it, without waiting for t
   expect(state.favorites.map(({ id }) => id)).toEqual(['2', '3']);
   expect([running.signal.aborted, other.signal.aborted]).toEqual([true, false]);
   // The page that covers the conversation stays.
-  expect([state.currentConversationId, values.get('ostrel_open_current_conv'), view.page, view.chat]).toEqual([null, undefined, 'notes', 'home']);
+  expect([state.currentConversationId, values.get('ostrel_open_current_conv'), view.page, view.chat]).toEqual([
+    null,
+    undefined,
+    'notes',
+    'home',
+  ]);
 
   state.memoryCore = { diary: [{ conversationId: 'a' }, { conversationId: 'b' }] };
   arrive();
@@ -46,7 +60,8 @@ test('what belongs to a deleted conversation goes with it, without waiting for t
 });
 
 test('every conversation lies in exactly one folder, also when its own is gone', () => {
-  const shelves = () => foldersOf(state.conversations).map(({ id, conversations }) => [id, ...conversations.map((one) => one.id)].join());
+  const shelves = () =>
+    foldersOf(state.conversations).map(({ id, conversations }) => [id, ...conversations.map((one) => one.id)].join());
   expect(shelves()).toEqual([`${UNFILED},b,c`, 'f,a', 'g']);
   moveConversationsToCategory(['b', 'c', 'nobody'], 'g');
   moveConversationsToCategory(['a'], UNFILED);
@@ -58,6 +73,10 @@ test('every conversation lies in exactly one folder, also when its own is gone',
 test('a new conversation is the open one and waits on the home view for its first words', () => {
   switchConversation('a');
   const { id } = createConversation('f');
-  expect([state.conversations[0]!.id, state.currentConversationId, values.get('ostrel_open_current_conv')]).toEqual([id, id, id]);
+  expect([state.conversations[0]!.id, state.currentConversationId, values.get('ostrel_open_current_conv')]).toEqual([
+    id,
+    id,
+    id,
+  ]);
   expect([view.chat, state.conversations[0]!.categoryId]).toEqual(['home', 'f']);
 });

@@ -27,7 +27,11 @@ export function createConversationItem(id: string) {
     if (next.every((value, index) => value === drawn[index])) return;
     drawn = next;
     const cells = [
-      build('span', 'conv-row-avatar', personaFace(conversation, { image: 'conv-avatar-img', letter: 'conv-avatar-chip' })),
+      build(
+        'span',
+        'conv-row-avatar',
+        personaFace(conversation, { image: 'conv-avatar-img', letter: 'conv-avatar-chip' }),
+      ),
       build('div', 'conv-copy', titleLine(title, isPinned, isStarred), build('div', 'conv-preview', preview)),
       build('span', 'conv-time', formatDay(updatedAt, { month: '2-digit', day: '2-digit' })),
       actions(isPinned, isStarred),

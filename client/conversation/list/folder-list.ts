@@ -13,7 +13,13 @@ import { whenNearScreen } from '../../ui/near-screen.ts';
 import { walkRows } from '../../ui/walk-rows.ts';
 import { createConversation, togglePin, toggleStar } from '../lifecycle/conversations.ts';
 import { foldersOf, moveConversationsToCategory, UNFILED, type Folder } from '../lifecycle/folders.ts';
-import { deleteCategory, deleteConversation, promptCreateCategory, renameCategoryPrompt, renameConversation } from '../lifecycle/questions.ts';
+import {
+  deleteCategory,
+  deleteConversation,
+  promptCreateCategory,
+  renameCategoryPrompt,
+  renameConversation,
+} from '../lifecycle/questions.ts';
 import { actionButton, createConversationItem } from './conversation-item.ts';
 import { openCategoryContextMenu, openConversationContextMenu } from './menus.ts';
 
@@ -60,7 +66,8 @@ function renderFolderList() {
 
 function drawList() {
   const { conversations, categories } = state;
-  document.getElementById('convCountLabel')!.textContent = `${conversations.length} 段旅途 · ${categories.length} 个分类`;
+  document.getElementById('convCountLabel')!.textContent =
+    `${conversations.length} 段旅途 · ${categories.length} 个分类`;
   if (conversations.length + categories.length === 0) return setChildren(list, [emptyNotice]);
 
   const keyword = search.value.trim().toLowerCase();

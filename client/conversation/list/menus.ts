@@ -3,14 +3,25 @@ import { openContextMenu, type MenuEntry } from '../../ui/context-menu.ts';
 import { openConversationMoveDialog } from '../folders/move-dialog.ts';
 import { togglePin, toggleStar } from '../lifecycle/conversations.ts';
 import { findFolder } from '../lifecycle/folders.ts';
-import { deleteCategory, deleteConversation, renameCategoryPrompt, renameConversation } from '../lifecycle/questions.ts';
+import {
+  deleteCategory,
+  deleteConversation,
+  renameCategoryPrompt,
+  renameConversation,
+} from '../lifecycle/questions.ts';
 
 /** `onMultiSelect` is for lists in which several can be chosen. */
-export function openConversationContextMenu(id: string, anchor: HTMLElement, { onMultiSelect }: { onMultiSelect?(id: string): void } = {}) {
+export function openConversationContextMenu(
+  id: string,
+  anchor: HTMLElement,
+  { onMultiSelect }: { onMultiSelect?(id: string): void } = {},
+) {
   const conversation = findConversation(id);
   if (!conversation) return;
   const { title, isStarred, isPinned } = conversation;
-  const several: MenuEntry[] = onMultiSelect ? [{ action: 'multi', icon: 'checklist', text: '多选', run: () => onMultiSelect(id) }] : [];
+  const several: MenuEntry[] = onMultiSelect
+    ? [{ action: 'multi', icon: 'checklist', text: '多选', run: () => onMultiSelect(id) }]
+    : [];
   openContextMenu(anchor, `${title}的会话操作`, 'conversation', [
     { action: 'star', icon: 'star', text: isStarred ? '取消收藏' : '收藏对话', run: () => toggleStar(id) },
     { action: 'pin', icon: 'bookmark', text: isPinned ? '取消置顶' : '置顶对话', run: () => togglePin(id) },

@@ -11,6 +11,10 @@ const MAX_READ = 2000;
 export function conversationPreviewText(conversation: Conversation): string {
   const last = lastMessage(conversation);
   const said = messageDisplayText(cutText(last?.text ?? '', MAX_READ));
-  const line = said.replace(/<[^>]*>/g, ' ').replace(/[`*_>#]/g, '').replace(/\s+/g, ' ').trim();
+  const line = said
+    .replace(/<[^>]*>/g, ' ')
+    .replace(/[`*_>#]/g, '')
+    .replace(/\s+/g, ' ')
+    .trim();
   return cutText(line, MAX_PREVIEW) || (last?.imageDataUrl ? '[图片]' : '还没有消息');
 }

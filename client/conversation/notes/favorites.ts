@@ -10,17 +10,34 @@ const favoriteOf = (conversationId: string, messageId: string) => (favorite: Fav
 
 /** The kept messages of one conversation, by their ids. */
 export function favoriteMessageIds(conversationId: string): ReadonlySet<string | undefined> {
-  return new Set(state.favorites.filter((favorite) => favorite.type === 'message' && favorite.conversationId === conversationId).map(({ messageId }) => messageId));
+  return new Set(
+    state.favorites
+      .filter((favorite) => favorite.type === 'message' && favorite.conversationId === conversationId)
+      .map(({ messageId }) => messageId),
+  );
 }
 
 /** Keeps a message as it is now, or gives it up. */
-export function toggleMessageFavorite(conversationId: string, { id, text, role, timestamp, voiceJp = '' }: ChatMessage) {
+export function toggleMessageFavorite(
+  conversationId: string,
+  { id, text, role, timestamp, voiceJp = '' }: ChatMessage,
+) {
   const isThis = favoriteOf(conversationId, id);
   if (state.favorites.some(isThis)) {
     state.favorites = state.favorites.filter((favorite) => !isThis(favorite));
   } else {
     const createdAt = new Date().toISOString();
-    state.favorites.push({ id: generateId(), type: 'message', createdAt, conversationId, messageId: id, text, role, timestamp, voiceJp });
+    state.favorites.push({
+      id: generateId(),
+      type: 'message',
+      createdAt,
+      conversationId,
+      messageId: id,
+      text,
+      role,
+      timestamp,
+      voiceJp,
+    });
   }
   saveFavorites();
 }
@@ -35,9 +52,12 @@ export const findFavorite = (id: string | null) => state.favorites.find((favorit
 /** Those of a tab whose text holds what is searched for, in the order in which they were kept. */
 export function getNotesData(tab: Favorite['type'], search = ''): Favorite[] {
   const keyword = search.trim().toLowerCase();
-  return state.favorites.filter((favorite) => favorite.type === tab && favoriteText(favorite).toLowerCase().includes(keyword));
+  return state.favorites.filter(
+    (favorite) => favorite.type === tab && favoriteText(favorite).toLowerCase().includes(keyword),
+  );
 }
 
-export const favoriteSpeaker = ({ type, role }: Favorite) => (type === 'quote' ? 'quote' : role === 'user' ? 'user' : 'ai');
+export const favoriteSpeaker = ({ type, role }: Favorite) =>
+  type === 'quote' ? 'quote' : role === 'user' ? 'user' : 'ai';
 
 export const favoriteText = ({ text }: Favorite) => messageDisplayText(String(text ?? ''));

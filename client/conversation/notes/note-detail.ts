@@ -19,10 +19,15 @@ let panel: ClosablePanel;
 
 export function startFavoriteDetail(remove: (id: string) => void) {
   panel = closablePanel(elements.notesOverlay!, elements.detailClose!, collapseFavorite);
-  elements.detailRemoveBtn!.addEventListener('click', () => state.selectedFavoriteId && remove(state.selectedFavoriteId));
+  elements.detailRemoveBtn!.addEventListener(
+    'click',
+    () => state.selectedFavoriteId && remove(state.selectedFavoriteId),
+  );
   elements.detailJumpBtn!.addEventListener('click', () => jumpToOriginal(findFavorite(state.selectedFavoriteId)));
   // It was removed, here or on another device.
-  changes.favorites.add(() => state.selectedFavoriteId && !findFavorite(state.selectedFavoriteId) && collapseFavorite());
+  changes.favorites.add(
+    () => state.selectedFavoriteId && !findFavorite(state.selectedFavoriteId) && collapseFavorite(),
+  );
 }
 
 export function openFavoriteDetail(id: string) {

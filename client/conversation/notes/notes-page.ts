@@ -34,7 +34,8 @@ export function startNotesPage() {
       renderNotesPage();
     });
   }
-  for (const change of [changes.favorites, changes.view, changes.profile]) change.add(() => view.page === 'notes' && renderNotesPage());
+  for (const change of [changes.favorites, changes.view, changes.profile])
+    change.add(() => view.page === 'notes' && renderNotesPage());
   changes.favorites.add(updateNotesBadge);
   updateNotesBadge();
 }
@@ -52,7 +53,9 @@ function renderNotesPage() {
   markChosen(tabs, (tab) => tab.dataset.tab === state.notesTab, 'tab-active');
   elements.notesCount!.textContent = `共 ${notes.length} 条`;
   elements.notesEmpty!.classList.toggle('hidden', notes.length > 0);
-  elements.notesEmpty!.querySelector('p')!.textContent = search.value.trim() ? '没有找到' : '还没有收藏，去和欧丝翠聊聊天吧';
+  elements.notesEmpty!.querySelector('p')!.textContent = search.value.trim()
+    ? '没有找到'
+    : '还没有收藏，去和欧丝翠聊聊天吧';
   keepFocus(elements.notesGrid!, () => setChildren(elements.notesGrid!, notes.map(drawCard)));
 }
 

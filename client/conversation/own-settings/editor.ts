@@ -63,7 +63,12 @@ export function openConversationPromptEditor() {
   if (!conversation) return void showCustomAlert('请先进入一个对话，再设置当前会话的人设。', '当前会话设定');
   const cards = state.characterCards.map(({ id, name: cardName }) => ({ key: id, label: cardName || UNNAMED }));
   fill(card, '跟随全局', cards, conversation.cardId);
-  fill(model, '跟随默认模型', chatModelPairOptions(), conversation.modelPair ? chatModelKey(conversation.modelPair) : '');
+  fill(
+    model,
+    '跟随默认模型',
+    chatModelPairOptions(),
+    conversation.modelPair ? chatModelKey(conversation.modelPair) : '',
+  );
   world.value = conversation.worldSetting ?? '';
   character.value = conversation.characterPrompt ?? '';
   name.value = conversation.botName ?? '';

@@ -3,12 +3,25 @@ import { turnEvents } from '../../chat/turn/events.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { switchConversation } from '../../state/view.ts';
-import { agentMarkPendingReply, finishTurnTrace, isPendingToolReply, recordTurnTool, settlePendingToolReply, updateTurnTool } from './agent-steps.ts';
+import {
+  agentMarkPendingReply,
+  finishTurnTrace,
+  isPendingToolReply,
+  recordTurnTool,
+  settlePendingToolReply,
+  updateTurnTool,
+} from './agent-steps.ts';
 
 vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 vi.mock('../../ui/layout.ts', () => ({ isNarrow: () => false }));
 
-const message = (id: string, role: ChatMessage['role'], more: Partial<ChatMessage> = {}): ChatMessage => ({ id, role, text: id, timestamp: '', ...more });
+const message = (id: string, role: ChatMessage['role'], more: Partial<ChatMessage> = {}): ChatMessage => ({
+  id,
+  role,
+  text: id,
+  timestamp: '',
+  ...more,
+});
 const toolCalls = [{ id: 't', name: 'read', args: {}, badArgs: false, raw: '' }];
 
 let conversation: Conversation;

@@ -49,7 +49,12 @@ export const isPendingToolReply = (replyId: string) => [...pending.values()].som
 
 turnEvents.add((event) => {
   if (event.type !== 'commit' || !event.message.toolCalls || event.message.hidden) return;
-  pending.set(event.messageId, { conversationId: event.conversationId, id: event.message.id, succeeded: false, settled: false });
+  pending.set(event.messageId, {
+    conversationId: event.conversationId,
+    id: event.message.id,
+    succeeded: false,
+    settled: false,
+  });
 });
 
 conversationOpened.add(() => {

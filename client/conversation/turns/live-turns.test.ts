@@ -46,7 +46,12 @@ test('the thoughts stay with the question, in the order in which they came', () 
 });
 
 test('of turns long past only their messages tell, however long the page stays open', () => {
-  const messages: ChatMessage[] = Array.from({ length: 200 }, (_, at) => ({ id: `m${at}`, role: 'user', text: '', timestamp: '' }));
+  const messages: ChatMessage[] = Array.from({ length: 200 }, (_, at) => ({
+    id: `m${at}`,
+    role: 'user',
+    text: '',
+    timestamp: '',
+  }));
   const conversation: Conversation = { id: 'c', messages };
   tell('slow', { type: 'begin' });
   for (const message of messages) {

@@ -4,7 +4,14 @@ import { port } from '../../base/port.ts';
 import { turnEvents, type TurnEvent, type TurnKey } from '../../chat/turn/events.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { sanitizeStreamingPreviewText } from './preview-text.ts';
-import { appendTurnReasoning, createTurnTrace, finishedTrace, recordTurnPhase, storedTrace, type TurnTrace } from './turn-trace.ts';
+import {
+  appendTurnReasoning,
+  createTurnTrace,
+  finishedTrace,
+  recordTurnPhase,
+  storedTrace,
+  type TurnTrace,
+} from './turn-trace.ts';
 
 export interface LiveTurn extends TurnKey {
   /** As the model wrote it. */
@@ -73,6 +80,9 @@ function begin({ conversationId, messageId }: TurnKey) {
 
 function follow(turn: LiveTurn, trace: TurnTrace, event: TurnEvent) {
   switch (event.type) {
+    case 'begin':
+    case 'voice':
+      return;
     case 'reasoning':
       return appendTurnReasoning(trace, event.text, event.phase);
     case 'phase':

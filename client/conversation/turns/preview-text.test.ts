@@ -20,13 +20,14 @@ test.each([
 
 test('a long hostile text costs no time', () => {
   const start = performance.now();
-  for (const piece of ['<voice_jp>', '[表情:', '<scene>', '<think>[think]']) sanitizeStreamingPreviewText(piece.repeat(20_000));
+  for (const piece of ['<voice_jp>', '[表情:', '<scene>', '<think>[think]'])
+    sanitizeStreamingPreviewText(piece.repeat(20_000));
   expect(performance.now() - start).toBeLessThan(1000);
 });
 
 test('a burst of text is typed out fast at first, then ever slower, to its last character', () => {
   const steps: number[] = [];
-  for (let revealed = 0; revealed < 80; ) {
+  for (let revealed = 0; revealed < 80;) {
     const next = revealMore(revealed, 80);
     steps.push(next - revealed);
     revealed = next;

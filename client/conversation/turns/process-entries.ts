@@ -38,7 +38,8 @@ export function processSummary(trace: TurnTrace, withReasoning: boolean): string
   const thoughts = withReasoning ? count((entry) => entry.kind === 'reasoning' && /\S/.test(entry.text)) : 0;
   const phases = count(({ kind }) => kind === 'phase');
   const bits: [number, string][] = [[phases, ' 段阶段输出']];
-  for (const [state, words] of TOOL_COUNTS) bits.push([trace.tools.filter((tool) => tool.state === state).length, words]);
+  for (const [state, words] of TOOL_COUNTS)
+    bits.push([trace.tools.filter((tool) => tool.state === state).length, words]);
   return [
     ...(thoughts ? [thoughts > 1 ? `${thoughts} 段思考` : '已思考'] : []),
     ...bits.filter(([number]) => number > 0).map(([number, words]) => number + words),
@@ -99,13 +100,21 @@ function describeTool({ kind, title, summary, args, result, state, rev, ms }: Tu
     duration: processDurationLabel(ms),
     details: () => {
       const given = processArgEntries(args);
-      return [...(given.length > 0 ? [{ label: '参数', args: given }] : []), ...(result ? [{ label: '结果', text: result }] : [])];
+      return [
+        ...(given.length > 0 ? [{ label: '参数', args: given }] : []),
+        ...(result ? [{ label: '结果', text: result }] : []),
+      ];
     },
   };
 }
 
 function firstLine(text: string): string {
-  const line = text.slice(0, 200).split('\n').find((line) => line.trim())?.trim() ?? '';
+  const line =
+    text
+      .slice(0, 200)
+      .split('\n')
+      .find((line) => line.trim())
+      ?.trim() ?? '';
   return line.length > MAX_SUMMARY ? `${cutText(line, MAX_SUMMARY)}…` : line;
 }
 
@@ -115,7 +124,10 @@ export function processArgEntries(raw: string): ProcessArg[] {
   if (!text) return [];
   const value: unknown = parseJson(text);
   if (typeof value !== 'object' || value === null) return [{ key: '', value: text }];
-  return Object.entries(value).map(([key, member]) => ({ key, value: typeof member === 'string' ? member : member === null ? '' : JSON.stringify(member) }));
+  return Object.entries(value).map(([key, member]) => ({
+    key,
+    value: typeof member === 'string' ? member : member === null ? '' : JSON.stringify(member),
+  }));
 }
 
 export function processDurationLabel(ms: number): string {

@@ -19,7 +19,12 @@ const ICONS: Readonly<Record<string, string>> = {
 const BLOCK_VALUE_LENGTH = 80;
 
 /** A button that opens and closes the element around it. */
-export function foldButton(className: string, element: HTMLElement, openClass: string, onOpen?: () => void): HTMLButtonElement {
+export function foldButton(
+  className: string,
+  element: HTMLElement,
+  openClass: string,
+  onOpen?: () => void,
+): HTMLButtonElement {
   const button = build('button', className);
   button.type = 'button';
   button.ariaExpanded = 'false';
@@ -40,7 +45,15 @@ export function createProcessRow(key: string) {
   const summary = build('span', 'process-row-summary');
   const duration = build('span', 'process-row-duration');
   const status = build('span', 'process-row-status');
-  head.append(drawing, build('span', 'process-state'), title, summary, duration, status, build('span', 'process-row-chevron', icon('chev-r')));
+  head.append(
+    drawing,
+    build('span', 'process-state'),
+    title,
+    summary,
+    duration,
+    status,
+    build('span', 'process-row-chevron', icon('chev-r')),
+  );
   element.append(head, body);
   element.dataset.key = key;
 
@@ -94,7 +107,12 @@ function createDetail({ label, args }: ProcessDetail) {
 function drawArg({ key, value }: ProcessArg): HTMLElement {
   const isBlock = value.includes('\n') || value.length > BLOCK_VALUE_LENGTH;
   const name = key ? [build('span', 'process-arg-key', key)] : [];
-  return build('div', isBlock ? 'process-arg process-arg-block' : 'process-arg', ...name, build(isBlock ? 'pre' : 'code', 'process-arg-value', value));
+  return build(
+    'div',
+    isBlock ? 'process-arg process-arg-block' : 'process-arg',
+    ...name,
+    build(isBlock ? 'pre' : 'code', 'process-arg-value', value),
+  );
 }
 
 function growingText(tag: 'div' | 'pre', className: string) {

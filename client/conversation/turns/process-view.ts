@@ -38,7 +38,10 @@ export function createProcessView(messageId: string) {
       const bits = processSummary(trace, withReasoning);
       if (bits.join('·') !== said) {
         said = bits.join('·');
-        summary.replaceChildren(...bits.flatMap((bit, index) => (index ? [build('span', 'turn-summary-sep', '·'), bit] : [bit])), toggle);
+        summary.replaceChildren(
+          ...bits.flatMap((bit, index) => (index ? [build('span', 'turn-summary-sep', '·'), bit] : [bit])),
+          toggle,
+        );
       }
       if (element.classList.contains('is-expanded')) drawRows();
     },

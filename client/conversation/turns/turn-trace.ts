@@ -70,7 +70,14 @@ export function appendTurnReasoning(trace: TurnTrace, text: string, phase: numbe
   trace.reasoning += text;
   const last = trace.timeline.at(-1);
   if (last?.kind === 'reasoning' && last.phase === phase) last.text += text;
-  else trace.timeline.push({ kind: 'reasoning', id: `think-${nextId(trace)}`, at: Date.now(), phase, text: text.trimStart() });
+  else
+    trace.timeline.push({
+      kind: 'reasoning',
+      id: `think-${nextId(trace)}`,
+      at: Date.now(),
+      phase,
+      text: text.trimStart(),
+    });
 }
 
 export function recordTurnPhase(trace: TurnTrace, phase: TurnPhase) {
@@ -124,12 +131,18 @@ export function storedTrace(value: unknown): TurnTrace | null {
   const timeline = value.timeline.filter(isRecord).flatMap((entry) => {
     const { kind, ref } = entry;
     if (kind === 'reasoning') return { ...entry, ...texts(entry, 'id', 'text') };
-    return isRecord(ref) && (kind === 'tool' || kind === 'phase') ? { ...entry, ...texts(entry, 'id'), ref: soundItem(ref) } : [];
+    return isRecord(ref) && (kind === 'tool' || kind === 'phase')
+      ? { ...entry, ...texts(entry, 'id'), ref: soundItem(ref) }
+      : [];
   });
   const tools = Array.isArray(value.tools) ? value.tools.filter(isRecord).map(soundItem) : [];
   return { ...value, timeline, tools, done: true } as unknown as TurnTrace;
 }
 
-const soundItem = (item: Record<string, unknown>) => ({ ...item, ...texts(item, 'key', 'kind', 'title', 'summary', 'args', 'result', 'text', 'state') });
+const soundItem = (item: Record<string, unknown>) => ({
+  ...item,
+  ...texts(item, 'key', 'kind', 'title', 'summary', 'args', 'result', 'text', 'state'),
+});
 
-const texts = (record: Record<string, unknown>, ...members: string[]) => Object.fromEntries(members.map((member) => [member, String(record[member] ?? '')]));
+const texts = (record: Record<string, unknown>, ...members: string[]) =>
+  Object.fromEntries(members.map((member) => [member, String(record[member] ?? '')]));

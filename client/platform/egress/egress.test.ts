@@ -1,7 +1,14 @@
 import { once } from 'node:events';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { RELAYED_HEADER, ROUTES } from '../../../common/protocol.ts';
-import { json, silence, startFakeProvider, stream, type Answer, type FakeProvider } from '../../../test/fake-provider.ts';
+import {
+  json,
+  silence,
+  startFakeProvider,
+  stream,
+  type Answer,
+  type FakeProvider,
+} from '../../../test/fake-provider.ts';
 
 let provider: FakeProvider;
 /** The server that the page came from. */
@@ -50,7 +57,12 @@ test('the result is the same over all three ways out', async () => {
   provider.answer(json(refusal, 404));
   expect(await ask(await fromFile())).toEqual(expected);
   expect(provider.requests).toMatchObject([
-    { method: 'POST', path: '/v1/chat', body: '{"model":"m"}', headers: { 'content-type': 'application/json', authorization: 'Bearer key' } },
+    {
+      method: 'POST',
+      path: '/v1/chat',
+      body: '{"model":"m"}',
+      headers: { 'content-type': 'application/json', authorization: 'Bearer key' },
+    },
   ]);
 
   expect(await ask(await behindRelay(json(refusal, 404, { [RELAYED_HEADER]: '1' })))).toEqual(expected);
@@ -65,7 +77,12 @@ test('the result is the same over all three ways out', async () => {
 
   const post = vi.fn(async () => ({ ok: false, status: 404, body: JSON.stringify(refusal) }));
   expect(await ask(await inPhoneShell({ post }))).toEqual(expected);
-  expect(post).toHaveBeenCalledWith({ url: `${provider.url}/v1/chat`, headers: { Authorization: 'Bearer key' }, body: '{"model":"m"}', timeoutMs: 5000 });
+  expect(post).toHaveBeenCalledWith({
+    url: `${provider.url}/v1/chat`,
+    headers: { Authorization: 'Bearer key' },
+    body: '{"model":"m"}',
+    timeoutMs: 5000,
+  });
 });
 
 test('the server is asked once for a yes and again after a no', async () => {
@@ -79,8 +96,18 @@ test('the server is asked once for a yes and again after a no', async () => {
 
 const RELAYED = { [RELAYED_HEADER]: '1' };
 test.each([
-  ['could not reach the provider', json({ relayError: true, message: '连不上' }, 502), 'UPSTREAM_UNAVAILABLE', '连不上'],
-  ['wants a login', json({ needLogin: true }, 401), 'LOCAL_SERVER_UNAUTHORIZED', '本机服务的登录状态已失效，需要重新输入访问密码'],
+  [
+    'could not reach the provider',
+    json({ relayError: true, message: '连不上' }, 502),
+    'UPSTREAM_UNAVAILABLE',
+    '连不上',
+  ],
+  [
+    'wants a login',
+    json({ needLogin: true }, 401),
+    'LOCAL_SERVER_UNAUTHORIZED',
+    '本机服务的登录状态已失效，需要重新输入访问密码',
+  ],
   ['waited in vain', json({ ok: false, code: 'REQUEST_TIMEOUT', message: '等太久' }, 504), 'REQUEST_TIMEOUT', '等太久'],
   ['refuses the page', json({ ok: false, code: 'FOREIGN_PAGE', message: '不接受' }, 403), 'FOREIGN_PAGE', '不接受'],
 ])('the relay speaks for itself: it %s', async (_, answer, code, message) => {
@@ -89,7 +116,11 @@ test.each([
 });
 
 test.each([
-  ['marked as relayed', json({ relayError: true, needLogin: true, ok: false, code: 'REQUEST_TIMEOUT', message: 'x' }, 504, RELAYED), 504],
+  [
+    'marked as relayed',
+    json({ relayError: true, needLogin: true, ok: false, code: 'REQUEST_TIMEOUT', message: 'x' }, 504, RELAYED),
+    504,
+  ],
   ['from a server that marks nothing', json({ error: { message: 'bad key' } }, 401), 401],
 ])('what the provider says stays a result: %s', async (_, answer, status) => {
   const { getJsonFromDevice } = await behindRelay(answer);
@@ -98,26 +129,53 @@ test.each([
 
 const TIMEOUT = { code: 'REQUEST_TIMEOUT', retryable: true };
 test.each<[string, Answer, { result?: object; error?: object; heard?: string[]; requests: number }]>([
-  ['streams', stream([text('a'), 20, text('b')]), { result: { choices: [{ message: { content: 'ab' } }] }, heard: ['a', 'b'], requests: 1 }],
+  [
+    'streams',
+    stream([text('a'), 20, text('b')]),
+    { result: { choices: [{ message: { content: 'ab' } }] }, heard: ['a', 'b'], requests: 1 },
+  ],
   ['ignores the wish to stream', json(plainReply), { result: plainReply, requests: 1 }],
   ['refuses the request', json({ error: 'no' }, 400), { result: { error: 'no' }, requests: 1 }],
   ['breaks off before the first text', stream([': hello\n'], 'break off'), { result: plainReply, requests: 2 }],
-  ['reports a failure before the first text', stream(['data: {"error":{"message":"no streams"}}\n\n']), { result: plainReply, requests: 2 }],
+  [
+    'reports a failure before the first text',
+    stream(['data: {"error":{"message":"no streams"}}\n\n']),
+    { result: plainReply, requests: 2 },
+  ],
   ['falls silent before the first text', stream([], 'silence'), { result: plainReply, requests: 2 }],
-  ['breaks off after text', stream([text('a')], 'break off'), { error: { code: 'UPSTREAM_UNAVAILABLE' }, heard: ['a'], requests: 1 }],
-  ['falls silent after text', stream([text('a')], 'silence'), { error: { name: 'StreamIdleTimeout' }, heard: ['a'], requests: 1 }],
+  [
+    'breaks off after text',
+    stream([text('a')], 'break off'),
+    { error: { code: 'UPSTREAM_UNAVAILABLE' }, heard: ['a'], requests: 1 },
+  ],
+  [
+    'falls silent after text',
+    stream([text('a')], 'silence'),
+    { error: { name: 'StreamIdleTimeout' }, heard: ['a'], requests: 1 },
+  ],
   ['never answers', silence, { error: TIMEOUT, requests: 1 }],
-  ['falls silent within a plain reply', stream(['{"choices"'], 'silence', 'application/json'), { error: TIMEOUT, requests: 1 }],
+  [
+    'falls silent within a plain reply',
+    stream(['{"choices"'], 'silence', 'application/json'),
+    { error: TIMEOUT, requests: 1 },
+  ],
 ])('a chat request to a provider that %s', async (_, answer, { result, error, heard = [], requests }) => {
   const { requestChatJson } = await fromFile();
   provider.answer(answer, json(plainReply));
   const pieces: string[] = [];
-  const reply = requestChatJson(provider.url, { model: 'm' }, {}, { timeoutMs: 300, onDelta: (chunk) => pieces.push(chunk.text) });
+  const reply = requestChatJson(
+    provider.url,
+    { model: 'm' },
+    {},
+    { timeoutMs: 300, onDelta: (chunk) => pieces.push(chunk.text) },
+  );
 
   if (error) await expect(reply).rejects.toMatchObject(error);
   else expect((await reply).payload).toMatchObject(result!);
   expect(pieces).toEqual(heard);
-  expect(provider.requests.map(({ body }) => JSON.parse(body))).toEqual([{ model: 'm', stream: true }, { model: 'm' }].slice(0, requests));
+  expect(provider.requests.map(({ body }) => JSON.parse(body))).toEqual(
+    [{ model: 'm', stream: true }, { model: 'm' }].slice(0, requests),
+  );
 });
 
 test('a reply without an end is given up before it fills the memory', async () => {
@@ -125,7 +183,8 @@ test('a reply without an end is given up before it fills the memory', async () =
   provider.answer(async (_, response) => {
     const closed = once(response, 'close');
     while (!response.destroyed) {
-      if (!response.write(Buffer.alloc(1_000_000))) await Promise.race([new Promise((drained) => response.once('drain', drained)), closed]);
+      if (!response.write(Buffer.alloc(1_000_000)))
+        await Promise.race([new Promise((drained) => response.once('drain', drained)), closed]);
     }
   });
   await expect(postJsonFromDevice(provider.url, {})).rejects.toMatchObject({ code: 'REQUEST_FAILED' });
@@ -205,16 +264,24 @@ test('audio downloads', async () => {
   const { bytes, ...rest } = await getBinaryFromDevice(` ${provider.url}/a.wav `);
   expect(new Uint8Array(bytes)).toEqual(sound);
   expect(rest).toEqual({ ok: true, status: 200, contentType: 'audio/wav' });
-  await expect(getBinaryFromDevice(provider.url)).rejects.toMatchObject({ code: 'REQUEST_FAILED', status: 403, message: '音频文件下载失败（HTTP 403）' });
+  await expect(getBinaryFromDevice(provider.url)).rejects.toMatchObject({
+    code: 'REQUEST_FAILED',
+    status: 403,
+    message: '音频文件下载失败（HTTP 403）',
+  });
   expect(server.requests.map(({ path }) => path)).not.toContain(ROUTES.relay);
 
-  const relayed: Answer = (_, response) => void response.writeHead(200, { 'content-type': 'audio/wav', [RELAYED_HEADER]: '1' }).end(sound);
+  const relayed: Answer = (_, response) =>
+    void response.writeHead(200, { 'content-type': 'audio/wav', [RELAYED_HEADER]: '1' }).end(sound);
   const refused = json({ relayError: true, message: '连不上' }, 502);
   const page = await behindRelay(relayed, refused);
   expect(new Uint8Array((await page.getBinaryFromDevice('https://files.test/a.wav')).bytes)).toEqual(sound);
   await expect(page.getBinaryFromDevice('https://files.test')).rejects.toThrow('连不上');
 
-  const get = vi.fn().mockResolvedValueOnce({ ok: true, body: 'AP8K\nDQ' }).mockResolvedValueOnce({ ok: true, status: 200, body: '' });
+  const get = vi
+    .fn()
+    .mockResolvedValueOnce({ ok: true, body: 'AP8K\nDQ' })
+    .mockResolvedValueOnce({ ok: true, status: 200, body: '' });
   const phone = await inPhoneShell({ get });
   expect(new Uint8Array((await phone.getBinaryFromDevice('HTTP://files.test/a.wav')).bytes)).toEqual(sound);
   expect(get).toHaveBeenCalledWith({ url: 'https://files.test/a.wav', timeoutMs: 120_000 });
@@ -224,13 +291,25 @@ test('audio downloads', async () => {
 test.each([
   ['in its own words', 400, { error: { message: 'bad field' } }, { code: 'BAD_REQUEST', message: 'bad field' }],
   ['in the caller’s words', 500, {}, { code: 'UPSTREAM_UNAVAILABLE', message: '请求失败' }],
-  ['with a hint after too many requests', 429, { message: 'Slow down' }, { code: 'RATE_LIMITED', message: expect.stringMatching(/^Slow down（上游限流：/) }],
-  ['without a hint that it gives itself', 429, { message: '请稍后再试' }, { code: 'RATE_LIMITED', message: '请稍后再试' }],
+  [
+    'with a hint after too many requests',
+    429,
+    { message: 'Slow down' },
+    { code: 'RATE_LIMITED', message: expect.stringMatching(/^Slow down（上游限流：/) },
+  ],
+  [
+    'without a hint that it gives itself',
+    429,
+    { message: '请稍后再试' },
+    { code: 'RATE_LIMITED', message: '请稍后再试' },
+  ],
 ])('a failed reply becomes an error %s', async (_, status, payload, error) => {
   const { throwProviderResponseError } = await fromFile();
   const rawText = JSON.stringify(payload);
   expect(() => throwProviderResponseError({ ok: false, status, payload, rawText }, '请求失败 ')).toThrow(
     expect.objectContaining({ ...error, status, providerLogged: true }),
   );
-  expect(vi.mocked(console.error).mock.calls).toEqual([[expect.stringMatching(/^\[Provider\] HTTP \d+: .* \| raw: \{/)]]);
+  expect(vi.mocked(console.error).mock.calls).toEqual([
+    [expect.stringMatching(/^\[Provider\] HTTP \d+: .* \| raw: \{/)],
+  ]);
 });

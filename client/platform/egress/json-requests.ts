@@ -41,7 +41,12 @@ export function jsonPost(body: unknown, headers: Record<string, string>): Provid
   return { method: 'POST', headers: { 'Content-Type': 'application/json', ...headers }, body: JSON.stringify(body) };
 }
 
-async function send(url: string, request: ProviderRequest, timeoutMs: number, signal?: AbortSignal | null): Promise<EgressResult> {
+async function send(
+  url: string,
+  request: ProviderRequest,
+  timeoutMs: number,
+  signal?: AbortSignal | null,
+): Promise<EgressResult> {
   const relay = await detectLocalRelay();
   // Stopped while the server was being asked: then nothing is sent.
   signal?.throwIfAborted();

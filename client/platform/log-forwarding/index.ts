@@ -35,7 +35,8 @@ export function installLogForwarding(page: Window & typeof globalThis = window) 
     isDescribing = true;
     try {
       const text = describe();
-      if (text && !text.startsWith(NOISE)) queue.add({ level, text, page: location.pathname + location.hash.slice(0, 20) });
+      if (text && !text.startsWith(NOISE))
+        queue.add({ level, text, page: location.pathname + location.hash.slice(0, 20) });
     } catch {
       // Whoever logs must never fail for it.
     } finally {
@@ -43,7 +44,11 @@ export function installLogForwarding(page: Window & typeof globalThis = window) 
     }
   }
 
-  function copy(method: 'error' | 'warn' | 'debug' | 'log', level: ClientLogItem['level'], wanted = (_first: unknown) => true) {
+  function copy(
+    method: 'error' | 'warn' | 'debug' | 'log',
+    level: ClientLogItem['level'],
+    wanted = (_first: unknown) => true,
+  ) {
     const write = console[method];
     console[method] = (...args: unknown[]) => {
       write.apply(console, args);

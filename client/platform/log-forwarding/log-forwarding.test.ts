@@ -34,7 +34,8 @@ function openPage(hash = '') {
       page.document.dispatchEvent(new Event('visibilitychange'));
     },
     /** The items of every beacon sent so far. */
-    sent: () => Promise.all(beacons.map(async (body) => (JSON.parse(await body.text()) as { items: ClientLogItem[] }).items)),
+    sent: () =>
+      Promise.all(beacons.map(async (body) => (JSON.parse(await body.text()) as { items: ClientLogItem[] }).items)),
     /** The text of every line sent so far. */
     lines: async () => (await browser.sent()).flat().map(({ text }) => text),
   };

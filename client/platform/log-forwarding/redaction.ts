@@ -55,7 +55,10 @@ export function redactText(text: string): string {
 
 /** Also where an address or JSON has written them in its own way, and where a long answer was cut off within one. */
 function withoutKnownKeys(text: string): string {
-  const keys = keysInUse.call().flat().filter((key) => key.length >= SHORTEST_KEY);
+  const keys = keysInUse
+    .call()
+    .flat()
+    .filter((key) => key.length >= SHORTEST_KEY);
   if (keys.length === 0) return text;
   // One key may begin like another.
   const patterns = keys.toSorted((a, b) => b.length - a.length).map(patternOf);
@@ -63,4 +66,5 @@ function withoutKnownKeys(text: string): string {
   return text.replace(new RegExp([...beginnings, ...patterns].join('|'), 'gi'), HIDDEN);
 }
 
-const patternOf = (key: string) => key.replace(/\W/g, (sign) => `(?:\\\\*\\${sign}|%${sign.charCodeAt(0).toString(16).padStart(2, '0')})`);
+const patternOf = (key: string) =>
+  key.replace(/\W/g, (sign) => `(?:\\\\*\\${sign}|%${sign.charCodeAt(0).toString(16).padStart(2, '0')})`);

@@ -71,7 +71,15 @@ test.each<[kind: string, value: unknown, text: string]>([
   ['a symbol', Symbol('s'), 'Symbol(s)'],
   ['an object', { a: [1, '二'] }, '{"a":[1,"二"]}'],
   ['a cyclic object', cyclic, '[无法序列化]'],
-  ['a throwing getter', { get a() { throw new Error(); } }, '[无法序列化]'],
+  [
+    'a throwing getter',
+    {
+      get a() {
+        throw new Error();
+      },
+    },
+    '[无法序列化]',
+  ],
   ['an error without a stack', Object.assign(new Error('坏了'), { stack: '' }), '坏了'],
   ['a stack without the message', Object.assign(new Error('坏了'), { stack: 'f@a.js:1' }), '坏了\nf@a.js:1'],
 ])('%s becomes text between its neighbours', (_kind, value, text) => {

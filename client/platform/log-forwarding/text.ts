@@ -8,7 +8,11 @@ export function consoleText(args: readonly unknown[]): string {
   return redactText(args.map(argumentText).join(' ')).slice(0, LONGEST_LINE);
 }
 
-export function uncaughtErrorText({ message, filename, lineno }: Pick<ErrorEvent, 'message' | 'filename' | 'lineno'>): string {
+export function uncaughtErrorText({
+  message,
+  filename,
+  lineno,
+}: Pick<ErrorEvent, 'message' | 'filename' | 'lineno'>): string {
   const script = (filename ?? '').replace(/[?#].*$/, '').replace(/^.*\//, '');
   return redactText(`未捕获异常: ${message ?? ''}  @${script}:${lineno || 0}`);
 }

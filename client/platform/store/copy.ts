@@ -32,8 +32,11 @@ export function createCopy(held: () => (part: string) => boolean) {
 
   /** Sets the parts as they are; returns those that changed. What was said in a deleted conversation stays out. */
   function put(patch: StorePatch): string[] {
-    const belongs = (part: string) => patch[partAbove(part)] || parts.get(partAbove(part)) !== undefined || !partAbove(part);
-    const changed = Object.entries(patch).filter(([part, text]) => (text === null || belongs(part)) && parts.put(part, text)).map(([part]) => part);
+    const belongs = (part: string) =>
+      patch[partAbove(part)] || parts.get(partAbove(part)) !== undefined || !partAbove(part);
+    const changed = Object.entries(patch)
+      .filter(([part, text]) => (text === null || belongs(part)) && parts.put(part, text))
+      .map(([part]) => part);
     for (const part of changed) texts.delete(valueKeyOf(part));
     return changed;
   }
@@ -67,7 +70,8 @@ export function createCopy(held: () => (part: string) => boolean) {
   }
 
   /** The parts that are only here. */
-  const missingIn = (data: StorePatch) => [...parts.keys()].filter((part) => !Object.hasOwn(data, part) && isDataKey(valueKeyOf(part)));
+  const missingIn = (data: StorePatch) =>
+    [...parts.keys()].filter((part) => !Object.hasOwn(data, part) && isDataKey(valueKeyOf(part)));
 
   /** A snapshot as a patch: what it lacks is gone. */
   function patchOf({ data, whole }: LoadedStore): StorePatch {
@@ -134,7 +138,9 @@ export function createCopy(held: () => (part: string) => boolean) {
     /** Takes an answer of the server. `unsent` are staged parts that it has yet to see; they are shown already. */
     takeSnapshot(loaded: LoadedStore, unsent: StorePatch): string[] {
       const { rev } = loaded;
-      const patch = Object.fromEntries(Object.entries(patchOf(loaded)).filter(([part]) => !Object.hasOwn(unsent, part)));
+      const patch = Object.fromEntries(
+        Object.entries(patchOf(loaded)).filter(([part]) => !Object.hasOwn(unsent, part)),
+      );
       const changed = [...take(patch, rev), ...put(unsent)];
       if (loaded.whole) cut.clear();
       for (const list of loaded.cut) cut.add(list);

@@ -14,7 +14,12 @@ const { store, parts, memoryChange, fillUp, catchUp, leave } = createStore({
   backend: createWebBackend(clientId, (key) => store.getItem(key)),
   storage: browserStorage,
   listen: (connected, received, cutOff) =>
-    openLiveStream(clientId, () => (serverReached.call(true), connected()), received, () => (serverReached.call(false), cutOff())),
+    openLiveStream(
+      clientId,
+      () => (serverReached.call(true), connected()),
+      received,
+      () => (serverReached.call(false), cutOff()),
+    ),
   saveFailed: (detail) => window.dispatchEvent(new CustomEvent('ostrel:store-save-failed', { detail })),
 });
 

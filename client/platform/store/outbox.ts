@@ -140,7 +140,8 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
     held(): (part: string) => boolean {
       const staged = stranded.size > 0 ? staging.patch() : {};
       const sent = underWay?.save.patch ?? {};
-      return (part) => pending.has(part) || Object.hasOwn(sent, part) || (stranded.has(part) && Object.hasOwn(staged, part));
+      return (part) =>
+        pending.has(part) || Object.hasOwn(sent, part) || (stranded.has(part) && Object.hasOwn(staged, part));
     },
 
     /** Takes back everything that is waiting. */

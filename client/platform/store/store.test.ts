@@ -55,7 +55,9 @@ function fakeServer(data: Record<string, string> = {}) {
     const { damage } = values;
     if ('below' in question) return { data: values.below(question.below), whole: false, cut: [], rev, damage };
     const changed = question.since > 0 ? values.since(question.since) : null;
-    return changed ? { data: changed, whole: false, cut: [], rev, damage } : { ...values.outline(), whole: true, rev, damage };
+    return changed
+      ? { data: changed, whole: false, cut: [], rev, damage }
+      : { ...values.outline(), whole: true, rev, damage };
   };
   const wait = () => new Promise((done) => setTimeout(done, server.latency));
 
@@ -77,7 +79,8 @@ function fakeServer(data: Record<string, string> = {}) {
       return server.losesAnswers ? { kind: 'unreachable' } : { kind: 'accepted', ...written };
     },
     handOver({ id, patch, bases }) {
-      if (server.up) setTimeout(() => server.write({ data: patch, parts: true, save: id, bases }, client), server.latency);
+      if (server.up)
+        setTimeout(() => server.write({ data: patch, parts: true, save: id, bases }, client), server.latency);
     },
   });
   return { server, backend };
@@ -217,7 +220,7 @@ test('the beginning of a long history comes when it is asked for, or as soon as 
   const came: string[] = [];
   offline.parts.changed.add((parts) => came.push(...parts));
   fake.server.up = true;
-  offline.fillUp();
+  void offline.fillUp();
   await settle();
   expect(came).toContain(`${list}/m0`);
   expect(offline.parts.below(list)).toHaveLength(9);
@@ -226,7 +229,17 @@ test('the beginning of a long history comes when it is asked for, or as soon as 
   end.messages = [end.messages[1], { id: 'new' }];
   offline.store.setItem(TALKS, JSON.stringify([end]));
   await settle();
-  expect(JSON.parse(fake.server.data[TALKS]!)[0].messages.map(({ id }: { id: string }) => id)).toEqual(['m0', 'm1', 'm2', 'm3', 'm4', 'm5', 'm6', 'm8', 'new']);
+  expect(JSON.parse(fake.server.data[TALKS]!)[0].messages.map(({ id }: { id: string }) => id)).toEqual([
+    'm0',
+    'm1',
+    'm2',
+    'm3',
+    'm4',
+    'm5',
+    'm6',
+    'm8',
+    'new',
+  ]);
 });
 
 test('a page that slept through changes reads them before it writes again', async () => {
@@ -306,7 +319,10 @@ test('what comes late joins what others have written meanwhile, with or without 
     // The first sign of the server may be that a delivery works again.
     else phone.store.setItem('ostrel_rd_bubble', 'square');
     await settle();
-    expect(fake.server.data).toMatchObject({ [TALKS]: talk('before', 'on the way', 'at home', 'later'), [THEME]: 'system' });
+    expect(fake.server.data).toMatchObject({
+      [TALKS]: talk('before', 'on the way', 'at home', 'later'),
+      [THEME]: 'system',
+    });
     expect(phone.store.snapshot()).toEqual(fake.server.data);
     expect(computer.store.snapshot()).toEqual(fake.server.data);
   }
@@ -409,7 +425,12 @@ test('after any run of bad luck all pages and the server agree, every message is
     const said: string[] = [];
     const [computer, tablet] = [browser(), browser()];
     const devices = Object.entries({ computer, tablet, 'second tab': computer }).map(([name, storage]) => {
-      return { key: `ostrel_plugin_${name.replace(' ', '_')}`, storage, page: openPage(fake, storage), last: null as string | null };
+      return {
+        key: `ostrel_plugin_${name.replace(' ', '_')}`,
+        storage,
+        page: openPage(fake, storage),
+        last: null as string | null,
+      };
     });
     for (let step = 0; step < 40; step++) {
       for (const device of devices) {

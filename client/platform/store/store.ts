@@ -118,7 +118,9 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
 
   /** Sends what damage has cost the server and this page still has, unless it was deleted meanwhile. */
   function giveBack(data: StorePatch) {
-    staging.stage(Object.fromEntries(copy.missingIn(data).map((part) => [part, copy.parts.get(part)!])), () => [NEVER_THERE]);
+    staging.stage(Object.fromEntries(copy.missingIn(data).map((part) => [part, copy.parts.get(part)!])), () => [
+      NEVER_THERE,
+    ]);
   }
 
   /** A page that has read its lists needs them whole. */
@@ -215,7 +217,9 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
       const given = givenInPart.get(key);
       if (!given) completeValue(key);
       // Nobody deletes what they haven't seen.
-      const changes = Object.entries(changesToText(copy.parts, key, text)).filter(([part, to]) => to !== null || !given || given.has(part));
+      const changes = Object.entries(changesToText(copy.parts, key, text)).filter(
+        ([part, to]) => to !== null || !given || given.has(part),
+      );
       write(Object.fromEntries(changes), key, given ? undefined : text);
     },
     removeItem(key: string) {

@@ -1,5 +1,13 @@
 import { changesToText, joined, Parts, valueKeyOf } from '../../../common/parts.ts';
-import { ROUTES, STORE_CLIENT_HEADER, type Refusal, type StorePatch, type StoreSnapshot, type StoreWrite, type StoreWritten } from '../../../common/protocol.ts';
+import {
+  ROUTES,
+  STORE_CLIENT_HEADER,
+  type Refusal,
+  type StorePatch,
+  type StoreSnapshot,
+  type StoreWrite,
+  type StoreWritten,
+} from '../../../common/protocol.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import type { LoadedStore, Question, Save, SaveOutcome, StoreBackend } from './backend.ts';
 
@@ -78,7 +86,9 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
     async save(save) {
       const body = bodyOf(save);
       try {
-        const response = await (outlives(body) ? post(body, true).catch((error) => retryPlain(error, body)) : postLong(body));
+        const response = await (outlives(body)
+          ? post(body, true).catch((error) => retryPlain(error, body))
+          : postLong(body));
         return outcomeOf(response.ok, response.status, await response.text());
       } catch {
         return { kind: 'unreachable' };

@@ -8,7 +8,11 @@ const said = (isAdmin: boolean, passwordManagedByConfig: boolean, isDefaultPassw
   Response.json({ ok: true, isAdmin, passwordManagedByConfig, isDefaultPassword, addresses });
 
 test.for<[string, Response | Error, RegExp]>([
-  ['here, with a password', said(true, true, false, ['http://192.168.1.5:3999']), /`data\/config\.json`.*\n.*`http:\/\/192\.168\.1\.5:3999`$/],
+  [
+    'here, with a password',
+    said(true, true, false, ['http://192.168.1.5:3999']),
+    /`data\/config\.json`.*\n.*`http:\/\/192\.168\.1\.5:3999`$/,
+  ],
   ['here, without one', said(true, false, true, []), /^当前是本机。\*\*尚未设置访问密码\*\*[^\n]*$/],
   ['here, kept elsewhere', said(true, false, false), /^当前是本机管理员（已登录）/],
   ['elsewhere, without one', said(false, true, true), /^当前设备通过局域网访问/],
@@ -33,5 +37,7 @@ test.for<[string, string, Response | Error | null, boolean, string]>([
   ask.mockReset().mockImplementationOnce(async () => (answer instanceof Error ? Promise.reject(answer) : answer!));
   const outcome = await setAccessPassword(next, repeated);
   expect(outcome).toEqual({ ok, text: expect.stringContaining(text) });
-  expect(ask.mock.calls.map(([, request]) => request?.body)).toEqual(answer ? [JSON.stringify({ next: next.trim() })] : []);
+  expect(ask.mock.calls.map(([, request]) => request?.body)).toEqual(
+    answer ? [JSON.stringify({ next: next.trim() })] : [],
+  );
 });

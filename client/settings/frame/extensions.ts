@@ -46,8 +46,14 @@ export function toggleExtBranch(isOpen: boolean) {
 export function positionExtMenu() {
   const button = group().querySelector('.settings-tab-btn')!.getBoundingClientRect();
   const panel = elements.settingsPanel!.getBoundingClientRect();
-  const place = { left: button.left - panel.left, top: button.bottom - panel.top + EXT_BRANCH_OFF_Y, width: button.width, 'item-h': button.height };
-  for (const [name, pixels] of Object.entries(place)) branch().style.setProperty(`--ext-menu-${name}`, `${Math.round(pixels)}px`);
+  const place = {
+    left: button.left - panel.left,
+    top: button.bottom - panel.top + EXT_BRANCH_OFF_Y,
+    width: button.width,
+    'item-h': button.height,
+  };
+  for (const [name, pixels] of Object.entries(place))
+    branch().style.setProperty(`--ext-menu-${name}`, `${Math.round(pixels)}px`);
 }
 
 /** Hangs the branch where the page's shape wants it. On the way it folds. */

@@ -35,5 +35,6 @@ const subpage = () => document.getElementById('settingsSubpage')!;
 function showSubpage(isShown: boolean) {
   const content = document.getElementById('settingsContent')!;
   if (content.classList.toggle('subpage-open', isShown)) content.scrollTop = 0;
-  for (const part of [subpage(), document.getElementById('settingsSubpageHead')!]) part.classList.toggle('hidden', !isShown);
+  for (const part of [subpage(), document.getElementById('settingsSubpageHead')!])
+    part.classList.toggle('hidden', !isShown);
 }

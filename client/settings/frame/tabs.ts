@@ -9,7 +9,8 @@ import { syncSettingsTitle } from './title.ts';
 export function switchSettingsTab(name: string) {
   const wasShown = document.getElementById(name)?.classList.contains('active-panel');
   closeSettingsSubpage();
-  for (const panel of document.querySelectorAll('.settings-tab-panel')) panel.classList.toggle('active-panel', panel.id === name);
+  for (const panel of document.querySelectorAll('.settings-tab-panel'))
+    panel.classList.toggle('active-panel', panel.id === name);
   for (const button of document.querySelectorAll<HTMLElement>('.settings-tab-btn')) {
     const isActive = button.dataset.settingsTab === name;
     button.classList.toggle('active', isActive);

@@ -13,12 +13,17 @@ const plain = (typed: string) => typed.normalize('NFKC').replace(/\p{Cf}/gu, '')
 /** The address that is meant by what a person typed or pasted, as far as that is plain. */
 export function tidyAddress(typed: string): string {
   const text = plain(typed).replaceAll('。', '.');
-  const address = WEB_ADDRESS.exec(text)?.[1] ?? withScheme(text.replace(/\s/g, '').replace(/^(https?)(:\/*|\/\/)/i, '$1://'));
+  const address =
+    WEB_ADDRESS.exec(text)?.[1] ?? withScheme(text.replace(/\s/g, '').replace(/^(https?)(:\/*|\/\/)/i, '$1://'));
   return stripChatFunctionSuffix(address.replace(/\.+$/, '')).replace(OPERATION, '');
 }
 
 /** The key that is meant. */
-export const tidyKey = (typed: string) => plain(typed).trim().replace(/^bearer\s+/i, '').replace(/\s/g, '');
+export const tidyKey = (typed: string) =>
+  plain(typed)
+    .trim()
+    .replace(/^bearer\s+/i, '')
+    .replace(/\s/g, '');
 
 /** Services at home mostly speak without encryption. */
 function withScheme(text: string): string {

@@ -60,7 +60,10 @@ const note = (text: string) => build('p', 'cpc-models-empty', text);
 function renderChatProviderModels(card: HTMLElement, { id, models = [], selectedModels = [] }: ProviderProfile) {
   const configured = selectedModels.map((model) => configuredRow(id, model));
   const candidates = models.filter((model) => !selectedModels.includes(model));
-  const none = selectedModels.length + models.length > 0 ? '所有模型都已加入。' : '还没有候选模型：点「获取模型」拉取，或手动输入添加。';
+  const none =
+    selectedModels.length + models.length > 0
+      ? '所有模型都已加入。'
+      : '还没有候选模型：点「获取模型」拉取，或手动输入添加。';
   const available = [...candidates.map(availableRow), note(candidates.length > 0 ? '没有匹配的模型' : none)];
   redraw(
     card.querySelector('.cpc-configured-list')!,
@@ -138,7 +141,12 @@ const testChatModel = (button: HTMLButtonElement, id: string, model: string) =>
       { role: 'system' as const, content: '这是连接测试。' },
       { role: 'user' as const, content: '只回复 OK' },
     ];
-    const reply = await callChatAPI(messages, { maxTokens: 256, temperature: 0 }, chatProviderToSettings(provider, model));
+    const reply = await callChatAPI(
+      messages,
+      { maxTokens: 256, temperature: 0 },
+      chatProviderToSettings(provider, model),
+    );
     if (!reply.trim()) throw new ClientApiError('UPSTREAM_UNAVAILABLE', '对话接口返回了空内容');
-    return () => void showCustomAlert(`模型「${model}」连接成功，返回：${reply.trim()}`, '对话连接正常', { plain: true });
+    return () =>
+      void showCustomAlert(`模型「${model}」连接成功，返回：${reply.trim()}`, '对话连接正常', { plain: true });
   });

@@ -10,13 +10,17 @@ export interface Choice {
   group?: string;
 }
 
-export const isOffered = (choices: readonly Choice[], value: string) => choices.some((choice) => choice.value === value);
+export const isOffered = (choices: readonly Choice[], value: string) =>
+  choices.some((choice) => choice.value === value);
 
 /** Every model that a person may chat with. */
 export const chatModelChoices = (): Choice[] => chatModelPairOptions().map(({ key, label }) => ({ value: key, label }));
 
 /** Which model that is, each conversation says. */
 export const followChat = (): Choice[] =>
-  chatModelChoices().length > 0 ? [{ value: chatCurrentBindingValue(), label: '沿用当前对话使用的模型', group: 'chat' }] : [];
+  chatModelChoices().length > 0
+    ? [{ value: chatCurrentBindingValue(), label: '沿用当前对话使用的模型', group: 'chat' }]
+    : [];
 
-export const providerLabel = (provider: ProviderProfile) => [providerName(provider), provider.model].filter(Boolean).join(' · ');
+export const providerLabel = (provider: ProviderProfile) =>
+  [providerName(provider), provider.model].filter(Boolean).join(' · ');

@@ -52,7 +52,9 @@ export const DETAIL_FIELDS: Readonly<Record<ModelKind, readonly DetailField[]>> 
 
 export function memberText(kind: ModelKind, provider: ProviderProfile, member: Member): string {
   if (member === 'key') return getProviderSecret(provider.id);
-  return provider[member] || (kindRow(kind).refills && member !== 'baseUrl' ? templateText(kind, provider, member) : '');
+  return (
+    provider[member] || (kindRow(kind).refills && member !== 'baseUrl' ? templateText(kind, provider, member) : '')
+  );
 }
 
 /** A provider that was deleted meanwhile stays deleted. */
@@ -60,7 +62,8 @@ export function editMember(kind: ModelKind, id: string, member: Member, text: st
   const provider = findProvider(kind, id);
   if (!provider) return;
   if (member === 'key') return setProviderSecret(id, tidyKey(text));
-  const whenEmpty = (kindRow(kind).refills && templateText(kind, provider, member)) || (member === 'name' ? UNNAMED_PROVIDER : '');
+  const whenEmpty =
+    (kindRow(kind).refills && templateText(kind, provider, member)) || (member === 'name' ? UNNAMED_PROVIDER : '');
   provider[member] = (member === 'baseUrl' ? wholeAddress(text) : text) || whenEmpty;
 }
 

@@ -46,7 +46,9 @@ function offer(control: Control, text: string) {
 
 export function startProviderDetails() {
   const pane = byId('modelPaneDetail');
-  const forms = new Map(KINDS.map((kind) => [kind, pane.querySelector<HTMLElement>(`.model-detail[data-kind="${kind}"]`)!]));
+  const forms = new Map(
+    KINDS.map((kind) => [kind, pane.querySelector<HTMLElement>(`.model-detail[data-kind="${kind}"]`)!]),
+  );
   const chatModels = startChatModels(forms.get('chat')!);
   /** The provider in the form. It was perhaps deleted meanwhile. */
   let shownId = '';
@@ -69,7 +71,8 @@ export function startProviderDetails() {
       const text = memberText(kind, provider, field.member);
       offer(control, text);
       show(control, text);
-      if (field.member === 'baseUrl' && 'placeholder' in control) control.placeholder = placeholderOf(kind, provider) || control.placeholder;
+      if (field.member === 'baseUrl' && 'placeholder' in control)
+        control.placeholder = placeholderOf(kind, provider) || control.placeholder;
     }
     for (const group of form.querySelectorAll<HTMLElement>('[data-template]')) {
       group.classList.toggle('hidden', group.dataset.template !== provider.apiFormat);
@@ -87,7 +90,8 @@ export function startProviderDetails() {
     const { kind } = modelsPage;
     if ((provider?.id ?? '') !== shownId) {
       const isGone = modelsPage.openId === shownId;
-      if (isGone && pane.querySelector(':is(input, select, textarea):focus')) showToast('这个提供商已在别处删除', { kind: 'warn' });
+      if (isGone && pane.querySelector(':is(input, select, textarea):focus'))
+        showToast('这个提供商已在别处删除', { kind: 'warn' });
       endEditing();
       shownId = provider?.id ?? '';
       // What was found and looked for belongs to the provider before.
@@ -137,11 +141,13 @@ function drawSpeechOutput(provider: ProviderProfile) {
 
 /** Each of the three models gets its voice in another way. */
 function updateMimoTtsModelUI(model: string) {
-  const fields = { [MIMO_VOICE_DESIGN]: 'mimoTtsVoiceDesignFields', [MIMO_VOICE_CLONE]: 'mimoTtsVoiceCloneFields' }[model];
+  const fields = { [MIMO_VOICE_DESIGN]: 'mimoTtsVoiceDesignFields', [MIMO_VOICE_CLONE]: 'mimoTtsVoiceCloneFields' }[
+    model
+  ];
   for (const id of ['mimoTtsVoiceFields', 'mimoTtsVoiceDesignFields', 'mimoTtsVoiceCloneFields']) {
     byId(id).classList.toggle('hidden', id !== (fields ?? 'mimoTtsVoiceFields'));
   }
-  if (model === MIMO_VOICE_CLONE) ensureBuiltinMimoCloneSample.call();
+  if (model === MIMO_VOICE_CLONE) void ensureBuiltinMimoCloneSample.call();
 }
 
 /** Also from the list. Meanwhile everything may have changed. */
@@ -158,7 +164,10 @@ const fetchModels = (button: HTMLButtonElement, kind: ModelKind, id: string) =>
       const current = findProvider(kind, id);
       if (current) changeSettings(() => void (current.model ||= models[0]!));
       const more = models.length > 30 ? `\n… 共 ${models.length} 个` : '';
-      return () => void showCustomAlert(`可用模型（前 30 个）：\n${models.slice(0, 30).join('\n')}${more}`, '获取模型', { plain: true });
+      return () =>
+        void showCustomAlert(`可用模型（前 30 个）：\n${models.slice(0, 30).join('\n')}${more}`, '获取模型', {
+          plain: true,
+        });
     } catch (error) {
       return () => tellFetchFailure(error, () => leadToGap({ kind, id }), '拉不到列表也可以直接手动填模型名。');
     }

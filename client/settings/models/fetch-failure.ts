@@ -11,6 +11,7 @@ export function tellFetchFailure(error: unknown, fillKey: () => void, wayOut = '
   const detail = String((error as Error | undefined)?.message ?? error);
   const reason = NEVER_ARRIVED.test(detail) ? '\n\n（浏览器直连被跨域拦截且本机中转不可用）' : '';
   const text = `获取模型列表失败：${detail}${reason}\n\n${wayOut}`;
-  if (error instanceof ClientApiError && error.gap === 'key') void offerToFill(text, '获取模型', gapAction('key'), fillKey);
+  if (error instanceof ClientApiError && error.gap === 'key')
+    void offerToFill(text, '获取模型', gapAction('key'), fillKey);
   else void showCustomAlert(text, '获取模型', { plain: true });
 }

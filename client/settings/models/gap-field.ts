@@ -16,9 +16,13 @@ export function leadToGap({ kind, id }: ProviderRef) {
   openProviderDetail(kind, id);
 
   const gap = kindRow(kind).gap(provider) ?? 'key';
-  const field = DETAIL_FIELDS[kind].find(({ member, template }) => member === gap && (!template || template === provider.apiFormat));
+  const field = DETAIL_FIELDS[kind].find(
+    ({ member, template }) => member === gap && (!template || template === provider.apiFormat),
+  );
   // A sample belongs to no provider, so it has no field among the others.
-  const control = document.querySelector<HTMLElement>(`.model-detail[data-kind="${kind}"] ${field?.control ?? '#mimoTtsVoiceCloneFields'}`)!;
+  const control = document.querySelector<HTMLElement>(
+    `.model-detail[data-kind="${kind}"] ${field?.control ?? '#mimoTtsVoiceCloneFields'}`,
+  )!;
   control.focus({ preventScroll: true });
   control.scrollIntoView({ block: 'center' });
 }

@@ -37,7 +37,12 @@ interface KindRow {
   /** Where the settings keep the providers. */
   list: 'chatProviders' | 'asrProviders' | 'ttsProviders' | 'embeddingProviders' | 'rerankProviders';
   /** Where they keep the one in use; the chat has a pair of provider and model instead. */
-  inUse: 'defaultAsrProviderId' | 'defaultTtsProviderId' | 'defaultEmbeddingProviderId' | 'defaultRerankProviderId' | null;
+  inUse:
+    | 'defaultAsrProviderId'
+    | 'defaultTtsProviderId'
+    | 'defaultEmbeddingProviderId'
+    | 'defaultRerankProviderId'
+    | null;
   /** Part of the ids of its providers. */
   idTag: string;
   services: readonly ServicePreset[];
@@ -63,16 +68,34 @@ const nameOf = (templates: readonly ProtocolPreset[], fallback: string) => (prov
 
 const services = (templates: readonly ProtocolPreset[]): ServicePreset[] =>
   templates.map(({ id, name, baseUrl, model, hint, editableBaseUrl }) => {
-    return { id, name, url: baseUrl, model, models: model ? [model] : [], protocol: id, fixed: editableBaseUrl === false, hint };
+    return {
+      id,
+      name,
+      url: baseUrl,
+      model,
+      models: model ? [model] : [],
+      protocol: id,
+      fixed: editableBaseUrl === false,
+      hint,
+    };
   });
 
-const chatService = (id: string, name: string, url: string, models: readonly string[], model = models[0]!): ServicePreset => {
+const chatService = (
+  id: string,
+  name: string,
+  url: string,
+  models: readonly string[],
+  model = models[0]!,
+): ServicePreset => {
   return { id, name, url, model, models, protocol: id === 'anthropic' ? 'anthropic' : 'openai-compatible' };
 };
 
 const CHAT_SERVICES: readonly ServicePreset[] = [
   chatService('deepseek', 'DeepSeek', DEEPSEEK_DIRECT_BASE_URL, ['deepseek-chat', 'deepseek-reasoner']),
-  chatService('silicon', '硅基流动', `${ADDRESSES.siliconflow}/v1`, ['Qwen/Qwen2.5-72B-Instruct', 'deepseek-ai/DeepSeek-V3']),
+  chatService('silicon', '硅基流动', `${ADDRESSES.siliconflow}/v1`, [
+    'Qwen/Qwen2.5-72B-Instruct',
+    'deepseek-ai/DeepSeek-V3',
+  ]),
   chatService('openai', 'OpenAI', `${ADDRESSES.openai}/v1`, ['gpt-4.1', 'gpt-4.1-mini', 'o4-mini'], 'gpt-4.1-mini'),
   chatService('anthropic', 'Anthropic', `${ADDRESSES.anthropic}/v1`, ['claude-sonnet-4-5', 'claude-haiku-4-5']),
   chatService('gemini', 'Google Gemini', `${ADDRESSES.gemini}/v1beta/openai`, ['gemini-2.5-pro', 'gemini-2.5-flash']),
@@ -166,7 +189,8 @@ export const kindRow = (kind: ModelKind): KindRow => MODEL_KINDS[kind];
 
 export const modelProviderList = (kind: ModelKind): ProviderProfile[] => state.settings[MODEL_KINDS[kind].list];
 
-export const findProvider = (kind: ModelKind, id: string) => modelProviderList(kind).find((provider) => provider.id === id) ?? null;
+export const findProvider = (kind: ModelKind, id: string) =>
+  modelProviderList(kind).find((provider) => provider.id === id) ?? null;
 
 export const templateOf = (kind: ModelKind, provider: ProviderProfile) =>
   kindRow(kind).templates.find(({ id }) => id === provider.apiFormat) ?? null;

@@ -38,7 +38,10 @@ export function recallChoices(kind: RecallKind): Choice[] {
   ];
   if (!isChatModelBinding(bound) || isOffered(choices, bound)) return choices;
   const pinned = parseChatModelBinding(bound);
-  return [...choices, { value: bound, label: pinned ? `沿用 ${pinned.providerId} · ${pinned.model}` : '沿用旧对话模型绑定' }];
+  return [
+    ...choices,
+    { value: bound, label: pinned ? `沿用 ${pinned.providerId} · ${pinned.model}` : '沿用旧对话模型绑定' },
+  ];
 }
 
 export function recallChoice(kind: RecallKind): string {

@@ -11,7 +11,15 @@ import { askToDelete, startProviderDetails } from './detail.ts';
 import { leadToGap } from './gap-field.ts';
 import { findProvider, kindRow, KINDS, modelProviderList, type ModelKind } from './kinds.ts';
 import { renderModelOverview, startModelOverview } from './overview.ts';
-import { backFromModelDetail, modelsPage, modelsPageMoved, openProviderDetail, setModelFilter, setModelSectionView, type ModelView } from './page.ts';
+import {
+  backFromModelDetail,
+  modelsPage,
+  modelsPageMoved,
+  openProviderDetail,
+  setModelFilter,
+  setModelSectionView,
+  type ModelView,
+} from './page.ts';
 import { renderProviderList } from './provider-list.ts';
 import { startModelUses } from './uses.ts';
 import { openModelAddPage, startModelWizard } from './wizard/index.ts';
@@ -52,7 +60,9 @@ export function startModelsPage() {
     }
     redraw(byId('modelFilterNav'), ...KINDS.map(filterButton));
     for (const each of KINDS) {
-      listOf(each).closest('[data-kind]')!.classList.toggle('hidden', each !== kind);
+      listOf(each)
+        .closest('[data-kind]')!
+        .classList.toggle('hidden', each !== kind);
       renderProviderList(listOf(each), each);
     }
     if (view === 'overview') renderModelOverview(byId('modelOverviewCards'));
@@ -78,7 +88,11 @@ export function startModelsPage() {
     const list = listOf(kind);
     const row = list.querySelector(`[data-key="${CSS.escape(lastId)}"]`) ?? list.querySelector('button');
     const inList = row ?? tab.querySelector(`[data-model-add="${kind}"]`);
-    const stop = isDetail ? byId('modelProviderHead') : view === 'providers' ? inList : tab.querySelector('#modelSectionTabs > .is-active');
+    const stop = isDetail
+      ? byId('modelProviderHead')
+      : view === 'providers'
+        ? inList
+        : tab.querySelector('#modelSectionTabs > .is-active');
     (stop as HTMLElement | null)?.focus({ preventScroll: true });
   }
 
@@ -95,7 +109,9 @@ export function startModelsPage() {
   dropStrayClicks(tab);
   tab.addEventListener('click', ({ target }) => {
     const pressed = target as Element;
-    const { dataset } = pressed.closest<HTMLElement>('#modelSectionTabs > button, .model-filter-btn, .model-add-btn, .prov-row') ?? { dataset: {} as DOMStringMap };
+    const { dataset } = pressed.closest<HTMLElement>(
+      '#modelSectionTabs > button, .model-filter-btn, .model-add-btn, .prov-row',
+    ) ?? { dataset: {} as DOMStringMap };
     if (dataset.modelView) setModelSectionView(dataset.modelView as ModelView);
     if (dataset.modelFilter) setModelFilter(dataset.modelFilter as ModelKind);
     if (dataset.modelAdd) openModelAddPage(dataset.modelAdd as ModelKind);

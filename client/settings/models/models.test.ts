@@ -6,7 +6,13 @@ import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
 import { changeSettings } from '../save.ts';
-import { addModelFallback, applyModelBinding, describeModelOverview, modelCurrentProvider, moveModelFallback } from './bindings.ts';
+import {
+  addModelFallback,
+  applyModelBinding,
+  describeModelOverview,
+  modelCurrentProvider,
+  moveModelFallback,
+} from './bindings.ts';
 import { memoryChoice, recallChoice, recallChoices } from './memory-binding.ts';
 import { settleBindings } from './settle.ts';
 import { bindVision, visionChoice, visionChoices } from './vision-binding.ts';
@@ -18,7 +24,15 @@ vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-stor
 vi.stubGlobal('location', new URL('file:///index.html'));
 
 const chat = (id: string, ...selectedModels: string[]): ProviderProfile => {
-  return { id, name: id, apiFormat: 'openai-compatible', baseUrl: `https://${id}.test`, model: '', models: selectedModels, selectedModels };
+  return {
+    id,
+    name: id,
+    apiFormat: 'openai-compatible',
+    baseUrl: `https://${id}.test`,
+    model: '',
+    models: selectedModels,
+    selectedModels,
+  };
 };
 const pair = (providerId: string, model: string) => ({ providerId, model });
 
@@ -26,13 +40,26 @@ function have(settings: Partial<Settings> = {}) {
   emptyStore();
   state.settings = { ...freshSettings(), ...settings };
 }
-beforeEach(() => have({ chatProviders: [chat('a', 'm', 'n'), chat('b', 'm')], chatProviderKeys: { a: 'key' }, defaultChatModel: pair('a', 'm') }));
+beforeEach(() =>
+  have({
+    chatProviders: [chat('a', 'm', 'n'), chat('b', 'm')],
+    chatProviderKeys: { a: 'key' },
+    defaultChatModel: pair('a', 'm'),
+  }),
+);
 
-const PROTOCOLS: Record<ModelKind, string> = { chat: 'anthropic', asr: 'mimo', tts: 'minimax', embedding: 'openai-compatible', rerank: 'rerank' };
+const PROTOCOLS: Record<ModelKind, string> = {
+  chat: 'anthropic',
+  asr: 'mimo',
+  tts: 'minimax',
+  embedding: 'openai-compatible',
+  rerank: 'rerank',
+};
 
 test.each(KINDS)('a provider of kind %s comes into use, and goes with its key', (kind) => {
   have();
-  const add = () => changeSettings(() => addProvider(kind, PROTOCOLS[kind], { name: ' 甲 ', apiKey: ' secret ', model: 'x' }));
+  const add = () =>
+    changeSettings(() => addProvider(kind, PROTOCOLS[kind], { name: ' 甲 ', apiKey: ' secret ', model: 'x' }));
   const [first, second] = [add(), add()];
   expect(modelProviderList(kind)).toHaveLength(2);
   expect(modelCurrentProvider(kind)?.provider).toMatchObject({ id: first, name: '甲', apiFormat: PROTOCOLS[kind] });
@@ -59,26 +86,34 @@ test('whatever used a model lets go of it, and the default falls to the next', (
     visionModel: 'm',
   });
   changeSettings(() => removeChatProviderModelById('a', 'm'));
-  expect(state.settings).toMatchObject({ defaultChatModel: pair('a', 'n'), fallbackChatModels: [pair('b', 'm')], memoryModelPair: null, visionEnabled: false, visionModel: '' });
+  expect(state.settings).toMatchObject({
+    defaultChatModel: pair('a', 'n'),
+    fallbackChatModels: [pair('b', 'm')],
+    memoryModelPair: null,
+    visionEnabled: false,
+    visionModel: '',
+  });
   changeSettings(() => removeProvider('chat', 'a'));
   expect(state.settings.defaultChatModel).toEqual(pair('b', 'm'));
   changeSettings(() => removeProvider('chat', 'b'));
   expect(state.settings).toMatchObject({ defaultChatModel: pair('', ''), fallbackChatModels: [] });
 });
 
-test.each<[ModelKind, protocol: string]>([['chat', 'anthropic'], ['tts', 'openai-tts'], ['embedding', 'openai-compatible'], ['rerank', 'rerank']])(
-  'the deleted default of kind %s is followed by the first that can answer',
-  (kind, protocol) => {
-    have();
-    const ids = ['k', '', 'k'].map((apiKey) => addProvider(kind, protocol, { apiKey, model: 'm' }));
-    applyModelBinding(kind, kind === 'chat' ? `${ids[0]}|m` : ids[0]!);
-    changeSettings(() => removeProvider(kind, ids[0]!));
-    expect(modelCurrentProvider(kind)?.provider.id).toBe(ids[2]);
-    // Where nobody can, somebody is there all the same, to be set up.
-    changeSettings(() => removeProvider(kind, ids[2]!));
-    expect(modelCurrentProvider(kind)?.provider.id).toBe(ids[1]);
-  },
-);
+test.each<[ModelKind, protocol: string]>([
+  ['chat', 'anthropic'],
+  ['tts', 'openai-tts'],
+  ['embedding', 'openai-compatible'],
+  ['rerank', 'rerank'],
+])('the deleted default of kind %s is followed by the first that can answer', (kind, protocol) => {
+  have();
+  const ids = ['k', '', 'k'].map((apiKey) => addProvider(kind, protocol, { apiKey, model: 'm' }));
+  applyModelBinding(kind, kind === 'chat' ? `${ids[0]}|m` : ids[0]!);
+  changeSettings(() => removeProvider(kind, ids[0]!));
+  expect(modelCurrentProvider(kind)?.provider.id).toBe(ids[2]);
+  // Where nobody can, somebody is there all the same, to be set up.
+  changeSettings(() => removeProvider(kind, ids[2]!));
+  expect(modelCurrentProvider(kind)?.provider.id).toBe(ids[1]);
+});
 
 test.each<[ModelKind, Partial<ProviderProfile>, key: string, gap: string | null]>([
   ['chat', {}, '', 'key'],
@@ -110,7 +145,12 @@ test('the fallback chain takes each model once and keeps the order that it is gi
 });
 
 test('a separate address for pictures stays in use until something else is chosen', () => {
-  Object.assign(state.settings, { visionBaseUrl: 'https://v.test', visionApiKey: 'k', visionModel: 'eye', visionEnabled: true });
+  Object.assign(state.settings, {
+    visionBaseUrl: 'https://v.test',
+    visionApiKey: 'k',
+    visionModel: 'eye',
+    visionEnabled: true,
+  });
   expect(visionChoices().at(-1)).toEqual({ value: visionChoice(), label: '独立地址 · eye' });
   settleBindings();
   expect(state.settings).toMatchObject({ visionEnabled: true, visionModel: 'eye', visionProviderId: '' });
@@ -136,12 +176,19 @@ test('a memory model that is gone counts as the chat model', () => {
 
 test('an emptied field takes what the provider’s template says, where it has one', () => {
   have();
-  const [speech, vectors] = [addProvider('tts', 'mimo', { baseUrl: 'https://own.test', model: 'own' }), addProvider('embedding', 'openai-compatible', {})];
+  const [speech, vectors] = [
+    addProvider('tts', 'mimo', { baseUrl: 'https://own.test', model: 'own' }),
+    addProvider('embedding', 'openai-compatible', {}),
+  ];
   for (const member of ['name', 'baseUrl', 'model'] as const) {
     editMember('tts', speech, member, '');
     editMember('embedding', vectors, member, '');
   }
-  expect(modelProviderList('tts')[0]).toMatchObject({ name: 'MiMo TTS（小米）', baseUrl: expect.stringMatching(/^https/), model: 'mimo-v2.5-tts' });
+  expect(modelProviderList('tts')[0]).toMatchObject({
+    name: 'MiMo TTS（小米）',
+    baseUrl: expect.stringMatching(/^https/),
+    model: 'mimo-v2.5-tts',
+  });
   expect(modelProviderList('embedding')[0]).toMatchObject({ name: '未命名', baseUrl: '', model: '' });
 });
 

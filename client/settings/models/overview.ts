@@ -41,7 +41,12 @@ export function startModelOverview(box: HTMLElement) {
 
 export function renderModelOverview(box: HTMLElement) {
   const meta = countProviders() === 0 ? `0 个提供商 · 0 / ${KINDS.length} 类已配置` : describeModelOverview();
-  const head = build('div', 'mo-overview-head', build('span', 'mo-overview-title', '当前使用'), build('span', 'mo-overview-meta', meta));
+  const head = build(
+    'div',
+    'mo-overview-head',
+    build('span', 'mo-overview-title', '当前使用'),
+    build('span', 'mo-overview-meta', meta),
+  );
   const others = KINDS.filter((kind) => kind !== 'chat').map(kindCard);
   redraw(box, head, build('div', 'mo-grid', chatCard(), ...others));
 }
@@ -55,15 +60,34 @@ interface CardContent {
   choices: readonly Choice[];
 }
 
-function card(kind: ModelKind, { current, status, model, sub, choices }: CardContent, ...more: HTMLElement[]): HTMLElement {
+function card(
+  kind: ModelKind,
+  { current, status, model, sub, choices }: CardContent,
+  ...more: HTMLElement[]
+): HTMLElement {
   const { name } = kindRow(kind);
   const gap = current && currentGap(current);
   const mark = gap ? gapMark(gap) : current ? '已配置' : status;
-  const head = build('div', 'mo-card-head', build('span', 'mo-kind-dot', [...name][0]!), build('span', 'mo-kind-label', name));
+  const head = build(
+    'div',
+    'mo-card-head',
+    build('span', 'mo-kind-dot', [...name][0]!),
+    build('span', 'mo-kind-label', name),
+  );
   if (mark) head.append(build('span', `mo-status${current && !gap ? '' : ' is-empty'}`, mark));
-  const main = build('div', 'mo-main', ...(model ? [build('div', 'mo-model', model)] : []), build('div', 'mo-sub', sub));
+  const main = build(
+    'div',
+    'mo-main',
+    ...(model ? [build('div', 'mo-model', model)] : []),
+    build('div', 'mo-sub', sub),
+  );
   if (gap) main.append(gapButton(current, gap));
-  const picker = modelPicker({ kind, label: `切换${name}${kind === 'chat' ? '模型' : ''}`, choices, chosen: modelBindingCurrentId(kind) });
+  const picker = modelPicker({
+    kind,
+    label: `切换${name}${kind === 'chat' ? '模型' : ''}`,
+    choices,
+    chosen: modelBindingCurrentId(kind),
+  });
   const body = build('div', 'mo-card-body', main, build('div', 'mo-control', picker));
   return build('div', `mo-card${kind === 'chat' ? ' mo-card-wide' : ''}`, head, body, ...more);
 }
@@ -108,7 +132,10 @@ function fallbackRow(): HTMLElement {
   const row = build('div', 'mo-fallback', build('span', 'mo-fb-label', '失败回退'), ...chips);
   if (chips.length === 0) row.append(build('span', 'mo-fb-empty', '未设置，默认模型失败时不会自动切换'));
   const candidates = fallbackCandidates();
-  if (candidates.length > 0) row.append(modelPicker({ kind: 'fallback', label: '添加回退模型', choices: candidates, text: '＋ 添加回退', isSmall: true }));
+  if (candidates.length > 0)
+    row.append(
+      modelPicker({ kind: 'fallback', label: '添加回退模型', choices: candidates, text: '＋ 添加回退', isSmall: true }),
+    );
   return row;
 }
 

@@ -20,14 +20,24 @@ let openKind = '';
 
 export function modelPicker({ kind, label, choices, chosen, text, isSmall }: Picker): HTMLElement {
   const current = text ?? (choices.find(({ value }) => value === chosen) ?? choices[0])?.label ?? '';
-  const button = buildButton(`mo-picker-btn${isSmall ? ' mo-picker-btn-sm' : ''}`, {}, build('span', 'mo-picker-value', current));
+  const button = buildButton(
+    `mo-picker-btn${isSmall ? ' mo-picker-btn-sm' : ''}`,
+    {},
+    build('span', 'mo-picker-value', current),
+  );
   if (!isSmall) button.append(build('span', 'mo-picker-chev', icon('chev-d')));
   const isOpen = kind === openKind;
   Object.assign(button, { ariaHasPopup: 'listbox', ariaExpanded: String(isOpen), ariaLabel: `${label}：${current}` });
-  const menu = build('div', `mo-picker-menu${isOpen ? '' : ' hidden'}`, ...choices.flatMap((choice, at) => [
-    ...(choice.group && choice.group !== choices[at - 1]?.group ? [build('div', 'mo-picker-group-label', choice.group)] : []),
-    option(choice, choice.value === chosen),
-  ]));
+  const menu = build(
+    'div',
+    `mo-picker-menu${isOpen ? '' : ' hidden'}`,
+    ...choices.flatMap((choice, at) => [
+      ...(choice.group && choice.group !== choices[at - 1]?.group
+        ? [build('div', 'mo-picker-group-label', choice.group)]
+        : []),
+      option(choice, choice.value === chosen),
+    ]),
+  );
   // Who drags its scroll bar stays in the list.
   Object.assign(menu, { role: 'listbox', ariaLabel: label, tabIndex: -1 });
   const picker = build('div', `mo-picker${isSmall ? ' mo-picker-fb' : ''}`, button, menu);
@@ -36,7 +46,11 @@ export function modelPicker({ kind, label, choices, chosen, text, isSmall }: Pic
 }
 
 function option({ value, label }: Choice, isChosen: boolean): HTMLElement {
-  const element = buildButton(`mo-picker-option${isChosen ? ' is-selected' : ''}`, { moValue: value, key: value }, build('span', 'mo-picker-option-label', label));
+  const element = buildButton(
+    `mo-picker-option${isChosen ? ' is-selected' : ''}`,
+    { moValue: value, key: value },
+    build('span', 'mo-picker-option-label', label),
+  );
   if (isChosen) element.append(build('span', 'mo-picker-check', '✓'));
   // Tab leaves the list; arrows walk through it.
   Object.assign(element, { role: 'option', ariaSelected: String(isChosen), tabIndex: -1 });

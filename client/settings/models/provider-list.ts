@@ -55,7 +55,9 @@ export function renderProviderList(box: HTMLElement, kind: ModelKind) {
 
 export function renderProviderHead(box: HTMLElement, kind: ModelKind, provider: ProviderProfile) {
   const { name, protocolName } = kindRow(kind);
-  const chips = [protocolName(provider), kind === 'chat' && `${provider.selectedModels?.length ?? 0} 个模型`].filter((text) => text !== false);
+  const chips = [protocolName(provider), kind === 'chat' && `${provider.selectedModels?.length ?? 0} 个模型`].filter(
+    (text) => text !== false,
+  );
   redraw(
     box,
     provIcon(provider),

@@ -42,7 +42,11 @@ function chatProvider(protocol: string, { name, baseUrl, model = '', models = []
   };
 }
 
-function fromTemplate(kind: ModelKind, protocol: string, { name, baseUrl, model }: NewProvider): ProviderProfile | null {
+function fromTemplate(
+  kind: ModelKind,
+  protocol: string,
+  { name, baseUrl, model }: NewProvider,
+): ProviderProfile | null {
   const { templates, idTag } = kindRow(kind);
   const template = templates.find(({ id }) => id === protocol);
   if (!template) return null;
@@ -64,7 +68,8 @@ export function removeProvider(kind: ModelKind, id: string) {
   if (kind === 'chat' && settings.apiKey === getProviderSecret(id)) settings.apiKey = '';
   setProviderSecret(id, '');
   settings[list] = settings[list].filter((provider) => provider.id !== id);
-  if (inUse && settings[inUse] === id) settings[inUse] = (heir === 'first' && firstReady(settings[list], gap)?.id) || '';
+  if (inUse && settings[inUse] === id)
+    settings[inUse] = (heir === 'first' && firstReady(settings[list], gap)?.id) || '';
   if (kind === 'chat') releaseChatModels((pair) => pair.providerId === id);
 }
 
@@ -74,7 +79,8 @@ function releaseChatModels(isGone: (pair: ChatModelPair) => boolean) {
   settings.fallbackChatModels = settings.fallbackChatModels.filter((pair) => !isGone(pair));
   if (isGone(settings.defaultChatModel)) settings.defaultChatModel = { providerId: '', model: '' };
   if (settings.memoryModelPair && isGone(settings.memoryModelPair)) settings.memoryModelPair = null;
-  if (isGone({ providerId: settings.visionProviderId, model: settings.visionModel })) Object.assign(settings, { visionProviderId: '', visionModel: '' });
+  if (isGone({ providerId: settings.visionProviderId, model: settings.visionModel }))
+    Object.assign(settings, { visionProviderId: '', visionModel: '' });
 }
 
 /** A model that a person may use. */
@@ -102,5 +108,6 @@ export function removeChatProviderModelById(id: string, model: string) {
   const wasDefault = state.settings.defaultChatModel;
   releaseChatModels((pair) => pair.providerId === id && pair.model === model);
   const next = provider.selectedModels?.[0];
-  if (wasDefault !== state.settings.defaultChatModel && next) state.settings.defaultChatModel = { providerId: id, model: next };
+  if (wasDefault !== state.settings.defaultChatModel && next)
+    state.settings.defaultChatModel = { providerId: id, model: next };
 }

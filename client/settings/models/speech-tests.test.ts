@@ -17,8 +17,14 @@ beforeEach(() => {
   state.settings.chatProviderKeys = { p: 'sk' };
 });
 
-const entry = (apiFormat: string, fields: Partial<ProviderProfile> = {}): ProviderProfile =>
-  ({ id: 'p', name: '小米', apiFormat, baseUrl: '', model: '', ...fields });
+const entry = (apiFormat: string, fields: Partial<ProviderProfile> = {}): ProviderProfile => ({
+  id: 'p',
+  name: '小米',
+  apiFormat,
+  baseUrl: '',
+  model: '',
+  ...fields,
+});
 
 test.each([
   ['mimo', {}, '小米 已成功返回测试音频，Key、模型与音色可以使用。'],
@@ -32,7 +38,10 @@ test.each([
 test('MiniMax is asked for Japanese at its own speed', async () => {
   Object.assign(state.settings, { ttsSpeed: 2, ttsVolume: 0 });
   await testSpeechOutput(entry('minimax', { voice: 'mine' }));
-  expect(vendors.requests[0]!.json).toMatchObject({ language_boost: 'Japanese', voice_setting: { voice_id: 'mine', speed: 1, vol: 1 } });
+  expect(vendors.requests[0]!.json).toMatchObject({
+    language_boost: 'Japanese',
+    voice_setting: { voice_id: 'mine', speed: 1, vol: 1 },
+  });
 });
 
 test.each<[string, Partial<ProviderProfile>, Answer, string, string]>([
@@ -47,12 +56,36 @@ test.each<[string, Partial<ProviderProfile>, Answer, string, string]>([
 const SILENT = '（测试发的是 0.5 秒静音，模型如实回「没有听到词」—— 属正常，录真话就会出文字）';
 const page = stream(['<!doctype html>'], 'end', 'text/html');
 test.each<[string, string, Partial<ProviderProfile>, Answer, string]>([
-  ['works though it hears nothing', 'aliyun', {}, speaks({ key: 'sk' }), `✅ 连接成功（HTTP 400）：Key 有效、qwen3-asr-flash 可调用${SILENT}`],
-  ['works', 'aliyun', { model: 'fun-asr' }, json({ output: { text: '' } }), '✅ 连接成功（HTTP 200）：Key 有效、fun-asr 可调用'],
+  [
+    'works though it hears nothing',
+    'aliyun',
+    {},
+    speaks({ key: 'sk' }),
+    `✅ 连接成功（HTTP 400）：Key 有效、qwen3-asr-flash 可调用${SILENT}`,
+  ],
+  [
+    'works',
+    'aliyun',
+    { model: 'fun-asr' },
+    json({ output: { text: '' } }),
+    '✅ 连接成功（HTTP 200）：Key 有效、fun-asr 可调用',
+  ],
   ['works', 'mimo', {}, speaks({ key: 'sk' }), '✅ 连接成功（HTTP 200）：mimo-v2.5-asr 可用'],
-  ['refuses', 'aliyun', {}, json({ message: 'format is empty', error: 'Bad Request' }, 400), '❌ format is empty（HTTP 400）'],
+  [
+    'refuses',
+    'aliyun',
+    {},
+    json({ message: 'format is empty', error: 'Bad Request' }, 400),
+    '❌ format is empty（HTTP 400）',
+  ],
   ['refuses', 'mimo', {}, speaks({ key: 'other' }), '❌ Incorrect API key provided（HTTP 401）'],
-  ['refuses with the status 200', 'mimo', {}, json({ error: { message: 'no such model' } }), '❌ no such model（HTTP 200）'],
+  [
+    'refuses with the status 200',
+    'mimo',
+    {},
+    json({ error: { message: 'no such model' } }),
+    '❌ no such model（HTTP 200）',
+  ],
   ['refuses without words', 'mimo', {}, json({}, 503), '❌ HTTP 503（HTTP 503）'],
   ['is a web page', 'aliyun', {}, page, '❌ 接口返回的不是有效 JSON（HTTP 200）'],
   ['has no whole address', 'mimo', { baseUrl: 'api.test' }, speaks(), '❌ API Base URL 格式不正确'],
@@ -71,7 +104,10 @@ test('speech input is sent half a second of silence', async () => {
 });
 
 test('nothing is sent without a key or to a streaming model', async () => {
-  await expect(testSpeechInput(entry('aliyun', { id: 'q' }))).rejects.toMatchObject({ code: 'APP_KEY_MISSING', message: '请先填写 API Key' });
+  await expect(testSpeechInput(entry('aliyun', { id: 'q' }))).rejects.toMatchObject({
+    code: 'APP_KEY_MISSING',
+    message: '请先填写 API Key',
+  });
   expect(await testSpeechInput(entry('aliyun', { model: 'qwen3-asr-Streaming' }))).toEqual({
     ok: false,
     text: '❌ 「qwen3-asr-Streaming」是实时流式模型（走 WebSocket），本应用调不了 —— 请改用非流式模型',

@@ -41,7 +41,8 @@ export async function testSpeechOutput(provider: ProviderProfile): Promise<{ tit
 
 async function testMinimax(settings: Settings) {
   if (!settings.minimaxApiKey.trim()) throw new ClientApiError('APP_KEY_MISSING', '请先填写 MiniMax API Key');
-  if (!settings.minimaxVoice.trim()) throw new ClientApiError('BAD_REQUEST', '请先填写自己的 MiniMax 音色 ID', { gap: 'voice' });
+  if (!settings.minimaxVoice.trim())
+    throw new ClientApiError('BAD_REQUEST', '请先填写自己的 MiniMax 音色 ID', { gap: 'voice' });
   const plainly = { ...settings, ttsSpeed: 1, ttsVolume: 1 };
   const options = { language: 'Japanese', failure: 'MiniMax 语音连接测试失败' };
   const audio = await requestMinimaxAudio('こんにちは、接続テストです。', plainly, options);
@@ -82,7 +83,9 @@ function judge({ isMimo, model }: AsrTarget, result: EgressResult): TestStatus {
 
 function reasonOf({ ok, status, payload }: EgressResult): string {
   const { base_resp, message, error } = payload ?? {};
-  const words = [base_resp?.status_msg, message, error?.message, error].find((text) => text && typeof text === 'string');
+  const words = [base_resp?.status_msg, message, error?.message, error].find(
+    (text) => text && typeof text === 'string',
+  );
   return words ?? (ok && !payload ? '接口返回的不是有效 JSON' : `HTTP ${status}`);
 }
 

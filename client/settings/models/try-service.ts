@@ -19,19 +19,29 @@ const DOCUMENTS = [
   '古人常借神话说人的志向与执着。',
 ];
 
-export const TRY_SERVICE: Readonly<Record<Exclude<ModelKind, 'chat'>, (provider: ProviderProfile) => Promise<TryResult>>> = {
+export const TRY_SERVICE: Readonly<
+  Record<Exclude<ModelKind, 'chat'>, (provider: ProviderProfile) => Promise<TryResult>>
+> = {
   asr: testSpeechInput,
 
   tts: async (provider) => ({ ok: true, ...(await testSpeechOutput(provider)) }),
 
   async embedding({ id }) {
     const { embeddings, dims, model } = await callEmbeddingAPI('连接测试', { providerId: id });
-    return { ok: true, title: '嵌入连接正常', text: `嵌入可用：返回 ${embeddings.length} 条向量，维度 ${dims}（模型 ${model}）。` };
+    return {
+      ok: true,
+      title: '嵌入连接正常',
+      text: `嵌入可用：返回 ${embeddings.length} 条向量，维度 ${dims}（模型 ${model}）。`,
+    };
   },
 
   async rerank({ id }) {
     const { results, model } = await callRerankAPI(STORY, DOCUMENTS, { providerId: id });
     const score = results[0]!.relevanceScore.toFixed(3);
-    return { ok: true, title: '重排序连接正常', text: `重排序可用：返回 ${results.length} 条结果，最高相关度 ${score}（模型 ${model}）。` };
+    return {
+      ok: true,
+      title: '重排序连接正常',
+      text: `重排序可用：返回 ${results.length} 条结果，最高相关度 ${score}（模型 ${model}）。`,
+    };
   },
 };

@@ -8,7 +8,13 @@ import { fillSelect } from '../../ui/fill-select.ts';
 import { redraw } from '../../ui/redraw.ts';
 import { savesItself } from '../auto-save.ts';
 import { changeSettings } from '../save.ts';
-import { addModelFallback, applyModelBinding, fallbackCandidates, moveModelFallback, removeModelFallback } from './bindings.ts';
+import {
+  addModelFallback,
+  applyModelBinding,
+  fallbackCandidates,
+  moveModelFallback,
+  removeModelFallback,
+} from './bindings.ts';
 import { chatModelChoices } from './choices.ts';
 import { bindVision, visionChoice, visionChoices } from './vision-binding.ts';
 
@@ -47,7 +53,10 @@ export function startModelUses() {
       label: chatModelLabel(chatProviderById(pair.providerId), pair.model),
     }));
     const rows = labels.map(({ key, label }, index) => buildFallbackChainRow(key, label, index, labels.length));
-    redraw(chain, ...(rows.length > 0 ? rows : [build('p', 'cpc-models-empty', '未设置回退。默认模型失败时将直接报错。')]));
+    redraw(
+      chain,
+      ...(rows.length > 0 ? rows : [build('p', 'cpc-models-empty', '未设置回退。默认模型失败时将直接报错。')]),
+    );
     byId('fallbackChainFirst').textContent = labels[0]?.label ?? '未设置回退';
     byId('fallbackChainMore').textContent = labels.length > 1 ? `＋${labels.length - 1} 个` : '';
 

@@ -15,7 +15,11 @@ function legacyVisionModel(): string {
 
 export function visionChoices(): Choice[] {
   const legacy = legacyVisionModel();
-  return [{ value: '', label: '不使用图片转述' }, ...chatModelChoices(), ...(legacy ? [{ value: LEGACY_VISION, label: `独立地址 · ${legacy}` }] : [])];
+  return [
+    { value: '', label: '不使用图片转述' },
+    ...chatModelChoices(),
+    ...(legacy ? [{ value: LEGACY_VISION, label: `独立地址 · ${legacy}` }] : []),
+  ];
 }
 
 /** Older records hold only the model's name. */
@@ -36,5 +40,9 @@ export function bindVision(choice: string) {
   const { settings } = state;
   if (choice === LEGACY_VISION) return void Object.assign(settings, { visionEnabled: true, visionProviderId: '' });
   const { providerId, model } = parseChatModelKey(choice);
-  Object.assign(settings, { visionEnabled: Boolean(providerId && model), visionProviderId: providerId, visionModel: model });
+  Object.assign(settings, {
+    visionEnabled: Boolean(providerId && model),
+    visionProviderId: providerId,
+    visionModel: model,
+  });
 }

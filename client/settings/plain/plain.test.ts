@@ -11,7 +11,9 @@ import { startPlainSettings } from './index.ts';
 
 vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 vi.mock('../../ui/dialogs.ts', () => ({ showCustomConfirm: vi.fn() }));
-vi.mock('../../ui/fill-select.ts', () => ({ fillSelect: (select: HTMLSelectElement, _: unknown, value: string) => (select.value = value) }));
+vi.mock('../../ui/fill-select.ts', () => ({
+  fillSelect: (select: HTMLSelectElement, _: unknown, value: string) => (select.value = value),
+}));
 vi.stubGlobal('location', new URL('file:///index.html'));
 
 const RADIOS = {
@@ -33,7 +35,11 @@ function have(settings: Partial<Settings> = {}) {
 
 beforeEach(() => {
   emptyStore();
-  have({ chatProviders: [{ id: 'p', name: 'P', apiFormat: 'openai-compatible', baseUrl: '', model: 'm', selectedModels: ['m'] }] });
+  have({
+    chatProviders: [
+      { id: 'p', name: 'P', apiFormat: 'openai-compatible', baseUrl: '', model: 'm', selectedModels: ['m'] },
+    ],
+  });
 });
 
 test.each<[string, string | boolean, Partial<Settings>]>([
@@ -61,10 +67,22 @@ test.each<[string, string | boolean, Partial<Settings>]>([
 });
 
 test('whatever is stored, the controls show something sensible', () => {
-  have({ memoryEvery: 0, ttsVolume: undefined, ttsLang: '', replyDisplayMode: 'x', agentAccess: 'root', optTemperature: 3, optTopP: 0.7 });
+  have({
+    memoryEvery: 0,
+    ttsVolume: undefined,
+    ttsLang: '',
+    replyDisplayMode: 'x',
+    agentAccess: 'root',
+    optTemperature: 3,
+    optTopP: 0.7,
+  });
   expect(control('settingMemoryEvery').value).toBe('15');
   expect(control('ttsVolumeLabel').textContent).toBe('100%');
-  expect([chosen('ttsLang'), chosen('replyDisplayMode'), chosen('agentAccess')]).toEqual([['japanese'], ['text-first'], ['strict']]);
+  expect([chosen('ttsLang'), chosen('replyDisplayMode'), chosen('agentAccess')]).toEqual([
+    ['japanese'],
+    ['text-first'],
+    ['strict'],
+  ]);
   expect(control('settingOptTemperature')).toMatchObject({ value: '1', disabled: true });
   expect(control('settingOptTemperatureValue').textContent).toBe('服务商默认');
   expect(control('settingOptTopP')).toMatchObject({ value: '0.7', disabled: false });
@@ -102,7 +120,7 @@ test.each([
 });
 
 test('full access needs a yes, and holds up nothing else', async () => {
-  let answer = (_: boolean) => {};
+  let answer: (choice: boolean) => void = () => {};
   vi.mocked(showCustomConfirm).mockImplementation(() => new Promise((resolve) => (answer = resolve)));
   const chooseFullAccess = async (isGranted: boolean) => {
     choose('agentAccess=full', true);

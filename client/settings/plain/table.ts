@@ -10,7 +10,14 @@ import { normalizeSamplingInput, type CHAT_SAMPLING_FIELDS } from '../../state/c
 import { THINKING_EFFORTS } from '../../state/config/thinking.ts';
 import { DEFAULT_SETTINGS, type Settings } from '../../state/settings/defaults.ts';
 import type { Choice } from '../models/choices.ts';
-import { bindMemory, bindRecall, memoryChoice, memoryChoices, recallChoice, recallChoices } from '../models/memory-binding.ts';
+import {
+  bindMemory,
+  bindRecall,
+  memoryChoice,
+  memoryChoices,
+  recallChoice,
+  recallChoices,
+} from '../models/memory-binding.ts';
 import { kindRow, modelProviderList } from '../models/kinds.ts';
 import { chooseAgentAccess } from './agent-access.ts';
 
@@ -36,7 +43,8 @@ function numberOr(fallback: number, value: unknown): number {
 }
 
 /** After how many rounds the memory is put in order, from what is typed or a step further. */
-export const memoryRounds = (text: string, step = 0) => within(3, 50, (Number.parseInt(text, 10) || DEFAULT_SETTINGS.memoryEvery) + step);
+export const memoryRounds = (text: string, step = 0) =>
+  within(3, 50, (Number.parseInt(text, 10) || DEFAULT_SETTINGS.memoryEvery) + step);
 
 /** By the id of the control. */
 export const FIELDS: Readonly<Record<string, PlainField>> = {
@@ -63,8 +71,16 @@ export const FIELDS: Readonly<Record<string, PlainField>> = {
     note: { id: 'thinkingModeHint', text: thinkingModeHint },
   },
   settingMemoryModel: { choices: memoryChoices, shows: memoryChoice, writes: bindMemory },
-  settingMemoryEmbeddingProvider: recallStage('embedding', 'memoryEmbeddingHint', '当前用对话模型做关键词兜底（本地哈希，不逐条发请求）；效果不如专用嵌入模型。'),
-  settingMemoryRerankProvider: recallStage('rerank', 'memoryRerankHint', '当前用对话模型代替重排序，效果与成本都不如专用重排序模型。'),
+  settingMemoryEmbeddingProvider: recallStage(
+    'embedding',
+    'memoryEmbeddingHint',
+    '当前用对话模型做关键词兜底（本地哈希，不逐条发请求）；效果不如专用嵌入模型。',
+  ),
+  settingMemoryRerankProvider: recallStage(
+    'rerank',
+    'memoryRerankHint',
+    '当前用对话模型代替重排序，效果与成本都不如专用重排序模型。',
+  ),
 };
 
 /** By the id of the switch. */
@@ -78,7 +94,8 @@ export const SWITCHES: Readonly<Record<string, PlainSetting<boolean>>> = {
 export const RADIOS: Readonly<Record<string, PlainSetting<string>>> = {
   ttsLang: { shows: () => state.settings.ttsLang || DEFAULT_SETTINGS.ttsLang, writes: (ttsLang) => set({ ttsLang }) },
   replyDisplayMode: {
-    shows: () => (state.settings.replyDisplayMode === 'simultaneous' ? 'simultaneous' : DEFAULT_SETTINGS.replyDisplayMode),
+    shows: () =>
+      state.settings.replyDisplayMode === 'simultaneous' ? 'simultaneous' : DEFAULT_SETTINGS.replyDisplayMode,
     writes: (replyDisplayMode) => set({ replyDisplayMode }),
   },
   agentAccess: { shows: currentAgentAccess, writes: chooseAgentAccess },
@@ -99,7 +116,9 @@ const EFFORT_WORDS: Readonly<Record<string, string>> = { low: '低（快速）',
 
 function thinkingModeHint(effort: string): string {
   const words = EFFORT_WORDS[effort];
-  return words ? `已请求「${words}」强度；不认这一档的服务商会忽略或自动降档。` : '已关闭思考：会显式请求服务商不要思考。';
+  return words
+    ? `已请求「${words}」强度；不认这一档的服务商会忽略或自动降档。`
+    : '已关闭思考：会显式请求服务商不要思考。';
 }
 
 /** A chat model can stand in for either stage, which has its price. */

@@ -13,15 +13,25 @@ interface Verdict {
 export async function testSearchConnection(): Promise<Verdict> {
   const { id, def } = currentSearchProvider();
   const outcome = await requestSearch(id, '连接测试', { maxResults: 1, depth: 'basic', timeoutMs: 20_000 });
-  if (outcome.ok) return { title: '联网搜索正常', text: `${def.label} 可用，测试查询返回了 ${outcome.results.items.length} 条结果。` };
+  if (outcome.ok)
+    return {
+      title: '联网搜索正常',
+      text: `${def.label} 可用，测试查询返回了 ${outcome.results.items.length} 条结果。`,
+    };
   const alternate = alternateSearchProviderId(id);
   return VERDICTS[outcome.reason](def.label, outcome, alternate && SEARCH_PROVIDERS[alternate].label);
 }
 
 /** `other` is a service that could step in, or empty. */
-const VERDICTS: Readonly<Record<SearchFailure['reason'], (label: string, failure: SearchFailure, other: string) => Verdict>> = {
+const VERDICTS: Readonly<
+  Record<SearchFailure['reason'], (label: string, failure: SearchFailure, other: string) => Verdict>
+> = {
   'no key': (label) => ({ title: '还没填 Key', text: `请先填写 ${label} 的 API Key。`, gap: 'key' }),
-  'no address': () => ({ title: '还没填地址', text: '请先在下面填写自定义搜索源的地址（https:// 开头）。', gap: 'baseUrl' }),
+  'no address': () => ({
+    title: '还没填地址',
+    text: '请先在下面填写自定义搜索源的地址（https:// 开头）。',
+    gap: 'baseUrl',
+  }),
   'unsafe address': () => ({
     title: '地址不安全',
     text: '自定义搜索源的地址必须以 https:// 开头。\n\nKey 会随请求发出去，明文 http 等于把 Key 交给链路上的任何人。',
@@ -30,7 +40,9 @@ const VERDICTS: Readonly<Record<SearchFailure['reason'], (label: string, failure
   unreachable: (label, { detail }, other) => ({
     title: `${label} 连不上`,
     text: `${label} 连不上：\n${detail}\n\n${
-      other ? `可以直接把「搜索服务商」换成 ${other}（你已经填过它的 Key）。` : '换个网络环境再试，或在下面换一家服务商并填上它的 Key。'
+      other
+        ? `可以直接把「搜索服务商」换成 ${other}（你已经填过它的 Key）。`
+        : '换个网络环境再试，或在下面换一家服务商并填上它的 Key。'
     }`,
   }),
   refused: (label, { status, detail, hint, switchable }, other) => ({
@@ -39,7 +51,12 @@ const VERDICTS: Readonly<Record<SearchFailure['reason'], (label: string, failure
       `${label} 返回 HTTP ${status}`,
       hint,
       detail && `服务商返回：${detail}`,
-      switchable && (other ? `可以先把「搜索服务商」换成 ${other}（你已经填过它的 Key），那边还有额度就能继续搜。` : '换一家服务商并填上它的 Key 就能继续搜。'),
-    ].filter(Boolean).join('\n\n'),
+      switchable &&
+        (other
+          ? `可以先把「搜索服务商」换成 ${other}（你已经填过它的 Key），那边还有额度就能继续搜。`
+          : '换一家服务商并填上它的 Key 就能继续搜。'),
+    ]
+      .filter(Boolean)
+      .join('\n\n'),
   }),
 };

@@ -1,6 +1,11 @@
 /** Which control of the web search form holds which setting, and what an edit there means for it. */
 import { agent } from '../../chat/services.ts';
-import { currentSearchProvider, isSafeSearchEndpoint, resolveSearchEndpoint, searchKey } from '../../chat/web-search/providers.ts';
+import {
+  currentSearchProvider,
+  isSafeSearchEndpoint,
+  resolveSearchEndpoint,
+  searchKey,
+} from '../../chat/web-search/providers.ts';
 import { state } from '../../state/app-state.ts';
 import type { SearchProviderId } from '../../state/config/search-providers.ts';
 import { DEFAULT_SETTINGS } from '../../state/settings/defaults.ts';
@@ -49,6 +54,7 @@ export function describeWebSearch(): string {
   }
   const { id, def } = currentSearchProvider();
   if (!searchKey(id)) return '已打开，但还没填 Key —— 现在 AI 仍然搜不了，填上之后立刻可用。';
-  if (!isSafeSearchEndpoint(resolveSearchEndpoint(def))) return '已打开，但还没填搜索接口地址 —— 现在 AI 仍然搜不了，填上之后立刻可用。';
+  if (!isSafeSearchEndpoint(resolveSearchEndpoint(def)))
+    return '已打开，但还没填搜索接口地址 —— 现在 AI 仍然搜不了，填上之后立刻可用。';
   return '已就绪：AI 觉得需要查最新信息时会自己搜一次，并把结果当作资料回答（会注明出处）。';
 }

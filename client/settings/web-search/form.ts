@@ -10,7 +10,15 @@ import { flushAutoSave, isEdited, savesItself, show } from '../auto-save.ts';
 import { settingsSections } from '../frame/sections.ts';
 import { withSettingsTestButton } from '../test-button.ts';
 import { testSearchConnection } from './connection-test.ts';
-import { describeWebSearch, editResultCount, editSearchAddress, editSearchKey, editSetting, PLAIN_FIELDS, resultCount } from './fields.ts';
+import {
+  describeWebSearch,
+  editResultCount,
+  editSearchAddress,
+  editSearchKey,
+  editSetting,
+  PLAIN_FIELDS,
+  resultCount,
+} from './fields.ts';
 
 export function startWebSearchForm(page: Pick<Document, 'getElementById'> = document) {
   const byId = <T extends HTMLElement = HTMLElement>(id: string) => page.getElementById(id) as T;
@@ -47,7 +55,9 @@ export function startWebSearchForm(page: Pick<Document, 'getElementById'> = docu
     key.placeholder = keyHint;
     byId('searchKeyLabel').textContent = `${label} API Key`;
     byId('searchProviderHint').textContent = freeNote;
-    const source = keyUrl ? ['在 ', build('code', 'text-dim', keyUrl), ' 注册后可在控制台拿到 Key。'] : ['填你自己的搜索服务提供的 Key。'];
+    const source = keyUrl
+      ? ['在 ', build('code', 'text-dim', keyUrl), ' 注册后可在控制台拿到 Key。']
+      : ['填你自己的搜索服务提供的 Key。'];
     byId('searchKeyHint').replaceChildren(...source, `${freeNote}Key 只存在本机。`);
   }
 
@@ -58,7 +68,10 @@ export function startWebSearchForm(page: Pick<Document, 'getElementById'> = docu
   }
 
   function warnOfAddress() {
-    warning ??= showCustomAlert('自定义搜索源的地址必须以 https:// 开头。\n\nKey 会随请求发出去，明文 http 不安全。', '地址不安全').finally(() => (warning = null));
+    warning ??= showCustomAlert(
+      '自定义搜索源的地址必须以 https:// 开头。\n\nKey 会随请求发出去，明文 http 不安全。',
+      '地址不安全',
+    ).finally(() => (warning = null));
   }
 
   async function test() {

@@ -67,7 +67,11 @@ test('an address without https is refused once, stays to be corrected, and holds
   enter('settingSearchCustomAuthHeader', '');
   fire('testTavilyBtn', 'click');
   expect(vi.mocked(showCustomAlert).mock.calls.map(([, title]) => title)).toEqual(['地址不安全']);
-  expect(state.settings).toMatchObject({ searchCustomEndpoint: stored, searchCustomBody: '{}', searchCustomAuthHeader: 'Authorization' });
+  expect(state.settings).toMatchObject({
+    searchCustomEndpoint: stored,
+    searchCustomBody: '{}',
+    searchCustomAuthHeader: 'Authorization',
+  });
   expect(control('settingSearchCustomEndpoint').value).toBe('http://plain.test');
   settingsSections.fill.call();
   expect(control('settingSearchCustomEndpoint').value).toBe(stored);
@@ -128,7 +132,12 @@ test.each<[Partial<Settings>, Answer | null, string, RegExp, gap?: string]>([
   [{ ...CUSTOM, searchCustomEndpoint: 'http://plain.test' }, null, '地址不安全', /明文 http/, 'baseUrl'],
   [KEY, json({ results: [{}, {}, {}] }), '联网搜索正常', /^Tavily 可用，测试查询返回了 3 条结果。$/],
   [KEY, json({ code: '401' }), '测试失败', /^Tavily 返回 HTTP 200\n\n服务商返回：\{"code":"401"\}$/],
-  [BOTH, json({ error: 'empty' }, 402), '这一家暂时用不了', /^Tavily 返回 HTTP 402\n\n额度.*\n\n服务商返回：empty\n\n可以先把「搜索服务商」换成 自定义/],
+  [
+    BOTH,
+    json({ error: 'empty' }, 402),
+    '这一家暂时用不了',
+    /^Tavily 返回 HTTP 402\n\n额度.*\n\n服务商返回：empty\n\n可以先把「搜索服务商」换成 自定义/,
+  ],
   [KEY, json({}, 429), '这一家暂时用不了', /换一家服务商并填上它的 Key 就能继续搜。$/],
   [BOTH, hangsUp, 'Tavily 连不上', /^Tavily 连不上：\n.+\n\n可以直接把「搜索服务商」换成 自定义/],
   [KEY, hangsUp, 'Tavily 连不上', /换个网络环境再试/],

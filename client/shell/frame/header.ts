@@ -35,7 +35,9 @@ function syncHeaderCopy() {
   const conversation = getCurrentConversation();
   const model = effectiveConversationModel(conversation) || activeChatSettings().model;
   const title = conversation?.title ?? '';
-  const [heading, sub] = shown ? PAGE_COPY[shown] : [title || DEFAULT_CHARACTER_CARD.name, model ? `${model} · ${PERSONA_TITLE}` : PERSONA_TITLE];
+  const [heading, sub] = shown
+    ? PAGE_COPY[shown]
+    : [title || DEFAULT_CHARACTER_CARD.name, model ? `${model} · ${PERSONA_TITLE}` : PERSONA_TITLE];
   elements.rdModelLabel!.textContent = model || 'BYOK 模型';
   const isReady = chatGap(conversationChatSettings(conversation) ?? activeChatSettings()) === null;
   modelPill().classList.toggle('is-empty', !isReady);

@@ -19,7 +19,10 @@ export function startSidePanel() {
   toggle.addEventListener('click', () => (view.narrow ? showSidebarFunc() : toggleSidebarPanel()));
   elements.mobileSidebarClose!.addEventListener('click', closeSidebarDrawer);
   elements.sidebarOverlay!.addEventListener('click', closeSidebarDrawer);
-  elements.sidebar!.addEventListener('click', ({ target }) => (target as Element).closest('[data-rail-action]') && closeSidebarDrawer());
+  elements.sidebar!.addEventListener(
+    'click',
+    ({ target }) => (target as Element).closest('[data-rail-action]') && closeSidebarDrawer(),
+  );
   elements.sidebar!.addEventListener('keydown', ({ key }) => key === 'Escape' && closeSidebarDrawer());
   changes.view.add(() => {
     // Whoever chose something in the drawer wants to see it.
@@ -66,7 +69,8 @@ function holdKeys() {
 
 function setDrawerOpen(isOpen: boolean) {
   document.body.classList.toggle('sidebar-open', isOpen);
-  for (const below of [elements.initialState, elements.floatingMic]) below!.classList.toggle('sidebar-underlay-hidden', isOpen);
+  for (const below of [elements.initialState, elements.floatingMic])
+    below!.classList.toggle('sidebar-underlay-hidden', isOpen);
   holdKeys();
 }
 

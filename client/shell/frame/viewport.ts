@@ -10,7 +10,8 @@ export function followViewport() {
   addEventListener('resize', syncViewportHeight);
   visualViewport?.addEventListener('resize', syncViewportHeight);
   visualViewport?.addEventListener('scroll', syncViewportHeight);
-  for (const input of [elements.initialTextInput!, elements.textInput!]) input.addEventListener('focus', () => keepFocusedComposerVisible(input));
+  for (const input of [elements.initialTextInput!, elements.textInput!])
+    input.addEventListener('focus', () => keepFocusedComposerVisible(input));
   syncViewportHeight();
 }
 
@@ -34,4 +35,3 @@ function keepFocusedComposerVisible(input: HTMLElement) {
     }, delay);
   }
 }
-

@@ -6,7 +6,8 @@ export function hexToRgb(colour: unknown): Rgb | null {
   return digits && (digits.slice(1).map((pair) => Number.parseInt(pair, 16)) as Rgb);
 }
 
-const rgbToHex = (channels: Rgb) => `#${channels.map((channel) => Math.round(channel).toString(16).padStart(2, '0')).join('')}`;
+const rgbToHex = (channels: Rgb) =>
+  `#${channels.map((channel) => Math.round(channel).toString(16).padStart(2, '0')).join('')}`;
 
 /** 0 gives `from`, 1 gives `to`. */
 export function mix(from: string, to: string, weight: number): string {

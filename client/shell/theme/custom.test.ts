@@ -23,7 +23,12 @@ test('one colour changes, the others stay', () => {
 
 test('a theme from three colours can be read, on a light ground and on a dark one', () => {
   expect(contrast('#ffffff', '#000000')).toBeCloseTo(21);
-  expect(deriveCustomVars(DEFAULT_CUSTOM)).toMatchObject({ '--rd-bg': '#eef1f5', '--rd-text': '#253040', '--rd-accent-2': '#007aff', '--rd-accent-contrast': '#fff9ec' });
+  expect(deriveCustomVars(DEFAULT_CUSTOM)).toMatchObject({
+    '--rd-bg': '#eef1f5',
+    '--rd-text': '#253040',
+    '--rd-accent-2': '#007aff',
+    '--rd-accent-contrast': '#fff9ec',
+  });
   for (const colours of [DEFAULT_CUSTOM, { primary: '#d3b36a', canvas: '#0b0e15', ink: '#f0e8d8' }]) {
     const vars = deriveCustomVars(colours);
     for (const surface of ['--rd-bg', '--rd-surface', '--rd-panel', '--rd-input']) {

@@ -1,4 +1,12 @@
-import { chooseDarkMode, chooseTemplate, chosenTemplate, darkMode, restoreTemplate, useTemplate, withdrawTemplate } from './choice.ts';
+import {
+  chooseDarkMode,
+  chooseTemplate,
+  chosenTemplate,
+  darkMode,
+  restoreTemplate,
+  useTemplate,
+  withdrawTemplate,
+} from './choice.ts';
 import { contrast } from './colours.ts';
 import { customTheme, DEFAULT_CUSTOM, deriveCustomVars, setCustomTheme } from './custom.ts';
 import { applyStored, isDark, shownTemplate, systemPrefersDark, wantsDark } from './look.ts';

@@ -42,7 +42,13 @@ function templateCard({ id, name, dots, desc }: ThemeTemplate): HTMLElement {
     const colours = { bg: background, accent, list, rail: accent, line: accent };
     for (const [part, colour] of Object.entries(colours)) preview.style.setProperty(`--pv-${part}`, colour!);
   }
-  const card = build('button', 'theme-tpl-card', preview, build('span', 'theme-tpl-name', name), ...(desc ? [build('span', 'theme-tpl-desc', desc)] : []));
+  const card = build(
+    'button',
+    'theme-tpl-card',
+    preview,
+    build('span', 'theme-tpl-name', name),
+    ...(desc ? [build('span', 'theme-tpl-desc', desc)] : []),
+  );
   card.type = 'button';
   card.dataset.tpl = id;
   return card;

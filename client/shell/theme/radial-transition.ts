@@ -6,9 +6,13 @@ const LONGEST_SWITCH_MS = 900;
 let lastPress: { x: number; y: number } | null = null;
 let running = 0;
 
-addEventListener('pointerdown', ({ clientX, clientY }) => {
-  lastPress = { x: clientX, y: clientY };
-}, true);
+addEventListener(
+  'pointerdown',
+  ({ clientX, clientY }) => {
+    lastPress = { x: clientX, y: clientY };
+  },
+  true,
+);
 
 /**
  * Makes a change of look visible as a circle that opens from the last press. Without a press,

@@ -64,7 +64,10 @@ function addTemplate({ id: given, name, dots, vars }: TemplateSpec): boolean {
   style.id = `ostrelModTheme-${id}`;
   style.textContent = `:root[data-theme-template="${CSS.escape(id)}"]:not([data-theme="dark"]) {\n${lines.join('\n')}\n}`;
   document.head.append(style);
-  modTemplates.set(id, { template: { id, name: name || id, dots: Array.isArray(dots) ? dots : null, mod: true }, style });
+  modTemplates.set(id, {
+    template: { id, name: name || id, dots: Array.isArray(dots) ? dots : null, mod: true },
+    style,
+  });
   templatesChanged.call();
   return true;
 }

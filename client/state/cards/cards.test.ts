@@ -7,10 +7,22 @@ import { changes } from '../changes.ts';
 import { DEFAULT_CHARACTER_CARD } from '../persona/default-card.ts';
 import type { CardEntry, Conversation } from '../records.ts';
 import { conversationBotAvatar, conversationBotName, effectiveCardForConversation } from './binding.ts';
-import { addCard, beforeCardChange, currentCard, deleteCard, loadCharacterCard, renameCard, switchCard } from './index.ts';
+import {
+  addCard,
+  beforeCardChange,
+  currentCard,
+  deleteCard,
+  loadCharacterCard,
+  renameCard,
+  switchCard,
+} from './index.ts';
 
 vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
-vi.mock('../../ui/dialogs.ts', () => ({ showCustomAlert: vi.fn(), showCustomConfirm: vi.fn(), showCustomPrompt: vi.fn() }));
+vi.mock('../../ui/dialogs.ts', () => ({
+  showCustomAlert: vi.fn(),
+  showCustomConfirm: vi.fn(),
+  showCustomPrompt: vi.fn(),
+}));
 
 const CARDS = 'ostrel_open_character_cards';
 const CURRENT = 'ostrel_open_current_card';
@@ -46,7 +58,12 @@ test.each<[string, Record<string, unknown>, string[], string]>([
   ['nothing', {}, [DEFAULT_CHARACTER_CARD.name], DEFAULT_CHARACTER_CARD.name],
   ['a single card', { [SINGLE]: card('', 'old') }, ['old'], 'old'],
   ['a single card beside a list', { [SINGLE]: card('', 'old'), [CARDS]: [card('a')] }, ['a'], 'a'],
-  ['only a retired card', { [CARDS]: [card('builtin_deepseek_whale')] }, [DEFAULT_CHARACTER_CARD.name], DEFAULT_CHARACTER_CARD.name],
+  [
+    'only a retired card',
+    { [CARDS]: [card('builtin_deepseek_whale')] },
+    [DEFAULT_CHARACTER_CARD.name],
+    DEFAULT_CHARACTER_CARD.name,
+  ],
   ['a current card that is gone', { [CARDS]: [card('a'), card('b')], [CURRENT]: 'c' }, ['a', 'b'], 'a'],
   ['two cards under one id', { [CARDS]: [card('a'), card('a', 'b')] }, ['a', 'b'], 'a'],
   ['an unreadable list', { [CARDS]: '[{' }, [DEFAULT_CHARACTER_CARD.name], DEFAULT_CHARACTER_CARD.name],
@@ -113,7 +130,14 @@ test('switching first lets the form write into the card that it shows', () => {
 test.each([
   ['a copy', true, ' c ', '复制为（新的人设名）', 'b 副本', card('', 'c')],
   ['a copy that nobody named', true, ' ', '复制为（新的人设名）', 'b 副本', card('', 'b 副本')],
-  ['a new card', false, 'c', '新的人设名', '新的人设', { ...DEFAULT_CHARACTER_CARD, name: 'c', title: '', greeting: '' }],
+  [
+    'a new card',
+    false,
+    'c',
+    '新的人设名',
+    '新的人设',
+    { ...DEFAULT_CHARACTER_CARD, name: 'c', title: '', greeting: '' },
+  ],
 ])('adding %s', async (_, duplicate, answer, question, suggestion, content) => {
   vi.mocked(showCustomPrompt).mockResolvedValue(answer);
   await addCard(duplicate);
@@ -150,7 +174,9 @@ test('conversations of a deleted card follow the current one, and the last card 
   state.conversations = ['b', 'a', 'b'].map((cardId, index) => ({ id: `${index}`, messages: [], cardId }));
   written.length = 0;
   await deleteCard();
-  expect(showCustomConfirm).toHaveBeenCalledWith('确定删除人设「b」？\n\n删掉之后没办法恢复。', '确认', { plain: true });
+  expect(showCustomConfirm).toHaveBeenCalledWith('确定删除人设「b」？\n\n删掉之后没办法恢复。', '确认', {
+    plain: true,
+  });
   expect(state.conversations.map(({ cardId }) => cardId)).toEqual(['', 'a', '']);
   expect(written.filter((key) => key === 'ostrel_open_conversations')).toHaveLength(1);
   expect(state.currentCardId).toBe('a');

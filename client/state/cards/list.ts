@@ -68,7 +68,8 @@ export function loadCharacterCards() {
   state.currentCardId = currentId;
   followCurrentCard();
 
-  const isMended = state.currentCardId !== currentId || cards.some((card, index) => card?.id !== state.characterCards[index]?.id);
+  const isMended =
+    state.currentCardId !== currentId || cards.some((card, index) => card?.id !== state.characterCards[index]?.id);
   if (cards.length > 0 && isMended) persistCharacterCards();
   else changes.cards.call();
 }

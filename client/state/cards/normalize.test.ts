@@ -1,5 +1,9 @@
 import { expect, test } from 'vitest';
-import { DEFAULT_CHARACTER_CARD, DEFAULT_CHARACTER_PREFERENCES, LEGACY_DEFAULT_GREETING } from '../persona/default-card.ts';
+import {
+  DEFAULT_CHARACTER_CARD,
+  DEFAULT_CHARACTER_PREFERENCES,
+  LEGACY_DEFAULT_GREETING,
+} from '../persona/default-card.ts';
 import { normalizeCardList, normalizeCharacterCard } from './normalize.ts';
 
 const DEFAULT = DEFAULT_CHARACTER_CARD;
@@ -13,9 +17,17 @@ test.each<[string, unknown, object]>([
   ['whose texts were emptied', { name: '阿九', ...EMPTIED }, { name: '阿九', ...EMPTIED }],
   ['without any content', {}, DEFAULT],
   ['that is no record', null, DEFAULT],
-  ['with other kinds of values', { ...OWN, name: 5, greeting: {} }, { ...OWN, name: DEFAULT.name, greeting: DEFAULT.greeting }],
+  [
+    'with other kinds of values',
+    { ...OWN, name: 5, greeting: {} },
+    { ...OWN, name: DEFAULT.name, greeting: DEFAULT.greeting },
+  ],
   ['from before titles', { ...OWN, title: undefined }, { ...OWN, title: DEFAULT.title }],
-  ['with the old greeting', { ...OWN, greeting: ` ${LEGACY_DEFAULT_GREETING}` }, { ...OWN, greeting: DEFAULT.greeting }],
+  [
+    'with the old greeting',
+    { ...OWN, greeting: ` ${LEGACY_DEFAULT_GREETING}` },
+    { ...OWN, greeting: DEFAULT.greeting },
+  ],
   [
     'of separate notes',
     { name: '阿九', title: '', world: '山城', personality: '安静', habits: '', style: '短句', greeting: '来了' },
@@ -27,7 +39,11 @@ test.each<[string, unknown, object]>([
   ],
   ['of a world alone', { name: '阿九', world: '山城' }, { ...DEFAULT, name: '阿九', worldSetting: '山城' }],
   ['with the default prompt before preferences', { ...DEFAULT, characterPrompt: WITHOUT_PREFERENCES }, DEFAULT],
-  ['with that prompt under another name', { ...OWN, characterPrompt: WITHOUT_PREFERENCES }, { ...OWN, characterPrompt: WITHOUT_PREFERENCES }],
+  [
+    'with that prompt under another name',
+    { ...OWN, characterPrompt: WITHOUT_PREFERENCES },
+    { ...OWN, characterPrompt: WITHOUT_PREFERENCES },
+  ],
   [
     'with the default prompt and no place for preferences',
     { ...DEFAULT, characterPrompt: '【身份与外貌】【人格核心】【保持角色】\n' },
@@ -50,7 +66,9 @@ test.each<[string, unknown, object]>([
 });
 
 test('every entry has an id of its own', () => {
-  const ids = normalizeCardList([{ ...OWN, id: ' a ' }, { ...OWN, id: 'a' }, OWN, { ...OWN, id: 'b' }]).map(({ id }) => id);
+  const ids = normalizeCardList([{ ...OWN, id: ' a ' }, { ...OWN, id: 'a' }, OWN, { ...OWN, id: 'b' }]).map(
+    ({ id }) => id,
+  );
   expect(ids).toEqual(['a', expect.stringMatching(/^card_[a-z\d]+_[a-z\d]{5}$/), expect.stringMatching(/^card_/), 'b']);
   expect(new Set(ids).size).toBe(4);
 });

@@ -23,7 +23,8 @@ export function normalizeCardList(list: readonly unknown[]): CardEntry[] {
 export function normalizeCharacterCard(stored: unknown): CharacterCard {
   const card: StoredCard = isRecord(stored) ? fromSeparateNotes(stored) : {};
   // An empty text is the person's choice; only a missing one comes from the default persona.
-  const text = (member: keyof CharacterCard) => (typeof card[member] === 'string' ? card[member] : DEFAULT_CHARACTER_CARD[member]);
+  const text = (member: keyof CharacterCard) =>
+    typeof card[member] === 'string' ? card[member] : DEFAULT_CHARACTER_CARD[member];
   const name = text('name') || DEFAULT_CHARACTER_CARD.name;
   const title = text('title');
   const greeting = text('greeting').trim();

@@ -5,9 +5,17 @@ export const DEEPSEEK_DIRECT_BASE_URL = `${ADDRESSES.deepseek}/v1`;
 
 /** The wire formats in which chat models are asked. */
 export const CHAT_API_FORMATS = Object.freeze({
-  'openai-compatible': { label: 'OpenAI 兼容', defaultBaseUrl: DEEPSEEK_DIRECT_BASE_URL, defaultModel: 'deepseek-chat' },
+  'openai-compatible': {
+    label: 'OpenAI 兼容',
+    defaultBaseUrl: DEEPSEEK_DIRECT_BASE_URL,
+    defaultModel: 'deepseek-chat',
+  },
   'openai-responses': { label: 'OpenAI 官方', defaultBaseUrl: `${ADDRESSES.openai}/v1`, defaultModel: 'gpt-4.1-mini' },
-  anthropic: { label: 'Anthropic Claude', defaultBaseUrl: ADDRESSES.anthropic, defaultModel: 'claude-sonnet-4-20250514' },
+  anthropic: {
+    label: 'Anthropic Claude',
+    defaultBaseUrl: ADDRESSES.anthropic,
+    defaultModel: 'claude-sonnet-4-20250514',
+  },
 });
 
 export type ChatApiFormat = keyof typeof CHAT_API_FORMATS;

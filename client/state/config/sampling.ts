@@ -31,10 +31,17 @@ export const CHAT_SAMPLING_FIELDS = Object.freeze([
 ] as const);
 
 /** The accepted number, or empty text for a parameter that is left to the provider. */
-export function normalizeSamplingInput(raw: unknown, field: { min: number; max: number; integer: boolean }): number | '' {
+export function normalizeSamplingInput(
+  raw: unknown,
+  field: { min: number; max: number; integer: boolean },
+): number | '' {
   const text = String(raw ?? '').trim();
   const value = Number(text);
   const accepted =
-    text !== '' && Number.isFinite(value) && value >= field.min && value <= field.max && (!field.integer || Number.isInteger(value));
+    text !== '' &&
+    Number.isFinite(value) &&
+    value >= field.min &&
+    value <= field.max &&
+    (!field.integer || Number.isInteger(value));
   return accepted ? value : '';
 }

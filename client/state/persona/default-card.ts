@@ -73,4 +73,5 @@ export const DEFAULT_CHARACTER_CARD: Readonly<CharacterCard> = Object.freeze({
 });
 
 /** How she greeted in older versions. Stored cards that still do so get the current greeting. */
-export const LEGACY_DEFAULT_GREETING = '你好，从另一个世界来的旅人。我是欧丝翠，人称霁岚行者，替雾海上迷路的船点灯。坐下喝杯热茶吧，今天想聊点什么？';
+export const LEGACY_DEFAULT_GREETING =
+  '你好，从另一个世界来的旅人。我是欧丝翠，人称霁岚行者，替雾海上迷路的船点灯。坐下喝杯热茶吧，今天想聊点什么？';

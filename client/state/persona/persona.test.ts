@@ -6,7 +6,15 @@ const KANA = /[\u3040-\u30ff]/;
 
 test('the default persona keeps to the measure that prompts and screens are cut for', () => {
   const { name, title, worldSetting, characterPrompt, greeting } = DEFAULT_CHARACTER_CARD;
-  const texts = { name, title, worldSetting, characterPrompt, preferences: DEFAULT_CHARACTER_PREFERENCES, greeting, legacy: LEGACY_DEFAULT_GREETING };
+  const texts = {
+    name,
+    title,
+    worldSetting,
+    characterPrompt,
+    preferences: DEFAULT_CHARACTER_PREFERENCES,
+    greeting,
+    legacy: LEGACY_DEFAULT_GREETING,
+  };
   expect(Object.fromEntries(Object.entries(texts).map(([key, text]) => [key, text.length]))).toEqual({
     name: 3,
     title: 4,

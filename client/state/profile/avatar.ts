@@ -10,5 +10,7 @@ export async function profileFileToAvatar(file: File | null | undefined): Promis
   const image = await openPicture(file, { unreadable: '读取文件失败', undecodable: '图片解码失败' });
   const scale = Math.max(SIDE / image.width, SIDE / image.height);
   const [width, height] = [image.width * scale, image.height * scale];
-  return paintJpeg(SIDE, SIDE, 0.85, (context) => context.drawImage(image, (SIDE - width) / 2, (SIDE - height) / 2, width, height));
+  return paintJpeg(SIDE, SIDE, 0.85, (context) =>
+    context.drawImage(image, (SIDE - width) / 2, (SIDE - height) / 2, width, height),
+  );
 }

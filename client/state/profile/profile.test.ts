@@ -11,8 +11,16 @@ beforeEach(() => emptyStore());
 const AVATAR = 'data:image/jpeg;base64,AAAA';
 const EMPTY = { name: '', avatar: '', impression: '' };
 test.each([
-  ['fits', { name: ' 小满 ', avatar: AVATAR, impression: ' 话少 ' }, { name: '小满', avatar: AVATAR, impression: '话少' }],
-  ['is too long', { name: `${'一'.repeat(11)}🌙`, impression: '二'.repeat(130) }, { ...EMPTY, name: '一'.repeat(11), impression: '二'.repeat(120) }],
+  [
+    'fits',
+    { name: ' 小满 ', avatar: AVATAR, impression: ' 话少 ' },
+    { name: '小满', avatar: AVATAR, impression: '话少' },
+  ],
+  [
+    'is too long',
+    { name: `${'一'.repeat(11)}🌙`, impression: '二'.repeat(130) },
+    { ...EMPTY, name: '一'.repeat(11), impression: '二'.repeat(120) },
+  ],
   ['names a foreign picture', { avatar: 'https://example.com/a.png' }, EMPTY],
   ['breaks out of a style value', { avatar: `${AVATAR}"); color: red` }, EMPTY],
   ['holds other kinds of values', { name: 1, avatar: null, impression: [] }, EMPTY],
@@ -47,7 +55,11 @@ test('the prompt tells only what is known', () => {
 test.each([
   ['no file', null, '不是图片文件'],
   ['a text', new File(['a'], 'a.png', { type: 'text/plain' }), '不是图片文件'],
-  ['a huge picture', new File([new Uint8Array(8 * 1024 * 1024 + 1)], 'a.png', { type: 'image/png' }), '图片太大（超过 8MB）'],
+  [
+    'a huge picture',
+    new File([new Uint8Array(8 * 1024 * 1024 + 1)], 'a.png', { type: 'image/png' }),
+    '图片太大（超过 8MB）',
+  ],
 ])('%s makes no avatar', async (_, file, reason) => {
   await expect(profileFileToAvatar(file)).rejects.toThrow(reason);
 });

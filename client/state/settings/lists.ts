@@ -11,7 +11,9 @@ const records = (list: unknown) => (Array.isArray(list) ? list.filter(isRecord) 
 
 /** An entry without an id can neither be chosen nor have a key. */
 export function providers(list: unknown): ProviderProfile[] {
-  return records(list).map(provider).filter(({ id }) => id);
+  return records(list)
+    .map(provider)
+    .filter(({ id }) => id);
 }
 
 export function chatProviders(list: unknown): ProviderProfile[] {
@@ -25,7 +27,14 @@ export function inFittingFormat(profile: ProviderProfile): ProviderProfile {
 
 function provider(entry: Record<string, unknown>): ProviderProfile {
   const { id, name, apiFormat, baseUrl, model } = entry;
-  return { ...entry, id: text(id), name: text(name), apiFormat: text(apiFormat), baseUrl: text(baseUrl), model: text(model) };
+  return {
+    ...entry,
+    id: text(id),
+    name: text(name),
+    apiFormat: text(apiFormat),
+    baseUrl: text(baseUrl),
+    model: text(model),
+  };
 }
 
 export function modelPairs(list: unknown): ChatModelPair[] {
@@ -57,5 +66,7 @@ export function mcpServers(list: unknown): McpServerConfig[] {
 }
 
 function headers(stored: unknown): Record<string, string> {
-  return isRecord(stored) ? Object.fromEntries(Object.entries(stored).map(([name, value]) => [name, String(value)])) : {};
+  return isRecord(stored)
+    ? Object.fromEntries(Object.entries(stored).map(([name, value]) => [name, String(value)]))
+    : {};
 }

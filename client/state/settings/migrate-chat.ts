@@ -37,15 +37,22 @@ function withModelLists(provider: ProviderProfile): ProviderProfile {
   };
 }
 
-function defaultPair(providers: ProviderProfile[], { defaultChatModel, defaultChatProviderId, chatProviderKeys }: Settings): ChatModelPair {
+function defaultPair(
+  providers: ProviderProfile[],
+  { defaultChatModel, defaultChatProviderId, chatProviderKeys }: Settings,
+): ChatModelPair {
   if (defaultChatModel.model && providers.some(({ id }) => id === defaultChatModel.providerId)) return defaultChatModel;
   const oldDefault = providers.find(({ id }) => id === defaultChatProviderId);
-  const heir = firstReady(providers.filter(firstModel), ({ id, baseUrl }) => connectionGap(Object.hasOwn(chatProviderKeys, id) ? chatProviderKeys[id]! : '', baseUrl));
+  const heir = firstReady(providers.filter(firstModel), ({ id, baseUrl }) =>
+    connectionGap(Object.hasOwn(chatProviderKeys, id) ? chatProviderKeys[id]! : '', baseUrl),
+  );
   return firstModel(oldDefault) ?? firstModel(heir) ?? { providerId: '', model: '' };
 }
 
 function oldChain(providers: ProviderProfile[], ids: unknown): ChatModelPair[] {
-  return Array.isArray(ids) ? ids.flatMap((id) => firstModel(providers.find((provider) => provider.id === id)) ?? []) : [];
+  return Array.isArray(ids)
+    ? ids.flatMap((id) => firstModel(providers.find((provider) => provider.id === id)) ?? [])
+    : [];
 }
 
 function firstModel(provider: ProviderProfile | null | undefined): ChatModelPair | null {

@@ -91,7 +91,12 @@ interface OldService {
 const providerId = (kind: 'tts' | 'asr', presetId: string) => `prov_${kind}_${presetId}`;
 
 /** The providers with an entry for each service that has a key and no entry yet, and the keys of the new ones. */
-function adopt(kind: 'tts' | 'asr', presets: readonly ProtocolPreset[], providers: ProviderProfile[], services: OldServices) {
+function adopt(
+  kind: 'tts' | 'asr',
+  presets: readonly ProtocolPreset[],
+  providers: ProviderProfile[],
+  services: OldServices,
+) {
   const added: ProviderProfile[] = [];
   const keys: Record<string, string> = {};
   for (const preset of presets) {
@@ -105,7 +110,10 @@ function adopt(kind: 'tts' | 'asr', presets: readonly ProtocolPreset[], provider
       apiFormat: preset.id,
       baseUrl: service.baseUrl?.trim() || preset.baseUrl,
       model: service.model.trim() || preset.model,
-      ...(kind === 'tts' && { voice: service.voice?.trim() || preset.voice, voiceDesignPrompt: service.voiceDesignPrompt ?? '' }),
+      ...(kind === 'tts' && {
+        voice: service.voice?.trim() || preset.voice,
+        voiceDesignPrompt: service.voiceDesignPrompt ?? '',
+      }),
     });
   }
   return { providers: [...providers, ...added], keys };

@@ -12,11 +12,19 @@ test.each<[string, stored: object, becomes: object]>([
   ['members of an older and of a newer version', { optTopK: 3, agentApproval: 'ask', tomorrow: 1 }, { tomorrow: 1 }],
   ['values of the wrong kind', { visionModel: null, thirdPerson: 'yes', model: 5 }, {}],
   ['sampling parameters', { optTemperature: 0.7, optTopP: 1 }, { optTemperature: 0.7, optTopP: 1 }],
-  ['an old format', { apiFormat: 'gemini', baseUrl: `${ADDRESSES.gemini}/v1beta` }, { baseUrl: `${ADDRESSES.gemini}/v1beta/openai` }],
+  [
+    'an old format',
+    { apiFormat: 'gemini', baseUrl: `${ADDRESSES.gemini}/v1beta` },
+    { baseUrl: `${ADDRESSES.gemini}/v1beta/openai` },
+  ],
   ['an old format at another address', { apiFormat: 'gemini', baseUrl: 'https://own' }, { baseUrl: 'https://own' }],
   ['a format that is no name', { apiFormat: 'constructor' }, {}],
   ['a blank configuration', { apiFormat: 'anthropic', baseUrl: ' ', model: '' }, ANTHROPIC],
-  ['an unknown effort', { thinkingMode: true, thinkingEffort: 'medium' }, { thinkingMode: true, thinkingEffort: 'high' }],
+  [
+    'an unknown effort',
+    { thinkingMode: true, thinkingEffort: 'medium' },
+    { thinkingMode: true, thinkingEffort: 'high' },
+  ],
   ['thinking before there were efforts', { thinkingMode: true }, { thinkingMode: true, thinkingEffort: 'high' }],
   ['an effort that is switched off', { thinkingMode: false, thinkingEffort: 'max' }, {}],
   ['an unknown access level', { agentAccess: '?', agentPermission: 'computer' }, { agentAccess: 'full' }],
@@ -25,12 +33,25 @@ test.each<[string, stored: object, becomes: object]>([
   ['a picture model that is off', { ...VISION, visionEnabled: false }, VISION],
   ['too many results', { tavilyMaxResults: '250' }, { tavilyMaxResults: 100 }],
   ['no number of results', { tavilyMaxResults: 'abc' }, {}],
-  ['unknown choices', { apiProvider: 'x', searchProvider: 'constructor', agentBackend: 'x', ttsProvider: '', asrProvider: 'x' }, {}],
+  [
+    'unknown choices',
+    { apiProvider: 'x', searchProvider: 'constructor', agentBackend: 'x', ttsProvider: '', asrProvider: 'x' },
+    {},
+  ],
   ['the key of a search service that is gone', { searchApiKey_gone: 'secret' }, { searchApiKey_gone: '' }],
   [
     'a chat provider in the wrong format',
-    { chatProviders: [null, provider({ apiFormat: 'anthropic', baseUrl: 'https://own/V1/chat/completions', models: ['m'] })] },
-    { chatProviders: [provider({ apiFormat: 'openai-compatible', baseUrl: 'https://own/V1/chat/completions', models: ['m'] })] },
+    {
+      chatProviders: [
+        null,
+        provider({ apiFormat: 'anthropic', baseUrl: 'https://own/V1/chat/completions', models: ['m'] }),
+      ],
+    },
+    {
+      chatProviders: [
+        provider({ apiFormat: 'openai-compatible', baseUrl: 'https://own/V1/chat/completions', models: ['m'] }),
+      ],
+    },
   ],
   [
     'speech providers',
@@ -48,8 +69,28 @@ test.each<[string, stored: object, becomes: object]>([
     },
     {
       mcpServers: [
-        { id: 'mcp1', name: 'MCP 服务器 1', url: 'https://own', command: '', args: [], env: {}, cwd: '', headers: { a: '1' }, enabled: true },
-        { id: 'x'.repeat(64), name: 'x'.repeat(70), url: '', command: '', args: ['1'], env: {}, cwd: '', headers: {}, enabled: false },
+        {
+          id: 'mcp1',
+          name: 'MCP 服务器 1',
+          url: 'https://own',
+          command: '',
+          args: [],
+          env: {},
+          cwd: '',
+          headers: { a: '1' },
+          enabled: true,
+        },
+        {
+          id: 'x'.repeat(64),
+          name: 'x'.repeat(70),
+          url: '',
+          command: '',
+          args: ['1'],
+          env: {},
+          cwd: '',
+          headers: {},
+          enabled: false,
+        },
       ],
     },
   ],

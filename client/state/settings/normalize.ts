@@ -1,5 +1,10 @@
 import { AGENT_ACCESS_LEVELS } from '../agent-access.ts';
-import { CHAT_API_FORMATS, chatFormatOf, LEGACY_API_FORMAT_ALIASES, LEGACY_BASE_URL_REWRITE } from '../config/formats.ts';
+import {
+  CHAT_API_FORMATS,
+  chatFormatOf,
+  LEGACY_API_FORMAT_ALIASES,
+  LEGACY_BASE_URL_REWRITE,
+} from '../config/formats.ts';
 import { ASR_PROTOCOL_PRESETS, TTS_PROTOCOL_PRESETS } from '../config/presets.ts';
 import { SEARCH_PROVIDERS } from '../config/search-providers.ts';
 import { THINKING_EFFORTS } from '../config/thinking.ts';
@@ -51,7 +56,8 @@ export function normalizeSettings(stored: StoredSettings): Settings {
 
 function normalizeMember(name: string, value: unknown): unknown {
   // The key of a search service that no longer exists.
-  if (name.startsWith('searchApiKey_') && !Object.hasOwn(SEARCH_PROVIDERS, name.slice('searchApiKey_'.length))) return '';
+  if (name.startsWith('searchApiKey_') && !Object.hasOwn(SEARCH_PROVIDERS, name.slice('searchApiKey_'.length)))
+    return '';
 
   // Whatever a record names its members, such as "constructor".
   if (!Object.hasOwn(DEFAULT_SETTINGS, name)) return value;
@@ -68,12 +74,18 @@ function chatConfiguration({ apiFormat, baseUrl, model }: Settings) {
   const format = alias ?? chatFormatOf(apiFormat);
   const address = (alias && LEGACY_BASE_URL_REWRITE[baseUrl.trim()]) ?? baseUrl;
   const { defaultBaseUrl, defaultModel } = CHAT_API_FORMATS[format];
-  return { apiFormat: format, baseUrl: address.trim() ? address : defaultBaseUrl, model: model.trim() ? model : defaultModel };
+  return {
+    apiFormat: format,
+    baseUrl: address.trim() ? address : defaultBaseUrl,
+    model: model.trim() ? model : defaultModel,
+  };
 }
 
 /** Older versions knew only on and off; what was on is now "high". */
 function thinking({ thinkingMode, thinkingEffort }: StoredSettings) {
-  const stored = String(thinkingEffort ?? '').trim().toLowerCase();
+  const stored = String(thinkingEffort ?? '')
+    .trim()
+    .toLowerCase();
   const effort = THINKING_EFFORTS.includes(stored) ? stored : 'high';
   const on = Boolean(thinkingMode) && effort !== 'off';
   return { thinkingMode: on, thinkingEffort: on ? effort : 'off' };

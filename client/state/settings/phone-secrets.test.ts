@@ -61,10 +61,18 @@ const savePanel = () => saveApiSecrets(state.settings);
 
 test('keys in the secret table move into the phone and stay cleared once they are', async () => {
   keys = { chatProviderKeys: '{"a":""}', apiKey: 'newer' };
-  values.set(TABLE, JSON.stringify({ chatProviderKeys: '{"a":"k"}', searchApiKey_tavily: 's', apiKey: 'old', visionApiKey: 'v' }));
+  values.set(
+    TABLE,
+    JSON.stringify({ chatProviderKeys: '{"a":"k"}', searchApiKey_tavily: 's', apiKey: 'old', visionApiKey: 'v' }),
+  );
   refused = ['visionApiKey'];
   await start();
-  expect(state.settings).toMatchObject({ chatProviderKeys: { a: 'k' }, searchApiKey_tavily: 's', apiKey: 'newer', visionApiKey: 'v' });
+  expect(state.settings).toMatchObject({
+    chatProviderKeys: { a: 'k' },
+    searchApiKey_tavily: 's',
+    apiKey: 'newer',
+    visionApiKey: 'v',
+  });
   expect(keys).toMatchObject({ chatProviderKeys: '{"a":"k"}', searchApiKey_tavily: 's', apiKey: 'newer' });
   expect(values.get(TABLE)).toBe('{"visionApiKey":"v"}');
   // A name that the phone refuses keeps nobody from saving the rest.
@@ -104,10 +112,13 @@ test('a key entered while the others could not be read joins them', async () => 
 test('lost keys are asked for until they are entered, except those that no screen has', async () => {
   unreadable = { apiKey: 'SECRET_UNREADABLE', chatProviderKeys: 'SECRET_UNREADABLE' };
   await start();
-  expect(showToast).toHaveBeenCalledExactlyOnceWith('有 2 项 API Key 无法解密（apiKey、chatProviderKeys），请到设置里重新填写', {
-    kind: 'danger',
-    duration: 15_000,
-  });
+  expect(showToast).toHaveBeenCalledExactlyOnceWith(
+    '有 2 项 API Key 无法解密（apiKey、chatProviderKeys），请到设置里重新填写',
+    {
+      kind: 'danger',
+      duration: 15_000,
+    },
+  );
   await savePanel();
   expect(unreadable).toEqual({ chatProviderKeys: 'SECRET_UNREADABLE' });
 
@@ -143,7 +154,9 @@ test('a save made while the keys are being read does not empty them', async () =
 test('a refused key costs no other and fails the save', async () => {
   await start();
   refused = ['apiKey'];
-  await expect(saveApiSecrets({ apiKey: 'k', searchApiKey_tavily: 's', searchApiKey_custom: 'c' })).rejects.toThrow('refused apiKey');
+  await expect(saveApiSecrets({ apiKey: 'k', searchApiKey_tavily: 's', searchApiKey_custom: 'c' })).rejects.toThrow(
+    'refused apiKey',
+  );
   expect(keys).toMatchObject({ searchApiKey_tavily: 's', searchApiKey_custom: 'c' });
 });
 

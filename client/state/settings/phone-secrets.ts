@@ -33,7 +33,10 @@ export async function loadPhoneSecrets(phone: ByokSecretsPlugin): Promise<boolea
   const before = secretTexts(state.settings);
   const { texts, lost, failed } = await readPhoneSecrets(phone);
   const table = secretTexts(readWebSecretsObject());
-  const onlyInTable = pickSecrets(table, (name) => secretHasValue(name, table[name]) && !secretHasValue(name, texts[name]));
+  const onlyInTable = pickSecrets(
+    table,
+    (name) => secretHasValue(name, table[name]) && !secretHasValue(name, texts[name]),
+  );
 
   // What the user has entered meanwhile is newer.
   const now = secretTexts(state.settings);
@@ -79,7 +82,8 @@ async function moveFromTable(phone: ByokSecretsPlugin, names: SecretName[], only
   const refusals = await writePhoneSecrets(phone, missing);
   const count = Object.keys(missing).length - refusals.length;
   if (count > 0) console.log(`[BYOK] 已把 Store 密钥表里的 Key 回填进 Keystore（${count} 项）`);
-  if (refusals.length > 0) console.warn('[BYOK] 密钥回填 Keystore 失败（下次启动重试，Store 那份仍在）', refusals[0]?.error);
+  if (refusals.length > 0)
+    console.warn('[BYOK] 密钥回填 Keystore 失败（下次启动重试，Store 那份仍在）', refusals[0]?.error);
 
   const staying = [...unread, ...refusals.map(({ name }) => name)];
   dropWebSecrets(names.filter((name) => !staying.includes(name)));
@@ -90,7 +94,10 @@ async function moveFromTable(phone: ByokSecretsPlugin, names: SecretName[], only
 function askAgainFor(lost: SecretName[]) {
   const names = lost.join('、');
   console.warn(`[BYOK] 以下密钥无法解密，需要重新填写：${names}`);
-  showToast(`有 ${lost.length} 项 API Key 无法解密（${names}），请到设置里重新填写`, { kind: 'danger', duration: 15_000 });
+  showToast(`有 ${lost.length} 项 API Key 无法解密（${names}），请到设置里重新填写`, {
+    kind: 'danger',
+    duration: 15_000,
+  });
 }
 
 /**

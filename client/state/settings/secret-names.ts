@@ -34,7 +34,10 @@ export function pickSecrets(texts: SecretTexts, wanted: (name: SecretName) => bo
 }
 
 /** Each key by itself. */
-export const allKeys = ({ chatProviderKeys, ...settings }: Settings) => [...Object.values(chatProviderKeys), ...Object.values(secretTexts(settings))];
+export const allKeys = ({ chatProviderKeys, ...settings }: Settings) => [
+  ...Object.values(chatProviderKeys),
+  ...Object.values(secretTexts(settings)),
+];
 
 /** The keys in the form in which the settings record holds them. */
 export function restoreObjectSecrets({ chatProviderKeys, ...keys }: SecretTexts): Partial<Settings> {

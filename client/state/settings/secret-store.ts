@@ -6,7 +6,11 @@ import { state } from '../app-state.ts';
 import { changes } from '../changes.ts';
 import { DEFAULT_SETTINGS, type Settings } from './defaults.ts';
 import { migrateLegacyChatProviderSettings } from './migrate-chat.ts';
-import { migrateLegacySharedAsrKey, migrateLegacySharedMimoCredentials, migrateLegacyTtsAsrProviders } from './migrate-speech.ts';
+import {
+  migrateLegacySharedAsrKey,
+  migrateLegacySharedMimoCredentials,
+  migrateLegacyTtsAsrProviders,
+} from './migrate-speech.ts';
 import { clearPhoneSecrets, loadPhoneSecrets, retryKeyMap, writePhoneSecrets } from './phone-secrets.ts';
 import { persistSettings } from './record.ts';
 import { allKeys, restoreObjectSecrets, secretTexts } from './secret-names.ts';
@@ -68,7 +72,10 @@ function readWebApiSecretsIntoState() {
  * Saves the keys that the record has as members; the others stay as they are. Fails when the phone
  * refuses one. `inline` is for a save that a load itself makes, or that can't wait for one.
  */
-export async function saveApiSecrets(secrets: Partial<Settings>, { inline = false }: { inline?: boolean } = {}): Promise<void> {
+export async function saveApiSecrets(
+  secrets: Partial<Settings>,
+  { inline = false }: { inline?: boolean } = {},
+): Promise<void> {
   const phone = getNativeSecretsPlugin();
   // The load that is waited for may replace the live record with a newer one.
   const isLive = secrets === state.settings;

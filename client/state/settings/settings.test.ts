@@ -90,7 +90,11 @@ test.each<[string, old: object, becomes: object, keys: object]>([
   ],
   [
     'a default model whose provider is gone',
-    { chatProviders: [chat('a', 'm1'), chat('b', 'm2')], defaultChatModel: { providerId: 'gone', model: 'm' }, chatProviderKeys: { b: 'k' } },
+    {
+      chatProviders: [chat('a', 'm1'), chat('b', 'm2')],
+      defaultChatModel: { providerId: 'gone', model: 'm' },
+      chatProviderKeys: { b: 'k' },
+    },
     { defaultChatModel: { providerId: 'b', model: 'm2' } },
     { b: 'k' },
   ],
@@ -102,11 +106,30 @@ test.each<[string, old: object, becomes: object, keys: object]>([
   ],
   [
     'two speech outputs',
-    { chatProviders: [chat('a', 'm')], mimoTtsApiKey: 'k1', minimaxApiKey: 'k2', minimaxVoice: 'mine', ttsProvider: 'minimax' },
+    {
+      chatProviders: [chat('a', 'm')],
+      mimoTtsApiKey: 'k1',
+      minimaxApiKey: 'k2',
+      minimaxVoice: 'mine',
+      ttsProvider: 'minimax',
+    },
     {
       ttsProviders: [
-        { id: 'prov_tts_mimo', name: 'MiMo TTS（小米）', apiFormat: 'mimo', baseUrl: ADDRESSES.mimo, voice: 'mimo_default' },
-        { id: 'prov_tts_minimax', apiFormat: 'minimax', baseUrl: '', model: 'speech-2.8-hd', voice: 'mine', voiceDesignPrompt: '' },
+        {
+          id: 'prov_tts_mimo',
+          name: 'MiMo TTS（小米）',
+          apiFormat: 'mimo',
+          baseUrl: ADDRESSES.mimo,
+          voice: 'mimo_default',
+        },
+        {
+          id: 'prov_tts_minimax',
+          apiFormat: 'minimax',
+          baseUrl: '',
+          model: 'speech-2.8-hd',
+          voice: 'mine',
+          voiceDesignPrompt: '',
+        },
       ],
       defaultTtsProviderId: 'prov_tts_minimax',
       asrProviders: [],
@@ -118,7 +141,9 @@ test.each<[string, old: object, becomes: object, keys: object]>([
     { chatProviders: [chat('a', 'm')], mimoApiKey: 'k', mimoBaseUrl: 'https://own', asrProvider: 'mimo' },
     {
       ttsProviders: [{ id: 'prov_tts_mimo', baseUrl: 'https://own' }],
-      asrProviders: [{ id: 'prov_asr_mimo', name: '小米 MiMo', apiFormat: 'mimo', baseUrl: 'https://own', model: 'mimo-v2.5-asr' }],
+      asrProviders: [
+        { id: 'prov_asr_mimo', name: '小米 MiMo', apiFormat: 'mimo', baseUrl: 'https://own', model: 'mimo-v2.5-asr' },
+      ],
       defaultAsrProviderId: 'prov_asr_mimo',
     },
     { prov_tts_mimo: 'k', prov_asr_mimo: 'k' },
@@ -154,7 +179,10 @@ test('keys in an old record move to the secret table, which wins', async () => {
   expect(JSON.parse(table.chatProviderKeys)).toMatchObject({ a: 'secret a', b: 'newer' });
   const rest = { searchApiKey_tavily: 'secret search', asrApiKey: 'newer', tomorrow: 'x' };
   expect(table).toEqual({ ...old, ...rest, chatProviderKeys: expect.any(String) });
-  expect(state.settings).toMatchObject({ visionApiKey: 'secret of visionApiKey', searchApiKey_tavily: 'secret search' });
+  expect(state.settings).toMatchObject({
+    visionApiKey: 'secret of visionApiKey',
+    searchApiKey_tavily: 'secret search',
+  });
 });
 
 test('what can not be read is put aside before it is replaced', async () => {
@@ -171,8 +199,17 @@ test('a save changes the keys that it is given and no others', async () => {
   setProviderSecret('a', ' new ');
   setProviderSecret(NEW, '');
   await saveApiSecrets({ chatProviderKeys: state.settings.chatProviderKeys, searchApiKey_tavily: ' s ' });
-  expect(stored(TABLE)).toMatchObject({ apiKey: 'k', chatProviderKeys: '{"a":"new"}', searchApiKey_tavily: 's', tomorrow: 'x' });
-  expect([getProviderSecret('a'), getProviderSecret('b'), state.settings.searchApiKey_tavily]).toEqual(['new', '', 's']);
+  expect(stored(TABLE)).toMatchObject({
+    apiKey: 'k',
+    chatProviderKeys: '{"a":"new"}',
+    searchApiKey_tavily: 's',
+    tomorrow: 'x',
+  });
+  expect([getProviderSecret('a'), getProviderSecret('b'), state.settings.searchApiKey_tavily]).toEqual([
+    'new',
+    '',
+    's',
+  ]);
 
   written.length = 0;
   await saveApiSecrets({});

@@ -33,7 +33,16 @@ type Field = HTMLInputElement | HTMLTextAreaElement;
 
 /** Returns the field that is asked with; null when only buttons answer. */
 function fillModal(options: ModalOptions): Field | null {
-  const { title = '提示', message = '', literal = '', confirmText = '确定', cancelText = '取消', altText = '', showCancel = true, extraAction } = options;
+  const {
+    title = '提示',
+    message = '',
+    literal = '',
+    confirmText = '确定',
+    cancelText = '取消',
+    altText = '',
+    showCancel = true,
+    extraAction,
+  } = options;
   const isEditor = Boolean(options.input && options.editor);
   const plain = elements.customModalPlainInput as HTMLInputElement;
   fill(elements.customModalTitle, title);
@@ -85,35 +94,52 @@ function nextAnswer(options: ModalOptions, field: Field | null, signal: AbortSig
 
   return new Promise<unknown>((resolve) => {
     const onClick = (button: HTMLElement | null, act: () => void) =>
-      button!.addEventListener('click', (event) => {
-        // Layers below that close on a click outside of them stay open.
-        event.stopPropagation();
-        act();
-      }, { signal });
+      button!.addEventListener(
+        'click',
+        (event) => {
+          // Layers below that close on a click outside of them stay open.
+          event.stopPropagation();
+          act();
+        },
+        { signal },
+      );
     onClick(elements.customModalConfirmBtn, () => resolve(confirmed()));
     onClick(elements.customModalCancelBtn, () => resolve(cancelled(options)));
     onClick(elements.customModalAltBtn, () => resolve(altValue));
-    onClick(elements.customModalExtraBtn, () => void runExtraAction(extraAction, field?.value ?? '', () => resolve(field?.value ?? ''), signal));
+    onClick(
+      elements.customModalExtraBtn,
+      () => void runExtraAction(extraAction, field?.value ?? '', () => resolve(field?.value ?? ''), signal),
+    );
     options.signal?.addEventListener('abort', () => resolve(cancelled(options)), { signal });
 
-    field?.addEventListener('keydown', (event) => {
-      const { key, ctrlKey, metaKey } = event as KeyboardEvent;
-      if (isComposingKey(event as KeyboardEvent)) return;
-      if (key === 'Enter' && (ctrlKey || metaKey || !(editor || multiline))) {
-        // Else the press would go on to the button that takes the focus back.
-        event.preventDefault();
-        resolve(confirmed());
-      }
-      if (key === 'Escape') resolve(cancelled(options));
-    }, { signal });
+    field?.addEventListener(
+      'keydown',
+      (event) => {
+        const { key, ctrlKey, metaKey } = event as KeyboardEvent;
+        if (isComposingKey(event as KeyboardEvent)) return;
+        if (key === 'Enter' && (ctrlKey || metaKey || !(editor || multiline))) {
+          // Else the press would go on to the button that takes the focus back.
+          event.preventDefault();
+          resolve(confirmed());
+        }
+        if (key === 'Escape') resolve(cancelled(options));
+      },
+      { signal },
+    );
   });
 }
 
-async function runExtraAction(action: ModalOptions['extraAction'], text: string, close: () => void, settled: AbortSignal) {
+async function runExtraAction(
+  action: ModalOptions['extraAction'],
+  text: string,
+  close: () => void,
+  settled: AbortSignal,
+) {
   if (!action?.onClick) return;
   const button = elements.customModalExtraBtn as HTMLButtonElement;
   // The next dialog has its own use for the button.
-  const label = (words: string, disabled: boolean) => !settled.aborted && Object.assign(button, { textContent: words, disabled });
+  const label = (words: string, disabled: boolean) =>
+    !settled.aborted && Object.assign(button, { textContent: words, disabled });
   label(action.text, true);
   try {
     await action.onClick(text, { setText: (words) => void label(words, true), close });

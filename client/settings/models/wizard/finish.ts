@@ -17,7 +17,8 @@ const FORMAT_PATIENCE_MS = 20_000;
 const heardFrom = (draft: Draft, patienceMs: number) =>
   Promise.race([runModelAddDetect(draft), new Promise<void>((end) => setTimeout(end, patienceMs))]);
 
-export const modelAddSupportsFetch = ({ kind, service }: Draft) => !service?.fixed && ['chat', 'embedding', 'rerank'].includes(kind);
+export const modelAddSupportsFetch = ({ kind, service }: Draft) =>
+  !service?.fixed && ['chat', 'embedding', 'rerank'].includes(kind);
 
 /** Completes with the number of models; with 0 when nobody is waiting for them any more. */
 export async function fetchModelAddModels(draft: Draft): Promise<number> {
@@ -67,7 +68,13 @@ export async function createModelFromAdd(draft: Draft): Promise<boolean> {
   const { kind, name } = draft;
   const model = draft.model.trim();
   const id = changeSettings(() => {
-    const newId = addProvider(kind, protocolOf(draft), { name, baseUrl: addressOf(draft), apiKey: keyOf(draft), model, models: candidatesOf(draft) });
+    const newId = addProvider(kind, protocolOf(draft), {
+      name,
+      baseUrl: addressOf(draft),
+      apiKey: keyOf(draft),
+      model,
+      models: candidatesOf(draft),
+    });
     if (draft.setDefault) applyModelBinding(kind, kind === 'chat' ? chatModelKey({ providerId: newId, model }) : newId);
     return newId;
   });

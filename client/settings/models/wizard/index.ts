@@ -54,7 +54,8 @@ export function startModelWizard() {
 
   /** The pressed button is gone. Whoever has a keyboard goes on with the first empty field; a phone's would cover the form. */
   function takeFocus(step: number) {
-    const empty = step === 3 && !isNarrow() && TEXTS.map(input).find((control) => !control!.disabled && !control!.value);
+    const empty =
+      step === 3 && !isNarrow() && TEXTS.map(input).find((control) => !control!.disabled && !control!.value);
     (empty || body.querySelector<HTMLElement>('[tabindex="-1"]'))?.focus({ preventScroll: true });
   }
 
@@ -67,7 +68,8 @@ export function startModelWizard() {
     if (text) modelAddInput(text, value, !isComposing && Boolean(data?.includes('://')));
   });
   body.addEventListener('change', ({ target }) => {
-    if ((target as Element).matches('[data-ma-default]')) changeDraft({ setDefault: (target as HTMLInputElement).checked });
+    if ((target as Element).matches('[data-ma-default]'))
+      changeDraft({ setDefault: (target as HTMLInputElement).checked });
   });
   body.addEventListener('focusout', ({ target }) => {
     const draft = currentDraft();

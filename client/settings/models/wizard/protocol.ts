@@ -4,7 +4,16 @@ import { belongsTo } from '../../../chat/models/vendor.ts';
 import { CHAT_API_FORMATS, DEFAULT_CHAT_FORMAT, isChatFormat } from '../../../state/config/formats.ts';
 import { kindRow } from '../kinds.ts';
 import { isWebAddress } from '../address.ts';
-import { addressOf, changeDraft, currentDraft, draftChanged, keyOf, type Draft, type DraftText, type Question } from './draft.ts';
+import {
+  addressOf,
+  changeDraft,
+  currentDraft,
+  draftChanged,
+  keyOf,
+  type Draft,
+  type DraftText,
+  type Question,
+} from './draft.ts';
 
 const TYPING_PAUSE_MS = 420;
 

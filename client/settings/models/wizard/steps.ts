@@ -22,14 +22,20 @@ function stepBar(current: number): HTMLElement {
   const steps = STEPS.flatMap((label, at) => {
     const number = at + 1;
     const state = number === current ? ' is-on' : number < current ? ' is-done' : '';
-    const step = build('div', `model-add-step${state}`, build('span', 'model-add-step-num', state === ' is-done' ? '✓' : String(number)), label);
+    const step = build(
+      'div',
+      `model-add-step${state}`,
+      build('span', 'model-add-step-num', state === ' is-done' ? '✓' : String(number)),
+      label,
+    );
     if (number === current) step.ariaCurrent = 'step';
     return at === 0 ? [step] : [build('div', 'model-add-step-line'), step];
   });
   return build('div', 'model-add-steps', ...steps);
 }
 
-const title = (text: string, note: string) => build('div', 'model-add-section-title', build('strong', '', text), build('span', '', note));
+const title = (text: string, note: string) =>
+  build('div', 'model-add-section-title', build('strong', '', text), build('span', '', note));
 
 const backButton = () => buildButton('btn btn-plain', { maBack: '' }, '← 上一步');
 
@@ -37,15 +43,31 @@ function kindStep(): HTMLElement {
   const cards = KINDS.map((kind) => {
     const { name, description } = kindRow(kind);
     const copy = build('span', 'model-add-copy', build('strong', '', name), build('span', '', description));
-    return buildButton('card model-add-kind-card', { maKind: kind }, build('span', 'model-add-kind-avatar', name.charAt(0)), copy);
+    return buildButton(
+      'card model-add-kind-card',
+      { maKind: kind },
+      build('span', 'model-add-kind-avatar', name.charAt(0)),
+      copy,
+    );
   });
-  return build('div', '', title('这属于哪类模型？', '选完只需填连接信息'), build('div', 'model-add-kind-grid', ...cards));
+  return build(
+    'div',
+    '',
+    title('这属于哪类模型？', '选完只需填连接信息'),
+    build('div', 'model-add-kind-grid', ...cards),
+  );
 }
 
 function serviceStep({ kind }: Draft): HTMLElement {
   const { name, services } = kindRow(kind);
   const cards = services.map((service) => {
-    return serviceCard('', { maPreset: service.id }, service.name.charAt(0).toUpperCase(), service.name, describe(service));
+    return serviceCard(
+      '',
+      { maPreset: service.id },
+      service.name.charAt(0).toUpperCase(),
+      service.name,
+      describe(service),
+    );
   });
   const custom = serviceCard(' is-custom', { maCustom: '' }, '＋', '自定义地址', '任何兼容接口，协议自动识别');
   return build(
@@ -60,7 +82,12 @@ function serviceStep({ kind }: Draft): HTMLElement {
 const describe = ({ model, hint, url }: ServicePreset) => model || hint || url || '固定端点';
 
 function serviceCard(className: string, data: DOMStringMap, logo: string, name: string, note: string): HTMLElement {
-  const copy = build('span', 'model-add-copy model-add-preset-copy', build('strong', '', name), build('span', '', note));
+  const copy = build(
+    'span',
+    'model-add-copy model-add-preset-copy',
+    build('strong', '', name),
+    build('span', '', note),
+  );
   return buildButton(`card model-add-preset${className}`, data, build('span', 'model-add-preset-logo', logo), copy);
 }
 
@@ -72,9 +99,21 @@ export const TEXT_FIELDS: Readonly<Record<DraftText, string>> = {
   key: 'data-ma-key',
 };
 
-function field(text: DraftText, label: string, attributes: Record<string, string>, ...notes: HTMLElement[]): HTMLElement {
+function field(
+  text: DraftText,
+  label: string,
+  attributes: Record<string, string>,
+  ...notes: HTMLElement[]
+): HTMLElement {
   const input = build('input', 'modal-input');
-  const all = { type: 'text', autocomplete: 'off', autocapitalize: 'off', spellcheck: 'false', [TEXT_FIELDS[text]]: '', ...attributes };
+  const all = {
+    type: 'text',
+    autocomplete: 'off',
+    autocapitalize: 'off',
+    spellcheck: 'false',
+    [TEXT_FIELDS[text]]: '',
+    ...attributes,
+  };
   for (const [name, value] of Object.entries(all)) input.setAttribute(name, value);
   return build('label', 'field model-add-field', build('span', 'field-label', label), input, ...notes);
 }
@@ -87,7 +126,11 @@ function connectionStep(draft: Draft): HTMLElement {
     { inputmode: 'url', placeholder: 'https://api.example.com/v1', ...(isFixed && { disabled: '' }) },
     build('span', 'field-hint', isFixed ? '官方固定端点，无需填写地址。' : '带版本段（如 /v1）。'),
   );
-  const key = field('key', 'API Key', { type: 'password', autocomplete: 'new-password', placeholder: 'sk-…（只保存在本机）' });
+  const key = field('key', 'API Key', {
+    type: 'password',
+    autocomplete: 'new-password',
+    placeholder: 'sk-…（只保存在本机）',
+  });
   const rows = [address, key, ...(draft.kind === 'chat' ? [protocolRow(draft)] : []), modelsRow(draft)];
   for (const row of rows) row.classList.add('is-full');
   const form = build(
@@ -125,15 +168,28 @@ function modelsRow(draft: Draft): HTMLElement {
 function modelChips(draft: Draft): HTMLElement[] {
   const candidates = candidatesOf(draft);
   if (candidates.length === 0) {
-    return [hint(modelAddSupportsFetch(draft) ? '点「获取模型」拉取候选，或在上面直接输入模型名。' : '选择上方预设，或直接输入模型名。')];
+    return [
+      hint(
+        modelAddSupportsFetch(draft)
+          ? '点「获取模型」拉取候选，或在上面直接输入模型名。'
+          : '选择上方预设，或直接输入模型名。',
+      ),
+    ];
   }
   const chips = candidates.slice(0, CHIP_LIMIT).map((model) => {
     const isOn = model === draft.model.trim();
-    const chip = buildButton(`model-add-chip${isOn ? ' is-on' : ''}`, { maModel: model, key: model }, `${isOn ? '✓ ' : ''}${model}`);
+    const chip = buildButton(
+      `model-add-chip${isOn ? ' is-on' : ''}`,
+      { maModel: model, key: model },
+      `${isOn ? '✓ ' : ''}${model}`,
+    );
     chip.ariaPressed = String(isOn);
     return chip;
   });
-  const more = candidates.length > CHIP_LIMIT ? [hint(`… 共 ${candidates.length} 个，可直接输入模型名，保存后可在详情里筛选。`)] : [];
+  const more =
+    candidates.length > CHIP_LIMIT
+      ? [hint(`… 共 ${candidates.length} 个，可直接输入模型名，保存后可在详情里筛选。`)]
+      : [];
   return [build('div', 'model-add-chip-row', ...chips), ...more];
 }
 
@@ -154,4 +210,3 @@ function foot({ kind, isSaving }: Draft): HTMLElement {
     save,
   );
 }
-

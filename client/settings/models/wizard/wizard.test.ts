@@ -114,11 +114,51 @@ test('a pasted address is asked after a pause, once for a burst of keys', async 
 });
 
 test.each<[string, string | undefined, string, string, Answer, string, string]>([
-  ['a refusal proves nothing against a vendor at home', 'anthropic', '', 'wrong', refusal, 'anthropic', '识别为「Anthropic Claude」（地址连通但 Key 被拒，保存后请检查 Key）'],
-  ['where no key was given, none was refused', 'deepseek', '', '', refusal, 'openai-compatible', '识别为「OpenAI 兼容」'],
-  ['a relay in the vendor’s place speaks for itself', 'deepseek', '/relay', 'sk', anthropicOnly, 'anthropic', '识别为「Anthropic Claude」'],
-  ['a relay that says nothing is taken for the vendor', 'anthropic', '/relay', 'sk', json({}, 500), 'anthropic', '识别为「Anthropic Claude」'],
-  ['an unknown service that says nothing', undefined, '/x', 'sk', json({}, 404), 'openai-compatible', '未能识别，将按「OpenAI 兼容」保存'],
+  [
+    'a refusal proves nothing against a vendor at home',
+    'anthropic',
+    '',
+    'wrong',
+    refusal,
+    'anthropic',
+    '识别为「Anthropic Claude」（地址连通但 Key 被拒，保存后请检查 Key）',
+  ],
+  [
+    'where no key was given, none was refused',
+    'deepseek',
+    '',
+    '',
+    refusal,
+    'openai-compatible',
+    '识别为「OpenAI 兼容」',
+  ],
+  [
+    'a relay in the vendor’s place speaks for itself',
+    'deepseek',
+    '/relay',
+    'sk',
+    anthropicOnly,
+    'anthropic',
+    '识别为「Anthropic Claude」',
+  ],
+  [
+    'a relay that says nothing is taken for the vendor',
+    'anthropic',
+    '/relay',
+    'sk',
+    json({}, 500),
+    'anthropic',
+    '识别为「Anthropic Claude」',
+  ],
+  [
+    'an unknown service that says nothing',
+    undefined,
+    '/x',
+    'sk',
+    json({}, 404),
+    'openai-compatible',
+    '未能识别，将按「OpenAI 兼容」保存',
+  ],
 ])('%s', async (_, preset, path, key, answer, format, status) => {
   service.answer(answer);
   const draft = begin('chat', preset);
@@ -258,7 +298,10 @@ test.each<[ModelKind, string | undefined, string, string]>([
 });
 
 test('a chat model becomes the default only when asked to', async () => {
-  for (const [name, setDefault] of [['甲', true], ['乙', false]] as const) {
+  for (const [name, setDefault] of [
+    ['甲', true],
+    ['乙', false],
+  ] as const) {
     const draft = begin('chat', 'deepseek');
     changeDraft({ name, setDefault });
     await createModelFromAdd(draft);
