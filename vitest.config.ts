@@ -12,8 +12,17 @@ export default defineConfig({
       {
         test: {
           ...shared,
+          name: 'page',
+          include: ['client/**/*.test.ts'],
+          environment: './test/page-environment.ts',
+          setupFiles: './test/page-setup.ts',
+        },
+      },
+      {
+        test: {
+          ...shared,
           name: 'modules',
-          include: ['{common,client,server,test}/**/*.test.ts'],
+          include: ['{common,server,test}/**/*.test.ts'],
           exclude: ['**/*.journey.test.ts'],
         },
       },

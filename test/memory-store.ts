@@ -2,10 +2,7 @@ import { changesTo, changesToText, Parts, valueKeyOf } from '../common/parts.ts'
 import type { StorePatch } from '../common/protocol.ts';
 import { port } from '../client/base/port.ts';
 
-/**
- * Stands in for the page's store where a test has no page:
- * `vi.mock('<path>/client/platform/store/index.ts', () => import('<path>/test/memory-store.ts'))`.
- */
+/** Stands in for the page's store in all tests of the page's modules. */
 let held = new Parts();
 
 function put(patch: StorePatch): string[] {

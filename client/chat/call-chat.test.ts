@@ -5,7 +5,6 @@ import { freshSettings, type Settings } from '../state/settings/defaults.ts';
 import { callChatAPI, mergeLeadingSystemMessages } from './call-chat.ts';
 import { freshReplyInfo, type ChatCallOptions, type RequestMessage } from './types.ts';
 
-vi.mock('../platform/store/index.ts', () => import('../../test/memory-store.ts'));
 vi.mock('../platform/egress/index.ts');
 
 const payload = {

@@ -5,7 +5,6 @@ import { callChatAPI } from './call-chat.ts';
 import { requestUserImpression } from './impression.ts';
 import { memory } from './services.ts';
 
-vi.mock('../platform/store/index.ts', () => import('../../test/memory-store.ts'));
 vi.mock('./call-chat.ts', () => ({ callChatAPI: vi.fn() }));
 
 const model = vi.mocked(callChatAPI);

@@ -62,7 +62,7 @@ pendingEdits.add(() => {
 });
 
 /** Whoever looks something up in another window comes back to the same field. */
-const isInThisWindow = () => globalThis.document?.hasFocus?.() !== false;
+const isInThisWindow = () => document.hasFocus();
 
 /** Half an address is nobody's or somebody else's, who would get the key with the next request. */
 const isInAddress = () => edited !== null && waiting.has(edited) && edited.matches('[type="url"]');

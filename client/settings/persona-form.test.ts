@@ -10,7 +10,6 @@ import { showCustomAlert, showCustomConfirm } from '../ui/dialogs.ts';
 import { flushAutoSave } from './auto-save.ts';
 import { startPersonaForm } from './persona-form.ts';
 
-vi.mock('../platform/store/index.ts', () => import('../../test/memory-store.ts'));
 vi.mock('../ui/dialogs.ts', () => ({ showCustomAlert: vi.fn(), showCustomConfirm: vi.fn() }));
 vi.mock('../ui/fill-select.ts', () => ({ fillSelect() {} }));
 vi.stubGlobal('location', new URL('file:///index.html'));

@@ -6,8 +6,6 @@ import { lastMessage } from './conversation-records.ts';
 import { loadConversations, loadFavorites, saveConversations } from './conversations.ts';
 import type { ChatMessage, Conversation } from './records.ts';
 
-vi.mock('../platform/store/index.ts', () => import('../../test/memory-store.ts'));
-
 const KEYS = {
   conversations: 'ostrel_open_conversations',
   categories: 'ostrel_open_categories',

@@ -11,8 +11,6 @@ import {
 } from './daily-quote.ts';
 import { VORIN_QUOTES } from './persona/quotes.ts';
 
-vi.mock('../platform/store/index.ts', () => import('../../test/memory-store.ts'));
-
 beforeEach(() => {
   // Clocks go forward there in March and back in October.
   vi.stubEnv('TZ', 'Europe/Berlin');

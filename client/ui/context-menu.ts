@@ -62,10 +62,10 @@ function placeMobileMenu(menu: HTMLElement, anchor: HTMLElement) {
   menu.style.top = `${fitsBelow ? bottom + GAP : Math.max(EDGE, top - height - GAP)}px`;
 }
 
-globalThis.document?.addEventListener('pointerdown', ({ target }) => {
+document.addEventListener('pointerdown', ({ target }) => {
   if (!open?.menu.contains(target as Node)) closeContextMenu();
 });
-globalThis.document?.addEventListener(
+document.addEventListener(
   'keydown',
   (event) => {
     if (!open) return;
@@ -76,8 +76,8 @@ globalThis.document?.addEventListener(
   },
   true,
 );
-globalThis.addEventListener?.('resize', closeContextMenu);
-globalThis.document?.addEventListener(
+addEventListener('resize', closeContextMenu);
+document.addEventListener(
   'scroll',
   ({ target }) => {
     if ((target as Node).contains(open?.anchor ?? null)) closeContextMenu();

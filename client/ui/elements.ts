@@ -219,7 +219,7 @@ const RENAMED: Partial<Record<(typeof IDS)[number], string>> = {
 
 type ElementKey = (typeof IDS)[number] | 'initialEndBtn' | 'initialCancelBtn';
 
-const find = (key: (typeof IDS)[number]) => globalThis.document?.getElementById(RENAMED[key] ?? key) ?? null;
+const find = (key: (typeof IDS)[number]) => document.getElementById(RENAMED[key] ?? key);
 
 export const elements = Object.freeze({
   ...Object.fromEntries(IDS.map((key) => [key, find(key)])),

@@ -68,9 +68,7 @@ function keepKeysInTopLayer() {
 }
 
 // While the page is still hidden, nothing in it can take the focus.
-if (globalThis.document) {
-  new MutationObserver(() => {
-    const top = topLayer();
-    if (top) focusDialog(top);
-  }).observe(document.documentElement, { attributeFilter: ['data-ui-boot'] });
-}
+new MutationObserver(() => {
+  const top = topLayer();
+  if (top) focusDialog(top);
+}).observe(document.documentElement, { attributeFilter: ['data-ui-boot'] });

@@ -8,7 +8,6 @@ import { callEmbeddingAPI } from './embedding.ts';
 import { chatKeywordVector } from './keyword-vector.ts';
 import { callRerankAPI } from './rerank.ts';
 
-vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 vi.stubGlobal('location', new URL('file:///index.html'));
 vi.spyOn(console, 'error').mockImplementation(() => {});
 vi.spyOn(console, 'info').mockImplementation(() => {});

@@ -1,12 +1,10 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { state } from '../../state/app-state.ts';
 import type { ChatModelPair, Conversation, ProviderProfile } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { chatModelBindingValue } from './bindings.ts';
 import { chatKeywordVector } from './keyword-vector.ts';
 import { resolveModelFingerprint, resolveModelProvider } from './targets.ts';
-
-vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 
 const provider = (id: string, more: Partial<ProviderProfile> = {}): ProviderProfile => {
   return { id, name: id, apiFormat: '', baseUrl: ` https://${id}.test/v1 `, model: ` ${id}-model `, ...more };

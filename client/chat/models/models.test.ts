@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { ADDRESSES } from '../../../common/addresses.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatModelPair, Conversation, ProviderProfile } from '../../state/records.ts';
@@ -13,8 +13,6 @@ import {
   memoryChatSettings,
 } from './pairs.ts';
 import { buildThinkingParams, detectThinkingVendor } from './thinking.ts';
-
-vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 
 const provider = (id: string, changes: Partial<ProviderProfile> = {}): ProviderProfile => {
   return { id, name: id, apiFormat: 'anthropic', baseUrl: `https://${id}.test`, model: 'old', ...changes };

@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import { state } from '../../state/app-state.ts';
 import type { Conversation } from '../../state/records.ts';
 import { agent } from '../services.ts';
@@ -10,7 +10,6 @@ import {
 } from './index.ts';
 import { HOST_ACTION_TAG_GUIDE } from './texts.ts';
 
-vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 afterEach(() => {
   delete agent.tags;
 });

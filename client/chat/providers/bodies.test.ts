@@ -1,12 +1,10 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { ADDRESSES } from '../../../common/addresses.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
 import type { ChatCallOptions, RequestMessage } from '../types.ts';
 import { anthropic } from './anthropic.ts';
 import { openAICompatible } from './openai-compatible.ts';
 import { openAIResponses } from './openai-responses.ts';
-
-vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 
 const PNG = 'data:image/png;base64,iVBORw0KGgo=';
 const PICTURE = 'https://pictures.test/a.png';

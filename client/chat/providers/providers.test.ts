@@ -6,7 +6,6 @@ import { lackedRoom } from '../reply.ts';
 import { freshReplyInfo, type ChatCallOptions, type FunctionTool } from '../types.ts';
 import { ChatProviders } from './index.ts';
 
-vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 vi.stubGlobal('location', new URL('file:///index.html'));
 
 let provider: FakeProvider;

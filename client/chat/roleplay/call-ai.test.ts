@@ -10,7 +10,6 @@ import { freshReplyInfo } from '../types.ts';
 import { callAI } from './call-ai.ts';
 import type { RoleplayCallOptions } from './options.ts';
 
-vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 vi.mock('../../ui/dialogs.ts');
 
 const PICTURE = { imageDataUrl: 'data:image/png;base64,AAAA' };

@@ -5,7 +5,6 @@ import { state } from '../../state/app-state.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { describeImageWithVision, resolveVisionConfig } from './vision.ts';
 
-vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 vi.stubGlobal('location', new URL('file:///index.html'));
 
 const PICTURE = 'data:image/png;base64,AAAA';

@@ -2,7 +2,6 @@ import { expect, test, vi } from 'vitest';
 import { buildAliyunAsrRequestBody, isAsrNoWordsError, readTranscript } from './input.ts';
 import { float32ToWavBase64 } from './wav.ts';
 
-vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 vi.stubGlobal('location', new URL('file:///index.html'));
 
 const wav = 'data:audio/wav;base64,AA';

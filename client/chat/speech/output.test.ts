@@ -14,7 +14,6 @@ import {
   generateOpenaiTtsAudio,
 } from './output.ts';
 
-vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 vi.stubGlobal('location', new URL('file:///index.html'));
 vi.spyOn(console, 'error').mockImplementation(() => {});
 

@@ -15,7 +15,6 @@ import {
   turnEvents,
 } from './index.ts';
 
-vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 vi.mock('../roleplay/call-ai.ts');
 
 const HELLO = 'こんにちは';

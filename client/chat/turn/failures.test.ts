@@ -9,7 +9,6 @@ import { freshSettings } from '../../state/settings/defaults.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { handleUserInput, turnEvents } from './index.ts';
 
-vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 vi.mock('../../ui/dialogs.ts');
 
 let provider: FakeProvider;

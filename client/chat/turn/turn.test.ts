@@ -17,7 +17,6 @@ import { agent } from '../services.ts';
 import { freshReplyInfo } from '../types.ts';
 import { activeReplyAborts, handleUserInput, stopAiReply, turnEvents, type TurnEvent } from './index.ts';
 
-vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 vi.mock('../../ui/dialogs.ts');
 
 const PICTURE = 'data:image/png;base64,AAAA';

@@ -7,7 +7,6 @@ import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
 import { parseLooseSearchPayload } from './loose-reply.ts';
 import { requestSearch, type SearchFailure } from './request.ts';
 
-vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 vi.stubGlobal('location', new URL('file:///index.html'));
 
 let service: FakeProvider;

@@ -3,7 +3,6 @@ import { handleUserInput } from '../../chat/turn/index.ts';
 import { state } from '../../state/app-state.ts';
 import { claimMessageSubmission, processVoiceInput, submitText } from './submit.ts';
 
-vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 vi.mock('../../chat/turn/index.ts', () => ({ handleUserInput: vi.fn(), stopRepliesOf: vi.fn() }));
 vi.mock('../../ui/layout.ts', () => ({ isNarrow: () => false }));
 

@@ -4,22 +4,17 @@ import { changes } from '../../state/changes.ts';
 import { userDisplayName } from '../../state/profile/index.ts';
 import type { Favorite } from '../../state/records.ts';
 import { enterPage, leavePage, view } from '../../state/view.ts';
-import { build, buildButton, icon } from '../../ui/build.ts';
 import { markChosen } from '../../ui/choice.ts';
-import { setChildren } from '../../ui/children.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
-import { keepFocus } from '../../ui/keep-focus.ts';
 import { giveFocusBack } from '../../ui/overlay.ts';
-import { showTimeOfDay } from '../../ui/time-of-day.ts';
+import { draw, html, icon, repeat, type TemplateResult } from '../../ui/template.ts';
+import { timeOfDay } from '../../ui/time-of-day.ts';
 import { favoriteSpeaker, favoriteText, getNotesData, removeFavorite } from './favorites.ts';
 import { openFavoriteDetail, startFavoriteDetail } from './note-detail.ts';
 
 const search = elements.notesSearch as HTMLInputElement;
 const tabs = document.querySelectorAll<HTMLElement>('.notes-tab');
-
-/** What is kept never changes, so neither does its card. */
-const cards = new Map<string, { element: HTMLElement; speaker: HTMLElement }>();
 
 export function startNotesPage() {
   startFavoriteDetail(removeFavoriteWithConfirm);
@@ -56,31 +51,39 @@ function renderNotesPage() {
   elements.notesEmpty!.querySelector('p')!.textContent = search.value.trim()
     ? '没有找到'
     : '还没有收藏，去和欧丝翠聊聊天吧';
-  keepFocus(elements.notesGrid!, () => setChildren(elements.notesGrid!, notes.map(drawCard)));
+  draw(
+    elements.notesGrid!,
+    repeat(notes, ({ id }) => id, noteCard),
+  );
 }
 
-function drawCard(note: Favorite): HTMLElement {
-  const card = cards.get(note.id) ?? createCard(note);
-  cards.set(note.id, card);
-  card.speaker.textContent = { quote: '金句', user: userDisplayName(), ai: '欧丝翠' }[favoriteSpeaker(note)];
-  return card.element;
-}
-
-function createCard(note: Favorite) {
-  const remove = build('button', 'btn-icon btn-icon-sm note-remove-btn', icon('x', 'icon icon-16'));
-  Object.assign(remove, { type: 'button', title: '取消收藏', ariaLabel: '取消收藏' });
-  remove.addEventListener('click', (event) => {
+function noteCard(note: Favorite): TemplateResult {
+  const speaker = favoriteSpeaker(note);
+  const remove = (event: Event) => {
     event.stopPropagation();
     void removeFavoriteWithConfirm(note.id);
-  });
-  const speaker = build('span', `note-role-badge note-role-${favoriteSpeaker(note)}`);
-  const when = build('span', 'truncate');
-  showTimeOfDay(when, note.source || note.timestamp);
-  const open = buildButton('note-open', {}, build('span', 'note-text ruled', favoriteText(note) || '[图片]'));
-  const element = build('article', 'note-card', build('div', 'note-head', speaker, when, remove), open);
+  };
   // Whoever aims at the card needn't hit the text.
-  element.addEventListener('click', () => openFavoriteDetail(note.id));
-  return { element, speaker };
+  return html`<article class="note-card" @click=${() => openFavoriteDetail(note.id)}>
+    <div class="note-head">
+      <span class="note-role-badge note-role-${speaker}"
+        >${{ quote: '金句', user: userDisplayName(), ai: '欧丝翠' }[speaker]}</span
+      >
+      <span class="truncate">${timeOfDay(note.source || note.timestamp)}</span>
+      <button
+        type="button"
+        class="btn-icon btn-icon-sm note-remove-btn"
+        title="取消收藏"
+        aria-label="取消收藏"
+        @click=${remove}
+      >
+        ${icon('x', 'icon icon-16')}
+      </button>
+    </div>
+    <button type="button" class="note-open">
+      <span class="note-text ruled">${favoriteText(note) || '[图片]'}</span>
+    </button>
+  </article>`;
 }
 
 async function removeFavoriteWithConfirm(id: string) {

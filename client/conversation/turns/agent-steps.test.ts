@@ -12,7 +12,6 @@ import {
   updateTurnTool,
 } from './agent-steps.ts';
 
-vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 vi.mock('../../ui/layout.ts', () => ({ isNarrow: () => false }));
 
 const message = (id: string, role: ChatMessage['role'], more: Partial<ChatMessage> = {}): ChatMessage => ({

@@ -20,7 +20,6 @@ import { editMember } from './detail-fields.ts';
 import { kindRow, KINDS, modelProviderList, type ModelKind } from './kinds.ts';
 import { addProvider, removeChatProviderModelById, removeProvider } from './providers.ts';
 
-vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 vi.stubGlobal('location', new URL('file:///index.html'));
 
 const chat = (id: string, ...selectedModels: string[]): ProviderProfile => {

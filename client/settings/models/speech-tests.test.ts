@@ -7,7 +7,6 @@ import type { ProviderProfile } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { testSpeechInput, testSpeechOutput } from './speech-tests.ts';
 
-vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 vi.stubGlobal('location', new URL('file:///index.html'));
 
 const vendors = fakeVendors();

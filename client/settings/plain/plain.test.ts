@@ -9,7 +9,6 @@ import { flushAutoSave } from '../auto-save.ts';
 import { settingsSections } from '../frame/sections.ts';
 import { startPlainSettings } from './index.ts';
 
-vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 vi.mock('../../ui/dialogs.ts', () => ({ showCustomConfirm: vi.fn() }));
 vi.mock('../../ui/fill-select.ts', () => ({
   fillSelect: (select: HTMLSelectElement, _: unknown, value: string) => (select.value = value),

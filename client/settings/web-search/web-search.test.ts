@@ -14,10 +14,9 @@ import { settingsSections } from '../frame/sections.ts';
 import { testSearchConnection } from './connection-test.ts';
 import { startWebSearchForm } from './form.ts';
 
-vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 vi.mock('../../ui/dialogs.ts', () => ({ showCustomAlert: vi.fn(async () => true) }));
 vi.stubGlobal('location', new URL('file:///index.html'));
-vi.stubGlobal('document', { createElement: () => ({ append() {} }) });
+vi.stubGlobal('document', { hasFocus: () => true, createElement: () => ({ append() {} }) });
 vi.stubGlobal('Option', class {});
 
 const SELECTS = ['settingSearchProvider', 'settingTavilySearchDepth', 'settingSearchCustomAuth'];

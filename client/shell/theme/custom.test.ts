@@ -1,9 +1,7 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { emptyStore } from '../../../test/memory-store.ts';
 import { contrast } from './colours.ts';
 import { customTheme, DEFAULT_CUSTOM, deriveCustomVars, setCustomTheme } from './custom.ts';
-
-vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 
 test.each([
   ['a colour that is none', { canvas: '#fff', ink: '#112233' }, { ...DEFAULT_CUSTOM, ink: '#112233' }],

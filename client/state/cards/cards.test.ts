@@ -17,7 +17,6 @@ import {
   switchCard,
 } from './index.ts';
 
-vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 vi.mock('../../ui/dialogs.ts', () => ({
   showCustomAlert: vi.fn(),
   showCustomConfirm: vi.fn(),

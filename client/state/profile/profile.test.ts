@@ -4,8 +4,6 @@ import { state } from '../app-state.ts';
 import { profileFileToAvatar } from './avatar.ts';
 import { buildUserProfileSystemMessage, loadUserProfile, userProfileInitial } from './index.ts';
 
-vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
-
 beforeEach(() => emptyStore());
 
 const AVATAR = 'data:image/jpeg;base64,AAAA';

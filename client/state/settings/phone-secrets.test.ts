@@ -11,7 +11,6 @@ const plugins = vi.hoisted(() => {
   globalThis.OstrelShell = { isNativePlatform: () => true, plugins };
   return plugins;
 });
-vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
 vi.mock('../../ui/dialogs.ts', () => ({ showToast: vi.fn() }));
 
 const RECORD = 'ostrel_open_settings';

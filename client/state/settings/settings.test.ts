@@ -16,8 +16,6 @@ import {
   setProviderSecret,
 } from './index.ts';
 
-vi.mock('../../platform/store/index.ts', () => import('../../../test/memory-store.ts'));
-
 startMultiDeviceSync();
 
 const RECORD = 'ostrel_open_settings';

@@ -9,9 +9,9 @@ const USUAL_ROWS = 12;
 const field = elements.customModalInput as HTMLTextAreaElement;
 const gutter = elements.customModalGutter!;
 
-field?.addEventListener('input', refreshCodeEditor);
+field.addEventListener('input', refreshCodeEditor);
 // The numbers have no scroll bar of their own.
-field?.addEventListener('scroll', () => (gutter.style.transform = `translateY(${-field.scrollTop}px)`));
+field.addEventListener('scroll', () => (gutter.style.transform = `translateY(${-field.scrollTop}px)`));
 
 export function fillEditor({ defaultValue = '', placeholder = '', rows = 8, presets }: ModalOptions) {
   field.rows = Math.max(LEAST_ROWS, Number(rows) || USUAL_ROWS);

@@ -23,7 +23,6 @@ import {
 import { createModelFromAdd, fetchModelAddModels, findGap } from './finish.ts';
 import { modelAddInput, protocolStatus, runModelAddDetect, settleAddress } from './protocol.ts';
 
-vi.mock('../../../platform/store/index.ts', () => import('../../../../test/memory-store.ts'));
 vi.stubGlobal('location', new URL('file:///index.html'));
 vi.stubGlobal('matchMedia', () => ({ matches: false }));
 

@@ -1,0 +1,17 @@
+/**
+ * How views are drawn. A view is a template of its records: `draw` lays it over what is in the
+ * box, and only what differs is touched.
+ */
+import { html, render, type TemplateResult } from 'lit-html';
+import { keepFocus } from './keep-focus.ts';
+
+export { html, nothing, type TemplateResult } from 'lit-html';
+export { repeat } from 'lit-html/directives/repeat.js';
+
+export function draw(box: HTMLElement, view: unknown) {
+  keepFocus(box, () => render(view, box));
+}
+
+/** A drawing from the page's sprite, by its name there without "i-". */
+export const icon = (name: string, className = 'icon'): TemplateResult =>
+  html`<svg class=${className}><use href="#i-${name}"></use></svg>`;

@@ -1,0 +1,62 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { Window } from 'happy-dom';
+import { populateGlobal, type Environment } from 'vitest/runtime';
+
+/** Requests, streams and clocks stay those of Node: tests meet real providers on real sockets. */
+const KEPT = [
+  'fetch',
+  'Request',
+  'Response',
+  'Headers',
+  'FormData',
+  'Blob',
+  'File',
+  'URL',
+  'URLSearchParams',
+  'AbortController',
+  'AbortSignal',
+  'ReadableStream',
+  'WritableStream',
+  'TransformStream',
+  'MessagePort',
+  'Buffer',
+  'performance',
+  'queueMicrotask',
+  'setTimeout',
+  'clearTimeout',
+  'setInterval',
+  'clearInterval',
+  'setImmediate',
+  'clearImmediate',
+];
+
+/** The built page without its scripts: what a module finds there in the browser, it also finds in a test. */
+export default {
+  name: 'page',
+  viteEnvironment: 'client',
+  setup(global) {
+    const window = new Window({
+      url: 'http://localhost:3999/',
+      settings: {
+        disableJavaScriptFileLoading: true,
+        disableJavaScriptEvaluation: true,
+        disableCSSFileLoading: true,
+        handleDisabledFileLoadingAsSuccess: true,
+      },
+    });
+    window.document.write(
+      readFileSync(join(import.meta.dirname, '../dist/index.html'), 'utf8').replace(/<script[^]*?<\/script>/g, ''),
+    );
+    const kept = Object.fromEntries(KEPT.map((name) => [name, global[name]]));
+    const { keys, originals } = populateGlobal(global, window, { bindFunctions: true });
+    Object.assign(global, kept);
+    return {
+      async teardown() {
+        await window.happyDOM.close();
+        for (const key of keys) delete global[key];
+        for (const [key, value] of originals) global[key] = value;
+      },
+    };
+  },
+} satisfies Environment;
