@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { provideMemory } from '../../test/services.ts';
 import { state } from '../state/app-state.ts';
 import type { ChatMessage } from '../state/records.ts';
 import { callChatAPI } from './call-chat.ts';
 import { requestUserImpression } from './impression.ts';
-import { memory } from './services.ts';
 
 vi.mock('./call-chat.ts', () => ({ callChatAPI: vi.fn() }));
 
@@ -25,7 +25,7 @@ beforeEach(() => {
     { id: 'bound', name: '阿澈', title: '', worldSetting: '', characterPrompt: '', greeting: '' },
   ];
   talk(said('user', '你好'));
-  memory.formatMemoryForPrompt = () => '';
+  provideMemory();
   model.mockReset().mockResolvedValue('话少；爱猫');
 });
 
@@ -36,7 +36,7 @@ test('asks as the persona of this conversation: card, task, memories, what was s
     said('ai', '操作结果', true),
     said('ai', '嗯。'),
   );
-  memory.formatMemoryForPrompt = (days) => `最近 ${days} 天`;
+  provideMemory({ formatMemoryForPrompt: (days) => `最近 ${days} 天` });
   expect(await requestUserImpression()).toEqual({ ok: true });
 
   const [messages] = model.mock.calls[0]!;

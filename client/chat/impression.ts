@@ -33,7 +33,7 @@ export async function requestUserImpression(): Promise<ImpressionResult> {
 async function writeImpression(): Promise<ImpressionResult> {
   const conversation = getCurrentConversation();
   const dialogue = (conversation?.messages ?? []).filter((message) => !message.hidden).slice(-DIALOGUE_MESSAGES);
-  const memories = memory.formatMemoryForPrompt?.(DIARY_ENTRIES) ?? '';
+  const memories = memory.current?.formatMemoryForPrompt(DIARY_ENTRIES) ?? '';
   if (dialogue.length === 0 && !memories) return { ok: false, reason: 'empty' };
 
   const reply = await callChatAPI(impressionMessages(conversation, dialogue, memories));

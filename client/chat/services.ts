@@ -1,8 +1,6 @@
-/**
- * What the chat needs from subsystems above it. Each owner fills its record with
- * `Object.assign`; until then, and where it lacks an operation, the chat goes on without.
- */
-import type { ChatMessage, ToolCall } from '../state/records.ts';
+/** The subsystems above the chat, as the chat needs them. */
+import { service } from '../base/service.ts';
+import type { ChatMessage, Conversation, ToolCall } from '../state/records.ts';
 import type { Settings } from '../state/settings/defaults.ts';
 import type { FunctionTool, ReplyInfo } from './types.ts';
 
@@ -49,6 +47,26 @@ export interface MemoryService {
   focusDiaryGroup(conversationId: string): void;
 }
 
+/** The turn that a prompt is built for. */
+export interface PromptTurn {
+  /** The user's words. */
+  text: string;
+  conversation: Conversation | null;
+}
+
+/** Where the agent writes into the prompt. The layouts decide on order, and whether a place is asked at all. */
+export type AgentPromptPlace =
+  | 'phone'
+  /** That the computer is switched off for the persona. */
+  | 'computerOff'
+  /** That this device has no computer. */
+  | 'computerAbsent'
+  | 'capabilities'
+  /** How to behave with tools. */
+  | 'conduct'
+  | 'manuals'
+  | 'command';
+
 export interface AgentToolOptions {
   tools?: FunctionTool[];
   replyInfo?: ReplyInfo;
@@ -61,6 +79,8 @@ export interface AgentService {
   /** Operations that the persona triggers by tags in its reply. */
   tags: { readonly TAG_NAMES: readonly string[]; strip(text: string): string; drive(text: string): void };
   agentToolOptions(): AgentToolOptions | null;
+  /** The texts for one place of the prompt; may be empty. */
+  promptTexts(place: AgentPromptPlace, turn: PromptTurn): string[];
   /** Whether anybody carries out this operation, such as `web_search`, whatever the settings allow. */
   hasOperation(name: string): boolean;
   resetAgentContinueBudget(): void;
@@ -74,6 +94,12 @@ export interface AgentService {
   detectAgentRoots(): Promise<unknown>;
 }
 
-export const speech: Partial<SpeechService> = {};
-export const memory: Partial<MemoryService> = {};
-export const agent: Partial<AgentService> = {};
+export interface PluginService {
+  /** What enabled plug-ins want the model to know. */
+  promptHints(turn: PromptTurn): string[];
+}
+
+export const speech = service<SpeechService>();
+export const memory = service<MemoryService>();
+export const agent = service<AgentService>();
+export const plugins = service<PluginService>();

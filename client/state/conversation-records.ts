@@ -44,6 +44,20 @@ function withMessagesLater(conversation: Conversation, list: string): Conversati
 
 const hasReadMessages = (conversation: Conversation) => !Object.getOwnPropertyDescriptor(conversation, 'messages')?.get;
 
+/** The last messages, without reading those before. */
+export function historyEnd(conversation: Conversation, count: number): readonly ChatMessage[] {
+  if (hasReadMessages(conversation)) return conversation.messages.slice(-count);
+  return parts
+    .below(messagesPart(partOf(conversation)))
+    .slice(-count)
+    .map(readMessage);
+}
+
+/** All messages of a conversation, as soon as the page has them. */
+export async function loadHistory(conversation: Conversation): Promise<ChatMessage[]> {
+  return conversation.messages;
+}
+
 /** The last message that shows, without reading the others. */
 export function lastMessage(conversation: Conversation): ChatMessage | undefined {
   const isShown = ({ hidden }: ChatMessage) => !hidden;

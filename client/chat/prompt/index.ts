@@ -10,7 +10,6 @@ import { HOST_ACTION_TAG_GUIDE, ROLEPLAY_CORE_PROTOCOL } from './texts.ts';
 import { promptTexts, systemMessages } from './tiers.ts';
 
 export type { PromptOptions } from './inputs.ts';
-export { promptPlaces } from './places.ts';
 
 const LEGACY_DIARY_DAYS = 7;
 
@@ -18,7 +17,7 @@ const LEGACY_DIARY_DAYS = 7;
 export function buildLayeredRoleplayMessages(text: string, options: PromptOptions = {}): RequestMessage[] {
   return layeredPrompt({
     ...gatherInputs(text, options),
-    memory: memory.formatRoleplayMemoryForPrompt?.(text) ?? '',
+    memory: memory.current?.formatRoleplayMemoryForPrompt(text) ?? '',
   });
 }
 
@@ -26,8 +25,8 @@ export function buildLayeredRoleplayMessages(text: string, options: PromptOption
 export function buildLegacyRoleplayMessages(text: string, options: PromptOptions = {}): RequestMessage[] {
   return legacyPrompt({
     ...gatherInputs(text, options),
-    memory: memory.formatMemoryForPrompt?.(LEGACY_DIARY_DAYS) ?? '',
-    relatedMemories: memory.getRelatedMemories?.(text) ?? [],
+    memory: memory.current?.formatMemoryForPrompt(LEGACY_DIARY_DAYS) ?? '',
+    relatedMemories: memory.current?.getRelatedMemories(text) ?? [],
   });
 }
 
@@ -38,7 +37,7 @@ export function buildCharacterSystemMessages(card: CharacterCard, { tiered = fal
       [1, ROLEPLAY_CORE_PROTOCOL],
       [2, worldText(card)],
       [2, cardText(card)],
-      [1, Boolean(agent.tags) && HOST_ACTION_TAG_GUIDE],
+      [1, agent.current !== null && HOST_ACTION_TAG_GUIDE],
       [2, buildUserProfileSystemMessage()],
     ],
     { tiered },

@@ -5,8 +5,9 @@ import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { effectiveCardForConversation } from '../../state/cards/binding.ts';
 import { buildUserProfileSystemMessage } from '../../state/profile/index.ts';
 import type { CharacterCard, ChatMessage, Conversation } from '../../state/records.ts';
-import { agent } from '../services.ts';
-import { askPlace, type PromptPlace } from './places.ts';
+import { agent, plugins, type AgentPromptPlace, type PromptTurn } from '../services.ts';
+
+export type PromptPlace = AgentPromptPlace | 'pluginHints';
 
 export interface PromptOptions {
   /** The conversation that the turn belongs to; without it the current one. */
@@ -66,10 +67,22 @@ export function gatherInputs(
     thinking: state.settings.thinkingMode,
     includeVoiceJp,
     thirdPerson,
-    tagsWork: Boolean(agent.tags),
-    toolsWork: Boolean(agent.runToolCalls),
+    tagsWork: agent.current !== null,
+    toolsWork: agent.current !== null,
     inPhoneShell: IS_NATIVE_APP,
     computerOff: agentAccessDisabled(),
     ask: (place) => askPlace(place, { text, conversation }),
   };
+}
+
+/** Prompts are built without them rather than not at all. */
+function askPlace(place: PromptPlace, turn: PromptTurn): string[] {
+  try {
+    const texts =
+      place === 'pluginHints' ? plugins.current?.promptHints(turn) : agent.current?.promptTexts(place, turn);
+    return (texts ?? []).map((text) => text.trim()).filter(Boolean);
+  } catch (error) {
+    console.warn(`[Prompt] 提示词里的 ${place} 没能写上:`, error);
+    return [];
+  }
 }

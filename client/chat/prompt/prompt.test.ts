@@ -1,17 +1,13 @@
 import { afterEach, expect, test } from 'vitest';
+import { provideAgent } from '../../../test/services.ts';
 import { state } from '../../state/app-state.ts';
 import type { Conversation } from '../../state/records.ts';
 import { agent } from '../services.ts';
-import {
-  buildCharacterSystemMessages,
-  buildLayeredRoleplayMessages,
-  buildLegacyRoleplayMessages,
-  promptPlaces,
-} from './index.ts';
+import { buildCharacterSystemMessages, buildLayeredRoleplayMessages, buildLegacyRoleplayMessages } from './index.ts';
 import { HOST_ACTION_TAG_GUIDE } from './texts.ts';
 
 afterEach(() => {
-  delete agent.tags;
+  agent.provide(null);
 });
 
 const conversation = (id: string): Conversation => ({
@@ -28,13 +24,12 @@ test.each([buildLayeredRoleplayMessages, buildLegacyRoleplayMessages])(
     state.characterCards = ['here', 'there'].map((id) => ({ ...card, id, name: `persona of ${id}` }));
     state.conversations = [conversation('here'), conversation('there')];
     state.currentConversationId = 'here';
-    const leave = promptPlaces.phone.add(({ conversation }) => `phone of ${conversation?.id}`);
+    provideAgent({ promptTexts: (place, turn) => (place === 'phone' ? [`phone of ${turn.conversation?.id}`] : []) });
 
     const facts = (prompt: object[]) => JSON.stringify(prompt).match(/(persona|world|history|phone) of \w+/g);
     const of = (id: string) => ['persona', 'world', 'phone', 'history'].map((fact) => `${fact} of ${id}`);
     expect(facts(build('hi'))).toEqual(of('here'));
     expect(facts(build('hi', { conversation: state.conversations[1] }))).toEqual(of('there'));
-    leave();
   },
 );
 
@@ -47,6 +42,6 @@ test('tags are taught only when somebody carries them out', () => {
   const taught = () =>
     buildCharacterSystemMessages(state.characterCard).some(({ content }) => content === HOST_ACTION_TAG_GUIDE);
   expect(taught()).toBe(false);
-  agent.tags = { TAG_NAMES: [], strip: (text) => text, drive() {} };
+  provideAgent();
   expect(taught()).toBe(true);
 });

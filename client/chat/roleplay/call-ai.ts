@@ -33,7 +33,7 @@ export async function callAI(
 
 /** Building the prompt never waits, so what it needs is looked up first. Where that fails, the prompt is poorer, not wrong. */
 async function lookUpForPrompt(text: string) {
-  await Promise.allSettled([agent.detectAgentRoots?.(), memory.prefetchMemoryVectorRecall?.(text)]);
+  await Promise.allSettled([agent.current?.detectAgentRoots(), memory.current?.prefetchMemoryVectorRecall(text)]);
 }
 
 async function generateReply(text: string, options: RoleplayCallOptions, model: ChatRequestSettings): Promise<string> {

@@ -5,7 +5,7 @@ export const TAG_NAMES: readonly string[] = ['表情', '动作', '情绪', '位�
 
 /** The tags by which a reply acts, such as "[表情:微笑]" or `<scene>卧室</scene>`, joined by blanks. */
 export function extractReplyTags(text: string): string {
-  const names = agent.tags?.TAG_NAMES ?? TAG_NAMES;
+  const names = agent.current?.tags.TAG_NAMES ?? TAG_NAMES;
   const tags = names.flatMap((name) => text.match(new RegExp(`\\[${name}[:：][^\\]\\r\\n]*\\]?`, 'g')) ?? []);
   const scenes = text.match(/<scene>[^<\r\n]*<\/scene>/gi) ?? [];
   return [...tags.filter((tag) => tag.endsWith(']')), ...scenes].join(' ');

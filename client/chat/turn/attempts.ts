@@ -33,7 +33,7 @@ export function turnOptions(turn: Turn, conversation: Conversation, includeVoice
     onPhase: (phase) => turn.tell({ type: 'phase', phase }),
     replyInfo: freshReplyInfo(),
     // A picture of the phone's screen takes the place of the user's.
-    ...agent.agentToolOptions?.(),
+    ...agent.current?.agentToolOptions(),
   };
   return options;
 }

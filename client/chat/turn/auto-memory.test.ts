@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { provideMemory } from '../../../test/services.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatMessage } from '../../state/records.ts';
-import { memory } from '../services.ts';
 import { summariseWhenDue } from './auto-memory.ts';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -17,7 +17,7 @@ test.each([
   Object.assign(state.settings, { autoMemory, memoryEvery });
   const noted: number[] = [];
   for (let round = 1; round <= 30; round += 1) {
-    memory.requestMemorySummary = async () => void noted.push(round);
+    provideMemory({ requestMemorySummary: async () => void noted.push(round) });
     const messages = (['user', 'ai'] as const).flatMap((role) =>
       Array<ChatMessage>(round).fill({ id: '', role, text: '', timestamp: '' }),
     );

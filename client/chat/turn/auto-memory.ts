@@ -14,6 +14,6 @@ export function summariseWhenDue({ id, messages }: Conversation) {
 
   console.log(`[记忆] 自动整理触发（第 ${rounds} 轮）`);
   setTimeout(() => {
-    memory.requestMemorySummary?.(id).catch((error) => console.warn('[记忆] 自动整理失败:', error));
+    memory.current?.requestMemorySummary(id).catch((error) => console.warn('[记忆] 自动整理失败:', error));
   }, DELAY_MS);
 }

@@ -21,6 +21,9 @@ export function commitReply(turn: Turn, reply: ChatMessage) {
   turn.settle('replied', Boolean(reply.toolCalls));
 
   if (reply.toolCalls)
-    void agent.runToolCalls?.(reply.toolCalls, { access: currentAgentAccess(), conversationId: conversation.id });
+    void agent.current?.runToolCalls(reply.toolCalls, {
+      access: currentAgentAccess(),
+      conversationId: conversation.id,
+    });
   summariseWhenDue(conversation);
 }

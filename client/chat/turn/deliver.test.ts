@@ -64,7 +64,7 @@ beforeEach(() => {
   };
   isVoiceMuted = () => false;
   emptyStore();
-  Object.assign(speech, voice);
+  speech.provide(voice);
   course = [];
   conversation = { id: 'c', messages: [] };
   Object.assign(state, { conversations: [conversation], currentConversationId: 'c', settings: freshSettings() });
@@ -119,8 +119,8 @@ const broken = () => {
   throw new Error('The plug-in is broken');
 };
 const NOTHING_TO_HEAR = '本次回复没有可播放的语音，已保留文字回复。';
-test.each<[string, Partial<SpeechService>, string[]]>([
-  ['there is no speech output', { isTtsConfigured: undefined }, []],
+test.each<[string, Partial<SpeechService> | null, string[]]>([
+  ['there is no speech output', null, []],
   ['the persona is muted', { ensureJapaneseVoiceText: async () => ((isVoiceMuted = () => true), HELLO) }, []],
   [
     'the plug-in that shows the persona fails',
@@ -132,7 +132,7 @@ test.each<[string, Partial<SpeechService>, string[]]>([
   ['the user stops the translation', { ensureJapaneseVoiceText: stopAtOnce }, []],
 ])('a reply stands without a voice when %s', async (_, service, reasons) => {
   vi.mocked(callAI).mockResolvedValue('你好。');
-  Object.assign(speech, service);
+  speech.provide(service && { ...voice, ...service });
   for (const replyDisplayMode of ['text-first', 'simultaneous']) {
     course = [];
     Object.assign(state.settings, { replyDisplayMode });
@@ -148,10 +148,11 @@ function stopAtOnce(): Promise<never> {
 
 test('a translated script is spoken and kept', async () => {
   vi.mocked(callAI).mockResolvedValue('你好。');
-  speech.ensureJapaneseVoiceText = async (message) => {
+  const ensureJapaneseVoiceText = async (message: ChatMessage) => {
     loadConversations(); // Another device has changed the list.
     return (message.voiceJp = HELLO);
   };
+  speech.provide({ ...voice, ensureJapaneseVoiceText });
   await say();
   expect(course).toContain(`speaks ${HELLO}`);
   expect(JSON.parse(values.get('ostrel_open_conversations')!)).toMatchObject([{ messages: [{}, { voiceJp: HELLO }] }]);

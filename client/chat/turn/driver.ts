@@ -25,8 +25,8 @@ export async function handleUserInput(
   if (!turn.begin()) return console.log('[Chat] 忽略同一条用户消息的重复回复任务');
   try {
     saveConversations();
-    guarded(() => agent.maybeAutoExpression?.(message.text));
-    guarded(() => agent.resetAgentContinueBudget?.());
+    guarded(() => agent.current?.maybeAutoExpression(message.text));
+    guarded(() => agent.current?.resetAgentContinueBudget());
 
     const voice = configuredSpeech();
     const japanese = voice !== null && state.settings.ttsLang === 'japanese';

@@ -21,7 +21,7 @@ export function readReply(text: string, { includeVoiceJp, tools, replyInfo }: Tu
   const message: ChatMessage = {
     id: generateId(),
     role: 'ai',
-    text: agent.tags?.strip(displayText) ?? displayText,
+    text: agent.current?.tags.strip(displayText) ?? displayText,
     voiceJp,
     timestamp: new Date().toLocaleTimeString(),
   };
@@ -35,11 +35,11 @@ export function readReply(text: string, { includeVoiceJp, tools, replyInfo }: Tu
 
 /** Does what the reply asks for by tags. */
 export function carryOut({ message, taggedText }: Reply, userText: string) {
-  guarded(() => agent.beginBatch?.());
+  guarded(() => agent.current?.beginBatch());
   // One action never runs twice: a reply that calls tools acts through them alone.
   if (!message.toolCalls) {
-    guarded(() => agent.tags?.drive(taggedText));
-    guarded(() => agent.maybeNudgeSilentAgentTurn?.(userText, taggedText));
+    guarded(() => agent.current?.tags.drive(taggedText));
+    guarded(() => agent.current?.maybeNudgeSilentAgentTurn(userText, taggedText));
   }
-  guarded(() => agent.extractAndCreateTasks?.(taggedText));
+  guarded(() => agent.current?.extractAndCreateTasks(taggedText));
 }

@@ -9,7 +9,7 @@ export const pendingAutomaticVoiceMessageIds = new Set<string>();
 export function stopAiReply(): void {
   if (activeReplyAborts.size === 0) return;
   for (const turn of activeReplyAborts.values()) turn.abort();
-  void speech.stopActiveVoicePlayback?.();
+  void speech.current?.stopActiveVoicePlayback();
   console.log('[Chat] 用户停止了 AI 回复');
 }
 

@@ -8,12 +8,13 @@ import {
   type FakeProvider,
 } from '../../../test/fake-provider.ts';
 import { changeElsewhere, emptyStore, values } from '../../../test/memory-store.ts';
+import { provideAgent } from '../../../test/services.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
-import { agent } from '../services.ts';
+import { agent, type AgentService } from '../services.ts';
 import { freshReplyInfo } from '../types.ts';
 import { activeReplyAborts, handleUserInput, stopAiReply, turnEvents, type TurnEvent } from './index.ts';
 
@@ -51,7 +52,7 @@ beforeEach(async () => {
 });
 
 afterEach(async () => {
-  for (const operation of Object.keys(agent)) Reflect.deleteProperty(agent, operation);
+  agent.provide(null);
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
   await provider.close();
@@ -126,7 +127,7 @@ test('a reply that stays cut off is kept and says so', async () => {
 
 test('whoever stops the second try keeps what they have read, and it acts no more', async () => {
   const drive = vi.fn();
-  agent.tags = { TAG_NAMES: [], strip: (text) => text, drive };
+  provideAgent({ tags: { TAG_NAMES: [], strip: (text) => text, drive } });
   provider.answer(
     speaks({ text: '茶在桌上。', tokens: 5000 }),
     (...received) => void (stopAiReply(), silence(...received)),
@@ -212,7 +213,12 @@ test('a picture that nobody could describe is one dialog, however often it was t
 
 const never = () => new Promise<never>(() => {});
 test.each<[string, Partial<Settings>, Answer[], () => boolean]>([
-  ['while the computer is asked for its folders', {}, [speaks()], () => Boolean((agent.detectAgentRoots = never))],
+  [
+    'while the computer is asked for its folders',
+    {},
+    [speaks()],
+    () => Boolean(provideAgent({ detectAgentRoots: never })),
+  ],
   ['while the vision model looks', SEES, [silence], () => provider.requests.length === 1],
   ['before the reply begins', {}, [silence], () => provider.requests.length === 1],
   ['in the middle of the reply', {}, [speaks({ ending: 'silence' })], () => streamed() !== ''],
@@ -268,20 +274,21 @@ test('a narration that can’t be retold is the reply', async () => {
   expect(told('phase').at(-1)!.phase).toMatchObject({ index: 2, text: '忙', state: 'error' });
 });
 
-function withAgent() {
+function withAgent(more: Pick<Partial<AgentService>, 'maybeAutoExpression'> = {}) {
   const tags = { TAG_NAMES: ['表情'], strip: (text: string) => text.replace(/\[.*?\]/g, ''), drive: vi.fn() };
   const tools = [{ type: 'function' as const, function: { name: 'open' } }];
   const agentToolOptions = () => ({ tools, replyInfo: freshReplyInfo() });
   const runToolCalls = vi.fn().mockResolvedValue(undefined);
-  return Object.assign(agent, { tags, agentToolOptions, runToolCalls, extractAndCreateTasks: vi.fn() });
+  const owner = { tags, agentToolOptions, runToolCalls, extractAndCreateTasks: vi.fn(), ...more };
+  provideAgent(owner);
+  return owner;
 }
 
 test('a reply acts by its tags, and whatever fails of that costs nothing else', async () => {
-  const { tags, extractAndCreateTasks } = withAgent();
   const fail = () => {
     throw new Error('The expression is missing');
   };
-  agent.maybeAutoExpression = fail;
+  const { tags, extractAndCreateTasks } = withAgent({ maybeAutoExpression: fail });
   tags.drive.mockImplementation(fail);
   provider.answer(speaks({ text: '好。[表情:微笑]' }));
   await say();

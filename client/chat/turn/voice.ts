@@ -10,7 +10,7 @@ import type { Reply } from './reply.ts';
 
 /** Null when there is no speech output or nothing to speak with. */
 export function configuredSpeech(): SpeechService | null {
-  return speech.isTtsConfigured?.(state.settings) ? (speech as SpeechService) : null;
+  return speech.current?.isTtsConfigured(state.settings) ? speech.current : null;
 }
 
 /** Empty when nothing is to be heard; where the user should know why, the message then says so. */

@@ -63,11 +63,11 @@ export function removeConversations(ids: ReadonlySet<string>) {
 /** The diary belongs to the memory, which may be slow or away; nobody waits for it. */
 async function purgeDiary(ids: ReadonlySet<string>) {
   // An empty one may be a memory that hasn't arrived yet.
-  if (diary().length === 0) await memory.refreshMemoryCore?.();
+  if (diary().length === 0) await memory.current?.refreshMemoryCore();
   const kept = diary().filter(({ conversationId }) => !ids.has(conversationId));
   if (!state.memoryCore || kept.length === diary().length) return;
   Object.assign(state.memoryCore, { diary: kept });
-  await memory.saveMemoryCore?.();
+  await memory.current?.saveMemoryCore();
 }
 
 function diary(): Record<string, any>[] {

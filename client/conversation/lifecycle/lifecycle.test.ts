@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { emptyStore, values } from '../../../test/memory-store.ts';
-import { memory } from '../../chat/services.ts';
+import { provideMemory } from '../../../test/services.ts';
 import { activeReplyAborts } from '../../chat/turn/index.ts';
 import { state } from '../../state/app-state.ts';
 import type { Conversation, Favorite } from '../../state/records.ts';
@@ -33,8 +33,10 @@ beforeEach(() => {
 test('what belongs to a deleted conversation goes with it, without waiting for the memory', async () => {
   state.memoryCore = { diary: [] };
   let arrive = () => {};
-  memory.refreshMemoryCore = () => new Promise((resolve) => (arrive = () => resolve(true)));
-  memory.saveMemoryCore = vi.fn(async () => {});
+  const memory = provideMemory({
+    refreshMemoryCore: () => new Promise((resolve) => (arrive = () => resolve(true))),
+    saveMemoryCore: vi.fn(async () => {}),
+  });
   const [running, other] = [new AbortController(), new AbortController()];
   activeReplyAborts.set('a:m', running).set('ab:m', other);
   switchConversation('a');

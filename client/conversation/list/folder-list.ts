@@ -154,7 +154,7 @@ function bindRows() {
 }
 
 function openRow(id: string) {
-  if (view.page === 'diary') memory.focusDiaryGroup?.(id);
+  if (view.page === 'diary') memory.current?.focusDiaryGroup(id);
   else switchConversation(id);
 }
 

@@ -13,7 +13,7 @@ const MARKERS = ['<voice_jp>', '<scene>', ...THOUGHTS, ...TAG_NAMES.map((name) =
 
 export function sanitizeStreamingPreviewText(text: string): string {
   const said = stripThinkTags(text);
-  const visible = (agent.tags?.strip(said) ?? said).replace(VOICE, '').replace(SCENES, '').replace(TAGS, '');
+  const visible = (agent.current?.tags.strip(said) ?? said).replace(VOICE, '').replace(SCENES, '').replace(TAGS, '');
   return withoutBegunMarker(visible).trim();
 }
 

@@ -49,7 +49,7 @@ export function editSearchAddress(address: string): boolean {
 /** Whether the persona can search now, and what is missing. */
 export function describeWebSearch(): string {
   if (!state.settings.tavilySearchEnabled) return '关着的时候 AI 看不到这个能力，也不会发起任何搜索请求。';
-  if (!agent.hasOperation?.('web_search')) {
+  if (!agent.current?.hasOperation('web_search')) {
     return '已打开，但自动联网搜索还没有装上 —— 现在 AI 仍然搜不了，装上后按这里的选择来；连接现在就可以试。';
   }
   const { id, def } = currentSearchProvider();

@@ -4,6 +4,7 @@ import { choose, control, fakePanel, fire, leave, type } from '../../../test/fak
 import { json, type Answer } from '../../../test/fake-provider.ts';
 import { fakeVendors } from '../../../test/fake-vendors.ts';
 import { emptyStore } from '../../../test/memory-store.ts';
+import { provideAgent } from '../../../test/services.ts';
 import { agent } from '../../chat/services.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
@@ -108,8 +109,8 @@ test('the line under the switch follows what is saved, as soon as anybody search
   const line = () => control('tavilyHint').textContent.slice(0, 3);
   have({ searchApiKey_tavily: 'k' });
   expect(control('tavilyHint').textContent).toContain('还没有装上');
-  onTestFinished(() => void delete agent.hasOperation);
-  agent.hasOperation = (name) => name === 'web_search';
+  onTestFinished(() => agent.provide(null));
+  provideAgent({ hasOperation: (name) => name === 'web_search' });
   have();
   expect(line()).toBe('已打开');
   enter('settingTavilyApiKey', 'k');

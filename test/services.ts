@@ -1,0 +1,37 @@
+import { agent, memory, type AgentService, type MemoryService } from '../client/chat/services.ts';
+
+/** An agent and a memory that are there and do nothing, but for what a test says of them. */
+export function provideAgent(owner: Partial<AgentService> = {}): AgentService {
+  const whole: AgentService = {
+    tags: { TAG_NAMES: [], strip: (text) => text, drive() {} },
+    promptTexts: () => [],
+    agentToolOptions: () => null,
+    hasOperation: () => false,
+    resetAgentContinueBudget() {},
+    beginBatch() {},
+    maybeAutoExpression: () => false,
+    runToolCalls: async () => {},
+    maybeNudgeSilentAgentTurn: () => false,
+    extractAndCreateTasks: () => 0,
+    detectAgentRoots: async () => {},
+    ...owner,
+  };
+  agent.provide(whole);
+  return whole;
+}
+
+export function provideMemory(owner: Partial<MemoryService> = {}): MemoryService {
+  const whole: MemoryService = {
+    prefetchMemoryVectorRecall: async () => {},
+    formatRoleplayMemoryForPrompt: () => '',
+    formatMemoryForPrompt: () => '',
+    getRelatedMemories: () => [],
+    requestMemorySummary: async () => {},
+    refreshMemoryCore: async () => true,
+    saveMemoryCore: async () => {},
+    focusDiaryGroup() {},
+    ...owner,
+  };
+  memory.provide(whole);
+  return whole;
+}
