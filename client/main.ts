@@ -2,6 +2,7 @@
 import './first.ts';
 import './globals.ts';
 import './platform/install-entry.ts';
+import { startAll } from './base/start.ts';
 import { startComposer } from './conversation/composer/composer.ts';
 import { startCategoriesDialog } from './conversation/folders/categories-dialog.ts';
 import { startRowButtons } from './conversation/history/row-buttons.ts';
@@ -32,8 +33,7 @@ import { loadUserProfile } from './state/profile/index.ts';
 import { loadApiSecrets, loadSettings } from './state/settings/index.ts';
 import { watchWidth } from './state/view.ts';
 
-/** One failing step costs its own share of the page, never the steps after it. */
-const START: readonly [name: string, step: () => unknown][] = [
+await startAll([
   ['页面高度', followViewport],
   ['读取数据', Store.bootstrap],
   ['外观', applyStored],
@@ -67,12 +67,4 @@ const START: readonly [name: string, step: () => unknown][] = [
   ['欢迎说明', openAnnouncementDeferred],
   ['显示页面', () => window.OstrelUiGate?.ready()],
   ['较早的消息', fillUp],
-];
-
-for (const [name, step] of START) {
-  try {
-    await step();
-  } catch (error) {
-    console.error(`[Init] ${name}失败，其余部分照常启动`, error);
-  }
-}
+]);
