@@ -4,8 +4,7 @@
  */
 import { OstrelDiag } from '../common/diagnostics.ts';
 import { OstrelReadme } from './base/markdown/index.ts';
-import { chatStream } from './base/stream/index.ts';
-import { ChatProviders } from './chat/providers/index.ts';
+import { ChatProviders, ChatStream } from './chat/providers/index.ts';
 import { runtimeFacts } from './platform/runtime.ts';
 import { Store } from './platform/store/index.ts';
 import { OstrelRdVisual } from './shell/display-view.ts';
@@ -15,7 +14,7 @@ import { closeOverlayPanel, openOverlayPanel } from './ui/overlay.ts';
 
 const published = {
   Store,
-  ChatStream: chatStream,
+  ChatStream,
   ChatProviders,
   OstrelRuntime: runtimeFacts,
   OstrelDiag,

@@ -1,13 +1,8 @@
-import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import type * as Egress from '../client/platform/egress/index.ts';
 import type { LogTailReply } from '../common/protocol.ts';
-import { bundle } from '../vite.config.ts';
 import { CHROMIUM, until } from './browser.ts';
 import { startFakeProvider, stream, type FakeProvider } from './fake-provider.ts';
 import { stage } from './stage.ts';
-
-declare const egress: typeof Egress;
 
 const piece = (text: string) => `data: ${JSON.stringify({ choices: [{ delta: { content: text } }] })}\n\n`;
 
@@ -17,16 +12,8 @@ describe.skipIf(!CHROMIUM)('a request to a provider, from the page through the r
   afterAll(() => provider.close());
   const shared = stage(() => ({ OSTREL_ADDRESSES: JSON.stringify({ deepseek: provider.url }) }));
 
-  async function openWithEgress() {
-    const page = await shared.open();
-    await page.addScriptTag({
-      content: await bundle(join(import.meta.dirname, '../client/platform/egress/index.ts'), 'egress'),
-    });
-    return page;
-  }
-
   test('streams past the time-out’s length, and a stop reaches the provider', async () => {
-    const page = await openWithEgress();
+    const page = await shared.open();
     provider.answer(
       stream([piece('从前'), 900, piece('有座'), 900, piece('灯塔'), 900, 'data: [DONE]\n\n']),
       stream([piece('停')], 'silence'),
@@ -35,26 +22,24 @@ describe.skipIf(!CHROMIUM)('a request to a provider, from the page through the r
     const told = await page.evaluate(async () => {
       const pieces: { text: string; at: number }[] = [];
       const onDelta = ({ text }: { text: string }) => pieces.push({ text, at: performance.now() });
-      const headers = { authorization: 'Bearer sk-very-secret' };
-      const { payload } = await egress.requestChatJson('https://api.deepseek.com/v1/chat', {}, headers, {
-        timeoutMs: 1500,
-        onDelta,
-      });
-      return { pieces, text: payload.choices[0].message.content, gap: pieces[2]!.at - pieces[0]!.at };
+      const target = { apiFormat: '', baseUrl: 'https://api.deepseek.com/v1', model: 'm', apiKey: 'sk-very-secret' };
+      const text = await window.ChatProviders.callOpenAICompatibleChat([], { timeoutMs: 1500, onDelta }, target);
+      return { pieces, text, gap: pieces[2]!.at - pieces[0]!.at };
     });
     expect(told.text).toBe('从前有座灯塔');
     expect(told.gap).toBeGreaterThan(1500);
     expect(provider.requests[0]).toMatchObject({
-      path: '/v1/chat',
+      path: '/v1/chat/completions',
       headers: { authorization: 'Bearer sk-very-secret' },
     });
 
     const stopped = await page.evaluate(async () => {
       const stop = new AbortController();
       const onDelta = () => stop.abort();
-      return egress
-        .requestChatJson('https://api.deepseek.com/v1/chat', {}, {}, { signal: stop.signal, onDelta })
-        .catch((error) => error.name);
+      const target = { apiFormat: '', baseUrl: 'https://api.deepseek.com/v1', model: 'm', apiKey: 'sk' };
+      return window.ChatProviders.callOpenAICompatibleChat([], { signal: stop.signal, onDelta }, target).catch(
+        (error) => error.name,
+      );
     });
     expect(stopped).toBe('AbortError');
     await until(() => provider.requests[1]?.abandoned === true, 2000);
@@ -62,7 +47,7 @@ describe.skipIf(!CHROMIUM)('a request to a provider, from the page through the r
   });
 
   test('the page’s errors stand in the server’s log, without keys', async () => {
-    const page = await openWithEgress();
+    const page = await shared.open();
     await page.evaluate(() => {
       console.error('[Chat] 请求失败', { apiKey: 'sk-very-secret', model: 'deepseek-chat' });
       setTimeout(() => {

@@ -1,5 +1,4 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { ADDRESSES } from '../../common/addresses.ts';
 import { requestChatJson } from '../platform/egress/index.ts';
 import { freshSettings, type Settings } from '../state/settings/defaults.ts';
 import { callChatAPI, mergeLeadingSystemMessages } from './call-chat.ts';
@@ -59,17 +58,6 @@ test('the report holds what the last call told', async () => {
   vi.mocked(requestChatJson).mockRejectedValue(new Error('offline'));
   await expect(request({}, { replyInfo })).rejects.toThrow('offline');
   expect(replyInfo).toEqual(freshReplyInfo());
-});
-
-test.each([
-  [`${ADDRESSES.dashscope}/compatible-mode/v1`, 'speech key'],
-  ['https://dashscope.aliyuncs.com.foreign.test', null],
-  ['https://foreign.test/dashscope.aliyuncs.com', null],
-  ['https://bucket.aliyuncs.com', null],
-])('DashScope’s key goes to nobody else: %s', async (baseUrl, key) => {
-  const outcome = request({ baseUrl, apiKey: ' ', dashscopeApiKey: 'speech key' });
-  if (key) expect((await outcome).headers).toEqual({ Authorization: `Bearer ${key}` });
-  else await expect(outcome).rejects.toMatchObject({ code: 'APP_KEY_MISSING' });
 });
 
 test('system messages at the start become one', () => {

@@ -1,5 +1,5 @@
 import { connectionGap, type Gap } from '../base/gap.ts';
-import { state } from '../state/app-state.ts';
+import { ClientApiError } from '../base/errors/client-api-error.ts';
 import {
   CHAT_TIMEOUT_DEFAULT_MS,
   CHAT_TIMEOUT_THINKING_MS,
@@ -7,25 +7,26 @@ import {
 } from '../state/config/chat-limits.ts';
 import { chatFormatOf, type ChatApiFormat } from '../state/config/formats.ts';
 import { activeChatSettings } from './models/pairs.ts';
-import { belongsTo } from './models/vendor.ts';
+import { wireFormatOf } from './providers/formats.ts';
 import { ChatProviders } from './providers/index.ts';
-import { systemText } from './providers/system-text.ts';
-import { freshReplyInfo, type ChatCallOptions, type ChatRequestSettings, type RequestMessage } from './types.ts';
+import { systemText } from './providers/messages.ts';
+import { freshReplyInfo, type ChatCallOptions, type ChatTarget, type RequestMessage } from './types.ts';
 
-/**
- * Asks a chat model and gives its visible reply; every chat request of the client goes through
- * here. Without settings it is the default model that answers.
- */
+/** Asks a chat model, by default the default one, and returns its visible reply. Every chat request goes through here. */
 export async function callChatAPI(
   messages: RequestMessage[],
   options: ChatCallOptions = {},
-  settings?: ChatRequestSettings | null,
+  target: ChatTarget = activeChatSettings(),
 ): Promise<string> {
-  const target = withDashscopeKey(settings ?? activeChatSettings());
   const format = getChatApiFormat(target);
   const merged = mergeLeadingSystemMessages(messages);
-  // Callers use one record for several calls and read only what the last one reported.
+  // Callers reuse the record and expect only what this call reports.
   if (options.replyInfo) Object.assign(options.replyInfo, freshReplyInfo());
+  if (target.noModelChosen)
+    throw new ClientApiError(
+      'REQUEST_FAILED',
+      '还没有可以对话的模型。请到 设置 → 模型 → 对话模型，给提供商添加一个模型。',
+    );
 
   const maxTokens = outputLimitFor(target, options.maxTokens);
   const timeoutMs = options.timeoutMs ?? (options.thinking ? CHAT_TIMEOUT_THINKING_MS : CHAT_TIMEOUT_DEFAULT_MS);
@@ -34,26 +35,16 @@ export async function callChatAPI(
   return ChatProviders.forFormat(format)(merged, { ...options, maxTokens, timeoutMs }, target);
 }
 
-/** How long a reply of this model may get when so much is asked for. */
-export function outputLimitFor(target: ChatRequestSettings, requested?: number | null): number | null {
-  return resolveOutputTokenLimit(target.model, requested, getChatApiFormat(target) === 'anthropic');
+/** The limit that is sent when a caller requests this one; null for the provider's default. */
+export function outputLimitFor(target: ChatTarget, requested?: number | null): number | null {
+  const isRequired = wireFormatOf(getChatApiFormat(target)).needs.includes('max_tokens');
+  return resolveOutputTokenLimit(target.model, requested, isRequired);
 }
 
-export function getChatApiFormat({ apiFormat }: { apiFormat: string } = state.settings): ChatApiFormat {
-  return chatFormatOf(apiFormat.toLowerCase());
-}
+const getChatApiFormat = ({ apiFormat }: ChatTarget): ChatApiFormat => chatFormatOf(apiFormat.toLowerCase());
 
 /** What a chat model can't be asked without; null when it has all. */
-export function chatGap(settings: ChatRequestSettings): Gap | null {
-  const { apiKey, baseUrl } = withDashscopeKey(settings);
-  return connectionGap(apiKey, baseUrl);
-}
-
-/** DashScope chats with the key that its speech services have, unless it got one of its own. */
-function withDashscopeKey(settings: ChatRequestSettings): ChatRequestSettings {
-  const lendsKey = !settings.apiKey.trim() && belongsTo('dashscope', settings.baseUrl);
-  return lendsKey ? { ...settings, apiKey: settings.dashscopeApiKey } : settings;
-}
+export const chatGap = ({ apiKey, baseUrl }: ChatTarget): Gap | null => connectionGap(apiKey, baseUrl);
 
 /** One system message in place of several at the start: many gateways accept only one, and only there. */
 export function mergeLeadingSystemMessages(messages: RequestMessage[]): RequestMessage[] {

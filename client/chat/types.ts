@@ -1,18 +1,17 @@
 import type { OnDelta } from '../base/stream/consume.ts';
 import type { ToolCall } from '../state/records.ts';
-import type { Settings } from '../state/settings/defaults.ts';
 
 export type ContentPart = { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string } };
 
-/** A message as every caller builds it, in the shape of chat completions. The adapters translate it. */
+/** A message in the shape of chat completions. The wire formats translate it. */
 export interface RequestMessage {
   role: 'system' | 'user' | 'assistant' | 'tool';
   content: string | ContentPart[];
-  /** Assistant: the calls that the model made. */
+  /** On assistant messages: the calls that the model made. */
   tool_calls?: RequestToolCall[];
-  /** Tool: the call that this answers. */
+  /** On tool messages: the call that this answers. */
   tool_call_id?: string;
-  /** The same by its name in stored messages, which plug-ins may hand on. */
+  /** Its name in stored messages, which plug-ins may pass on unchanged. */
   toolCallId?: string;
 }
 
@@ -28,11 +27,11 @@ export interface FunctionTool {
   function: { name: string; description?: string; parameters?: object };
 }
 
-/** What a chat call reports besides its text. The caller owns the record and may use it again. */
+/** What a chat call reports besides its text. The caller owns the record and may reuse it. */
 export interface ReplyInfo {
   toolCalls: ToolCall[];
   finishReason: string;
-  /** Tools were offered, but the gateway refuses them. */
+  /** The gateway refuses tools, so the request went without them. */
   toolsSkipped: boolean;
   reasoning: string;
 }
@@ -46,23 +45,28 @@ export interface ChatCallOptions {
   thinkingEffort?: string;
   temperature?: number;
   topP?: number;
-  /** Without it the provider decides how long a reply may get. */
+  /** Without a limit, the provider's default applies. */
   maxTokens?: number | null;
   timeoutMs?: number;
   signal?: AbortSignal | null;
   onDelta?: OnDelta | null;
   tools?: FunctionTool[];
   replyInfo?: ReplyInfo;
-  /** False asks for the whole reply at once; by default it is streamed. */
+  /** False turns streaming off. */
   stream?: boolean;
 }
 
-/** The settings with the address, format, model and key of one request, and the provider whose they are. */
-export type ChatRequestSettings = Settings & { providerId?: string };
+/** The model that a request goes to, and how it is reached. Named like the settings, since plug-ins may pass a whole settings record. */
+export interface ChatTarget {
+  apiFormat: string;
+  baseUrl: string;
+  model: string;
+  apiKey: string;
+  /** Missing for the single configuration of older versions. */
+  providerId?: string;
+  /** There are providers, but none of their models is chosen. */
+  noModelChosen?: boolean;
+}
 
-/** Sends one request in its wire format and gives the reply's text, empty only beside tool calls. */
-export type ChatAdapter = (
-  messages: RequestMessage[],
-  options: ChatCallOptions,
-  settings: ChatRequestSettings,
-) => Promise<string>;
+/** Sends one request in its wire format and returns the reply's text, which is empty only beside tool calls. */
+export type ChatAdapter = (messages: RequestMessage[], options: ChatCallOptions, target: ChatTarget) => Promise<string>;

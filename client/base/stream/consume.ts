@@ -1,28 +1,20 @@
 import { cutText } from '../text.ts';
-import { composeAnthropic, extractAnthropic } from './anthropic.ts';
 import { MAX_REPLY_CHARACTERS, type StreamAccumulator, type StreamChunk, type TextChunk } from './chunks.ts';
-import { composeOpenAICompatible, extractOpenAICompatible } from './openai-compatible.ts';
-import { composeOpenAIResponses, extractOpenAIResponses } from './openai-responses.ts';
 import { readSse, type SseEvent } from './sse.ts';
-import { accumulateToolCall, collectToolCalls, type StreamedToolCall } from './tool-calls.ts';
+import { accumulateToolCall, collectToolCalls, PartialToolCalls, type StreamedToolCall } from './tool-calls.ts';
 
-/** What one event of a wire format contributes to the reply. */
-export const EXTRACTORS: Readonly<Record<string, (event: SseEvent) => StreamChunk[]>> = Object.freeze({
-  'openai-compatible': extractOpenAICompatible,
-  anthropic: extractAnthropic,
-  'openai-responses': extractOpenAIResponses,
-});
-
-/** The read stream in the shape of the format's plain reply, so that one parser serves both. */
-export const COMPOSERS: Readonly<Record<string, (reply: StreamAccumulator) => object>> = Object.freeze({
-  'openai-compatible': composeOpenAICompatible,
-  anthropic: composeAnthropic,
-  'openai-responses': composeOpenAIResponses,
-});
+/** How a wire format streams a reply. */
+export interface StreamFormat {
+  readonly id: string;
+  /** What one event contributes to the reply. Throws when it reports a failure. */
+  readEvent(event: SseEvent): StreamChunk[];
+  /** The finished stream in the shape of the format's plain reply, so that one parser reads both. */
+  composeReply(reply: StreamAccumulator): object;
+}
 
 /** A stream read to its end. */
 export interface StreamResult {
-  /** As the format's plain reply would have it. */
+  /** In the shape of the format's plain reply. */
   payload: any;
   text: string;
   reasoning: string;
@@ -30,21 +22,19 @@ export interface StreamResult {
   toolCalls: StreamedToolCall[];
 }
 
-/** Receives each piece of text and reasoning as it arrives; what it throws ends the stream. */
+/** Receives each piece of text and reasoning as it arrives; an error thrown here ends the stream. */
 export type OnDelta = (chunk: TextChunk) => void;
 
-/** Reads a streamed reply to its end. An unknown format is read as "openai-compatible". */
+/** Reads a streamed reply to its end. */
 export async function consumeStream(
   response: Response,
-  format: string,
+  format: StreamFormat,
   onDelta?: OnDelta | null,
   idleTimeoutMs = 0,
 ): Promise<StreamResult> {
-  const extract = EXTRACTORS[format] ?? extractOpenAICompatible;
-  const compose = COMPOSERS[format] ?? composeOpenAICompatible;
   if (!response.body) throw new Error('响应没有可读流（该环境不支持流式）');
 
-  const reply: StreamAccumulator = { text: '', reasoning: '', toolCalls: new Map(), finishReason: '' };
+  const reply: StreamAccumulator = { text: '', reasoning: '', toolCalls: new PartialToolCalls(), finishReason: '' };
   let isComplete = false;
   function take(chunk: StreamChunk) {
     switch (chunk.kind) {
@@ -57,7 +47,7 @@ export async function consumeStream(
         break;
       case 'done':
         isComplete = true;
-        // Some gateways close every stream with "stop", whatever reason they gave before.
+        // Some gateways end every stream with "stop", whatever reason they gave before.
         if (chunk.finishReason && (chunk.finishReason !== 'stop' || !reply.finishReason))
           reply.finishReason = chunk.finishReason;
     }
@@ -67,7 +57,7 @@ export async function consumeStream(
     const kept = cutText(text, MAX_REPLY_CHARACTERS - reply[kind].length);
     reply[kind] += kept;
     if (kept) onDelta?.({ kind, text: kept });
-    // Cancelled, the stream ends like any other. After endless thoughts there may still be a reply.
+    // At the limit the reply is complete. Reasoning at its limit may still be followed by a reply.
     else if (kind === 'text') reader.cancel().catch(() => {});
   }
 
@@ -77,21 +67,21 @@ export async function consumeStream(
       reader,
       (event) => {
         isComplete ||= event.data.trim() === '[DONE]';
-        extract(event).forEach(take);
+        format.readEvent(event).forEach(take);
       },
       idleTimeoutMs,
     );
-    // Closed without a word that this was all, as gateways do that lose their model halfway.
+    // Gateways that lose their model halfway close the stream without any final event.
     if (!isComplete) reply.finishReason = 'unfinished';
   } catch (error) {
-    // Merely released, the connection would stay open until the provider gives up.
+    // Releasing the reader alone would leave the connection open until the provider gives up.
     reader.cancel().catch(() => {});
     throw error;
   } finally {
     reader.releaseLock();
   }
   return {
-    payload: compose(reply),
+    payload: format.composeReply(reply),
     text: reply.text,
     reasoning: reply.reasoning,
     finishReason: reply.finishReason,

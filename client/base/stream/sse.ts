@@ -1,3 +1,7 @@
+import { ClientApiError } from '../errors/client-api-error.ts';
+import { extractProviderErrorMessage, inferApiErrorCode, reportsFailure } from '../errors/reply-errors.ts';
+import { parseJson } from '../json.ts';
+import { cutText } from '../text.ts';
 import { readPieces, type ByteReader } from './read-chunk.ts';
 
 /** One server-sent event. */
@@ -6,7 +10,7 @@ export interface SseEvent {
   data: string;
 }
 
-/** Reads a stream to its end and hands on each event as soon as it is complete. */
+/** Reads a stream to its end and calls `onEvent` with each event as soon as it is complete. */
 export async function readSse(
   reader: ByteReader,
   onEvent: (event: SseEvent) => void,
@@ -38,7 +42,27 @@ export async function readSse(
       unfinished = line;
     }
   }
-  // Some providers close without the last line feeds.
+  // Some providers close the connection without the final line feeds.
   if (unfinished.startsWith('data:')) readLine(unfinished);
   endEvent();
+}
+
+/** The JSON object in an event's data; null for the closing "[DONE]" and for anything else. */
+export function parseSseData(data: string): any {
+  const value = parseJson(data);
+  return value && typeof value === 'object' ? value : null;
+}
+
+/** The event's JSON object or null. Throws when the event reports a failure: ignored, the reply so far would pass for complete. */
+export function readPayload({ event, data }: SseEvent): any {
+  const payload = parseSseData(data);
+  if (event === 'error' || reportsFailure(payload)) throw providerFailure(data);
+  return payload;
+}
+
+/** A failure that the provider reports in the middle of a stream, in its own words. */
+export function providerFailure(report: string): ClientApiError {
+  // The provider had accepted the request, so a failure without a known cause counts as a server error.
+  const code = inferApiErrorCode(500, null, report);
+  return new ClientApiError(code, extractProviderErrorMessage(parseJson(report)) || cutText(report.trim(), 300));
 }

@@ -1,5 +1,12 @@
-import type { PartialToolCalls, ToolCallPart } from './chunks.ts';
 import { parseJson } from '../json.ts';
+
+/** A fragment of a tool call; name and arguments may come in several. */
+export interface ToolCallPart {
+  index?: number;
+  id?: string;
+  type?: 'function';
+  function?: { name?: string; arguments?: string };
+}
 
 /** A collected call in the chat shape. */
 export interface StreamedToolCall {
@@ -8,38 +15,62 @@ export interface StreamedToolCall {
   function: { name: string; arguments: string };
 }
 
+/** A call whose fragments are still arriving. */
+interface PartialToolCall {
+  index: number;
+  id: string;
+  name: string;
+  args: string;
+}
+
+/** The calls of one reply by index, in the order in which each index first appeared. */
+export class PartialToolCalls extends Map<number, PartialToolCall> {
+  /** The index of the call that began last. */
+  newest = 0;
+  highest = -1;
+
+  /** The call of this index; begins it when there is none. */
+  at(index: number): PartialToolCall {
+    const known = this.get(index);
+    if (known) return known;
+    const call = { index, id: '', name: '', args: '' };
+    this.set(index, call);
+    this.newest = index;
+    this.highest = Math.max(this.highest, index);
+    return call;
+  }
+}
+
 /** Adds a fragment to the call that it belongs to. */
 export function accumulateToolCall(calls: PartialToolCalls, part: ToolCallPart | null | undefined): void {
   if (!part) return;
-  const index = callIndex(calls, part);
-  const call = calls.get(index) ?? { index, id: '', name: '', args: '' };
-  calls.set(index, call);
+  const call = calls.at(callIndex(calls, part));
   if (part.id) call.id = part.id;
   call.name += part.function?.name || '';
   call.args += part.function?.arguments || '';
 }
 
 /**
- * Some gateways send no index: then a fragment belongs to the newest call. Others give all calls the same.
- * Either way, a name that comes with another id begins the next call; only where the index is told and
- * no arguments have come yet, it may be the rest of the name.
+ * Some gateways send no index: their fragments belong to the newest call. Others send the same index for all
+ * calls. In both cases a name with a new id begins the next call, except that with an index and before any
+ * arguments it may be the rest of the name.
  */
 function callIndex(calls: PartialToolCalls, part: ToolCallPart): number {
-  const isTold = Number.isInteger(part.index);
-  const index = isTold ? part.index! : ([...calls.keys()].at(-1) ?? 0);
+  const hasIndex = Number.isInteger(part.index);
+  const index = hasIndex ? part.index! : calls.newest;
   const call = calls.get(index);
   const isAnother = part.function?.name && part.id && call?.id && part.id !== call.id;
-  return isAnother && (call.args || !isTold) ? Math.max(...calls.keys()) + 1 : index;
+  return isAnother && (call.args || !hasIndex) ? calls.highest + 1 : index;
 }
 
-/** The finished calls; what never got a name is none. */
+/** The finished calls. Entries that never got a name are dropped. */
 export function collectToolCalls(calls: PartialToolCalls): StreamedToolCall[] {
   return [...calls.values()]
     .filter((call) => call.name)
     .map(({ id, name, args }) => ({ id, type: 'function', function: { name, arguments: args || '{}' } }));
 }
 
-/** The arguments as a value, for the format that sends them so. Broken off, they stay text: a call must not run without them. */
+/** The arguments as a value, for formats that send them so. Incomplete JSON stays text, so that the call is refused and not run without arguments. */
 export function parseToolArgs(text: string): unknown {
   return parseJson(text) ?? text;
 }

@@ -1,19 +1,15 @@
 import { parseJson } from '../../base/json.ts';
 import { callChatAPI } from '../call-chat.ts';
-import type { ChatRequestSettings } from '../types.ts';
+import type { ChatTarget } from '../types.ts';
 import { bestFirst, lexicalRerankScores, type RerankScore } from './scores.ts';
 
 /** Lets a chat model score the documents. Without a usable answer, shared words decide. */
-export async function rerankByChat(
-  query: string,
-  documents: string[],
-  settings: ChatRequestSettings,
-): Promise<RerankScore[]> {
+export async function rerankByChat(query: string, documents: string[], settings: ChatTarget): Promise<RerankScore[]> {
   const reply = await askForScores(query, documents, settings).catch(() => '');
   return parseChatRerankScores(reply, documents.length) ?? lexicalRerankScores(query, documents);
 }
 
-function askForScores(query: string, documents: string[], settings: ChatRequestSettings): Promise<string> {
+function askForScores(query: string, documents: string[], settings: ChatTarget): Promise<string> {
   const candidates = documents.map((text, index) => `[${index}] ${text}`);
   return callChatAPI(
     [

@@ -1,7 +1,7 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { callChatAPI } from '../call-chat.ts';
 import { chatProviderToSettings } from '../models/pairs.ts';
-import type { ChatRequestSettings } from '../types.ts';
+import type { ChatTarget } from '../types.ts';
 import { chatKeywordVector } from './keyword-vector.ts';
 import { askProvider, requireTarget, type AuxiliaryOptions } from './requests.ts';
 
@@ -51,7 +51,7 @@ function readVectors(payload: any, expected: number): number[][] {
   return vectors.sort((a, b) => (a.index ?? 0) - (b.index ?? 0)).map((entry) => entry.embedding);
 }
 
-async function keywordVectors(texts: string[], settings: ChatRequestSettings): Promise<number[][]> {
+async function keywordVectors(texts: string[], settings: ChatTarget): Promise<number[][]> {
   const vectors: number[][] = [];
   for (const text of texts) {
     const keywords = await askForKeywords(text, settings).catch(() => '');
@@ -60,7 +60,7 @@ async function keywordVectors(texts: string[], settings: ChatRequestSettings): P
   return vectors;
 }
 
-function askForKeywords(text: string, settings: ChatRequestSettings): Promise<string> {
+function askForKeywords(text: string, settings: ChatTarget): Promise<string> {
   return callChatAPI(
     [
       { role: 'system', content: KEYWORD_RULES },

@@ -3,8 +3,7 @@ import { reportsFailure } from '../../base/errors/reply-errors.ts';
 import { postJsonFromDevice, throwProviderResponseError } from '../../platform/egress/index.ts';
 import type { Conversation } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
-import { checkedAddress } from '../models/base-url.ts';
-import { bearerHeaders } from '../models/key-headers.ts';
+import { bearerHeaders, checkedAddress } from '../models/base-url.ts';
 import { auxiliaryGap, resolveModelProvider, type AuxiliaryKind, type ModelTarget } from './targets.ts';
 
 export interface AuxiliaryOptions {

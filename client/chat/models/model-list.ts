@@ -1,10 +1,10 @@
-/** Which models a provider offers. Asking is free, unlike a chat request. */
+/** Which models a provider offers. Unlike a chat request, this costs nothing. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { cutText } from '../../base/text.ts';
 import { getJsonFromDevice, type EgressResult } from '../../platform/egress/index.ts';
 import { DEEPSEEK_DIRECT_BASE_URL } from '../../state/config/formats.ts';
-import { checkedAddress, stripChatFunctionSuffix, withVersion } from './base-url.ts';
-import { anthropicHeaders, bearerHeaders } from './key-headers.ts';
+import { wireFormatOf } from '../providers/formats.ts';
+import { checkedAddress, stripChatFunctionSuffix } from './base-url.ts';
 
 const TIMEOUT_MS = 20_000;
 
@@ -12,7 +12,7 @@ export function modelsEndpointFor(baseUrl: string, format: string): string {
   const base = stripChatFunctionSuffix(baseUrl);
   if (!base) throw new Error('请先填写 API Base URL');
   if (/\/models$/i.test(base)) return base;
-  return `${format === 'anthropic' ? withVersion(base) : base}/models`;
+  return `${wireFormatOf(format).root(base)}/models`;
 }
 
 /** The model names in a reply, sorted. */
@@ -25,17 +25,13 @@ export function parseModelList(payload: any): string[] {
     .sort((a, b) => a.localeCompare(b));
 }
 
-/** At least one model, or a failure that tells the user what to change. */
+/** At least one model. Otherwise throws an error that tells the user what to change. */
 export async function fetchModelList(baseUrl: string, key: string, format: string): Promise<string[]> {
   const endpoint = checkedAddress(modelsEndpointFor(baseUrl, format));
   const secret = key.trim();
-  const attempts = [{ url: endpoint, headers: bearerHeaders(secret) }];
-  // Anthropic lists 20 models a page unless asked for more. Gateways in front of it often take only a bearer key.
-  if (format === 'anthropic') attempts.unshift({ url: `${endpoint}?limit=1000`, headers: anthropicHeaders(secret) });
-
-  /** Of the first attempt, which is made in the provider's own format: it tells the user most. */
+  /** Of the first attempt, which follows the format exactly: it tells the user most. */
   let failure: Error | undefined;
-  for (const { url, headers } of attempts) {
+  for (const { url, headers } of wireFormatOf(format).listModels(endpoint, secret)) {
     const result = await getJsonFromDevice(url, headers, TIMEOUT_MS).catch((error) => {
       throw failure ?? error;
     });
@@ -46,7 +42,7 @@ export async function fetchModelList(baseUrl: string, key: string, format: strin
       lacksKey ? 'APP_KEY_MISSING' : 'REQUEST_FAILED',
       describeFailure(result, url, endpoint, lacksKey),
     );
-    // Only a wrong path or key scheme is worth another attempt.
+    // Another attempt helps only against a wrong path or key scheme.
     if (![401, 403, 404].includes(result.status)) break;
   }
   throw failure;
@@ -74,7 +70,7 @@ function describeFailure(
   return `接口返回的 JSON 里没有模型列表（data 为空）${asked}\n· 如果这个服务确实有模型，可能是它的 /models 路径不同，或该账号下没有可用模型。`;
 }
 
-/** A web page in place of JSON mostly means that the address lacks its version. */
+/** A web page in place of JSON usually means that the version segment is missing from the base URL. */
 function versionHint(endpoint: string): string {
   const base = endpoint.replace(/\/models$/i, '');
   if (/\/v\d+$/i.test(base)) return '';

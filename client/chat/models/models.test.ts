@@ -3,6 +3,7 @@ import { ADDRESSES } from '../../../common/addresses.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatModelPair, Conversation, ProviderProfile } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
+import { callChatAPI } from '../call-chat.ts';
 import { getChatBaseUrl, stripChatFunctionSuffix } from './base-url.ts';
 import { cachedModelImageVerdict, rememberModelImageVerdict } from './image-verdict.ts';
 import {
@@ -12,7 +13,7 @@ import {
   fallbackChatChainSettings,
   memoryChatSettings,
 } from './pairs.ts';
-import { buildThinkingParams, detectThinkingVendor } from './thinking.ts';
+import { detectThinkingVendor } from './thinking.ts';
 
 const provider = (id: string, changes: Partial<ProviderProfile> = {}): ProviderProfile => {
   return { id, name: id, apiFormat: 'anthropic', baseUrl: `https://${id}.test`, model: 'old', ...changes };
@@ -55,9 +56,32 @@ test.each([pair('deleted'), pair('a', ' '), pair(''), null])(
     state.settings.memoryModelPair = broken;
     expect(memoryChatSettings()).toMatchObject({ model: 'm', apiKey: 'key of a' });
     state.settings.defaultChatModel = broken ?? pair('');
-    expect(activeChatSettings()).toBe(state.settings);
+    expect(activeChatSettings()).toMatchObject({ model: state.settings.model, apiKey: 'flat key' });
   },
 );
+
+test.each([
+  [`${ADDRESSES.dashscope}/compatible-mode/v1`, 'speech key'],
+  ['https://dashscope.aliyuncs.com.foreign.test', ' '],
+  ['https://foreign.test/dashscope.aliyuncs.com', ' '],
+  ['https://bucket.aliyuncs.com', ' '],
+])('the key of DashScope’s speech services is sent to no other host: %s', (baseUrl, key) => {
+  Object.assign(state.settings, { baseUrl, apiKey: ' ', dashscopeApiKey: 'speech key', chatProviderKeys: { b: ' ' } });
+  state.settings.chatProviders[1]!.baseUrl = baseUrl;
+  for (const model of [pair('b'), pair('')]) {
+    state.settings.defaultChatModel = model;
+    expect(activeChatSettings().apiKey).toBe(key);
+  }
+});
+
+test('a request without a chosen model says so, unless there is a single configuration', async () => {
+  state.settings.defaultChatModel = pair('');
+  expect(activeChatSettings().noModelChosen).toBe(false);
+  state.settings.apiKey = '';
+  await expect(callChatAPI([])).rejects.toThrow('还没有可以对话的模型');
+  state.settings.chatProviderKeys = {};
+  await expect(callChatAPI([])).rejects.toMatchObject({ code: 'APP_KEY_MISSING' });
+});
 
 test('the conversation on screen and the memory may have their own model', () => {
   state.conversations = [{ id: 'c', messages: [], modelPair: pair('a', 'own') }];
@@ -113,21 +137,6 @@ test.each([
   ['no address', 'deepseek-reasoner', 'deepseek'],
 ])('whose conventions hold at %s for %s', (baseUrl, model, vendor) => {
   expect(detectThinkingVendor({ baseUrl, model })).toBe(vendor);
-});
-
-test.each([
-  ['openai-compatible', 'm', true, 'max', { thinking: { type: 'enabled' }, reasoning_effort: 'max' }],
-  ['openai-compatible', 'gpt-5', true, 'max', { thinking: { type: 'enabled' }, reasoning_effort: 'high' }],
-  ['openai-compatible', 'm', true, 'medium', { thinking: { type: 'enabled' } }],
-  ['openai-compatible', 'm', false, 'max', { thinking: { type: 'disabled' } }],
-  ['anthropic', 'm', true, ' High ', { reasoning: { effort: 'high' }, output_config: { effort: 'high' } }],
-  ['anthropic', 'm', true, 'off', { reasoning: { effort: 'high' } }],
-  ['anthropic', 'm', false, 'max', { reasoning: { effort: 'none' } }],
-  ['openai-responses', 'gpt-5', true, 'max', { reasoning: { effort: 'high' } }],
-  ['openai-responses', 'm', true, undefined, { reasoning: { effort: 'medium' } }],
-  ['openai-responses', 'm', undefined, 'max', {}],
-])('thinking as %s for %s: %s, %j', (format, model, thinking, level, fields) => {
-  expect(buildThinkingParams(thinking, level, format, { baseUrl: 'https://a.test', model })).toEqual(fields);
 });
 
 test('the verdict on pictures holds for one model at one address', () => {

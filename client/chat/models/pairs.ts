@@ -1,58 +1,71 @@
-/** Which model a request goes to. Users point to a model by its provider and its name. */
+/** Which model a request goes to, and with which address and key. A model is chosen by its provider and its name. */
+import { connectionGap } from '../../base/gap.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { DEFAULT_CHAT_FORMAT, isChatFormat } from '../../state/config/formats.ts';
 import type { ChatModelPair, Conversation, ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
-import type { ChatRequestSettings } from '../types.ts';
+import type { ChatTarget } from '../types.ts';
+import { belongsTo } from './vendor.ts';
 
 export function chatProviderById(id: string): ProviderProfile | null {
   return state.settings.chatProviders.find((provider) => provider.id === id) ?? null;
 }
 
-/** The pair when its provider exists, else null. The model may be any name, ticked or not. */
-export function validChatModelPair(pair: ChatModelPair | null | undefined): ChatModelPair | null {
+/** The pair when its provider exists, else null. The model need not be among the provider's ticked ones. */
+function validChatModelPair(pair: ChatModelPair | null | undefined): ChatModelPair | null {
   const model = pair?.model?.trim();
   return pair && model && chatProviderById(pair.providerId) ? { providerId: pair.providerId, model } : null;
 }
 
-/** The settings of one request. Address and key are the provider's own, even if empty: no key may go to another's address. */
-export function chatProviderToSettings(provider: ProviderProfile, model: string): ChatRequestSettings {
+/** URL and key are the provider's own, even if empty: a key must never go to another provider's host. */
+export function chatProviderToSettings(provider: ProviderProfile, model: string): ChatTarget {
   const { settings } = state;
+  const baseUrl = provider.baseUrl.trim();
   return {
-    ...settings,
     providerId: provider.id,
     apiFormat: isChatFormat(provider.apiFormat) ? provider.apiFormat : settings.apiFormat || DEFAULT_CHAT_FORMAT,
-    baseUrl: provider.baseUrl.trim(),
+    baseUrl,
     model: model.trim() || provider.model.trim() || settings.model,
-    apiKey: getProviderSecret(provider.id),
+    apiKey: orSpeechKey(getProviderSecret(provider.id), baseUrl),
   };
 }
 
-/** The settings of a pair; null when it points nowhere, for instance after its provider was deleted. */
-function pairSettings(pair: ChatModelPair | null | undefined): ChatRequestSettings | null {
+/** Without a key of its own, a provider at DashScope chats with the key of the speech services there. */
+const orSpeechKey = (key: string, baseUrl: string) =>
+  key.trim() || !belongsTo('dashscope', baseUrl) ? key : state.settings.dashscopeApiKey;
+
+/** Null when the pair is invalid, for instance after its provider was deleted. */
+function pairTarget(pair: ChatModelPair | null | undefined): ChatTarget | null {
   const valid = validChatModelPair(pair);
   return valid && chatProviderToSettings(chatProviderById(valid.providerId)!, valid.model);
 }
 
 /** The default chat model; without one, the single configuration of older versions. */
-export function activeChatSettings(): ChatRequestSettings {
-  return pairSettings(state.settings.defaultChatModel) ?? state.settings;
+export function activeChatSettings(): ChatTarget {
+  return pairTarget(state.settings.defaultChatModel) ?? singleConfiguration();
+}
+
+function singleConfiguration(): ChatTarget {
+  const { apiFormat, baseUrl, model, apiKey: ownKey, chatProviderKeys } = state.settings;
+  const apiKey = orSpeechKey(ownKey, baseUrl);
+  const noModelChosen = connectionGap(apiKey, baseUrl) === 'key' && Object.values(chatProviderKeys).some(Boolean);
+  return { apiFormat, baseUrl, model, apiKey, noModelChosen };
 }
 
 /** The conversation's own model; null when it follows the default. */
-export function conversationChatSettings(conversation: Conversation | null | undefined): ChatRequestSettings | null {
-  return pairSettings(conversation?.modelPair);
+export function conversationChatSettings(conversation: Conversation | null | undefined): ChatTarget | null {
+  return pairTarget(conversation?.modelPair);
 }
 
-export function memoryChatSettings(): ChatRequestSettings {
-  return pairSettings(state.settings.memoryModelPair) ?? activeChatSettings();
+export function memoryChatSettings(): ChatTarget {
+  return pairTarget(state.settings.memoryModelPair) ?? activeChatSettings();
 }
 
 /**
- * The models to try after the one that a conversation asks first, in the user's order. Where that was
- * the conversation's own, the default comes before the others. Who has chosen no fallback gets none.
+ * The models to try after the conversation's first choice has failed, in the user's order. If that was the
+ * conversation's own model, the default model comes first. Empty when the user has chosen no fallback models.
  */
-export function fallbackChatChainSettings(conversation?: Conversation | null): ChatRequestSettings[] {
+export function fallbackChatChainSettings(conversation?: Conversation | null): ChatTarget[] {
   const { fallbackChatModels, defaultChatModel } = state.settings;
   const keyOf = (pair: ChatModelPair) => chatModelKey(validChatModelPair(pair));
   const own = validChatModelPair(conversation?.modelPair);
@@ -60,7 +73,7 @@ export function fallbackChatChainSettings(conversation?: Conversation | null): C
   if (own && chain.length > 0 && !chain.map(keyOf).includes(keyOf(defaultChatModel))) chain.unshift(defaultChatModel);
   return chain
     .filter((pair) => keyOf(pair) !== keyOf(own ?? defaultChatModel))
-    .flatMap((pair) => pairSettings(pair) ?? []);
+    .flatMap((pair) => pairTarget(pair) ?? []);
 }
 
 /** The name of the conversation's own model, empty when it follows the default. */
@@ -68,7 +81,7 @@ export function effectiveConversationModel(conversation: Conversation | null = g
   return validChatModelPair(conversation?.modelPair)?.model ?? '';
 }
 
-// Selects name a pair by its provider's id and its model, joined by a bar.
+// In <select> elements a pair's value is "providerId|model".
 
 export const chatModelKey = (pair?: ChatModelPair | null) => `${pair?.providerId ?? ''}|${pair?.model ?? ''}`;
 

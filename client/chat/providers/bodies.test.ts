@@ -2,9 +2,11 @@ import { expect, test } from 'vitest';
 import { ADDRESSES } from '../../../common/addresses.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
 import type { ChatCallOptions, RequestMessage } from '../types.ts';
+import { requestBody } from './adapter.ts';
 import { anthropic } from './anthropic.ts';
 import { openAICompatible } from './openai-compatible.ts';
 import { openAIResponses } from './openai-responses.ts';
+import { wireFormatOf } from './formats.ts';
 
 const PNG = 'data:image/png;base64,iVBORw0KGgo=';
 const PICTURE = 'https://pictures.test/a.png';
@@ -223,7 +225,7 @@ test.each<[string, typeof anthropic, RequestMessage[], ChatCallOptions, Partial<
   ],
 ])('what goes out, in this order: %s', (_, wire, messages, asked, settings, body) => {
   const target = { ...freshSettings(), baseUrl: 'https://gateway.test/v1', model: 'm', ...settings };
-  expect(JSON.stringify(wire.buildBody(messages, asked, target), null, 1)).toBe(JSON.stringify(body, null, 1));
+  expect(JSON.stringify(requestBody(wire, messages, asked, target), null, 1)).toBe(JSON.stringify(body, null, 1));
 });
 
 test.each([
@@ -232,5 +234,23 @@ test.each([
   [anthropic, 'https://a.test', 'https://a.test/v1/messages'],
   [anthropic, 'https://a.test/V4', 'https://a.test/V4/messages'],
 ])('where it goes: $0.id below $1', (wire, baseUrl, endpoint) => {
-  expect(wire.endpoint(baseUrl)).toBe(endpoint);
+  expect(wire.root(baseUrl) + wire.chatPath).toBe(endpoint);
+});
+
+test.each([
+  ['openai-compatible', 'm', true, 'max', { thinking: { type: 'enabled' }, reasoning_effort: 'max' }],
+  ['openai-compatible', 'gpt-5', true, 'max', { thinking: { type: 'enabled' }, reasoning_effort: 'high' }],
+  ['openai-compatible', 'm', true, 'medium', { thinking: { type: 'enabled' } }],
+  ['openai-compatible', 'm', false, 'max', { thinking: { type: 'disabled' } }],
+  ['anthropic', 'm', true, ' High ', { reasoning: { effort: 'high' }, output_config: { effort: 'high' } }],
+  ['anthropic', 'm', true, 'off', { reasoning: { effort: 'high' } }],
+  ['anthropic', 'm', false, 'max', { reasoning: { effort: 'none' } }],
+  ['openai-responses', 'gpt-5', true, 'max', { reasoning: { effort: 'high' } }],
+  ['openai-responses', 'm', true, undefined, { reasoning: { effort: 'medium' } }],
+  ['openai-responses', 'm', undefined, 'max', {}],
+])('thinking as %s for %s: %s, %j', (format, model, thinking, thinkingEffort, fields) => {
+  const target = { ...freshSettings(), baseUrl: 'https://a.test', model };
+  const body = requestBody(wireFormatOf(format), [], { thinking, thinkingEffort }, target);
+  const sent = ['thinking', 'reasoning_effort', 'reasoning', 'output_config'].filter((name) => name in body);
+  expect(Object.fromEntries(sent.map((name) => [name, body[name]]))).toEqual(fields);
 });

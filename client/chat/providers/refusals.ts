@@ -1,20 +1,18 @@
 /**
- * No set of fields suits every gateway. What one refuses is left out and the request sent
- * again; the page remembers the refusal, so that later requests don't pay for it as well.
+ * No set of fields suits every gateway. A refused field is left out and the request retried; the page remembers the
+ * refusal, so that later requests succeed at once.
  */
 import { getApiErrorText } from '../../base/errors/reply-errors.ts';
 import type { EgressResult } from '../../platform/egress/index.ts';
 import { stripChatFunctionSuffix, withoutLogin } from '../models/base-url.ts';
-
-/** The members of a request in their order; undefined ones are not sent. */
-export type RequestBody = Record<string, unknown>;
+import type { RequestBody } from './wire-format.ts';
 
 const MAX_RETRIES = 3;
 
-// Never stored: one chance failure must not downgrade a gateway for good.
+// In memory only: a single odd failure must not downgrade a gateway for good.
 const rejectedKeys = new Set<string>();
 
-/** Thinking is refused by a gateway for all its models, everything else by one model, and a number perhaps only for its size. */
+/** A refusal of thinking holds for all models of a gateway, any other for one model. A number may be refused only for its size. */
 function rejectionKey(baseUrl: string, model: string, field: string, value: unknown): string {
   const size = typeof value === 'number' ? String(value) : '';
   return [stripChatFunctionSuffix(baseUrl), THINKING_FIELDS.includes(field) ? '' : model.trim(), field, size].join('|');
@@ -36,7 +34,7 @@ function noteRejected(base: string, model: string, field: string, value: unknown
     console.warn(`[Provider] 网关不接受思考参数 ${field}，本次会话内该地址不再发送 ${where}`);
 }
 
-/** Sends the body without what the gateway refuses, except for what the format `needs`. `sent` is the body that went out last. */
+/** Retries without refused fields, except for those that the format `needs`. `sent` is the body of the last request. */
 export async function sendTolerantly(
   body: RequestBody,
   { baseUrl, model }: { baseUrl: string; model: string },
@@ -51,7 +49,7 @@ export async function sendTolerantly(
     );
     const result = await send(sent);
     const field = rejectedRequestParam(asBadRequest(result));
-    // A gateway that refuses the switch for thinking mostly refuses its level too.
+    // Gateways that refuse the switch for thinking usually refuse its level, too.
     const toDrop = Object.keys(sent).filter(
       (name) => name === field || (name === 'reasoning_effort' && field === 'thinking'),
     );
@@ -64,7 +62,7 @@ export async function sendTolerantly(
   }
 }
 
-/** Servers that check requests against a schema say 422 where others say 400. */
+/** Servers that validate requests against a schema answer 422 where others answer 400. */
 function asBadRequest(result: EgressResult): EgressResult {
   return result.status === 422 ? { ...result, status: 400 } : result;
 }
@@ -75,7 +73,7 @@ const REFUSABLE_FIELDS = [...THINKING_FIELDS, 'tools', 'temperature', 'top_p'];
 const COMPLAINT =
   /unrecognized|unsupported|unknown|unexpected|invalid|deprecated|cannot both|may only|not (permitted|support)|extra inputs|非法|不支持/;
 
-/** How gateways name a field in words, and what must be said besides, so that a mere mention doesn't count. */
+/** Complaints that name the field. Both patterns must match, since a field may also be mentioned in passing. */
 const WORDINGS: readonly [field: RegExp, complaint: RegExp][] = [
   [/reasoning_effort/, /(not |un)supported|invalid|unknown|must be|unrecognized|extra inputs/],
   [/\bthinking\b/, /thinking\W* is (not |un)(supported|known)|not support thinking|unrecognized|extra inputs/],
@@ -86,19 +84,19 @@ const WORDINGS: readonly [field: RegExp, complaint: RegExp][] = [
   [/\b(reasoning|output_config)\b/, COMPLAINT],
 ];
 
-/** Complaints that call a field by another name, or name it only to recommend another one. */
+/** Complaints that call the field by another name, or name it only to recommend another one. */
 const PARAPHRASES: readonly [field: string, complaint: RegExp][] = [
   ['output_config', /not support the effort parameter/], // Anthropic's older models
   ['max_tokens', /use \W*max_completion_tokens/], // OpenAI's newer models
-  // More than the model can write. Without a limit it writes as much as it can.
+  // The limit exceeds the model's own. Without one, the model's own applies.
   [
     'max_tokens',
     /max_(completion_)?tokens\W+(is (not supported|too large)|must be less)|range of \W*max_tokens|max_tokens\W+参数非法/,
   ],
-  ['tools', /tool choice requires/], // vLLM, unless it was started with a parser for calls
+  ['tools', /tool choice requires/], // vLLM started without a parser for tool calls
 ];
 
-/** The field that a reply with status 400 refuses; null when it names none that a request can go without. */
+/** The field that a reply with status 400 refuses; null when it names none that can be left out. */
 export function rejectedRequestParam({ status, payload, rawText }: EgressResult): string | null {
   if (status !== 400) return null;
   const params = [payload?.error?.param, payload?.detail?.error?.param].map((param) => String(param).trim());

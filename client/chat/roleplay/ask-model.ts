@@ -10,7 +10,7 @@ import { callChatAPI, outputLimitFor } from '../call-chat.ts';
 import { buildLayeredRoleplayMessages, buildLegacyRoleplayMessages } from '../prompt/index.ts';
 import { ROLEPLAY_PROMPT_STRUCTURE_MODE } from '../prompt/texts.ts';
 import { isCutOff, lackedRoom } from '../reply.ts';
-import { freshReplyInfo, type ChatRequestSettings, type RequestMessage } from '../types.ts';
+import { freshReplyInfo, type ChatTarget, type RequestMessage } from '../types.ts';
 import { withChatDeadline } from './deadline.ts';
 import type { RoleplayCallOptions } from './options.ts';
 import { chatSamplingOpts } from './sampling.ts';
@@ -27,7 +27,7 @@ export const buildRoleplayMessages =
 export async function askModel(
   messages: RequestMessage[],
   options: RoleplayCallOptions,
-  model: ChatRequestSettings,
+  model: ChatTarget,
 ): Promise<string> {
   const { replyInfo = freshReplyInfo() } = options;
   const ask = (maxTokens: number) => request(messages, { ...options, replyInfo, maxTokens }, model);
@@ -66,11 +66,7 @@ function usualLimit({ includeVoiceJp }: RoleplayCallOptions): number {
   return includeVoiceJp ? ROLEPLAY_OUTPUT_TOKEN_LIMITS.withVoice : ROLEPLAY_OUTPUT_TOKEN_LIMITS.text;
 }
 
-async function request(
-  messages: RequestMessage[],
-  options: RoleplayCallOptions,
-  model: ChatRequestSettings,
-): Promise<string> {
+async function request(messages: RequestMessage[], options: RoleplayCallOptions, model: ChatTarget): Promise<string> {
   const { imageDataUrl, maxTokens, onDelta, tools, replyInfo, deadlineMs = CHAT_CALL_HARD_DEADLINE_MS } = options;
   const { thinkingMode: thinking, thinkingEffort } = state.settings;
   const asked = { thinking, thinkingEffort, ...chatSamplingOpts(), maxTokens, onDelta, tools, replyInfo };

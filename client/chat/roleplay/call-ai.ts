@@ -2,7 +2,7 @@ import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { activeChatSettings, conversationChatSettings } from '../models/pairs.ts';
 import { agent, memory } from '../services.ts';
-import type { ChatRequestSettings } from '../types.ts';
+import type { ChatTarget } from '../types.ts';
 import { askModel, buildRoleplayMessages } from './ask-model.ts';
 import type { RoleplayCallOptions } from './options.ts';
 import { isPictureRefusal, noteAskedModel, notePictureRefused, notePictureTaken } from './picture-refusal.ts';
@@ -16,7 +16,7 @@ import { generateThirdPersonReply } from './third-person.ts';
 export async function callAI(
   text: string,
   options: RoleplayCallOptions = {},
-  settings: ChatRequestSettings | null = null,
+  settings: ChatTarget | null = null,
 ): Promise<string> {
   const { conversation = getCurrentConversation(), directImage, signal } = options;
   const model = settings ?? conversationChatSettings(conversation) ?? activeChatSettings();
@@ -36,7 +36,7 @@ async function lookUpForPrompt(text: string) {
   await Promise.allSettled([agent.current?.detectAgentRoots(), memory.current?.prefetchMemoryVectorRecall(text)]);
 }
 
-async function generateReply(text: string, options: RoleplayCallOptions, model: ChatRequestSettings): Promise<string> {
+async function generateReply(text: string, options: RoleplayCallOptions, model: ChatTarget): Promise<string> {
   const showsPicture = Boolean(options.directImage && options.imageDataUrl);
   try {
     const reply = await askModel(buildRoleplayMessages(text, options), options, model);

@@ -2,7 +2,7 @@
 import { state } from '../../state/app-state.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { modelVisionCacheKey, rememberModelImageVerdict } from '../models/image-verdict.ts';
-import type { ChatRequestSettings } from '../types.ts';
+import type { ChatTarget } from '../types.ts';
 
 const REFUSAL =
   /not a multimodal|not multimodal|does not support (image|vision|multimodal model)|(vision|image).*not supported|(不支持|无法).{0,4}图片/i;
@@ -14,10 +14,10 @@ const HINT = `当前主模型不支持图片，所以这次"看屏幕"只能读�
 /** The models that have refused a picture since the page was loaded. */
 const refusing = new Set<string>();
 
-const keyOf = ({ baseUrl, model }: ChatRequestSettings) => modelVisionCacheKey(baseUrl, model);
+const keyOf = ({ baseUrl, model }: ChatTarget) => modelVisionCacheKey(baseUrl, model);
 
 /** Tells the agent whether the model that is asked now is one of them. */
-export function noteAskedModel(model: ChatRequestSettings) {
+export function noteAskedModel(model: ChatTarget) {
   state._agentImageUnsupported = refusing.has(keyOf(model));
 }
 
@@ -25,7 +25,7 @@ export function isPictureRefusal(error: unknown): boolean {
   return REFUSAL.test((error as Error).message);
 }
 
-export function notePictureRefused(model: ChatRequestSettings) {
+export function notePictureRefused(model: ChatTarget) {
   refusing.add(keyOf(model));
   noteAskedModel(model);
   rememberModelImageVerdict(false, model.baseUrl, model.model);
@@ -34,7 +34,7 @@ export function notePictureRefused(model: ChatRequestSettings) {
   void showCustomAlert(HINT, '主模型不支持图片');
 }
 
-export function notePictureTaken(model: ChatRequestSettings) {
+export function notePictureTaken(model: ChatTarget) {
   refusing.delete(keyOf(model));
   noteAskedModel(model);
   rememberModelImageVerdict(true, model.baseUrl, model.model);

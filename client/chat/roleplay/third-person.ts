@@ -8,7 +8,7 @@ import { VOICE_SCRIPT_SECTION } from '../prompt/rules.ts';
 import { FIRST_PERSON_CONVERT_PROMPT, THINKING_LANGUAGE_PROMPT } from '../prompt/texts.ts';
 import { systemMessages } from '../prompt/tiers.ts';
 import { isCutOff } from '../reply.ts';
-import { freshReplyInfo, type ChatRequestSettings, type RequestMessage } from '../types.ts';
+import { freshReplyInfo, type ChatTarget, type RequestMessage } from '../types.ts';
 import { askModel, buildRoleplayMessages } from './ask-model.ts';
 import type { RoleplayCallOptions } from './options.ts';
 import { extractReplyTags } from './reply-tags.ts';
@@ -17,7 +17,7 @@ import { closeVoiceScript } from './voice-script.ts';
 export async function generateThirdPersonReply(
   text: string,
   options: RoleplayCallOptions,
-  model: ChatRequestSettings,
+  model: ChatTarget,
 ): Promise<string> {
   const narration = await narrate(text, options, model);
   if (!narration) return '';
@@ -36,7 +36,7 @@ export async function generateThirdPersonReply(
   }
 }
 
-async function narrate(text: string, options: RoleplayCallOptions, model: ChatRequestSettings): Promise<string> {
+async function narrate(text: string, options: RoleplayCallOptions, model: ChatTarget): Promise<string> {
   const { onDelta, onPhase, replyInfo } = options;
   const narrator: RoleplayCallOptions = {
     ...options,
@@ -57,7 +57,7 @@ async function narrate(text: string, options: RoleplayCallOptions, model: ChatRe
   return narration;
 }
 
-async function retell(narration: string, options: RoleplayCallOptions, model: ChatRequestSettings): Promise<string> {
+async function retell(narration: string, options: RoleplayCallOptions, model: ChatTarget): Promise<string> {
   const { onDelta, onPhase, includeVoiceJp, replyInfo } = options;
   const told = freshReplyInfo();
   const persona: RoleplayCallOptions = {

@@ -4,8 +4,7 @@ import { state } from '../../state/app-state.ts';
 import { ASR_PROTOCOL_PRESETS } from '../../state/config/presets.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
-import { checkedAddress } from '../models/base-url.ts';
-import { bearerHeaders } from '../models/key-headers.ts';
+import { bearerHeaders, checkedAddress } from '../models/base-url.ts';
 import { askMimo } from './mimo.ts';
 
 /** Samples a second of every recording that is sent. */

@@ -15,8 +15,7 @@ import {
 import { state } from '../../state/app-state.ts';
 import { DASHSCOPE_SYNC_URL, MINIMAX_TTS_HTTP } from '../../state/config/presets.ts';
 import type { Settings } from '../../state/settings/defaults.ts';
-import { checkedAddress } from '../models/base-url.ts';
-import { bearerHeaders } from '../models/key-headers.ts';
+import { bearerHeaders, checkedAddress } from '../models/base-url.ts';
 import { askMimo } from './mimo.ts';
 import { filled, MIMO_VOICE_CLONE, MIMO_VOICE_DESIGN } from './output-settings.ts';
 

@@ -5,7 +5,7 @@ import { fallbackChatChainSettings } from '../models/pairs.ts';
 import { callAI } from '../roleplay/call-ai.ts';
 import type { ReplyChunk, RoleplayCallOptions, UnfinishedReply } from '../roleplay/options.ts';
 import { agent } from '../services.ts';
-import { freshReplyInfo, type ChatRequestSettings, type ReplyInfo } from '../types.ts';
+import { freshReplyInfo, type ChatTarget, type ReplyInfo } from '../types.ts';
 import { finalMessage, planNextAttempt } from './plan.ts';
 import type { Turn } from './turn.ts';
 
@@ -72,7 +72,7 @@ function unfinishedReply({ unfinished, replyInfo }: TurnOptions, stop: unknown):
 }
 
 /** Without `settings` the conversation's own model is asked. */
-async function attempt(turn: Turn, options: TurnOptions, settings: ChatRequestSettings | null): Promise<string> {
+async function attempt(turn: Turn, options: TurnOptions, settings: ChatTarget | null): Promise<string> {
   let reasoned = false;
   const onDelta = ({ kind, text, phase }: ReplyChunk) => {
     reasoned ||= kind === 'reasoning';

@@ -1,7 +1,7 @@
 /** How a search service is asked that the user describes in the settings. */
 import { parseJson } from '../../base/json.ts';
 import type { Settings } from '../../state/settings/defaults.ts';
-import { bearerHeaders } from '../models/key-headers.ts';
+import { bearerHeaders } from '../models/base-url.ts';
 
 // Behind a single brace, a second one is the end of the object around it.
 const PLACEHOLDER = /\{\{(query|count|key)\}\}?|\{(query|count|key)\}/g;

@@ -6,7 +6,7 @@ import {
   SEARCH_PROVIDERS as KNOWN_PROVIDERS,
   type SearchProviderId,
 } from '../../state/config/search-providers.ts';
-import { bearerHeaders } from '../models/key-headers.ts';
+import { bearerHeaders } from '../models/base-url.ts';
 import { customBody, customHeaders } from './custom-request.ts';
 import { parseLooseSearchPayload } from './loose-reply.ts';
 import { textOf, type SearchResultSet } from './results.ts';

@@ -1,7 +1,6 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { isAbortError } from '../../base/errors/coerce.ts';
-import type { OnDelta } from '../../base/stream/consume.ts';
-import { chatStream } from '../../base/stream/index.ts';
+import { consumeStream, type OnDelta, type StreamFormat } from '../../base/stream/consume.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { getNativeByokHttpPlugin } from '../runtime.ts';
 import { fetchWithTimeout } from './fetch-with-timeout.ts';
@@ -9,30 +8,26 @@ import { jsonPost, postJsonFromDevice, type PostOptions } from './json-requests.
 import { detectLocalRelay, fetchOverRelay, readRelayed } from './relay.ts';
 import { readResult, type EgressResult } from './result.ts';
 
-/** The options of a streamed request. */
-export interface StreamOptions extends PostOptions {
-  /** The wire format that the reply is read in. */
-  format?: string;
+interface StreamOptions extends PostOptions {
+  /** Reads the stream. */
+  format: StreamFormat;
   /** Receives text and reasoning as they arrive. */
   onDelta?: OnDelta | null;
 }
 
-/** The options of one chat request. */
-export interface ChatRequestOptions extends StreamOptions {
-  /** Exactly false asks for one plain request. */
+interface ChatRequestOptions extends StreamOptions {
+  /** False turns streaming off. */
   stream?: boolean;
 }
 
-/**
- * The one exit of the chat adapters. Streams where it can, and sends once more without
- * streaming when a gateway refuses to stream.
- */
+/** Streams where possible. When a gateway refuses to stream, the request is repeated without streaming. */
 export async function requestChatJson(
   endpoint: string,
   body: object,
-  headers: Record<string, string> = {},
-  { stream, onDelta, format = 'openai-compatible', ...options }: ChatRequestOptions = {},
+  headers: Record<string, string>,
+  { stream, onDelta, format, ...options }: ChatRequestOptions,
 ): Promise<EgressResult> {
+  // The phone shell's plug-in can't stream.
   const canStream = stream !== false && !getNativeByokHttpPlugin()?.post;
   if (!canStream) return postJsonFromDevice(endpoint, body, headers, options);
 
@@ -44,36 +39,33 @@ export async function requestChatJson(
   try {
     return await streamJsonFromDevice(endpoint, body, headers, { ...options, format, onDelta: onDelta && deliver });
   } catch (error) {
-    // A second request would go out after the stop, wait as long again, or replace text already shown.
+    // No second request after a stop, after a full time-out, or when it would replace text that the user is reading.
     if (isAbortError(error) || isTimeout(error)) throw error;
     if (delivered) throw brokenOff(error);
-    console.warn(`[Chat] ${format} 流式不可用，退回非流式：${(error as Error).message}`);
+    console.warn(`[Chat] ${format.id} 流式不可用，退回非流式：${(error as Error).message}`);
     return postJsonFromDevice(endpoint, body, headers, options);
   }
 }
 
-/** Posts JSON and reads a streamed reply; the result looks like that of a plain request. */
-export async function streamJsonFromDevice(
+/** The result has the shape of a plain request's. */
+async function streamJsonFromDevice(
   url: string,
   body: object,
-  headers: Record<string, string> = {},
-  { format = 'openai-compatible', timeoutMs = 120_000, signal, onDelta }: StreamOptions = {},
+  headers: Record<string, string>,
+  { format, timeoutMs = 120_000, signal, onDelta }: StreamOptions,
 ): Promise<EgressResult> {
-  // The phone shell's plug-in has no streams.
-  if (getNativeByokHttpPlugin()?.post) return postJsonFromDevice(url, body, headers, { timeoutMs, signal });
-
-  const post = jsonPost(chatStream.withStreamFlag(body, format, true), headers);
+  const post = jsonPost({ ...body, stream: true }, headers);
   const relay = await unlessStopped(signal, detectLocalRelay);
   const response = await (relay ? fetchOverRelay : fetchWithTimeout)(url, post, timeoutMs, signal);
 
   const streams = response.ok && /text\/event-stream/i.test(response.headers.get('content-type') ?? '');
   if (!streams) return (relay ? readRelayed : readResult)(response, timeoutMs);
 
-  const { payload } = await chatStream.consumeStream(response, format, onDelta, timeoutMs);
+  const { payload } = await consumeStream(response, format, onDelta, timeoutMs);
   return { ok: true, status: response.status, rawText: JSON.stringify(payload), payload };
 }
 
-/** Browsers word this like a request that never went out, and the user would look for the fault in the wrong place. */
+/** Browsers report a lost connection like a request that was never sent, and the user would check the wrong things. */
 function brokenOff(error: unknown): unknown {
   return error instanceof TypeError ? new ClientApiError('UPSTREAM_UNAVAILABLE', '回复到一半时连接断开了') : error;
 }

@@ -1,7 +1,7 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { inferApiErrorCode } from '../../base/errors/reply-errors.ts';
 import { getNativeByokHttpPlugin } from '../runtime.ts';
-import { readBody } from './body.ts';
+import { readBody } from './result.ts';
 import { fetchFromDevice } from './relay.ts';
 
 /** A downloaded file; a failed download raises instead. */

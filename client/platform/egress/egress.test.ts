@@ -9,6 +9,7 @@ import {
   type Answer,
   type FakeProvider,
 } from '../../../test/fake-provider.ts';
+import { openAICompatible as format } from '../../chat/providers/openai-compatible.ts';
 
 let provider: FakeProvider;
 /** The server that the page came from. */
@@ -167,7 +168,7 @@ test.each<[string, Answer, { result?: object; error?: object; heard?: string[]; 
     provider.url,
     { model: 'm' },
     {},
-    { timeoutMs: 300, onDelta: (chunk) => pieces.push(chunk.text) },
+    { format, timeoutMs: 300, onDelta: (chunk) => pieces.push(chunk.text) },
   );
 
   if (error) await expect(reply).rejects.toMatchObject(error);
@@ -193,14 +194,14 @@ test('a reply without an end is given up before it fills the memory', async () =
 
 test('a provider that the relay has waited for is not asked again', async () => {
   const { requestChatJson } = await behindRelay(json({ ok: false, code: 'REQUEST_TIMEOUT', message: '等太久' }, 504));
-  await expect(requestChatJson(provider.url, {})).rejects.toMatchObject(TIMEOUT);
+  await expect(requestChatJson(provider.url, {}, {}, { format })).rejects.toMatchObject(TIMEOUT);
   expect(server.requests).toHaveLength(2);
 });
 
 test('inside the phone shell a chat request is one plain request, also when it fails', async () => {
   const post = vi.fn().mockRejectedValue(new Error('offline'));
   const { requestChatJson } = await inPhoneShell({ post });
-  await expect(requestChatJson(provider.url, {})).rejects.toThrow('offline');
+  await expect(requestChatJson(provider.url, {}, {}, { format })).rejects.toThrow('offline');
   expect(post).toHaveBeenCalledOnce();
 });
 
@@ -210,7 +211,7 @@ test('a stop beforehand sends nothing', async () => {
   const { postJsonFromDevice, requestChatJson } = await fromFile();
   const signal = AbortSignal.abort('any reason');
   await expect(postJsonFromDevice(provider.url, {}, {}, { signal })).rejects.toMatchObject(STOPPED);
-  await expect(requestChatJson(provider.url, {}, {}, { signal })).rejects.toMatchObject(STOPPED);
+  await expect(requestChatJson(provider.url, {}, {}, { format, signal })).rejects.toMatchObject(STOPPED);
   expect(provider.requests).toEqual([]);
 });
 
@@ -237,7 +238,7 @@ test.each([
   const { requestChatJson } = await fromFile();
   provider.answer(answer);
   const turn = new AbortController();
-  const reply = requestChatJson(provider.url, {}, {}, { signal: turn.signal, onDelta: () => {} });
+  const reply = requestChatJson(provider.url, {}, {}, { format, signal: turn.signal, onDelta: () => {} });
   setTimeout(() => turn.abort('any reason'), 100);
   await expect(reply).rejects.toMatchObject(STOPPED);
   await vi.waitUntil(() => provider.requests[0]?.abandoned);

@@ -1,23 +1,53 @@
+import { ClientApiError } from '../../base/errors/client-api-error.ts';
+import { extractProviderErrorMessage, inferApiErrorCode } from '../../base/errors/reply-errors.ts';
 import { parseJson } from '../../base/json.ts';
-import { readBody } from './body.ts';
+import { readPieces, StreamIdleTimeout } from '../../base/stream/read-chunk.ts';
+import { requestTimeout } from './fetch-with-timeout.ts';
 
-/** What came back from a provider, whatever the way. An HTTP failure is a result too, with `ok` false. */
+/** A provider's reply, whichever way it came. An HTTP failure is a result too, with `ok` false. */
 export interface EgressResult {
   ok: boolean;
   /** 0 when the phone shell reports none. */
   status: number;
   rawText: string;
-  /** The body as JSON; null when it is empty or no JSON. Its shape is the provider's, hence `any`. */
+  /** The body as JSON; null when it is empty or not JSON. Its shape is the provider's, hence `any`. */
   payload: any;
 }
 
-/** The one place where a body becomes JSON; what is none is not an error. */
 export function toResult(ok: boolean, status: number, rawText: string): EgressResult {
   return { ok, status, rawText, payload: parseJson(rawText) };
 }
 
-/** Reads a reply whole. */
 export async function readResult(response: Response, idleTimeoutMs: number): Promise<EgressResult> {
   const body = await readBody(response, idleTimeoutMs);
   return toResult(response.ok, response.status, await body.text());
+}
+
+/** The whole body. Throws a time-out when the provider falls silent in the middle of it. */
+export async function readBody(response: Response, idleTimeoutMs: number): Promise<Blob> {
+  if (!response.body) return response.blob();
+  const reader = response.body.getReader();
+  const pieces: Uint8Array<ArrayBuffer>[] = [];
+  try {
+    for await (const piece of readPieces(reader, idleTimeoutMs)) pieces.push(piece);
+    return new Blob(pieces);
+  } catch (error) {
+    throw error instanceof StreamIdleTimeout ? requestTimeout(idleTimeoutMs) : error;
+  }
+}
+
+const RATE_LIMIT_HINT =
+  '（上游限流：请等 1～2 分钟再试；若同一个 Key 同时在跑语音识别和语音输出，两者共享同一份调用配额）';
+
+/** Throws a provider's failed reply as the shared error, and logs it in one line. */
+export function throwProviderResponseError({ status, payload, rawText }: EgressResult, fallbackMessage: string): never {
+  let message = extractProviderErrorMessage(payload) || fallbackMessage.trim();
+  if (status === 429 && !/稍后|重试|频率|限流/.test(message)) message += RATE_LIMIT_HINT;
+
+  const raw = rawText && rawText !== message ? ` | raw: ${rawText.slice(0, 300)}` : '';
+  console.error(`[Provider] HTTP ${status}: ${message}${raw}`);
+
+  const error = new ClientApiError(inferApiErrorCode(status, payload, rawText), message, { status });
+  error.providerLogged = true;
+  throw error;
 }

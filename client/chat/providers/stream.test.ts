@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import type { TextChunk } from './chunks.ts';
-import { chatStream } from './index.ts';
+import type { TextChunk } from '../../base/stream/chunks.ts';
+import { ChatStream } from './index.ts';
 
 /** A body that arrives in these pieces and tells whether it was cancelled. */
 function reply(pieces: (string | Uint8Array<ArrayBuffer>)[], { staysOpen = false } = {}) {
@@ -122,7 +122,7 @@ test.each(STREAMS)('a stream reads the same wherever it is cut: $format', async 
   const singly = Array.from(bytes, (byte) => Uint8Array.of(byte));
   for (const pieces of [...cuts, singly]) {
     const heard: string[] = [];
-    const result = await chatStream.consumeStream(reply(pieces).response, format, (chunk) =>
+    const result = await ChatStream.consumeStream(reply(pieces).response, format, (chunk) =>
       heard.push(`${chunk.kind}:${chunk.text}`),
     );
     expect({ heard, payload: result.payload }).toEqual({ heard: deltas, payload });
@@ -133,8 +133,17 @@ test.each([undefined, 0])('calls that are all numbered %s are told apart by thei
   const call = (id: string, name: string) =>
     delta({ tool_calls: [{ index, id, function: { name, arguments: '{}' } }] });
   const { response } = reply([events(call('a', 'look'), call('b', 'listen'))]);
-  const { toolCalls } = await chatStream.consumeStream(response, 'openai-compatible');
+  const { toolCalls } = await ChatStream.consumeStream(response, 'openai-compatible');
   expect(toolCalls.map((made) => made.function.name)).toEqual(['look', 'listen']);
+});
+
+test('a reply with 100,000 calls doesn’t block the page', async () => {
+  const fragments = Array.from({ length: 100_000 }, (_, at) => ({ id: `c${at}`, function: { name: 'look' } }));
+  const { response } = reply([events(delta({ tool_calls: fragments }))]);
+  const start = performance.now();
+  const { toolCalls } = await ChatStream.consumeStream(response, 'openai-compatible');
+  expect([toolCalls.length, toolCalls.at(-1)!.id]).toEqual([100_000, 'c99999']);
+  expect(performance.now() - start).toBeLessThan(3000);
 });
 
 test.each([
@@ -182,7 +191,7 @@ test.each([
   ],
 ])('a failure reported by the provider ends the stream: %s (%s)', async (_, format, event, code, message) => {
   const { response, cancelled } = reply([`${event}\n\n`], { staysOpen: true });
-  await expect(chatStream.consumeStream(response, format)).rejects.toMatchObject({
+  await expect(ChatStream.consumeStream(response, format)).rejects.toMatchObject({
     name: 'ClientApiError',
     code,
     message,
@@ -206,7 +215,7 @@ test.each([
     'content_filter',
   ],
 ])('a stream that closes tells whether it was whole: %s, %s', async (format, text, finishReason) => {
-  expect(await chatStream.consumeStream(reply([text]).response, format)).toMatchObject({ text: '你', finishReason });
+  expect(await ChatStream.consumeStream(reply([text]).response, format)).toMatchObject({ text: '你', finishReason });
 });
 
 test('a failing listener ends the stream', async () => {
@@ -216,7 +225,7 @@ test('a failing listener ends the stream', async () => {
   const listener = vi.fn<(chunk: TextChunk) => void>(() => {
     throw new Error('no longer drawn');
   });
-  await expect(chatStream.consumeStream(response, 'openai-compatible', listener)).rejects.toThrow('no longer drawn');
+  await expect(ChatStream.consumeStream(response, 'openai-compatible', listener)).rejects.toThrow('no longer drawn');
   expect(listener).toHaveBeenCalledOnce();
   expect(cancelled).toHaveBeenCalled();
 });
@@ -231,7 +240,7 @@ test('a model that writes on for ever is heard out to a sensible length', async 
     pull: (controller) => controller.enqueue(pieces++ < 50 ? thought : word),
     cancel: cancelled,
   });
-  const { text, reasoning } = await chatStream.consumeStream(new Response(body), 'openai-compatible');
+  const { text, reasoning } = await ChatStream.consumeStream(new Response(body), 'openai-compatible');
   expect([text.length, reasoning.length]).toEqual([200_000, 200_000]);
   expect(cancelled).toHaveBeenCalled();
 });
@@ -241,9 +250,9 @@ test('the idle time-out measures the gap between two pieces, not the whole reply
   try {
     const body = new TransformStream<Uint8Array, Uint8Array>();
     const writer = body.writable.getWriter();
-    const outcome = chatStream
-      .consumeStream(new Response(body.readable), 'openai-compatible', null, 120_000)
-      .catch((error) => error);
+    const outcome = ChatStream.consumeStream(new Response(body.readable), 'openai-compatible', null, 120_000).catch(
+      (error) => error,
+    );
     for (let i = 0; i < 3; i += 1) {
       await vi.advanceTimersByTimeAsync(100_000);
       await writer.write(new TextEncoder().encode(': still there\n'));
