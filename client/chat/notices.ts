@@ -1,9 +1,10 @@
 import { port } from '../base/port.ts';
 
-/** Something that the user should know beside the reply. The chat tells it, a screen shows it. */
+/** Something that the user should know besides the reply. */
 export interface ChatNotice {
   title: string;
   message: string;
 }
 
+/** The chat opens no dialogs; a screen shows its notices. */
 export const chatNotice = port<[ChatNotice]>('[Chat] 提示没有显示:');

@@ -6,6 +6,7 @@ import {
   ROLEPLAY_OUTPUT_TOKEN_LIMITS,
   roomierTokenLimit,
 } from '../../state/config/chat-limits.ts';
+import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config/sampling.ts';
 import { callChatAPI, outputLimitFor } from '../call-chat.ts';
 import { buildLayeredRoleplayMessages, buildLegacyRoleplayMessages } from '../prompt/index.ts';
 import { ROLEPLAY_PROMPT_STRUCTURE_MODE } from '../prompt/texts.ts';
@@ -13,7 +14,6 @@ import { isCutOff, lackedRoom } from '../reply.ts';
 import { freshReplyInfo, type ChatTarget, type RequestMessage } from '../types.ts';
 import { withChatDeadline } from './deadline.ts';
 import type { RoleplayCallOptions } from './options.ts';
-import { chatSamplingOpts } from './sampling.ts';
 
 const CHAT_CALL_HARD_DEADLINE_MS = 8 * 60 * 1000;
 
@@ -21,8 +21,8 @@ export const buildRoleplayMessages =
   ROLEPLAY_PROMPT_STRUCTURE_MODE === 'legacy-v1' ? buildLegacyRoleplayMessages : buildLayeredRoleplayMessages;
 
 /**
- * One reply of a role-play call. One that lacked room or was all thoughts is asked for once more, with more
- * room, unless the caller has set the limit. If that brings less, the words of the first try stand.
+ * One reply of a role-play call. If it reached the output limit or held only reasoning, it is requested once more with
+ * a higher limit, unless the caller has set one. If the second reply is shorter, the first one is kept.
  */
 export async function askModel(
   messages: RequestMessage[],
@@ -30,7 +30,7 @@ export async function askModel(
   model: ChatTarget,
 ): Promise<string> {
   const { replyInfo = freshReplyInfo() } = options;
-  const ask = (maxTokens: number) => request(messages, { ...options, replyInfo, maxTokens }, model);
+  const ask = (maxTokens: number) => send(messages, { ...options, replyInfo, maxTokens }, model);
   if (options.maxTokens) return ask(options.maxTokens);
 
   const limit = outputLimitFor(model, usualLimit(options))!;
@@ -46,33 +46,33 @@ export async function askModel(
     console.warn('[Chat] 模型只返回思考内容，用更大输出预算重试一次');
   }
 
-  const told = { ...replyInfo };
-  options.onNotice?.('回复没有说完，正在重新生成…', reply === null ? null : { text: reply, info: told });
+  const firstInfo = { ...replyInfo };
+  options.onNotice?.('回复没有说完，正在重新生成…', reply === null ? null : { text: reply, info: firstInfo });
   try {
     const again = await ask(roomierTokenLimit(limit));
     if (reply === null || !isCutOff(replyInfo.finishReason) || again.length >= reply.length) return again;
   } catch (error) {
     if (isAbortError(error)) throw error;
-    // Nobody but this page has asked for more room than the model has.
+    // The higher limit was this page's idea: when the model refuses it, the first failure is what the user should read.
     if (reply === null) throw error instanceof ClientApiError && error.code === 'BAD_REQUEST' ? failure : error;
   }
-  Object.assign(replyInfo, told);
+  Object.assign(replyInfo, firstInfo);
   return reply;
 }
 
-/** Thoughts count as output. */
+/** Reasoning counts as output. */
 function usualLimit({ includeVoiceJp }: RoleplayCallOptions): number {
   if (state.settings.thinkingMode) return EMPTY_OUTPUT_RETRY_TOKEN_LIMIT;
   return includeVoiceJp ? ROLEPLAY_OUTPUT_TOKEN_LIMITS.withVoice : ROLEPLAY_OUTPUT_TOKEN_LIMITS.text;
 }
 
-async function request(messages: RequestMessage[], options: RoleplayCallOptions, model: ChatTarget): Promise<string> {
+async function send(messages: RequestMessage[], options: RoleplayCallOptions, model: ChatTarget): Promise<string> {
   const { imageDataUrl, maxTokens, onDelta, tools, replyInfo, deadlineMs = CHAT_CALL_HARD_DEADLINE_MS } = options;
   const { thinkingMode: thinking, thinkingEffort } = state.settings;
-  const asked = { thinking, thinkingEffort, ...chatSamplingOpts(), maxTokens, onDelta, tools, replyInfo };
+  const request = { thinking, thinkingEffort, ...chatSamplingOpts(), maxTokens, onDelta, tools, replyInfo };
   try {
     return await withChatDeadline(
-      (signal) => callChatAPI(messages, { ...asked, signal }, model),
+      (signal) => callChatAPI(messages, { ...request, signal }, model),
       deadlineMs,
       options.signal,
     );
@@ -80,4 +80,13 @@ async function request(messages: RequestMessage[], options: RoleplayCallOptions,
     if (imageDataUrl && error instanceof ClientApiError) error.imageHint = true;
     throw error;
   }
+}
+
+/** The sampling parameters that the user has set; the others are left to the provider. */
+function chatSamplingOpts(): { temperature?: number; topP?: number } {
+  const chosen = CHAT_SAMPLING_FIELDS.map((field) => [
+    field.optsKey,
+    normalizeSamplingInput(state.settings[field.setting], field),
+  ]);
+  return Object.fromEntries(chosen.filter(([, value]) => value !== ''));
 }

@@ -3,17 +3,19 @@ import { json, silence, startFakeProvider, type Answer, type FakeProvider } from
 import { hasPicture, speaks } from '../../../test/provider-dialects.ts';
 import { state } from '../../state/app-state.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
-import { showCustomAlert } from '../../ui/dialogs.ts';
 import { cachedModelImageVerdict } from '../models/image-verdict.ts';
 import { chatProviderToSettings } from '../models/pairs.ts';
+import { chatNotice } from '../notices.ts';
 import { freshReplyInfo } from '../types.ts';
 import { callAI } from './call-ai.ts';
 import type { RoleplayCallOptions } from './options.ts';
 
-vi.mock('../../ui/dialogs.ts');
-
 const PICTURE = { imageDataUrl: 'data:image/png;base64,AAAA' };
 const SCREEN = { ...PICTURE, directImage: true };
+
+/** The titles of what the user is told besides the reply. */
+const notices: string[] = [];
+chatNotice.add(({ title }) => notices.push(title));
 
 let provider: FakeProvider;
 beforeAll(async () => void (provider = await startFakeProvider()));
@@ -22,7 +24,7 @@ afterAll(() => provider.close());
 beforeEach(() => {
   vi.stubGlobal('location', new URL('file:///index.html'));
   for (const method of ['info', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {});
-  vi.mocked(showCustomAlert).mockReset().mockResolvedValue(true);
+  notices.length = 0;
   provider.requests.length = 0;
   const card = { id: 'card', name: '', apiFormat: 'anthropic', baseUrl: provider.url, model: '' };
   const vision = { visionEnabled: true, visionBaseUrl: provider.url, visionModel: 'vl' };
@@ -37,7 +39,6 @@ beforeEach(() => {
 afterEach(() => void vi.restoreAllMocks());
 
 const models = () => provider.requests.map((request) => request.json.model);
-const alerts = () => vi.mocked(showCustomAlert).mock.calls.map(([, title]) => title);
 const lastRequest = () => provider.requests.at(-1)!;
 
 test('the conversation’s own model answers, unless another one is named', async () => {
@@ -71,7 +72,7 @@ test.each([
   expect(hasPicture(lastRequest())).toBe(true);
   expect(lastRequest().json.model).toBe('main');
   if (titles.length) await callAI('看', PICTURE);
-  expect(alerts()).toEqual(titles);
+  expect(notices).toEqual(titles);
 });
 
 test.each([
@@ -106,13 +107,21 @@ test('a model that refuses the screen is asked without it, and known for it', as
   expect(state._agentImageUnsupported).toBe(true);
   await callAI('看', SCREEN);
   expect([state._agentImageUnsupported, cachedModelImageVerdict()]).toEqual([false, true]);
-  expect(alerts()).toEqual(['主模型不支持图片']);
+  expect(notices).toEqual(['主模型不支持图片']);
 });
 
 test('only a failed request that carried the picture hints at it', async () => {
   provider.answer(json({ message: 'bad field' }, 400));
   await expect(callAI('看', SCREEN)).rejects.toMatchObject({ imageHint: true });
   await expect(callAI('看')).rejects.toMatchObject({ imageHint: false });
+});
+
+test('sampling is left to the provider unless the user chose it', async () => {
+  Object.assign(state.settings, { optTemperature: 3, optTopP: 0 });
+  provider.answer(speaks());
+  await callAI('看');
+  expect(lastRequest().json).toMatchObject({ top_p: 0 });
+  expect(lastRequest().json).not.toHaveProperty('temperature');
 });
 
 const limits = () => provider.requests.map((request) => request.json.max_tokens);

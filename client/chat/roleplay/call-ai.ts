@@ -1,38 +1,38 @@
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
+import { isPictureRefusal, noteAskedModel, notePictureRefused, notePictureTaken } from '../models/image-verdict.ts';
 import { activeChatSettings, conversationChatSettings } from '../models/pairs.ts';
 import { agent, memory } from '../services.ts';
 import type { ChatTarget } from '../types.ts';
 import { askModel, buildRoleplayMessages } from './ask-model.ts';
 import type { RoleplayCallOptions } from './options.ts';
-import { isPictureRefusal, noteAskedModel, notePictureRefused, notePictureTaken } from './picture-refusal.ts';
-import { relayPicture } from './picture-relay.ts';
 import { generateThirdPersonReply } from './third-person.ts';
+import { relayPicture } from './vision.ts';
 
 /**
- * The persona's reply to `text`: in a turn, after its operations, and when it reminds the user of
- * something. Without `settings` it comes from the conversation's own model.
+ * The persona's reply to `text`: in a turn, after the agent's operations, and for reminders. The default target is the
+ * conversation's own model.
  */
 export async function callAI(
   text: string,
   options: RoleplayCallOptions = {},
-  settings: ChatTarget | null = null,
+  target: ChatTarget | null = null,
 ): Promise<string> {
   const { conversation = getCurrentConversation(), directImage, signal } = options;
-  const model = settings ?? conversationChatSettings(conversation) ?? activeChatSettings();
+  const model = target ?? conversationChatSettings(conversation) ?? activeChatSettings();
   noteAskedModel(model);
 
   const picture = isSafeComposerImageDataUrl(options.imageDataUrl) ? options.imageDataUrl : '';
   const described = picture && !directImage ? await relayPicture(text, picture, signal) : null;
   const words = described ?? text;
-  await lookUpForPrompt(words);
+  await prefetchForPrompt(words);
 
   const generate = state.settings.thirdPerson ? generateThirdPersonReply : generateReply;
   return generate(words, { ...options, conversation, imageDataUrl: described ? '' : picture }, model);
 }
 
-/** Building the prompt never waits, so what it needs is looked up first. Where that fails, the prompt is poorer, not wrong. */
-async function lookUpForPrompt(text: string) {
+/** The prompt is built synchronously, from caches that are filled here. Without them it is only less informed. */
+async function prefetchForPrompt(text: string) {
   await Promise.allSettled([agent.current?.detectAgentRoots(), memory.current?.prefetchMemoryVectorRecall(text)]);
 }
 

@@ -1,7 +1,4 @@
-/**
- * The outcome of an operation, or a failure once `ms` have passed. An operation that was given up on
- * is also aborted: its stream must not write into the next attempt.
- */
+/** Rejects once `ms` have passed and aborts the operation, so that its stream can't write into the next attempt. */
 export async function withChatDeadline<T>(
   operation: (signal: AbortSignal) => Promise<T>,
   ms: number,
@@ -27,7 +24,7 @@ export async function withChatDeadline<T>(
   }
 }
 
-/** A plain `Error`, which the turn doesn't retry: the user has waited long enough. */
+/** A plain `Error`: the turn doesn't retry it, since the user has waited long enough. */
 function deadlinePassed(ms: number): Error {
   const minutes = Math.round(ms / 60_000);
   return Object.assign(new Error(`对话请求超过 ${minutes} 分钟没有返回，已停止等待。`), {

@@ -5,7 +5,7 @@ import type { FunctionTool, ReplyInfo } from '../types.ts';
 /** A piece of the reply; in a two-stage reply with its stage. */
 export type ReplyChunk = TextChunk & { phase?: number };
 
-/** What one stage of a two-stage reply brought. */
+/** The result of one stage of a two-stage reply. */
 export interface TurnPhase {
   index: number;
   title: string;
@@ -13,22 +13,22 @@ export interface TurnPhase {
   state: 'ok' | 'error';
 }
 
-/** A reply that lacked room, while it is asked for once more. */
+/** A reply that reached the output limit, while it is requested once more. */
 export interface UnfinishedReply {
   text: string;
   info: ReplyInfo;
 }
 
 export interface RoleplayCallOptions extends PromptOptions {
-  /** The picture is for the persona's model itself; no other model describes it. */
+  /** The persona's model gets the picture itself, not a vision model's description. */
   directImage?: boolean;
-  /** Without it, the limits of role-play replies hold. */
+  /** By default, the limits of role-play replies apply. */
   maxTokens?: number;
-  /** How long one request may take in all. */
+  /** The longest time for one request in all. */
   deadlineMs?: number;
   signal?: AbortSignal | null;
   onDelta?: ((chunk: ReplyChunk) => void) | null;
-  /** The model is asked anew, for this reason. What has streamed so far is void, but for a reply that only lacks its end. */
+  /** The request is repeated, for this reason. Text streamed so far is void, except for that of an unfinished reply. */
   onNotice?: ((reason: string, unfinished: UnfinishedReply | null) => void) | null;
   onPhase?: ((phase: TurnPhase) => void) | null;
   tools?: FunctionTool[];

@@ -1,6 +1,6 @@
 /**
- * A reply in two stages: a narrator tells the turn in the third person and decides what is done,
- * then the persona retells it in its own voice. The user reads the second.
+ * A reply in two stages: first a narration in the third person, whose tags and tool calls are carried out, then its
+ * retelling in the persona's own voice, which is what the user reads.
  */
 import { isAbortError } from '../../base/errors/coerce.ts';
 import { state } from '../../state/app-state.ts';
@@ -24,7 +24,7 @@ export async function generateThirdPersonReply(
   try {
     const retelling = await retell(narration, options, model);
     if (!retelling) return narration;
-    // The persona doesn't retell them, but they are what acts.
+    // The retelling leaves the tags out, but they have to be carried out.
     const tags = extractReplyTags(narration);
     return tags ? `${closeVoiceScript(retelling)}\n${tags}` : retelling;
   } catch (error) {
@@ -42,7 +42,7 @@ async function narrate(text: string, options: RoleplayCallOptions, model: ChatTa
     ...options,
     thirdPerson: true,
     maxTokens: undefined,
-    // The user has read nothing of it.
+    // The user never sees the narration, so there is no unfinished text to keep.
     onNotice: (reason) => options.onNotice?.(reason, null),
     onDelta: onDelta && ((chunk) => chunk.kind === 'reasoning' && onDelta({ ...chunk, phase: 1 })),
   };
@@ -59,17 +59,17 @@ async function narrate(text: string, options: RoleplayCallOptions, model: ChatTa
 
 async function retell(narration: string, options: RoleplayCallOptions, model: ChatTarget): Promise<string> {
   const { onDelta, onPhase, includeVoiceJp, replyInfo } = options;
-  const told = freshReplyInfo();
+  const retellingInfo = freshReplyInfo();
   const persona: RoleplayCallOptions = {
     includeVoiceJp,
-    replyInfo: told,
+    replyInfo: retellingInfo,
     onNotice: options.onNotice,
     signal: options.signal,
     deadlineMs: options.deadlineMs,
     onDelta: onDelta && ((chunk) => onDelta({ ...chunk, phase: 2 })),
   };
   const retelling = (await askModel(retellingMessages(narration, includeVoiceJp), persona, model)).trim();
-  if (replyInfo && isCutOff(told.finishReason)) replyInfo.finishReason = told.finishReason;
+  if (replyInfo && isCutOff(retellingInfo.finishReason)) replyInfo.finishReason = retellingInfo.finishReason;
   const title = retelling ? '第 2 阶段 · 第一人称正文（用户看到的就是这段）' : '第 2 阶段 · 第一人称正文';
   onPhase?.({ index: 2, title, text: retelling, state: retelling ? 'ok' : 'error' });
   return retelling;

@@ -1,13 +1,14 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { cutText } from '../../base/text.ts';
+import type { ChatNotice } from '../notices.ts';
 
-const NO_VISION_MODEL =
+const NO_PICTURES =
   /not a multimodal|not multimodal|does not support (image|vision|multimodal model)|vision.*not supported/i;
 const ACCOUNT_EMPTY = /quota|exhausted|insufficient|funds|balance|free tier|credit|payment/i;
 
-/** The user's picture could not be described. Whoever shows this failure shows its `alert`, which says what helps. */
+/** The vision model could not describe the user's picture. `alert` tells the user what to do about it. */
 export class VisionFailure extends ClientApiError {
-  readonly alert: { title: string; message: string };
+  readonly alert: ChatNotice;
 
   constructor(reason: string, visionModel: string) {
     super('VISION_FAILED', `图片转述失败：${reason}`);
@@ -16,8 +17,8 @@ export class VisionFailure extends ClientApiError {
   }
 }
 
-function adviceOn(reason: string, visionModel: string) {
-  if (NO_VISION_MODEL.test(reason)) {
+function adviceOn(reason: string, visionModel: string): ChatNotice {
+  if (NO_PICTURES.test(reason)) {
     return {
       title: '视觉模型配置错误',
       message: `视觉模型不支持图片（服务商提示：${cutText(reason, 160)}）。

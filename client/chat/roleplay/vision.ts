@@ -1,17 +1,55 @@
+/** A vision model looks at the user's picture and describes it to the persona's model. */
+import { isAbortError } from '../../base/errors/coerce.ts';
 import { postJsonFromDevice, throwProviderResponseError } from '../../platform/egress/index.ts';
 import { state } from '../../state/app-state.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
-import { getChatBaseUrl, stripChatFunctionSuffix, withVersion } from '../models/base-url.ts';
+import { getChatBaseUrl, stripChatFunctionSuffix, withoutLogin, withVersion } from '../models/base-url.ts';
 import { chatProviderById } from '../models/pairs.ts';
 import { belongsTo } from '../models/vendor.ts';
+import { chatNotice, type ChatNotice } from '../notices.ts';
 import { stripThinkTags } from '../thoughts.ts';
 import type { RequestMessage } from '../types.ts';
+import { VisionFailure } from './vision-failure.ts';
+
+const NO_VISION_MODEL: ChatNotice = {
+  title: '图片模式提示',
+  message: `未配置视觉模型，图片将直接发送给当前模型（若当前模型不支持图片会报错）。
+建议在 设置 → 模型 → 对话模型 → 图片转述 里从「对话模型」已勾选的模型里选一个多模态模型（如 Qwen-VL / Qwen2.5-VL），图片会自动转述成文字后再回答。`,
+};
+
+/** The user's words with a description of the picture; null when the persona's model has to get the picture itself. */
+export async function relayPicture(
+  text: string,
+  imageDataUrl: string,
+  signal?: AbortSignal | null,
+): Promise<string | null> {
+  const { baseUrl, model } = resolveVisionConfig();
+  if (!state.settings.visionEnabled || !baseUrl || !model) {
+    if (!state._visionHintShown) chatNotice.call(NO_VISION_MODEL);
+    state._visionHintShown = true;
+    return null;
+  }
+  try {
+    const description = (await describeImageWithVision(text, imageDataUrl, signal)).trim();
+    return description ? withDescription(text.trim(), description) : null;
+  } catch (error) {
+    if (isAbortError(error)) throw error;
+    const { message } = error as Error;
+    console.error('[Vision] 视觉模型转述失败:', message, withoutLogin(baseUrl), model);
+    throw new VisionFailure(message, model);
+  }
+}
+
+function withDescription(words: string, description: string): string {
+  const note = `（多模态模型已经看过用户发来的图片，它对图片和这句话的回复是：${description}\n以上只供参考。请以你自己的口吻自然地接着说，不要复述参考内容，也不要提到多模态模型或参考。）`;
+  return words ? `${words}\n${note}` : note;
+}
 
 /** Longer than for other requests: models that think before they answer are slow on pictures. */
 const VISION_DESCRIBE_TIMEOUT_MS = 200_000;
 
-/** The model that looks at pictures for the persona's model. Without an address or a model there is none. */
-export interface VisionConfig {
+/** Incomplete without a URL or a model. */
+interface VisionConfig {
   baseUrl: string;
   apiKey: string;
   model: string;
@@ -29,12 +67,6 @@ export function resolveVisionConfig(): VisionConfig {
 const VISION_INSTRUCTIONS = `你是图片理解助手。请仔细看图，直接回应用户的消息：
 先简要说明图里有什么（人物、场景、动作、表情、可见的文字等），再回应用户说的话。
 只描述看得见的内容，不要编造。`;
-
-/** Chat completions, whatever format the provider chats in. Anthropic has them too, below its version. */
-function endpointOf(address: string): string {
-  const baseUrl = stripChatFunctionSuffix(getChatBaseUrl({ baseUrl: address }));
-  return `${belongsTo('anthropic', baseUrl) ? withVersion(baseUrl) : baseUrl}/chat/completions`;
-}
 
 /** What the vision model says about a picture and the words that came with it; may be empty. */
 export async function describeImageWithVision(
@@ -54,7 +86,7 @@ export async function describeImageWithVision(
     },
   ];
   const result = await postJsonFromDevice(
-    endpointOf(baseUrl),
+    chatCompletionsBelow(baseUrl),
     { model, messages, max_tokens: 2048 },
     // Some gateways refuse an empty header even where no key is needed.
     { Authorization: `Bearer ${apiKey || 'not-a-key'}` },
@@ -63,4 +95,10 @@ export async function describeImageWithVision(
   if (!result.ok) throwProviderResponseError(result, '视觉模型请求失败');
   const content = result.payload?.choices?.[0]?.message?.content;
   return typeof content === 'string' ? stripThinkTags(content) : '';
+}
+
+/** Pictures are always sent as chat completions. Anthropic offers them too, below its version segment. */
+function chatCompletionsBelow(address: string): string {
+  const baseUrl = stripChatFunctionSuffix(getChatBaseUrl({ baseUrl: address }));
+  return `${belongsTo('anthropic', baseUrl) ? withVersion(baseUrl) : baseUrl}/chat/completions`;
 }
