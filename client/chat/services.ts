@@ -25,6 +25,8 @@ export interface SpeechService {
     options: { cacheKey: string; onEnd: () => void },
   ): Promise<SpeakResult>;
   stopActiveVoicePlayback(): Promise<void>;
+  /** Puts the sample that comes with the product into the settings, if the user has none. */
+  ensureBuiltinMimoCloneSample(): Promise<unknown>;
   isVoiceCancellation(error: unknown): boolean;
   voiceErrorSummary(error: unknown): string;
   markVoicePlaybackStarted(messageId: string, durationSeconds: number): void;

@@ -47,12 +47,11 @@ test('the HTTP plug-in is found only in a native shell', async () => {
 
 test("the persona's plug-in may be missing, failing or there", async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const { live2dService, pluginService } = await loadIn(DESKTOP);
+  const { live2dService, pluginHost } = await loadIn(DESKTOP);
   expect(live2dService()).toBeNull();
-  const remove = pluginService.add(broken);
+  pluginHost.provide({ service: broken });
   expect(live2dService()).toBeNull();
-  remove();
   const service = { isVoiceMuted: () => true };
-  pluginService.add((name) => (name === 'live2d' ? service : null));
+  pluginHost.provide({ service: (name) => (name === 'live2d' ? service : null) });
   expect(live2dService()).toBe(service);
 });

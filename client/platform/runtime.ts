@@ -1,7 +1,7 @@
-/** Where the page runs. Settled once per page load; everyone asks here instead of testing the platform. */
-import { port } from '../base/port.ts';
+/** Where the page runs. Decided once per page load; other code reads these facts and never tests the platform itself. */
+import { service } from '../base/service.ts';
 
-/** Requests outside the web view's cross-origin rules. The shell can neither stream nor cancel them. */
+/** Requests without the web view's cross-origin rules. They can be neither streamed nor cancelled. */
 export interface ByokHttpPlugin {
   post?(request: {
     url: string;
@@ -25,7 +25,7 @@ export interface ByokHttpReply {
   contentType?: string;
 }
 
-/** The phone's own key store. It accepts the secret names of the settings and no others. */
+/** The phone's own key store. It accepts only the secret names of the settings. */
 export interface ByokSecretsPlugin {
   /** Fails with the code "SECRET_UNREADABLE" when the value can no longer be decrypted. */
   getSecret(secret: { name: string }): Promise<{ value?: string }>;
@@ -69,7 +69,7 @@ export function getNativeSecretsPlugin(): ByokSecretsPlugin | null {
   return (IS_NATIVE_APP && globalThis.OstrelShell?.plugins?.ByokSecrets) || null;
 }
 
-/** What the plug-in that shows the persona may offer; each member is tested before its use. */
+/** The plug-in that shows the persona. Any member may be missing. */
 export interface Live2dService {
   isOpen?(): boolean;
   isVoiceMuted?(): boolean;
@@ -77,12 +77,21 @@ export interface Live2dService {
   speakEnd?(): void;
 }
 
-/** Filled by the plug-in host: the service that a ready plug-in offers under this name. */
-export const pluginService = port<[name: string], object | null>('[Mod] 查找插件服务失败:');
+export interface PluginHost {
+  /** What a ready plug-in offers under this name. */
+  service(name: string): object | null;
+}
+
+export const pluginHost = service<PluginHost>();
 
 /** Null when no ready plug-in shows the persona. */
 export function live2dService(): Live2dService | null {
-  return pluginService.call('live2d').find(Boolean) ?? null;
+  try {
+    return pluginHost.current?.service('live2d') ?? null;
+  } catch (error) {
+    console.warn('[Mod] 查找插件服务失败:', error);
+    return null;
+  }
 }
 
 function isPhoneClassBrowser(): boolean {
@@ -92,7 +101,7 @@ function isPhoneClassBrowser(): boolean {
   return userAgent.includes('Macintosh') && maxTouchPoints > 1;
 }
 
-/** What can't be asked here doesn't hold here. */
+/** False when the test itself fails. */
 function holds(fact: () => boolean | undefined): boolean {
   try {
     return fact() === true;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { emptyStore, values } from '../../../test/memory-store.ts';
-import { pluginService } from '../../platform/runtime.ts';
+import { pluginHost } from '../../platform/runtime.ts';
 import { state } from '../../state/app-state.ts';
 import { loadConversations } from '../../state/conversations.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
@@ -41,6 +41,7 @@ const voice: SpeechService = {
     onEnd();
     return result;
   },
+  ensureBuiltinMimoCloneSample: NOT_NEEDED,
   stopActiveVoicePlayback: async () => {},
   isVoiceCancellation: (error) => (error as Error).name === 'AbortError',
   voiceErrorSummary: (error) => (error as Error).message,
@@ -51,7 +52,7 @@ const voice: SpeechService = {
 };
 
 let isVoiceMuted: () => boolean;
-pluginService.add(() => ({ isVoiceMuted }));
+pluginHost.provide({ service: () => ({ isVoiceMuted }) });
 turnEvents.add(({ type }) => void course.push(type));
 
 beforeEach(() => {

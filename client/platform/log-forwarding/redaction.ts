@@ -1,20 +1,22 @@
 /**
- * Logged values can carry keys, and the server's log is read, copied and sent around.
- * What a secret is called decides: `apiKey`, `x-api-key`, `searchApiKey_tavily`, `access_token`
- * are secret; `max_tokens` and a plain `key` are not. Where nothing names it, a known key is
- * recognised by itself.
+ * Keeps keys out of the server's log, which users read, copy and send to others. Values are hidden by their names:
+ * `apiKey`, `x-api-key`, `searchApiKey_tavily` and `access_token` are secret, `max_tokens` and a plain `key` are not.
+ * The page's own keys are hidden wherever they appear.
  */
-import { port } from '../../base/port.ts';
+import { service } from '../../base/service.ts';
 
-/** Asks for the keys that the page holds, the empty ones included. Whoever holds some answers. */
-export const keysInUse = port<[], readonly string[]>('[Log] 读取要隐藏的密钥时出错:');
+/** The keys in the settings; some may be empty. */
+export const keysInUse = service<() => readonly string[]>();
 
-/** Whatever is shorter, such as the "none" for a service at home, is a word and no secret. */
+/** The key that the user is typing for a new provider. */
+export const unsavedKey = service<() => string>();
+
+/** Shorter values, such as "none" for a local service, are ordinary words. */
 const SHORTEST_KEY = 8;
 
 const HIDDEN = '[已隐藏]';
 
-/** How a secret's name ends. Whatever precedes it doesn't matter. */
+/** The end of a secret's name; anything may precede it. */
 const NAME = String.raw`(?:(?:api|access|private|provider|secret)[-_ ]?keys?(?:_\w{1,30})?|authorization|(?:cookie|password|secret)s?|token)`;
 
 const SECRET_NAME = new RegExp(`${NAME}$`, 'i');
@@ -31,16 +33,16 @@ const NAMED_SECRET = new RegExp(
   'gi',
 );
 
-/** In an address `key` is the provider's key; elsewhere it mostly names a record. */
+/** In a URL `key` is a provider's key; elsewhere it usually names a record. */
 const KEY_IN_ADDRESS = /([?&]key=)[^&#\s"'\\]+/gi;
 
-/** Also in JSON, where some programs escape the slashes. */
+/** Name and password in a URL. In JSON, some programs escape the slashes. */
 const LOGIN_IN_ADDRESS = /(:(?:\\*\/){2})[^\s/?#"'\\]+@/g;
 
-/** Providers quote a refused key in their answer, without any name before it. */
+/** Providers quote a rejected key in their reply, without a name before it. */
 const BARE_KEY = /\b(Bearer\s+|sk-)[\w.~+/=-]{8,}/gi;
 
-/** For `JSON.stringify`: leaves out everything under a secret name. An empty value stays, since it tells of a missing key. */
+/** For `JSON.stringify`: hides everything under a secret name. Empty values stay, since they show that a key is missing. */
 export function hideSecrets(name: string, value: unknown): unknown {
   return value && SECRET_NAME.test(name) ? HIDDEN : value;
 }
@@ -53,14 +55,12 @@ export function redactText(text: string): string {
     .replace(BARE_KEY, `$1${HIDDEN}`);
 }
 
-/** Also where an address or JSON has written them in its own way, and where a long answer was cut off within one. */
+/** Also finds keys that are escaped for a URL or JSON, and the beginning of a key at the end of a truncated text. */
 function withoutKnownKeys(text: string): string {
-  const keys = keysInUse
-    .call()
-    .flat()
-    .filter((key) => key.length >= SHORTEST_KEY);
+  const known = [...(keysInUse.current?.() ?? []), unsavedKey.current?.() ?? ''];
+  const keys = known.filter((key) => key.length >= SHORTEST_KEY);
   if (keys.length === 0) return text;
-  // One key may begin like another.
+  // Longest first, since one key may be the beginning of another.
   const patterns = keys.toSorted((a, b) => b.length - a.length).map(patternOf);
   const beginnings = keys.map((key) => `${patternOf(key.slice(0, SHORTEST_KEY))}[^\\s"']*$`);
   return text.replace(new RegExp([...beginnings, ...patterns].join('|'), 'gi'), HIDDEN);

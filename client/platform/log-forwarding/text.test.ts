@@ -34,10 +34,10 @@ test.each<[where: string, text: (key: string) => string]>([
   ['an answer that was cut off', (key) => `raw: Invalid token ${key.slice(0, -3)}`],
 ])('a key that the page knows stays out of the log, whatever its form and without a name: %s', (_where, text) => {
   const keys = ['abc/+"0123456789', 'abc/+"012345', 'none', ''];
-  const forget = keysInUse.add(() => keys);
+  keysInUse.provide(() => keys);
   expect(consoleText([text(keys[0]!)])).toMatch(/^[^0-9]*\[已隐藏\][^0-9]*$/);
   expect(consoleText(['none left'])).toBe('none left');
-  forget();
+  keysInUse.provide(null);
 });
 
 test('an address keeps its login out of the log', () => {

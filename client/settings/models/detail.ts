@@ -5,7 +5,7 @@
 import { fetchModelList } from '../../chat/models/model-list.ts';
 import { providerName } from '../../chat/models/pairs.ts';
 import { MIMO_VOICE_CLONE, MIMO_VOICE_DESIGN } from '../../chat/speech/output-settings.ts';
-import { ensureBuiltinMimoCloneSample } from '../../chat/speech/output.ts';
+import { speech } from '../../chat/services.ts';
 import { CHAT_API_FORMATS, chatFormatOf, DEFAULT_CHAT_FORMAT } from '../../state/config/formats.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
@@ -147,7 +147,7 @@ function updateMimoTtsModelUI(model: string) {
   for (const id of ['mimoTtsVoiceFields', 'mimoTtsVoiceDesignFields', 'mimoTtsVoiceCloneFields']) {
     byId(id).classList.toggle('hidden', id !== (fields ?? 'mimoTtsVoiceFields'));
   }
-  if (model === MIMO_VOICE_CLONE) void ensureBuiltinMimoCloneSample.call();
+  if (model === MIMO_VOICE_CLONE) void speech.current?.ensureBuiltinMimoCloneSample();
 }
 
 /** Also from the list. Meanwhile everything may have changed. */

@@ -16,7 +16,7 @@ import { persistSettings } from './record.ts';
 import { allKeys, restoreObjectSecrets, secretTexts } from './secret-names.ts';
 import { readWebSecretsObject, WEB_SECRETS_KEY, writeWebSecrets } from './web-secrets.ts';
 
-keysInUse.add(() => allKeys(state.settings));
+keysInUse.provide(() => allKeys(state.settings));
 
 /** In this order: the speech providers are made from the keys that the first two have copied. */
 const MIGRATIONS = [

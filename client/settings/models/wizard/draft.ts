@@ -1,7 +1,7 @@
 /** What a person has said so far about a service that they are adding. There is one draft, as long as its form is in sight. */
 import { port } from '../../../base/port.ts';
 import type { ProtocolVerdict } from '../../../chat/models/detect-protocol.ts';
-import { keysInUse } from '../../../platform/log-forwarding/redaction.ts';
+import { unsavedKey } from '../../../platform/log-forwarding/redaction.ts';
 import { kindRow, type ModelKind, type ServicePreset } from '../kinds.ts';
 import { modelsPage, setModelSectionView } from '../page.ts';
 import { tidyAddress, tidyKey } from '../address.ts';
@@ -35,7 +35,7 @@ export interface Draft extends Record<DraftText, string> {
 
 let latest: Draft | null = null;
 let returnView = modelsPage.view;
-keysInUse.add(() => (latest ? [latest.key.trim()] : []));
+unsavedKey.provide(() => latest?.key.trim() ?? '');
 
 export const draftChanged = port<[]>('[Settings] 添加模型页更新时出错:');
 
