@@ -1,4 +1,4 @@
-/** Who speaks, and with which key, model and voice. */
+/** Which provider speaks, and with which key, model and voice. */
 import { firstReady, type Gap } from '../../base/gap.ts';
 import { lookupTable } from '../../base/json.ts';
 import { state } from '../../state/app-state.ts';
@@ -11,7 +11,7 @@ export const MIMO_VOICE_CLONE = 'mimo-v2.5-tts-voiceclone';
 
 type TextSetting = { [Name in keyof Settings]-?: Settings[Name] extends string ? Name : never }[keyof Settings];
 
-/** The settings in which a request finds what it needs to know about its provider. */
+/** The settings from which a request reads its provider's values. */
 interface Places {
   key: TextSetting;
   baseUrl?: TextSetting;
@@ -19,8 +19,6 @@ interface Places {
   voice: TextSetting;
   voiceDesignPrompt?: TextSetting;
 }
-
-const MINIMAX: Places = { key: 'minimaxApiKey', model: 'minimaxModel', voice: 'minimaxVoice' };
 
 const PLACES = lookupTable<Places>({
   mimo: {
@@ -36,11 +34,11 @@ const PLACES = lookupTable<Places>({
     model: 'openaiTtsModel',
     voice: 'openaiTtsVoice',
   },
-  minimax: MINIMAX,
+  minimax: { key: 'minimaxApiKey', model: 'minimaxModel', voice: 'minimaxVoice' },
   dashscope: { key: 'dashscopeApiKey', model: 'dashscopeTtsModel', voice: 'dashscopeTtsVoice' },
 });
 
-/** Speech output is never switched off: without a valid choice, the first provider that can does the speaking. */
+/** Speech output can't be switched off: without a valid choice, the first complete provider speaks. */
 export function activeTtsProvider(): ProviderProfile | null {
   const { ttsProviders, defaultTtsProviderId } = state.settings;
   return (
@@ -49,7 +47,7 @@ export function activeTtsProvider(): ProviderProfile | null {
   );
 }
 
-/** The settings as a request to this provider reads them. They hold its key and are never saved. */
+/** The settings with this provider's values in them, for one request. They hold its key and are never saved. */
 export function ttsProviderSettings(provider: ProviderProfile | null, base: Settings = state.settings): Settings {
   const settings = { ...base };
   if (!provider) return settings;
@@ -59,29 +57,33 @@ export function ttsProviderSettings(provider: ProviderProfile | null, base: Sett
   return settings;
 }
 
-/** A text of the settings, or where it is blank what new settings have there. */
+/** A setting, or its default when it is blank. */
 export function filled(settings: Settings, name: TextSetting): string {
   return settings[name].trim() || DEFAULT_SETTINGS[name];
 }
 
-/** Whether the active provider has all that it can't speak without. */
+/** Whether there is a provider that has everything it needs to speak. */
 export function isTtsConfigured(base: Settings = state.settings): boolean {
   const provider = activeTtsProvider();
   return provider !== null && ttsGap(provider, base) === null;
 }
 
 /** What this provider can't speak without; null when it has all. */
-export function ttsGap(provider: ProviderProfile, base?: Settings): Gap | null {
-  const settings = ttsProviderSettings(provider, base);
-  const places = PLACES[provider.apiFormat] ?? MINIMAX;
-  if (!settings[places.key].trim()) return 'key';
-  const voice = (provider.apiFormat === 'mimo' && MIMO_VOICES[settings.mimoTtsModel]) || 'voice';
-  const place = voice === 'cloneSample' ? 'mimoTtsCloneSample' : places[voice]!;
-  return settings[place].trim() ? null : voice;
+export const ttsGap = (provider: ProviderProfile, base?: Settings): Gap | null =>
+  ttsSettingsGap(provider.apiFormat, ttsProviderSettings(provider, base));
+
+/** The same for the settings of one request. An unknown format counts as MiniMax. */
+export function ttsSettingsGap(format: string, settings: Settings): Gap | null {
+  const known = PLACES[format] ? format : 'minimax';
+  if (!settings[PLACES[known]!.key].trim()) return 'key';
+  const voice = VOICES[known === 'mimo' ? filled(settings, 'mimoTtsModel') : known];
+  return !voice || settings[voice.setting].trim() ? null : voice.gap;
 }
 
-/** What gives these models their voice. */
-const MIMO_VOICES = lookupTable<'voiceDesignPrompt' | 'cloneSample'>({
-  [MIMO_VOICE_DESIGN]: 'voiceDesignPrompt',
-  [MIMO_VOICE_CLONE]: 'cloneSample',
+/** What gives the voice, by format or MiMo model. The others have a default voice. */
+const VOICES = lookupTable<{ gap: Gap; setting: TextSetting }>({
+  minimax: { gap: 'voice', setting: 'minimaxVoice' },
+  dashscope: { gap: 'voice', setting: 'dashscopeTtsVoice' },
+  [MIMO_VOICE_DESIGN]: { gap: 'voiceDesignPrompt', setting: 'mimoTtsVoiceDesignPrompt' },
+  [MIMO_VOICE_CLONE]: { gap: 'cloneSample', setting: 'mimoTtsCloneSample' },
 });

@@ -5,9 +5,9 @@ import { speaks } from '../../../test/provider-dialects.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
+import { speech, type SpeechService } from '../services.ts';
 import { activeTtsProvider, isTtsConfigured, ttsProviderSettings } from './output-settings.ts';
 import {
-  ensureBuiltinMimoCloneSample,
   generateDashscopeTtsAudio,
   generateMimoTtsAudio,
   generateMinimaxTtsAudio,
@@ -127,11 +127,11 @@ test.each([
 });
 
 test('the sample that comes with the product steps in for a missing one', async () => {
-  const leave = ensureBuiltinMimoCloneSample.add(
-    async () => void (state.settings.mimoTtsCloneSample = 'data:audio/wav;base64,AAAA'),
-  );
+  const ensureBuiltinMimoCloneSample = async () =>
+    void (state.settings.mimoTtsCloneSample = 'data:audio/wav;base64,AAAA');
+  speech.provide({ ensureBuiltinMimoCloneSample } as Partial<SpeechService> as SpeechService);
   await speak('mimo', { model: CLONE });
-  leave();
+  speech.provide(null);
   expect(vendors.requests[0]!.json.audio.voice).toBe('data:audio/wav;base64,AAAA');
 });
 

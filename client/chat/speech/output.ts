@@ -1,8 +1,7 @@
-/** Text to speech, one request each. The settings come from `ttsProviderSettings`. */
+/** Text to speech: one function for each provider, which sends one request. The settings come from `ttsProviderSettings`. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { reportsFailure } from '../../base/errors/reply-errors.ts';
 import { parseJson } from '../../base/json.ts';
-import { port } from '../../base/port.ts';
 import {
   base64ToArrayBuffer,
   fetchFromDevice,
@@ -16,8 +15,9 @@ import { state } from '../../state/app-state.ts';
 import { DASHSCOPE_SYNC_URL, MINIMAX_TTS_HTTP } from '../../state/config/presets.ts';
 import type { Settings } from '../../state/settings/defaults.ts';
 import { bearerHeaders, checkedAddress } from '../models/base-url.ts';
+import { speech } from '../services.ts';
 import { askMimo } from './mimo.ts';
-import { filled, MIMO_VOICE_CLONE, MIMO_VOICE_DESIGN } from './output-settings.ts';
+import { filled, MIMO_VOICE_CLONE, MIMO_VOICE_DESIGN, ttsSettingsGap } from './output-settings.ts';
 
 export interface TtsAudio {
   bytes: ArrayBuffer;
@@ -28,51 +28,41 @@ type Signal = AbortSignal | null;
 
 const TIMEOUT_MS = 120_000;
 
-/** Puts the sample that comes with the product into the settings, if the user has none. */
-export const ensureBuiltinMimoCloneSample = port<[], Promise<unknown>>('[MiMo TTS] 内置参考样本不可用:');
-
 export async function generateMimoTtsAudio(
   text: string,
-  settings: Settings = state.settings,
+  given: Settings = state.settings,
   signal?: Signal,
 ): Promise<TtsAudio> {
-  const key = requireKey(settings.mimoTtsApiKey, '这家 MiMo ');
-  const model = filled(settings, 'mimoTtsModel');
-  const { description, voice } = await mimoVoice(model, settings);
+  const settings = ttsSettingsGap('mimo', given) === 'cloneSample' ? await withBuiltinSample(given) : given;
+  requireComplete('mimo', settings);
+  const { description, voice } = mimoVoice(settings);
   const messages = [{ role: 'assistant', content: text }];
   if (description !== undefined) messages.unshift({ role: 'user', content: description });
 
-  const body = { model, messages, audio: { format: 'wav', voice } };
-  const result = await askMimo(filled(settings, 'mimoTtsBaseUrl'), key, body, { signal });
+  const body = { model: filled(settings, 'mimoTtsModel'), messages, audio: { format: 'wav', voice } };
+  const result = await askMimo(filled(settings, 'mimoTtsBaseUrl'), settings.mimoTtsApiKey.trim(), body, { signal });
   const { choices } = successful(result, '小米 MiMo 语音生成失败');
   const audio = requireText(choices?.[0]?.message?.audio?.data, '小米 MiMo 语音返回了空音频');
   return { bytes: base64ToArrayBuffer(audio), format: 'wav' };
 }
 
-/** A voice by its name, by a description, or by a recording of it. */
-async function mimoVoice(model: string, settings: Settings): Promise<{ description?: string; voice?: string }> {
-  if (model === MIMO_VOICE_DESIGN) {
-    const description = settings.mimoTtsVoiceDesignPrompt.trim();
-    if (!description)
-      throw new ClientApiError('APP_KEY_MISSING', '请先在这家 MiMo 的详情里填写音色描述（voicedesign 模型必填）', {
-        gap: 'voiceDesignPrompt',
-      });
-    return { description };
-  }
-  if (model === MIMO_VOICE_CLONE) {
-    const sample = settings.mimoTtsCloneSample.trim() || (await builtinSample());
-    if (!sample)
-      throw new ClientApiError('APP_KEY_MISSING', '请先在这家 MiMo 的详情里上传音色复刻的参考音频样本', {
-        gap: 'cloneSample',
-      });
-    return { description: '', voice: /^data:audio\//i.test(sample) ? sample : `data:audio/wav;base64,${sample}` };
-  }
-  return { voice: filled(settings, 'mimoTtsVoice') };
+async function withBuiltinSample(settings: Settings): Promise<Settings> {
+  await speech.current?.ensureBuiltinMimoCloneSample();
+  return { ...settings, mimoTtsCloneSample: state.settings.mimoTtsCloneSample };
 }
 
-async function builtinSample(): Promise<string> {
-  await Promise.allSettled(ensureBuiltinMimoCloneSample.call());
-  return state.settings.mimoTtsCloneSample.trim();
+/** A voice by its name, by a description, or by a recording of it. */
+function mimoVoice(settings: Settings): { description?: string; voice?: string } {
+  switch (filled(settings, 'mimoTtsModel')) {
+    case MIMO_VOICE_DESIGN:
+      return { description: settings.mimoTtsVoiceDesignPrompt.trim() };
+    case MIMO_VOICE_CLONE: {
+      const sample = settings.mimoTtsCloneSample.trim();
+      return { description: '', voice: /^data:audio\//i.test(sample) ? sample : `data:audio/wav;base64,${sample}` };
+    }
+    default:
+      return { voice: filled(settings, 'mimoTtsVoice') };
+  }
 }
 
 export async function generateOpenaiTtsAudio(
@@ -80,7 +70,7 @@ export async function generateOpenaiTtsAudio(
   settings: Settings = state.settings,
   signal?: Signal,
 ): Promise<TtsAudio> {
-  const key = requireKey(settings.openaiTtsApiKey, '这家 TTS ');
+  requireComplete('openai-tts', settings);
   const endpoint = `${checkedAddress(filled(settings, 'openaiTtsBaseUrl')).replace(/\/+$/, '')}/audio/speech`;
   const body = {
     model: filled(settings, 'openaiTtsModel'),
@@ -89,7 +79,7 @@ export async function generateOpenaiTtsAudio(
     response_format: 'mp3',
   };
   // `postJsonFromDevice` reads every reply as text.
-  const headers = { ...bearerHeaders(key), 'Content-Type': 'application/json' };
+  const headers = { ...bearerHeaders(settings.openaiTtsApiKey.trim()), 'Content-Type': 'application/json' };
   const response = await fetchFromDevice(
     endpoint,
     { method: 'POST', headers, body: JSON.stringify(body) },
@@ -102,7 +92,7 @@ export async function generateOpenaiTtsAudio(
     const detail = parseJson(await audio.text())?.error?.message;
     throw unavailable(`通用 OpenAI TTS 失败（HTTP ${response.status}）${detail ? `：${detail}` : ''}`);
   }
-  // Not even the shortest sound is that small.
+  // Even the shortest sound is larger.
   if (audio.size < 200) throw unavailable('通用 OpenAI TTS 返回了空音频');
   return { bytes: await audio.arrayBuffer(), format: 'mp3' };
 }
@@ -112,9 +102,7 @@ export async function generateMinimaxTtsAudio(
   settings: Settings = state.settings,
   signal?: Signal,
 ): Promise<TtsAudio> {
-  requireKey(settings.minimaxApiKey, '这家 MiniMax ');
-  if (!settings.minimaxVoice.trim())
-    throw new ClientApiError('BAD_REQUEST', '请先在这家 MiniMax 的详情里填自己的克隆音色 ID', { gap: 'voice' });
+  requireComplete('minimax', settings);
   const audio = await requestMinimaxAudio(text, settings, { signal });
   if (!audio || audio.length % 2 !== 0 || /[^\da-f]/i.test(audio)) throw unavailable('MiniMax TTS 返回了空音频');
   const bytes = new Uint8Array(audio.length / 2);
@@ -124,12 +112,12 @@ export async function generateMinimaxTtsAudio(
 
 interface MinimaxOptions {
   language?: string;
-  /** What the user reads about a refusal that says nothing itself. */
+  /** The error text when the provider gives none. */
   failure?: string;
   signal?: Signal;
 }
 
-/** An MP3 file as hexadecimal text; empty when the reply has none. MiniMax alone is told speed and volume. */
+/** An MP3 file as hexadecimal text; empty when the reply has none. Only MiniMax accepts speed and volume. */
 export async function requestMinimaxAudio(
   text: string,
   settings: Settings,
@@ -165,13 +153,13 @@ export async function generateDashscopeTtsAudio(
   settings: Settings = state.settings,
   signal?: Signal,
 ): Promise<TtsAudio> {
-  const key = requireKey(settings.dashscopeApiKey, '这家千问');
+  requireComplete('dashscope', settings);
   const voice = settings.dashscopeTtsVoice.trim();
-  if (!voice) throw new ClientApiError('BAD_REQUEST', '请先在这家千问的详情里填好音色', { gap: 'voice' });
-
   const input = { text, voice, language_type: DASHSCOPE_LANGUAGES[settings.ttsLang] ?? 'Auto' };
   const body = { model: filled(settings, 'dashscopeTtsModel'), input };
-  const result = await postJsonFromDevice(DASHSCOPE_SYNC_URL, body, bearerHeaders(key), { signal });
+  const result = await postJsonFromDevice(DASHSCOPE_SYNC_URL, body, bearerHeaders(settings.dashscopeApiKey.trim()), {
+    signal,
+  });
   const { output } = successful(result, '阿里千问语音生成失败');
   const { bytes, contentType } = await getBinaryFromDevice(
     requireText(output?.audio?.url, '阿里千问语音返回了空音频地址'),
@@ -180,9 +168,36 @@ export async function generateDashscopeTtsAudio(
   return { bytes, format: /mp3|mpeg/i.test(contentType) ? 'mp3' : 'wav' };
 }
 
-function requireKey(key: string, whose: string): string {
-  if (key.trim()) return key.trim();
-  throw new ClientApiError('APP_KEY_MISSING', `请先在 设置 → 模型 → 文字转语音 里给${whose}填好 API Key`);
+const PROVIDER_NAMES = {
+  mimo: '这家 MiMo ',
+  'openai-tts': '这家 TTS ',
+  minimax: '这家 MiniMax ',
+  dashscope: '这家千问',
+};
+
+function requireComplete(format: keyof typeof PROVIDER_NAMES, settings: Settings) {
+  const gap = ttsSettingsGap(format, settings);
+  switch (gap) {
+    case null:
+      return;
+    case 'voiceDesignPrompt':
+      throw new ClientApiError('APP_KEY_MISSING', '请先在这家 MiMo 的详情里填写音色描述（voicedesign 模型必填）', {
+        gap,
+      });
+    case 'cloneSample':
+      throw new ClientApiError('APP_KEY_MISSING', '请先在这家 MiMo 的详情里上传音色复刻的参考音频样本', { gap });
+    case 'voice':
+      throw new ClientApiError(
+        'BAD_REQUEST',
+        format === 'minimax' ? '请先在这家 MiniMax 的详情里填自己的克隆音色 ID' : '请先在这家千问的详情里填好音色',
+        { gap },
+      );
+    default:
+      throw new ClientApiError(
+        'APP_KEY_MISSING',
+        `请先在 设置 → 模型 → 文字转语音 里给${PROVIDER_NAMES[format]}填好 API Key`,
+      );
+  }
 }
 
 function requireText(value: unknown, failure: string): string {
@@ -195,7 +210,7 @@ function asText(value: unknown): string {
   return typeof value === 'string' ? value.trim() : '';
 }
 
-/** The reply's payload. MiniMax refuses with the status 200. */
+/** The reply's payload. MiniMax reports failures with the status 200. */
 function successful(result: EgressResult, failure: string): any {
   if (!result.ok || reportsFailure(result.payload)) throwProviderResponseError(result, failure);
   return result.payload ?? {};

@@ -17,7 +17,7 @@ import {
   requestMinimaxAudio,
   type TtsAudio,
 } from '../../chat/speech/output.ts';
-import { ttsProviderSettings } from '../../chat/speech/output-settings.ts';
+import { ttsProviderSettings, ttsSettingsGap } from '../../chat/speech/output-settings.ts';
 import { float32ToWavBase64 } from '../../chat/speech/wav.ts';
 import type { EgressResult } from '../../platform/egress/index.ts';
 import type { ProviderProfile } from '../../state/records.ts';
@@ -40,9 +40,9 @@ export async function testSpeechOutput(provider: ProviderProfile): Promise<{ tit
 }
 
 async function testMinimax(settings: Settings) {
-  if (!settings.minimaxApiKey.trim()) throw new ClientApiError('APP_KEY_MISSING', '请先填写 MiniMax API Key');
-  if (!settings.minimaxVoice.trim())
-    throw new ClientApiError('BAD_REQUEST', '请先填写自己的 MiniMax 音色 ID', { gap: 'voice' });
+  const gap = ttsSettingsGap('minimax', settings);
+  if (gap === 'key') throw new ClientApiError('APP_KEY_MISSING', '请先填写 MiniMax API Key');
+  if (gap) throw new ClientApiError('BAD_REQUEST', '请先填写自己的 MiniMax 音色 ID', { gap });
   const plainly = { ...settings, ttsSpeed: 1, ttsVolume: 1 };
   const options = { language: 'Japanese', failure: 'MiniMax 语音连接测试失败' };
   const audio = await requestMinimaxAudio('こんにちは、接続テストです。', plainly, options);
