@@ -4,8 +4,7 @@ import { speaks } from '../../../test/provider-dialects.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
-import { callEmbeddingAPI } from './embedding.ts';
-import { chatKeywordVector } from './keyword-vector.ts';
+import { callEmbeddingAPI, chatKeywordVector } from './embedding.ts';
 import { callRerankAPI } from './rerank.ts';
 
 vi.stubGlobal('location', new URL('file:///index.html'));

@@ -1,6 +1,6 @@
 /**
- * A binding is the text in the settings that names who embeds texts or reranks documents: empty for
- * nobody, the id of a dedicated provider, "chat:" for the chat model in use, or "chat:provider:model".
+ * A binding is the setting that names the provider for embedding or reranking: empty for none, the id of a dedicated
+ * provider, "chat:" for the chat model in use, or "chat:provider:model".
  */
 const CHAT_PREFIX = 'chat:';
 
@@ -20,7 +20,7 @@ export function chatModelBindingValue(providerId: string, model: string): string
   return `${CHAT_PREFIX}${providerId}:${model}`;
 }
 
-/** The pinned chat model, null for every other binding. A model's name may hold colons itself. */
+/** The named chat model; null for every other binding. A model's name may contain colons. */
 export function parseChatModelBinding(binding: string): { providerId: string; model: string } | null {
   const [, providerId, model] = /^chat:([^:]+):(.+)$/s.exec(binding) ?? [];
   return providerId && model ? { providerId, model } : null;

@@ -2,22 +2,18 @@ import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { callChatAPI } from '../call-chat.ts';
 import { chatProviderToSettings } from '../models/pairs.ts';
 import type { ChatTarget } from '../types.ts';
-import { chatKeywordVector } from './keyword-vector.ts';
-import { askProvider, requireTarget, type AuxiliaryOptions } from './requests.ts';
+import { askProvider, requireTarget, type AuxiliaryOptions } from './targets.ts';
 
-export interface EmbeddingResult {
+interface EmbeddingResult {
   /** One vector per text, in the order of the texts. */
   embeddings: number[][];
   model: string;
   dims: number;
-  /** The vectors are made of keywords that a chat model chose. */
+  /** The vectors come from keywords that a chat model chose. */
   fallback?: 'chat-keywords';
 }
 
-/**
- * Turns texts into vectors. With a chat model in the provider's place this costs one request per
- * text; for many texts, use `chatKeywordVector`, which needs none.
- */
+/** With a chat model as the provider, each text costs one request. For many texts, use `chatKeywordVector`. */
 export async function callEmbeddingAPI(
   texts: string | string[],
   options: AuxiliaryOptions = {},
@@ -36,7 +32,7 @@ export async function callEmbeddingAPI(
   return { embeddings, model, dims: embeddings[0]!.length };
 }
 
-/** Fails when a vector is missing: all that follow it would belong to the wrong texts. */
+/** Throws when a vector is missing: the ones after it would be assigned to the wrong texts. */
 function readVectors(payload: any, expected: number): number[][] {
   const entries: any[] = Array.isArray(payload?.data) ? payload.data : [];
   const vectors = entries.filter((entry) => Array.isArray(entry?.embedding));
@@ -51,23 +47,23 @@ function readVectors(payload: any, expected: number): number[][] {
   return vectors.sort((a, b) => (a.index ?? 0) - (b.index ?? 0)).map((entry) => entry.embedding);
 }
 
-async function keywordVectors(texts: string[], settings: ChatTarget): Promise<number[][]> {
+async function keywordVectors(texts: string[], target: ChatTarget): Promise<number[][]> {
   const vectors: number[][] = [];
   for (const text of texts) {
-    const keywords = await askForKeywords(text, settings).catch(() => '');
+    const keywords = await askForKeywords(text, target).catch(() => '');
     vectors.push(chatKeywordVector(keywords || text));
   }
   return vectors;
 }
 
-function askForKeywords(text: string, settings: ChatTarget): Promise<string> {
+function askForKeywords(text: string, target: ChatTarget): Promise<string> {
   return callChatAPI(
     [
       { role: 'system', content: KEYWORD_RULES },
       { role: 'user', content: `${KEYWORD_TASK}\n<text>\n${text}\n</text>` },
     ],
     { maxTokens: 200, temperature: 0 },
-    settings,
+    target,
   );
 }
 
@@ -76,3 +72,34 @@ const KEYWORD_RULES =
 
 const KEYWORD_TASK =
   '请从 <text> 标签里的原文中提取 8 到 24 个便于检索的关键词或短语，包括人名、地名、作品名、物品、事件、时间、动作和关系；沿用原文的说法，不要概括成“事情”“东西”这类空泛的词，也不要编造。只输出一行，用中文逗号分隔；没有可用的关键词时输出空行。';
+
+const DIMENSIONS = 256;
+
+/**
+ * A vector made of the text's own words, without any request. The memory stores such vectors: any change to the
+ * words or the hash requires a new version of its index.
+ */
+export function chatKeywordVector(text: string): number[] {
+  const vector: number[] = Array(DIMENSIONS).fill(0);
+  for (const word of words(text.toLowerCase())) vector[fnv1a(word) % DIMENSIONS]! += 1;
+  const length = Math.hypot(...vector);
+  return length > 0 ? vector.map((count) => count / length) : vector;
+}
+
+/** Latin words as they are. Ideographs and kana in pairs, so that texts that differ in one character still share most words. */
+function words(text: string): string[] {
+  const latin = text.match(/[a-z\d][a-z\d_-]*/g) ?? [];
+  const runs = text.match(/[\u3400-\u4DBF\u4E00-\u9FFF\uF900-\uFAFF\u3040-\u30FF]+/g) ?? [];
+  return [...latin, ...runs.flatMap(pairs)];
+}
+
+function pairs(run: string): string[] {
+  if (run.length === 1) return [run];
+  return Array.from({ length: run.length - 1 }, (_, at) => run.slice(at, at + 2));
+}
+
+function fnv1a(text: string): number {
+  let hash = 2_166_136_261;
+  for (let at = 0; at < text.length; at += 1) hash = Math.imul(hash ^ text.charCodeAt(at), 16_777_619);
+  return hash >>> 0;
+}

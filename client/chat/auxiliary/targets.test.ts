@@ -3,7 +3,7 @@ import { state } from '../../state/app-state.ts';
 import type { ChatModelPair, Conversation, ProviderProfile } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { chatModelBindingValue } from './bindings.ts';
-import { chatKeywordVector } from './keyword-vector.ts';
+import { chatKeywordVector } from './embedding.ts';
 import { resolveModelFingerprint, resolveModelProvider } from './targets.ts';
 
 const provider = (id: string, more: Partial<ProviderProfile> = {}): ProviderProfile => {

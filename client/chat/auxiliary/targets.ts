@@ -1,7 +1,12 @@
+/** Which provider embeds texts and reranks documents, and how it is asked. */
+import { ClientApiError } from '../../base/errors/client-api-error.ts';
+import { reportsFailure } from '../../base/errors/reply-errors.ts';
 import { connectionGap, firstReady, type Gap } from '../../base/gap.ts';
+import { postJsonFromDevice, throwProviderResponseError } from '../../platform/egress/index.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import type { Conversation, ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
+import { bearerHeaders, checkedAddress } from '../models/base-url.ts';
 import { chatProviderById } from '../models/pairs.ts';
 import { isChatCurrentBinding, isChatModelBinding, parseChatModelBinding } from './bindings.ts';
 
@@ -13,10 +18,9 @@ interface ProviderModel {
   model: string;
 }
 
-/** Who does the work of a kind. */
-export interface ModelTarget extends ProviderModel {
+interface ModelTarget extends ProviderModel {
   kind: AuxiliaryKind;
-  /** A chat model stands in for a dedicated provider. */
+  /** A chat model takes the place of a dedicated provider. */
   isChat: boolean;
   baseUrl: string;
 }
@@ -27,9 +31,7 @@ const SETTINGS = {
 } as const;
 
 /** The chat model that a conversation uses: its own, else the default one. */
-export function resolveCurrentChatPair(
-  conversation: Conversation | null = getCurrentConversation(),
-): ProviderModel | null {
+function resolveCurrentChatPair(conversation: Conversation | null = getCurrentConversation()): ProviderModel | null {
   for (const pair of [conversation?.modelPair, state.settings.defaultChatModel]) {
     const provider = pair?.providerId ? chatProviderById(pair.providerId) : null;
     const model = pair?.model || provider?.selectedModels?.[0];
@@ -38,7 +40,7 @@ export function resolveCurrentChatPair(
   return null;
 }
 
-/** Who does the work; null when nobody does. `providerId` is a binding that takes the place of the one in the settings. */
+/** Null when there is none. `providerId` is a binding that replaces the one in the settings. */
 export function resolveModelProvider(
   kind: AuxiliaryKind,
   providerId = '',
@@ -51,7 +53,7 @@ export function resolveModelProvider(
   return found && { kind, isChat, ...found, baseUrl: found.provider.baseUrl.trim() };
 }
 
-/** The chat model that a binding means. */
+/** The chat model of a binding such as "chat:". */
 export function boundChatPair(binding: string, conversation?: Conversation | null): ProviderModel | null {
   if (isChatCurrentBinding(binding)) return resolveCurrentChatPair(conversation);
   const pinned = parseChatModelBinding(binding);
@@ -59,7 +61,7 @@ export function boundChatPair(binding: string, conversation?: Conversation | nul
   return provider && { provider, model: pinned.model };
 }
 
-/** An id that older settings left behind leads to the first provider that can answer. */
+/** An outdated id leads to the first complete provider. */
 function dedicatedProvider(kind: AuxiliaryKind, id: string): ProviderModel | null {
   const providers = state.settings[SETTINGS[kind].providers];
   const provider = providers.find((entry) => entry.id === id) ?? firstReady(providers, auxiliaryGap);
@@ -70,7 +72,7 @@ function dedicatedProvider(kind: AuxiliaryKind, id: string): ProviderModel | nul
 export const auxiliaryGap = ({ id, baseUrl, model }: ProviderProfile): Gap | null =>
   connectionGap(getProviderSecret(id), baseUrl) ?? (model.trim() ? null : 'model');
 
-/** Equal for vectors or scores that come from the same source and may be compared; empty when there is no source. */
+/** Vectors and scores may be compared only if their fingerprints are equal. Empty without a provider. */
 export function resolveModelFingerprint(
   kind: AuxiliaryKind,
   providerId = '',
@@ -79,4 +81,37 @@ export function resolveModelFingerprint(
   const target = resolveModelProvider(kind, providerId, conversation);
   if (!target) return '';
   return [target.isChat ? 'chat' : 'direct', target.provider.id, target.model, target.baseUrl].join('|');
+}
+
+export interface AuxiliaryOptions {
+  /** A binding that replaces the one in the settings. */
+  providerId?: string;
+  /** The conversation whose model the binding "chat:" means; by default the current one. */
+  conversation?: Conversation | null;
+}
+
+const NAMES: Record<AuxiliaryKind, string> = { embedding: '嵌入', rerank: '重排序' };
+
+/** Like `resolveModelProvider`, but throws when there is none. */
+export function requireTarget(kind: AuxiliaryKind, { providerId, conversation }: AuxiliaryOptions): ModelTarget {
+  const target = resolveModelProvider(kind, providerId, conversation);
+  if (target) return target;
+  const name = NAMES[kind];
+  throw new ClientApiError('APP_KEY_MISSING', `还没有${name}服务：先在 设置 → 模型 → ${name} 里点「＋新增」添加一家`);
+}
+
+/** Sends a request to a dedicated provider and returns its reply. The model is added to the body. */
+export async function askProvider(target: ModelTarget, path: string, body: object): Promise<any> {
+  const { provider, model } = target;
+  const name = NAMES[target.kind];
+  const gap = auxiliaryGap(provider);
+  if (gap === 'key') throw new ClientApiError('APP_KEY_MISSING', `请先在 设置 → 模型 → ${name} 里给这家填好 API Key`);
+  if (gap === 'baseUrl') throw new ClientApiError('APP_BAD_URL', `这家${name}服务还没填接口地址`);
+  if (gap) throw new ClientApiError('APP_BAD_URL', `这家${name}服务还没填模型名`);
+
+  const url = checkedAddress(target.baseUrl.replace(/\/+$/, '')) + path;
+  const headers = bearerHeaders(getProviderSecret(provider.id).trim());
+  const result = await postJsonFromDevice(url, { model, ...body }, headers, { timeoutMs: 60_000 });
+  if (!result.ok || reportsFailure(result.payload)) throwProviderResponseError(result, `${name}请求失败`);
+  return result.payload;
 }

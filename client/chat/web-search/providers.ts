@@ -1,4 +1,4 @@
-/** The search services: where each is reached, how it is asked and how its reply is read. The first with a key stands in for another. */
+/** The search services: where each is reached, how it is asked and how its reply is read. */
 import { ADDRESSES } from '../../../common/addresses.ts';
 import { state } from '../../state/app-state.ts';
 import {
@@ -7,13 +7,12 @@ import {
   type SearchProviderId,
 } from '../../state/config/search-providers.ts';
 import { bearerHeaders } from '../models/base-url.ts';
-import { customBody, customHeaders } from './custom-request.ts';
-import { parseLooseSearchPayload } from './loose-reply.ts';
+import { customBody, customHeaders, parseLooseSearchPayload } from './custom-service.ts';
 import { textOf, type SearchResultSet } from './results.ts';
 
 export interface SearchOptions {
   maxResults: number;
-  /** "advanced" finds more and costs more; all else is "basic". */
+  /** "advanced" finds more and costs more; any other value means "basic". */
   depth: string;
   key: string;
 }
@@ -23,11 +22,11 @@ export interface SearchProviderDef {
   maxResultsLimit: number;
   endpoint: string | (() => string);
   keyHint: string;
-  /** Where a key is to be had. */
+  /** Where users get a key. */
   keyUrl: string;
   /** What it costs. */
   freeNote: string;
-  /** What to do when nothing is left. */
+  /** What to do once the quota is used up. */
   quotaHint: string;
   buildBody(query: string, options: SearchOptions): unknown;
   buildHeaders(key: string): Record<string, string>;
@@ -84,12 +83,12 @@ export function currentSearchProvider(): { id: SearchProviderId; def: SearchProv
 
 export const searchKey = (id: SearchProviderId) => state.settings[`searchApiKey_${id}`].trim();
 
-/** Who could step in for a service: the first other one with a key, or nobody. */
+/** The fallback for a service: the first other one that has a key, else empty. */
 export const alternateSearchProviderId = (primary: SearchProviderId) =>
   IDS.find((id) => id !== primary && searchKey(id)) ?? '';
 
 export const resolveSearchEndpoint = ({ endpoint }: SearchProviderDef) =>
   (typeof endpoint === 'string' ? endpoint : endpoint()).trim();
 
-/** The key goes along with the request, so no other address will do. */
+/** The request carries the key, so it must be encrypted. */
 export const isSafeSearchEndpoint = (endpoint: string) => /^https:\/\//i.test(endpoint);

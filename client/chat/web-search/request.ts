@@ -1,33 +1,34 @@
+import { cutText } from '../../base/text.ts';
 import { postJsonFromDevice, type EgressResult } from '../../platform/egress/index.ts';
 import type { SearchProviderId } from '../../state/config/search-providers.ts';
-import { describeSearchFailure, readRefusal } from './failures.ts';
 import {
   isSafeSearchEndpoint,
   resolveSearchEndpoint,
   SEARCH_PROVIDERS,
   searchKey,
   type SearchOptions,
+  type SearchProviderDef,
 } from './providers.ts';
 import type { SearchResultSet } from './results.ts';
 
 export interface SearchFailure {
   ok: false;
-  /** The first three are found before anything is sent. */
+  /** With the first three, nothing was sent. */
   reason: 'no key' | 'no address' | 'unsafe address' | 'unreachable' | 'refused';
   /** 0 when there was none. */
   status: number;
-  /** In the words of the service or of the connection. */
+  /** The service's own error text, or that of the connection. */
   detail: string;
   hint: string;
-  /** Another service may do better. */
+  /** Another service may succeed. */
   switchable: boolean;
 }
 
-export type SearchOutcome = { ok: true; results: SearchResultSet } | SearchFailure;
+type SearchOutcome = { ok: true; results: SearchResultSet } | SearchFailure;
 
 type SearchRequest = Omit<SearchOptions, 'key'> & { timeoutMs?: number };
 
-/** Asks one service once. Never throws: a failure says whether another service is worth a try. */
+/** Sends one request to one service. Never throws: a failure says whether another service is worth a try. */
 export async function requestSearch(
   id: SearchProviderId,
   query: string,
@@ -50,9 +51,39 @@ export async function requestSearch(
   }
   const refusal = readRefusal(result);
   if (!refusal) return { ok: true, results: provider.parse(result.payload) };
-  return failed('refused', { ...refusal, ...describeSearchFailure(refusal.status, refusal.detail, provider) });
+  return failed('refused', { ...refusal, ...describeSearchFailure(refusal.status, provider) });
 }
 
 function failed(reason: SearchFailure['reason'], more: Partial<SearchFailure> = {}): SearchFailure {
   return { status: 0, detail: '', hint: '', switchable: false, ...more, ok: false, reason };
+}
+
+/** Null for a success. Some services report failures with the status 200. */
+function readRefusal({ ok, status, payload, rawText }: EgressResult): { status: number; detail: string } | null {
+  const code = String(payload?.code ?? '').trim();
+  if (ok && !/^[45]\d\d$/.test(code)) return null;
+  const { detail, error, message } = payload ?? {};
+  const words = [detail?.error, detail, error?.message, error, message, rawText].find(Boolean) ?? '';
+  return {
+    status: status || Number(code) || 0,
+    detail: cutText(typeof words === 'string' ? words : JSON.stringify(words), 300),
+  };
+}
+
+const BAD_KEY = 'Key 无效或没有权限，检查一下填的 Key';
+const NOT_IN_PLAN = '当前套餐不支持这个参数，把搜索深度改成 basic 试试';
+
+/** Another service helps when the account was refused, not when the request was. */
+const REFUSALS: Readonly<Record<number, { hint: string; switchable: boolean }>> = {
+  401: { hint: BAD_KEY, switchable: true },
+  402: { hint: '额度用完了，或这个 Key 的花费上限被触发了。', switchable: true },
+  403: { hint: BAD_KEY, switchable: true },
+  429: { hint: '请求太频繁或额度用完了', switchable: true },
+  432: { hint: NOT_IN_PLAN, switchable: false },
+  433: { hint: NOT_IN_PLAN, switchable: false },
+};
+
+function describeSearchFailure(status: number, { quotaHint }: SearchProviderDef) {
+  const { hint, switchable } = REFUSALS[status] ?? { hint: '', switchable: false };
+  return { hint: status === 402 ? `${hint} ${quotaHint}` : hint, switchable };
 }

@@ -1,4 +1,4 @@
-/** What a search found, whichever service it was. Any of the texts may be empty. */
+/** What a search found. Any of the texts may be empty. */
 export interface SearchResultSet {
   /** The service's own summary. */
   answer: string;

@@ -4,7 +4,7 @@ import { json, startFakeProvider, type Answer, type FakeProvider } from '../../.
 import { fetchFrom } from '../../../test/provider-dialects.ts';
 import { state } from '../../state/app-state.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
-import { parseLooseSearchPayload } from './loose-reply.ts';
+import { parseLooseSearchPayload } from './custom-service.ts';
 import { requestSearch, type SearchFailure } from './request.ts';
 
 vi.stubGlobal('location', new URL('file:///index.html'));

@@ -1,6 +1,42 @@
-/** Reads the reply of a search service that nobody has described. */
-import { isRecord } from '../../base/json.ts';
+/** A search service that the user describes in the settings: how it is asked, and how its unknown reply is read. */
+import { isRecord, parseJson } from '../../base/json.ts';
+import type { Settings } from '../../state/settings/defaults.ts';
+import { bearerHeaders } from '../models/base-url.ts';
 import { textOf, type SearchResult, type SearchResultSet } from './results.ts';
+
+// After a single-brace placeholder, a second closing brace ends the object around it.
+const PLACEHOLDER = /\{\{(query|count|key)\}\}?|\{(query|count|key)\}/g;
+
+/** The user's template with the placeholders filled in. A template that gives no valid JSON is ignored. */
+export function customBody(
+  template: string,
+  query: string,
+  { maxResults, key }: { maxResults: number; key: string },
+): unknown {
+  const values: Record<string, string> = {
+    query: insideJsonText(query),
+    count: String(maxResults),
+    key: insideJsonText(key),
+  };
+  const filled = template.replace(PLACEHOLDER, (_, double, single) => values[double ?? single]!);
+  return parseJson(filled) ?? { query, count: maxResults };
+}
+
+const insideJsonText = (text: string) => JSON.stringify(text).slice(1, -1);
+
+type AuthSettings = Pick<Settings, 'searchCustomAuth' | 'searchCustomAuthHeader'>;
+
+export function customHeaders(
+  { searchCustomAuth, searchCustomAuthHeader }: AuthSettings,
+  key: string,
+): Record<string, string> {
+  const styles: Record<string, Record<string, string>> = {
+    raw: { [searchCustomAuthHeader.trim() || 'Authorization']: key },
+    'x-api-key': { 'x-api-key': key },
+    none: {},
+  };
+  return { ...(styles[searchCustomAuth] ?? bearerHeaders(key)), 'Content-Type': 'application/json' };
+}
 
 const NAMES: Readonly<Record<keyof SearchResult, readonly string[]>> = {
   title: ['title', 'name', 'headline', 'subject'],
@@ -9,7 +45,7 @@ const NAMES: Readonly<Record<keyof SearchResult, readonly string[]>> = {
   date: ['date', 'publishedDate', 'datePublished', 'published_date', 'published_at'],
 };
 
-/** Where services keep their results; the first path is the reply itself. */
+/** Where services usually put their results; the first path is the reply itself. */
 const PLACES = [
   '',
   'results',
@@ -27,10 +63,10 @@ const PLACES = [
   'response.docs',
 ];
 
-/** How deep results are looked for in other places. */
+/** How deep the rest of the reply is searched. */
 const DEPTH = 3;
 
-/** A path that leads to a list is believed, also when the list is empty. */
+/** If the user's `path` leads to a list, that list counts, even when it is empty. */
 export function parseLooseSearchPayload(payload: any, path = ''): SearchResultSet {
   const chosen = path && follow(payload, path);
   const list = Array.isArray(chosen) ? chosen : findResults(payload);
