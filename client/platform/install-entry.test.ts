@@ -1,69 +1,53 @@
-import { expect, test, vi } from 'vitest';
-import { startInstallEntry } from './install-entry.ts';
+import { afterEach, expect, test, vi } from 'vitest';
 
-function openPage({ standalone = false } = {}) {
-  const classes = new Set(['hidden']);
-  const button = Object.assign(new EventTarget(), {
-    classList: { add: (name: string) => classes.add(name), remove: (name: string) => classes.delete(name) },
-  });
-  const register = vi.fn(async () => {});
-  const page = Object.assign(new EventTarget(), {
-    document: { getElementById: (id: string) => (id === 'headerInstallBtn' ? button : null) },
-    matchMedia: () => ({ matches: standalone }),
-    navigator: { serviceWorker: { register } },
-  });
-  startInstallEntry(page as unknown as Window & typeof globalThis);
-  return {
-    register,
-    shown: () => !classes.has('hidden'),
-    click: () => button.dispatchEvent(new Event('click')),
-    installed: () => page.dispatchEvent(new Event('appinstalled')),
-    /** The browser offers to install. */
-    offer(prompt = vi.fn(async () => {})) {
-      const event = Object.assign(new Event('beforeinstallprompt', { cancelable: true }), { prompt });
-      page.dispatchEvent(event);
-      return { prompt, event };
-    },
-  };
+const register = vi.fn(async () => {});
+Object.assign(navigator, { serviceWorker: { register } });
+await import('./install-entry.ts');
+
+afterEach(() => void vi.restoreAllMocks());
+
+const button = document.getElementById('headerInstallBtn')!;
+const isShown = () => !button.classList.contains('hidden');
+
+/** The browser offers to install the page. */
+function offer(prompt = vi.fn(async () => {})) {
+  const event = Object.assign(new Event('beforeinstallprompt', { cancelable: true }), { prompt });
+  window.dispatchEvent(event);
+  return { prompt, event };
 }
 
-test('the button stands in for the browser’s prompt, once for each offer', () => {
-  const page = openPage();
-  expect(page.register).toHaveBeenCalledWith('/sw.js', { scope: '/' });
-  expect(page.shown()).toBe(false);
-  const { prompt, event } = page.offer();
+test('the button replaces the browser’s prompt, once for each offer', () => {
+  expect(register).toHaveBeenCalledWith('/sw.js', { scope: '/' });
+  expect(isShown()).toBe(false);
+  const { prompt, event } = offer();
   expect(event.defaultPrevented).toBe(true);
-  expect(page.shown()).toBe(true);
-  page.click();
-  page.click();
+  expect(isShown()).toBe(true);
+  button.click();
+  button.click();
   expect(prompt).toHaveBeenCalledTimes(1);
-  expect(page.shown()).toBe(false);
-  page.offer();
-  expect(page.shown()).toBe(true);
+  expect(isShown()).toBe(false);
+  offer();
+  expect(isShown()).toBe(true);
 });
 
-test('an installed app offers nothing more', () => {
-  const page = openPage();
-  const { prompt } = page.offer();
-  page.installed();
-  page.click();
-  expect(page.shown()).toBe(false);
+test('once the app is installed, the button is gone', () => {
+  const { prompt } = offer();
+  window.dispatchEvent(new Event('appinstalled'));
+  button.click();
+  expect(isShown()).toBe(false);
   expect(prompt).not.toHaveBeenCalled();
 });
 
-test('a window of its own never shows the button', () => {
-  const page = openPage({ standalone: true });
-  page.offer();
-  expect(page.shown()).toBe(false);
-  expect(page.register).toHaveBeenCalled();
+test('an installed window never shows the button', () => {
+  vi.spyOn(window, 'matchMedia').mockReturnValue({ matches: true } as MediaQueryList);
+  offer();
+  expect(isShown()).toBe(false);
 });
 
-test('a failing dialog is a matter for the log only', async () => {
+test('a failing dialog is only logged', async () => {
   const debug = vi.spyOn(console, 'debug').mockImplementation(() => {});
-  const page = openPage();
   const reason = new Error('no');
-  page.offer(vi.fn(async () => Promise.reject(reason)));
-  page.click();
+  offer(vi.fn(async () => Promise.reject(reason)));
+  button.click();
   await vi.waitFor(() => expect(debug).toHaveBeenCalledWith('[pwa] 安装提示失败：', reason));
-  debug.mockRestore();
 });

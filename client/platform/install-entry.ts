@@ -1,7 +1,7 @@
-/** The header's button that installs the page as an app with a window of its own, in place of the browser's prompt. */
+/** The header's button that installs the page as an app, in place of the browser's own prompt. */
 import { runtimeFacts } from './runtime.ts';
 
-/** What the browser hands over for a later moment. It opens its dialog once. */
+/** The browser's deferred install prompt. It can be opened once. */
 interface InstallPromptEvent extends Event {
   prompt(): Promise<unknown>;
 }
@@ -11,13 +11,13 @@ declare global {
     beforeinstallprompt: InstallPromptEvent;
   }
   interface Navigator {
-    /** Safari's own mark of a page opened from the home screen. */
+    /** Safari sets it on pages that were opened from the home screen. */
     readonly standalone?: boolean;
   }
 }
 
-export function startInstallEntry(page: Window & typeof globalThis) {
-  const button = page.document.getElementById('headerInstallBtn');
+function startInstallEntry() {
+  const button = document.getElementById('headerInstallBtn');
   let deferredPrompt: InstallPromptEvent | null = null;
 
   function withdraw() {
@@ -25,12 +25,12 @@ export function startInstallEntry(page: Window & typeof globalThis) {
     button?.classList.add('hidden');
   }
 
-  page.addEventListener('beforeinstallprompt', (event) => {
+  window.addEventListener('beforeinstallprompt', (event) => {
     event.preventDefault();
     deferredPrompt = event;
-    if (!isStandalone(page)) button?.classList.remove('hidden');
+    if (!isStandalone()) button?.classList.remove('hidden');
   });
-  page.addEventListener('appinstalled', withdraw);
+  window.addEventListener('appinstalled', withdraw);
   button?.addEventListener('click', async () => {
     const prompt = deferredPrompt;
     withdraw();
@@ -41,18 +41,15 @@ export function startInstallEntry(page: Window & typeof globalThis) {
     }
   });
 
-  registerWorker(page.navigator);
+  registerWorker();
 }
 
-function isStandalone(page: Window): boolean {
-  return (
-    page.matchMedia('(display-mode: standalone), (display-mode: minimal-ui)').matches ||
-    page.navigator.standalone === true
-  );
+function isStandalone(): boolean {
+  return matchMedia('(display-mode: standalone), (display-mode: minimal-ui)').matches || navigator.standalone === true;
 }
 
-/** Over plain HTTP from another device there is no service worker, and no installing either. */
-function registerWorker(navigator: Navigator) {
+/** Over HTTP from another device there is no service worker, and the page can't be installed. */
+function registerWorker() {
   try {
     navigator.serviceWorker
       ?.register('/sw.js', { scope: '/' })
@@ -62,4 +59,5 @@ function registerWorker(navigator: Navigator) {
   }
 }
 
-if (runtimeFacts.canInstallAsApp) startInstallEntry(window);
+// On import: the browser may offer to install before the page has started.
+if (runtimeFacts.canInstallAsApp) startInstallEntry();

@@ -4,8 +4,8 @@ import { getNativeByokHttpPlugin } from '../runtime.ts';
 import { readBody } from './result.ts';
 import { fetchFromDevice } from './relay.ts';
 
-/** A downloaded file; a failed download raises instead. */
-export interface EgressBinaryResult {
+/** A failed download throws instead. */
+interface EgressBinaryResult {
   ok: true;
   status: number;
   bytes: ArrayBuffer;
@@ -13,12 +13,12 @@ export interface EgressBinaryResult {
   contentType: string;
 }
 
-/** Downloads an audio file that a provider names by its address. */
+/** Downloads an audio file from the URL that a provider has returned. */
 export async function getBinaryFromDevice(url: string, timeoutMs = 120_000): Promise<EgressBinaryResult> {
   const address = url.trim();
   const plugin = getNativeByokHttpPlugin();
   if (plugin?.get) {
-    // Phones block plain HTTP.
+    // Phones block HTTP without TLS.
     const secure = address.replace(/^http:/i, 'https:');
     const { ok, status = 0, body, contentType = '' } = await plugin.get({ url: secure, timeoutMs });
     if (!ok) throw downloadFailure('音频文件下载失败', status);
@@ -37,7 +37,7 @@ function downloadFailure(message: string, status: number): ClientApiError {
   return new ClientApiError(inferApiErrorCode(status, null), message, { status });
 }
 
-/** Fails on text that is no base64. */
+/** Throws on invalid base64. */
 export function base64ToArrayBuffer(base64: string): ArrayBuffer {
   const characters = atob(base64.replace(/\s+/g, ''));
   const bytes = new Uint8Array(characters.length);

@@ -1,8 +1,8 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 
 /**
- * A request whose reply must begin within the time-out. A stop through the abort handle also
- * ends the reading of the body; how long the body may take is for its reader to say (`readBody`).
+ * The time-out ends with the reply's headers; `readBody` has one for the body. The signal stays connected until the
+ * body has been read.
  */
 export async function fetchWithTimeout(
   url: string,
@@ -10,7 +10,7 @@ export async function fetchWithTimeout(
   timeoutMs: number,
   signal: AbortSignal | null | undefined = options.signal,
 ): Promise<Response> {
-  // With a controller of its own, the failure is an abort failure whatever reason the caller stops with.
+  // A controller of its own, so that the error is an AbortError whatever reason the caller aborts with.
   const request = new AbortController();
   const stop = () => request.abort();
   if (signal?.aborted) stop();
@@ -31,7 +31,7 @@ export async function fetchWithTimeout(
   }
 }
 
-/** A time-out is an error of its own, so that it is never taken for a stop by the user. */
+/** Unlike an AbortError, it is never mistaken for a stop by the user. */
 export function requestTimeout(timeoutMs: number): ClientApiError {
   const message = `等待 ${Math.round(timeoutMs / 1000)} 秒没有收到模型数据，连接已按超时断开（timeout）。`;
   return new ClientApiError('REQUEST_TIMEOUT', message, { retryable: true });

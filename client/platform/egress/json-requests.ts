@@ -4,14 +4,13 @@ import { fetchWithTimeout } from './fetch-with-timeout.ts';
 import { detectLocalRelay, relayRequest, type ProviderRequest } from './relay.ts';
 import { readResult, toResult, type EgressResult } from './result.ts';
 
-/** How long to wait, and how to stop. */
 export interface PostOptions {
-  /** The longest silence allowed: before the reply begins, and within it. */
+  /** The longest gap without data, before the reply and within it. */
   timeoutMs?: number;
   signal?: AbortSignal | null;
 }
 
-/** Posts JSON to a provider. A stop ends the wait at once, and the request with it unless the phone shell has sent it. */
+/** An abort ends the wait at once, and also the request, except in the phone shell, which can't cancel it. */
 export function postJsonFromDevice(
   url: string,
   body: unknown,
@@ -25,7 +24,6 @@ export function postJsonFromDevice(
   });
 }
 
-/** Gets JSON from a provider. */
 export async function getJsonFromDevice(
   url: string,
   headers: Record<string, string> = {},
@@ -36,7 +34,7 @@ export async function getJsonFromDevice(
   return send(url, { method: 'GET', headers }, timeoutMs);
 }
 
-/** A JSON post as it leaves the web view; the caller's headers may replace the content type. */
+/** The caller's headers may replace the content type. */
 export function jsonPost(body: unknown, headers: Record<string, string>): ProviderRequest {
   return { method: 'POST', headers: { 'Content-Type': 'application/json', ...headers }, body: JSON.stringify(body) };
 }
@@ -48,7 +46,7 @@ async function send(
   signal?: AbortSignal | null,
 ): Promise<EgressResult> {
   const relay = await detectLocalRelay();
-  // Stopped while the server was being asked: then nothing is sent.
+  // Aborted during the detection: send nothing.
   signal?.throwIfAborted();
   if (relay) return relayRequest(url, request, timeoutMs, signal);
   return readResult(await fetchWithTimeout(url, request, timeoutMs, signal), timeoutMs);

@@ -8,27 +8,26 @@ import { readResult, type EgressResult } from './result.ts';
 
 const PROBE_TIMEOUT_MS = 5000;
 
-/** The server applies the request's time-out itself; the page waits a little longer for its word. */
+/** The server applies the request's time-out itself, so the page waits a little longer for its answer. */
 const GRACE_MS = 10_000;
 
-/** What goes to the provider, besides its address. */
 export type ProviderRequest = Pick<RelayRequest, 'method' | 'headers' | 'body'>;
 
 let probe: Promise<boolean> | null = null;
 
 /**
- * Whether the page's own server relays requests. Callers share one question; a yes holds for
- * the life of the page, a no is asked again, so that a server that comes back is found.
+ * Whether the page's own server relays requests. Concurrent callers share one probe. True is cached for the life of
+ * the page; after false the next call probes again, in case the server has come back.
  */
 export function detectLocalRelay(): Promise<boolean> {
-  probe ??= askServer().then((usable) => {
+  probe ??= probeServer().then((usable) => {
     if (!usable) probe = null;
     return usable;
   });
   return probe;
 }
 
-async function askServer(): Promise<boolean> {
+async function probeServer(): Promise<boolean> {
   if (IS_NATIVE_APP || !/^https?:$/.test(location.protocol)) return false;
   try {
     const response = await fetchWithTimeout(serverUrl(ROUTES.serverInfo), {}, PROBE_TIMEOUT_MS);
@@ -39,7 +38,7 @@ async function askServer(): Promise<boolean> {
   }
 }
 
-/** One plain request to a provider over the page's own server. */
+/** A plain request over the page's own server. */
 export async function relayRequest(
   url: string,
   { method = 'POST', headers = {}, body }: Partial<ProviderRequest> = {},
@@ -49,19 +48,19 @@ export async function relayRequest(
   return readRelayed(await fetchOverRelay(url, { method, headers, body }, timeoutMs, signal), timeoutMs);
 }
 
-/** What `fetchWithTimeout` does, over the page's own server. */
+/** `fetchWithTimeout` over the page's own server. */
 export function fetchOverRelay(
   url: string,
   request: ProviderRequest,
   timeoutMs: number,
   signal?: AbortSignal | null,
 ): Promise<Response> {
-  const order: RelayRequest = { url, ...request, timeoutMs };
-  const post = { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(order) };
+  const relayed: RelayRequest = { url, ...request, timeoutMs };
+  const post = { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(relayed) };
   return fetchWithTimeout(serverUrl(ROUTES.relay), post, timeoutMs + GRACE_MS, signal);
 }
 
-/** What `fetchWithTimeout` does, by the way that is open. Services that don't know of browsers answer only over the server. */
+/** `fetchWithTimeout` over the relay if there is one, since many services send no CORS headers. */
 export async function fetchFromDevice(
   url: string,
   request: ProviderRequest,
@@ -74,14 +73,14 @@ export async function fetchFromDevice(
   return response;
 }
 
-/** The provider's reply, read whole; fails when the relay speaks for itself. */
+/** The provider's reply. Throws when the relay itself has failed. */
 export async function readRelayed(response: Response, idleTimeoutMs: number): Promise<EgressResult> {
   const result = await readResult(response, idleTimeoutMs);
   if (!response.headers.has(RELAYED_HEADER)) raiseRelayFailure(result);
   return result;
 }
 
-/** Other servers don't mark what came from the provider; what is not surely the relay's own stays a result. */
+/** Other servers don't mark relayed replies, so only what is certainly the relay's own failure is thrown. */
 function raiseRelayFailure({ ok, status, payload }: EgressResult): void {
   const message = typeof payload?.message === 'string' ? payload.message : '';
   if (payload?.relayError) {

@@ -1,36 +1,25 @@
+/**
+ * Copies the page's failures into the server's log, where users look for them. Plain log lines stay in the console,
+ * except those of plug-ins: without them, a plug-in that has loaded looks like one that never ran.
+ */
 import { ROUTES, type ClientLogItem } from '../../../common/protocol.ts';
-import { createLogQueue } from './queue.ts';
 import { consoleText, rejectionText, uncaughtErrorText } from './text.ts';
 
 declare global {
   var __logRelayInstalled: boolean | undefined;
 }
 
-/** Browser extensions inject monitoring scripts whose lines would bury the page's own. */
+/** Monitoring scripts of browser extensions log so much that the page's own lines would be lost. */
 const NOISE = '[RUM]';
 
-/**
- * Copies the page's failures into the server's log, where people look for them. Plain log
- * lines stay in the console, except those of plug-ins: without them a plug-in that loaded
- * well and one that never ran look the same.
- */
-export function installLogForwarding(page: Window & typeof globalThis = window) {
-  if (page.__logRelayInstalled) return;
-  page.__logRelayInstalled = true;
-
-  const { console, document, location, navigator } = page;
-  const queue = createLogQueue((body) => {
-    try {
-      return navigator.sendBeacon(ROUTES.clientLog, new Blob([body], { type: 'application/json' }));
-    } catch {
-      return false;
-    }
-  });
-
+export function installLogForwarding() {
+  if (globalThis.__logRelayInstalled) return;
+  globalThis.__logRelayInstalled = true;
+  const queue = createLogQueue();
   let isDescribing = false;
 
   function forward(level: ClientLogItem['level'], describe: () => string) {
-    // What is logged about the description of a line would need a description itself.
+    // Anything that is logged while a line is described would lead to an endless loop.
     if (isDescribing) return;
     isDescribing = true;
     try {
@@ -38,7 +27,7 @@ export function installLogForwarding(page: Window & typeof globalThis = window) 
       if (text && !text.startsWith(NOISE))
         queue.add({ level, text, page: location.pathname + location.hash.slice(0, 20) });
     } catch {
-      // Whoever logs must never fail for it.
+      // Logging must never break its caller.
     } finally {
       isDescribing = false;
     }
@@ -61,8 +50,64 @@ export function installLogForwarding(page: Window & typeof globalThis = window) 
   copy('debug', 'debug');
   copy('log', 'info', (first) => typeof first === 'string' && /^\[Mod[:\]]/.test(first));
 
-  page.addEventListener('error', (event) => forward('error', () => uncaughtErrorText(event)));
-  page.addEventListener('unhandledrejection', ({ reason }) => forward('error', () => rejectionText(reason)));
-  // Also the last event of a closing page, after the store has sent what it holds.
+  window.addEventListener('error', (event) => forward('error', () => uncaughtErrorText(event)));
+  window.addEventListener('unhandledrejection', ({ reason }) => forward('error', () => rejectionText(reason)));
+  // In a closing page this follows `pagehide`, so lines that the store logs while it saves are sent as well.
   document.addEventListener('visibilitychange', () => document.visibilityState === 'hidden' && queue.sendAll());
+}
+
+const WINDOW_MS = 1200;
+/** Of a burst of errors, the latest lines are kept. */
+const MAX_WAITING = 40;
+const MAX_BATCH = 20;
+/** All pending beacons together may have 64 KiB. */
+const MAX_BEACON_BYTES = 60_000;
+/** Fits into a beacon even if every character is escaped. */
+const MAX_TEXT = 9000;
+
+/** Collects lines and sends them in small batches. */
+function createLogQueue() {
+  const waiting: ClientLogItem[] = [];
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  /** Sends the oldest lines, fewer if so many are too large. False when the browser takes none. */
+  function sendBatch(): boolean {
+    for (let count = Math.min(MAX_BATCH, waiting.length); count > 0; count = Math.floor(count / 2)) {
+      const body = new Blob([JSON.stringify({ items: waiting.slice(0, count) })], { type: 'application/json' });
+      if (body.size < MAX_BEACON_BYTES && sendBeacon(body)) {
+        waiting.splice(0, count);
+        return true;
+      }
+    }
+    return false;
+  }
+
+  function sendLater() {
+    if (waiting.length === 0) return;
+    timer ??= setTimeout(() => {
+      timer = undefined;
+      sendBatch();
+      sendLater();
+    }, WINDOW_MS);
+  }
+
+  return {
+    add(item: ClientLogItem) {
+      waiting.push({ ...item, text: item.text.slice(0, MAX_TEXT) });
+      if (waiting.length > MAX_WAITING) waiting.shift();
+      sendLater();
+    },
+    /** For a page that may be closing. */
+    sendAll() {
+      while (sendBatch());
+    },
+  };
+}
+
+function sendBeacon(body: Blob): boolean {
+  try {
+    return navigator.sendBeacon(ROUTES.clientLog, body);
+  } catch {
+    return false;
+  }
 }

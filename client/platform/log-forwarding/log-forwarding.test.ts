@@ -2,53 +2,45 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ClientLogItem } from '../../../common/protocol.ts';
 import { installLogForwarding } from './index.ts';
 
-beforeEach(() => vi.useFakeTimers());
-afterEach(() => vi.useRealTimers());
-
-/** A page whose browser takes beacons of up to `quota` bytes. */
-function openPage(hash = '') {
-  const written: unknown[][] = [];
-  const beacons: Blob[] = [];
-  const write = (...args: unknown[]) => void written.push(args);
-  const page = Object.assign(new EventTarget(), {
-    console: { error: write, warn: write, debug: write, log: write },
-    document: Object.assign(new EventTarget(), { visibilityState: 'visible' }),
-    location: { pathname: '/', hash },
-    navigator: {
-      sendBeacon(_url: string, body: Blob) {
-        if (body.size > browser.quota) return false;
-        beacons.push(body);
-        return true;
-      },
-    },
-  });
-  const browser = {
-    quota: 65_536,
-    console: page.console,
-    written,
-    beacons,
-    install: () => installLogForwarding(page as unknown as Window & typeof globalThis),
-    dispatch: (type: string, detail: object) => page.dispatchEvent(Object.assign(new Event(type), detail)),
-    hide() {
-      page.document.visibilityState = 'hidden';
-      page.document.dispatchEvent(new Event('visibilitychange'));
-    },
-    /** The items of every beacon sent so far. */
-    sent: () =>
-      Promise.all(beacons.map(async (body) => (JSON.parse(await body.text()) as { items: ClientLogItem[] }).items)),
-    /** The text of every line sent so far. */
-    lines: async () => (await browser.sent()).flat().map(({ text }) => text),
-  };
-  browser.install();
-  return browser;
+const written: unknown[][] = [];
+for (const method of ['error', 'warn', 'debug', 'log'] as const) {
+  vi.spyOn(console, method).mockImplementation((...args) => void written.push(args));
 }
+
+/** The browser accepts beacons of up to `quota` bytes. */
+let quota: number;
+const beacons: Blob[] = [];
+navigator.sendBeacon = (_url, body) => {
+  if ((body as Blob).size > quota) return false;
+  beacons.push(body as Blob);
+  return true;
+};
+
+installLogForwarding();
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  quota = 65_536;
+  for (const list of [written, beacons]) list.length = 0;
+});
+afterEach(async () => {
+  await vi.advanceTimersByTimeAsync(60_000);
+  vi.useRealTimers();
+});
+
+const sent = () =>
+  Promise.all(beacons.map(async (body) => (JSON.parse(await body.text()) as { items: ClientLogItem[] }).items));
+
+/** The text of every line sent so far. */
+const lines = async () => (await sent()).flat().map(({ text }) => text);
+
+const dispatch = (type: string, detail: object) => window.dispatchEvent(Object.assign(new Event(type), detail));
 
 const numbers = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, i) => `${from + i}`);
 
 test('failures and the lines of plug-ins are forwarded, everything reaches the console', async () => {
-  const page = openPage('#a-long-fragment-of-an-address');
-  const { console } = page;
-  page.install();
+  location.hash = '#a-long-fragment-of-an-address';
+  installLogForwarding();
   console.error('坏了', { a: 1 });
   console.warn('注意');
   console.debug('细节');
@@ -59,12 +51,12 @@ test('failures and the lines of plug-ins are forwarded, everything reaches the c
   console.error('[RUM] 扩展');
   console.error('不是 [RUM]');
   console.error('');
-  page.dispatch('error', { message: '崩了', filename: 'http://host/a/main.js', lineno: 3 });
-  page.dispatch('unhandledrejection', { reason: new Error('没人接') });
+  dispatch('error', { message: '崩了', filename: 'http://host/a/main.js', lineno: 3 });
+  dispatch('unhandledrejection', { reason: new Error('没人接') });
   await vi.advanceTimersByTimeAsync(1200);
 
-  expect(page.written).toHaveLength(10);
-  const [items = []] = await page.sent();
+  expect(written).toHaveLength(10);
+  const [items = []] = await sent();
   expect(items.map(({ level, text }) => [level, text])).toEqual([
     ['error', '坏了 {"a":1}'],
     ['warn', '注意'],
@@ -79,37 +71,34 @@ test('failures and the lines of plug-ins are forwarded, everything reaches the c
 });
 
 test('a burst keeps its latest 40 lines and leaves in two windows', async () => {
-  const page = openPage();
-  for (const number of numbers(1, 50)) page.console.error(number);
+  for (const number of numbers(1, 50)) console.error(number);
   await vi.advanceTimersByTimeAsync(1200);
-  expect(await page.lines()).toEqual(numbers(11, 30));
+  expect(await lines()).toEqual(numbers(11, 30));
   await vi.advanceTimersByTimeAsync(1200);
-  expect(await page.lines()).toEqual(numbers(11, 50));
+  expect(await lines()).toEqual(numbers(11, 50));
 });
 
 test('a page that goes away sends all it holds at once', async () => {
-  const page = openPage();
-  for (const number of numbers(1, 40)) page.console.error(number);
-  page.hide();
-  expect(await page.lines()).toEqual(numbers(1, 40));
+  for (const number of numbers(1, 40)) console.error(number);
+  vi.spyOn(document, 'visibilityState', 'get').mockReturnValue('hidden');
+  document.dispatchEvent(new Event('visibilitychange'));
+  expect(await lines()).toEqual(numbers(1, 40));
 });
 
 test('beacons stay small, and nothing is lost for it', async () => {
-  const page = openPage();
-  for (const number of numbers(1, 20)) page.console.error(number, '长'.repeat(1990));
-  page.dispatch('error', { message: '\u0001'.repeat(100_000) });
+  for (const number of numbers(1, 20)) console.error(number, '长'.repeat(1990));
+  dispatch('error', { message: '\u0001'.repeat(100_000) });
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(await page.lines()).toHaveLength(21);
-  expect(Math.max(...page.beacons.map(({ size }) => size))).toBeLessThan(60_000);
+  expect(await lines()).toHaveLength(21);
+  expect(Math.max(...beacons.map(({ size }) => size))).toBeLessThan(60_000);
 });
 
 test('what the browser refuses waits for a better moment', async () => {
-  const page = openPage();
-  page.quota = 0;
-  for (const number of numbers(1, 45)) page.console.error(number);
+  quota = 0;
+  for (const number of numbers(1, 45)) console.error(number);
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(page.beacons).toHaveLength(0);
-  page.quota = 200;
+  expect(beacons).toHaveLength(0);
+  quota = 200;
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(await page.lines()).toEqual(numbers(6, 45));
+  expect(await lines()).toEqual(numbers(6, 45));
 });
