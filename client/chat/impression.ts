@@ -1,4 +1,4 @@
-/** The persona writes down how it sees the user. It does so only when the user asks. */
+/** The persona's impression of the user, written by the model when the user requests it. */
 import { cutText } from '../base/text.ts';
 import { getCurrentConversation, state } from '../state/app-state.ts';
 import { effectiveCardForConversation } from '../state/cards/binding.ts';

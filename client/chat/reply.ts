@@ -4,7 +4,7 @@ import { cutText } from '../base/text.ts';
 import type { ToolCall } from '../state/records.ts';
 import { stripThinkTags } from './thoughts.ts';
 
-/** The text of a message's content, whether it is text or a list of parts. Pictures have none. */
+/** The text of a message's content, which is text or a list of parts. Pictures count as empty. */
 export function extractTextContent(content: unknown): string {
   return [content].flat().map(partText).join('');
 }
@@ -14,16 +14,17 @@ function partText(part: any): string {
   return String(text ?? '');
 }
 
-// Why a reply ended before it was whole, as the formats and their gateways say it.
+// The finish reasons of incomplete replies, in the words of all formats and their gateways.
 const LACKED_ROOM = /^(length|max_tokens|max_output_tokens|incomplete)$/i;
-/** More room wouldn't help. The last is the stream reader's own word. */
+/** A higher output limit wouldn't help. The last one comes from our own stream reader. */
 const BROKE_OFF =
   /^(content_filter|sensitive|safety|refusal|error|network_error|model_length|model_context_window_exceeded|insufficient_system_resource|unfinished)$/i;
 
+/** The reply reached the output limit. */
 export const lackedRoom = (finishReason: string) => LACKED_ROOM.test(finishReason);
 export const isCutOff = (finishReason: string) => lackedRoom(finishReason) || BROKE_OFF.test(finishReason);
 
-/** The reply's visible text. Only a reply that calls tools may go without one. */
+/** The reply's visible text. Only a reply with tool calls may be empty. */
 export function normalizeChatReply(content: unknown, reasoning = '', toolCalls: readonly ToolCall[] = []): string {
   const written = cutText(extractTextContent(content), MAX_REPLY_CHARACTERS);
   const text = stripThinkTags(written);

@@ -1,11 +1,11 @@
-/** The subsystems above the chat, as the chat needs them. */
+/** The subsystems above the chat, as far as the chat needs them. */
 import { service } from '../base/service.ts';
 import type { ChatMessage, Conversation, ToolCall } from '../state/records.ts';
 import type { Settings } from '../state/settings/defaults.ts';
 import type { FunctionTool, ReplyInfo } from './types.ts';
 
 export interface SpeakResult {
-  /** Stopped, or given up for another playback. */
+  /** Stopped, or replaced by another playback. */
   cancelled?: boolean;
   empty?: boolean;
   cached?: boolean;
@@ -13,7 +13,7 @@ export interface SpeakResult {
 
 export interface SpeechService {
   isTtsConfigured(settings: Settings): boolean;
-  /** The message's Japanese script, empty when it holds no kana. */
+  /** The message's Japanese script; empty when it has none or when it contains no kana. */
   getJapaneseVoiceText(message: ChatMessage): string;
   /** The same, translated first when it is missing. */
   ensureJapaneseVoiceText(message: ChatMessage): Promise<string>;
@@ -36,16 +36,16 @@ export interface SpeechService {
 }
 
 export interface MemoryService {
-  /** Looks up what the prompt is going to need; the readers below never wait. */
+  /** Fills the caches that the synchronous functions below read. */
   prefetchMemoryVectorRecall(text: string): Promise<unknown>;
   formatRoleplayMemoryForPrompt(text: string): string;
   formatMemoryForPrompt(diaryDays: number): string;
   getRelatedMemories(text: string): { date: string; content: string }[];
   requestMemorySummary(conversationId: string): Promise<unknown>;
-  /** Reads the memory anew from the server. */
+  /** Reloads the memory from the server. */
   refreshMemoryCore(): Promise<boolean>;
   saveMemoryCore(): Promise<void>;
-  /** On the diary page: shows one conversation's entries, or all again. */
+  /** Filters the diary page by a conversation; an empty id shows all entries. */
   focusDiaryGroup(conversationId: string): void;
 }
 
@@ -56,12 +56,12 @@ export interface PromptTurn {
   conversation: Conversation | null;
 }
 
-/** Where the agent writes into the prompt. The layouts decide on order, and whether a place is asked at all. */
+/** The places in the prompt that the agent fills. The layouts decide on their order and on which of them apply. */
 export type AgentPromptPlace =
   | 'phone'
-  /** That the computer is switched off for the persona. */
+  /** Says that the user has switched off operations on the computer. */
   | 'computerOff'
-  /** That this device has no computer. */
+  /** Says that there is no computer to operate. */
   | 'computerAbsent'
   | 'capabilities'
   /** How to behave with tools. */
@@ -72,32 +72,32 @@ export type AgentPromptPlace =
 export interface AgentToolOptions {
   tools?: FunctionTool[];
   replyInfo?: ReplyInfo;
-  /** A picture of the phone's screen, for the main model itself. */
+  /** A screenshot of the phone. `directImage` sends it to the main model itself. */
   imageDataUrl?: string;
   directImage?: boolean;
 }
 
 export interface AgentService {
-  /** Operations that the persona triggers by tags in its reply. */
+  /** Operations that the model triggers by tags in its reply. */
   tags: { readonly TAG_NAMES: readonly string[]; strip(text: string): string; drive(text: string): void };
   agentToolOptions(): AgentToolOptions | null;
   /** The texts for one place of the prompt; may be empty. */
   promptTexts(place: AgentPromptPlace, turn: PromptTurn): string[];
-  /** Whether anybody carries out this operation, such as `web_search`, whatever the settings allow. */
+  /** Whether this operation, such as `web_search`, exists at all, whatever the settings allow. */
   hasOperation(name: string): boolean;
   resetAgentContinueBudget(): void;
-  /** Lifts a stop that the last user turn left behind. */
+  /** Clears the user's stop of the previous turn. */
   beginBatch(): void;
   maybeAutoExpression(text: string): boolean;
   runToolCalls(calls: ToolCall[], options: { access: string; conversationId: string }): Promise<unknown>;
   maybeNudgeSilentAgentTurn(userText: string, replyText: string): boolean;
   extractAndCreateTasks(text: string): number;
-  /** Finds out where the computer's folders lie; the prompt tells the model. */
+  /** Finds the paths of the computer's folders for the prompt. */
   detectAgentRoots(): Promise<unknown>;
 }
 
 export interface PluginService {
-  /** What enabled plug-ins want the model to know. */
+  /** The texts that enabled plug-ins add to the prompt. */
   promptHints(turn: PromptTurn): string[];
 }
 

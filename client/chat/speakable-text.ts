@@ -1,7 +1,7 @@
-/** What of a text is spoken, and for how long. */
+/** The part of a text that is spoken, and how long that takes. */
 import { state } from '../state/app-state.ts';
 
-/** Stage directions stand in brackets; those within others go one layer at a time. */
+/** Stage directions in brackets. Nested ones are removed one layer at a time. */
 const DIRECTIONS = /（[^（）]*）|\([^()]*\)|【[^【】]*】|\[[^[\]]*\]/g;
 const DIRECTION_LAYERS = 4;
 
@@ -17,7 +17,7 @@ export function sanitizeTtsText(text: string, stripKana = false): string {
     .replace(/(?<![—―〜～~，、。！？；：,.!?;:\s])[—―〜～~，、。！？；：,.!?;:\s]+$/, '');
 }
 
-/** In whole seconds; 0 where nothing is said. */
+/** In whole seconds; 0 when there is nothing to speak. */
 export function estimateVoiceDurationSeconds(text: string): number {
   const spoken = sanitizeTtsText(text);
   if (!spoken) return 0;
@@ -29,7 +29,7 @@ export function estimateVoiceDurationSeconds(text: string): number {
   return Math.max(2, Math.ceil((count(characters) / 4.5 + words / 2.4 + pauses * 0.16) / speed));
 }
 
-/** Minutes and seconds. */
+/** As "1:03". */
 export function formatVoiceDuration(seconds: number): string {
   const whole = Math.max(0, Math.round(seconds) || 0);
   return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`;

@@ -1,60 +1,60 @@
 /**
- * Some models write their thoughts into the reply, between tags such as <think>. The closing tag is missing
- * where the reply broke off, the opening one where the model's template had already written it.
+ * Some models write their reasoning into the reply, between tags such as <think>. The closing tag is missing when the
+ * reply was cut off, the opening tag when the model's prompt template already contained it.
  */
 import type { OnDelta } from '../base/stream/consume.ts';
 
-/** In code and between quotation marks, a tag is only spoken of. */
-const SPOKEN_OF = /```[^]*?```|`[^`\n]+`|["'“‘「『][<[]\/?think(?:ing)?[>\]]["'”’」』]/;
+/** Tags in code or in quotation marks are only mentioned. */
+const MENTIONED = /```[^]*?```|`[^`\n]+`|["'“‘「『][<[]\/?think(?:ing)?[>\]]["'”’」』]/;
 const BLOCK = /(?<opening>[<[]think(?:ing)?\s*[>\]])[^]*?(?<closing>[<[]\/think(?:ing)?\s*[>\]]|$)/;
 const LONE_CLOSING = /(?<loneClosing>[<[]\/think(?:ing)?\s*[>\]])/;
-const TAGGED = new RegExp([SPOKEN_OF, BLOCK, LONE_CLOSING].map(({ source }) => source).join('|'), 'gi');
+const TAGGED = new RegExp([MENTIONED, BLOCK, LONE_CLOSING].map(({ source }) => source).join('|'), 'gi');
 
-/** Nobody begins to think in the middle of a sentence: there, too, a tag that is never closed is only spoken of. */
+/** Reasoning never begins in the middle of a sentence, so an unclosed tag there is only mentioned, too. */
 const WITHIN_SENTENCE = /[\p{L}\p{N}，、,`“‘「『][ \t]*$/u;
 
-/** What a reply says, without the thoughts. It may still be on its way. */
+/** The reply without its reasoning. Also works on a reply that is still streaming. */
 export function stripThinkTags(text: string): string {
-  let said = '';
+  let visible = '';
   let from = 0;
   for (const { 0: part, index, groups } of text.matchAll(TAGGED)) {
     const { opening, closing, loneClosing } = groups!;
     const before = text.slice(from, index);
-    if (loneClosing) said = '';
-    else if (opening && (closing || !WITHIN_SENTENCE.test(before))) said += before;
+    if (loneClosing) visible = '';
+    else if (opening && (closing || !WITHIN_SENTENCE.test(before))) visible += before;
     else continue;
     from = index + part.length;
   }
-  return (said + text.slice(from)).trim();
+  return (visible + text.slice(from)).trim();
 }
 
-/** Whether replies from a source begin within the model's thoughts. A closing tag without an opening one tells. */
-const beginsInThoughts = new Map<string, boolean>();
+/** By source: whether replies begin with reasoning but without an opening tag. Learnt from lone closing tags. */
+const lacksOpeningTag = new Map<string, boolean>();
 
-/** Until a first reply has told, a name like these keeps the reply out of sight while it streams in. */
-const THINKS_ALOUD = /\b(r1|qwq)\b|thinking|reasoner/i;
+/** Models with such names are assumed to do so until their first reply is complete. */
+const PROBABLY_LACKS_IT = /\b(r1|qwq)\b|thinking|reasoner/i;
 
 /**
- * A reply with the opening tag that it lacks, as far as that is known; what it shows of its source counts for the next
- * ones. `mayBeThoughts`: it ended before it was whole, perhaps even before the closing tag.
+ * Adds the missing opening tag to a complete reply, and remembers for the next ones whether it was missing.
+ * `isCutOff`: the reply reached the output limit, perhaps before the closing tag.
  */
-export function withOpeningTag(source: string, reply: string, mayBeThoughts: boolean): string {
+export function withOpeningTag(source: string, reply: string, isCutOff: boolean): string {
   const hasLoneClosing = [...reply.matchAll(TAGGED)].some(({ groups }) => groups!.loneClosing);
-  if (mayBeThoughts && !hasLoneClosing) {
-    const isThought = beginsInThoughts.get(source);
-    // Once only: if it was a mistake, the next reply is heard.
-    beginsInThoughts.delete(source);
-    return isThought ? `<think>${reply}` : reply;
+  if (isCutOff && !hasLoneClosing) {
+    const isReasoning = lacksOpeningTag.get(source);
+    // Assume it only once: if it was wrong, the next reply is visible again.
+    lacksOpeningTag.delete(source);
+    return isReasoning ? `<think>${reply}` : reply;
   }
-  if (reply) beginsInThoughts.set(source, hasLoneClosing);
+  if (reply) lacksOpeningTag.set(source, hasLoneClosing);
   return reply;
 }
 
-/** The same for a reply that streams in, so that nobody reads thoughts as if they were said. */
+/** Adds the missing opening tag to a streaming reply, so that reasoning never appears as the reply. */
 export function streamWithOpeningTag(source: string, model: string, onDelta: OnDelta): OnDelta {
-  let isMissing = beginsInThoughts.get(source) ?? THINKS_ALOUD.test(model);
+  let isMissing = lacksOpeningTag.get(source) ?? PROBABLY_LACKS_IT.test(model);
   return (chunk) => {
-    // Where thoughts come apart from the text, they need no tags.
+    // Reasoning that arrives separately needs no tags.
     if (isMissing && chunk.kind === 'text') onDelta({ kind: 'text', text: '<think>' });
     isMissing = false;
     onDelta(chunk);

@@ -1,9 +1,9 @@
 import { ClientApiError } from '../errors/client-api-error.ts';
 
-/** More than any reply has, sounds and pictures included. */
+/** More than any real reply, even one with audio or pictures. */
 const MAX_BYTES = 64 * 1024 * 1024;
 
-/** Nothing arrived for too long. The word "timeout" in its text is how the shared error conversion knows it. */
+/** No data within the time-out. `toClientApiError` recognises it by the word "timeout" in its message. */
 export class StreamIdleTimeout extends Error {
   override readonly name = 'StreamIdleTimeout';
 
@@ -12,31 +12,27 @@ export class StreamIdleTimeout extends Error {
   }
 }
 
-/** Reads a reply's body piece by piece. */
 export type ByteReader = ReadableStreamDefaultReader<Uint8Array<ArrayBuffer>>;
 
-/**
- * The next piece of a body. The time-out bounds one gap, never the whole reply, so that a
- * long reply that keeps flowing is not cut; without a positive one the wait is unbounded.
- */
-export async function readChunkWithIdleTimeout(reader: ByteReader, idleTimeoutMs: number) {
+/** The next piece of a body. The time-out applies to each gap, not to the whole reply; 0 means none. */
+async function readChunkWithIdleTimeout(reader: ByteReader, idleTimeoutMs: number) {
   if (!(idleTimeoutMs > 0)) return reader.read();
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const silence = new Promise<never>((_, fail) => {
+  const timeout = new Promise<never>((_, fail) => {
     timer = setTimeout(() => {
-      // In this order: a cancelled read ends as if the stream were complete.
+      // Fail first: a cancelled read ends like a complete stream.
       fail(new StreamIdleTimeout(idleTimeoutMs));
       reader.cancel().catch(() => {});
     }, idleTimeoutMs);
   });
   try {
-    return await Promise.race([reader.read(), silence]);
+    return await Promise.race([reader.read(), timeout]);
   } finally {
     clearTimeout(timer);
   }
 }
 
-/** A body piece by piece. One that never ends is given up before it fills the memory. */
+/** The pieces of a body. Throws when it is endless, before it fills the memory. */
 export async function* readPieces(reader: ByteReader, idleTimeoutMs: number) {
   for (let size = 0; ;) {
     const { done, value } = await readChunkWithIdleTimeout(reader, idleTimeoutMs);

@@ -1,8 +1,8 @@
 import { ADDRESSES } from '../../../common/addresses.ts';
 
 /**
- * Whether an address lies on a vendor's own domain or a subdomain of it. The vendor's name
- * elsewhere in the address proves nothing: keys are sent by this answer.
+ * Whether a URL's host is the vendor's domain or a subdomain of it. Only the host counts: this decides which
+ * key is sent there.
  */
 export function belongsTo(vendor: keyof typeof ADDRESSES, address: string): boolean {
   if (!URL.canParse(address)) return false;

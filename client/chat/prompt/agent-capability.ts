@@ -1,13 +1,12 @@
 import type { AgentAccess } from '../../state/agent-access.ts';
 
-export interface AgentCapabilities {
-  /** With operations switched off there is nothing to tell. */
+interface AgentCapabilities {
   access: Exclude<AgentAccess, 'off'>;
   /** One line for each tool, then one for each skill, which begins with "skill:". */
   indexLines: readonly string[];
-  /** The provider may not support tools, so the model also learns the tags. */
+  /** Also teaches the tags, for providers that may not support tools. */
   teachTags: boolean;
-  /** Where the computer's folders lie; may be empty. */
+  /** The paths of the computer's folders; may be empty. */
   rootsText: string;
 }
 
@@ -46,11 +45,11 @@ const HONESTY =
 const CONFIRMED_FIRST =
   '每次写入都要先经用户确认，所以发起写入的那条回复不能说文件已经建好或写好。等系统反馈成功了，再说结果。';
 
-/** Tells the model what it can do on this machine, and how. */
+/** The part of the prompt that says which operations the model can carry out on this machine, and how. */
 export function agentCapabilityText({ access, indexLines, teachTags, rootsText }: AgentCapabilities): string {
   const { label, note } = LEVELS[access];
   const isSkill = (line: string) => line.startsWith('skill:');
-  // A skill's text is fetched by a tool, never by a tag.
+  // Skills can be read by a tool, but not by a tag.
   const index = teachTags ? indexLines.filter((line) => !isSkill(line)) : indexLines;
   const pieces = [
     `# Agent 能力（当前权限：${label}）`,

@@ -6,12 +6,12 @@ import type { ContentPart, RequestMessage, RequestToolCall } from '../types.ts';
 const HISTORY_LENGTH = 12;
 const OBSERVATION = '【系统内部观察结果（不是用户发言）；只当判断下一步的依据，绝不要复述或转述给用户】';
 
-/** For a message without text, such as a picture alone: some providers refuse the whole request over an empty one. */
+/** In place of an empty text, such as that of a picture alone: some providers refuse requests with empty messages. */
 export const NO_WORDS = ' ';
 
 /**
- * The newest messages but the one that is being answered: that one goes out as the user's turn.
- * It need not be the last, since the user may go on writing.
+ * The newest messages without the one that is being answered, which the caller sends as the user's turn. It need not
+ * be the last: the user may have written more since.
  */
 export function getRecentHistoryMessages(
   text: string,
@@ -26,8 +26,8 @@ export function getRecentHistoryMessages(
 }
 
 /**
- * The calls whose results stand directly behind them, together with those results. One call
- * without its result, or one result without its call, and providers refuse the whole request.
+ * The calls that are directly followed by their results, together with these results. Providers refuse requests with
+ * a call without its result, or a result without its call.
  */
 function pairedCalls(messages: readonly ChatMessage[]): Set<ToolCall | ChatMessage> {
   const paired = new Set<ToolCall | ChatMessage>();
@@ -44,7 +44,7 @@ function historyMessage(message: ChatMessage, paired: Set<ToolCall | ChatMessage
   const { role, text, hidden, toolCalls = [], toolCallId } = message;
   if (role === 'user') return { role, content: text || NO_WORDS };
   if (paired.has(message)) return { role: 'tool', tool_call_id: toolCallId, content: text };
-  // What an operation brought. The model must not take it for the persona's own words.
+  // The outcome of an operation. The model must not take it for the persona's own words.
   const observed = role === 'tool' || (hidden && toolCalls.length === 0);
   if (observed) return { role: 'user', content: `${OBSERVATION}\n${extractTextContent(text)}` };
 
@@ -53,12 +53,12 @@ function historyMessage(message: ChatMessage, paired: Set<ToolCall | ChatMessage
   return { role: 'assistant', content, ...(calls.length > 0 && { tool_calls: calls.map(requestToolCall) }) };
 }
 
-/** Some providers parse the arguments of past calls and refuse the request over a broken text. */
+/** Some providers parse the arguments of past calls and refuse the request when they are invalid. */
 function requestToolCall({ id, name, raw, badArgs }: ToolCall): RequestToolCall {
   return { id, type: 'function', function: { name, arguments: (!badArgs && raw) || '{}' } };
 }
 
-/** The user's turn, with the picture that came with it. */
+/** The user's words, with the attached picture. */
 export function buildRoleplayUserContent(text: string, imageDataUrl: string): string | ContentPart[] {
   const words = text.trim();
   if (!imageDataUrl) return words;

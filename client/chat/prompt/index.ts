@@ -13,7 +13,7 @@ export type { PromptOptions } from './inputs.ts';
 
 const LEGACY_DIARY_DAYS = 7;
 
-/** The request messages of one role-play call. Reads only what is in memory; nothing here waits. */
+/** The request messages of one role-play call. */
 export function buildLayeredRoleplayMessages(text: string, options: PromptOptions = {}): RequestMessage[] {
   return layeredPrompt({
     ...gatherInputs(text, options),
@@ -21,7 +21,7 @@ export function buildLayeredRoleplayMessages(text: string, options: PromptOption
   });
 }
 
-/** The same in the older structure. */
+/** The same in the older layout. */
 export function buildLegacyRoleplayMessages(text: string, options: PromptOptions = {}): RequestMessage[] {
   return legacyPrompt({
     ...gatherInputs(text, options),
@@ -30,7 +30,7 @@ export function buildLegacyRoleplayMessages(text: string, options: PromptOptions
   });
 }
 
-/** The persona alone, for requests that aren't a turn. */
+/** The persona alone, for requests outside a turn. */
 export function buildCharacterSystemMessages(card: CharacterCard, { tiered = false } = {}): RequestMessage[] {
   const blocks = promptTexts(
     [

@@ -7,43 +7,41 @@ import { buildUserProfileSystemMessage } from '../../state/profile/index.ts';
 import type { CharacterCard, ChatMessage, Conversation } from '../../state/records.ts';
 import { agent, plugins, type AgentPromptPlace, type PromptTurn } from '../services.ts';
 
-export type PromptPlace = AgentPromptPlace | 'pluginHints';
+type PromptPlace = AgentPromptPlace | 'pluginHints';
 
 export interface PromptOptions {
-  /** The conversation that the turn belongs to; without it the current one. */
+  /** The conversation of the turn; by default the current one. */
   conversation?: Conversation | null;
-  /** The message of the conversation that is being answered; without it the last one. */
+  /** The message that is being answered; by default the last one. */
   answered?: ChatMessage;
   imageDataUrl?: string;
-  /** Asks for a Japanese script to be spoken. */
+  /** The reply should bring a Japanese script to be spoken. */
   includeVoiceJp?: boolean;
-  /** Asks for the narration that a two-stage reply begins with. */
+  /** The narration that a two-stage reply begins with. */
   thirdPerson?: boolean;
 }
 
-/** What a prompt is made of, besides the memory: each structure takes that in its own form. */
+/** Everything in a prompt except the memory, which each layout takes in its own form. */
 export interface PromptInputs {
-  /** The user's words of this turn. */
+  /** The user's words. */
   text: string;
   conversation: Conversation | null;
   answered?: ChatMessage;
   card: CharacterCard;
-  /** What the persona knows of the user; may be empty. */
+  /** The user's profile; may be empty. */
   profile: string;
   /** The picture as a data URL, or empty. */
   image: string;
   thinking: boolean;
   includeVoiceJp: boolean;
   thirdPerson: boolean;
-  /** Somebody carries out the tags that the model writes into its reply. */
-  tagsWork: boolean;
-  /** Somebody carries out the tools that the model calls. */
-  toolsWork: boolean;
-  /** There is no computer to operate. */
+  /** There is an agent, which carries out tags and tool calls. */
+  hasAgent: boolean;
+  /** On the phone there is no computer to operate. */
   inPhoneShell: boolean;
-  /** The user allows no operations. */
+  /** The user has switched off all operations. */
   computerOff: boolean;
-  /** The texts of other subsystems for one place. */
+  /** The texts of the agent or the plug-ins for one place. */
   ask(place: PromptPlace): string[];
 }
 
@@ -67,15 +65,14 @@ export function gatherInputs(
     thinking: state.settings.thinkingMode,
     includeVoiceJp,
     thirdPerson,
-    tagsWork: agent.current !== null,
-    toolsWork: agent.current !== null,
+    hasAgent: agent.current !== null,
     inPhoneShell: IS_NATIVE_APP,
     computerOff: agentAccessDisabled(),
     ask: (place) => askPlace(place, { text, conversation }),
   };
 }
 
-/** Prompts are built without them rather than not at all. */
+/** A failure here must not keep the prompt from being built. */
 function askPlace(place: PromptPlace, turn: PromptTurn): string[] {
   try {
     const texts =

@@ -2,18 +2,20 @@ import type { RequestMessage } from '../types.ts';
 import { buildRoleplayUserContent, getRecentHistoryMessages } from './dialogue.ts';
 import type { PromptInputs } from './inputs.ts';
 import { cardText, getConversationPromptText, personaName, worldText } from './persona.ts';
-import { imageRules, memoryRules, VOICE_SCRIPT_SECTION } from './rules.ts';
 import {
   HOST_ACTION_TAG_GUIDE,
+  imageRules,
+  memoryRules,
   PROMPT_TIER_RULES,
   ROLEPLAY_CORE_PROTOCOL,
   ROLEPLAY_TURN_ANCHOR,
   THINKING_LANGUAGE_PROMPT,
   THIRD_PERSON_GM_PROMPT,
+  VOICE_SCRIPT_SECTION,
 } from './texts.ts';
 import { promptTexts, systemMessages } from './tiers.ts';
 
-/** `memory`: what the persona remembers about this turn's words; may be empty. */
+/** The layout of the prompt, row by row. `memory`: what the persona remembers about the user's words; may be empty. */
 export function layeredPrompt({
   text,
   conversation,
@@ -25,8 +27,7 @@ export function layeredPrompt({
   thinking,
   includeVoiceJp,
   thirdPerson,
-  tagsWork,
-  toolsWork,
+  hasAgent,
   inPhoneShell,
   computerOff,
   ask,
@@ -39,10 +40,10 @@ export function layeredPrompt({
     [1, thinking && THINKING_LANGUAGE_PROMPT],
     [2, worldText(card)],
     [2, cardText(card)],
-    [1, tagsWork && HOST_ACTION_TAG_GUIDE],
+    [1, hasAgent && HOST_ACTION_TAG_GUIDE],
     [2, profile],
     [2, getConversationPromptText(conversation)],
-    [1, memory && memoryRules(name, toolsWork)],
+    [1, memory && memoryRules(name, hasAgent)],
     [5, memory && `# 本轮参考记忆数据\n<reference_memory>\n${memory}\n</reference_memory>`],
     [1, image && `# 图片对话中的角色一致性\n${imageRules(name)}`],
     [1, includeVoiceJp && VOICE_SCRIPT_SECTION],

@@ -14,8 +14,7 @@ const BARE: PromptInputs = {
   thinking: false,
   includeVoiceJp: false,
   thirdPerson: false,
-  tagsWork: false,
-  toolsWork: false,
+  hasAgent: false,
   inPhoneShell: false,
   computerOff: false,
   ask: () => [],
@@ -33,8 +32,7 @@ const FULL: PromptInputs = {
   image: 'data:image/png;base64,AAAA',
   thinking: true,
   includeVoiceJp: true,
-  tagsWork: true,
-  toolsWork: true,
+  hasAgent: true,
   ask: (place) => (place === 'pluginHints' ? ['hint 1', 'hint 2'] : [place]),
 };
 
@@ -107,8 +105,8 @@ test.each<[string, Partial<PromptInputs>, string[]]>([
   expect(outline(systemText(layeredPrompt({ ...BARE, ...inputs, memory: '' })))).toEqual(blocks);
 });
 
-test('the search for old words is told only where somebody carries out tools', () => {
-  expect(systemText(layeredPrompt({ ...BARE, memory: 'tea', toolsWork: true }))).toContain('recall_search');
+test('the search tool is mentioned only when there is an agent', () => {
+  expect(systemText(layeredPrompt({ ...BARE, memory: 'tea', hasAgent: true }))).toContain('recall_search');
   expect(systemText(layeredPrompt({ ...BARE, memory: 'tea' }))).not.toContain('recall_search');
 });
 

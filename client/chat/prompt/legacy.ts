@@ -2,8 +2,15 @@ import type { RequestMessage } from '../types.ts';
 import { buildRoleplayUserContent, getRecentHistoryMessages } from './dialogue.ts';
 import type { PromptInputs } from './inputs.ts';
 import { cardText, getConversationPromptText, personaName, worldText } from './persona.ts';
-import { imageRules, rankedMemoryRules, VOICE_SCRIPT_RULES } from './rules.ts';
-import { PROMPT_TIER_RULES, ROLEPLAY_TURN_ANCHOR, THINKING_LANGUAGE_PROMPT, THIRD_PERSON_GM_PROMPT } from './texts.ts';
+import {
+  imageRules,
+  PROMPT_TIER_RULES,
+  rankedMemoryRules,
+  ROLEPLAY_TURN_ANCHOR,
+  THINKING_LANGUAGE_PROMPT,
+  THIRD_PERSON_GM_PROMPT,
+  VOICE_SCRIPT_RULES,
+} from './texts.ts';
 import { promptTexts } from './tiers.ts';
 
 const PRESENTATION_TAG_GUIDE = `# Live2D 表情与动作控制（可选标签）
@@ -15,11 +22,11 @@ const PRESENTATION_TAG_GUIDE = `# Live2D 表情与动作控制（可选标签）
 interface LegacyMemory {
   /** The whole memory as one text; may be empty. */
   memory: string;
-  /** The diary entries that have to do with the user's words. */
+  /** Diary entries about the subject of the user's words. */
   relatedMemories: readonly { date: string; content: string }[];
 }
 
-/** The older structure: all blocks in one system message. */
+/** The older layout: all blocks in one system message. */
 export function legacyPrompt({
   text,
   conversation,
@@ -31,7 +38,7 @@ export function legacyPrompt({
   thinking,
   includeVoiceJp,
   thirdPerson,
-  tagsWork,
+  hasAgent,
   computerOff,
   ask,
 }: PromptInputs & LegacyMemory): RequestMessage[] {
@@ -48,7 +55,7 @@ export function legacyPrompt({
     [5, related && `# 当前话题的相关记忆\n${related}`],
     [5, memory && `# 一般长期记忆\n${memory}`],
     [1, image && `# 图片对话中的角色一致性（最高优先级）\n${imageRules(name)}`],
-    [3, tagsWork && PRESENTATION_TAG_GUIDE],
+    [3, hasAgent && PRESENTATION_TAG_GUIDE],
     [4, ask('phone')],
     [4, computerOff && ask('computerOff')],
     [4, ask('command')],

@@ -2,7 +2,7 @@ import { cutText } from '../../base/text.ts';
 import { DEFAULT_CHARACTER_CARD } from '../../state/persona/default-card.ts';
 import type { CharacterCard, Conversation } from '../../state/records.ts';
 
-/** The name by which the rules speak of the persona. */
+/** The persona's name in the rules. */
 export function personaName({ name }: CharacterCard): string {
   return name.trim() || DEFAULT_CHARACTER_CARD.name;
 }
@@ -15,7 +15,7 @@ export function cardText({ name, title, characterPrompt }: CharacterCard): strin
   return `# 角色卡\n角色名：${name.trim()}\n称号：${title.trim()}\n${characterPrompt.trim()}`;
 }
 
-/** What the user set for this conversation alone; may be empty. */
+/** The settings of this conversation alone; may be empty. */
 export function getConversationPromptText(conversation: Conversation | null): string {
   const world = normalizeConversationPrompt(conversation?.worldSetting);
   const character = normalizeConversationPrompt(conversation?.characterPrompt);

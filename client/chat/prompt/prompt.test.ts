@@ -38,7 +38,7 @@ test('a picture of another kind is left out', () => {
   expect(messages.at(-1)).toEqual({ role: 'user', content: 'hi' });
 });
 
-test('tags are taught only when somebody carries them out', () => {
+test('tags are taught only when there is an agent', () => {
   const taught = () =>
     buildCharacterSystemMessages(state.characterCard).some(({ content }) => content === HOST_ACTION_TAG_GUIDE);
   expect(taught()).toBe(false);

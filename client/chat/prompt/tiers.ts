@@ -1,11 +1,11 @@
 import type { RequestMessage } from '../types.ts';
 import { PROMPT_TIER_LABELS } from './texts.ts';
 
-/** When instructions conflict, the smaller tier wins. */
-export type PromptTier = 1 | 2 | 3 | 4 | 5;
+/** When instructions conflict, the lower number wins. */
+type PromptTier = 1 | 2 | 3 | 4 | 5;
 
-/** One place in a prompt's layout. Without text it is left out; each text of a list becomes a block. */
-export type PromptRow = readonly [tier: PromptTier, text: string | false | readonly string[]];
+/** One row of a prompt's layout. Each text becomes a block; a row without text is left out. */
+type PromptRow = readonly [tier: PromptTier, text: string | false | readonly string[]];
 
 /** The blocks of a layout, in its order. */
 export function promptTexts(rows: readonly PromptRow[], { tiered = true } = {}): string[] {
@@ -15,7 +15,7 @@ export function promptTexts(rows: readonly PromptRow[], { tiered = true } = {}):
   });
 }
 
-/** The tier is told in the text alone: strict gateways refuse messages with fields that they don't know. */
+/** The tier is part of the text: strict gateways refuse messages with unknown fields. */
 function promptTierText(tier: PromptTier, content: string): string {
   return `【提示词层级 ${tier}｜${PROMPT_TIER_LABELS[tier]}】\n${content}`;
 }

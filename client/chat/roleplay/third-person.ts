@@ -4,8 +4,7 @@
  */
 import { isAbortError } from '../../base/errors/coerce.ts';
 import { state } from '../../state/app-state.ts';
-import { VOICE_SCRIPT_SECTION } from '../prompt/rules.ts';
-import { FIRST_PERSON_CONVERT_PROMPT, THINKING_LANGUAGE_PROMPT } from '../prompt/texts.ts';
+import { FIRST_PERSON_CONVERT_PROMPT, THINKING_LANGUAGE_PROMPT, VOICE_SCRIPT_SECTION } from '../prompt/texts.ts';
 import { systemMessages } from '../prompt/tiers.ts';
 import { isCutOff } from '../reply.ts';
 import { freshReplyInfo, type ChatTarget, type RequestMessage } from '../types.ts';

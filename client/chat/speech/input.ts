@@ -1,4 +1,4 @@
-/** Speech to text: a whole recording in one request. */
+/** Speech to text: one request for each finished recording. */
 import { postJsonFromDevice, type EgressResult } from '../../platform/egress/index.ts';
 import { state } from '../../state/app-state.ts';
 import { ASR_PROTOCOL_PRESETS } from '../../state/config/presets.ts';
@@ -7,18 +7,17 @@ import { getProviderSecret } from '../../state/settings/index.ts';
 import { bearerHeaders, checkedAddress } from '../models/base-url.ts';
 import { askMimo } from './mimo.ts';
 
-/** Samples a second of every recording that is sent. */
+/** Samples per second of all recordings. */
 export const ASR_TARGET_SAMPLE_RATE = 16_000;
 
 const ASR_CLOUD_FINAL_TIMEOUT_MS = 20_000;
 
-/** Null when nobody listens. Unlike speech output, speech input can be switched off. */
+/** Null when speech input is off. Unlike speech output, it can be. */
 export function activeAsrProvider(): ProviderProfile | null {
   const { asrProviders, defaultAsrProviderId } = state.settings;
   return asrProviders.find(({ id }) => id === defaultAsrProviderId) ?? null;
 }
 
-/** Who recognises a recording, and how it is reached. */
 export interface AsrTarget {
   isMimo: boolean;
   key: string;
@@ -26,7 +25,7 @@ export interface AsrTarget {
   model: string;
 }
 
-/** What the provider's fields leave open comes from its template. */
+/** Blank fields of the provider are filled from its template. */
 export function asrTarget({ id, apiFormat, baseUrl, model }: ProviderProfile): AsrTarget {
   const preset = ASR_PROTOCOL_PRESETS.find((entry) => entry.id === apiFormat) ?? ASR_PROTOCOL_PRESETS[0]!;
   return {
@@ -37,12 +36,12 @@ export function asrTarget({ id, apiFormat, baseUrl, model }: ProviderProfile): A
   };
 }
 
-/** These take a recording only while it is being made. */
+/** Streaming models don't accept finished recordings. */
 export function isStreamingAsrModel(model: string): boolean {
   return /streaming/i.test(model);
 }
 
-/** A refusal is a result, too. */
+/** An HTTP failure is a result, too. */
 export async function sendRecording(
   { isMimo, key, baseUrl, model }: AsrTarget,
   wavBase64: string,
@@ -55,7 +54,7 @@ export async function sendRecording(
 
 const wavUrl = (wavBase64: string) => `data:audio/wav;base64,${wavBase64}`;
 
-/** Alibaba's two families of models each refuse the body of the other. */
+/** Alibaba has two families of models, each with a request format of its own. */
 export function buildAliyunAsrRequestBody(model: string, wavBase64: string) {
   const data = wavUrl(wavBase64);
   const ask = (part: object, parameters: object) => ({
@@ -76,12 +75,12 @@ function buildMimoAsrRequestBody(model: string, wavBase64: string) {
   return { model, messages: [{ role: 'user', content: [recording] }], asr_options: { language: 'zh' }, stream: false };
 }
 
-/** Alibaba refuses a recording in which nobody speaks. */
+/** Alibaba answers a recording without speech with an error. */
 export function isAsrNoWordsError({ payload }: EgressResult): boolean {
   return /no[ _-]?words/i.test(JSON.stringify(payload));
 }
 
-/** Empty when the reply holds no text. */
+/** Empty when the reply has no text. */
 export function readTranscript(payload: any): string {
   const { choices, text } = payload?.output ?? {};
   const content = (payload?.choices ?? choices)?.[0]?.message?.content ?? text ?? '';

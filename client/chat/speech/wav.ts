@@ -30,7 +30,7 @@ function writeHeader(file: DataView, sampleRate: number) {
 
 function toBase64(bytes: Uint8Array): string {
   const pieces: string[] = [];
-  // A call takes only so many arguments. To spread them would take three times as long.
+  // In pieces, since the number of arguments is limited. `Reflect.apply` is three times as fast as a spread.
   for (let at = 0; at < bytes.length; at += 0x8000) {
     pieces.push(Reflect.apply(String.fromCharCode, null, bytes.subarray(at, at + 0x8000)));
   }
