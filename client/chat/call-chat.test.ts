@@ -21,7 +21,7 @@ beforeEach(() => {
 const system = (content: string): RequestMessage => ({ role: 'system', content });
 const user: RequestMessage = { role: 'user', content: '你好' };
 
-/** What leaves for the provider. */
+/** The request as the egress gets it. */
 async function request(
   settings: Partial<Settings>,
   options?: ChatCallOptions,
@@ -38,20 +38,20 @@ test.each<[string, Partial<Settings>, ChatCallOptions, number | undefined, numbe
   ['gemini', {}, { thinking: true, maxTokens: 0.4 }, 1, 300_000],
   ['Anthropic', {}, { thinking: true, timeoutMs: 5 }, 4096, 5],
   ['openai-compatible', { model: 'claude-thinking-8000' }, { maxTokens: 900 }, 8001, 120_000],
-])('limits of a request with the format %j, %j, %j', async (apiFormat, settings, options, limit, patience) => {
+])('output limit and time-out: format %j, %j, %j', async (apiFormat, settings, options, limit, timeout) => {
   const { body, timeoutMs } = await request({ apiFormat, ...settings }, options);
-  expect([body.max_tokens, timeoutMs]).toEqual([limit, patience]);
+  expect([body.max_tokens, timeoutMs]).toEqual([limit, timeout]);
   expect('system' in body).toBe(apiFormat === 'Anthropic');
 });
 
-test('the log tells who speaks, never what', async () => {
+test('only the roles of messages are logged, never their contents', async () => {
   await request({});
   expect(vi.mocked(console.info).mock.calls).toEqual([
     ['[Chat] openai-compatible 发送 2 条：system,user，输出上限 服务商默认'],
   ]);
 });
 
-test('the report holds what the last call told', async () => {
+test('a reused replyInfo holds only what the last call reported', async () => {
   const replyInfo = { ...freshReplyInfo(), toolsSkipped: true };
   await request({}, { replyInfo });
   expect(replyInfo).toEqual({ toolCalls: [], finishReason: 'stop', toolsSkipped: false, reasoning: '想' });
@@ -60,7 +60,7 @@ test('the report holds what the last call told', async () => {
   expect(replyInfo).toEqual(freshReplyInfo());
 });
 
-test('system messages at the start become one', () => {
+test('leading system messages are merged into one', () => {
   const messages = [system('一'), system(' '), system(' 二 '), user, system('三')];
   expect(mergeLeadingSystemMessages(messages)).toEqual([system('一\n\n 二 '), user, system('三')]);
   expect(mergeLeadingSystemMessages([system(''), system(' ')])).toEqual([system('')]);

@@ -43,7 +43,7 @@ export function outputLimitFor(target: ChatTarget, requested?: number | null): n
 
 const getChatApiFormat = ({ apiFormat }: ChatTarget): ChatApiFormat => chatFormatOf(apiFormat.toLowerCase());
 
-/** What a chat model can't be asked without; null when it has all. */
+/** The required setting that a chat model lacks; null when it is complete. */
 export const chatGap = ({ apiKey, baseUrl }: ChatTarget): Gap | null => connectionGap(apiKey, baseUrl);
 
 /** One system message in place of several at the start: many gateways accept only one, and only there. */

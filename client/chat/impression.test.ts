@@ -29,7 +29,7 @@ beforeEach(() => {
   model.mockReset().mockResolvedValue('话少；爱猫');
 });
 
-test('asks as the persona of this conversation: card, task, memories, what was said, the request', async () => {
+test('the request holds the persona’s card, the task, the memories, the conversation and the question', async () => {
   state.userProfile.name = '小林';
   talk(
     ...Array.from({ length: 41 }, (_, i) => said('user', `第${i}句`)),
@@ -56,13 +56,13 @@ test.each([
   ['「『话少；爱猫』」\n', '话少；爱猫'],
   ['"认真"的人', '认真"的人'],
   ['猫'.repeat(130), '猫'.repeat(120)],
-])('keeps the words of %j', async (reply, impression) => {
+])('the reply %j is cleaned up', async (reply, impression) => {
   model.mockResolvedValue(reply);
   expect(await requestUserImpression()).toEqual({ ok: true });
   expect(state.userProfile.impression).toBe(impression);
 });
 
-test('without anything new the old impression stays', async () => {
+test('after a failure the old impression stays', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   model.mockResolvedValueOnce('「 」');
   expect(await requestUserImpression()).toEqual({ ok: false, reason: 'parse-fail' });
@@ -75,7 +75,7 @@ test('without anything new the old impression stays', async () => {
   warn.mockRestore();
 });
 
-test('runs once at a time and writes into the profile of the moment when the reply comes', async () => {
+test('one request runs at a time, and its reply goes into the profile that is current by then', async () => {
   let answer = (_reply: string) => {};
   model.mockReturnValue(new Promise((resolve) => (answer = resolve)));
   const running = requestUserImpression();

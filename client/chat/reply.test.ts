@@ -15,6 +15,6 @@ test.each([
   ['<think>想</think>', '', '模型只返回了思考内容，没有生成可见回复，请重试或缩短输出。'],
   ['', ' 想 ', '模型只返回了思考内容，没有生成可见回复，请重试或缩短输出。'],
   [' ', '', '模型返回了空回复，请重试。'],
-])('a reply without a word, %j with the thoughts %j', (content, reasoning, message) => {
+])('an empty reply, %j with the reasoning %j', (content, reasoning, message) => {
   expect(() => normalizeChatReply(content, reasoning)).toThrow(message);
 });

@@ -8,25 +8,25 @@ test.each([
   ['one that follows a sentence', '你好。 <think>用户在问好', '你好。'],
   ['a closing tag alone', '用户在问好。\n</think>\n\n你好。', '你好。'],
   ['the same without a line break', '想一想[/think]你好。', '你好。'],
-  ['thoughts that speak of thoughts', '<think>先 <think> 再想</think>想</think>你好。', '你好。'],
+  ['reasoning that mentions the tag', '<think>先 <think> 再想</think>想</think>你好。', '你好。'],
   ['tags of two kinds', '<think >想一想</thinking>你好。', '你好。'],
-  ['nothing but thoughts', '想一想</think>\n', ''],
+  ['nothing but reasoning', '想一想</think>\n', ''],
   ['a tag in the middle of a sentence', '你写的 <think> 是什么意思？', '你写的 <think> 是什么意思？'],
   ['tags in code', '它用 `<think>` 开始，用 `</think>` 结束。', '它用 `<think>` 开始，用 `</think>` 结束。'],
   ['tags in a block of code', '看：\n```html\n<think>\n```\n就这样。', '看：\n```html\n<think>\n```\n就这样。'],
   ['a quoted tag', '“</think>”是结束的意思。', '“</think>”是结束的意思。'],
-])('what is said of a reply with %s', (_, reply, said) => {
+])('the visible part of a reply with %s', (_, reply, said) => {
   expect(stripThinkTags(reply)).toBe(said);
 });
 
-test('a model that has lost its thread costs no time', () => {
+test('endlessly repeated tags are processed in linear time', () => {
   const start = performance.now();
   for (const piece of ['<think>', '</think>', 'a <think>', '```', '`', '“<think>'])
     stripThinkTags(piece.repeat(30_000));
   expect(performance.now() - start).toBeLessThan(3000);
 });
 
-test('a model that begins within its thoughts is known for it, and nobody hears them', () => {
+test('a missing opening tag is remembered, so that the next reply hides its reasoning while it streams', () => {
   const hear = (model: string, ...chunks: TextChunk[]) => {
     let heard = '';
     const listen = streamWithOpeningTag(
@@ -41,9 +41,9 @@ test('a model that begins within its thoughts is known for it, and nobody hears 
   expect(hear('m', thought)).toBe('用户在问好，');
   withOpeningTag('https://thinking.test|m', '用户在问好。</think>你好。', false);
   expect(hear('m', thought)).toBe('');
-  // Its closing tag may lie beyond the end of the reply.
+  // A reply that reached the output limit may end before the closing tag.
   expect(stripThinkTags(withOpeningTag('https://thinking.test|m', '用户在问好，', true))).toBe('');
-  // Should that have been a mistake, it doesn't cost every reply from now on.
+  // That is assumed only once, in case it was wrong.
   expect(stripThinkTags(withOpeningTag('https://thinking.test|m', '用户在问好，', true))).toBe('用户在问好，');
   withOpeningTag('https://thinking.test|m', '你好。', false);
   expect(hear('m', thought)).toBe('用户在问好，');

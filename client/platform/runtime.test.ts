@@ -45,7 +45,7 @@ test('the HTTP plug-in is found only in a native shell', async () => {
   expect(outside.getNativeByokHttpPlugin()).toBeNull();
 });
 
-test("the persona's plug-in may be missing, failing or there", async () => {
+test('the presentation plug-in is looked up, and a failing lookup gives null', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { live2dService, pluginHost } = await loadIn(DESKTOP);
   expect(live2dService()).toBeNull();

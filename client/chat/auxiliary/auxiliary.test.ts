@@ -60,7 +60,7 @@ test('a dedicated provider embeds and reranks', async () => {
   ]);
 });
 
-test('vectors stay with their texts', async () => {
+test('vectors are assigned to the right texts', async () => {
   const late = { index: 1, embedding: [1] };
   const early = { index: 0, embedding: [0] };
   provider.answer(json({ data: [late, early] }), json({ data: [late] }), json({ data: [] }));
@@ -75,7 +75,7 @@ test('vectors stay with their texts', async () => {
   });
 });
 
-test('a failure with the status 200 is told in the provider’s words', async () => {
+test('a failure with the status 200 becomes an error with the provider’s message', async () => {
   provider.answer(json({ vectors: null, base_resp: { status_code: 1008, status_msg: 'insufficient balance' } }));
   await expect(callEmbeddingAPI('a')).rejects.toMatchObject({
     code: 'MINIMAX_QUOTA_EXHAUSTED',
@@ -83,7 +83,7 @@ test('a failure with the status 200 is told in the provider’s words', async ()
   });
 });
 
-test('scores for unknown documents are passed over', async () => {
+test('scores of unknown documents are ignored', async () => {
   const scored = (...indexes: number[]) => json({ results: indexes.map((index) => ({ index, score: index })) });
   provider.answer(scored(0, 2, 1), scored(2, -1));
   expect(bestDocuments(await callRerankAPI('q', ['a', 'b']))).toEqual([1, 0]);
@@ -123,14 +123,14 @@ test.each<
   expect(provider.requests).toEqual([]);
 });
 
-test('services in the home network need no key', async () => {
+test('local services need no key', async () => {
   state.settings.chatProviderKeys = {};
   provider.answer(speaks());
   await callEmbeddingAPI('a');
   expect(provider.requests[0]!.headers).not.toHaveProperty('authorization');
 });
 
-test('a chat model chooses the keywords; without its answer the text speaks for itself', async () => {
+test('a chat model chooses the keywords; when it fails, the text’s own words are used', async () => {
   provider.answer(speaks({ text: '灯塔，守夜人' }), json({}, 500));
   const { embeddings, ...rest } = await callEmbeddingAPI(['他守着灯塔', '下雪了'], { providerId: 'chat:' });
   expect(embeddings).toEqual([chatKeywordVector('灯塔，守夜人'), chatKeywordVector('下雪了')]);

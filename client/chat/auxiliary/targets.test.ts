@@ -41,7 +41,7 @@ test.each([
   ['its provider was deleted', talk({ providerId: 'deleted', model: 'own' }), 'default'],
   ['it has no model of its own', talk(), 'default'],
   ['its pair names only a provider', talk({ providerId: 'chat', model: '' }), 'ticked'],
-])('a named conversation decides for itself: %s', (_, conversation, model) => {
+])('the binding "chat:" follows the given conversation: %s', (_, conversation, model) => {
   expect(resolveModelProvider('embedding', 'chat:', conversation)).toMatchObject({ isChat: true, model });
 });
 
@@ -54,7 +54,7 @@ test.each([
   chatKeywordVector(text).forEach((value, at) => expect(value).toBeCloseTo(expected[at], 12));
 });
 
-test('words are told apart by their letters, not by their case', () => {
+test('case makes no difference between words, letters do', () => {
   expect(chatKeywordVector('GPT-4o と猫')).toEqual(chatKeywordVector('gpt-4o，と猫！'));
   expect(chatKeywordVector('gpt 4o')).not.toEqual(chatKeywordVector('gpt-4o'));
 });

@@ -68,7 +68,7 @@ function dedicatedProvider(kind: AuxiliaryKind, id: string): ProviderModel | nul
   return provider ? { provider, model: provider.model.trim() } : null;
 }
 
-/** What a dedicated provider can't be asked without; null when it has all. */
+/** The required setting that a dedicated provider lacks; null when it is complete. */
 export const auxiliaryGap = ({ id, baseUrl, model }: ProviderProfile): Gap | null =>
   connectionGap(getProviderSecret(id), baseUrl) ?? (model.trim() ? null : 'model');
 

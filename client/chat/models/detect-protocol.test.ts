@@ -22,14 +22,14 @@ const paths = () => provider.requests.map(({ path }) => path);
 const refusal = (status: number) => json({ error: { message: 'no' } }, status);
 const webPage = stream(['<!DOCTYPE html>'], 'end', 'text/html');
 
-test('the first format in which a list comes is the service’s', async () => {
+test('the first format that brings a list wins', async () => {
   provider.answer(speaks({ key: 'sk', models: ['b', 'a'] }));
   const verdict = await detectChatProtocolForCreate(` ${provider.url}/v4/chat/completions/ `, ' sk ');
   expect(verdict).toEqual({ id: 'openai-compatible', label: 'OpenAI 兼容', keyOk: true, models: ['a', 'b'] });
   expect(paths()).toEqual(['/v4/models']);
 });
 
-test('a service that knows only Anthropic’s key is found behind its refusal', async () => {
+test('a service that accepts only Anthropic’s key header is found after a refusal', async () => {
   provider.answer(refusal(401), speaks({ key: 'sk', models: ['claude'] }));
   expect(await detectChatProtocolForCreate(provider.url, 'sk')).toMatchObject({
     id: 'anthropic',
@@ -39,7 +39,7 @@ test('a service that knows only Anthropic’s key is found behind its refusal', 
   expect(paths()).toEqual(['/models', '/v1/models']);
 });
 
-test('without a key none is sent, but Anthropic’s header still tells the format', async () => {
+test('without a key, only Anthropic’s header is sent, and it is empty', async () => {
   provider.answer(refusal(404));
   expect(await detectChatProtocolForCreate(provider.url, ' ')).toBeNull();
   expect(provider.requests.map(({ path, headers }) => [path, headers.authorization, headers['x-api-key']])).toEqual([
@@ -73,7 +73,7 @@ test.each(['', ' /chat/completions/ ', 'api.example.com/v1', 'ftp://a.test'])(
   },
 );
 
-test('a service out of reach is no failure', async () => {
+test('an unreachable service gives null, not an error', async () => {
   provider.answer(silence);
   const { url } = provider;
   await provider.close();

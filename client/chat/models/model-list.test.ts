@@ -19,20 +19,20 @@ test.each([
   ['https://a.test/v1/Models', 'openai-compatible', 'https://a.test/v1/Models'],
   ['https://a.test', 'anthropic', 'https://a.test/v1/models'],
   ['https://a.test/v2/messages', 'anthropic', 'https://a.test/v2/models'],
-])('the list of %s (%s)', (baseUrl, format, endpoint) => {
+])('the list endpoint of %s (%s)', (baseUrl, format, endpoint) => {
   expect(modelsEndpointFor(baseUrl, format)).toBe(endpoint);
 });
 
-test('a list holds names or records', () => {
+test('lists of names and lists of records are read', () => {
   expect(parseModelList({ data: ['b', { id: 'a' }, { id: '' }, null, {}] })).toEqual(['a', 'b']);
   expect(parseModelList({ data: { id: 'a' } })).toEqual([]);
 });
 
-test('half an address would send the key to the page’s own host', async () => {
+test('an incomplete URL is rejected: the key would go to the page’s own host', async () => {
   await expect(fetchModelList('a.test/v1', 'key', 'openai-compatible')).rejects.toThrow('API Base URL 格式不正确');
 });
 
-test('Anthropic’s whole list comes in one page', async () => {
+test('Anthropic’s whole list is requested as one page', async () => {
   const models = Array.from({ length: 30 }, (_, index) => `claude-${index + 10}`);
   provider.answer(speaks({ models, key: 'key' }));
   expect(await fetchModelList(provider.url, ' key ', 'anthropic')).toEqual(models);

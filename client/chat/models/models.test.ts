@@ -30,7 +30,7 @@ beforeEach(() => {
   };
 });
 
-test('a request takes everything from the provider that its pair names', () => {
+test('URL, format and key come from the chosen provider', () => {
   expect(activeChatSettings()).toMatchObject({
     apiFormat: 'anthropic',
     baseUrl: 'https://a.test',
@@ -41,14 +41,14 @@ test('a request takes everything from the provider that its pair names', () => {
   expect(activeChatSettings().model).toBe('typed by hand');
 });
 
-test('a provider without an address gets no other’s, and no other’s key', () => {
+test('a provider without a URL or key never gets another provider’s', () => {
   state.settings.defaultChatModel = pair('b');
   expect(activeChatSettings()).toMatchObject({ apiFormat: 'openai-compatible', baseUrl: '', apiKey: '' });
   expect(() => getChatBaseUrl(activeChatSettings())).toThrow('请先在设置中填写 API Base URL');
 });
 
 test.each([pair('deleted'), pair('a', ' '), pair(''), null])(
-  'a pair that points nowhere gives way to the default: %j',
+  'an invalid pair falls back to the default: %j',
   (broken) => {
     const conversation: Conversation = { id: 'c', messages: [], modelPair: broken };
     expect(conversationChatSettings(conversation)).toBeNull();
@@ -83,7 +83,7 @@ test('a request without a chosen model says so, unless there is a single configu
   await expect(callChatAPI([])).rejects.toMatchObject({ code: 'APP_KEY_MISSING' });
 });
 
-test('the conversation on screen and the memory may have their own model', () => {
+test('the open conversation and the memory can have models of their own', () => {
   state.conversations = [{ id: 'c', messages: [], modelPair: pair('a', 'own') }];
   state.currentConversationId = 'c';
   expect(effectiveConversationModel()).toBe('own');
@@ -91,7 +91,7 @@ test('the conversation on screen and the memory may have their own model', () =>
   expect(memoryChatSettings()).toMatchObject({ model: 'cheap', apiKey: 'key of a' });
 });
 
-test('the fallback chain keeps its order and leaves out what has just failed', () => {
+test('the fallback chain keeps its order and skips the model that has just failed', () => {
   state.settings.fallbackChatModels = [pair('b'), pair('a'), pair('deleted'), pair('a', 'n'), pair('b')];
   const chain = () => fallbackChatChainSettings().map(({ baseUrl, model }) => `${baseUrl} ${model}`);
   expect(chain()).toEqual([' m', 'https://a.test n', ' m']);
@@ -115,14 +115,14 @@ test.each([
   ['https://a.test/v1/responses//', 'https://a.test/v1'],
   ['https://a.test/completions', 'https://a.test'],
   ['https://a.test/v1/models', 'https://a.test/v1/models'],
-])('a pasted endpoint %j is taken below %s', (pasted, baseUrl) => {
+])('the base URL of the pasted endpoint %j is %s', (pasted, baseUrl) => {
   expect(stripChatFunctionSuffix(pasted)).toBe(baseUrl);
 });
 
 test.each([
   ['a.test/v1', 'API Base URL 格式不正确'],
   ['ftp://a.test', 'API Base URL 必须使用 HTTP 或 HTTPS'],
-])('no chat goes to %s', (baseUrl, message) => {
+])('%s is no valid base URL', (baseUrl, message) => {
   expect(() => getChatBaseUrl({ baseUrl })).toThrow(message);
 });
 
@@ -135,11 +135,11 @@ test.each([
   ['https://a.test', 'Claude-Opus', 'anthropic'],
   ['https://a.test', 'o3-mini', 'openai'],
   ['no address', 'deepseek-reasoner', 'deepseek'],
-])('whose conventions hold at %s for %s', (baseUrl, model, vendor) => {
+])('the vendor of %s with the model %s', (baseUrl, model, vendor) => {
   expect(detectThinkingVendor({ baseUrl, model })).toBe(vendor);
 });
 
-test('the verdict on pictures holds for one model at one address', () => {
+test('the image verdict is valid for one model at one URL', () => {
   expect(cachedModelImageVerdict()).toBeNull();
   rememberModelImageVerdict(false, 'https://a.test//', ' m ');
   expect(cachedModelImageVerdict()).toBe(false);

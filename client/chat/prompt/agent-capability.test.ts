@@ -3,7 +3,7 @@ import { agentCapabilityText } from './agent-capability.ts';
 
 const indexLines = ['look — looks', 'skill:tea — how to make tea'];
 
-/** Which of the marks stand in the text, in the text's order. */
+/** The marks that occur in the text, in their order. */
 function found(text: string, marks: string[]): string[] {
   return marks.filter((mark) => text.includes(mark)).sort((a, b) => text.indexOf(a) - text.indexOf(b));
 }
@@ -21,6 +21,6 @@ const MARKS = [
 test.each([
   [{ access: 'full', teachTags: true }, ['完全访问', '· look — looks', '[操作:列出文件 %DESKTOP%]', '# roots']],
   [{ access: 'strict', teachTags: false }, ['逐条确认', '· look — looks', '· skill:tea', 'agent_help', '# roots']],
-] as const)('what the model learns about its operations: %o', (how, expected) => {
+] as const)('the description of the operations: %o', (how, expected) => {
   expect(found(agentCapabilityText({ ...how, indexLines, rootsText: '\n# roots' }), MARKS)).toEqual(expected);
 });

@@ -89,12 +89,12 @@ test.each<[string, ChatMessage[], RequestMessage[]]>([
   expect(getRecentHistoryMessages('now', { id: '', messages })).toEqual(sent);
 });
 
-test('history: the message being answered stays out when more has been said since', () => {
+test('history: the message being answered is left out even when newer ones exist', () => {
   const messages = [stored('user', 'now'), stored('user', 'and then')];
   expect(getRecentHistoryMessages('now', { id: '', messages }, messages[0])).toEqual([user('and then')]);
 });
 
-test('a picture without words brings its own', () => {
+test('a picture without words gets a default text', () => {
   const picture = 'data:image/png;base64,AAAA';
   expect(buildRoleplayUserContent(' look ', '')).toBe('look');
   expect(buildRoleplayUserContent(' ', picture)).toEqual([

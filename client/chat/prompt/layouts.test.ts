@@ -73,7 +73,7 @@ test('the layered prompt with everything', () => {
   ]);
   expect(messages.slice(-3).map(({ role }) => role)).toEqual(['system', 'assistant', 'user']);
   expect(systemText(messages)).toContain(`【独立世界观】\nrain\n【独立人设补充】\n${'x'.repeat(400)}\n\n`);
-  // The card has no name, but the rules need one.
+  // The card has no name, so the rules use the default one.
   expect(systemText(messages)).toContain('欧丝翠');
 });
 
@@ -110,7 +110,7 @@ test('the search tool is mentioned only when there is an agent', () => {
   expect(systemText(layeredPrompt({ ...BARE, memory: 'tea' }))).not.toContain('recall_search');
 });
 
-test('the legacy prompt is one system message with an order of its own', () => {
+test('the legacy prompt is one system message in another order', () => {
   const related = [{ date: '2026-01-02', content: 'snow' }];
   const [system, ...rest] = legacyPrompt({ ...FULL, thirdPerson: true, memory: 'tea', relatedMemories: related });
   expect(outline(system?.content as string)).toEqual([

@@ -33,7 +33,7 @@ test.each([buildLayeredRoleplayMessages, buildLegacyRoleplayMessages])(
   },
 );
 
-test('a picture of another kind is left out', () => {
+test('a picture that is no data URL is left out', () => {
   const messages = buildLayeredRoleplayMessages('hi', { imageDataUrl: 'https://example.com/a.png' });
   expect(messages.at(-1)).toEqual({ role: 'user', content: 'hi' });
 });

@@ -13,7 +13,7 @@ const PICTURE = 'https://pictures.test/a.png';
 
 const hello: RequestMessage[] = [{ role: 'user', content: '你好' }];
 
-/** A chain of tool steps, with system messages, pictures, two users' turns in a row and a turn without a word. */
+/** Tool calls with their results, system messages, pictures, consecutive user messages and an empty message. */
 const history: RequestMessage[] = [
   { role: 'system', content: '你是欧丝翠' },
   {
@@ -223,7 +223,7 @@ test.each<[string, typeof anthropic, RequestMessage[], ChatCallOptions, Partial<
       reasoning: { effort: 'low' },
     },
   ],
-])('what goes out, in this order: %s', (_, wire, messages, asked, settings, body) => {
+])('the request body, in this order: %s', (_, wire, messages, asked, settings, body) => {
   const target = { ...freshSettings(), baseUrl: 'https://gateway.test/v1', model: 'm', ...settings };
   expect(JSON.stringify(requestBody(wire, messages, asked, target), null, 1)).toBe(JSON.stringify(body, null, 1));
 });
@@ -233,7 +233,7 @@ test.each([
   [openAIResponses, 'https://a.test/v1', 'https://a.test/v1/responses'],
   [anthropic, 'https://a.test', 'https://a.test/v1/messages'],
   [anthropic, 'https://a.test/V4', 'https://a.test/V4/messages'],
-])('where it goes: $0.id below $1', (wire, baseUrl, endpoint) => {
+])('the endpoint of $0.id below $1', (wire, baseUrl, endpoint) => {
   expect(wire.root(baseUrl) + wire.chatPath).toBe(endpoint);
 });
 

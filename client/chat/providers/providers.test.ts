@@ -19,7 +19,7 @@ afterEach(() => provider.close());
 const FORMATS = ChatProviders.formats();
 const tools: FunctionTool[] = [{ type: 'function', function: { name: 'look' } }];
 
-/** One request as the frame hands it on, with everything that a gateway may refuse. */
+/** A request with every field that a gateway may refuse. */
 async function ask(format: string, options: ChatCallOptions = {}, model = 'm') {
   const replyInfo = freshReplyInfo();
   const settings = { ...freshSettings(), baseUrl: `${provider.url}/v1`, model, apiKey: 'key' };
@@ -31,13 +31,13 @@ async function ask(format: string, options: ChatCallOptions = {}, model = 'm') {
   return { text, ...replyInfo };
 }
 
-/** The members of each request's body that may be refused. */
+/** The refusable fields of each request. */
 function sent() {
   const refusable = ['thinking', 'reasoning_effort', 'reasoning', 'output_config', 'tools', 'temperature', 'top_p'];
   return provider.requests.map((request) => refusable.filter((field) => field in request.json).join(' '));
 }
 
-test('the formats and the one for all others', () => {
+test('an unknown format means chat completions', () => {
   expect(FORMATS).toEqual(['openai-compatible', 'anthropic', 'openai-responses']);
   expect([undefined, 'gemini', 'toString'].map((format) => ChatProviders.forFormat(format))).toEqual(
     Array(3).fill(ChatProviders.callOpenAICompatibleChat),
@@ -79,7 +79,7 @@ test.each(
       ] as const,
   ),
 )(
-  'a reply that lacked room says so, and a call that may lack its arguments must not run: %s, %s',
+  'a reply that reached the limit says so, and its last call is marked as incomplete: %s, %s',
   async (format, _, stream) => {
     provider.answer(
       speaks({
@@ -152,12 +152,12 @@ test.each<[string, string[], ChatCallOptions, string[], string[]]>([
   expect(await ask(format, options)).toMatchObject({ text: '好', toolsSkipped });
   expect(sent()).toEqual(next);
 
-  // The agent asks with the address as the user typed it.
+  // The agent passes the base URL as the user typed it.
   expect(ChatProviders.toolsAllowedFor(`${provider.url}/v1/`, 'm')).toBe(!toolsSkipped);
   expect(ChatProviders.toolsAllowedFor(`${provider.url}/v1`, 'other')).toBe(true);
 });
 
-test('a limit that one model refuses is kept from that model alone, and a smaller one is not', async () => {
+test('a refused output limit is omitted for that model only, and a lower one is sent', async () => {
   const tooLarge = json(
     { error: { message: 'max_tokens is too large: 4096. This model supports at most 2048 completion tokens.' } },
     400,
@@ -168,14 +168,14 @@ test('a limit that one model refuses is kept from that model alone, and a smalle
   await ask('openai-compatible', { maxTokens: 900 }, 'small');
   expect(limits()).toEqual([4096, undefined, undefined, 4096, 900]);
 
-  // Anthropic refuses a request without one.
+  // Anthropic requires a limit.
   provider.answer(tooLarge, speaks());
   await expect(ask('anthropic', { maxTokens: 4096 })).rejects.toMatchObject({ code: 'BAD_REQUEST' });
   await ask('anthropic', { maxTokens: 4096 });
   expect(limits()).toEqual([4096, 4096]);
 });
 
-test('whoever lowers a temperature that was refused is heard again', async () => {
+test('a lower temperature is sent after a higher one was refused', async () => {
   const tooHigh = json(
     { error: { message: "Invalid 'temperature': decimal above maximum value.", param: 'temperature' } },
     400,
@@ -196,7 +196,7 @@ test.each([
     4,
   ],
   ['speaks Responses', 'openai-responses', ['Unrecognized request argument supplied: tools'], 1],
-])('a refusal ends the call when the gateway %s', async (_, format, messages, requests) => {
+])('there is no further retry when the gateway %s', async (_, format, messages, requests) => {
   provider.answer(...messages.map((message) => json({ error: { message } }, 400)));
   await expect(ask(format)).rejects.toMatchObject({ code: 'BAD_REQUEST', message: messages.at(-1) });
   expect(provider.requests).toHaveLength(requests);
@@ -251,7 +251,7 @@ test.each([
   expect(ChatProviders.rejectedRequestParam({ ...reply, status: 422 })).toBeNull();
 });
 
-test('a schema’s refusal counts as one, though its status is 422', async () => {
+test('a refusal with the status 422 counts, too', async () => {
   const detail = [{ type: 'extra_forbidden', loc: ['body', 'thinking'], msg: 'Extra inputs are not permitted' }];
   provider.answer(json({ detail }, 422), speaks());
   expect(await ask('openai-compatible')).toMatchObject({ text: '你好。' });
@@ -273,7 +273,7 @@ test.each([
     { code: 'EMPTY_MODEL_OUTPUT', message: '模型返回了空回复，请重试。' },
   ],
   [
-    'thoughts only',
+    'reasoning only',
     speaks({ text: '', reasoning: '想' }),
     { code: 'EMPTY_MODEL_OUTPUT', message: expect.stringContaining('思考内容') },
   ],
@@ -282,7 +282,7 @@ test.each([
   for (const format of FORMATS) await expect(ask(format)).rejects.toMatchObject(error);
 });
 
-test('a key is asked for, except by services in the home network', async () => {
+test('a missing key is an error, except for local services', async () => {
   provider.answer(speaks());
   const settings = { ...freshSettings(), baseUrl: provider.url, apiKey: ' ' };
   for (const format of FORMATS) {

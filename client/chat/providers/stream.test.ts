@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { TextChunk } from '../../base/stream/chunks.ts';
 import { ChatStream } from './index.ts';
 
-/** A body that arrives in these pieces and tells whether it was cancelled. */
+/** A response whose body arrives in these pieces. */
 function reply(pieces: (string | Uint8Array<ArrayBuffer>)[], { staysOpen = false } = {}) {
   const cancelled = vi.fn();
   const body = new ReadableStream<Uint8Array<ArrayBuffer>>({
@@ -205,7 +205,7 @@ test.each([
   ['openai-compatible', `${events(delta({ content: '你' }))}data: [DONE]`, ''],
   ['anthropic', events({ type: 'content_block_delta', delta: { type: 'text_delta', text: '你' } }), 'unfinished'],
   ['openai-responses', events({ type: 'response.output_text.delta', delta: '你' }), 'unfinished'],
-  // More room would not help.
+  // A higher output limit would not help.
   [
     'openai-responses',
     events(
@@ -214,7 +214,7 @@ test.each([
     ),
     'content_filter',
   ],
-])('a stream that closes tells whether it was whole: %s, %s', async (format, text, finishReason) => {
+])('the finish reason shows whether a closed stream was complete: %s, %s', async (format, text, finishReason) => {
   expect(await ChatStream.consumeStream(reply([text]).response, format)).toMatchObject({ text: '你', finishReason });
 });
 
@@ -230,7 +230,7 @@ test('a failing listener ends the stream', async () => {
   expect(cancelled).toHaveBeenCalled();
 });
 
-test('a model that writes on for ever is heard out to a sensible length', async () => {
+test('an endless reply is cut off at the maximum length', async () => {
   const cancelled = vi.fn();
   const [thought, word] = [delta({ reasoning_content: '想' }), delta({ content: '说' })].map((event) =>
     new TextEncoder().encode(events(event).repeat(10_000)),
@@ -245,7 +245,7 @@ test('a model that writes on for ever is heard out to a sensible length', async 
   expect(cancelled).toHaveBeenCalled();
 });
 
-test('the idle time-out measures the gap between two pieces, not the whole reply', async () => {
+test('the idle time-out applies to the gap between two pieces, not to the whole reply', async () => {
   vi.useFakeTimers();
   try {
     const body = new TransformStream<Uint8Array, Uint8Array>();

@@ -22,7 +22,7 @@ export interface WireFormat extends StreamFormat {
   thinkingFields(thinking: boolean, effort: string | null): RequestBody;
   /** Gateways differ in what they accept: a refused field is left out and the request repeated. */
   tolerant: boolean;
-  /** Fields that a request can't go without, whatever a gateway says about them. */
+  /** Required fields, which stay even when a gateway refuses them. */
   needs: readonly string[];
 
   // The reply

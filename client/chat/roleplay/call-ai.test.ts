@@ -13,7 +13,7 @@ import type { RoleplayCallOptions } from './options.ts';
 const PICTURE = { imageDataUrl: 'data:image/png;base64,AAAA' };
 const SCREEN = { ...PICTURE, directImage: true };
 
-/** The titles of what the user is told besides the reply. */
+/** The titles of the notices so far. */
 const notices: string[] = [];
 chatNotice.add(({ title }) => notices.push(title));
 
@@ -41,7 +41,7 @@ afterEach(() => void vi.restoreAllMocks());
 const models = () => provider.requests.map((request) => request.json.model);
 const lastRequest = () => provider.requests.at(-1)!;
 
-test('the conversation’s own model answers, unless another one is named', async () => {
+test('the conversation’s own model is used, unless the caller names another', async () => {
   provider.answer(speaks());
   state.conversations[0]!.modelPair = { providerId: 'card', model: 'own' };
   await callAI('看');
@@ -50,7 +50,7 @@ test('the conversation’s own model answers, unless another one is named', asyn
   expect(models()).toEqual(['own', 'named', 'main']);
 });
 
-test('a vision model looks at the picture for the persona’s model', async () => {
+test('a vision model describes the picture to the persona’s model', async () => {
   provider.answer(speaks({ text: ' 一只猫。 ' }), speaks());
   await callAI('看', PICTURE);
   expect(models()).toEqual(['vl', 'main']);
@@ -83,7 +83,7 @@ test.each([
     /^服务商提示：Free tier is exhausted\n\n.*\n.*\n· 或关闭"仅使用免费档"（/,
   ],
   ['忙', '图片转述失败', /^图片转述失败：忙\n\n/],
-])('without a description nobody is asked: %s', async (message, title, advice) => {
+])('when the description fails, the persona’s model is not asked: %s', async (message, title, advice) => {
   provider.answer(json({ message }, 400));
   const failure = {
     code: 'VISION_FAILED',
@@ -94,7 +94,7 @@ test.each([
   expect(models()).toEqual(['vl']);
 });
 
-test('a model that refuses the screen is asked without it, and known for it', async () => {
+test('a model that refuses a screenshot is asked without it, and that is remembered', async () => {
   provider.answer(speaks({ refuses: ['image_url'] }));
   expect(await callAI('看', SCREEN)).toBe('你好。');
   expect(provider.requests.map(hasPicture)).toEqual([true, false]);
@@ -110,7 +110,7 @@ test('a model that refuses the screen is asked without it, and known for it', as
   expect(notices).toEqual(['主模型不支持图片']);
 });
 
-test('only a failed request that carried the picture hints at it', async () => {
+test('only failed requests with a picture get the image hint', async () => {
   provider.answer(json({ message: 'bad field' }, 400));
   await expect(callAI('看', SCREEN)).rejects.toMatchObject({ imageHint: true });
   await expect(callAI('看')).rejects.toMatchObject({ imageHint: false });
@@ -133,21 +133,24 @@ test.each<[Partial<Settings>, RoleplayCallOptions, number[]]>([
   [{ thinkingMode: true }, { includeVoiceJp: true }, [4096, 16_384]],
   [{ apiFormat: 'anthropic' }, {}, [4096, 16_384]],
   [{ thirdPerson: true }, {}, [900, 4096]],
-])('a reply that is all thoughts gets more room, once: %j, %j', async (settings, options, asked) => {
-  Object.assign(state.settings, settings);
-  provider.answer(speaks({ text: '', reasoning: '想' }));
-  await expect(callAI('看', options)).rejects.toMatchObject({ code: 'EMPTY_MODEL_OUTPUT' });
-  expect(limits()).toEqual(asked);
-});
+])(
+  'a reply with nothing but reasoning is retried once with a higher limit: %j, %j',
+  async (settings, options, asked) => {
+    Object.assign(state.settings, settings);
+    provider.answer(speaks({ text: '', reasoning: '想' }));
+    await expect(callAI('看', options)).rejects.toMatchObject({ code: 'EMPTY_MODEL_OUTPUT' });
+    expect(limits()).toEqual(asked);
+  },
+);
 
 const half = speaks({ text: '茶在桌上。', tokens: 5000 });
 test.each<[string, Answer, string, string]>([
   ['is whole', speaks({ text: '茶在炉上。' }), '茶在炉上。', 'stop'],
-  ['lacks room as well', speaks({ text: '茶在炉子上。', tokens: 5000 }), '茶在炉', 'length'],
+  ['reaches the limit as well', speaks({ text: '茶在炉子上。', tokens: 5000 }), '茶在炉', 'length'],
   ['brings even less', speaks({ text: '茶。', tokens: 5000 }), '茶在', 'length'],
-  ['is all thoughts', speaks({ text: '', reasoning: '想' }), '茶在', 'length'],
+  ['is nothing but reasoning', speaks({ text: '', reasoning: '想' }), '茶在', 'length'],
   ['is refused', json({ message: 'Too many tokens' }, 400), '茶在', 'length'],
-])('a reply that lacks room is asked for once more: the second %s', async (_, second, text, finishReason) => {
+])('a reply that reached the limit is retried once: the second %s', async (_, second, text, finishReason) => {
   const replyInfo = freshReplyInfo();
   const onNotice = vi.fn();
   provider.answer(half, second);
@@ -157,7 +160,7 @@ test.each<[string, Answer, string, string]>([
   expect(onNotice).toHaveBeenCalledOnce();
 });
 
-test('a stop within the second stage gives no narration away', async () => {
+test('after a stop in the second stage, the narration is not returned', async () => {
   state.settings.thirdPerson = true;
   provider.answer(speaks(), silence);
   const turn = new AbortController();

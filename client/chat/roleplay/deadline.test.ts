@@ -12,7 +12,7 @@ const endless = (signal: AbortSignal) => {
   );
 };
 
-test('a request that takes too long is given up and aborted', async () => {
+test('a request is aborted at its deadline', async () => {
   const outcome = expect(withChatDeadline(endless, 150_000)).rejects.toMatchObject({
     name: 'Error',
     code: 'REQUEST_TIMEOUT_HARD',
@@ -25,7 +25,7 @@ test('a request that takes too long is given up and aborted', async () => {
   expect(request.aborted).toBe(true);
 });
 
-test('a stop ends the request and its deadline', async () => {
+test('an abort ends the request and its timer', async () => {
   const turn = new AbortController();
   const stopped = expect(withChatDeadline(endless, 1000, turn.signal)).rejects.toMatchObject({ name: 'AbortError' });
   turn.abort();

@@ -27,7 +27,7 @@ beforeEach(() => {
   state.settings.chatProviderKeys = { p: 'sk-card ' };
 });
 
-test('the vision model is asked at the chosen provider, else at an address of its own', () => {
+test('the vision model belongs to the chosen provider, else to the separate settings', () => {
   const own = { baseUrl: `${provider.url}/own/v1/`, apiKey: 'sk-own', model: 'vl' };
   expect(resolveVisionConfig()).toEqual(own);
   state.settings.visionProviderId = 'p';
@@ -36,7 +36,7 @@ test('the vision model is asked at the chosen provider, else at an address of it
   expect(resolveVisionConfig()).toEqual(own);
 });
 
-test('the request holds the picture and the user’s words', async () => {
+test('the request contains the picture and the user’s words', async () => {
   provider.answer(speaks({ text: '一只猫。', key: 'sk-own' }));
   expect(await describeImageWithVision(' 这是谁？ ', PICTURE)).toBe('一只猫。');
   const [request] = provider.requests;
@@ -47,7 +47,7 @@ test('the request holds the picture and the user’s words', async () => {
   ]);
 });
 
-test('neither words, nor a key, nor a tidy address are needed', async () => {
+test('words and a key are optional, and a pasted endpoint works', async () => {
   Object.assign(state.settings, { visionApiKey: '', visionBaseUrl: `${provider.url}/v1/chat/completions/` });
   provider.answer(speaks());
   await describeImageWithVision(' ', PICTURE);
@@ -59,7 +59,7 @@ test('neither words, nor a key, nor a tidy address are needed', async () => {
   expect(request!.json.messages[1].content[0].text).toBe('看看这张图，跟我说说');
 });
 
-test('Anthropic’s own address goes without the version that its chat completions need', async () => {
+test('Anthropic’s base URL gets the version that its chat completions need', async () => {
   Object.assign(state.settings, { visionBaseUrl: 'https://api.anthropic.com' });
   const fetch = vi.spyOn(globalThis, 'fetch').mockResolvedValue(Response.json({}));
   await describeImageWithVision('', PICTURE);
@@ -67,7 +67,7 @@ test('Anthropic’s own address goes without the version that its chat completio
   fetch.mockRestore();
 });
 
-test('a refusal is told in the provider’s words', async () => {
+test('an error contains the provider’s message', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   provider.answer(speaks({ refuses: ['image_url'] }));
   await expect(describeImageWithVision('', PICTURE)).rejects.toMatchObject({

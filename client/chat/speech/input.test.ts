@@ -14,7 +14,7 @@ test.each([
   ['Qwen-Audio-3.0-ASR-Flash', asPart],
   ['fun-asr-flash', asPart],
   ['qwen3-asr-flash', bare],
-])('%s gets the body of its family', (model, [part, parameters]) => {
+])('%s gets the request format of its family', (model, [part, parameters]) => {
   expect(buildAliyunAsrRequestBody(model, 'AA')).toEqual({
     model,
     input: { messages: [{ role: 'user', content: [part] }] },
@@ -40,11 +40,11 @@ test.each([
   [{ error: 'nowords' }, true],
   [{ message: 'format is empty' }, false],
   [null, false],
-])('knows a recording in which nobody speaks: %o', (payload, noWords) => {
+])('recognises the error for a recording without speech: %o', (payload, noWords) => {
   expect(isAsrNoWordsError({ ok: false, status: 400, rawText: '', payload })).toBe(noWords);
 });
 
-test('a WAV file holds the samples as they sounded', () => {
+test('a WAV file contains the samples as 16-bit values', () => {
   const file = Buffer.from(float32ToWavBase64(Float32Array.of(1, -1, 1.5, 0.5, -0.5), 16_000), 'base64');
   expect(file.subarray(0, 44).toString('hex')).toBe(
     '524946462e00000057415645666d74201000000001000100803e0000007d000002001000646174610a000000',

@@ -68,7 +68,7 @@ export function isTtsConfigured(base: Settings = state.settings): boolean {
   return provider !== null && ttsGap(provider, base) === null;
 }
 
-/** What this provider can't speak without; null when it has all. */
+/** The required setting that a speech provider lacks; null when it is complete. */
 export const ttsGap = (provider: ProviderProfile, base?: Settings): Gap | null =>
   ttsSettingsGap(provider.apiFormat, ttsProviderSettings(provider, base));
 

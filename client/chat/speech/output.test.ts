@@ -126,7 +126,7 @@ test.each([
   expect(vendors.requests[0]!.path).toBe(path);
 });
 
-test('the sample that comes with the product steps in for a missing one', async () => {
+test('without a sample of the user’s, the built-in one is used', async () => {
   const ensureBuiltinMimoCloneSample = async () =>
     void (state.settings.mimoTtsCloneSample = 'data:audio/wav;base64,AAAA');
   speech.provide({ ensureBuiltinMimoCloneSample } as Partial<SpeechService> as SpeechService);
@@ -193,7 +193,7 @@ test.each(Object.keys(GENERATORS) as Format[])('a stop ends the wait at once: %s
   await expect(audio).rejects.toMatchObject({ name: 'AbortError' });
 });
 
-test('without a valid choice the first provider that can does the speaking', () => {
+test('without a valid choice, the first complete provider speaks', () => {
   expect([activeTtsProvider(), isTtsConfigured()]).toEqual([null, false]);
   const [first, second] = [entry('mimo', { id: 'a' }), entry('mimo', { id: 'b' })];
   Object.assign(state.settings, { ttsProviders: [first, second], defaultTtsProviderId: 'b' });

@@ -30,7 +30,7 @@ beforeEach(() => have());
 const ask = (id: 'tavily' | 'custom', query = '雾港', maxResults = 50, depth = 'basic') =>
   requestSearch(id, query, { maxResults, depth });
 
-test('Tavily is asked for no more than it gives, and its hits are read', async () => {
+test('Tavily’s maximum is respected, and its results are read', async () => {
   service.answer(
     json({
       answer: '多云',
@@ -63,7 +63,7 @@ test.each<[string, string, unknown]>([
     { page: { size: 50 }, q: QUERY },
   ],
   ['no JSON', '{"q":{{query}}}', { query: QUERY, count: 50 }],
-])('the body of a service of the user’s own: %s', async (_, searchCustomBody, body) => {
+])('the request body of a custom service: %s', async (_, searchCustomBody, body) => {
   have({ searchCustomBody });
   await ask('custom', QUERY);
   expect(service.requests[0]).toMatchObject({ path: '/find', json: body });
@@ -74,7 +74,7 @@ test.each([
   ['raw', { 'x-token': 'k"' }],
   ['x-api-key', { 'x-api-key': 'k"' }],
   ['none', {}],
-])('the key travels as the user says: %s', async (searchCustomAuth, expected) => {
+])('the key is sent in the chosen header: %s', async (searchCustomAuth, expected) => {
   have({ searchCustomAuth, searchCustomAuthHeader: ' X-Token ' });
   await ask('custom');
   const sent = Object.entries(service.requests[0]!.headers).filter(([, value]) => String(value).includes('k"'));
@@ -92,7 +92,7 @@ test.each<[string, unknown, string, unknown[]]>([
   ['a path to an empty list', { results: [HIT], found: [] }, 'found', []],
   ['a path to nowhere', { results: [HIT] }, 'no.such', READ],
   ['no JSON', null, 'a.b', []],
-])('hits are found: %s', (_, reply, path, items) => {
+])('results are found: %s', (_, reply, path, items) => {
   expect(parseLooseSearchPayload(reply, path).items).toEqual(items);
 });
 
@@ -114,7 +114,7 @@ test.each<[string, Answer, Partial<SearchFailure>]>([
     json({ code: ' 401', message: 'bad key' }),
     { status: 200, detail: 'bad key', hint: '', switchable: false },
   ],
-])('a refusal says what to do: %s', async (_, answer, expected) => {
+])('a failure says what to do: %s', async (_, answer, expected) => {
   service.answer(answer);
   expect(await ask('tavily')).toMatchObject({ ok: false, reason: 'refused', ...expected });
 });

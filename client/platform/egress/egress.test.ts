@@ -12,7 +12,7 @@ import {
 import { openAICompatible as format } from '../../chat/providers/openai-compatible.ts';
 
 let provider: FakeProvider;
-/** The server that the page came from. */
+/** The server that delivered the page. */
 let server: FakeProvider;
 
 beforeEach(async () => {
@@ -27,7 +27,7 @@ afterEach(async () => {
   await Promise.all([provider.close(), server.close()]);
 });
 
-/** The egress as a freshly loaded page has it. */
+/** The egress of a freshly loaded page. */
 async function load(page: string) {
   vi.stubGlobal('location', new URL(page));
   vi.resetModules();
@@ -49,7 +49,7 @@ function inPhoneShell(plugin: object) {
 const text = (content: string) => `data: ${JSON.stringify({ choices: [{ delta: { content } }] })}\n\n`;
 const plainReply = { choices: [{ message: { content: 'plain' } }] };
 
-test('the result is the same over all three ways out', async () => {
+test('the result is the same over all three routes', async () => {
   const refusal = { error: { message: 'no such thing' } };
   const expected = { ok: false, status: 404, rawText: JSON.stringify(refusal), payload: refusal };
   const ask = ({ postJsonFromDevice }: Awaited<ReturnType<typeof load>>) =>
@@ -86,7 +86,7 @@ test('the result is the same over all three ways out', async () => {
   });
 });
 
-test('the server is asked once for a yes and again after a no', async () => {
+test('a positive probe is cached, a negative one is not', async () => {
   const { detectLocalRelay } = await load(server.url);
   server.answer(json({ ok: false }), json({ ok: true }));
   expect(await Promise.all([detectLocalRelay(), detectLocalRelay()])).toEqual([false, false]);
@@ -111,7 +111,7 @@ test.each([
   ],
   ['waited in vain', json({ ok: false, code: 'REQUEST_TIMEOUT', message: '等太久' }, 504), 'REQUEST_TIMEOUT', '等太久'],
   ['refuses the page', json({ ok: false, code: 'FOREIGN_PAGE', message: '不接受' }, 403), 'FOREIGN_PAGE', '不接受'],
-])('the relay speaks for itself: it %s', async (_, answer, code, message) => {
+])('an answer of the relay itself is an error: it %s', async (_, answer, code, message) => {
   const { getJsonFromDevice } = await behindRelay(answer);
   await expect(getJsonFromDevice(provider.url)).rejects.toMatchObject({ name: 'ClientApiError', code, message });
 });
@@ -123,7 +123,7 @@ test.each([
     504,
   ],
   ['from a server that marks nothing', json({ error: { message: 'bad key' } }, 401), 401],
-])('what the provider says stays a result: %s', async (_, answer, status) => {
+])('an answer of the provider stays a result: %s', async (_, answer, status) => {
   const { getJsonFromDevice } = await behindRelay(answer);
   expect(await getJsonFromDevice(provider.url)).toMatchObject({ ok: false, status });
 });
@@ -179,7 +179,7 @@ test.each<[string, Answer, { result?: object; error?: object; heard?: string[]; 
   );
 });
 
-test('a reply without an end is given up before it fills the memory', async () => {
+test('an endless reply is aborted before it fills the memory', async () => {
   const { postJsonFromDevice } = await fromFile();
   provider.answer(async (_, response) => {
     const closed = once(response, 'close');
@@ -192,13 +192,13 @@ test('a reply without an end is given up before it fills the memory', async () =
   await vi.waitUntil(() => provider.requests[0]?.abandoned);
 });
 
-test('a provider that the relay has waited for is not asked again', async () => {
+test('after a time-out on the relay there is no retry', async () => {
   const { requestChatJson } = await behindRelay(json({ ok: false, code: 'REQUEST_TIMEOUT', message: '等太久' }, 504));
   await expect(requestChatJson(provider.url, {}, {}, { format })).rejects.toMatchObject(TIMEOUT);
   expect(server.requests).toHaveLength(2);
 });
 
-test('inside the phone shell a chat request is one plain request, also when it fails', async () => {
+test('in the phone shell a chat request is one plain request, even when it fails', async () => {
   const post = vi.fn().mockRejectedValue(new Error('offline'));
   const { requestChatJson } = await inPhoneShell({ post });
   await expect(requestChatJson(provider.url, {}, {}, { format })).rejects.toThrow('offline');
@@ -207,7 +207,7 @@ test('inside the phone shell a chat request is one plain request, also when it f
 
 const STOPPED = { name: 'AbortError' };
 
-test('a stop beforehand sends nothing', async () => {
+test('an aborted signal sends nothing', async () => {
   const { postJsonFromDevice, requestChatJson } = await fromFile();
   const signal = AbortSignal.abort('any reason');
   await expect(postJsonFromDevice(provider.url, {}, {}, { signal })).rejects.toMatchObject(STOPPED);
@@ -215,7 +215,7 @@ test('a stop beforehand sends nothing', async () => {
   expect(provider.requests).toEqual([]);
 });
 
-test('a stop while the server is still being asked sends nothing', async () => {
+test('an abort during the relay probe sends nothing', async () => {
   const { postJsonFromDevice } = await load(server.url);
   server.answer(async (request, response) => {
     await new Promise((later) => setTimeout(later, 50));
@@ -234,7 +234,7 @@ test.each([
   ['before the reply', silence],
   ['before the first text', stream([], 'silence')],
   ['after text', stream([text('a')], 'silence')],
-])('a stop ends a streamed reply and its connection: %s', async (_, answer) => {
+])('an abort ends a streamed reply and its connection: %s', async (_, answer) => {
   const { requestChatJson } = await fromFile();
   provider.answer(answer);
   const turn = new AbortController();
@@ -246,7 +246,7 @@ test.each([
   expect(console.warn).not.toHaveBeenCalled();
 });
 
-test('a stop ends the wait for a plain reply at once', async () => {
+test('an abort ends the wait for a plain reply at once', async () => {
   const { postJsonFromDevice } = await fromFile();
   provider.answer(silence);
   const turn = new AbortController();
@@ -254,7 +254,7 @@ test('a stop ends the wait for a plain reply at once', async () => {
   await vi.waitUntil(() => provider.requests.length > 0);
   turn.abort();
   await expect(reply).rejects.toMatchObject(STOPPED);
-  // One that never ends would take up one of the browser's few connections to the server.
+  // An endless request would occupy one of the browser's few connections to the server.
   await vi.waitUntil(() => provider.requests[0]?.abandoned);
 });
 

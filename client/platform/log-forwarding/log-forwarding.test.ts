@@ -38,7 +38,7 @@ const dispatch = (type: string, detail: object) => window.dispatchEvent(Object.a
 
 const numbers = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, i) => `${from + i}`);
 
-test('failures and the lines of plug-ins are forwarded, everything reaches the console', async () => {
+test('failures and plug-in lines are forwarded, and all lines reach the console', async () => {
   location.hash = '#a-long-fragment-of-an-address';
   installLogForwarding();
   console.error('坏了', { a: 1 });
@@ -70,7 +70,7 @@ test('failures and the lines of plug-ins are forwarded, everything reaches the c
   expect(items[0]?.page).toBe('/#a-long-fragment-of-');
 });
 
-test('a burst keeps its latest 40 lines and leaves in two windows', async () => {
+test('the latest 40 lines of a burst are sent, in two batches', async () => {
   for (const number of numbers(1, 50)) console.error(number);
   await vi.advanceTimersByTimeAsync(1200);
   expect(await lines()).toEqual(numbers(11, 30));
@@ -78,14 +78,14 @@ test('a burst keeps its latest 40 lines and leaves in two windows', async () => 
   expect(await lines()).toEqual(numbers(11, 50));
 });
 
-test('a page that goes away sends all it holds at once', async () => {
+test('a hidden page sends all lines at once', async () => {
   for (const number of numbers(1, 40)) console.error(number);
   vi.spyOn(document, 'visibilityState', 'get').mockReturnValue('hidden');
   document.dispatchEvent(new Event('visibilitychange'));
   expect(await lines()).toEqual(numbers(1, 40));
 });
 
-test('beacons stay small, and nothing is lost for it', async () => {
+test('long lines are spread over small beacons, and none is lost', async () => {
   for (const number of numbers(1, 20)) console.error(number, '长'.repeat(1990));
   dispatch('error', { message: '\u0001'.repeat(100_000) });
   await vi.advanceTimersByTimeAsync(60_000);
@@ -93,7 +93,7 @@ test('beacons stay small, and nothing is lost for it', async () => {
   expect(Math.max(...beacons.map(({ size }) => size))).toBeLessThan(60_000);
 });
 
-test('what the browser refuses waits for a better moment', async () => {
+test('lines that the browser refuses are sent later', async () => {
   quota = 0;
   for (const number of numbers(1, 45)) console.error(number);
   await vi.advanceTimersByTimeAsync(10_000);

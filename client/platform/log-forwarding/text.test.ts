@@ -32,7 +32,7 @@ test.each<[where: string, text: (key: string) => string]>([
   ['an address in small letters', (key) => encodeURIComponent(key).toLowerCase()],
   ['JSON that escapes slashes', (key) => JSON.stringify({ raw: JSON.stringify(key).replaceAll('/', '\\/') })],
   ['an answer that was cut off', (key) => `raw: Invalid token ${key.slice(0, -3)}`],
-])('a key that the page knows stays out of the log, whatever its form and without a name: %s', (_where, text) => {
+])('the page’s own keys stay out of the log without a name, and in any encoding: %s', (_where, text) => {
   const keys = ['abc/+"0123456789', 'abc/+"012345', 'none', ''];
   keysInUse.provide(() => keys);
   expect(consoleText([text(keys[0]!)])).toMatch(/^[^0-9]*\[已隐藏\][^0-9]*$/);
@@ -40,7 +40,7 @@ test.each<[where: string, text: (key: string) => string]>([
   keysInUse.provide(null);
 });
 
-test('an address keeps its login out of the log', () => {
+test('name and password in a URL stay out of the log', () => {
   expect(consoleText(['https://me:p@ss@host/v1 user@host https://host/@me https:\\/\\/me@host'])).toBe(
     'https://[已隐藏]@host/v1 user@host https://host/@me https:\\/\\/[已隐藏]@host',
   );
@@ -92,7 +92,7 @@ test('a console line is cut, the text of an uncaught failure is not', () => {
   expect(rejectionText(new Error(long))).toBe(`未处理的 Promise 拒绝: ${long}`);
 });
 
-test('an uncaught error is placed by file and line only', () => {
+test('an uncaught error is located by file and line only', () => {
   const event = { message: '坏了', filename: 'http://host/a/b/main.js?v=1/2', lineno: 7 };
   expect(uncaughtErrorText(event)).toBe('未捕获异常: 坏了  @main.js:7');
   expect(uncaughtErrorText({ message: '', filename: '', lineno: 0 })).toBe('未捕获异常:   @:0');
