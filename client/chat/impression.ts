@@ -14,7 +14,7 @@ import type { RequestMessage } from './types.ts';
 const DIALOGUE_MESSAGES = 40;
 const DIARY_ENTRIES = 2;
 
-export type ImpressionResult = { ok: true } | { ok: false; reason: 'busy' | 'empty' | 'parse-fail' | 'error' };
+type ImpressionResult = { ok: true } | { ok: false; reason: 'busy' | 'empty' | 'parse-fail' | 'error' };
 
 /** Never throws: the result says why it failed, and the old impression stays. */
 export async function requestUserImpression(): Promise<ImpressionResult> {

@@ -1,5 +1,5 @@
 import { ClientApiError } from '../base/errors/client-api-error.ts';
-import { MAX_REPLY_CHARACTERS } from '../base/stream/chunks.ts';
+import { MAX_REPLY_CHARACTERS } from '../base/stream/consume.ts';
 import { cutText } from '../base/text.ts';
 import type { ToolCall } from '../state/records.ts';
 import { stripThinkTags } from './thoughts.ts';

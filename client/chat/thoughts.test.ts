@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { TextChunk } from '../base/stream/chunks.ts';
+import type { TextChunk } from '../base/stream/consume.ts';
 import { streamWithOpeningTag, stripThinkTags, withOpeningTag } from './thoughts.ts';
 
 test.each([

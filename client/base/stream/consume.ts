@@ -1,7 +1,40 @@
 import { cutText } from '../text.ts';
-import { MAX_REPLY_CHARACTERS, type StreamAccumulator, type StreamChunk, type TextChunk } from './chunks.ts';
 import { readSse, type SseEvent } from './sse.ts';
-import { accumulateToolCall, collectToolCalls, PartialToolCalls, type StreamedToolCall } from './tool-calls.ts';
+import {
+  accumulateToolCall,
+  collectToolCalls,
+  PartialToolCalls,
+  type StreamedToolCall,
+  type ToolCallPart,
+} from './tool-calls.ts';
+
+/** A piece of the visible reply or of the model's reasoning. */
+export interface TextChunk {
+  kind: 'text' | 'reasoning';
+  text: string;
+}
+
+/** The most that is kept of a reply, and of its reasoning. A model stuck in a loop would write on without end. */
+export const MAX_REPLY_CHARACTERS = 200_000;
+
+/** One contribution of an event to the reply, the same for all wire formats. */
+export type StreamChunk =
+  | TextChunk
+  | { kind: 'toolcall'; part: ToolCallPart }
+  | { kind: 'done'; finishReason?: string };
+
+/** What a stream has brought so far. */
+export interface StreamAccumulator {
+  text: string;
+  reasoning: string;
+  toolCalls: PartialToolCalls;
+  finishReason: string;
+}
+
+/** The chunk of a piece of text; none when it is empty or no text. */
+export function textChunk(kind: TextChunk['kind'], text: unknown): TextChunk[] {
+  return typeof text === 'string' && text ? [{ kind, text }] : [];
+}
 
 /** How a wire format streams a reply. */
 export interface StreamFormat {
@@ -13,7 +46,7 @@ export interface StreamFormat {
 }
 
 /** A stream read to its end. */
-export interface StreamResult {
+interface StreamResult {
   /** In the shape of the format's plain reply. */
   payload: any;
   text: string;

@@ -6,7 +6,7 @@ import type { ChatTarget } from '../types.ts';
 import { askProvider, requireTarget, type AuxiliaryOptions } from './targets.ts';
 
 /** How well a document answers the query. */
-export interface RerankScore {
+interface RerankScore {
   /** The document's place in the caller's list. */
   index: number;
   relevanceScore: number;

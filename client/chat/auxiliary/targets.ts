@@ -11,7 +11,7 @@ import { chatProviderById } from '../models/pairs.ts';
 import { isChatCurrentBinding, isChatModelBinding, parseChatModelBinding } from './bindings.ts';
 
 /** Embedding turns texts into vectors; rerank scores documents against a query. */
-export type AuxiliaryKind = 'embedding' | 'rerank';
+type AuxiliaryKind = 'embedding' | 'rerank';
 
 interface ProviderModel {
   provider: ProviderProfile;

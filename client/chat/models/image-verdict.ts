@@ -8,7 +8,7 @@ import { chatNotice, type ChatNotice } from '../notices.ts';
 import type { ChatTarget } from '../types.ts';
 import { activeChatSettings } from './pairs.ts';
 
-export function modelVisionCacheKey(baseUrl: string, model: string): string {
+function modelVisionCacheKey(baseUrl: string, model: string): string {
   return `${baseUrl.trim().replace(/\/+$/, '')}|${model.trim()}`;
 }
 

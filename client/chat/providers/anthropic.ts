@@ -1,5 +1,5 @@
 /** Anthropic's messages: content comes and goes in blocks, and user and assistant take turns. */
-import { textChunk } from '../../base/stream/chunks.ts';
+import { textChunk } from '../../base/stream/consume.ts';
 import { readPayload } from '../../base/stream/sse.ts';
 import { collectToolCalls, parseToolArgs } from '../../base/stream/tool-calls.ts';
 import { ANTHROPIC_MIN_MAX_TOKENS } from '../../state/config/chat-limits.ts';
@@ -8,9 +8,10 @@ import type { ToolCall } from '../../state/records.ts';
 import { bearerHeaders, withVersion } from '../models/base-url.ts';
 import { extractTextContent } from '../reply.ts';
 import { stripThinkTags } from '../thoughts.ts';
-import type { ContentPart, RequestMessage } from '../types.ts';
+import type { RequestMessage } from '../types.ts';
 import {
   answeredCall,
+  contentParts,
   describeTools,
   entriesOf,
   joinTexts,
@@ -172,7 +173,7 @@ function blocksOf(message: RequestMessage): AnthropicBlock[] {
         { type: 'tool_result', tool_use_id: answeredCall(message), content: extractTextContent(message.content) },
       ];
     default:
-      return userBlocks(message.content);
+      return contentParts(message.content, textBlock, imageBlock);
   }
 }
 
@@ -182,21 +183,6 @@ function assistantBlocks(message: RequestMessage): AnthropicBlock[] {
     ({ id, name, args }) => ({ type: 'tool_use', id, name, input: args }) as const,
   );
   return text || calls.length === 0 ? [textBlock(text), ...calls] : calls;
-}
-
-/** At least one block. */
-function userBlocks(content: string | ContentPart[]): AnthropicBlock[] {
-  if (!Array.isArray(content) || content.length === 0) return [textBlock(extractTextContent(content))];
-  return content.map((part) => {
-    switch (part.type) {
-      case 'text':
-        return textBlock(part.text);
-      case 'image_url':
-        return imageBlock(part.image_url.url) ?? textBlock('[图片]');
-      default:
-        return textBlock('[附件]');
-    }
-  });
 }
 
 /** Null for remote pictures and for types that Anthropic doesn't accept. */

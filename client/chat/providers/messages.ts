@@ -2,7 +2,7 @@
 import { isRecord, parseJson } from '../../base/json.ts';
 import type { ToolCall } from '../../state/records.ts';
 import { extractTextContent } from '../reply.ts';
-import type { FunctionTool, RequestMessage } from '../types.ts';
+import type { ContentPart, FunctionTool, RequestMessage } from '../types.ts';
 
 /** The text of all system messages in a list. */
 export function systemText(messages: RequestMessage[]): string {
@@ -11,6 +11,25 @@ export function systemText(messages: RequestMessage[]): string {
     .map((message) => extractTextContent(message.content))
     .filter((text) => text.trim())
     .join('\n\n');
+}
+
+/** The parts of a message in a format's own shape, at least one. `pictureOf` gives null for pictures that the format refuses. */
+export function contentParts<Part>(
+  content: string | ContentPart[],
+  textOf: (text: string) => Part,
+  pictureOf: (url: string) => Part | null,
+): Part[] {
+  if (!Array.isArray(content) || content.length === 0) return [textOf(extractTextContent(content))];
+  return content.map((part) => {
+    switch (part.type) {
+      case 'text':
+        return textOf(part.text);
+      case 'image_url':
+        return pictureOf(part.image_url.url) ?? textOf('[图片]');
+      default:
+        return textOf('[附件]');
+    }
+  });
 }
 
 /** The id of the call that a tool message answers. */

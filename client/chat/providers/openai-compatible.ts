@@ -1,5 +1,5 @@
 /** Chat completions, which most providers, gateways and local model servers speak. */
-import { textChunk, type StreamChunk } from '../../base/stream/chunks.ts';
+import { textChunk, type StreamChunk } from '../../base/stream/consume.ts';
 import { readPayload } from '../../base/stream/sse.ts';
 import { collectToolCalls } from '../../base/stream/tool-calls.ts';
 import { CHAT_API_FORMATS } from '../../state/config/formats.ts';

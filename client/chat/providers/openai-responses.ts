@@ -1,5 +1,5 @@
 /** OpenAI's Responses interface. Nearly every name differs from chat completions, and a wrong one is refused. */
-import { textChunk } from '../../base/stream/chunks.ts';
+import { textChunk } from '../../base/stream/consume.ts';
 import { providerFailure, readPayload } from '../../base/stream/sse.ts';
 import { collectToolCalls } from '../../base/stream/tool-calls.ts';
 import { CHAT_API_FORMATS } from '../../state/config/formats.ts';
@@ -9,6 +9,7 @@ import { extractTextContent } from '../reply.ts';
 import type { ContentPart, RequestMessage } from '../types.ts';
 import {
   answeredCall,
+  contentParts,
   describeTools,
   entriesOf,
   joinTexts,
@@ -144,22 +145,7 @@ function messageItem(role: 'user' | 'assistant', content: string | ContentPart[]
   const type = role === 'assistant' ? 'output_text' : 'input_text';
   // Empty texts are refused.
   const textPart = (text: string): InputPart => ({ type, text: text || ' ' });
-
-  if (!Array.isArray(content) || content.length === 0)
-    return { role, content: [textPart(extractTextContent(content))] };
-  return {
-    role,
-    content: content.map((part) => {
-      switch (part.type) {
-        case 'text':
-          return textPart(part.text);
-        case 'image_url':
-          return imagePart(part.image_url.url) ?? textPart('[图片]');
-        default:
-          return textPart('[附件]');
-      }
-    }),
-  };
+  return { role, content: contentParts(content, textPart, imagePart) };
 }
 
 function imagePart(url: string): InputPart | null {

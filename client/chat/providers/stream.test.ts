@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { TextChunk } from '../../base/stream/chunks.ts';
+import type { TextChunk } from '../../base/stream/consume.ts';
 import { ChatStream } from './index.ts';
 
 /** A response whose body arrives in these pieces. */

@@ -42,14 +42,14 @@ export interface WireFormat extends StreamFormat {
 /** The members of a request's body in their order; undefined ones are not sent. */
 export type RequestBody = Record<string, unknown>;
 
-export interface ModelReply {
+interface ModelReply {
   content: unknown;
   reasoning: string;
   toolCalls: ToolCall[];
   finishReason: string;
 }
 
-export interface ListRequest {
+interface ListRequest {
   url: string;
   headers: Record<string, string>;
 }

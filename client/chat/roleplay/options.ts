@@ -1,4 +1,4 @@
-import type { TextChunk } from '../../base/stream/chunks.ts';
+import type { TextChunk } from '../../base/stream/consume.ts';
 import type { PromptOptions } from '../prompt/index.ts';
 import type { FunctionTool, ReplyInfo } from '../types.ts';
 
