@@ -5,10 +5,9 @@ import {
   CHAT_TIMEOUT_THINKING_MS,
   resolveOutputTokenLimit,
 } from '../state/config/chat-limits.ts';
-import { chatFormatOf, type ChatApiFormat } from '../state/config/formats.ts';
 import { activeChatSettings } from './models/pairs.ts';
+import { requestReply } from './providers/request.ts';
 import { wireFormatOf } from './providers/formats.ts';
-import { ChatProviders } from './providers/index.ts';
 import { systemText } from './providers/messages.ts';
 import { freshReplyInfo, type ChatCallOptions, type ChatTarget, type RequestMessage } from './types.ts';
 
@@ -18,7 +17,7 @@ export async function callChatAPI(
   options: ChatCallOptions = {},
   target: ChatTarget = activeChatSettings(),
 ): Promise<string> {
-  const format = getChatApiFormat(target);
+  const wire = wireOf(target);
   const merged = mergeLeadingSystemMessages(messages);
   // Callers reuse the record and expect only what this call reports.
   if (options.replyInfo) Object.assign(options.replyInfo, freshReplyInfo());
@@ -31,17 +30,16 @@ export async function callChatAPI(
   const maxTokens = outputLimitFor(target, options.maxTokens);
   const timeoutMs = options.timeoutMs ?? (options.thinking ? CHAT_TIMEOUT_THINKING_MS : CHAT_TIMEOUT_DEFAULT_MS);
   const roles = merged.map((message) => message.role).join(',');
-  console.info(`[Chat] ${format} 发送 ${merged.length} 条：${roles}，输出上限 ${maxTokens ?? '服务商默认'}`);
-  return ChatProviders.forFormat(format)(merged, { ...options, maxTokens, timeoutMs }, target);
+  console.info(`[Chat] ${wire.id} 发送 ${merged.length} 条：${roles}，输出上限 ${maxTokens ?? '服务商默认'}`);
+  return requestReply(wire, merged, { ...options, maxTokens, timeoutMs }, target);
 }
 
 /** The limit that is sent when a caller requests this one; null for the provider's default. */
 export function outputLimitFor(target: ChatTarget, requested?: number | null): number | null {
-  const isRequired = wireFormatOf(getChatApiFormat(target)).needs.includes('max_tokens');
-  return resolveOutputTokenLimit(target.model, requested, isRequired);
+  return resolveOutputTokenLimit(target.model, requested, wireOf(target).needs.includes('max_tokens'));
 }
 
-const getChatApiFormat = ({ apiFormat }: ChatTarget): ChatApiFormat => chatFormatOf(apiFormat.toLowerCase());
+const wireOf = ({ apiFormat }: ChatTarget) => wireFormatOf(apiFormat.toLowerCase());
 
 /** The required setting that a chat model lacks; null when it is complete. */
 export const chatGap = ({ apiKey, baseUrl }: ChatTarget): Gap | null => connectionGap(apiKey, baseUrl);

@@ -3,7 +3,7 @@ import { readSse, type SseEvent } from './sse.ts';
 import {
   accumulateToolCall,
   collectToolCalls,
-  PartialToolCalls,
+  type PartialToolCalls,
   type StreamedToolCall,
   type ToolCallPart,
 } from './tool-calls.ts';
@@ -67,7 +67,7 @@ export async function consumeStream(
 ): Promise<StreamResult> {
   if (!response.body) throw new Error('响应没有可读流（该环境不支持流式）');
 
-  const reply: StreamAccumulator = { text: '', reasoning: '', toolCalls: new PartialToolCalls(), finishReason: '' };
+  const reply: StreamAccumulator = { text: '', reasoning: '', toolCalls: new Map(), finishReason: '' };
   let isComplete = false;
   function take(chunk: StreamChunk) {
     switch (chunk.kind) {

@@ -23,28 +23,24 @@ interface PartialToolCall {
   args: string;
 }
 
-/** The calls of one reply by index, in the order in which each index first appeared. */
-export class PartialToolCalls extends Map<number, PartialToolCall> {
-  /** The index of the call that began last. */
-  newest = 0;
-  highest = -1;
-
-  /** The call of this index; begins it when there is none. */
-  at(index: number): PartialToolCall {
-    const known = this.get(index);
-    if (known) return known;
-    const call = { index, id: '', name: '', args: '' };
-    this.set(index, call);
-    this.newest = index;
-    this.highest = Math.max(this.highest, index);
-    return call;
-  }
+/** By index, in the order in which each index first appeared. */
+export interface PartialToolCalls extends Map<number, PartialToolCall> {
+  /** The index of the call that began last. Kept, like `highest`, so that no fragment searches all calls. */
+  newest?: number;
+  highest?: number;
 }
 
 /** Adds a fragment to the call that it belongs to. */
 export function accumulateToolCall(calls: PartialToolCalls, part: ToolCallPart | null | undefined): void {
   if (!part) return;
-  const call = calls.at(callIndex(calls, part));
+  const index = callIndex(calls, part);
+  let call = calls.get(index);
+  if (!call) {
+    call = { index, id: '', name: '', args: '' };
+    calls.set(index, call);
+    calls.newest = index;
+    calls.highest = Math.max(index, calls.highest ?? 0);
+  }
   if (part.id) call.id = part.id;
   call.name += part.function?.name || '';
   call.args += part.function?.arguments || '';
@@ -57,10 +53,10 @@ export function accumulateToolCall(calls: PartialToolCalls, part: ToolCallPart |
  */
 function callIndex(calls: PartialToolCalls, part: ToolCallPart): number {
   const hasIndex = Number.isInteger(part.index);
-  const index = hasIndex ? part.index! : calls.newest;
+  const index = hasIndex ? part.index! : (calls.newest ?? 0);
   const call = calls.get(index);
   const isAnother = part.function?.name && part.id && call?.id && part.id !== call.id;
-  return isAnother && (call.args || !hasIndex) ? calls.highest + 1 : index;
+  return isAnother && (call.args || !hasIndex) ? (calls.highest ?? 0) + 1 : index;
 }
 
 /** The finished calls. Entries that never got a name are dropped. */

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { ADDRESSES } from '../../../common/addresses.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
 import type { ChatCallOptions, RequestMessage } from '../types.ts';
-import { requestBody } from './adapter.ts';
+import { requestBody } from './request.ts';
 import { anthropic } from './anthropic.ts';
 import { openAICompatible } from './openai-compatible.ts';
 import { openAIResponses } from './openai-responses.ts';

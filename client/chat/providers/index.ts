@@ -4,7 +4,7 @@ import { parseSseData, readSse } from '../../base/stream/sse.ts';
 import { accumulateToolCall, collectToolCalls, parseToolArgs } from '../../base/stream/tool-calls.ts';
 import { chatFormatOf } from '../../state/config/formats.ts';
 import type { ChatAdapter } from '../types.ts';
-import { chatAdapter } from './adapter.ts';
+import { requestReply } from './request.ts';
 import { anthropic, anthropicToolCalls, convertOpenAIToAnthropicMessages } from './anthropic.ts';
 import { WIRE_FORMATS, wireFormatOf } from './formats.ts';
 import { openAiToolCalls, toToolCall } from './messages.ts';
@@ -19,7 +19,11 @@ const ofEachFormat = <Value>(member: (format: WireFormat) => Value) =>
     Object.fromEntries(Object.values(WIRE_FORMATS).map((format) => [format.id, member(format)])),
   ) as Readonly<Record<WireFormat['id'], Value>>;
 
-const PROVIDERS = ofEachFormat(chatAdapter);
+const PROVIDERS = ofEachFormat<ChatAdapter>(
+  (format) =>
+    (...request) =>
+      requestReply(format, ...request),
+);
 
 export const ChatProviders = {
   PROVIDERS,

@@ -5,7 +5,7 @@ import type { ChatCallOptions, ChatTarget, RequestMessage } from '../types.ts';
 
 /**
  * Everything that is particular to one wire format: how it is asked, how it streams, thinks, fails and lists its
- * models. Nothing in here sends; `adapter.ts` and `models/model-list.ts` do.
+ * models. Nothing in here sends; `request.ts` and `models/model-list.ts` do.
  */
 export interface WireFormat extends StreamFormat {
   id: ChatApiFormat;
