@@ -28,6 +28,8 @@ export interface PartialToolCalls extends Map<number, PartialToolCall> {
   /** The index of the call that began last. Kept, like `highest`, so that no fragment searches all calls. */
   newest?: number;
   highest?: number;
+  /** Where a gateway sends one index for several calls: the latest call of each such index. */
+  latest?: Map<number, number>;
 }
 
 /** Adds a fragment to the call that it belongs to. */
@@ -53,10 +55,14 @@ export function accumulateToolCall(calls: PartialToolCalls, part: ToolCallPart |
  */
 function callIndex(calls: PartialToolCalls, part: ToolCallPart): number {
   const hasIndex = Number.isInteger(part.index);
-  const index = hasIndex ? part.index! : (calls.newest ?? 0);
+  const index = hasIndex ? (calls.latest?.get(part.index!) ?? part.index!) : (calls.newest ?? 0);
   const call = calls.get(index);
   const isAnother = part.function?.name && part.id && call?.id && part.id !== call.id;
-  return isAnother && (call.args || !hasIndex) ? (calls.highest ?? 0) + 1 : index;
+  if (!isAnother || (hasIndex && !call.args)) return index;
+
+  const next = (calls.highest ?? 0) + 1;
+  if (hasIndex) (calls.latest ??= new Map()).set(part.index!, next);
+  return next;
 }
 
 /** The finished calls. Entries that never got a name are dropped. */

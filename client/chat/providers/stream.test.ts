@@ -130,11 +130,16 @@ test.each(STREAMS)('a stream reads the same wherever it is cut: $format', async 
 });
 
 test.each([undefined, 0])('calls that are all numbered %s are told apart by their ids', async (index) => {
-  const call = (id: string, name: string) =>
-    delta({ tool_calls: [{ index, id, function: { name, arguments: '{}' } }] });
-  const { response } = reply([events(call('a', 'look'), call('b', 'listen'))]);
+  const call = (id: string, name: string) => [
+    delta({ tool_calls: [{ index, id, function: { name, arguments: '{"at":' } }] }),
+    delta({ tool_calls: [{ index, function: { arguments: `"${id}"}` } }] }),
+  ];
+  const { response } = reply([events(...call('a', 'look'), ...call('b', 'listen'))]);
   const { toolCalls } = await ChatStream.consumeStream(response, 'openai-compatible');
-  expect(toolCalls.map((made) => made.function.name)).toEqual(['look', 'listen']);
+  expect(toolCalls.map((made) => made.function)).toEqual([
+    { name: 'look', arguments: '{"at":"a"}' },
+    { name: 'listen', arguments: '{"at":"b"}' },
+  ]);
 });
 
 test('a reply with 100,000 calls doesn’t block the page', async () => {
