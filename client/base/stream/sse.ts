@@ -53,7 +53,7 @@ export function parseSseData(data: string): any {
   return value && typeof value === 'object' ? value : null;
 }
 
-/** The event's JSON object or null. Throws when the event reports a failure: ignored, the reply so far would pass for complete. */
+/** The event's JSON object or null. Throws when the event reports a failure; otherwise the reply so far would count as complete. */
 export function readPayload({ event, data }: SseEvent): any {
   const payload = parseSseData(data);
   if (event === 'error' || reportsFailure(payload)) throw providerFailure(data);

@@ -4,15 +4,15 @@ import type { ToolCall } from '../../state/records.ts';
 import type { ChatCallOptions, ChatTarget, RequestMessage } from '../types.ts';
 
 /**
- * Everything that is particular to one wire format: how it is asked, how it streams, thinks, fails and lists its
- * models. Nothing in here sends; `request.ts` and `models/model-list.ts` do.
+ * Everything that is specific to one wire format: requests, streaming, thinking, errors and the list of models.
+ * Nothing in here sends; `request.ts` and `models/model-list.ts` do.
  */
 export interface WireFormat extends StreamFormat {
   id: ChatApiFormat;
 
   // The request
 
-  /** The URL below which the service's paths lie, made from the base URL that the user entered. */
+  /** The URL to which paths are appended, from the base URL that the user has entered. */
   root(baseUrl: string): string;
   chatPath: string;
   /** The headers that carry the key. An empty key is not sent. */
@@ -35,7 +35,7 @@ export interface WireFormat extends StreamFormat {
 
   /** Requests for the list at this endpoint, the preferred one first. */
   listModels(endpoint: string, key: string): ListRequest[];
-  /** Requests by which a service shows that it speaks this format. Missing where another format's would find it, too. */
+  /** Requests whose answers show that a service speaks this format. Not needed where another format's find the same services. */
   detect?(baseUrl: string, key: string): ListRequest[];
 }
 
