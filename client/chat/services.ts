@@ -45,7 +45,7 @@ export interface MemoryService {
   /** Reloads the memory from the server. */
   refreshMemoryCore(): Promise<boolean>;
   saveMemoryCore(): Promise<void>;
-  /** Filters the diary page by a conversation; an empty id shows all entries. */
+  /** Filters the diary page by a conversation; called again for the same one, it shows all entries. */
   focusDiaryGroup(conversationId: string): void;
 }
 
