@@ -3,12 +3,12 @@ import { resolve } from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
 import { build, defineConfig, type Plugin } from 'vite';
 
-/** The code of a module and all it imports, as one plain script that leaves its exports under `name`. */
-export async function bundle(entry: string, name = 'head'): Promise<string> {
+/** The code of a module and all it imports, as one plain script. */
+async function bundle(entry: string): Promise<string> {
   const output = await build({
     configFile: false,
     logLevel: 'warn',
-    build: { write: false, minify: true, lib: { entry, formats: ['iife'], name } },
+    build: { write: false, minify: true, lib: { entry, formats: ['iife'], name: 'head' } },
   });
   const chunks = [output].flat().flatMap((result) => ('output' in result ? result.output : []));
   const script = chunks.find((chunk) => chunk.type === 'chunk');
