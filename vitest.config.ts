@@ -15,6 +15,7 @@ export default defineConfig({
           name: 'page',
           include: ['client/**/*.test.ts'],
           environment: './test/page-environment.ts',
+          globalSetup: './test/bundle-dom.ts',
           setupFiles: './test/page-setup.ts',
         },
       },

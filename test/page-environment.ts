@@ -1,7 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { Window } from 'happy-dom';
 import { populateGlobal, type Environment } from 'vitest/runtime';
+import { DOM_BUNDLE } from './bundle-dom.ts';
+
+const { Window }: typeof import('happy-dom') = await import(DOM_BUNDLE);
 
 /** Requests, streams and clocks stay those of Node: tests meet real providers on real sockets. */
 const KEPT = [
@@ -48,6 +50,8 @@ export default {
     window.document.write(
       readFileSync(join(import.meta.dirname, '../dist/index.html'), 'utf8').replace(/<script[^]*?<\/script>/g, ''),
     );
+    // The page has a doctype; happy-dom lacks the property that says so.
+    Object.assign(window.document, { compatMode: 'CSS1Compat' });
     const kept = Object.fromEntries(KEPT.map((name) => [name, global[name]]));
     const { keys, originals } = populateGlobal(global, window, { bindFunctions: true });
     Object.assign(global, kept);
