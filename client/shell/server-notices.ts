@@ -2,6 +2,7 @@
 import { RESCUE_ROUTE, type RescueReply } from '../../common/rescue.ts';
 import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { serverReached } from '../platform/store/index.ts';
+import { secretsLost } from '../state/settings/index.ts';
 import { build } from '../ui/build.ts';
 import { showCustomAlert } from '../ui/dialogs.ts';
 import { showClientApiError } from '../ui/error-alert.ts';
@@ -67,3 +68,11 @@ async function tellOfRescue() {
   );
   await fetch(RESCUE_ROUTE, { method: 'DELETE' });
 }
+
+// Not in `startServerNotices`: the keys are read before.
+secretsLost.add((names) =>
+  showToast(`有 ${names.length} 项 API Key 无法解密（${names.join('、')}），请到设置里重新填写`, {
+    kind: 'danger',
+    duration: 15_000,
+  }),
+);

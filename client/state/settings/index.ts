@@ -4,6 +4,7 @@ import { loadSettings, SETTINGS_KEY } from './record.ts';
 import { reloadApiSecretsFromStore } from './secret-store.ts';
 import { WEB_SECRETS_KEY } from './web-secrets.ts';
 
+export { secretsLost } from './phone-secrets.ts';
 export { loadSettings, persistSettings } from './record.ts';
 export { API_SECRET_NAMES } from './secret-names.ts';
 export {

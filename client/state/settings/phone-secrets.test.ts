@@ -1,17 +1,22 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { emptyStore, values } from '../../../test/memory-store.ts';
 import type { ByokSecretsPlugin } from '../../platform/runtime.ts';
-import { showToast } from '../../ui/dialogs.ts';
 import { state } from '../app-state.ts';
 import { freshSettings } from './defaults.ts';
-import { getProviderSecret, loadApiSecrets, loadSettings, saveApiSecrets, setProviderSecret } from './index.ts';
+import {
+  getProviderSecret,
+  loadApiSecrets,
+  loadSettings,
+  saveApiSecrets,
+  secretsLost,
+  setProviderSecret,
+} from './index.ts';
 
 const plugins = vi.hoisted(() => {
   const plugins: { ByokSecrets?: ByokSecretsPlugin } = {};
   globalThis.OstrelShell = { isNativePlatform: () => true, plugins };
   return plugins;
 });
-vi.mock('../../ui/dialogs.ts', () => ({ showToast: vi.fn() }));
 
 const RECORD = 'ostrel_open_settings';
 const TABLE = 'didevurude_open_api_secrets';
@@ -47,6 +52,10 @@ afterEach(() => {
   vi.clearAllMocks();
   vi.restoreAllMocks();
 });
+
+/** Hears of keys that have to be entered again. */
+const told = vi.fn();
+secretsLost.add(told);
 
 /** What a freshly loaded page does. */
 async function start() {
@@ -88,7 +97,7 @@ test('a failed read costs no key, whatever is saved before the next start', asyn
   await start();
   expect(getProviderSecret('a')).toBe('');
   await savePanel();
-  expect(showToast).not.toHaveBeenCalled();
+  expect(told).not.toHaveBeenCalled();
 
   unreadable = {};
   await start();
@@ -111,13 +120,7 @@ test('a key entered while the others could not be read joins them', async () => 
 test('lost keys are asked for until they are entered, except those that no screen has', async () => {
   unreadable = { apiKey: 'SECRET_UNREADABLE', chatProviderKeys: 'SECRET_UNREADABLE' };
   await start();
-  expect(showToast).toHaveBeenCalledExactlyOnceWith(
-    '有 2 项 API Key 无法解密（apiKey、chatProviderKeys），请到设置里重新填写',
-    {
-      kind: 'danger',
-      duration: 15_000,
-    },
-  );
+  expect(told).toHaveBeenCalledExactlyOnceWith(['apiKey', 'chatProviderKeys']);
   await savePanel();
   expect(unreadable).toEqual({ chatProviderKeys: 'SECRET_UNREADABLE' });
 
@@ -125,7 +128,7 @@ test('lost keys are asked for until they are entered, except those that no scree
   await savePanel();
   await start();
   expect(getProviderSecret('a')).toBe('new');
-  expect(showToast).toHaveBeenCalledOnce();
+  expect(told).toHaveBeenCalledOnce();
 });
 
 test('a key typed during a save or a load stays', async () => {

@@ -1,6 +1,6 @@
 /** The phone's own key store, which takes the place of the secret table there. */
+import { port } from '../../base/port.ts';
 import type { ByokSecretsPlugin } from '../../platform/runtime.ts';
-import { showToast } from '../../ui/dialogs.ts';
 import { state } from '../app-state.ts';
 import { DEFAULT_SETTINGS } from './defaults.ts';
 import {
@@ -15,6 +15,9 @@ import {
   type SecretTexts,
 } from './secret-names.ts';
 import { dropWebSecrets, readWebSecretsObject } from './web-secrets.ts';
+
+/** The phone can no longer decrypt these keys: the user has to enter them again. */
+export const secretsLost = port<[names: readonly SecretName[]]>('[BYOK] 丢失的密钥没能提示用户');
 
 /** The keys that a screen asks for. The others are left from older versions. */
 const ENTERED_BY_USER: readonly SecretName[] = ['searchApiKey_tavily', 'searchApiKey_custom', 'chatProviderKeys'];
@@ -51,7 +54,10 @@ export async function loadPhoneSecrets(phone: ByokSecretsPlugin): Promise<boolea
     ...pickSecrets(secretTexts(DEFAULT_SETTINGS), (name) => lost.includes(name) && ENTERED_BY_USER.includes(name)),
   };
   await moveFromTable(phone, Object.keys(table) as SecretName[], onlyInTable);
-  if (lost.length > 0) askAgainFor(lost);
+  if (lost.length > 0) {
+    console.warn(`[BYOK] 以下密钥无法解密，需要重新填写：${lost.join('、')}`);
+    secretsLost.call(lost);
+  }
   // Shells of older versions refuse the youngest name, which no migration needs.
   return unread.every((name) => name === 'visionApiKey');
 }
@@ -89,15 +95,6 @@ async function moveFromTable(phone: ByokSecretsPlugin, names: SecretName[], only
   dropWebSecrets(names.filter((name) => !staying.includes(name)));
   // Also what stayed in the table: the next save would fail over it again.
   Object.assign(held, onlyInTable);
-}
-
-function askAgainFor(lost: SecretName[]) {
-  const names = lost.join('、');
-  console.warn(`[BYOK] 以下密钥无法解密，需要重新填写：${names}`);
-  showToast(`有 ${lost.length} 项 API Key 无法解密（${names}），请到设置里重新填写`, {
-    kind: 'danger',
-    duration: 15_000,
-  });
 }
 
 /**
