@@ -4,7 +4,7 @@ import { chatModelKey, chatModelPairOptions, parseChatModelKey } from '../../cha
 import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
 import { conversationBotAvatar, conversationBotName } from '../../state/cards/binding.ts';
 import { UNNAMED } from '../../state/cards/operations.ts';
-import { profileFileToAvatar } from '../../state/profile/avatar.ts';
+import { profileFileToAvatar } from '../../ui/avatar.ts';
 import type { Conversation } from '../../state/records.ts';
 import { onFileChosen } from '../../ui/choose-file.ts';
 import { closablePanel, type ClosablePanel } from '../../ui/closable-panel.ts';

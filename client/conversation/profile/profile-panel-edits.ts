@@ -1,6 +1,6 @@
 import { cutText } from '../../base/text.ts';
 import { state } from '../../state/app-state.ts';
-import { profileFileToAvatar } from '../../state/profile/avatar.ts';
+import { profileFileToAvatar } from '../../ui/avatar.ts';
 import { MAX_USER_NAME, saveUserProfile } from '../../state/profile/index.ts';
 
 export function renameUser(name: string) {

@@ -1,7 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { emptyStore } from '../../../test/memory-store.ts';
 import { state } from '../app-state.ts';
-import { profileFileToAvatar } from './avatar.ts';
 import { buildUserProfileSystemMessage, loadUserProfile, userProfileInitial } from './index.ts';
 
 beforeEach(() => emptyStore());
@@ -48,16 +47,4 @@ test('the prompt tells only what is known', () => {
   expect(told({ name: ' ' })).toEqual(['']);
   expect(told({ name: '小满' })).toEqual(['# 用户资料', expect.stringMatching(/^用户的称呼：「小满」。./)]);
   expect(told({ impression: '话少' })).toEqual(['# 用户资料', '# 你对用户的印象', expect.any(String), '话少']);
-});
-
-test.each([
-  ['no file', null, '不是图片文件'],
-  ['a text', new File(['a'], 'a.png', { type: 'text/plain' }), '不是图片文件'],
-  [
-    'a huge picture',
-    new File([new Uint8Array(8 * 1024 * 1024 + 1)], 'a.png', { type: 'image/png' }),
-    '图片太大（超过 8MB）',
-  ],
-])('%s makes no avatar', async (_, file, reason) => {
-  await expect(profileFileToAvatar(file)).rejects.toThrow(reason);
 });

@@ -1,4 +1,4 @@
-import { openPicture, paintJpeg } from '../../ui/picture.ts';
+import { openPicture, paintJpeg } from './picture.ts';
 
 const SIDE = 128;
 const MAX_FILE_BYTES = 8 * 1024 * 1024;
