@@ -32,7 +32,7 @@ const files = globSync('{common,client,server}/**/*.ts', { cwd: ROOT }).filter(
   (file) => !file.endsWith('.test.ts') && !file.endsWith('.d.ts'),
 );
 
-const imports = new Map(
+const importsOf = new Map(
   files.map((file) => {
     const code = readFileSync(join(ROOT, file), 'utf8');
     const found = [
@@ -41,32 +41,47 @@ const imports = new Map(
     return [file, found.map((match) => relative(ROOT, join(ROOT, dirname(file), (match[1] ?? match[2]) as string)))];
   }),
 );
+const imports = [...importsOf].flatMap(([file, targets]) => targets.map((target) => ({ file, target })));
 
+const listed = (wrong: typeof imports) => wrong.map(({ file, target }) => `${file} → ${target}`);
 const floorOf = (file: string) => FLOORS.findIndex((floor) => file === floor || file.startsWith(`${floor}/`));
 
 test('imports point down', () => {
-  const wrong: string[] = [];
-  for (const [file, targets] of imports) {
-    for (const target of targets) {
-      const allowed = file.startsWith('server/')
-        ? target.startsWith('server/') || target.startsWith('common/')
-        : floorOf(target) >= 0 && floorOf(target) <= floorOf(file);
-      if (!allowed) wrong.push(`${file} → ${target}`);
-    }
-  }
+  const wrong = imports.filter(({ file, target }) =>
+    file.startsWith('server/')
+      ? !target.startsWith('server/') && !target.startsWith('common/')
+      : floorOf(target) < 0 || floorOf(target) > floorOf(file),
+  );
   expect(files.filter((file) => !file.startsWith('server/') && floorOf(file) < 0)).toEqual([]);
-  expect(wrong).toEqual([]);
+  expect(listed(wrong)).toEqual([]);
 });
 
-test('no file imports itself by a detour', () => {
+test('no imports form a circle', () => {
   const circles: string[] = [];
   const done = new Set<string>();
   const visit = (file: string, path: string[]) => {
     if (path.includes(file)) circles.push([...path.slice(path.indexOf(file)), file].join(' → '));
     if (path.includes(file) || done.has(file)) return;
-    for (const target of imports.get(file) ?? []) visit(target, [...path, file]);
+    for (const target of importsOf.get(file) ?? []) visit(target, [...path, file]);
     done.add(file);
   };
   for (const file of files) visit(file, []);
   expect(circles).toEqual([]);
+});
+
+/** Known exceptions. Delete each line as soon as its file does without that import. */
+const STILL_USE_UI = [
+  'client/chat/roleplay/picture-refusal.ts → client/ui/dialogs.ts',
+  'client/chat/roleplay/picture-relay.ts → client/ui/dialogs.ts',
+  'client/chat/turn/driver.ts → client/ui/dialogs.ts',
+  'client/chat/turn/driver.ts → client/ui/error-alert.ts',
+  'client/state/cards/operations.ts → client/ui/dialogs.ts',
+  'client/state/view.ts → client/ui/layout.ts',
+];
+
+test('state and chat open no dialogs: they tell what happened, and screens ask and show', () => {
+  const wrong = imports.filter(
+    ({ file, target }) => /^client\/(state|chat)\//.test(file) && target.startsWith('client/ui/'),
+  );
+  expect(listed(wrong).filter((line) => !STILL_USE_UI.includes(line))).toEqual([]);
 });
