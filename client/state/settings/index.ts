@@ -1,20 +1,133 @@
-/** The settings record and the user's keys: loading, migration and saving. */
+/** The settings record and the user's API keys: loading, migrating and saving them. */
+import { isRecord } from '../../base/json.ts';
+import { keysInUse } from '../../platform/log-forwarding/redaction.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
-import { loadSettings, SETTINGS_KEY } from './record.ts';
-import { reloadApiSecretsFromStore } from './secret-store.ts';
-import { WEB_SECRETS_KEY } from './web-secrets.ts';
+import { getNativeSecretsPlugin } from '../../platform/runtime.ts';
+import { Store } from '../../platform/store/index.ts';
+import { state } from '../app-state.ts';
+import { changes } from '../changes.ts';
+import { readStored, writeStored } from '../stored.ts';
+import { DEFAULT_SETTINGS, type Settings } from './defaults.ts';
+import { migrateEmbeddedLegacySecrets, migrateSettings } from './migrations.ts';
+import { normalizeSettings } from './normalize.ts';
+import { clearPhoneSecrets, loadPhoneSecrets, retryKeyMap, writePhoneSecrets } from './phone-secrets.ts';
+import {
+  allKeys,
+  readWebSecretsObject,
+  restoreObjectSecrets,
+  secretTexts,
+  WEB_SECRETS_KEY,
+  withoutSecrets,
+  writeWebSecrets,
+} from './secrets.ts';
 
 export { secretsLost } from './phone-secrets.ts';
-export { loadSettings, persistSettings } from './record.ts';
-export { API_SECRET_NAMES } from './secret-names.ts';
-export {
-  clearStoredApiSecrets,
-  getProviderSecret,
-  loadApiSecrets,
-  reloadApiSecretsFromStore,
-  saveApiSecrets,
-  setProviderSecret,
-} from './secret-store.ts';
+export { API_SECRET_NAMES } from './secrets.ts';
+
+const SETTINGS_KEY = 'ostrel_open_settings';
 
 whenChangedElsewhere([SETTINGS_KEY], loadSettings);
 whenChangedElsewhere([SETTINGS_KEY, WEB_SECRETS_KEY], reloadApiSecretsFromStore);
+keysInUse.provide(() => allKeys(state.settings));
+
+/** Reads the stored record; without one, the record in memory stays. */
+export function loadSettings() {
+  const stored = readStored(SETTINGS_KEY, isRecord, { absent: null, unreadable: null });
+  if (stored) writeWebSecrets(migrateEmbeddedLegacySecrets(stored, secretTexts(readWebSecretsObject())));
+  // The keys in memory stay until the stored ones are read again: a save in between must not erase them.
+  const keys = restoreObjectSecrets(secretTexts(state.settings));
+  state.settings = normalizeSettings({ ...withoutSecrets(stored ?? state.settings), ...keys });
+  changes.settings.call();
+}
+
+/** The only function that writes the stored record. */
+export function persistSettings() {
+  state.settings.defaultChatProviderId = state.settings.defaultChatModel.providerId;
+  writeStored(SETTINGS_KEY, withoutSecrets(state.settings));
+  changes.settings.call();
+}
+
+/** The latest load of the keys. It is slow on a phone, and a save that overtook it would store empty keys. */
+let nativeSecretsBackfill: Promise<unknown> = Promise.resolve();
+
+/** Reads the keys into the settings record and runs the migrations that need them. */
+export function loadApiSecrets(): Promise<void> {
+  const load = doLoadApiSecrets();
+  nativeSecretsBackfill = load.catch(() => {});
+  return load;
+}
+
+async function doLoadApiSecrets() {
+  const phone = getNativeSecretsPlugin();
+  if (!phone) readWebApiSecretsIntoState();
+  // Migrations copy keys, and run only once: they wait for a start at which all keys can be read.
+  const isComplete = !phone || (await loadPhoneSecrets(phone));
+  if (isComplete) state.settings = migrateSettings(state.settings);
+  try {
+    await saveApiSecrets(state.settings, { inline: true });
+  } catch (error) {
+    // The migrated record isn't stored either, so the next start migrates again.
+    console.warn('[BYOK] 语音提供商迁移写入密钥库失败', error);
+    changes.settings.call();
+    return;
+  }
+  persistSettings();
+}
+
+/** After another device has changed the settings or the keys. */
+function reloadApiSecretsFromStore() {
+  // The server was away when this page started, and has now delivered a record of an older version.
+  const isOld = !state.settings.ttsProviderMigrated;
+  if (isOld || getNativeSecretsPlugin()) return void loadApiSecrets();
+  // No migrations here: their save would overwrite what the user is changing on the other device.
+  readWebApiSecretsIntoState();
+  changes.settings.call();
+}
+
+function readWebApiSecretsIntoState() {
+  const texts = { ...secretTexts(DEFAULT_SETTINGS), ...secretTexts(readWebSecretsObject()) };
+  Object.assign(state.settings, restoreObjectSecrets(texts));
+}
+
+/**
+ * Saves the keys that `secrets` has as members; the others stay as they are. Throws when the phone refuses one.
+ * `inline` saves at once instead of waiting for the latest load, for the load's own save.
+ */
+export async function saveApiSecrets(
+  secrets: Partial<Settings>,
+  { inline = false }: { inline?: boolean } = {},
+): Promise<void> {
+  const phone = getNativeSecretsPlugin();
+  // While this waits, the load may replace `state.settings`.
+  const isLive = secrets === state.settings;
+  if (phone && !inline) {
+    await nativeSecretsBackfill;
+    await retryKeyMap(phone).catch(() => {});
+  }
+  const texts = secretTexts(isLive ? state.settings : secrets);
+  // Updated before the write: afterwards, this would undo what the user has typed meanwhile.
+  Object.assign(state.settings, restoreObjectSecrets(texts));
+  if (!phone) return writeWebSecrets(texts);
+  const [refusal] = await writePhoneSecrets(phone, texts);
+  if (refusal) throw refusal.error;
+}
+
+export async function clearStoredApiSecrets() {
+  const phone = getNativeSecretsPlugin();
+  if (phone) await clearPhoneSecrets(phone);
+  Store.removeItem(WEB_SECRETS_KEY);
+  Object.assign(state.settings, restoreObjectSecrets(secretTexts(DEFAULT_SETTINGS)));
+}
+
+/** The key of a provider of any kind, or an empty string. */
+export function getProviderSecret(id: string): string {
+  const keys = state.settings.chatProviderKeys;
+  return Object.hasOwn(keys, id) ? keys[id]! : '';
+}
+
+/** Changes the key in memory; `saveApiSecrets` stores it. An empty key removes the entry. */
+export function setProviderSecret(id: string, key: string) {
+  const keys = state.settings.chatProviderKeys;
+  if (key.trim()) keys[id] = key.trim();
+  else delete keys[id];
+}

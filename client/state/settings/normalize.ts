@@ -1,3 +1,5 @@
+import { isRecord } from '../../base/json.ts';
+import { cutText } from '../../base/text.ts';
 import { AGENT_ACCESS_LEVELS } from '../agent-access.ts';
 import {
   CHAT_API_FORMATS,
@@ -8,13 +10,13 @@ import {
 import { ASR_PROTOCOL_PRESETS, TTS_PROTOCOL_PRESETS } from '../config/presets.ts';
 import { SEARCH_PROVIDERS } from '../config/search-providers.ts';
 import { THINKING_EFFORTS } from '../config/thinking.ts';
+import type { ChatModelPair, McpServerConfig, ProviderProfile } from '../records.ts';
 import { DEFAULT_SETTINGS, freshSettings, type Settings } from './defaults.ts';
-import { chatProviders, mcpServers, modelPair, modelPairs, providers } from './lists.ts';
 
-/** A settings record as any version, device or import may have left it. */
+/** A settings record of any version, from the store, another device or an import. */
 export type StoredSettings = Readonly<Record<string, any>>;
 
-/** Settings with a fixed choice. Anything else becomes the default. */
+/** The valid values of some settings. Anything else becomes the default. */
 const CHOICES: Readonly<Record<string, readonly string[]>> = {
   apiProvider: ['byok'],
   ttsProvider: TTS_PROTOCOL_PRESETS.map(({ id }) => id),
@@ -25,12 +27,12 @@ const CHOICES: Readonly<Record<string, readonly string[]>> = {
   tavilySearchDepth: ['basic', 'advanced'],
 };
 
-/** Texts and truth values by default, numbers once they are set. */
-const OF_TWO_KINDS = ['optTemperature', 'optTopP', 'mimoCredsSplitMigrated', 'asrKeySplitMigrated'];
+/** Their default is a string or a boolean, but a set value is a number. */
+const OF_TWO_TYPES = ['optTemperature', 'optTopP', 'mimoCredsSplitMigrated', 'asrKeySplitMigrated'];
 
 const RETIRED = ['providerMode', 'optTopK', 'agentPermission', 'agentApproval', 'tavilyApiKey'];
 
-/** The complete, well-formed record that the client relies on. */
+/** Fills in what is missing and replaces what is invalid, so that everything else can rely on the type. */
 export function normalizeSettings(stored: StoredSettings): Settings {
   const members = Object.entries({ ...freshSettings(), ...stored }).filter(([name]) => !RETIRED.includes(name));
   const settings = Object.fromEntries(members.map(([name, value]) => [name, normalizeMember(name, value)])) as Settings;
@@ -59,16 +61,16 @@ function normalizeMember(name: string, value: unknown): unknown {
   if (name.startsWith('searchApiKey_') && !Object.hasOwn(SEARCH_PROVIDERS, name.slice('searchApiKey_'.length)))
     return '';
 
-  // Whatever a record names its members, such as "constructor".
+  // Unknown settings may come from a newer version. (`in` would also find "constructor".)
   if (!Object.hasOwn(DEFAULT_SETTINGS, name)) return value;
   const fallback = (DEFAULT_SETTINGS as StoredSettings)[name];
   const choices = CHOICES[name];
   if (choices) return choices.includes(value as string) ? value : fallback;
-  const keepsItsKind = ['string', 'boolean'].includes(typeof fallback) && !OF_TWO_KINDS.includes(name);
-  return keepsItsKind && typeof value !== typeof fallback ? fallback : value;
+  const mustMatchDefault = ['string', 'boolean'].includes(typeof fallback) && !OF_TWO_TYPES.includes(name);
+  return mustMatchDefault && typeof value !== typeof fallback ? fallback : value;
 }
 
-/** The single configuration of older versions. It is never blank, so that a request always finds an address. */
+/** The single configuration of older versions is still used without a default model. It is never blank. */
 function chatConfiguration({ apiFormat, baseUrl, model }: Settings) {
   const alias = LEGACY_API_FORMAT_ALIASES[apiFormat];
   const format = alias ?? chatFormatOf(apiFormat);
@@ -81,7 +83,7 @@ function chatConfiguration({ apiFormat, baseUrl, model }: Settings) {
   };
 }
 
-/** Older versions knew only on and off; what was on is now "high". */
+/** Older versions only had on and off; "on" is now "high". */
 function thinking({ thinkingMode, thinkingEffort }: StoredSettings) {
   const stored = String(thinkingEffort ?? '')
     .trim()
@@ -103,4 +105,72 @@ function hasVisionTarget({ visionProviderId, visionBaseUrl, visionModel }: Setti
 function maxResults(value: unknown): number {
   const count = Number.parseInt(String(value), 10);
   return Number.isNaN(count) ? DEFAULT_SETTINGS.tavilyMaxResults : Math.min(100, Math.max(1, count));
+}
+
+/** Older versions saved some OpenAI-compatible providers as "anthropic". Their addresses tell. */
+const COMPATIBLE_ADDRESS = /compatible-mode|\/chat\/completions|\/responses|v1beta\/openai|openrouter/i;
+
+const text = (value: unknown) => String(value ?? '').trim();
+const records = (list: unknown) => (Array.isArray(list) ? list.filter(isRecord) : []);
+
+/** Drops providers without an id: the user can't select them, and they can't have a key. */
+function providers(list: unknown): ProviderProfile[] {
+  return records(list)
+    .map(provider)
+    .filter(({ id }) => id);
+}
+
+function chatProviders(list: unknown): ProviderProfile[] {
+  return records(list).map(provider).map(correctFormat);
+}
+
+export function correctFormat(profile: ProviderProfile): ProviderProfile {
+  const isCompatible = profile.apiFormat === 'anthropic' && COMPATIBLE_ADDRESS.test(profile.baseUrl);
+  return isCompatible ? { ...profile, apiFormat: 'openai-compatible' } : profile;
+}
+
+function provider(entry: Record<string, unknown>): ProviderProfile {
+  const { id, name, apiFormat, baseUrl, model } = entry;
+  return {
+    ...entry,
+    id: text(id),
+    name: text(name),
+    apiFormat: text(apiFormat),
+    baseUrl: text(baseUrl),
+    model: text(model),
+  };
+}
+
+function modelPairs(list: unknown): ChatModelPair[] {
+  return records(list).map(modelPair);
+}
+
+function modelPair(pair: Partial<ChatModelPair> | null): ChatModelPair {
+  return { providerId: text(pair?.providerId), model: text(pair?.model) };
+}
+
+/** A server without URL and command can't run: it stays in the list, disabled. */
+function mcpServers(list: unknown): McpServerConfig[] {
+  return records(list).map((server, index) => {
+    const id = text(server.id);
+    const url = text(server.url);
+    const command = text(server.command);
+    return {
+      id: text(cutText(id || `mcp${index + 1}`, 64)),
+      name: text(cutText(text(server.name) || id || `MCP 服务器 ${index + 1}`, 80)),
+      url,
+      command,
+      args: Array.isArray(server.args) ? server.args.map(String) : [],
+      env: isRecord(server.env) ? server.env : {},
+      cwd: text(server.cwd),
+      headers: headers(server.headers),
+      enabled: server.enabled === true && Boolean(url || command),
+    };
+  });
+}
+
+function headers(stored: unknown): Record<string, string> {
+  return isRecord(stored)
+    ? Object.fromEntries(Object.entries(stored).map(([name, value]) => [name, String(value)]))
+    : {};
 }

@@ -1,37 +1,38 @@
-/** The phone's own key store, which takes the place of the secret table there. */
+/** On a phone, the operating system's key store holds the keys instead of the web secrets. */
 import { port } from '../../base/port.ts';
 import type { ByokSecretsPlugin } from '../../platform/runtime.ts';
 import { state } from '../app-state.ts';
 import { DEFAULT_SETTINGS } from './defaults.ts';
 import {
   API_SECRET_NAMES,
+  deleteWebSecrets,
   parseKeyMap,
   pickSecrets,
+  readWebSecretsObject,
   restoreObjectSecrets,
   secretHasValue,
   secretText,
   secretTexts,
   type SecretName,
   type SecretTexts,
-} from './secret-names.ts';
-import { dropWebSecrets, readWebSecretsObject } from './web-secrets.ts';
+} from './secrets.ts';
 
 /** The phone can no longer decrypt these keys: the user has to enter them again. */
 export const secretsLost = port<[names: readonly SecretName[]]>('[BYOK] 丢失的密钥没能提示用户');
 
-/** The keys that a screen asks for. The others are left from older versions. */
+/** The keys that the settings have a field for. The others come from older versions. */
 const ENTERED_BY_USER: readonly SecretName[] = ['searchApiKey_tavily', 'searchApiKey_custom', 'chatProviderKeys'];
 
 /**
- * What the key store holds, as far as the page knows. A save writes only what differs, so a value
- * that could not be read is safe from it until the user has entered another.
+ * The last known content of the key store. A save writes only what differs from it, and so doesn't
+ * overwrite a key that could not be read, until the user enters a new one.
  */
-let held: SecretTexts = {};
+let known: SecretTexts = {};
 
-/** Names whose value is there but could not be read. */
+/** Keys that are stored but could not be read. */
 let unread: SecretName[] = [];
 
-/** Brings the keys into memory. Completes with true when every key that migrations copy could be read. */
+/** Reads the keys into memory. Resolves to true when all keys that the migrations need could be read. */
 export async function loadPhoneSecrets(phone: ByokSecretsPlugin): Promise<boolean> {
   const before = secretTexts(state.settings);
   const { texts, lost, failed } = await readPhoneSecrets(phone);
@@ -41,24 +42,24 @@ export async function loadPhoneSecrets(phone: ByokSecretsPlugin): Promise<boolea
     (name) => secretHasValue(name, table[name]) && !secretHasValue(name, texts[name]),
   );
 
-  // What the user has entered meanwhile is newer.
+  // Keys that the user has entered while this was reading are newer.
   const now = secretTexts(state.settings);
   const loaded = pickSecrets({ ...texts, ...onlyInTable }, (name) => now[name] === before[name]);
   Object.assign(state.settings, restoreObjectSecrets(loaded));
 
   unread = failed;
-  held = {
+  known = {
     ...texts,
     ...pickSecrets(before, (name) => failed.includes(name)),
-    // The other lost keys are emptied by the next save: no screen has them, and every start would ask for them.
+    // The next save erases the other lost keys. They have no field, and each start would ask the user for them.
     ...pickSecrets(secretTexts(DEFAULT_SETTINGS), (name) => lost.includes(name) && ENTERED_BY_USER.includes(name)),
   };
-  await moveFromTable(phone, Object.keys(table) as SecretName[], onlyInTable);
+  await moveFromWebSecrets(phone, Object.keys(table) as SecretName[], onlyInTable);
   if (lost.length > 0) {
     console.warn(`[BYOK] 以下密钥无法解密，需要重新填写：${lost.join('、')}`);
     secretsLost.call(lost);
   }
-  // Shells of older versions refuse the youngest name, which no migration needs.
+  // Older phone shells don't know this name. No migration needs it.
   return unread.every((name) => name === 'visionApiKey');
 }
 
@@ -80,10 +81,10 @@ async function readPhoneSecrets(phone: ByokSecretsPlugin) {
 }
 
 /**
- * Takes over what an import or an older record has left in the secret table, and empties the table:
- * a second copy would bring back a key that the user clears later. What the phone refuses stays there.
+ * Moves keys that an import or an older version left in the web secrets to the key store. A copy left behind
+ * would restore a key that the user deletes later. Only keys that the phone refuses stay.
  */
-async function moveFromTable(phone: ByokSecretsPlugin, names: SecretName[], onlyInTable: SecretTexts) {
+async function moveFromWebSecrets(phone: ByokSecretsPlugin, names: SecretName[], onlyInTable: SecretTexts) {
   const missing = pickSecrets(onlyInTable, (name) => !unread.includes(name));
   const refusals = await writePhoneSecrets(phone, missing);
   const count = Object.keys(missing).length - refusals.length;
@@ -92,47 +93,47 @@ async function moveFromTable(phone: ByokSecretsPlugin, names: SecretName[], only
     console.warn('[BYOK] 密钥回填 Keystore 失败（下次启动重试，Store 那份仍在）', refusals[0]?.error);
 
   const staying = [...unread, ...refusals.map(({ name }) => name)];
-  dropWebSecrets(names.filter((name) => !staying.includes(name)));
-  // Also what stayed in the table: the next save would fail over it again.
-  Object.assign(held, onlyInTable);
+  deleteWebSecrets(names.filter((name) => !staying.includes(name)));
+  // Including refused keys: otherwise the next save would try them again, and fail.
+  Object.assign(known, onlyInTable);
 }
 
 /**
- * A second try before a save: a key that was entered for one provider, while the key map could
- * not be read, joins those of the others instead of replacing them.
+ * Reads the providers' keys again, if that failed before. Called before a save, which would otherwise
+ * replace them all with the one that the user has entered since.
  */
 export async function retryKeyMap(phone: ByokSecretsPlugin) {
   if (!unread.includes('chatProviderKeys')) return;
   const { value } = await phone.getSecret({ name: 'chatProviderKeys' });
   state.settings.chatProviderKeys = { ...parseKeyMap(value), ...state.settings.chatProviderKeys };
-  noteHeld('chatProviderKeys', secretText(value));
+  noteKnown('chatProviderKeys', secretText(value));
 }
 
-function noteHeld(name: SecretName, text: string) {
-  held[name] = text;
+function noteKnown(name: SecretName, text: string) {
+  known[name] = text;
   unread = unread.filter((other) => other !== name);
 }
 
-/** The latest write. The phone may take its time with one key, and an older value must not end last. */
+/** Writes wait for the one before them, so that a slow, older one can't overwrite a newer key. */
 let lastWrite: Promise<unknown> = Promise.resolve();
 
-/** One refused name doesn't cost the others. Completes with the refusals. */
+/** Writes every key that it can, and resolves to the failures. */
 export async function writePhoneSecrets(phone: ByokSecretsPlugin, texts: SecretTexts) {
   const before = lastWrite;
   const refusals: { name: SecretName; error: unknown }[] = [];
   const write = async (name: SecretName) => {
     const value = texts[name] ?? '';
-    // Noted before the write has ended, since the next save may come first.
-    noteHeld(name, value);
+    // Before the write ends, since the next save may start earlier.
+    noteKnown(name, value);
     try {
       await before;
       await phone.setSecret({ name, value });
     } catch (error) {
-      delete held[name];
+      delete known[name];
       refusals.push({ name, error });
     }
   };
-  const changed = API_SECRET_NAMES.filter((name) => name in texts && texts[name] !== held[name]);
+  const changed = API_SECRET_NAMES.filter((name) => name in texts && texts[name] !== known[name]);
   lastWrite = Promise.all([before, ...changed.map(write)]);
   await lastWrite;
   return refusals;
@@ -140,5 +141,5 @@ export async function writePhoneSecrets(phone: ByokSecretsPlugin, texts: SecretT
 
 export async function clearPhoneSecrets(phone: ByokSecretsPlugin) {
   await phone.clearSecrets();
-  held = {};
+  known = {};
 }

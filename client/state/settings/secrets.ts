@@ -1,5 +1,9 @@
-/** The user's keys. In memory they are members of the settings record; they are stored apart from it, each as text. */
+/**
+ * The user's API keys, called secrets. In memory they are members of the settings record. They are stored apart
+ * from it, each as text: in the web secrets below, or in the phone's key store (`phone-secrets.ts`).
+ */
 import { isRecord, parseJson } from '../../base/json.ts';
+import { readStored, writeStored } from '../stored.ts';
 import type { Settings } from './defaults.ts';
 
 export const API_SECRET_NAMES = Object.freeze([
@@ -23,7 +27,7 @@ export function secretText(value: unknown): string {
   return typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value ?? '').trim();
 }
 
-/** The keys among the members of a record, empty ones included. */
+/** The members of a record that are keys, as texts. Empty ones are included. */
 export function secretTexts(record: object): SecretTexts {
   const found = Object.entries(record).filter(([name]) => isSecretName(name));
   return Object.fromEntries(found.map(([name, value]) => [name, secretText(value)]));
@@ -33,13 +37,13 @@ export function pickSecrets(texts: SecretTexts, wanted: (name: SecretName) => bo
   return Object.fromEntries(Object.entries(texts).filter(([name]) => wanted(name as SecretName)));
 }
 
-/** Each key by itself. */
+/** Every single key, for the log to redact. */
 export const allKeys = ({ chatProviderKeys, ...settings }: Settings) => [
   ...Object.values(chatProviderKeys),
   ...Object.values(secretTexts(settings)),
 ];
 
-/** The keys in the form in which the settings record holds them. */
+/** The reverse of `secretTexts`: keys as members of the settings record. */
 export function restoreObjectSecrets({ chatProviderKeys, ...keys }: SecretTexts): Partial<Settings> {
   return chatProviderKeys === undefined ? keys : { ...keys, chatProviderKeys: parseKeyMap(chatProviderKeys) };
 }
@@ -49,16 +53,34 @@ export function parseKeyMap(text = ''): Record<string, string> {
   return isRecord(map) ? Object.fromEntries(Object.entries(map).map(([id, key]) => [id, secretText(key)])) : {};
 }
 
-/** A key map in which every key is empty counts as none. */
+/** False for an empty key, and for a key map that has only empty ones. */
 export function secretHasValue(name: SecretName, text = ''): boolean {
   return name === 'chatProviderKeys' ? Object.values(parseKeyMap(text)).some(Boolean) : text !== '';
 }
 
-/** The settings record as it may be stored. */
+/** Keys are never stored with the settings record. */
 export function withoutSecrets(record: object): object {
   return Object.fromEntries(Object.entries(record).filter(([name]) => !isSecretName(name)));
 }
 
 function isSecretName(name: string): boolean {
   return (API_SECRET_NAMES as readonly string[]).includes(name);
+}
+
+/** Where the keys are stored in a browser. */
+export const WEB_SECRETS_KEY = 'didevurude_open_api_secrets';
+
+/** May have members with unknown names, from a newer version. Every write keeps them. */
+export function readWebSecretsObject(): Record<string, unknown> {
+  return readStored(WEB_SECRETS_KEY, isRecord, { absent: {}, unreadable: {} });
+}
+
+export function writeWebSecrets(texts: SecretTexts) {
+  if (Object.keys(texts).length > 0) writeStored(WEB_SECRETS_KEY, { ...readWebSecretsObject(), ...texts });
+}
+
+export function deleteWebSecrets(names: readonly string[]) {
+  if (names.length === 0) return;
+  const others = Object.entries(readWebSecretsObject()).filter(([name]) => !names.includes(name));
+  writeStored(WEB_SECRETS_KEY, Object.fromEntries(others));
 }
