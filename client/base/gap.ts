@@ -2,7 +2,6 @@
  * What a provider lacks to answer as it is set up. By it every screen tells who can be used, and
  * the settings choose who takes the place of one that is gone.
  */
-import { isLocalAddress } from './local-address.ts';
 
 /** Named after the field that is empty. */
 export type Gap = 'key' | 'baseUrl' | 'model' | 'voice' | 'voiceDesignPrompt' | 'cloneSample';
@@ -41,4 +40,13 @@ export function connectionGap(key: string, baseUrl: string): Gap | null {
 /** Who takes the place of one that is gone: the first that lacks nothing, or else the first. */
 export function firstReady<Entry>(entries: readonly Entry[], gapOf: (entry: Entry) => Gap | null): Entry | null {
   return entries.find((entry) => !gapOf(entry)) ?? entries[0] ?? null;
+}
+
+/** A service on this machine or in the home network. Such services need no key. */
+export function isLocalAddress(address: string): boolean {
+  if (!URL.canParse(address)) return false;
+  const host = new URL(address).hostname.replace(/^\[|\]$/g, '').replace(/\.$/, '');
+  if (/^(.+\.)?(localhost|local|lan)$/.test(host)) return true;
+  if (host.includes(':')) return host === '::1' || /^f[cd]|^fe[89ab]/.test(host);
+  return /^(127|10)\.\d+\.\d+\.\d+$|^(192\.168|169\.254|172\.(1[6-9]|2\d|3[01]))\.\d+\.\d+$/.test(host);
 }

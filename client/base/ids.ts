@@ -1,6 +1,6 @@
-/** Unique in practice: the time, and so many random digits. */
+/** Unique in practice: made of the time and random digits. */
 export function newId(prefix: string, digits: number): string {
-  // A short fraction has fewer.
+  // `Math.random` may give fewer digits.
   const random = Math.random()
     .toString(36)
     .slice(2, 2 + digits)
@@ -8,5 +8,8 @@ export function newId(prefix: string, digits: number): string {
   return `${prefix}_${Date.now().toString(36)}_${random}`;
 }
 
-/** Identifier of a new conversation, message, folder, favourite or task. */
+/** For a new conversation, message, folder, favourite or task. */
 export const generateId = () => newId('id', 6);
+
+/** `kind` is empty for chat providers. Ids must not contain "|", which joins them with the name of a model. */
+export const newProviderId = (kind = '') => newId(kind ? `prov_${kind}` : 'prov', 4);

@@ -2,56 +2,64 @@ import { DEFAULT_CHARACTER_CARD } from './persona/default-card.ts';
 import type { CardEntry, CharacterCard, Conversation, ConversationCategory, Favorite, UserProfile } from './records.ts';
 import { freshSettings, type Settings } from './settings/defaults.ts';
 
-/** "error" stays after a failed recording or turn, until the next thing happens. */
-export type VoiceState = 'idle' | 'listening' | 'thinking' | 'error';
-
 export interface AppState {
-  voiceState: VoiceState;
   settings: Settings;
-  /** The content of the current entry of `characterCards`. */
+  /** The content of the current card of `characterCards`. */
   characterCard: CharacterCard;
   characterCards: CardEntry[];
   currentCardId: string;
   conversations: Conversation[];
   currentConversationId: string | null;
   categories: ConversationCategory[];
-  /** Where a new conversation is filed. */
+  /** The folder of a new conversation. No screen selects one yet. */
   activeCategoryId: string | null;
   favorites: Favorite[];
+  userProfile: UserProfile;
+  /** The persona's memory, once the server has sent it. */
+  memoryCore: object | null;
+  /** The notice that a new user reads first. */
+  announcement: { title: string; content: string; version: string } | null;
 
-  // At most one of these pages covers the conversation.
+  // Which page covers the conversation, at most one. `view` sets them, for plug-ins to read.
   notesMode: boolean;
   diaryMode: boolean;
   memoryPageMode: boolean;
 
-  diaryFilterConvId: string;
-  memoryFilterConvId: string;
   notesTab: 'message' | 'quote';
+  /** The favourite that is open on the page of notes. */
   selectedFavoriteId: string | null;
-  /** By folder; a folder without an entry is open, "__unfiled__" stands for what lies in none. */
+  /** The conversation to which the diary page is limited; empty for all. */
+  diaryFilterConvId: string;
+  /** The conversation that the memory page shows. */
+  memoryFilterConvId: string;
+  /** By folder id, "__unfiled__" for conversations without a folder. A folder that is missing here is expanded. */
   catModalExpanded: Record<string, boolean>;
-  thinkingMessageId: string | null;
-  /** The persona's memory, none until the server has given it. Its form belongs to the memory. */
-  memoryCore: object | null;
-  memorySummaryRunning: boolean;
-  userProfile: UserProfile;
-  userImpressionRunning: boolean;
-  announcement: { title: string; content: string; version: string } | null;
-
+  /** The tab that was last open in the settings' extensions. */
   _extTab: 'ext-mod' | 'ext-skill' | 'ext-mcp';
+
+  /** "error" stays after a failed recording or turn, until the next one starts. */
+  voiceState: 'idle' | 'listening' | 'thinking' | 'error';
+  /** The user message that is being answered. */
+  thinkingMessageId: string | null;
+
+  // Locks: a second request is refused while the first is running.
+  memorySummaryRunning: boolean;
+  userImpressionRunning: boolean;
+
+  // Each alert about pictures is shown once, until the page is reloaded.
   _visionHintShown: boolean;
-  /** The model that was asked last refuses pictures. */
-  _agentImageUnsupported: boolean;
   _agentImageUnsupportedShown: boolean;
+  /** The chat model has refused a picture. */
+  _agentImageUnsupported: boolean;
+  /** How many replies in a row the agent has only talked instead of using a tool. */
   _agentNarrationStreak: number;
 }
 
 /**
- * What the page holds in memory: one record for all modules and plug-ins. Loaders replace
- * whole values, so read them from here each time instead of keeping them.
+ * The page's data in memory, shared by all modules and plug-ins. Loaders replace whole values,
+ * so read them from here each time: a reference that you keep goes stale.
  */
 export const state: AppState = {
-  voiceState: 'idle',
   settings: freshSettings(),
   characterCard: { ...DEFAULT_CHARACTER_CARD },
   characterCards: [],
@@ -61,28 +69,28 @@ export const state: AppState = {
   categories: [],
   activeCategoryId: null,
   favorites: [],
+  userProfile: { name: '', avatar: '', impression: '' },
+  memoryCore: null,
+  announcement: null,
   notesMode: false,
   diaryMode: false,
   memoryPageMode: false,
-  diaryFilterConvId: '',
-  memoryFilterConvId: '',
   notesTab: 'message',
   selectedFavoriteId: null,
+  diaryFilterConvId: '',
+  memoryFilterConvId: '',
   catModalExpanded: {},
-  thinkingMessageId: null,
-  memoryCore: null,
-  memorySummaryRunning: false,
-  userProfile: { name: '', avatar: '', impression: '' },
-  userImpressionRunning: false,
-  announcement: null,
   _extTab: 'ext-mod',
+  voiceState: 'idle',
+  thinkingMessageId: null,
+  memorySummaryRunning: false,
+  userImpressionRunning: false,
   _visionHintShown: false,
-  _agentImageUnsupported: false,
   _agentImageUnsupportedShown: false,
+  _agentImageUnsupported: false,
   _agentNarrationStreak: 0,
 };
 
-/** The conversation on screen, or null. */
 export function getCurrentConversation(): Conversation | null {
   return findConversation(state.currentConversationId);
 }

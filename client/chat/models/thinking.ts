@@ -1,5 +1,5 @@
 /** How vendors name the levels of thinking. The fields that carry them belong to the wire formats. */
-import { THINKING_EFFORTS } from '../../state/config/thinking.ts';
+import { THINKING_EFFORTS } from '../../state/settings/defaults.ts';
 import { belongsTo } from './vendor.ts';
 
 type ThinkingVendor = 'deepseek' | 'anthropic' | 'openai' | 'generic';

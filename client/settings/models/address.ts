@@ -1,4 +1,4 @@
-import { isLocalAddress } from '../../base/local-address.ts';
+import { isLocalAddress } from '../../base/gap.ts';
 import { stripChatFunctionSuffix } from '../../chat/models/base-url.ts';
 
 /** Paths of single operations that are pasted along with an address, besides those of the chat. */

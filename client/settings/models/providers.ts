@@ -1,8 +1,8 @@
 /** What can be done to the providers. All of it changes the settings in memory; `changeSettings` saves. */
 import { firstReady } from '../../base/gap.ts';
+import { newProviderId } from '../../base/ids.ts';
 import { state } from '../../state/app-state.ts';
 import { CHAT_API_FORMATS, chatFormatOf } from '../../state/config/formats.ts';
-import { newProviderId } from '../../state/provider-ids.ts';
 import type { ChatModelPair, ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret, setProviderSecret } from '../../state/settings/index.ts';
 import { findProvider, kindRow, modelProviderList, type ModelKind } from './kinds.ts';

@@ -7,8 +7,7 @@ import { isChatModelBinding } from '../../chat/auxiliary/bindings.ts';
 import { currentAgentAccess } from '../../state/agent-access.ts';
 import { state } from '../../state/app-state.ts';
 import { normalizeSamplingInput, type CHAT_SAMPLING_FIELDS } from '../../state/config/sampling.ts';
-import { THINKING_EFFORTS } from '../../state/config/thinking.ts';
-import { DEFAULT_SETTINGS, type Settings } from '../../state/settings/defaults.ts';
+import { DEFAULT_SETTINGS, THINKING_EFFORTS, type Settings } from '../../state/settings/defaults.ts';
 import type { Choice } from '../models/choices.ts';
 import {
   bindMemory,

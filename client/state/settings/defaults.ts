@@ -4,6 +4,9 @@ import { DASHSCOPE_SYNC_URL } from '../config/presets.ts';
 import { DEFAULT_SEARCH_PROVIDER } from '../config/search-providers.ts';
 import type { ChatModelPair, McpServerConfig, ProviderProfile } from '../records.ts';
 
+/** How hard a chat model may be asked to think. */
+export const THINKING_EFFORTS: readonly string[] = Object.freeze(['off', 'low', 'high', 'max']);
+
 const defaults = {
   // Chat models
   chatProviders: [] as ProviderProfile[],

@@ -9,9 +9,8 @@ import {
 } from '../config/formats.ts';
 import { ASR_PROTOCOL_PRESETS, TTS_PROTOCOL_PRESETS } from '../config/presets.ts';
 import { SEARCH_PROVIDERS } from '../config/search-providers.ts';
-import { THINKING_EFFORTS } from '../config/thinking.ts';
 import type { ChatModelPair, McpServerConfig, ProviderProfile } from '../records.ts';
-import { DEFAULT_SETTINGS, freshSettings, type Settings } from './defaults.ts';
+import { DEFAULT_SETTINGS, freshSettings, THINKING_EFFORTS, type Settings } from './defaults.ts';
 
 /** A settings record of any version, from the store, another device or an import. */
 export type StoredSettings = Readonly<Record<string, any>>;
