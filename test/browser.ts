@@ -7,14 +7,14 @@ export function launchBrowser(): Promise<Browser> {
   return chromium.launch({ executablePath: CHROMIUM, args: ['--no-sandbox'] });
 }
 
-/** Waits until the page shows itself. */
+/** Waits until the page is visible. */
 export const revealed = (page: Page) =>
   page.waitForFunction(() => document.documentElement.dataset.uiBoot === undefined);
 
-/** The product's page in a new tab, as soon as a person sees it and has read the welcome. */
+/** Opens the page in a new tab, waits until it is visible and closes the welcome notice. */
 export async function openPage(context: BrowserContext): Promise<Page> {
   const page = await context.newPage();
-  // Sooner than the test's own limit, so that a failure tells what was waited for.
+  // Shorter than the test's timeout, so that a failure names the element.
   page.setDefaultTimeout(10_000);
   await page.goto('/');
   await revealed(page);
@@ -23,11 +23,11 @@ export async function openPage(context: BrowserContext): Promise<Page> {
   return page;
 }
 
-/** Repeats a question until its answer is yes. */
-export async function until(question: () => boolean | Promise<boolean>, limitMs = 10_000) {
+/** Polls until the condition is true. */
+export async function until(condition: () => boolean | Promise<boolean>, limitMs = 10_000) {
   const end = Date.now() + limitMs;
-  while (!(await question())) {
-    if (Date.now() > end) throw new Error(`still not so after ${limitMs} ms: ${question}`);
+  while (!(await condition())) {
+    if (Date.now() > end) throw new Error(`not true after ${limitMs} ms: ${condition}`);
     await new Promise((wait) => setTimeout(wait, 25));
   }
 }

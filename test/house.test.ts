@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 
 const ROOT = join(import.meta.dirname, '..');
 
-/** From bottom to top, as ARCHITECTURE.md tells it. */
+/** From bottom to top, see ARCHITECTURE.md. */
 const FLOORS = [
   'common',
   'client/base',

@@ -5,7 +5,7 @@ import { DOM_BUNDLE } from './bundle-dom.ts';
 
 const { Window }: typeof import('happy-dom') = await import(DOM_BUNDLE);
 
-/** Requests, streams and clocks stay those of Node: tests meet real providers on real sockets. */
+/** These stay Node's own: tests send real requests to a fake provider. */
 const KEPT = [
   'fetch',
   'Request',
@@ -33,7 +33,7 @@ const KEPT = [
   'clearImmediate',
 ];
 
-/** The built page without its scripts: what a module finds there in the browser, it also finds in a test. */
+/** The DOM of all module tests: the built page without its scripts. */
 export default {
   name: 'page',
   viteEnvironment: 'client',
@@ -50,7 +50,7 @@ export default {
     window.document.write(
       readFileSync(join(import.meta.dirname, '../dist/index.html'), 'utf8').replace(/<script[^]*?<\/script>/g, ''),
     );
-    // The page has a doctype; happy-dom lacks the property that says so.
+    // happy-dom lacks it, and libraries would take that for quirks mode.
     Object.assign(window.document, { compatMode: 'CSS1Compat' });
     const kept = Object.fromEntries(KEPT.map((name) => [name, global[name]]));
     const { keys, originals } = populateGlobal(global, window, { bindFunctions: true });

@@ -1,4 +1,4 @@
 import { vi } from 'vitest';
 
-// Modules of the page keep their values in memory; the store itself has tests of its own.
+// Module tests use a store in memory. The real one has its own tests.
 vi.mock('../client/platform/store/index.ts', () => import('./memory-store.ts'));

@@ -12,7 +12,7 @@ async function freePort(): Promise<number> {
   return port;
 }
 
-/** The real server in a process of its own, with a data directory that outlives its death. */
+/** The real server in a process of its own. Its data directory stays when the process is killed. */
 export async function serverProcess(env: Record<string, string> = {}) {
   const dataDir = await mkdtemp(join(tmpdir(), 'ostrel-test-'));
   const port = await freePort();
@@ -36,7 +36,7 @@ export async function serverProcess(env: Record<string, string> = {}) {
     throw new Error('the server ended before it was ready');
   }
 
-  /** Ends the process at once, without a chance to tidy up. */
+  /** Without a clean shutdown. */
   async function kill() {
     const ended = child;
     if (!ended || ended.exitCode !== null || ended.signalCode !== null) return;
@@ -49,11 +49,10 @@ export async function serverProcess(env: Record<string, string> = {}) {
   return {
     url,
     dataDir,
-    /** Of the server that runs now. */
     pid: () => child?.pid as number,
     start,
     kill,
-    /** What the server holds, read past the page. */
+    /** All values in the server's store. */
     async stored(): Promise<Record<string, string>> {
       return (await (await fetch(`${url}/api/store`)).json()).data;
     },

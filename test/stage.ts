@@ -3,20 +3,20 @@ import { afterAll, afterEach, beforeAll } from 'vitest';
 import { launchBrowser, openPage } from './browser.ts';
 import { serverProcess, type ServerProcess } from './server-process.ts';
 
-/** What the journeys of one `describe` share. */
+/** A browser and the real server, shared by the tests of one `describe`. */
 export interface Stage {
   browser: Browser;
   server: ServerProcess;
-  /** The product's page as a person with a fresh browser sees it. */
+  /** Opens the page with an empty browser profile. */
   open(options?: BrowserContextOptions): Promise<Page>;
 }
 
-/** A browser and the real server, there from the first test to the last. `env` is asked when the server starts. */
+/** Starts both before the first test and stops them after the last. `env` is called when the server starts. */
 export function stage(env = (): Record<string, string> => ({})): Stage {
   const shared = {
     open: async (options) => openPage(await shared.browser.newContext({ baseURL: shared.server.url, ...options })),
   } as Stage;
-  // A page that stayed open would go on writing into the next test.
+  // An open page would go on writing to the server during the next test.
   afterEach(async () => {
     for (const context of shared.browser.contexts()) await context.close();
   });

@@ -1,6 +1,6 @@
-/** What the theme and the script that replays it before the first frame agree on. */
+/** Shared by the theme and the inline script that restores it before the first paint. */
 
-/** The look that this device showed last. Results only, never settings. */
+/** What this device showed last: the theme's computed colours, not its settings. */
 export interface BootThemeSnapshot {
   template: string | null;
   dark: string | null;
@@ -9,19 +9,16 @@ export interface BootThemeSnapshot {
   css: string;
 }
 
-/** Its place in the browser's local storage. */
+/** The snapshot's key in local storage. */
 export const BOOT_THEME_KEY = 'ostrel_theme_boot';
 
 export const BOOT_BACKGROUND = { light: '#f4eee1', dark: '#0b0e15' } as const;
 
-/** The style element with the start-up background. */
+/** The id of the style element with the start-up background. */
 export const BOOT_STYLE_ID = 'ostrelBootBg';
 export const CUSTOM_STYLE_ID = 'ostrelCustomTheme';
 
-/**
- * Tokens that are read before the theme's own sheet has arrived. A dark start pins them,
- * or dark text would stand on the dark background.
- */
+/** In dark mode, these are set inline until the style sheet has loaded. Otherwise dark text would be on a dark background. */
 export const DARK_BOOT_TOKENS: Readonly<Record<string, string>> = {
   '--rd-text': '#f0e8d8',
   '--rd-text-2': '#b6ac98',

@@ -1,9 +1,6 @@
-/**
- * What a provider lacks to answer as it is set up. By it every screen tells who can be used, and
- * the settings choose who takes the place of one that is gone.
- */
+/** What a provider's configuration lacks. Screens mark providers by it, and fallbacks choose one that lacks nothing. */
 
-/** Named after the field that is empty. */
+/** The name of the empty field. */
 export type Gap = 'key' | 'baseUrl' | 'model' | 'voice' | 'voiceDesignPrompt' | 'cloneSample';
 
 export interface ProviderRef {
@@ -12,7 +9,7 @@ export interface ProviderRef {
   id: string;
 }
 
-/** What there is to do about it. */
+/** What the user has to do about it. */
 const REMEDIES: Readonly<Record<Gap, string>> = {
   key: '填 Key',
   baseUrl: '填接口地址',
@@ -22,27 +19,27 @@ const REMEDIES: Readonly<Record<Gap, string>> = {
   cloneSample: '选参考音频',
 };
 
-/** A mark beside the provider. */
+/** For a badge beside the provider. */
 export const gapMark = (gap: Gap) => `未${REMEDIES[gap]}`;
 
-/** Heads a notice. */
+/** For the title of an alert. */
 export const gapNeed = (gap: Gap) => `需要${REMEDIES[gap]}`;
 
-/** On a button that leads to the field. */
+/** For a button that opens the field. */
 export const gapAction = (gap: Gap) => `去${REMEDIES[gap]}`;
 
-/** Services at home need no key. */
+/** Providers in the local network need no key. */
 export function connectionGap(key: string, baseUrl: string): Gap | null {
   if (!key.trim() && !isLocalAddress(baseUrl.trim())) return 'key';
   return /[^\s/]/.test(baseUrl) ? null : 'baseUrl';
 }
 
-/** Who takes the place of one that is gone: the first that lacks nothing, or else the first. */
+/** The replacement for a deleted entry: the first that lacks nothing, or else the first. */
 export function firstReady<Entry>(entries: readonly Entry[], gapOf: (entry: Entry) => Gap | null): Entry | null {
   return entries.find((entry) => !gapOf(entry)) ?? entries[0] ?? null;
 }
 
-/** A service on this machine or in the home network. Such services need no key. */
+/** True for this computer and the local network. */
 export function isLocalAddress(address: string): boolean {
   if (!URL.canParse(address)) return false;
   const host = new URL(address).hostname.replace(/^\[|\]$/g, '').replace(/\.$/, '');

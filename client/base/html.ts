@@ -1,4 +1,4 @@
-/** Texts and ids on their way into markup. */
+/** Makes texts and ids safe for HTML. */
 const ENTITIES: Readonly<Record<string, string>> = {
   '&': '&amp;',
   '<': '&lt;',
@@ -8,12 +8,12 @@ const ENTITIES: Readonly<Record<string, string>> = {
   '`': '&#96;',
 };
 
-/** Anything as a text for markup, attribute values included. What is absent or false is empty. */
+/** Also escapes for attribute values. Falsy values become an empty string. */
 export function escapeHtml(text: unknown): string {
   return text ? String(text).replace(/[&<>"'`]/g, (character) => ENTITIES[character]!) : '';
 }
 
-/** An id for an element's id or a selector, where escaping isn't enough. */
+/** For an element's id or a selector, where escaping isn't enough. */
 export function safeAttrId(id: unknown): string {
   return String(id ?? '').replace(/[^\w-]/g, '');
 }

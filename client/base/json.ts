@@ -1,4 +1,4 @@
-/** The text as a JSON value; null when it is empty or no JSON. Providers choose the shape, hence `any`. */
+/** Null for invalid JSON. Returns `any`, since providers choose the shape. */
 export function parseJson(text: string): any {
   try {
     return JSON.parse(text);
@@ -7,12 +7,12 @@ export function parseJson(text: string): any {
   }
 }
 
-/** A table for names from outside: `constructor`, which every other object has, is none of them. */
+/** Safe to look up with input from outside: unlike an object literal, it has no `constructor`. */
 export function lookupTable<T>(entries: Record<string, T>): Readonly<Record<string, T | undefined>> {
   return Object.freeze(Object.assign(Object.create(null), entries));
 }
 
-/** A JSON object: neither null nor a list. */
+/** A JSON object, not null and not an array. */
 export function isRecord(value: unknown): value is Record<string, any> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

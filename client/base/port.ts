@@ -1,30 +1,27 @@
 /**
- * What lower code needs from above.
- *
- * The lower module declares a port and calls it; whoever owns the matter fills it.
- * A call finds nobody, one or many. Each runs in its own guard, so a missing owner
- * is skipped and a failing one costs only its own share. Without results, a port is an event.
+ * An event: lower code declares a port and calls it, and code above adds listeners.
+ * A listener that throws is logged and doesn't keep the others from running.
  */
 export interface Port<Args extends unknown[], Result = void> {
-  /** Fills the port; the same function counts once. Returns the way out. */
-  add(owner: (...args: Args) => Result): () => void;
-  /** The results of all owners that did not fail, in the order in which they came. */
+  /** Adding a listener twice has no effect. Returns a function that removes it. */
+  add(listener: (...args: Args) => Result): () => void;
+  /** Returns the results of the listeners that didn't throw, in the order in which they were added. */
   call(...args: Args): Result[];
 }
 
-/** `failure` is what the log says when an owner throws. */
+/** `failure` is logged when a listener throws. */
 export function port<Args extends unknown[], Result = void>(failure: string): Port<Args, Result> {
-  const owners = new Set<(...args: Args) => Result>();
+  const listeners = new Set<(...args: Args) => Result>();
   return {
-    add(owner) {
-      owners.add(owner);
-      return () => void owners.delete(owner);
+    add(listener) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
     },
     call(...args) {
       const results: Result[] = [];
-      for (const owner of [...owners]) {
+      for (const listener of [...listeners]) {
         try {
-          results.push(owner(...args));
+          results.push(listener(...args));
         } catch (error) {
           console.warn(failure, error);
         }

@@ -1,12 +1,11 @@
 /**
- * A subsystem as code below it needs it: the lower module declares the service, the subsystem
- * provides it whole. Until then `current` is null, and whoever asks goes on without.
- * What merely happens is told through a `port` instead.
+ * Dependency inversion: lower code declares the interface that it needs, and the subsystem above provides
+ * an implementation. Until then `current` is null, and callers do without. Use a `port` for events.
  */
 export interface Service<T> {
   readonly current: T | null;
-  /** Null takes it back. */
-  provide(owner: T | null): void;
+  /** Null removes it. */
+  provide(implementation: T | null): void;
 }
 
 export function service<T>(): Service<T> {
@@ -15,8 +14,8 @@ export function service<T>(): Service<T> {
     get current() {
       return current;
     },
-    provide(owner) {
-      current = owner;
+    provide(implementation) {
+      current = implementation;
     },
   };
 }

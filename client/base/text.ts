@@ -1,4 +1,4 @@
-/** The first `max` code units of a text, never ending in half a character. */
+/** Cuts a text to `max` code units, without splitting a surrogate pair. */
 export function cutText(text: string, max: number): string {
   const cut = text.slice(0, max);
   return cut.length < text.length ? cut.replace(/[\uD800-\uDBFF]$/, '') : cut;
@@ -6,11 +6,11 @@ export function cutText(text: string, max: number): string {
 
 const dayFormats = new Map<string, Intl.DateTimeFormat>();
 
-/** Empty for what is no time. */
+/** Empty for an invalid time. */
 export function formatDay(time: string, format: Intl.DateTimeFormatOptions): string {
   const date = new Date(time);
   if (Number.isNaN(date.getTime())) return '';
-  // To make one takes longer than to use it a hundred times. Each keeps the time zone in which it was made.
+  // Cached, since creating a format is a hundred times slower than using it. It keeps the time zone of its creation.
   const key = JSON.stringify([format, date.getTimezoneOffset()]);
   if (!dayFormats.has(key)) dayFormats.set(key, new Intl.DateTimeFormat(undefined, format));
   return dayFormats.get(key)!.format(date);

@@ -1,7 +1,4 @@
-/**
- * The outcome of the work, or an abort failure as soon as the caller stops. The work itself
- * can't be called back: it runs on and its outcome is dropped.
- */
+/** Makes work that can't be cancelled abortable: on abort, the promise rejects, and the result of the work is ignored. */
 export function unlessStopped<T>(signal: AbortSignal | null | undefined, work: () => Promise<T>): Promise<T> {
   if (!signal) return work();
   return new Promise((resolve, reject) => {

@@ -1,11 +1,11 @@
 import { state } from './app-state.ts';
 
-/** What the persona may do on this computer, from nothing at all to everything without asking. */
+/** What the persona may do on this computer, from nothing to everything without asking. */
 export const AGENT_ACCESS_LEVELS = Object.freeze(['off', 'strict', 'auto', 'full'] as const);
 
 export type AgentAccess = (typeof AGENT_ACCESS_LEVELS)[number];
 
-/** An unknown level counts as the one that asks before each change. */
+/** Falls back to "strict", which asks before each change. */
 export function currentAgentAccess(): AgentAccess {
   const stored = state.settings.agentAccess.trim();
   return AGENT_ACCESS_LEVELS.find((level) => level === stored) ?? 'strict';

@@ -2,7 +2,7 @@ import { port } from '../base/port.ts';
 
 const change = (what: string) => port<[]>(`[State] ${what}变化后的更新出错:`);
 
-/** Called after a record has changed, here or on another device. Views listen and draw. */
+/** Events for views: a record has changed, here or on another device. */
 export const changes = {
   settings: change('设置'),
   cards: change('人设'),
@@ -10,6 +10,6 @@ export const changes = {
   favorites: change('收藏'),
   profile: change('用户资料'),
   voiceState: change('语音状态'),
-  /** What the person is looking at. */
+  /** Navigation, see `view`. */
   view: change('画面'),
 };

@@ -1,4 +1,4 @@
-/** The persona's saying of the day. */
+/** The quote of the day, on the home page and as a favourite. */
 import { generateId } from '../base/ids.ts';
 import { state } from './app-state.ts';
 import { saveFavorites } from './conversations.ts';
@@ -7,13 +7,13 @@ import type { Favorite } from './records.ts';
 
 const DAY_MS = 86_400_000;
 
-/** Stays past midnight, like the page that shows it. */
+/** Stays the same after midnight until the page is reloaded. */
 let todayQuote: Quote | undefined;
 
 /** 1 on the first of January. */
 export function getDayOfYear(): number {
   const now = new Date();
-  // Counted between dates, not between moments: a day on which the clocks change isn't 24 hours long.
+  // In UTC, where every day has 24 hours. Local days don't when daylight saving time begins or ends.
   return (Date.UTC(now.getFullYear(), now.getMonth(), now.getDate()) - Date.UTC(now.getFullYear(), 0, 0)) / DAY_MS;
 }
 
@@ -21,13 +21,12 @@ export function getTodayQuote(): Quote {
   return VORIN_QUOTES[getDayOfYear() % VORIN_QUOTES.length]!;
 }
 
-/** The local date, such as "2031-4-9"; quote favourites are filed under it. */
+/** The local date, such as "2031-4-9". Favourites store it as `quoteDate`. */
 export function getTodayKey(): string {
   const now = new Date();
   return `${now.getFullYear()}-${now.getMonth() + 1}-${now.getDate()}`;
 }
 
-/** Picks the saying that is shown as long as the page is open. */
 export function loadDailyQuote(): Quote {
   todayQuote = getTodayQuote();
   return todayQuote;

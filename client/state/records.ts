@@ -1,6 +1,6 @@
-/** The records that a person owns, in the form in which they are stored. */
+/** The types of the user's data, as it is stored. */
 
-/** Who the persona is. */
+/** A persona. */
 export interface CharacterCard {
   name: string;
   title: string;
@@ -13,11 +13,11 @@ export interface CardEntry extends CharacterCard {
   id: string;
 }
 
-/** A configured service of any kind: chat, speech output, speech input, embedding, rerank. Its key lies in the key map under `id`. */
+/** A provider of chat models, speech output, speech input, embedding or rerank. Its key is in `settings.chatProviderKeys`. */
 export interface ProviderProfile {
   id: string;
   name: string;
-  /** Chat: the wire format. Else the template that the entry was made from. */
+  /** Chat: the wire format. Others: the id of the preset that it was made from. */
   apiFormat: string;
   baseUrl: string;
   model: string;
@@ -29,7 +29,7 @@ export interface ProviderProfile {
   voiceDesignPrompt?: string;
 }
 
-/** Points to one model of one chat provider. */
+/** A model of a chat provider. */
 export interface ChatModelPair {
   providerId: string;
   model: string;
@@ -47,14 +47,14 @@ export interface McpServerConfig {
   enabled: boolean;
 }
 
-/** One call of a tool by the model, the same for all wire formats. */
+/** The same for all wire formats. */
 export interface ToolCall {
   id: string;
   name: string;
   args: Record<string, unknown>;
-  /** The arguments aren't a JSON object; the call must not run. */
+  /** The model sent invalid arguments: the call must not run. */
   badArgs: boolean;
-  /** The arguments as the model sent them: JSON text or empty. They go back to it unchanged. */
+  /** The arguments as the model sent them, to be sent back unchanged. JSON or empty. */
   raw: string;
 }
 
@@ -64,22 +64,22 @@ export interface ChatMessage {
   text: string;
   /** The local time of day, for display only. */
   timestamp: string;
-  /** Goes to the model and is never drawn. */
+  /** Sent to the model, but not shown. */
   hidden?: boolean;
   /** User: the attached picture, small enough to keep. */
   imageDataUrl?: string;
-  /** User: the picture's file name, read out where it can't be seen. */
+  /** User: the picture's file name, for screen readers. */
   imageName?: string;
-  /** User: the picture in full size. Lives as long as the turn and is never stored. */
+  /** User: the picture in full size, for the request. Never stored. */
   imageRequestDataUrl?: string;
-  /** User: what happened behind the reply. Its form belongs to the conversation screen. */
+  /** User: the steps that led to the reply. */
   turnTrace?: unknown;
-  /** Persona: the Japanese script that is spoken for this reply. */
+  /** Persona: the reply in Japanese, for speech output. */
   voiceJp?: string;
   toolCalls?: ToolCall[];
-  /** Persona: the reply ended before it was whole. */
+  /** Persona: the reply is incomplete. */
   cutOff?: boolean;
-  /** Tool: the call that this result answers. */
+  /** Tool: the id of the call that this is the result of. */
   toolCallId?: string;
 }
 
@@ -93,9 +93,9 @@ export interface Conversation {
   isStarred?: boolean;
   createdAt?: string;
   updatedAt?: string;
-  /** The conversation's own model; none follows the default. */
+  /** Overrides the default model. */
   modelPair?: ChatModelPair | null;
-  /** The bound persona card; empty follows the current one. */
+  /** The card of its persona; empty for the current card. */
   cardId?: string;
   worldSetting?: string;
   characterPrompt?: string;
@@ -107,7 +107,7 @@ export interface Conversation {
 export interface ConversationCategory {
   id: string;
   name?: string;
-  /** Folders are listed by this number. */
+  /** The sort key. */
   order?: number;
   isUnfiled?: boolean;
 }
@@ -117,10 +117,10 @@ export interface Favorite {
   type: 'message' | 'quote';
   text: string;
   createdAt?: string;
-  /** Quotes: the day it was kept; a day has at most one. */
+  /** Quotes: the day on which it was saved, at most one for each day. */
   quoteDate?: string;
   source?: string;
-  /** Messages: where it was said. */
+  /** Messages: the original. */
   conversationId?: string;
   messageId?: string;
   role?: ChatMessage['role'];
@@ -132,6 +132,6 @@ export interface UserProfile {
   /** What the persona calls the user. */
   name: string;
   avatar: string;
-  /** What the persona has noted about the user; only the persona writes it. */
+  /** The persona's notes about the user, written by the model. */
   impression: string;
 }

@@ -1,7 +1,4 @@
-/**
- * What the person is looking at: one record and one signal, `changes.view`. Whoever leads them
- * somewhere says so here; classes, title, rail and side panel follow.
- */
+/** Navigation: what the user is looking at. Everything that follows it, such as the title, listens to `changes.view`. */
 import { port } from '../base/port.ts';
 import { Store } from '../platform/store/index.ts';
 import { EXT_FLOAT_MQ, isNarrow } from '../ui/layout.ts';
@@ -11,10 +8,10 @@ import { OPEN_CONVERSATION_KEY } from './conversations.ts';
 import { writeStored } from './stored.ts';
 
 interface Place {
-  /** What fills the main area as long as no page covers it. */
+  /** Shown in the main area while no page covers it. */
   chat: 'home' | 'conversation';
   page: 'notes' | 'diary' | 'memory' | null;
-  /** What lies above the main area. Dialogs that ask and go don't count. */
+  /** A full-size layer above the main area, not a short dialog. */
   overlay: 'settings' | 'achievements' | 'categories' | 'market' | null;
 }
 
@@ -30,11 +27,10 @@ export const view = {
   get overlay() {
     return place.overlay;
   },
-  /** What is seen in the main area. */
   get mainPart() {
     return place.page ?? place.chat;
   },
-  /** The layer that hides the main area and takes the header's title; the folders only lie above it. */
+  /** The overlay that hides the main area and sets the header's title. The folders' dialog does neither. */
   get cover() {
     return place.overlay === 'categories' ? null : place.overlay;
   },
@@ -43,17 +39,17 @@ export const view = {
   },
 };
 
-/** A conversation begins at its end each time, also when it was open already. */
+/** Also called when the open conversation is opened again: it scrolls to its end. */
 export const conversationOpened = port<[]>('[View] 打开对话时出错:');
 
-/** A page that becomes narrow is another view. */
+/** Listeners of `changes.view` also lay out for narrow and wide windows. */
 export function watchWidth() {
   matchMedia(EXT_FLOAT_MQ).addEventListener('change', () => changes.view.call());
 }
 
 function show(change: Partial<Place>) {
   Object.assign(place, change);
-  // Plug-ins read these.
+  // For plug-ins.
   state.notesMode = place.page === 'notes';
   state.diaryMode = place.page === 'diary';
   state.memoryPageMode = place.page === 'memory';
@@ -74,7 +70,7 @@ export function setCurrentConversation(id: string) {
   writeStored(OPEN_CONVERSATION_KEY, id);
 }
 
-/** The open conversation is gone. A page that covers it stays. */
+/** After the open conversation was deleted. A page that covers it stays open. */
 export function leaveConversation() {
   state.currentConversationId = null;
   Store.removeItem(OPEN_CONVERSATION_KEY);
@@ -87,7 +83,7 @@ export const leavePage = () => show({ page: null, overlay: null });
 export const openOverlay = (overlay: NonNullable<Place['overlay']>) => show({ overlay });
 export const closeOverlay = () => show({ overlay: null });
 
-/** Tells whoever draws a layer when it comes and when it goes. */
+/** Calls back when an overlay opens and closes. */
 export function whenOverlay(name: NonNullable<Place['overlay']>, opened: () => void, closed: () => void) {
   let wasOpen = false;
   changes.view.add(() => {

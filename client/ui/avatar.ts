@@ -3,7 +3,7 @@ import { openPicture, paintJpeg } from './picture.ts';
 const SIDE = 128;
 const MAX_FILE_BYTES = 8 * 1024 * 1024;
 
-/** A small square picture from the middle of the chosen one, as a data URL. Fails with a text for the user. */
+/** Crops a picture to a small square and returns a data URL. Throws with a message for the user. */
 export async function profileFileToAvatar(file: File | null | undefined): Promise<string> {
   if (!file?.type.startsWith('image/')) throw new Error('不是图片文件');
   if (file.size > MAX_FILE_BYTES) throw new Error('图片太大（超过 8MB）');

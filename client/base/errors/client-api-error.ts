@@ -1,22 +1,18 @@
 import type { Gap, ProviderRef } from '../gap.ts';
 
-/** What may be said about a failure besides its code and message. */
 export interface ClientApiErrorDetails {
   /** The HTTP status, 0 when there was none. */
   status?: number;
   retryable?: boolean;
-  /** The failed request carried an image, so the user's alert may speak of images. */
+  /** The failed request had an image, which may be the cause. */
   imageHint?: boolean;
-  /** What the settings lack, so that nothing was sent. */
+  /** What the provider's configuration lacks. The request was not sent. */
   gap?: Gap | null;
-  /** Who lacks it, where the caller can't know. */
+  /** The provider whose configuration lacks it, where the caller can't know. */
   provider?: ProviderRef;
 }
 
-/**
- * Every failure of a provider or of the local server that reaches the user.
- * Alerts, retries and fallbacks are chosen by `code`.
- */
+/** A failure of a provider or of the local server. `code` decides about alerts, retries and fallbacks. */
 export class ClientApiError extends Error {
   override readonly name = 'ClientApiError';
   readonly code: string;
@@ -25,7 +21,7 @@ export class ClientApiError extends Error {
   imageHint: boolean;
   readonly gap: Gap | null;
   readonly provider: ProviderRef | undefined;
-  /** The log already holds the details; whoever handles the failure writes no second line. */
+  /** Already logged in detail: error handlers must not log it again. */
   providerLogged = false;
 
   constructor(code = 'UNKNOWN_ERROR', message = '', details: ClientApiErrorDetails = {}) {

@@ -1,12 +1,12 @@
 import { ClientApiError } from './client-api-error.ts';
 import { inferApiErrorCode } from './reply-errors.ts';
 
-/** True for the failure that a stop through an abort handle leaves behind; every layer passes it on unchanged. */
+/** True after an abort. Every layer rethrows such errors unchanged. */
 export function isAbortError(error: unknown): boolean {
   return (error as Error | null | undefined)?.name === 'AbortError';
 }
 
-/** Any failure as a `ClientApiError`, so that all of them can be shown and sorted alike. */
+/** Wraps any failure, so that all are shown and handled alike. */
 export function toClientApiError(error: unknown): ClientApiError {
   if (error instanceof ClientApiError) return error;
   const failure = error as { message?: unknown; status?: unknown } | null | undefined;
@@ -16,7 +16,7 @@ export function toClientApiError(error: unknown): ClientApiError {
   if (isAbortError(error) || /timeout|timed out|请求超时/.test(text)) {
     return new ClientApiError('REQUEST_TIMEOUT', message, { retryable: true });
   }
-  // Browsers report a request that nobody answered as a TypeError, each in its own words.
+  // `fetch` throws a TypeError when there is no response. Its message differs between browsers.
   if (error instanceof TypeError || /failed to fetch|networkerror|network request failed/.test(text)) {
     return new ClientApiError('NETWORK_ERROR', message, { retryable: true });
   }

@@ -3,17 +3,16 @@ import { cutText } from '../text.ts';
 import type { ClientApiError } from './client-api-error.ts';
 import { toClientApiError } from './coerce.ts';
 
-/** What the user reads about a failure. */
 export interface ErrorPresentation {
   title: string;
   message: string;
 }
 
-/** Says what went wrong and what can be done about it. */
+/** The alert for a failure: what went wrong, and what the user can do. */
 export function getClientErrorPresentation(failure: unknown): ErrorPresentation {
   const error = toClientApiError(failure);
   const detail = cutText(error.message.trim(), 200);
-  // Neither a key nor the service is to blame.
+  // `code` only tells of a missing key. For other fields, `gap` names the one that is empty.
   if (error.gap && error.gap !== 'key') return { title: gapNeed(error.gap), message: error.message };
   switch (error.code) {
     case 'APP_KEY_MISSING':
@@ -66,7 +65,6 @@ export function getClientErrorPresentation(failure: unknown): ErrorPresentation 
   }
 }
 
-/** The texts that are not empty, with a blank line between them. */
 function paragraphs(...texts: string[]): string {
   return texts.filter(Boolean).join('\n\n');
 }

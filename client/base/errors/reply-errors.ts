@@ -1,19 +1,19 @@
 import { cutText } from '../text.ts';
 
-// Providers word their failures in many ways. Payloads are JSON of any shape, hence `any`.
+// Each provider reports errors in its own form, hence `any`.
 
-// Some providers answer a failure with megabytes.
+// Some error responses are megabytes long.
 const MAX_MESSAGE = 2000;
 const MAX_SEARCHED = 20_000;
 
-/** True for a failure that looks like a success from outside: a reply with status 200, or an event in a stream. */
+/** For errors that come with status 200 or as an event of a stream. */
 export function reportsFailure(payload: any): boolean {
   return Boolean(payload?.error || payload?.type === 'error' || payload?.base_resp?.status_code);
 }
 
-/** What a provider says about its failure, for the user to read; empty when it says nothing. */
+/** The provider's own error message, to show to the user. Empty without one. */
 export function extractProviderErrorMessage(payload: any): string {
-  // Google wraps its failures in a list.
+  // Google wraps errors in an array.
   const { base_resp, error, message, detail, msg } = [payload].flat()[0] ?? {};
   const places = [
     base_resp?.status_msg,
@@ -28,7 +28,7 @@ export function extractProviderErrorMessage(payload: any): string {
   return cutText(places.find((text) => typeof text === 'string' && text.trim())?.trim() ?? '', MAX_MESSAGE);
 }
 
-/** Everything in a reply that may tell what went wrong, as one text to match against. */
+/** All texts and codes of an error response, to match patterns against. */
 export function getApiErrorText(payload: any, rawText = ''): string {
   const { message, error, code, base_resp, detail } = payload ?? {};
   return [
@@ -54,11 +54,11 @@ const QUOTA_USED_UP =
   /token[\s_-]?plan|quota|insufficient|balance|credit|billing|payment|(?<!rate.?)limit.?exceed|resource.?exhaust/;
 const TOO_FREQUENT = /rate.?limit|too many requests|请求过于频繁/;
 
-/** The code of a failed reply. The order decides: what the text names is more exact than the status. */
+/** Checks the text before the status, since it is more exact. */
 export function inferApiErrorCode(status: number, payload: any, rawText = ''): string {
-  // Numbers are a provider's own and tell the user nothing; the words beside them do.
+  // Numeric codes differ between providers. Their meaning is in the text.
   const code = typeof payload?.code === 'string' ? cutText(payload.code.trim(), 100) : '';
-  // This one sends the user to the login page, which no reply body may do.
+  // This code opens the login page: only our own server may cause that, never the body of a response.
   if (code && code !== 'LOCAL_SERVER_UNAUTHORIZED') return code;
 
   const text = getApiErrorText(payload, rawText).toLowerCase();
@@ -72,7 +72,7 @@ export function inferApiErrorCode(status: number, payload: any, rawText = ''): s
   return 'REQUEST_FAILED';
 }
 
-/** Providers write codes as text or as numbers, where 0 means that nothing is wrong. */
+/** Codes are strings or numbers, and 0 means success. */
 function asText(value: unknown): string {
   if (typeof value === 'string') return value;
   return typeof value === 'number' && value !== 0 ? String(value) : '';

@@ -5,14 +5,14 @@ const RULE = /^\s{0,3}([-*_])(?:\s*\1){2,}\s*$/;
 const QUOTE = /^\s*>/;
 const ITEM = /^\s*(?:[-*+]|(\d{1,9})[.)])\s+(.*)$/;
 const TASK = /^\[([ xX])\]\s+(.*)$/;
-/** Begins something else, so that a paragraph ends before it. */
+/** Ends the paragraph before it. */
 const BREAKS_PARAGRAPH = /^\s*(?:#{1,6}\s|>|```|~~~|(?:[-*+]|\d+[.)])\s)/;
 
-// For patterns that leave code alone. Code that is never closed runs to the end of the text.
+// To skip code in other patterns. A code block that is never closed runs to the end of the text.
 export const BACKQUOTED_CODE = '(?<!`)(?<fence>`{3,})(?!`)[\\s\\S]*?(?:(?<!`)\\k<fence>(?!`)|(?![\\s\\S]))';
 export const TILDED_CODE = '(?<![^\\n])~~~[\\w+-]*\\n[\\s\\S]*?(?:\\n~~~|(?![\\s\\S]))';
 
-/** Rows are filled up to the width of the head, so a wide one would grow beyond all measure. */
+/** Each row gets as many cells as the head, so a malicious head could create millions. */
 const MAX_COLUMNS = 64;
 
 interface Block {
@@ -21,10 +21,10 @@ interface Block {
   end: number;
 }
 
-/** Reads the block that begins at a line, or null when that line begins no such block. */
+/** Parses the block that starts at a line; null when another kind of block starts there. */
 type Reader = (lines: readonly string[], at: number) => Block | null;
 
-/** Every line belongs to the first of these that takes it. */
+/** The first match wins. */
 const READERS: readonly Reader[] = [readCode, readHeading, readRule, readTable, readQuote, readList, readParagraph];
 
 export function renderBlocks(text: unknown): string[] {
@@ -38,7 +38,7 @@ export function renderBlocks(text: unknown): string[] {
   return blocks;
 }
 
-/** At every mark that `.` doesn't match: one within a line would keep the patterns above from fitting. */
+/** Splits at everything that `.` doesn't match; otherwise the patterns above would fail. */
 export const toLines = (text: unknown) => String(text ?? '').split(/\r\n?|[\n\u2028\u2029]/);
 
 function readBlock(lines: readonly string[], at: number): Block | null {
@@ -49,10 +49,10 @@ function readBlock(lines: readonly string[], at: number): Block | null {
   return null;
 }
 
-/** Words behind backquotes say what the code is. Behind tildes they are mostly somebody's drawn-out voice. */
+/** After tildes, only a language name may follow: "~~~好呀" is a drawn-out voice, not code. */
 const FENCE = /^(?:(`{3,})(?![^`]*`)\s*(\S*)|(~~~)\s*([\w+-]*)$)/;
 
-/** A fence that is never closed runs to the end of the text. */
+/** A code block that is never closed runs to the end of the text. */
 export function readFence(lines: readonly string[], at: number): { label: string; code: string[]; end: number } | null {
   const [, backquotes, language, tildes, word] = FENCE.exec(lines[at]!.trim()) ?? [];
   const marker = backquotes ?? tildes;
@@ -82,7 +82,7 @@ function readHeading(lines: readonly string[], at: number): Block | null {
   const heading = readHeadingLine(lines[at]!);
   if (!heading) return null;
   const { level, text } = heading;
-  // The page has its own first heading.
+  // The page already has an h1.
   const tag = `h${Math.max(2, level)}`;
   return { markup: `<${tag} class="rmd-h rmd-h${level}">${renderInline(text)}</${tag}>`, end: at + 1 };
 }
@@ -128,7 +128,7 @@ function readQuote(lines: readonly string[], at: number): Block | null {
   return { markup: `<blockquote class="rmd-quote">${text}</blockquote>`, end: at + quoted.length };
 }
 
-/** `number` is empty for an item without one. */
+/** `number` is empty for a bullet. */
 function readItem(lines: readonly string[], at: number): { number: string; text: string } | null {
   const line = lines[at];
   if (line === undefined || RULE.test(line) || isTable(lines, at)) return null;
@@ -136,7 +136,7 @@ function readItem(lines: readonly string[], at: number): { number: string; text:
   return text === undefined ? null : { number, text };
 }
 
-/** Indentation doesn't count: there are no lists in lists. */
+/** Nested lists are not supported: indentation is ignored. */
 function readList(lines: readonly string[], at: number): Block | null {
   const first = readItem(lines, at);
   if (!first) return null;
@@ -151,7 +151,7 @@ function readList(lines: readonly string[], at: number): Block | null {
     end += 1;
   }
   const tag = first.number ? 'ol' : 'ul';
-  // Models like to write a blank line between the items, which makes a list of each.
+  // Models often put blank lines between items, which makes each a list of its own.
   const start = Number(first.number) > 1 ? ` start="${Number(first.number)}"` : '';
   return { markup: `<${tag} class="rmd-list"${start}>${items.join('')}</${tag}>`, end };
 }

@@ -1,6 +1,6 @@
 /**
- * The page's one markdown renderer, for texts from models, plug-ins and feeds. It knows a fixed
- * subset, lets no markup of the text through and makes links to a few safe kinds of address only.
+ * The page's markdown renderer, for untrusted texts from models, plug-ins and feeds. It supports a subset of
+ * markdown, escapes all HTML and allows only safe link protocols.
  */
 import { readFence, readHeadingLine, renderBlocks, toLines } from './blocks.ts';
 import { escapeMarkdownText, renderInline } from './inline.ts';
@@ -10,13 +10,13 @@ const MAX_OUTLINE = 12;
 const MARKED_LINE = /^[^\S\n]{0,99}(?:#{1,6}\s|[-*+]\s|>\s|```|---|\d+\.\s|\|)/m;
 const MARKED_WORDS = /\*\*[^*]+\*\*|`[^`]+`|\[[^\]]{1,500}\]\([^)\s]{1,2048}\)/;
 
-/** Most of what is said in a chat is plain text, and stays it. */
+/** Messages without any markdown are shown as plain text. */
 export const isChatMarkdown = (text: string) => MARKED_LINE.test(text) || MARKED_WORDS.test(text);
 
 export const OstrelReadme = {
   render: (text: unknown): string => renderBlocks(text).join('\n'),
 
-  /** The first headings of the second and third level, as written. */
+  /** The first headings of level 2 and 3. */
   outline(text: unknown): { level: number; text: string }[] {
     const lines = toLines(text);
     const headings: { level: number; text: string }[] = [];

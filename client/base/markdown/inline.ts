@@ -1,4 +1,4 @@
-/** Emphasis, code and links within a line. Every character of the input comes out escaped. */
+/** Emphasis, code and links within a line. All input is escaped. */
 
 export function escapeMarkdownText(text: unknown): string {
   return String(text ?? '')
@@ -8,10 +8,10 @@ export function escapeMarkdownText(text: unknown): string {
     .replaceAll('"', '&quot;');
 }
 
-// Bounded, so that no text, however hostile, makes the search start over and over.
+// Repetitions are bounded against catastrophic backtracking.
 const CODE_SPAN = /`([^`]+)`/g;
 const LINK_PIECE = /([^\]]*)(?:\](?:\(([^)\s\0]{1,2048})\))?|$)/g;
-// Chinese puts no blank after an address, and a mark at its end belongs to the sentence.
+// Chinese text has no space after a URL, and punctuation at its end belongs to the sentence.
 const NO_ADDRESS = '\\s<)\\0，。；：！？、（）「」『』《》“”';
 export const WEB_ADDRESS = `https?:\\/\\/[^${NO_ADDRESS}]*[^${NO_ADDRESS}*~.,;:!?]`;
 const BARE_ADDRESS = new RegExp(`(^|[\\s(（])(${WEB_ADDRESS})`, 'g');
@@ -19,15 +19,15 @@ const BARE_ADDRESS = new RegExp(`(^|[\\s(（])(${WEB_ADDRESS})`, 'g');
 const SAFE_ADDRESS = /^(https?:|mailto:|#)/i;
 
 export function renderInline(text: unknown): string {
-  /** Finished pieces, which nothing below may touch. A NUL on either side marks the place of each. */
+  /** Finished HTML that later steps must not change. `\0index\0` is its placeholder. */
   const finished: string[] = [];
-  const setAside = (markup: string) => `\0${finished.push(markup) - 1}\0`;
+  const protect = (markup: string) => `\0${finished.push(markup) - 1}\0`;
   const link = (address: string, label: string) =>
-    setAside(`<a href="${address}" target="_blank" rel="noopener noreferrer">${label}</a>`);
+    protect(`<a href="${address}" target="_blank" rel="noopener noreferrer">${label}</a>`);
 
   const marked = escapeMarkdownText(text)
     .replaceAll('\0', '')
-    .replace(CODE_SPAN, (_, code: string) => setAside(`<code>${code}</code>`))
+    .replace(CODE_SPAN, (_, code: string) => protect(`<code>${code}</code>`))
     .replace(LINK_PIECE, (piece: string, before: string, address?: string) => {
       const start = before.indexOf('[');
       const label = before.slice(start + 1);
@@ -35,12 +35,12 @@ export function renderInline(text: unknown): string {
       return before.slice(0, start) + (SAFE_ADDRESS.test(address) ? link(address, emphasise(label)) : label);
     })
     .replace(BARE_ADDRESS, (_, before: string, address: string) => before + link(address, address));
-  return putBack(emphasise(marked), finished);
+  return restore(emphasise(marked), finished);
 }
 
-/** A link may hold code, so what is put back is looked through again. */
-function putBack(markup: string, finished: readonly string[]): string {
-  return markup.replace(/\0(\d+)\0/g, (_, index: string) => putBack(finished[Number(index)]!, finished));
+/** Recursive, since a link may contain code. */
+function restore(markup: string, finished: readonly string[]): string {
+  return markup.replace(/\0(\d+)\0/g, (_, index: string) => restore(finished[Number(index)]!, finished));
 }
 
 function emphasise(markup: string): string {

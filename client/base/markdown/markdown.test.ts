@@ -116,12 +116,13 @@ test('the outline holds the headings that are rendered, and the figures count wh
 });
 
 test('a long hostile text costs no time', () => {
-  const start = performance.now();
+  // Not the time that passes: on a busy machine, that says little.
+  const start = process.cpuUsage();
   renderChat(`- ${' '.repeat(100_000)}x\u2028x`);
   renderChat(`\`\`\`${'x'.repeat(100_000)}\``);
   for (const piece of ['[', '](', '**', '`', '# ', '>', '- ', '|', '\n', ' ', '``` ', '~', '__', '< ']) {
     renderChat(`${piece.repeat(10_000)}\n--|--\n${'|\n'.repeat(10_000)}`);
     renderChat(`**a**\n- ${piece.repeat(20_000)}x!\n#  x${piece.repeat(20_000)}x`);
   }
-  expect(performance.now() - start).toBeLessThan(3000);
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(3000);
 });

@@ -1,10 +1,10 @@
-/** Who speaks in a conversation: its own card, name and face, or else the current persona. */
+/** The persona of a conversation: its own card, name and avatar, or else those of the current card. */
 import { isAvatarDataUrl } from '../../base/image-data.ts';
 import { getCurrentConversation, state } from '../app-state.ts';
 import { DEFAULT_CHARACTER_CARD } from '../persona/default-card.ts';
 import type { CardEntry, CharacterCard, Conversation } from '../records.ts';
 
-/** None when the conversation follows the current card, or its own is gone. */
+/** Null when the conversation has no card of its own, or it was deleted. */
 export function conversationBoundCard(conversation: Conversation | null | undefined): CardEntry | null {
   return state.characterCards.find(({ id }) => id === conversation?.cardId) ?? null;
 }
@@ -22,7 +22,7 @@ export function conversationBotName(conversation = getCurrentConversation()): st
   );
 }
 
-/** A picture as a data URL, or an empty text. */
+/** A data URL, or an empty string. */
 export function conversationBotAvatar(conversation = getCurrentConversation()): string {
   const avatar = conversation?.botAvatar?.trim();
   return isAvatarDataUrl(avatar) ? avatar : '';

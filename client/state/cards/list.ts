@@ -10,27 +10,26 @@ import { normalizeCardList, normalizeCharacterCard } from './normalize.ts';
 
 const CARDS_KEY = 'ostrel_open_character_cards';
 const CURRENT_CARD_KEY = 'ostrel_open_current_card';
-/** From versions that knew a single card. */
+/** Older versions had a single card. */
 const SINGLE_CARD_KEY = 'ostrel_open_character_card';
 
-/** The same on every page, so that conversations can be bound to the first card before it is stored. */
+/** Constant, so that conversations can refer to the first card before it is stored. */
 const FIRST_CARD_ID = 'card_first';
 
-/** Once built in; older clients may bring them back. */
+/** Built into older versions. A device that still runs one may store them again. */
 const RETIRED_BUILTIN_CARD_IDS = ['builtin_deepseek_whale'];
 
-/** The current entry, or the first when none is. */
+/** Falls back to the first card. */
 export function currentCard(): CardEntry | null {
   return state.characterCards.find(({ id }) => id === state.currentCardId) ?? state.characterCards[0] ?? null;
 }
 
-/** A copy of what the card says, without its id; the default persona's when there is no card. */
+/** A copy of the card without its id. The default persona is the fallback. */
 export function cardContent(card?: CharacterCard | null): CharacterCard {
   const { name, title, worldSetting, characterPrompt, greeting } = card ?? DEFAULT_CHARACTER_CARD;
   return { name, title, worldSetting, characterPrompt, greeting };
 }
 
-/** Stores the cards as they are now. */
 export function persistCharacterCards() {
   followCurrentCard();
   writeStored(CARDS_KEY, state.characterCards);
@@ -38,14 +37,14 @@ export function persistCharacterCards() {
   changes.cards.call();
 }
 
-/** The current id names a card of the list, and `characterCard` holds what that card says. */
+/** Keeps `currentCardId` and `characterCard` consistent with the list. */
 function followCurrentCard() {
   const current = currentCard();
   state.currentCardId = current?.id ?? '';
   state.characterCard = cardContent(current);
 }
 
-/** Reads the cards; a single card of an older version becomes the first of a new list. */
+/** Reads the cards, and migrates the single card of an older version. */
 export function loadCharacterCard() {
   const single = readStored(SINGLE_CARD_KEY, isRecord, { absent: null, unreadable: null });
   if (single) state.characterCard = normalizeCharacterCard(single);
@@ -56,9 +55,8 @@ export function loadCharacterCard() {
 }
 
 /**
- * Reads the cards; a list without any begins with the persona in use. It is stored only when ids
- * had to be mended: the rest comes out the same each time, and a page that merely starts must not
- * write over what the person is typing on another.
+ * An empty list gets the persona in use as its first card. Normalised cards are only saved if an id had to change:
+ * a page that starts must not overwrite what the user is typing on another device.
  */
 export function loadCharacterCards() {
   const stored = readStored(CARDS_KEY, Array.isArray, { absent: [], unreadable: state.characterCards });
@@ -68,9 +66,9 @@ export function loadCharacterCards() {
   state.currentCardId = currentId;
   followCurrentCard();
 
-  const isMended =
+  const hasNewIds =
     state.currentCardId !== currentId || cards.some((card, index) => card?.id !== state.characterCards[index]?.id);
-  if (cards.length > 0 && isMended) persistCharacterCards();
+  if (cards.length > 0 && hasNewIds) persistCharacterCards();
   else changes.cards.call();
 }
 

@@ -1,4 +1,4 @@
-/** Brings cards that any earlier version stored into today's form. */
+/** Upgrades stored cards of older versions. */
 import { newId } from '../../base/ids.ts';
 import { isRecord } from '../../base/json.ts';
 import {
@@ -12,7 +12,7 @@ type StoredCard = Record<string, unknown>;
 
 export const newCardId = () => newId('card', 5);
 
-/** Every entry gets an id of its own. */
+/** Makes ids unique. */
 export function normalizeCardList(list: readonly unknown[]): CardEntry[] {
   const taken = new Set<string>();
   return list.map((stored) => {
@@ -25,7 +25,7 @@ export function normalizeCardList(list: readonly unknown[]): CardEntry[] {
 
 export function normalizeCharacterCard(stored: unknown): CharacterCard {
   const card: StoredCard = isRecord(stored) ? fromSeparateNotes(stored) : {};
-  // An empty text is the person's choice; only a missing one comes from the default persona.
+  // Only missing texts come from the default persona. Empty ones are the user's choice.
   const text = (member: keyof CharacterCard) =>
     typeof card[member] === 'string' ? card[member] : DEFAULT_CHARACTER_CARD[member];
   const name = text('name') || DEFAULT_CHARACTER_CARD.name;
@@ -47,7 +47,7 @@ const NOTES = [
   ['examples', '【示例对话】'],
 ] as const;
 
-/** The oldest cards were separate notes. These now follow the default persona's prompt. */
+/** The oldest cards had several notes. They are appended to the default persona's prompt. */
 function fromSeparateNotes(card: StoredCard): StoredCard {
   const notes = NOTES.filter(([member]) => card[member]).map(([member, heading]) => `${heading}\n${card[member]}`);
   const isOld = !card.worldSetting && !card.characterPrompt && (card.world || notes.length > 0);
@@ -64,21 +64,21 @@ function fromSeparateNotes(card: StoredCard): StoredCard {
 
 const CONVERSATION_HEADING = '【面对面对话方式】';
 
-/** Three of these mark a prompt as one that the default persona came with. */
+/** A prompt with at least three of these is a default prompt of an older version. */
 const MARKERS = ['你正在扮演18岁的欧丝翠本人', '【身份与外貌】', '【人格核心】', CONVERSATION_HEADING, '【保持角色】'];
 
-/** Older default prompts lack the persona's likes and dislikes, or hold an earlier wording of them. */
+/** Adds the persona's likes and dislikes to older default prompts, or updates their text. */
 function upgradeDefaultCharacterPrompt(prompt: string, name: string, title: string): string {
   if (!prompt || prompt.includes('【欧丝翠的好恶与偏好】')) return prompt;
 
   const preferences = prompt.indexOf('【好恶与偏好】');
   const cues = prompt.indexOf('【角色扮演表现】');
   const conversation = prompt.indexOf(CONVERSATION_HEADING);
-  const renewed = (before: string) => `${before}${DEFAULT_CHARACTER_PREFERENCES}\n\n${prompt.slice(conversation)}`;
+  const updated = (before: string) => `${before}${DEFAULT_CHARACTER_PREFERENCES}\n\n${prompt.slice(conversation)}`;
 
-  if (preferences >= 0 && preferences < cues && cues < conversation) return renewed(prompt.slice(0, preferences));
+  if (preferences >= 0 && preferences < cues && cues < conversation) return updated(prompt.slice(0, preferences));
   if (!isDefaultPersona(prompt, name, title)) return prompt;
-  if (conversation >= 0) return renewed(prompt.slice(0, conversation));
+  if (conversation >= 0) return updated(prompt.slice(0, conversation));
   return `${prompt.trim()}\n\n${DEFAULT_CHARACTER_PREFERENCES}`;
 }
 

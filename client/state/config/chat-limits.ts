@@ -1,22 +1,22 @@
-/** How long replies may be, and how long they are waited for. */
+/** Token limits and timeouts of chat requests. */
 
 export const ROLEPLAY_OUTPUT_TOKEN_LIMITS = Object.freeze({ text: 900, withVoice: 1400 });
 
-/** With thinking on, since thoughts count as output, and for the one retry of a reply that had too little room. */
+/** With thinking, since thoughts count as output, and for the retry of a reply that reached its limit. */
 export const EMPTY_OUTPUT_RETRY_TOKEN_LIMIT = 4096;
 
 export function roomierTokenLimit(limit: number): number {
   return limit < EMPTY_OUTPUT_RETRY_TOKEN_LIMIT ? EMPTY_OUTPUT_RETRY_TOKEN_LIMIT : 4 * limit;
 }
 
-/** Below this, models that think before they answer are refused or cut off. */
+/** With a lower limit, thinking models fail or stop early. */
 export const ANTHROPIC_MIN_MAX_TOKENS = 4096;
 
-/** Time without any sign of life, not the length of the whole request. */
+/** Idle time, not the duration of the whole request. */
 export const CHAT_TIMEOUT_DEFAULT_MS = 120_000;
 export const CHAT_TIMEOUT_THINKING_MS = 300_000;
 
-/** Gateways switch thinking on by a suffix of the model's name; its budget needs room in the limit. */
+/** Gateways enable thinking by the suffix of a model's name, such as "-thinking-8000". The limit must exceed this budget. */
 export function thinkingSuffixTokenFloor(modelName: unknown): number {
   const name = String(modelName ?? '').trim();
   if (!/-thinking(-|$)/i.test(name)) return 0;
@@ -24,7 +24,7 @@ export function thinkingSuffixTokenFloor(modelName: unknown): number {
   return Math.max(ANTHROPIC_MIN_MAX_TOKENS, budget + 1);
 }
 
-/** The output limit to send; null leaves it to the provider. */
+/** Null leaves the limit to the provider. */
 export function resolveOutputTokenLimit(model: unknown, requested?: number | null, required = false): number | null {
   const floor = Math.max(required ? ANTHROPIC_MIN_MAX_TOKENS : 0, thinkingSuffixTokenFloor(model));
   const wanted = Number.isFinite(requested) ? Math.max(1, Math.floor(requested as number)) : null;

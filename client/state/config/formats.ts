@@ -3,7 +3,7 @@ import { lookupTable } from '../../base/json.ts';
 
 export const DEEPSEEK_DIRECT_BASE_URL = `${ADDRESSES.deepseek}/v1`;
 
-/** The wire formats in which chat models are asked. */
+/** The wire formats of chat requests. */
 export const CHAT_API_FORMATS = Object.freeze({
   'openai-compatible': {
     label: 'OpenAI 兼容',
@@ -26,10 +26,10 @@ export function isChatFormat(value: unknown): value is ChatApiFormat {
   return typeof value === 'string' && Object.hasOwn(CHAT_API_FORMATS, value);
 }
 
-/** The format that is meant; any other word means the one that most services speak. */
+/** Falls back to the format that most services support. */
 export const chatFormatOf = (value: unknown): ChatApiFormat => (isChatFormat(value) ? value : DEFAULT_CHAT_FORMAT);
 
-/** What older versions called the formats. */
+/** Names of older versions. */
 export const LEGACY_API_FORMAT_ALIASES = lookupTable<ChatApiFormat>({
   openai: 'openai-compatible',
   dashscope: 'openai-compatible',
@@ -37,7 +37,7 @@ export const LEGACY_API_FORMAT_ALIASES = lookupTable<ChatApiFormat>({
   gemini: 'openai-compatible',
 });
 
-/** Addresses of older versions whose compatible interface lies elsewhere. */
+/** Older versions stored these base URLs; the OpenAI-compatible API has others. */
 export const LEGACY_BASE_URL_REWRITE = lookupTable({
   [`${ADDRESSES.gemini}/v1beta`]: `${ADDRESSES.gemini}/v1beta/openai`,
   'http://127.0.0.1:11434': 'http://127.0.0.1:11434/v1',

@@ -1,4 +1,4 @@
-/** The templates from which entries for speech, embedding and rerank are made. */
+/** Presets for new providers of speech, embedding and rerank. */
 import { ADDRESSES } from '../../../common/addresses.ts';
 
 export const MINIMAX_TTS_HTTP = `${ADDRESSES.minimax}/v1/t2a_v2`;
@@ -7,7 +7,7 @@ export const DASHSCOPE_SYNC_URL = `${ADDRESSES.dashscope}/api/v1/services/aigc/m
 export interface ProtocolPreset {
   id: string;
   name: string;
-  /** With the version segment; request paths are appended. Empty where the address is fixed. */
+  /** Includes the version, such as "/v1". Empty when the service has only one URL. */
   baseUrl: string;
   model: string;
   voice?: string;

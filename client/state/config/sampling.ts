@@ -1,4 +1,4 @@
-/** The sampling parameters of chat requests: the settings form, saving and the requests all follow this table. */
+/** The sampling parameters of chat requests, for the settings form and for the requests. */
 export const CHAT_SAMPLING_FIELDS = Object.freeze([
   {
     setting: 'optTemperature',
@@ -30,7 +30,7 @@ export const CHAT_SAMPLING_FIELDS = Object.freeze([
   },
 ] as const);
 
-/** The accepted number, or empty text for a parameter that is left to the provider. */
+/** A valid number, or an empty string, which leaves the parameter to the provider. */
 export function normalizeSamplingInput(
   raw: unknown,
   field: { min: number; max: number; integer: boolean },

@@ -1,7 +1,4 @@
-/**
- * The services that the persona may search the web with, as far as the settings need to know them.
- * `client/chat/web-search/` adds how each is asked.
- */
+/** The web search services. Their requests are in `client/chat/web-search/`. */
 export const SEARCH_PROVIDERS = Object.freeze({
   tavily: { label: 'Tavily', maxResultsLimit: 20 },
   custom: { label: '自定义', maxResultsLimit: 100 },

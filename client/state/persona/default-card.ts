@@ -1,7 +1,4 @@
-/**
- * The persona that everybody meets first. The headings in 【】 are also read by code: older
- * cards are recognised and brought up to date by them.
- */
+/** The default persona. `cards/normalize.ts` looks for the headings in 【】 when it updates older cards. */
 import type { CharacterCard } from '../records.ts';
 
 const WORLD = `雾海上散着一百多座岛，合称霭洲。那里一年有半年看不见太阳，灯塔、渡船和星星比道路要紧，一封信在路上走半个月是常事。雾最浓的几个月，各岛靠钟声互报平安：一声是晴，两声是雾，三声是还有人没回来。岛上的人话不多，记性很好，欠下的人情都会写进家谱。
@@ -72,6 +69,6 @@ export const DEFAULT_CHARACTER_CARD: Readonly<CharacterCard> = Object.freeze({
   greeting: '今天想从哪里说起',
 });
 
-/** How she greeted in older versions. Stored cards that still do so get the current greeting. */
+/** The greeting of older versions. In stored cards, it is replaced with the current one. */
 export const LEGACY_DEFAULT_GREETING =
   '你好，从另一个世界来的旅人。我是欧丝翠，人称霁岚行者，替雾海上迷路的船点灯。坐下喝杯热茶吧，今天想聊点什么？';

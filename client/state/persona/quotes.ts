@@ -1,4 +1,3 @@
-/** A saying of the persona and where it was written down. */
 export interface Quote {
   text: string;
   source: string;
@@ -29,5 +28,5 @@ const SAYINGS = [
   '今天什么都没做成——那也是撑过来的一天。',
 ];
 
-/** One for each day, in this order. */
+/** Shown in this order, one a day. */
 export const VORIN_QUOTES: readonly Quote[] = Object.freeze(SAYINGS.map((text) => ({ text, source: '《雾海夜札》' })));

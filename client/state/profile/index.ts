@@ -1,4 +1,4 @@
-/** What the persona knows of the user beyond the conversation: a chosen name and an impression of its own. */
+/** The user's profile: name, avatar, and the persona's impression of the user. */
 import { isAvatarDataUrl } from '../../base/image-data.ts';
 import { isRecord } from '../../base/json.ts';
 import { cutText } from '../../base/text.ts';
@@ -29,20 +29,19 @@ export function saveUserProfile() {
   changes.profile.call();
 }
 
-/** Empty when the user chose none. */
 export function getUserProfileName(): string {
   return state.userProfile.name.trim();
 }
 
-/** As the screens call the user. */
+/** For screens, with a fallback. */
 export const userDisplayName = () => getUserProfileName() || '旅人';
 
-/** Stands in for a missing avatar. */
+/** Shown in place of a missing avatar. */
 export function userProfileInitial(): string {
   return getUserProfileName().match(/[\p{L}\p{N}]/u)?.[0] ?? '旅';
 }
 
-/** The prompt's block about the user, empty while nothing is known. */
+/** The section of the prompt about the user. Empty without a name and an impression. */
 export function buildUserProfileSystemMessage(): string {
   const name = getUserProfileName();
   const impression = state.userProfile.impression.trim();

@@ -15,7 +15,7 @@ const defaults = {
   /** Provider id to key, for providers of every kind. */
   chatProviderKeys: {} as Record<string, string>,
   apiProvider: 'byok',
-  // The single configuration of older versions, also used while no default model exists.
+  // The single configuration of older versions. Still used without a default model.
   apiFormat: 'openai-compatible',
   baseUrl: DEEPSEEK_DIRECT_BASE_URL,
   apiKey: '',
@@ -24,7 +24,7 @@ const defaults = {
   /** True exactly when the effort isn't "off". */
   thinkingMode: false,
   thirdPerson: false,
-  /** Empty text leaves a sampling parameter to the provider. */
+  /** An empty string leaves the parameter to the provider. */
   optTemperature: '' as number | '',
   optTopP: '' as number | '',
   replyDisplayMode: 'text-first',
@@ -41,7 +41,7 @@ const defaults = {
   visionModel: '',
   visionBaseUrl: '',
   visionApiKey: '',
-  /** Whether the model under the key below takes pictures; null while nobody knows. */
+  /** Whether the chat model accepts pictures; null when unknown. The key says for which model this was found out. */
   chatModelVision: null as boolean | null,
   chatModelVisionKey: '',
 
@@ -61,7 +61,7 @@ const defaults = {
   mimoTtsCloneSample: '',
   mimoTtsCloneSampleName: '',
 
-  // Speech in older versions: one service of each kind. Read once, when the lists above are first filled.
+  // Speech settings of older versions, migrated into the lists above.
   ttsProvider: 'mimo',
   minimaxApiKey: '',
   minimaxVoice: '',
@@ -113,16 +113,15 @@ const defaults = {
   announcementAgreed: false,
 };
 
-/** Every setting of the client: one flat record. In memory it also holds the keys, which are never stored with it. */
+/** All settings in one flat record. In memory it includes the API keys, which are stored separately. */
 export type Settings = typeof defaults & {
   settingsVersion?: number;
-  /** Mirrors the provider of the default chat model, for older versions. */
+  /** A copy of `defaultChatModel.providerId`, for older versions. */
   defaultChatProviderId?: string;
 };
 
 export const DEFAULT_SETTINGS: Readonly<Settings> = Object.freeze(defaults);
 
-/** A new record with the defaults, free to be changed. */
 export function freshSettings(): Settings {
   return structuredClone(defaults);
 }
