@@ -7,10 +7,10 @@ import { stage } from './stage.ts';
 
 const TALKS = 'ostrel_open_conversations';
 
-describe.skipIf(!CHROMIUM)('bad days of the server', () => {
+describe.skipIf(!CHROMIUM)('a server that fails', () => {
   const on = stage();
 
-  test('a stopped server is told, and so is damage that comes while it runs', { timeout: 60_000 }, async () => {
+  test('the user is told when the server stops, and when its data file is damaged', { timeout: 60_000 }, async () => {
     const messages = (talk: number) =>
       Array.from({ length: 50 }, (_, i) => ({
         id: `m${talk}-${i}`,
@@ -31,7 +31,7 @@ describe.skipIf(!CHROMIUM)('bad days of the server', () => {
 
     await on.server.kill();
     await page.getByRole('status').getByText('服务断开了').waitFor();
-    // Moves everything from the log into the file, where the damage will be.
+    // Moves everything from the write-ahead log into the file that is going to be damaged.
     const file = join(on.server.dataDir, 'ostrel.sqlite');
     const database = new DatabaseSync(file);
     database.exec('PRAGMA wal_checkpoint');
@@ -42,7 +42,7 @@ describe.skipIf(!CHROMIUM)('bad days of the server', () => {
     writeFileSync(file, readFileSync(file).fill('?', 300 * 4096, 304 * 4096));
     await on.server.stored().catch(() => {});
     await page.getByRole('dialog', { name: '数据文件损坏过' }).getByText('确定').click();
-    // What couldn't be read any more was still on the screen.
+    // The open page still had what the server could no longer read.
     await expect.poll(async () => JSON.parse((await on.server.stored())[TALKS]!), { timeout: 10_000 }).toEqual(talks);
   });
 });

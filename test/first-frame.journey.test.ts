@@ -26,7 +26,7 @@ describe.skipIf(!CHROMIUM)('the first frame', () => {
       };
     });
 
-  test('shows the last look before anything has loaded, and nothing of the skeleton', async () => {
+  test('has the last theme before anything has loaded, and shows no unstyled page', async () => {
     const first = await openPage(context);
     await first.evaluate(() => {
       window.OstrelTheme.set('olive');
@@ -49,7 +49,7 @@ describe.skipIf(!CHROMIUM)('the first frame', () => {
     expect(await look(page)).toEqual({ ...olive, hidden: false, bootLayer: false });
   });
 
-  test('is shown half-built rather than never', async () => {
+  test('is shown after three seconds even if the scripts fail to load', async () => {
     await context.route('**/assets/*.js', (route) => route.abort());
     const page = await context.newPage();
     const start = Date.now();
@@ -58,7 +58,7 @@ describe.skipIf(!CHROMIUM)('the first frame', () => {
     expect(Date.now() - start).toBeGreaterThan(2900);
   });
 
-  test('has a plain look when the style sheet is missing', async () => {
+  test('falls back to a plain style when the style sheet fails to load', async () => {
     await context.route('**/assets/*.css', (route) => route.abort());
     const page = await openPage(context);
     expect(await page.locator('body.fallback-ready').count()).toBe(1);
@@ -66,7 +66,7 @@ describe.skipIf(!CHROMIUM)('the first frame', () => {
     expect(await page.locator('#greetingText').isVisible()).toBe(true);
   });
 
-  test('the switch in the header: the last of quick presses counts, and the system is followed only when asked', async () => {
+  test('the theme switch: the last of quick clicks wins, and only "system" follows the system', async () => {
     const page = await openPage(context);
     const dark = () => page.evaluate(() => window.OstrelTheme.isDark());
     await page.click('[data-mode=dark]');

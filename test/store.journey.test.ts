@@ -5,7 +5,7 @@ import { serverProcess, type ServerProcess } from './server-process.ts';
 
 const TALKS = 'ostrel_open_conversations';
 
-describe.skipIf(!CHROMIUM)('a person’s data', () => {
+describe.skipIf(!CHROMIUM)('the user’s data', () => {
   let browser: Browser;
   let server: ServerProcess;
   let context: BrowserContext;
@@ -30,13 +30,13 @@ describe.skipIf(!CHROMIUM)('a person’s data', () => {
     }, values);
   const read = (page: Page, key: string) => page.evaluate((name) => window.Store.getItem(name), key);
 
-  test('survives a killed server, writing on, its return and a reload', async () => {
+  test('survives changes while the server is down, its restart and a reload', async () => {
     const page = await open();
     await write(page, { [TALKS]: '["before"]', ostrel_theme: 'dark', ostrel_rd_bubble: 'square' });
     await until(async () => (await server.stored())[TALKS] === '["before"]');
 
     await server.kill();
-    // Larger than what a page may send while it closes.
+    // Longer than browsers let a closing page send.
     const long = JSON.stringify(['后来', '字'.repeat(60_000)]);
     await write(page, { [TALKS]: long });
     await page.evaluate(() => window.Store.removeItem('ostrel_rd_bubble'));
@@ -46,7 +46,7 @@ describe.skipIf(!CHROMIUM)('a person’s data', () => {
     await server.start();
     await page.reload();
     const expected = { [TALKS]: long, ostrel_theme: 'dark', ostrel_user_profile: '{"name":"旅人"}' };
-    // The page has stored records of its own beside them.
+    // The page has stored other records as well.
     const ofTest = (values: Record<string, string>) =>
       Object.fromEntries(
         [...Object.keys(expected), 'ostrel_rd_bubble'].filter((key) => key in values).map((key) => [key, values[key]]),
@@ -65,7 +65,7 @@ describe.skipIf(!CHROMIUM)('a person’s data', () => {
     await until(async () => (await server.stored())[TALKS] === '["offline"]', 15_000);
   });
 
-  test('a start without the server shows the page and replaces nothing later', async () => {
+  test('a page that starts while the server fails does not overwrite stored data later', async () => {
     const page = await open();
     await write(page, { ostrel_open_settings: '{"mine":true}' });
     await until(async () => 'ostrel_open_settings' in (await server.stored()));
@@ -82,7 +82,7 @@ describe.skipIf(!CHROMIUM)('a person’s data', () => {
     });
   });
 
-  test('what is being typed when the page is reloaded counts', async () => {
+  test('text typed just before a reload is saved', async () => {
     const page = await open();
     await page.click('#headerSettingsBtn');
     await write(page, { ostrel_theme: 'dark' });
@@ -93,12 +93,11 @@ describe.skipIf(!CHROMIUM)('a person’s data', () => {
     expect(await page.inputValue('#ccGreeting')).toBe('你来了');
   });
 
-  test('a change made just before the tab closes arrives, and other devices see it at once', async () => {
+  test('a change made just before the tab closes is saved, and other devices show it at once', async () => {
     const [page, other] = [await open(), await open(await browser.newContext({ baseURL: server.url }))];
     await write(page, { ostrel_theme: 'dark' });
     await page.close({ runBeforeUnload: true });
     await until(() => other.evaluate(() => window.Store.getItem('ostrel_theme') === 'dark'));
-    // The open page follows in its look, too.
     await until(() => other.evaluate(() => document.documentElement.dataset.theme === 'dark'));
     expect(await read(other, 'ostrel_theme')).toBe('dark');
   });

@@ -45,7 +45,7 @@ test(
   },
 );
 
-test('a first start that is made twice at once and killed costs no later one', { timeout: 60_000 }, async () => {
+test('a database is usable after two servers created it at once and were killed', { timeout: 60_000 }, async () => {
   const folder = await mkdtemp(join(tmpdir(), 'ostrel-first-'));
   const opening = `import { openDatabase } from ${JSON.stringify(join(import.meta.dirname, '../server/database.ts'))}; openDatabase(process.argv[1]); setInterval(() => {}, 1000);`;
   for (let round = 0; round < 20; round++) {

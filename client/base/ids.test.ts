@@ -3,9 +3,9 @@ import { generateId } from './ids.ts';
 
 afterEach(() => vi.restoreAllMocks());
 
-// Short fractions have fewer than six digits of their own.
+// Some of these random numbers have fewer than six digits.
 test.each([0, 0.5, 1 / 36, 0.123456789, 1 - Number.EPSILON])(
-  'an identifier keeps its form for the fraction %d',
+  'an id has the same length for the random number %d',
   (fraction) => {
     vi.spyOn(Math, 'random').mockReturnValue(fraction);
     vi.spyOn(Date, 'now').mockReturnValue(36 ** 7 + 35);

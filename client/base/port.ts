@@ -2,7 +2,7 @@
  * An event: lower code declares a port and calls it, and code above adds listeners.
  * A listener that throws is logged and doesn't keep the others from running.
  */
-export interface Port<Args extends unknown[], Result = void> {
+interface Port<Args extends unknown[], Result = void> {
   /** Adding a listener twice has no effect. Returns a function that removes it. */
   add(listener: (...args: Args) => Result): () => void;
   /** Returns the results of the listeners that didn't throw, in the order in which they were added. */

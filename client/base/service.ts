@@ -2,7 +2,7 @@
  * Dependency inversion: lower code declares the interface that it needs, and the subsystem above provides
  * an implementation. Until then `current` is null, and callers do without. Use a `port` for events.
  */
-export interface Service<T> {
+interface Service<T> {
   readonly current: T | null;
   /** Null removes it. */
   provide(implementation: T | null): void;

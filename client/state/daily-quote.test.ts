@@ -12,7 +12,7 @@ import {
 import { VORIN_QUOTES } from './persona/quotes.ts';
 
 beforeEach(() => {
-  // Clocks go forward there in March and back in October.
+  // A time zone with daylight saving time.
   vi.stubEnv('TZ', 'Europe/Berlin');
   vi.useFakeTimers();
   emptyStore();
@@ -34,7 +34,7 @@ test.each([
   expect(getTodayQuote()).toBe(VORIN_QUOTES[quote]);
 });
 
-test('a quote is kept once a day; after midnight the one still shown counts for the new day', () => {
+test('a quote can be a favourite once a day; after midnight, the one still shown counts for the new day', () => {
   vi.setSystemTime(new Date('2031-04-09T23:59'));
   const shown = loadDailyQuote();
   toggleQuoteFavorite();

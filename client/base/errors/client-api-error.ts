@@ -1,6 +1,6 @@
 import type { Gap, ProviderRef } from '../gap.ts';
 
-export interface ClientApiErrorDetails {
+interface ClientApiErrorDetails {
   /** The HTTP status, 0 when there was none. */
   status?: number;
   retryable?: boolean;

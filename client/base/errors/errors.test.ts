@@ -40,7 +40,7 @@ test.each([
   expect(extractProviderErrorMessage(payload)).toBe(text);
 });
 
-test('a provider that answers with megabytes is quoted briefly', () => {
+test('long error responses are cut', () => {
   const words = '未知 model '.repeat(500_000);
   expect(inferApiErrorCode(500, { message: words }, words)).toBe('UPSTREAM_UNAVAILABLE');
   expect(extractProviderErrorMessage({ message: words }).length).toBeLessThan(5000);
@@ -56,11 +56,11 @@ test.each([
   ['a failure with a status', Object.assign(new Error(''), { status: 503 }), 'UPSTREAM_UNAVAILABLE', false],
   ['a text', 'quota', 'MINIMAX_QUOTA_EXHAUSTED', false],
   ['nothing', undefined, 'UNKNOWN_ERROR', false],
-])('any failure becomes the shared type: %s', (_, failure, code, retryable) => {
+])('any failure becomes a ClientApiError: %s', (_, failure, code, retryable) => {
   expect(toClientApiError(failure)).toMatchObject({ name: 'ClientApiError', code, retryable });
 });
 
-test('the shared type passes through unchanged', () => {
+test('a ClientApiError is returned unchanged', () => {
   const error = new ClientApiError('RATE_LIMITED', 'slow down');
   expect(toClientApiError(error)).toBe(error);
 });

@@ -40,17 +40,20 @@ test.each<[code: string, message: string, title: string, shown: string | RegExp]
   expect(presentation).toEqual({ title, message: typeof shown === 'string' ? shown : expect.stringMatching(shown) });
 });
 
-test('a refused request that carried a picture is explained by the picture', () => {
+test('the alert for a refused request with a picture is about the picture', () => {
   const error = new ClientApiError('BAD_REQUEST', 'no', { imageHint: true });
   expect(getClientErrorPresentation(error).message).toMatch(PICTURES);
 });
 
-test.each(['BAD_REQUEST', 'APP_KEY_MISSING'])('neither service nor key is blamed for a missing voice: %s', (code) => {
-  const error = new ClientApiError(code, '请先填音色', { gap: 'voice' });
-  expect(getClientErrorPresentation(error)).toEqual({ title: '需要填音色', message: '请先填音色' });
-});
+test.each(['BAD_REQUEST', 'APP_KEY_MISSING'])(
+  'the alert for a missing voice names it, whatever the code: %s',
+  (code) => {
+    const error = new ClientApiError(code, '请先填音色', { gap: 'voice' });
+    expect(getClientErrorPresentation(error)).toEqual({ title: '需要填音色', message: '请先填音色' });
+  },
+);
 
-test('what is no shared error is shown like one', () => {
+test('other errors are shown like a ClientApiError', () => {
   expect(getClientErrorPresentation(new Error('quota')).title).toBe('服务额度已耗尽');
   expect(getClientErrorPresentation(undefined).title).toBe('请求失败');
 });

@@ -3,7 +3,7 @@ import { cutText } from '../text.ts';
 import type { ClientApiError } from './client-api-error.ts';
 import { toClientApiError } from './coerce.ts';
 
-export interface ErrorPresentation {
+interface ErrorPresentation {
   title: string;
   message: string;
 }

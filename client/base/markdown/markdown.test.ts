@@ -101,12 +101,12 @@ test.each([
   expect(render(text)).toBe(markup);
 });
 
-test('what is said in a chat stays plain until it is marked', () => {
+test('chat messages without markdown stay plain text', () => {
   expect(renderChat('走吧。\n*笑* https://x.y\n>_<')).toBe('走吧。\n*笑* https://x.y\n&gt;_&lt;');
   expect(renderChat('走吧，**现在**。')).toBe('<p class="rmd-p">走吧，<strong>现在</strong>。</p>');
 });
 
-test('the outline holds the headings that are rendered, and the figures count what is read', () => {
+test('the outline ignores headings in code, and the statistics count characters and words', () => {
   expect(outline('# a\n## b ##\n```\n## c\n```\n### d\n#### e')).toEqual([
     { level: 2, text: 'b' },
     { level: 3, text: 'd' },
@@ -115,8 +115,8 @@ test('the outline holds the headings that are rendered, and the figures count wh
   expect(stats('')).toEqual({ lines: 0, chars: 0, reading: 0 });
 });
 
-test('a long hostile text costs no time', () => {
-  // Not the time that passes: on a busy machine, that says little.
+test('malicious texts do not take long', () => {
+  // CPU time, since a busy machine doesn't change it much.
   const start = process.cpuUsage();
   renderChat(`- ${' '.repeat(100_000)}x\u2028x`);
   renderChat(`\`\`\`${'x'.repeat(100_000)}\``);

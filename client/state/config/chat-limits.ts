@@ -17,7 +17,7 @@ export const CHAT_TIMEOUT_DEFAULT_MS = 120_000;
 export const CHAT_TIMEOUT_THINKING_MS = 300_000;
 
 /** Gateways enable thinking by the suffix of a model's name, such as "-thinking-8000". The limit must exceed this budget. */
-export function thinkingSuffixTokenFloor(modelName: unknown): number {
+function thinkingSuffixTokenFloor(modelName: unknown): number {
   const name = String(modelName ?? '').trim();
   if (!/-thinking(-|$)/i.test(name)) return 0;
   const budget = Number(/-thinking-(\d+)$/i.exec(name)?.[1] ?? 0);

@@ -4,7 +4,7 @@ import { VORIN_QUOTES } from './quotes.ts';
 
 const KANA = /[\u3040-\u30ff]/;
 
-test('the default persona keeps to the measure that prompts and screens are cut for', () => {
+test('the texts of the default persona have their exact lengths', () => {
   const { name, title, worldSetting, characterPrompt, greeting } = DEFAULT_CHARACTER_CARD;
   const texts = {
     name,
@@ -28,7 +28,7 @@ test('the default persona keeps to the measure that prompts and screens are cut 
   expect(Object.values(texts).filter((text) => KANA.test(text))).toEqual([]);
 });
 
-test('the sections by which cards are recognised stand in their order, each once', () => {
+test('the headings that migrations look for are complete and in order', () => {
   expect(DEFAULT_CHARACTER_CARD.characterPrompt.match(/^【.+】$/gm)).toEqual([
     '【身份与外貌】',
     '【经历】',
@@ -45,7 +45,7 @@ test('the sections by which cards are recognised stand in their order, each once
   expect([likes?.length, cues?.length]).toEqual([1 + 6, 6]);
 });
 
-test('22 sayings, short enough for one line of the home view', () => {
+test('22 quotes, each short enough for one line on the home page', () => {
   const texts = VORIN_QUOTES.map(({ text }) => text);
   expect(new Set(texts).size).toBe(22);
   expect(texts.filter((text) => text.length < 15 || text.length > 30)).toEqual([]);

@@ -39,7 +39,7 @@ test.each([
   expect(userProfileInitial()).toBe(initial);
 });
 
-test('the prompt tells only what is known', () => {
+test('the prompt leaves out what is unknown', () => {
   const told = (profile: object) => {
     state.userProfile = { ...EMPTY, ...profile };
     return buildUserProfileSystemMessage().split('\n');

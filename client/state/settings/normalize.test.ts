@@ -94,7 +94,7 @@ test.each<[string, stored: object, becomes: object]>([
       ],
     },
   ],
-])('a stored record with %s becomes a complete one of today, which stays as it is', (_, stored, becomes) => {
+])('normalises a stored record with %s, idempotently', (_, stored, becomes) => {
   const settings = normalizeSettings(stored);
   expect(settings).toEqual({ ...freshSettings(), settingsVersion: 2, ...becomes });
   const text = JSON.stringify(settings);

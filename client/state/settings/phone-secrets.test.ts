@@ -22,7 +22,7 @@ const RECORD = 'ostrel_open_settings';
 const TABLE = 'didevurude_open_api_secrets';
 const PROVIDER = { id: 'a', name: 'a', apiFormat: 'anthropic', baseUrl: 'https://own', model: 'm' };
 
-/** The phone's key store, and by which code each name fails. */
+/** The fake key store of the phone, and the error codes of keys that can't be read. */
 let keys: Record<string, string>;
 let unreadable: Record<string, string>;
 let refused: string[];
@@ -53,21 +53,20 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** Hears of keys that have to be entered again. */
 const told = vi.fn();
 secretsLost.add(told);
 
-/** What a freshly loaded page does. */
+/** Like a page that starts. */
 async function start() {
   state.settings = freshSettings();
   loadSettings();
   await loadApiSecrets();
 }
 
-/** What the settings panel does after any change. */
+/** Like the settings panel after each change. */
 const savePanel = () => saveApiSecrets(state.settings);
 
-test('keys in the secret table move into the phone and stay cleared once they are', async () => {
+test('keys in the web secrets move to the phone, and a deleted one does not come back', async () => {
   keys = { chatProviderKeys: '{"a":""}', apiKey: 'newer' };
   values.set(
     TABLE,
@@ -83,7 +82,7 @@ test('keys in the secret table move into the phone and stay cleared once they ar
   });
   expect(keys).toMatchObject({ chatProviderKeys: '{"a":"k"}', searchApiKey_tavily: 's', apiKey: 'newer' });
   expect(values.get(TABLE)).toBe('{"visionApiKey":"v"}');
-  // A name that the phone refuses keeps nobody from saving the rest.
+  // A refused key doesn't keep the rest from being saved.
   expect(JSON.parse(values.get(RECORD)!)).toMatchObject({ ttsProviderMigrated: true });
 
   await saveApiSecrets({ searchApiKey_tavily: '' });
@@ -91,7 +90,7 @@ test('keys in the secret table move into the phone and stay cleared once they ar
   expect(state.settings).toMatchObject({ searchApiKey_tavily: '', visionApiKey: 'v' });
 });
 
-test('a failed read costs no key, whatever is saved before the next start', async () => {
+test('a key that could not be read survives saves until the next start', async () => {
   keys = { chatProviderKeys: '{"a":"k"}', minimaxApiKey: 'm' };
   unreadable = { chatProviderKeys: 'BUSY', minimaxApiKey: 'BUSY' };
   await start();
@@ -107,7 +106,7 @@ test('a failed read costs no key, whatever is saved before the next start', asyn
   expect(getProviderSecret('a')).toBe('k');
 });
 
-test('a key entered while the others could not be read joins them', async () => {
+test('a key entered while the others could not be read is added to them', async () => {
   keys = { chatProviderKeys: '{"a":"k"}' };
   unreadable = { chatProviderKeys: 'BUSY' };
   await start();
@@ -117,7 +116,7 @@ test('a key entered while the others could not be read joins them', async () => 
   expect(keys.chatProviderKeys).toBe('{"a":"k","b":"new"}');
 });
 
-test('lost keys are asked for until they are entered, except those that no screen has', async () => {
+test('the user is told of lost keys until they are entered, except those without a field', async () => {
   unreadable = { apiKey: 'SECRET_UNREADABLE', chatProviderKeys: 'SECRET_UNREADABLE' };
   await start();
   expect(told).toHaveBeenCalledExactlyOnceWith(['apiKey', 'chatProviderKeys']);
@@ -153,7 +152,7 @@ test('a save made while the keys are being read does not empty them', async () =
   expect(keys.chatProviderKeys).toBe('{"a":"k","prov_tts_minimax":"m"}');
 });
 
-test('a refused key costs no other and fails the save', async () => {
+test('a refused key fails the save, but the others are stored', async () => {
   await start();
   refused = ['apiKey'];
   await expect(saveApiSecrets({ apiKey: 'k', searchApiKey_tavily: 's', searchApiKey_custom: 'c' })).rejects.toThrow(
@@ -162,7 +161,7 @@ test('a refused key costs no other and fails the save', async () => {
   expect(keys).toMatchObject({ searchApiKey_tavily: 's', searchApiKey_custom: 'c' });
 });
 
-test('of two keys entered quickly the newer one stays, however long the phone takes for the first', async () => {
+test('of two quick saves the newer one wins, even if the phone is slow with the first', async () => {
   await start();
   const setSecret = plugins.ByokSecrets!.setSecret;
   plugins.ByokSecrets!.setSecret = async (secret) => {

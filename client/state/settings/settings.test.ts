@@ -22,7 +22,7 @@ const RECORD = 'ostrel_open_settings';
 const TABLE = 'didevurude_open_api_secrets';
 const stored = (key: string) => JSON.parse(values.get(key) ?? '{}');
 
-/** The id of a provider that is made in these tests. */
+/** The id of new providers, with the mocked time and random number. */
 const NEW = 'prov_1000_0000';
 
 beforeEach(() => {
@@ -33,7 +33,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.restoreAllMocks());
 
-/** What a freshly loaded page does. */
+/** Like a page that starts. */
 async function start() {
   state.settings = freshSettings();
   written.length = 0;
@@ -164,7 +164,7 @@ test.each<[string, old: object, becomes: object, keys: object]>([
   expect(written).toEqual([]);
 });
 
-test('keys in an old record move to the secret table, which wins', async () => {
+test('keys in an old settings record move to the web secrets, unless these have newer ones', async () => {
   const old = Object.fromEntries(API_SECRET_NAMES.map((name) => [name, `secret of ${name}`]));
   const chatMembers = { chatProviders: [chat('a', 'm')], chatProviderKeys: { a: 'secret a', b: 'secret b' } };
   emptyStore({
@@ -183,7 +183,7 @@ test('keys in an old record move to the secret table, which wins', async () => {
   });
 });
 
-test('what can not be read is put aside before it is replaced', async () => {
+test('unreadable records are backed up before they are replaced', async () => {
   emptyStore({ [RECORD]: '{"model":', [TABLE]: '["secret"]' });
   await start();
   expect(values.get(`ostrel_unreadable_${RECORD}`)).toBe('{"model":');
@@ -191,7 +191,7 @@ test('what can not be read is put aside before it is replaced', async () => {
   expect(stored(RECORD)).toMatchObject({ model: 'deepseek-chat' });
 });
 
-test('a save changes the keys that it is given and no others', async () => {
+test('a save changes only the given keys', async () => {
   emptyStore({ [TABLE]: { apiKey: 'k', tomorrow: 'x' } });
   await start();
   setProviderSecret('a', ' new ');
@@ -217,7 +217,7 @@ test('a save changes the keys that it is given and no others', async () => {
   expect([values.has(TABLE), getProviderSecret('a')]).toEqual([false, '']);
 });
 
-test('what another device has changed arrives without a write, and the keys never go missing', async () => {
+test('a change on another device is loaded without a write, and keys are never missing meanwhile', async () => {
   emptyStore({ [TABLE]: { apiKey: 'k' } });
   await start();
   const seen: string[] = [];
@@ -230,7 +230,7 @@ test('what another device has changed arrives without a write, and the keys neve
   expect(written).toEqual([]);
 });
 
-test('a start writes nothing over what another page has saved', async () => {
+test('a second start writes nothing', async () => {
   emptyStore({ [RECORD]: { chatProviders: [chat('a', 'm'), chat('b', 'm')] } });
   await start();
   state.settings.defaultChatModel = { providerId: 'b', model: 'm' };
@@ -240,7 +240,7 @@ test('a start writes nothing over what another page has saved', async () => {
   expect(written).toEqual([]);
 });
 
-test('an old record is brought up to date also when the server was away at the start', async () => {
+test('an old record is migrated even if the server was away at the start', async () => {
   await start();
   changeElsewhere(RECORD, { model: 'm', apiKey: 'k', mimoTtsApiKey: 't' });
   expect(state.settings).toMatchObject({ chatProviders: [{ model: 'm' }], ttsProviders: [{ id: 'prov_tts_mimo' }] });
