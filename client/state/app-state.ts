@@ -49,9 +49,9 @@ export interface AppState {
   // Each alert about pictures is shown once, until the page is reloaded.
   _visionHintShown: boolean;
   _agentImageUnsupportedShown: boolean;
-  /** The chat model has refused a picture. */
+  /** The model that was asked last refuses pictures. */
   _agentImageUnsupported: boolean;
-  /** How many replies in a row the agent has only talked instead of using a tool. */
+  /** How many times in a row the agent has only replied with text instead of using a tool. */
   _agentNarrationStreak: number;
 }
 
