@@ -33,6 +33,9 @@ export default defineConfig({
           ...shared,
           name: 'journeys',
           include: ['test/*.journey.test.ts'],
+          // For busy machines. A real fault fails sooner, since each step in the browser has its own timeout.
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
           maxWorkers: 3,
           sequence: { groupOrder: 1 },
         },

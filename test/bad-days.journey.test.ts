@@ -10,7 +10,7 @@ const TALKS = 'ostrel_open_conversations';
 describe.skipIf(!CHROMIUM)('a server that fails', () => {
   const on = stage();
 
-  test('the user is told when the server stops, and when its data file is damaged', { timeout: 60_000 }, async () => {
+  test('the user is told when the server stops, and when its data file is damaged', async () => {
     const messages = (talk: number) =>
       Array.from({ length: 50 }, (_, i) => ({
         id: `m${talk}-${i}`,
