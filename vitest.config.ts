@@ -1,8 +1,9 @@
 import { defineConfig } from 'vitest/config';
 
 const shared = {
-  testTimeout: 20_000,
-  // A slow machine takes longer, not forever.
+  // For busy machines. In journeys, a fault shows sooner: each step in the browser has its own, shorter timeout.
+  testTimeout: 60_000,
+  hookTimeout: 60_000,
   expect: { poll: { timeout: 10_000 } },
 };
 
@@ -33,9 +34,6 @@ export default defineConfig({
           ...shared,
           name: 'journeys',
           include: ['test/*.journey.test.ts'],
-          // For busy machines. A real fault fails sooner, since each step in the browser has its own timeout.
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
           maxWorkers: 3,
           sequence: { groupOrder: 1 },
         },

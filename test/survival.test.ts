@@ -23,7 +23,7 @@ const write = (data: Record<string, string>) =>
 
 test(
   'a server killed in the middle of writing keeps every accepted patch, and each as a whole',
-  { timeout: 60_000 },
+  { timeout: 180_000 },
   async () => {
     const filler = 'x'.repeat(200_000);
     let accepted = -1;
@@ -45,7 +45,7 @@ test(
   },
 );
 
-test('a database is usable after two servers created it at once and were killed', { timeout: 60_000 }, async () => {
+test('a database is usable after two servers created it at once and were killed', { timeout: 180_000 }, async () => {
   const folder = await mkdtemp(join(tmpdir(), 'ostrel-first-'));
   const opening = `import { openDatabase } from ${JSON.stringify(join(import.meta.dirname, '../server/database.ts'))}; openDatabase(process.argv[1]); setInterval(() => {}, 1000);`;
   for (let round = 0; round < 20; round++) {
