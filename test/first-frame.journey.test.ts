@@ -38,12 +38,16 @@ describe.skipIf(!CHROMIUM)('the first frame', () => {
     const assets: (() => void)[] = [];
     await context.route('**/assets/**', (route) => void assets.push(() => void route.continue()));
     const page = await context.newPage();
+    // After three seconds without its scripts, the page would be shown. A busy machine may take longer to look at it.
+    await page.clock.install();
+    await page.clock.pauseAt(Date.now() + 1000);
     await page.goto('/', { waitUntil: 'commit' });
     await until(() => page.evaluate(() => document.body !== null));
     const olive = { background: 'rgb(26, 23, 18)', theme: 'dark', template: 'olive', colorScheme: 'dark' };
     expect(await look(page)).toEqual({ ...olive, hidden: true, bootLayer: true });
 
     await until(() => assets.length >= 2);
+    await page.clock.resume();
     for (const load of assets) load();
     await revealed(page);
     expect(await look(page)).toEqual({ ...olive, hidden: false, bootLayer: false });
