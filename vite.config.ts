@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
-import { build, defineConfig, type Plugin } from 'vite';
+import { build, defineConfig, type Plugin, type UserConfig } from 'vite';
 
 /** The code of a module and all it imports, as one plain script. */
 async function bundle(entry: string): Promise<string> {
@@ -45,7 +45,7 @@ function inlineIntoPage(): Plugin {
   };
 }
 
-export default defineConfig({
+const page: UserConfig = {
   root: 'client',
   plugins: [inlineIntoPage(), tailwindcss()],
   build: {
@@ -55,4 +55,22 @@ export default defineConfig({
     // On a slow machine, `npm start` would tell a newcomer how long each plugin took.
     rolldownOptions: { checks: { pluginTimings: false } },
   },
-});
+};
+
+/**
+ * One file with all that the server imports: it starts in half the time and memory that Node takes
+ * to read the sources. It isn't minified, so stack traces in the log can be read without a source map,
+ * which would cost 8 MB.
+ */
+const server: UserConfig = {
+  publicDir: false,
+  ssr: { noExternal: true },
+  build: {
+    outDir: 'dist-server',
+    emptyOutDir: true,
+    target: 'node24',
+    rolldownOptions: { input: 'server/main.ts' },
+  },
+};
+
+export default defineConfig(({ isSsrBuild }) => (isSsrBuild ? server : page));

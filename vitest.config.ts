@@ -9,6 +9,7 @@ const shared = {
 
 export default defineConfig({
   test: {
+    globalSetup: './scripts/setup.mjs',
     projects: [
       {
         test: {

@@ -1,8 +1,8 @@
 import { findChromium } from './chromium.mjs';
-import { buildPage, fail, installDependencies, run } from './setup.mjs';
+import { build, fail, installDependencies, run } from './setup.mjs';
 
 installDependencies();
-buildPage();
+build();
 const chromium = findChromium();
 if (!chromium) fail('没有找到 Chromium。请安装它，或用 OSTREL_CHROMIUM 指出它的位置。');
 process.exit(run(['bench/main.ts'], { OSTREL_CHROMIUM: chromium }));

@@ -1,4 +1,7 @@
-/** As `npm start`, but page and server are built anew at every change; reload the page to see it. */
+/**
+ * Builds the page again and restarts the server at every change; reload the page to see it.
+ * The server runs from its sources: no build has to end before it restarts.
+ */
 import { become, buildPage, installDependencies } from './setup.mjs';
 
 installDependencies();

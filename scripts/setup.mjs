@@ -4,7 +4,7 @@
  */
 import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, readdirSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -30,14 +30,34 @@ export function installDependencies() {
   writeFileSync(stamp, lock);
 }
 
-/** Builds the page, unless nothing it is made of has changed. */
+/**
+ * What Node is given to run the built server. Its heap's young generation stays small: after one
+ * large write it would otherwise hold on to some 20 MB that it never needs again.
+ */
+export const SERVER = ['--max-semi-space-size=2', 'dist-server/main.js'];
+
+/** Builds page and server, each unless nothing that it is made of has changed. */
+export function build() {
+  buildPage();
+  buildFolder('dist-server', ['server', 'common'], ['--ssr'], '服务没有构建成功，原因见上。');
+}
+// Vitest's name for what runs before all tests.
+export { build as setup };
+
 export function buildPage() {
-  // Comes last: the page's own files have their names before they are whole.
-  const stamp = join(ROOT, 'dist/.built');
-  const sources = ['client', 'common', 'vite.config.ts', 'package-lock.json'].map((name) => newest(join(ROOT, name)));
-  if (existsSync(stamp) && statSync(stamp).mtimeMs > Math.max(...sources)) return;
-  if (run(['node_modules/vite/bin/vite.js', 'build', '--logLevel', 'warn']) !== 0) fail('页面没有构建成功，原因见上。');
+  buildFolder('dist', ['client', 'common'], [], '页面没有构建成功，原因见上。');
+}
+
+function buildFolder(folder, sources, args, failure) {
+  // Vite empties the folder first and the stamp comes last, so a build that was killed is never taken for a whole one.
+  const stamp = join(ROOT, folder, '.built');
+  const changed = [...sources, 'vite.config.ts', 'package-lock.json'].map((name) => newest(join(ROOT, name)));
+  if (existsSync(stamp) && statSync(stamp).mtimeMs > Math.max(...changed)) return;
+  const started = new Date();
+  if (run(['node_modules/vite/bin/vite.js', 'build', '--logLevel', 'warn', ...args]) !== 0) fail(failure);
   writeFileSync(stamp, '');
+  // What was edited during the build may not be in it.
+  utimesSync(stamp, started, started);
 }
 
 function newest(path) {

@@ -1,5 +1,5 @@
-import { become, buildPage, installDependencies } from './setup.mjs';
+import { become, build, installDependencies, SERVER } from './setup.mjs';
 
 installDependencies();
-buildPage();
-become(['server/main.ts']);
+build();
+become(SERVER);

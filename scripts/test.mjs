@@ -1,9 +1,9 @@
 /** Layout, faults and types, then all tests; with arguments, only the tests that they name. */
 import { findChromium } from './chromium.mjs';
-import { buildPage, installDependencies, run } from './setup.mjs';
+import { build, installDependencies, run } from './setup.mjs';
 
 installDependencies();
-buildPage();
+build();
 const chromium = findChromium();
 const files = process.argv.slice(2);
 const steps = [

@@ -3,6 +3,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { createServer, type AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { ROOT, SERVER } from '../scripts/setup.mjs';
 
 async function freePort(): Promise<number> {
   const probe = createServer();
@@ -20,7 +21,8 @@ export async function serverProcess(env: Record<string, string> = {}) {
   let child: ChildProcess | undefined;
 
   async function start() {
-    const started = spawn(process.execPath, [join(import.meta.dirname, '../server/main.ts')], {
+    const started = spawn(process.execPath, SERVER, {
+      cwd: ROOT,
       env: { ...process.env, OSTREL_PORT: String(port), OSTREL_DATA_DIR: dataDir, ...env },
       stdio: ['ignore', 'ignore', 'inherit'],
     });
