@@ -6,7 +6,7 @@ import { openListener } from './access/listener.ts';
 import { localUrl } from './access/network.ts';
 import { accessRoutes } from './access/routes.ts';
 import type { Config } from './config.ts';
-import { closeDamaged, explained, openDatabase } from './database.ts';
+import { closeDamaged, openDatabase } from './database.ts';
 import { guard } from './guard.ts';
 import { Refused } from './http.ts';
 import { openLog } from './log/log.ts';
@@ -53,8 +53,7 @@ async function whereItRuns({ host = '127.0.0.1', port }: Config): Promise<string
 async function start(config: Config): Promise<RunningServer> {
   const access = openAccess(config.dataDir);
   const database = openDatabase(config.dataDir);
-  // Takes over what an earlier version has stored, for which the disk may lack the room.
-  const values = explained(config.dataDir, () => openValues(database));
+  const values = openValues(database);
   const log = openLog({ directory: join(config.dataDir, 'logs'), level: config.logLevel });
   const live = openLive();
   const damaged = Promise.withResolvers<void>();

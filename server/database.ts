@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { putInPlace, rescueDamaged, setAside } from './rescue/rescue.ts';
 import { SQLITE, sqliteCode } from './sqlite-errors.ts';
+import { STEPS } from './tables.ts';
 
 /** How long a server waits for one that is just ending. */
 const PATIENCE_MS = 2000;
@@ -74,15 +75,31 @@ function open(file: string): DatabaseSync {
     database.exec('BEGIN IMMEDIATE; COMMIT');
     // Made by the look for damage; whoever has the lock needs none.
     rmSync(`${file}-shm`, { force: true });
-    return database;
+    return migrate(database);
   } catch (error) {
     database.close();
     throw error;
   }
 }
 
-/** For whatever a start does with the data: its failure becomes a sentence for the user. */
-export function explained<T>(dataDir: string, work: () => T): T {
+/** Brings the tables to their newest version, each step in a transaction with its number. */
+export function migrate(database: DatabaseSync): DatabaseSync {
+  const version = Number(database.prepare('PRAGMA user_version').get()!.user_version);
+  if (version > STEPS.length) {
+    throw new Error('它来自更新的版本，这个版本读不了。文件没有改动，请更新程序后再启动。');
+  }
+  for (const [index, step] of STEPS.entries()) {
+    if (index < version) continue;
+    transaction(database, () => {
+      step(database);
+      database.exec(`PRAGMA user_version = ${index + 1}`);
+    });
+  }
+  return database;
+}
+
+/** Turns a failure into a sentence for the user. */
+function explained<T>(dataDir: string, work: () => T): T {
   try {
     return work();
   } catch (error) {

@@ -7,12 +7,6 @@ export type PartRows = ReturnType<typeof openRows>;
 
 /** The parts of all values in their table. Each row bears the number of the newest write that pages have to hear of. */
 export function openRows(database: DatabaseSync) {
-  // A deleted part keeps its row without a value, so that pages that slept hear of it.
-  database.exec(`
-    CREATE TABLE IF NOT EXISTS store_parts (above TEXT NOT NULL, name TEXT NOT NULL, value TEXT, save TEXT NOT NULL, rev INTEGER NOT NULL, UNIQUE (above, name));
-    CREATE INDEX IF NOT EXISTS store_places ON store_parts (above, CAST(value AS REAL));
-    CREATE INDEX IF NOT EXISTS store_news ON store_parts (rev);
-  `);
   const find = (rest: string) => database.prepare(`SELECT above, name, value FROM store_parts WHERE ${rest}`);
   const inside = "value IS NOT NULL AND (above = :part OR above > :part || '/' AND above < :part || '0')";
 

@@ -73,7 +73,7 @@ export function openValues(database: DatabaseSync): Values {
     return { rev: revision(), data: { ...patch, ...late }, late };
   }
 
-  const values: Values = {
+  return {
     texts(keys) {
       if (keys) return Object.fromEntries(keys.map((key) => [key, partsOf(key).read(key)]));
       const parts = new Parts(rows.all());
@@ -95,8 +95,6 @@ export function openValues(database: DatabaseSync): Values {
         return apply(joined(changes), save, bases);
       }),
   };
-  takeOver(database, values);
-  return values;
 }
 
 function outlineOf(rows: PartRows) {
@@ -110,12 +108,4 @@ function outlineOf(rows: PartRows) {
     if (end.length === LIST_END) cut.push(part);
   }
   return { data: Object.fromEntries(found), cut };
-}
-
-/** Earlier versions kept each value as one text. */
-function takeOver(database: DatabaseSync, values: Values) {
-  if (!database.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'store_values'").get()) return;
-  const rows = database.prepare('SELECT key, value FROM store_values WHERE value IS NOT NULL').all();
-  values.write({ data: Object.fromEntries(rows.map(({ key, value }) => [key as string, value as string])) });
-  database.exec('DROP TABLE store_values; DROP TABLE store_writes');
 }

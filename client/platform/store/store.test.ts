@@ -1,6 +1,7 @@
 import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { StoreMessage, StorePatch, StoreWrite } from '../../../common/protocol.ts';
+import { migrate } from '../../../server/database.ts';
 import { openValues } from '../../../server/store/values.ts';
 import type { LoadedStore, Question, Save, SaveOutcome, StoreBackend } from './backend.ts';
 import { createStore } from './store.ts';
@@ -17,7 +18,7 @@ afterEach(() => {
 
 /** The server's values in memory, behind a road that can be down, slow, or lose its answers. */
 function fakeServer(data: Record<string, string> = {}) {
-  let values = openValues(new DatabaseSync(':memory:'));
+  let values = openValues(migrate(new DatabaseSync(':memory:')));
   const pages = new Map<string, (message: StoreMessage) => void>();
   const server = {
     get data() {
@@ -36,7 +37,7 @@ function fakeServer(data: Record<string, string> = {}) {
     restore(backup: Record<string, string>, damage = 0) {
       const database = new DatabaseSync(':memory:');
       database.exec(`PRAGMA application_id = ${damage}`);
-      values = openValues(database);
+      values = openValues(migrate(database));
       values.write({ data: backup });
     },
     write(write: StoreWrite, from = '') {

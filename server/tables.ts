@@ -1,0 +1,33 @@
+import type { DatabaseSync } from 'node:sqlite';
+import { changesToText, partAbove, Parts } from '../common/parts.ts';
+
+/**
+ * The steps that bring a database to today's tables; `openDatabase` runs those that a file hasn't had
+ * yet, in order, each once. To change a table or add one, append a step. Never change one that users
+ * may have run: their files wouldn't get the change.
+ */
+export const STEPS: readonly ((database: DatabaseSync) => void)[] = [createStore];
+
+/** The first versions kept no number, so a file may have these tables already, or those of an earlier form. */
+function createStore(database: DatabaseSync) {
+  // A deleted part keeps its row as a tombstone without a value, for pages that were offline.
+  database.exec(`
+    CREATE TABLE IF NOT EXISTS store_parts (above TEXT NOT NULL, name TEXT NOT NULL, value TEXT, save TEXT NOT NULL, rev INTEGER NOT NULL, UNIQUE (above, name));
+    CREATE INDEX IF NOT EXISTS store_places ON store_parts (above, CAST(value AS REAL));
+    CREATE INDEX IF NOT EXISTS store_news ON store_parts (rev);
+  `);
+  if (database.prepare("SELECT 1 FROM sqlite_schema WHERE name = 'store_values'").get()) splitValues(database);
+}
+
+/** Moves values that were kept as one text each into parts. */
+function splitValues(database: DatabaseSync) {
+  const put = database.prepare("REPLACE INTO store_parts (above, name, value, save, rev) VALUES (?, ?, ?, '', 1)");
+  const values = database.prepare('SELECT key, value FROM store_values WHERE value IS NOT NULL').iterate();
+  for (const { key, value } of values as Iterable<Record<string, unknown>> as Iterable<Record<string, string>>) {
+    for (const [part, text] of Object.entries(changesToText(new Parts(), key!, value!))) {
+      const above = partAbove(part);
+      put.run(above, above ? part.slice(above.length + 1) : part, text);
+    }
+  }
+  database.exec('DROP TABLE store_values; DROP TABLE IF EXISTS store_writes');
+}
