@@ -1,9 +1,9 @@
 import { join } from 'node:path';
+import { serveStatic } from '@hono/node-server/serve-static';
 import { Hono } from 'hono';
 import { ROUTES } from '../common/protocol.ts';
 import { openAccess } from './access/access.ts';
-import { openListener } from './access/listener.ts';
-import { localUrl } from './access/network.ts';
+import { localUrl, openListener } from './access/network.ts';
 import { accessRoutes } from './access/routes.ts';
 import type { Config } from './config.ts';
 import { closeDamaged, openDatabase } from './database.ts';
@@ -11,9 +11,8 @@ import { guard } from './guard.ts';
 import { Refused } from './http.ts';
 import { openLog } from './log/log.ts';
 import { logRoutes } from './log/routes.ts';
-import { pageRoutes } from './page.ts';
 import { relayRoutes } from './relay/routes.ts';
-import { rescueRoutes } from './rescue/note.ts';
+import { rescueRoutes } from './rescue/rescue.ts';
 import { isDamage } from './sqlite-errors.ts';
 import { openLive } from './store/live.ts';
 import { storeRoutes } from './store/routes.ts';
@@ -116,4 +115,19 @@ function explainListen(config: Config, error: unknown): string {
   if (code === 'EACCES') return `没有权限使用端口 ${config.port}。请用 OSTREL_PORT 换一个 1024 以上的端口。`;
   if (code === 'EADDRNOTAVAIL') return `这台电脑没有地址 ${config.host}。请检查 OSTREL_HOST。`;
   return `服务起不来：${(error as Error).message}`;
+}
+
+/** The built page and its files. */
+function pageRoutes(pageDir: string) {
+  const routes = new Hono();
+  routes.use(
+    serveStatic({
+      root: pageDir,
+      onFound: (path, c) => {
+        // Built files carry a fingerprint in their name; everything else must be fresh after an update.
+        c.header('cache-control', path.includes('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache');
+      },
+    }),
+  );
+  return routes;
 }

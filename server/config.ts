@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { LogLevel } from '../common/protocol.ts';
-import { LEVELS } from './log/levels.ts';
+import { LEVELS } from './log/log.ts';
 
 /** Everything about the server that can be set from outside. */
 export interface Config {

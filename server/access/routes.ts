@@ -8,9 +8,8 @@ import { isThisComputer, SESSION_COOKIE } from '../guard.ts';
 import { Refused, readJson } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import { type Access, STAY_SECONDS } from './access.ts';
-import type { Listener } from './listener.ts';
-import { openLock } from './lock.ts';
 import { loginPage } from './login-page.ts';
+import type { Listener } from './network.ts';
 
 const MAX_BODY_BYTES = 10_000;
 
@@ -98,4 +97,28 @@ function refuseWithoutRoom(error: NodeJS.ErrnoException): never {
 function inWords(ms: number): string {
   const seconds = Math.ceil(ms / 1000);
   return seconds < 60 ? ` ${seconds} 秒` : ` ${Math.ceil(seconds / 60)} 分钟`;
+}
+
+const FREE_TRIES = 5;
+const FIRST_WAIT_MS = 30_000;
+const LONGEST_WAIT_MS = 60 * 60_000;
+
+/** Lets a few wrong passwords pass, and then makes each one cost twice the wait of the last. */
+function openLock() {
+  let tries = 0;
+  let lockedUntil = 0;
+  return {
+    /** Milliseconds until the next try; 0 when it may come now. */
+    wait: () => Math.max(0, lockedUntil - performance.now()),
+    /** Counts before the outcome is known, so that many tries at once gain nothing. */
+    count() {
+      tries += 1;
+      if (tries < FREE_TRIES) return;
+      lockedUntil = performance.now() + Math.min(FIRST_WAIT_MS * 2 ** (tries - FREE_TRIES), LONGEST_WAIT_MS);
+    },
+    /** The password was right. */
+    open() {
+      tries = lockedUntil = 0;
+    },
+  };
 }

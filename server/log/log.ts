@@ -1,8 +1,21 @@
-import type { LogLevel, LogTailReply } from '../../common/protocol.ts';
+import { stripVTControlCharacters } from 'node:util';
+import type { LogEntry, LogLevel, LogTailReply } from '../../common/protocol.ts';
 import { openLogFile } from './file.ts';
-import { atLeast } from './levels.ts';
-import { formatEntry, plainText } from './line.ts';
-import { openRing, type TailQuery } from './ring.ts';
+
+/** From the least to the most serious, each with the four letters that a log line shows. */
+const LEVEL_SHORT: Record<LogLevel, string> = {
+  DEBUG: 'DBUG',
+  INFO: 'INFO',
+  WARN: 'WARN',
+  ERROR: 'ERRO',
+  CRITICAL: 'CRIT',
+};
+
+export const LEVELS = Object.keys(LEVEL_SHORT) as LogLevel[];
+
+function atLeast(level: LogLevel, minimum: LogLevel): boolean {
+  return LEVELS.indexOf(level) >= LEVELS.indexOf(minimum);
+}
 
 type Write = (tag: string, message: string, loc?: string) => void;
 
@@ -17,7 +30,7 @@ export interface Log {
   close(): void;
 }
 
-export interface LogOptions {
+interface LogOptions {
   directory: string;
   /** Entries below it stay in memory. */
   level: LogLevel;
@@ -56,4 +69,70 @@ export function openLog({ directory, level: minimum, console: show = console.log
     tail: ring.tail,
     close: file.close,
   };
+}
+
+const RING_SIZE = 3000;
+
+interface TailQuery {
+  /** The lowest level wanted. */
+  level?: LogLevel | undefined;
+  tag?: string | undefined;
+  search?: string | undefined;
+  /** Only entries after this one: later, or of the same millisecond with a larger `seq`. */
+  since?: number | undefined;
+  sinceSeq?: number | undefined;
+  limit?: number | undefined;
+}
+
+/** The newest entries, for the log viewer. */
+function openRing() {
+  const entries: LogEntry[] = [];
+  let written = 0;
+
+  return {
+    add(entry: Omit<LogEntry, 'ts' | 'seq'>): LogEntry {
+      // A clock that is set back must not hide new entries from a viewer that asks for later ones.
+      const ts = Math.max(Date.now(), entries.at(-1)?.ts ?? 0);
+      const added = { ts, seq: written++, ...entry };
+      entries.push(added);
+      if (entries.length > RING_SIZE) entries.shift();
+      return added;
+    },
+
+    tail({ level = 'DEBUG', tag, search = '', since = 0, sinceSeq = Infinity, limit = 500 }: TailQuery): LogTailReply {
+      const wanted = search.toLowerCase();
+      const matching = entries.filter(
+        (entry) =>
+          (entry.ts > since || (entry.ts === since && entry.seq > sinceSeq)) &&
+          atLeast(entry.level, level) &&
+          (!tag || entry.tag === tag) &&
+          entry.message.toLowerCase().includes(wanted),
+      );
+      return {
+        ok: true,
+        entries: matching.slice(-limit).reverse(),
+        tags: [...new Set(entries.map((entry) => entry.tag))].sort(),
+        total: entries.length,
+        dropped: written - entries.length,
+      };
+    },
+  };
+}
+
+/** An entry as console and file show it. Further lines of a message are indented, so that none can pass for an entry. */
+function formatEntry({ ts, tag, level, loc, message }: LogEntry): string {
+  const place = loc && ` [${loc}]:`;
+  return `[${localTime(ts)}] [${tag}] [${LEVEL_SHORT[level]}]${place} ${message.replaceAll('\n', '\n    ')}`;
+}
+
+/** Text from anywhere, without what would steer a terminal; only line breaks and tabs stay. */
+function plainText(text: string): string {
+  return stripVTControlCharacters(text)
+    .replace(/\r\n?|[\u0085\u2028\u2029]/g, '\n')
+    .replace(/[^\P{Cc}\n\t]/gu, '');
+}
+
+function localTime(ts: number): string {
+  const shifted = new Date(ts - new Date(ts).getTimezoneOffset() * 60_000);
+  return shifted.toISOString().slice(0, 23).replace('T', ' ');
 }

@@ -2,8 +2,7 @@ import { Hono } from 'hono';
 import * as v from 'valibot';
 import { type LogLevel, ROUTES } from '../../common/protocol.ts';
 import { readJson, Refused } from '../http.ts';
-import { LEVELS } from './levels.ts';
-import type { Log } from './log.ts';
+import { type Log, LEVELS } from './log.ts';
 
 const MAX_BATCH_BYTES = 1024 * 1024;
 

@@ -3,9 +3,15 @@ import https from 'node:https';
 import type { Socket } from 'node:net';
 import { isOwnAddress } from '../access/network.ts';
 import { Refused } from '../http.ts';
-import { explainFailure, Unreachable } from './failures.ts';
-import { redirected, redirectTarget } from './redirects.ts';
-import type { ProviderRequest } from './request.ts';
+
+interface ProviderRequest {
+  url: URL;
+  method: 'POST' | 'GET';
+  headers: Record<string, string>;
+  body?: string | undefined;
+  /** Where this very server listens. It is no provider: what it keeps is for nobody who gets in by the relay. */
+  ownPort: number;
+}
 
 const MAX_REDIRECTS = 5;
 
@@ -89,4 +95,71 @@ function timedOut(ms: number) {
     'REQUEST_TIMEOUT',
     `等待 ${Math.round(ms / 1000)} 秒没有收到模型数据，连接已按超时断开（timeout）。`,
   );
+}
+
+export const isWebAddress = ({ protocol }: URL) => protocol === 'https:' || protocol === 'http:';
+
+const PUBLIC_HEADERS = ['accept', 'content-type', 'user-agent'];
+
+/** Where the reply sends the request instead, if it does. */
+function redirectTarget(request: ProviderRequest, { statusCode, headers }: IncomingMessage): URL | null {
+  const moved = [301, 302, 303, 307, 308].includes(statusCode!);
+  return moved && headers.location ? URL.parse(headers.location, request.url) : null;
+}
+
+/**
+ * The request for the new address; fails when following would hand the key to a host or a port
+ * that the user didn't enter, or send it unencrypted.
+ *
+ * Method and body stay, unlike in a browser: an interface that has moved still wants the same request.
+ */
+function redirected(request: ProviderRequest, target: URL): ProviderRequest {
+  const { url } = request;
+  if (!isWebAddress(target))
+    throw new Unreachable(`${url.host} 要求改用 ${target.protocol} 开头的地址，那里没有模型服务。请检查 Base URL。`);
+  const asSafe = target.protocol === 'https:' || target.protocol === url.protocol;
+  // Without a port, the secure address of the same host is the usual step up.
+  const isSameService = target.hostname === url.hostname && target.port === url.port && asSafe;
+  if (isSameService || holdsNothingPrivate(request)) return { ...request, url: target };
+  throw new Unreachable(
+    `${url.host} 要求改用地址 ${target.origin}。为了不把 Key 交给别处，请求没有转过去。如果信任这个地址，请把它填进 Base URL。`,
+  );
+}
+
+function holdsNothingPrivate({ url, method, headers }: ProviderRequest): boolean {
+  const bare = !url.search && !url.username && !url.password;
+  return method === 'GET' && bare && Object.keys(headers).every((name) => PUBLIC_HEADERS.includes(name.toLowerCase()));
+}
+
+/** The provider gave no reply at all. The message is for the user. */
+export class Unreachable extends Error {}
+
+/** What a failed connection means for the user; the code stays in the text for whoever helps. */
+function explainFailure(error: NodeJS.ErrnoException, host: string): Unreachable {
+  const code = error.code ?? error.name;
+  return new Unreachable(`${sentence(code, host)}（${code}）`, { cause: error });
+}
+
+function sentence(code: string, host: string): string {
+  switch (code) {
+    case 'ENOTFOUND':
+    case 'EAI_AGAIN':
+      return `找不到地址 ${host}。请检查 Base URL 有没有写错，电脑能不能上网。`;
+    case 'ECONNREFUSED':
+      return `${host} 没有接受连接。请检查 Base URL 和端口；如果模型服务在自己的电脑上，请先启动它。`;
+    case 'ETIMEDOUT':
+    case 'EHOSTUNREACH':
+    case 'ENETUNREACH':
+      return `连不上 ${host}。请检查网络和 Base URL，稍后再试。`;
+    case 'ECONNRESET':
+    case 'EPIPE':
+      return `${host} 没有回复就断开了连接。请稍后再试；一直这样的话，请检查 Base URL 开头是 http 还是 https。`;
+  }
+  if (/CERT|LEAF_SIGNATURE/.test(code)) {
+    return `${host} 的安全证书无效，为了保护密钥没有发送请求。请检查 Base URL 和电脑的日期时间。`;
+  }
+  if (/^(EPROTO|ERR_SSL|HPE_)/.test(code)) {
+    return `${host} 的回复无法识别。请检查 Base URL 开头是 http 还是 https，端口对不对。`;
+  }
+  return `请求 ${host} 失败。请检查 Base URL 和网络后再试。`;
 }

@@ -1,16 +1,14 @@
-import type { IncomingMessage } from 'node:http';
+import { type IncomingMessage, type ServerResponse, validateHeaderName, validateHeaderValue } from 'node:http';
+import { pipeline } from 'node:stream/promises';
 import type { HttpBindings } from '@hono/node-server';
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 import { Hono } from 'hono';
 import * as v from 'valibot';
-import { type LogLevel, type RelayFailure, ROUTES } from '../../common/protocol.ts';
+import { type LogLevel, RELAYED_HEADER, type RelayFailure, ROUTES } from '../../common/protocol.ts';
 import { standIns } from '../addresses.ts';
-import { readJson } from '../http.ts';
+import { readJson, Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
-import { Unreachable } from './failures.ts';
-import { askProvider } from './provider.ts';
-import { passReply } from './reply.ts';
-import { readHeaders, readUrl } from './request.ts';
+import { askProvider, isWebAddress, Unreachable } from './provider.ts';
 
 /** Pictures and voice travel inside the JSON. */
 const MAX_BODY_BYTES = 64 * 1024 * 1024;
@@ -69,4 +67,72 @@ export function relayRoutes({ log, addresses }: { log: Log; addresses: Record<st
   });
 
   return routes;
+}
+
+/** Describe the connection, which is the relay's own, or sign a browser in. */
+const NOT_PASSED =
+  /^(host|connection|keep-alive|content-length|transfer-encoding|te|trailer|upgrade|expect|proxy-.*|cookie)$/i;
+
+function readUrl(text: string): URL {
+  const url = URL.parse(text.trim());
+  if (url && isWebAddress(url)) return url;
+  throw new Refused(400, 'APP_BAD_URL', '服务商的地址无效。请检查设置里的 Base URL，它要以 https:// 或 http:// 开头。');
+}
+
+function readHeaders(given: Record<string, string>): Record<string, string> {
+  const headers: Record<string, string> = {};
+  for (const [name, value] of Object.entries(given)) {
+    if (NOT_PASSED.test(name)) continue;
+    headers[name] = value.trim();
+    try {
+      validateHeaderName(name);
+      validateHeaderValue(name, value.trim());
+    } catch {
+      throw new Refused(
+        400,
+        'BAD_HEADER',
+        `请求头 ${name} 里有不能发送的字符，多半是 Key 里混进了中文或换行。请在设置里重新粘贴 Key。`,
+      );
+    }
+  }
+  return headers;
+}
+
+/** Cookies and sign-in prompts of a provider must not take effect on our own page. */
+const PASSED_HEADERS = ['content-type', 'content-encoding', 'content-length', 'retry-after'];
+/** Longer than any provider may be silent: a page that takes nothing for this long is gone. */
+const PAGE_STALLED_MS = 15 * 60_000;
+
+/**
+ * Gives the provider's reply to the page as it comes; true when the page got all of it.
+ *
+ * What breaks on one side breaks the other: the page never takes a torn reply for a whole one,
+ * and the provider doesn't write on for a page that has left.
+ */
+async function passReply(reply: IncomingMessage, page: ServerResponse, longestSilenceMs: number): Promise<boolean> {
+  const headers = Object.entries(reply.headers).filter(([name]) => PASSED_HEADERS.includes(name));
+  page.writeHead(reply.statusCode!, {
+    ...Object.fromEntries(headers),
+    [RELAYED_HEADER]: '1',
+    'cache-control': 'no-store',
+    'x-content-type-options': 'nosniff',
+  });
+  page.flushHeaders();
+  page.setTimeout(PAGE_STALLED_MS);
+
+  const silence = setTimeout(() => {
+    // While the page still has to read, it is the provider who waits.
+    if (page.writableNeedDrain) silence.refresh();
+    else reply.destroy(new Error('太久没有新数据'));
+  }, longestSilenceMs);
+  reply.on('data', () => silence.refresh());
+  page.on('drain', () => silence.refresh());
+  try {
+    await pipeline(reply, page);
+    return true;
+  } catch {
+    return false;
+  } finally {
+    clearTimeout(silence);
+  }
 }

@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import { Hono } from 'hono';
+import { type Rescue, RESCUE_ROUTE, type RescueReply } from '../../common/rescue.ts';
 import { isDamage } from '../sqlite-errors.ts';
 import { copyReadable, NOTHING } from './copy.ts';
-import { writeNote } from './note.ts';
 
 /** Where a damaged database waits to be rescued, in a folder of its own. */
 const asideOf = (file: string) => join(dirname(file), 'damaged', basename(file));
@@ -90,4 +91,27 @@ function rescue(file: string, aside: string, kept: string) {
   console.log(
     `  救回了 ${rows} 条记录，${complete ? '没有缺失' : '其余的已经读不出来'}。损坏的文件原样留在：\n  ${kept}\n`,
   );
+}
+
+const noteIn = (dataDir: string) => join(dataDir, 'rescue.json');
+
+const writeNote = (dataDir: string, rescue: Rescue) => writeFileSync(noteIn(dataDir), JSON.stringify(rescue));
+
+function readNote(dataDir: string): Rescue | null {
+  try {
+    return JSON.parse(readFileSync(noteIn(dataDir), 'utf8'));
+  } catch {
+    return null;
+  }
+}
+
+/** Keeps what happened to the data until the person has read it. */
+export function rescueRoutes(dataDir: string) {
+  const routes = new Hono();
+  routes.get(RESCUE_ROUTE, (c) => c.json({ ok: true, rescue: readNote(dataDir) } satisfies RescueReply));
+  routes.delete(RESCUE_ROUTE, (c) => {
+    rmSync(noteIn(dataDir), { force: true });
+    return c.json({ ok: true });
+  });
+  return routes;
 }
