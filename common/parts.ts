@@ -6,6 +6,7 @@
  * `LEVELS` says: `ostrel_open_conversations/<id>/messages/<id>`. The text of a part is JSON. `{}`
  * and `[]` stand for what lies below. Before the text of a list's record stands its place in the list.
  */
+import { isRecord } from './json.ts';
 import type { StorePatch } from './protocol.ts';
 
 /** How deep each value is taken apart; any other stays whole. */
@@ -279,8 +280,5 @@ function recordsById(value: unknown, from: number, isTaken: (id: string) => bool
   }
   return records;
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 const isJson = (value: unknown) => value !== undefined && typeof value !== 'function' && typeof value !== 'symbol';

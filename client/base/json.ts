@@ -1,3 +1,5 @@
+export { isRecord } from '../../common/json.ts';
+
 /** Null for invalid JSON. Returns `any`, since providers choose the shape. */
 export function parseJson(text: string): any {
   try {
@@ -10,9 +12,4 @@ export function parseJson(text: string): any {
 /** Safe to look up with input from outside: unlike an object literal, it has no `constructor`. */
 export function lookupTable<T>(entries: Record<string, T>): Readonly<Record<string, T | undefined>> {
   return Object.freeze(Object.assign(Object.create(null), entries));
-}
-
-/** A JSON object, not null and not an array. */
-export function isRecord(value: unknown): value is Record<string, any> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
