@@ -1,6 +1,6 @@
 /**
- * Where the AI vendors and feeds that the product knows by name are reached.
- * Nowhere else does an address stand in the code; presets build theirs from these.
+ * The URLs of all AI providers and search services that the product knows. Presets build theirs on these
+ * and no other file names a host, so that tests can redirect every request (OSTREL_ADDRESSES).
  */
 export const ADDRESSES = {
   deepseek: 'https://api.deepseek.com',

@@ -1,9 +1,9 @@
 /**
- * One text format for every report that the user reads in the log, whichever side wrote it.
+ * One text format for all reports to the user in the log, from page, server and plug-ins.
  *
- * A report names its module and what that is for. A problem says what happened, why, and what
- * to do, with the place in the interface. What is merely off or not set up yet is no warning,
- * and no sentence is about an internal identifier.
+ * A report starts with its module and what that does. A problem says what happened, why, and what
+ * to do, with the place in the interface. Features that are off or not set up aren't warnings. Don't
+ * show internal identifiers.
  */
 
 const MARK = {
@@ -19,14 +19,14 @@ const MARK = {
 const ITEM = '  ';
 const SUB_ITEM = '      ';
 
-export interface ChecklistItem {
+interface ChecklistItem {
   state: keyof typeof MARK;
   label: string;
   detail?: string;
   hint?: string;
 }
 
-export interface Problem {
+interface Problem {
   what: string;
   where?: string;
   why?: string;
@@ -61,7 +61,7 @@ function problem({ what, where, why, how = [] }: Problem): string {
   return lines.join('\n');
 }
 
-/** The closing line. It is written even when all is well: an empty log looks the same as a healthy one. */
+/** The last lines of a report. Written even without problems: an empty log would look the same as a report that never ran. */
 function summary(
   problems: readonly string[] = [],
   { notes = [], after }: { notes?: readonly string[]; after?: string } = {},
@@ -74,5 +74,5 @@ function summary(
   return lines.join('\n');
 }
 
-/** All of these return text and write nothing. */
+/** These functions only return text; the caller logs it. */
 export const OstrelDiag = { MARK, title, checklist, problem, summary };

@@ -1,11 +1,10 @@
 /**
- * What the page and its local server say to each other.
+ * The HTTP API between the page and its local server: routes, and the JSON that each takes and returns.
  *
- * Members marked optional are spoken between our own page and our own server;
- * every route also works without them, for other pages and other servers.
+ * Optional members are additions that our own page and server use. Every route also works without
+ * them, for other clients and servers.
  */
 
-/** Route names, so that neither side spells one differently. */
 export const ROUTES = {
   store: '/api/store',
   storeStream: '/api/store/stream',
@@ -17,10 +16,10 @@ export const ROUTES = {
   changePassword: '/api/auth/change-password',
 } as const;
 
-/** Names the page that writes, so that the server leaves it out of the broadcast. */
+/** The writing page's name, so that the server doesn't send it its own change back. */
 export const STORE_CLIENT_HEADER = 'X-Store-Client';
 
-/** Set by the relay on everything that came from the provider, so that a provider's body is never taken for the relay's own words. */
+/** Set by the relay on replies from the provider, to tell them from the relay's own error messages. */
 export const RELAYED_HEADER = 'X-Relayed';
 
 /** Key to text; null deletes the key. */
@@ -66,12 +65,12 @@ export interface StoreSnapshot {
   damage?: number;
 }
 
-/** The body of every refusal, of any route. */
+/** The body of every error reply, of any route. */
 export interface Refusal {
   ok: false;
   code: string;
   message: string;
-  /** The store key that the refusal is about. */
+  /** The store key that caused it. */
   key?: string;
 }
 
@@ -87,9 +86,9 @@ export interface AuthStatus {
   isAdmin: boolean;
   /** No access password has been set. */
   isDefaultPassword: boolean;
-  /** It lies in the server's configuration file, and a new one is written there. */
+  /** The password is kept in the server's configuration file. */
   passwordManagedByConfig: boolean;
-  /** Where other devices find the server. */
+  /** URLs of the server for other devices. */
   addresses?: string[];
 }
 
@@ -99,11 +98,11 @@ export interface RelayRequest {
   method: 'POST' | 'GET';
   headers: Record<string, string>;
   body?: string;
-  /** The longest silence allowed: before the reply's head, and between two pieces of its body. */
+  /** Idle time-out: until the reply's headers arrive, and between two chunks of its body. */
   timeoutMs?: number;
 }
 
-/** The relay's own reply when the provider could not be reached at all. */
+/** The relay's reply when the provider couldn't be reached. */
 export interface RelayFailure {
   ok: false;
   relayError: true;
@@ -123,7 +122,7 @@ export interface ClientLogItem {
 export interface LogEntry {
   /** Milliseconds since 1970 UTC. */
   ts: number;
-  /** Write order among the entries of one millisecond. */
+  /** Increases with each entry; orders those of one millisecond. */
   seq: number;
   level: LogLevel;
   /** The module that wrote it. */
@@ -142,7 +141,7 @@ export interface LogTailReply {
   dropped: number;
 }
 
-/** Whether both writes come from one page and `save` was made before `other`. */
+/** Whether both saves come from the same page and `save` was made first. */
 export function isEarlierSave(save: string, other: string): boolean {
   const [page, number] = splitSave(save);
   const [otherPage, otherNumber] = splitSave(other);

@@ -1,12 +1,12 @@
-/** GET says what the person has yet to be told of a damaged database; DELETE says that they have been told. */
+/** GET returns the result of rescuing a damaged database until DELETE says that the user has seen it. */
 export const RESCUE_ROUTE = '/api/rescue';
 
 export interface Rescue {
-  /** Where the damaged file lies. */
+  /** The folder that keeps the damaged file. */
   folder: string;
-  /** How many came over. */
+  /** The number of rows that could be read. */
   rows: number;
-  /** Whether that is all. */
+  /** Nothing was lost. */
   complete: boolean;
 }
 

@@ -10,15 +10,15 @@ const MANAGERS = [
   ['apk', 'add', 'chromium'],
 ];
 
-/** Where on the PATH the first of these programs lies. */
+/** The first of these programs that is on the PATH. */
 function which(names) {
   const folders = (process.env.PATH ?? '').split(delimiter);
   return names.flatMap((name) => folders.map((folder) => join(folder, name))).find((file) => existsSync(file));
 }
 
 /**
- * The Chromium of the setting OSTREL_CHROMIUM or of the PATH. Where there is none, the system's
- * package manager is asked for it, if that needs no password. Undefined when there is no way.
+ * Chromium from OSTREL_CHROMIUM or the PATH. Otherwise installs it with the system's package manager,
+ * if that needs no password. Undefined when all of this fails.
  */
 export function findChromium() {
   const found = process.env.OSTREL_CHROMIUM || which(NAMES);

@@ -1,6 +1,6 @@
 /**
- * What every command needs first. Runs on whatever Node the machine has; everything after it
- * runs on the Node that the project brings along.
+ * Installs and builds what every command needs. Runs on the machine's own Node, whatever its version;
+ * everything after it runs on the Node that the project installs.
  */
 import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
@@ -12,7 +12,7 @@ export const ROOT = join(dirname(fileURLToPath(import.meta.url)), '..');
 const WINDOWS = process.platform === 'win32';
 const NODE = join(ROOT, 'node_modules/node/bin', WINDOWS ? 'node.exe' : 'node');
 
-/** Installs the dependencies, unless those of this lock file are there already. */
+/** Installs the dependencies, unless the lock file hasn't changed since the last time. */
 export function installDependencies() {
   const lock = createHash('sha256')
     .update(readFileSync(join(ROOT, 'package-lock.json')))
@@ -21,7 +21,7 @@ export function installDependencies() {
   if (existsSync(NODE) && existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
   console.log('正在安装依赖（只有第一次和更新之后需要）……');
   const npm = process.env.npm_execpath;
-  // Without a network, npm would say so only after minutes.
+  // By default, npm takes minutes to report a missing network.
   const args = ['install', '--no-audit', '--no-fund', '--loglevel=error', '--fetch-retry-mintimeout=1000'];
   const result = npm
     ? spawnSync(process.execPath, [npm, ...args], { cwd: ROOT, stdio: 'inherit' })
@@ -31,17 +31,17 @@ export function installDependencies() {
 }
 
 /**
- * What Node is given to run the built server. Its heap's young generation stays small: after one
- * large write it would otherwise hold on to some 20 MB that it never needs again.
+ * Node's arguments for the built server. By default, one large write makes the heap's young
+ * generation grow to 32 MB, and it stays that large.
  */
 export const SERVER = ['--max-semi-space-size=2', 'dist-server/main.js'];
 
-/** Builds page and server, each unless nothing that it is made of has changed. */
+/** Builds page and server, unless their sources haven't changed. */
 export function build() {
   buildPage();
   buildFolder('dist-server', ['server', 'common'], ['--ssr'], '服务没有构建成功，原因见上。');
 }
-// Vitest's name for what runs before all tests.
+// Vitest calls it by this name before all tests.
 export { build as setup };
 
 export function buildPage() {
@@ -49,7 +49,7 @@ export function buildPage() {
 }
 
 function buildFolder(folder, sources, args, failure) {
-  // Vite empties the folder first and the stamp comes last, so a build that was killed is never taken for a whole one.
+  // Vite first empties the folder, and the stamp is written last, so that a killed build is repeated.
   const stamp = join(ROOT, folder, '.built');
   const changed = [...sources, 'vite.config.ts', 'package-lock.json'].map((name) => newest(join(ROOT, name)));
   if (existsSync(stamp) && statSync(stamp).mtimeMs > Math.max(...changed)) return;
@@ -71,7 +71,7 @@ export function run(args, env = {}) {
   return spawnSync(NODE, args, { cwd: ROOT, stdio: 'inherit', env: { ...process.env, ...env } }).status ?? 1;
 }
 
-/** Runs a script on the project's Node as this command: signals reach it, and its end is ours. */
+/** Runs a script on the project's Node in place of this command: passes on signals, and exits with its status. */
 export function become(args) {
   const child = spawn(NODE, args, { cwd: ROOT, stdio: 'inherit' });
   for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => child.kill(signal));

@@ -1,4 +1,4 @@
-/** Layout, faults and types, then all tests; with arguments, only the tests that they name. */
+/** Checks formatting, lint rules and types, then runs all tests, or only the test files given as arguments. */
 import { findChromium } from './chromium.mjs';
 import { build, installDependencies, run } from './setup.mjs';
 

@@ -1,9 +1,9 @@
 import { ADDRESSES } from '../common/addresses.ts';
 
 /**
- * Leads requests for addresses that the product knows by name to the stand-ins of the
- * settings, so that tests meet a provider of their own behind the unchanged page.
- * A name that nobody knows fails at once: it would otherwise let requests through to the real provider.
+ * Redirects requests for known providers (`ADDRESSES`) to the URLs in `overrides`, so that tests run
+ * the unchanged page against fake providers.
+ * Throws on an unknown name: a typo would send the requests to the real provider.
  */
 export function standIns(overrides: Record<string, string>): (url: URL) => URL {
   const known = new Map<string, string>(Object.entries(ADDRESSES));

@@ -18,30 +18,30 @@ import { openLive } from './store/live.ts';
 import { storeRoutes } from './store/routes.ts';
 import { openValues } from './store/values.ts';
 
-/** What the server answers to whoever asks who is there. */
+/** Tells this server apart from any other program that answers on the port. */
 const NAME = 'ostrel';
 
 export interface RunningServer {
   url: string;
-  /** Where other devices can log in; none without an access password. */
+  /** URLs for other devices; empty without an access password. */
   networkUrls: string[];
-  /** Completes when the data turns out to be damaged. */
+  /** Resolves when a query finds the database damaged. */
   damaged: Promise<void>;
-  /** Ends every connection and closes the data. */
+  /** Closes all connections and the database. */
   close(): Promise<void>;
 }
 
-/** Opens the data and listens; fails with a sentence for the user when either can't be had. */
+/** Opens the database and listens. Rejects with a message for the user when either fails. */
 export async function startServer(config: Config): Promise<RunningServer> {
   try {
     return await start(config);
   } catch (error) {
-    throw new Error((error as Error).message + (await whereItRuns(config)), { cause: error });
+    throw new Error((error as Error).message + (await urlOfRunningServer(config)), { cause: error });
   }
 }
 
-/** Whoever starts it a second time only wants the page. */
-async function whereItRuns({ host = '127.0.0.1', port }: Config): Promise<string> {
+/** Users who start the server a second time only want to open the page. */
+async function urlOfRunningServer({ host = '127.0.0.1', port }: Config): Promise<string> {
   const url = localUrl(host, port);
   const info = await fetch(url + ROUTES.serverInfo, { signal: AbortSignal.timeout(1000) })
     .then((reply) => reply.json())
@@ -79,7 +79,7 @@ async function start(config: Config): Promise<RunningServer> {
   });
   app.onError((error, c) => {
     if (error instanceof Refused) return c.json(error.body, error.status);
-    // A page that closes while it sends is no fault.
+    // The page was closed while it was sending.
     const level = (error as NodeJS.ErrnoException).code === 'ECONNRESET' ? 'DEBUG' : 'ERROR';
     log.write(level, 'HTTP', `${c.req.method} ${c.req.path} 失败：${error.stack ?? error.message}`);
     if (isDamage(error)) {

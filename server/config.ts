@@ -3,21 +3,21 @@ import { join, resolve } from 'node:path';
 import type { LogLevel } from '../common/protocol.ts';
 import { LEVELS } from './log/log.ts';
 
-/** Everything about the server that can be set from outside. */
+/** The server's settings, from environment variables. */
 export interface Config {
   port: number;
-  /** Where to listen; left open, a server with an access password listens on the network, one without on this computer. */
+  /** By default, a server with an access password listens on the whole network, and one without on this computer only. */
   host?: string | undefined;
   dataDir: string;
-  /** The lowest level that the log file and the console take; the log in memory takes all. */
+  /** The lowest level for log file and console. */
   logLevel: LogLevel;
-  /** Stand-ins for provider addresses, by their names in `common/addresses.ts`; for tests. */
+  /** URLs of fake providers for tests, by the providers' names in `common/addresses.ts`. */
   addresses: Record<string, string>;
   /** The built page. */
   pageDir: string;
 }
 
-/** Reads the settings; a value that can't be used is said at once instead of being guessed. */
+/** Throws on an invalid value instead of falling back to the default. */
 export function readConfig(env: Record<string, string | undefined>): Config {
   const port = Number(env.OSTREL_PORT || 3999);
   if (!Number.isInteger(port) || port < 0 || port > 65535)

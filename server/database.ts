@@ -5,21 +5,21 @@ import { putInPlace, rescueDamaged, setAside } from './rescue/rescue.ts';
 import { SQLITE, sqliteCode } from './sqlite-errors.ts';
 import { STEPS } from './tables.ts';
 
-/** How long a server waits for one that is just ending. */
-const PATIENCE_MS = 2000;
+/** How long a server waits for a previous one that is still shutting down. */
+const BUSY_TIMEOUT_MS = 2000;
 
 /**
- * Opens the data directory's database.
+ * Opens the data directory's database, after rescuing a damaged one and updating its tables.
  *
- * Every commit is on disk before it returns (write-ahead log, synced each time), and the
- * file belongs to one server: a second one on the same directory would neither see the
- * other's changes nor tell its pages of them.
+ * Every commit is on disk before it returns (write-ahead log, synced each time). The file is locked
+ * for as long as the server runs: the pages of a second server wouldn't hear of changes in the first.
+ * Throws with a message for the user.
  */
 export function openDatabase(dataDir: string): DatabaseSync {
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
   const file = fileIn(dataDir);
   return explained(dataDir, () =>
-    alone(dataDir, () => {
+    withLock(dataDir, () => {
       rescueDamaged(file);
       if (!existsSync(file)) create(file);
       return open(file);
@@ -28,15 +28,15 @@ export function openDatabase(dataDir: string): DatabaseSync {
 }
 
 /**
- * While one server judges, makes or moves the file, no other does: it would take what is half done
- * for damage. Whoever is killed leaves no lock behind.
+ * Lets one server at a time check, create or move the database file; another would take a half-made
+ * file for a damaged one. The lock is SQLite's own, so the system releases it when a server is killed.
  */
-function alone<T>(dataDir: string, work: () => T): T {
+function withLock<T>(dataDir: string, work: () => T): T {
   const file = join(dataDir, 'ostrel.lock');
-  // Nothing is kept in it, and whatever got there would keep the server from starting.
+  // Emptied each time: any content would keep SQLite from opening it.
   writeFileSync(file, '', { mode: 0o600 });
-  // Longer than another one waits in here for the database.
-  const lock = new DatabaseSync(file, { timeout: 2 * PATIENCE_MS });
+  // Longer than another server can wait for the database while it holds this lock.
+  const lock = new DatabaseSync(file, { timeout: 2 * BUSY_TIMEOUT_MS });
   try {
     lock.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE');
     return work();
@@ -45,11 +45,11 @@ function alone<T>(dataDir: string, work: () => T): T {
   }
 }
 
-/** A start can be cut off at any moment, so the file gets its name when it is whole. */
+/** The server can be killed at any moment, so the file gets its name only once it is complete. */
 function create(file: string) {
   const draft = `${file}.new`;
   try {
-    // It holds keys and a diary, also where the directory is open to others.
+    // It will hold API keys and private conversations, and the directory may be readable by other users.
     writeFileSync(draft, '', { mode: 0o600 });
     const database = new DatabaseSync(draft);
     try {
@@ -64,16 +64,16 @@ function create(file: string) {
 }
 
 function open(file: string): DatabaseSync {
-  const database = new DatabaseSync(file, { timeout: PATIENCE_MS });
+  const database = new DatabaseSync(file, { timeout: BUSY_TIMEOUT_MS });
   try {
-    // Older versions left it open to others. The files beside it follow its mode.
+    // Files of older versions were readable by other users. SQLite gives `-wal` and `-shm` the same mode.
     chmodSync(file, 0o600);
     database.exec(
       'PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA journal_size_limit = 67108864',
     );
-    // Takes the lock now, so that a second server fails here and not at its first write.
+    // Takes the lock now, so that a second server fails at its start and not at its first write.
     database.exec('BEGIN IMMEDIATE; COMMIT');
-    // Made by the look for damage; whoever has the lock needs none.
+    // Left by the check for damage. In exclusive mode SQLite doesn't use it.
     rmSync(`${file}-shm`, { force: true });
     return migrate(database);
   } catch (error) {
@@ -107,9 +107,9 @@ function explained<T>(dataDir: string, work: () => T): T {
   }
 }
 
-/** Takes a database that turned out to be damaged out of use; opening it again rescues what can be read. */
+/** Closes a database that turned out to be damaged and sets it aside. `openDatabase` then rescues what can be read. */
 export function closeDamaged(dataDir: string, database: DatabaseSync) {
-  alone(dataDir, () => {
+  withLock(dataDir, () => {
     database.close();
     setAside(fileIn(dataDir));
   });
@@ -117,7 +117,7 @@ export function closeDamaged(dataDir: string, database: DatabaseSync) {
 
 const fileIn = (dataDir: string) => join(dataDir, 'ostrel.sqlite');
 
-/** Runs `work` as one transaction: all of it is kept, or nothing. */
+/** Runs `work` in a transaction, which is rolled back when it throws. */
 export function transaction<T>(database: DatabaseSync, work: () => T): T {
   database.exec('BEGIN IMMEDIATE');
   try {

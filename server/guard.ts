@@ -10,18 +10,20 @@ import { urlOf } from './access/network.ts';
 export const SESSION_COOKIE = 'ostrel_session';
 
 /**
- * Decides who may call the server; stands in front of every route.
+ * Middleware in front of every route that decides who may call the server.
  *
- * Listening on loopback alone keeps nobody out who sits in the browser: any web page can
- * send requests to a local port, and can point a name of its own at 127.0.0.1 to read the answers.
+ * Listening on loopback doesn't keep other websites out: any page in the user's browser can send
+ * requests to a local port, and can read the replies by DNS rebinding.
  */
 export function guard(access: Pick<Access, 'hasPassword' | 'admits'>): MiddlewareHandler {
   return async (c, next) => {
-    // Shown within another site, the page could be pressed by people who think that they press something else.
+    // Against clickjacking.
     c.header('content-security-policy', "frame-ancestors 'self'");
     const api = c.req.path.startsWith('/api/');
-    const acts = api || c.req.method !== 'GET';
-    const refusal = refuseDevice(c, access.hasPassword()) ?? refuseHost(c) ?? (acts ? refuseForeignPage(c) : undefined);
+    // Links from other websites may open the page.
+    const isNavigation = !api && c.req.method === 'GET';
+    const refusal =
+      refuseDevice(c, access.hasPassword()) ?? refuseHost(c) ?? (isNavigation ? undefined : refuseForeignPage(c));
     if (refusal) return api ? c.json(refusal, 403) : c.text(refusal.message, 403);
     if (!access.hasPassword() || OPEN.test(c.req.path) || access.admits(getCookie(c, SESSION_COOKIE))) return next();
     return api ? c.json(LOGIN_NEEDED, 401) : c.html(TO_LOGIN, 401);
@@ -29,9 +31,9 @@ export function guard(access: Pick<Access, 'hasPassword' | 'admits'>): Middlewar
 }
 
 /**
- * Open to whoever has yet to log in: the way in, what a browser asks for without its cookies when it
- * installs the page, and whether there is a server at all, without which the page would send its
- * provider requests past it.
+ * Paths that need no login: the login page, files that browsers request without cookies when they
+ * install the page, and the server's name. Without the last, a logged-out page would think that there
+ * is no server and send its provider requests directly.
  */
 const OPEN = new RegExp(`^(/login|/icons/[^/]+|/manifest\\.webmanifest|${ROUTES.serverInfo})$`);
 
@@ -41,19 +43,20 @@ const LOGIN_NEEDED = {
 };
 
 /**
- * After a link on another site the cookie is missing, also from every redirect that follows. A page's
- * own way on has it again, so that nobody who is logged in is asked for the password.
+ * The cookie is `SameSite=Strict`: when a link on another website leads here, the browser omits it, also
+ * from HTTP redirects. A refresh from our own page sends it again, so logged-in users aren't asked for
+ * the password.
  */
 const TO_LOGIN = html`<!doctype html><meta name="color-scheme" content="light dark" />
   <meta http-equiv="refresh" content="0; url=/login" />`;
 
-/** The computer that runs the server, by whichever of its addresses. */
+/** Whether the request comes from the computer that runs the server, by any of its addresses. */
 export function isThisComputer(c: Context): boolean {
   const { remoteAddress, localAddress } = socketOf(c);
   return Boolean(remoteAddress && (/^(::1$|(::ffff:)?127\.)/i.test(remoteAddress) || remoteAddress === localAddress));
 }
 
-/** Without a password, nothing could tell a wanted device from any other. */
+/** Other devices need an access password: without one, any device in the network could read everything. */
 function refuseDevice(c: Context, hasPassword: boolean): Refusal | undefined {
   if (hasPassword || isThisComputer(c)) return undefined;
   return refuse(
@@ -62,7 +65,7 @@ function refuseDevice(c: Context, hasPassword: boolean): Refusal | undefined {
   );
 }
 
-/** A foreign name that leads here is how a web page gets around the browser's same-origin rule; an IP address can't be pointed elsewhere. */
+/** Against DNS rebinding, where another website's name resolves to this computer. An IP address can't be rebound. */
 function refuseHost(c: Context): Refusal | undefined {
   const name = (c.req.header('host') ?? '').replace(/:\d+$/, '').replace(/^\[(.*)\]$/, '$1');
   if (isIP(name) || /^(.+\.)?localhost$/i.test(name)) return undefined;

@@ -4,7 +4,7 @@ import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import * as v from 'valibot';
 import type { Refusal } from '../common/protocol.ts';
 
-/** Thrown anywhere below a route, answered by the app as JSON with `ok` false. */
+/** Thrown by a route or anything it calls; the app replies with it as JSON. */
 export class Refused extends Error {
   constructor(status: ContentfulStatusCode, code: string, message: string, extra: { key?: string } = {}) {
     super(message);
@@ -16,9 +16,8 @@ export class Refused extends Error {
 }
 
 /**
- * The request's JSON body, checked against a schema.
- * Anything but JSON is refused, which also keeps out the requests that a foreign
- * web page can send without asking.
+ * The request's JSON body, validated against a schema.
+ * Other content types are refused: another website can only send JSON after a CORS preflight, which fails.
  */
 export async function readJson<S extends v.GenericSchema>(
   c: Context,
@@ -47,7 +46,7 @@ async function readText(c: Context, maxBytes: number): Promise<string> {
   if (Number(c.req.header('content-length')) > maxBytes) throw tooLarge();
   const chunks: Buffer[] = [];
   let size = 0;
-  // The socket's own stream: several times faster than the one of the Request, which large values feel.
+  // Node's own stream is several times faster than the Request's, which matters for large values.
   for await (const chunk of (c.env as HttpBindings).incoming as AsyncIterable<Buffer>) {
     size += chunk.length;
     if (size > maxBytes) throw tooLarge();

@@ -3,7 +3,7 @@ import { readConfig } from './config.ts';
 
 let server: RunningServer | undefined;
 
-// A terminal tells the whole family, and the parent passes it on: the second word changes nothing.
+// Ctrl+C reaches this process twice, from the terminal and from `npm start`. It must close only once.
 let closing: Promise<void> | undefined;
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   process.on(signal, () => {
@@ -18,7 +18,7 @@ try {
     const elsewhere = server.networkUrls.map((url) => `\n  在其它设备上打开：${url}`).join('');
     console.log(`\n  在浏览器里打开：${server.url}${elsewhere}\n  数据存放在：${config.dataDir}\n  按 Ctrl+C 停止\n`);
     await server.damaged;
-    // The next start rescues what can be read.
+    // The next `startServer` rescues what can be read.
     await server.close();
   }
 } catch (error) {

@@ -1,15 +1,15 @@
-/** SQLite's result codes that something can be done about. */
+/** The primary result codes of SQLite that the server reacts to. */
 export const SQLITE = { BUSY: 5, IO_ERROR: 10, CORRUPT: 11, FULL: 13, NOT_A_DATABASE: 26 } as const;
 
-/** A read beyond the file's end: the one I/O error that speaks of the file and not of the disk. */
+/** An extended code: a read beyond the end of the file. Other I/O errors blame the disk, this one the file. */
 const SHORT_READ = 522;
 
 const codeOf = (error: unknown): number => Number((error as { errcode?: unknown } | null)?.errcode) || 0;
 
-/** The primary result code of a failure from SQLite, 0 for any other. */
+/** The error's primary result code; 0 when it isn't from SQLite. */
 export const sqliteCode = (error: unknown): number => codeOf(error) & 0xff;
 
-/** Whether the failure says that the database file is broken. */
+/** Whether the error means that the database file is corrupt. */
 export function isDamage(error: unknown): boolean {
   const code = sqliteCode(error);
   return code === SQLITE.CORRUPT || code === SQLITE.NOT_A_DATABASE || codeOf(error) === SHORT_READ;

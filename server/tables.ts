@@ -2,9 +2,9 @@ import type { DatabaseSync } from 'node:sqlite';
 import { changesToText, partAbove, Parts } from '../common/parts.ts';
 
 /**
- * The steps that bring a database to today's tables; `openDatabase` runs those that a file hasn't had
- * yet, in order, each once. To change a table or add one, append a step. Never change one that users
- * may have run: their files wouldn't get the change.
+ * The migrations that lead from an empty database to today's tables. `openDatabase` runs those that a
+ * file hasn't had yet, in order, each once. To add or change a table, append a step. Never edit a released
+ * step: existing files wouldn't get the change.
  */
 export const STEPS: readonly ((database: DatabaseSync) => void)[] = [createStore];
 

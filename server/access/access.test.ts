@@ -21,7 +21,7 @@ afterEach(async () => {
 
 /** The routes as callers from different places meet them. */
 function openRoutes(access: Access) {
-  const listener = { networkUrls: () => [], listenAnew: vi.fn() };
+  const listener = { networkUrls: () => [], restart: vi.fn() };
   const log = { info() {}, warn: vi.fn() };
   const app = new Hono().route('/', accessRoutes({ access, listener, log } as never));
   app.onError((error, c) => c.json((error as Refused).body, (error as Refused).status));

@@ -4,31 +4,31 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import * as v from 'valibot';
 
-/** What is kept in place of the password. */
+/** Stored in place of the password. */
 const HashedPassword = v.object({ salt: v.string(), hash: v.string() });
 type HashedPassword = v.InferOutput<typeof HashedPassword>;
 
-/** The access password, and the devices that have given it. */
+/** The access password and the sessions of logged-in devices. */
 export interface Access {
-  /** What holds both. Without it there is no password, which is the way back for whoever forgot theirs. */
+  /** Holds both. Deleting it removes the password, for users who forgot theirs. */
   readonly file: string;
   hasPassword(): boolean;
-  /** Whether a device that has logged in bears this token. */
+  /** Whether the token belongs to a valid session. */
   admits(token: string | undefined): boolean;
-  /** The device's token; null when the password is wrong. */
+  /** Returns the new session's token; null when the password is wrong. */
   logIn(password: string): Promise<string | null>;
-  /** The token of the device that changes it. All others have to log in again. */
+  /** Ends all sessions and returns the token of a new one, for the device that changed the password. */
   changePassword(next: string): Promise<string>;
 }
 
-export const STAY_SECONDS = 365 * 24 * 60 * 60;
+export const SESSION_SECONDS = 365 * 24 * 60 * 60;
 
-/** Logins are forgotten by number, not by date: a clock that is ahead for a moment would end them all for good. */
-const MOST_SESSIONS = 200;
+/** The oldest sessions are dropped by count, not by expiry: a clock that is wrong for a moment would end them all. */
+const MAX_SESSIONS = 200;
 
 const Kept = v.object({
   password: HashedPassword,
-  /** By the hash of its token, until when a device stays logged in. */
+  /** Hash of each session's token to its expiry in milliseconds. */
   sessions: v.record(v.string(), v.number()),
 });
 type Kept = v.InferOutput<typeof Kept>;
@@ -43,15 +43,15 @@ export function openAccess(dataDir: string): Access {
     admits: (token) => kept !== null && token !== undefined && (kept.sessions[hashToken(token)] ?? 0) > Date.now(),
     async logIn(password) {
       const before = kept?.password;
-      // It may have been changed while this one was being checked.
+      // The password may have changed while this one was being hashed.
       if (!before || !(await isPassword(password, before)) || kept?.password !== before) return null;
       const { token, session } = newSession();
-      const latest = Object.entries(kept.sessions).slice(1 - MOST_SESSIONS);
+      const latest = Object.entries(kept.sessions).slice(1 - MAX_SESSIONS);
       kept = { password: before, sessions: { ...Object.fromEntries(latest), ...session } };
       try {
         write(file, kept);
       } catch {
-        // On a full disk it holds until the server's next start.
+        // On a full disk, the session lasts until the server restarts.
       }
       return token;
     },
@@ -67,10 +67,10 @@ export function openAccess(dataDir: string): Access {
 
 function newSession() {
   const token = randomBytes(32).toString('base64url');
-  return { token, session: { [hashToken(token)]: Date.now() + STAY_SECONDS * 1000 } };
+  return { token, session: { [hashToken(token)]: Date.now() + SESSION_SECONDS * 1000 } };
 }
 
-/** Whoever reads the file, say in a backup, can't log in with it. */
+/** Only hashes are stored, so nobody can log in with what they find in the file or a backup of it. */
 const hashToken = (token: string) => createHash('sha256').update(token).digest('base64url');
 
 function read(file: string): Kept | null {
@@ -82,7 +82,7 @@ function read(file: string): Kept | null {
   }
 }
 
-/** The file is always whole: the old one or the new one. */
+/** Atomic: the file holds either the old content or the new one. */
 function write(file: string, kept: Kept) {
   const draft = `${file}.new`;
   try {
@@ -95,7 +95,7 @@ function write(file: string, kept: Kept) {
 }
 
 const derive = promisify<string, string, number, object, Buffer>(scrypt);
-/** Each guess costs whoever has the file about 32 MB and a tenth of a second. */
+/** Brute force on a stolen file costs about 32 MB and a tenth of a second for each guess. */
 const COST = { N: 2 ** 15, r: 8, p: 3, maxmem: 64 * 1024 * 1024 };
 const HASH_BYTES = 32;
 

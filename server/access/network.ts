@@ -11,15 +11,15 @@ const NETWORK = '0.0.0.0';
 export type Listener = ReturnType<typeof openListener>;
 
 /**
- * Where the server can be reached. Without an access password that is this computer alone, unless the
- * settings say otherwise: what nobody can knock at needs no guard.
+ * The HTTP server. Without an access password it listens on loopback only, so that other devices can't
+ * even connect, unless OSTREL_HOST says otherwise.
  */
-export function openListener({ fetch }: Hono, setHost: string | undefined, hasPassword: () => boolean) {
+export function openListener({ fetch }: Hono, configuredHost: string | undefined, hasPassword: () => boolean) {
   const server = createAdaptorServer({ fetch }) as Server;
-  // The wait for the next request counts from before the last one's work: a large write
-  // on a busy machine takes longer than the usual 5 seconds, and the next one would be cut off.
+  // Node counts the time from before the last request was handled. With its default of 5 seconds, a request
+  // that follows a large write on a busy machine would be cut off.
   server.keepAliveTimeout = 60_000;
-  const host = () => setHost ?? (hasPassword() ? NETWORK : THIS_COMPUTER);
+  const host = () => configuredHost ?? (hasPassword() ? NETWORK : THIS_COMPUTER);
   const port = () => (server.address() as AddressInfo).port;
 
   async function listen(at: number) {
@@ -35,31 +35,31 @@ export function openListener({ fetch }: Hono, setHost: string | undefined, hasPa
   return {
     listen,
     close,
-    /** After a new password: the network gets in, and no connection that began without it goes on. */
-    async listenAnew() {
+    /** After a password change: listens on the network from now on, and closes connections that were opened before. */
+    async restart() {
       const at = port();
       await close();
       try {
         await listen(at);
       } catch (error) {
-        // Another program may have the port there.
-        setHost = THIS_COMPUTER;
+        // Another program may use the port on another network interface.
+        configuredHost = THIS_COMPUTER;
         await listen(at);
         throw error;
       }
     },
     url: () => localUrl(host(), port()),
-    /** Where other devices can log in. */
+    /** URLs for other devices; empty without a password. */
     networkUrls: () => (hasPassword() ? networkUrls(host(), port()) : []),
   };
 }
 
-/** Networks inside this computer, for containers and virtual machines. No other device is in them. */
-const INSIDE = /docker|^br-|^veth|virbr|vmnet|vmware|vbox|virtualbox|vethernet/i;
+/** Network interfaces of containers and virtual machines, which other devices can't reach. */
+const VIRTUAL = /docker|^br-|^veth|virbr|vmnet|vmware|vbox|virtualbox|vethernet/i;
 
-const isEverywhere = (host: string) => host === '0.0.0.0' || host === '::';
+const isWildcard = (host: string) => host === '0.0.0.0' || host === '::';
 
-/** Whether an address, as a socket names it, is one of this computer's. */
+/** Whether a socket's remote address belongs to this computer. */
 export function isOwnAddress(address: string): boolean {
   const plain = address.replace(/^::ffff:|%.*$/gi, '');
   return (
@@ -70,18 +70,18 @@ export function isOwnAddress(address: string): boolean {
 
 export const urlOf = (name: string, port: number) => `http://${name.includes(':') ? `[${name}]` : name}:${port}`;
 
-/** Where the browser of this computer finds a server that listens on `host`. */
-export const localUrl = (host: string, port: number) => urlOf(isEverywhere(host) ? '127.0.0.1' : host, port);
+/** The URL, for a browser on this computer, of a server that listens on `host`. */
+export const localUrl = (host: string, port: number) => urlOf(isWildcard(host) ? '127.0.0.1' : host, port);
 
-/** Where other devices find it; empty when they can't. */
+/** The same for other devices; empty when it listens on loopback. */
 function networkUrls(host: string, port: number): string[] {
   if (/^(127\.|::1$|localhost$)/.test(host)) return [];
-  if (!isEverywhere(host)) return [urlOf(host, port)];
+  if (!isWildcard(host)) return [urlOf(host, port)];
   return (
     Object.entries(networkInterfaces())
-      .filter(([name]) => !INSIDE.test(name))
+      .filter(([name]) => !VIRTUAL.test(name))
       .flatMap(([, addresses = []]) => addresses)
-      // Addresses in 169.254 are what a device gives itself when it has no network.
+      // 169.254 is link-local: the computer has no network on that interface.
       .filter(({ family, internal, address }) => family === 'IPv4' && !internal && !address.startsWith('169.254.'))
       .map(({ address }) => urlOf(address, port))
   );

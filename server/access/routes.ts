@@ -7,22 +7,22 @@ import { type AuthStatus, ROUTES } from '../../common/protocol.ts';
 import { isThisComputer, SESSION_COOKIE } from '../guard.ts';
 import { Refused, readJson } from '../http.ts';
 import type { Log } from '../log/log.ts';
-import { type Access, STAY_SECONDS } from './access.ts';
+import { type Access, SESSION_SECONDS } from './access.ts';
 import { loginPage } from './login-page.ts';
 import type { Listener } from './network.ts';
 
 const MAX_BODY_BYTES = 10_000;
 
-/** A blank at the end, which phones like to add, is no part of a password. */
+/** Phone keyboards often append a space. */
 const password = v.pipe(v.string(), v.trim());
 
 export function accessRoutes({ access, listener, log }: { access: Access; listener: Listener; log: Log }) {
   const routes = new Hono<{ Bindings: HttpBindings }>();
-  /** One for all other devices: each can have as many addresses as it likes. None of them can lock out this computer. */
-  const locks = { here: openLock(), network: openLock() };
+  /** One limit for all other devices, since an attacker can change its address. They can't lock out this computer. */
+  const limits = { here: rateLimit(), network: rateLimit() };
 
-  const stayLoggedIn = (c: Context, token: string) =>
-    setCookie(c, SESSION_COOKIE, token, { httpOnly: true, sameSite: 'Strict', path: '/', maxAge: STAY_SECONDS });
+  const setSession = (c: Context, token: string) =>
+    setCookie(c, SESSION_COOKIE, token, { httpOnly: true, sameSite: 'Strict', path: '/', maxAge: SESSION_SECONDS });
 
   function showLogin(c: Context, status: 200 | 401 | 429, note = '') {
     c.header('cache-control', 'no-store');
@@ -36,20 +36,20 @@ export function accessRoutes({ access, listener, log }: { access: Access; listen
 
   routes.post('/login', bodyLimit({ maxSize: MAX_BODY_BYTES }), async (c) => {
     const given = v.safeParse(password, (await c.req.parseBody()).password);
-    const lock = locks[isThisComputer(c) ? 'here' : 'network'];
-    if (lock.wait() > 0) return showLogin(c, 429, `连续输错太多次，请${inWords(lock.wait())}后再试。`);
-    lock.count();
+    const limit = limits[isThisComputer(c) ? 'here' : 'network'];
+    if (limit.wait() > 0) return showLogin(c, 429, `连续输错太多次，请${inWords(limit.wait())}后再试。`);
+    limit.count();
     const token = given.success ? await access.logIn(given.output) : null;
     if (!token) {
       log.warn('Access', `访问密码不对，来自 ${c.env.incoming.socket.remoteAddress}`);
       return showLogin(
         c,
         401,
-        lock.wait() > 0 ? `密码不对。请${inWords(lock.wait())}后再试。` : '密码不对，请再试一次。',
+        limit.wait() > 0 ? `密码不对。请${inWords(limit.wait())}后再试。` : '密码不对，请再试一次。',
       );
     }
-    lock.open();
-    stayLoggedIn(c, token);
+    limit.reset();
+    setSession(c, token);
     return c.redirect('/', 303);
   });
 
@@ -69,17 +69,16 @@ export function accessRoutes({ access, listener, log }: { access: Access; listen
     if (next.length < 8 || !/\d/.test(next) || !/\D/.test(next)) {
       throw new Refused(400, 'WEAK_PASSWORD', '新密码至少 8 位，且要同时含数字和一个其他字符（字母或符号）。');
     }
-    stayLoggedIn(c, await access.changePassword(next).catch(refuseWithoutRoom));
-    // What was tried against the old one no longer counts.
-    for (const lock of Object.values(locks)) lock.open();
-    // After the reply, since its connection ends with all others.
-    c.env.outgoing.once('close', () => void letIn());
+    setSession(c, await access.changePassword(next).catch(refuseWithoutRoom));
+    for (const limit of Object.values(limits)) limit.reset();
+    // Listening again closes all connections, so the reply must be out first.
+    c.env.outgoing.once('close', () => void listenOnNetwork());
     return c.json({ ok: true, addresses: listener.networkUrls() });
   });
 
-  async function letIn() {
+  async function listenOnNetwork() {
     try {
-      await listener.listenAnew();
+      await listener.restart();
       for (const url of listener.networkUrls()) log.info('Access', `其它设备现在可以打开：${url}`);
     } catch (error) {
       log.error('Access', `其它设备连不上这台电脑：${(error as Error).message}`);
@@ -103,21 +102,20 @@ const FREE_TRIES = 5;
 const FIRST_WAIT_MS = 30_000;
 const LONGEST_WAIT_MS = 60 * 60_000;
 
-/** Lets a few wrong passwords pass, and then makes each one cost twice the wait of the last. */
-function openLock() {
+/** Exponential backoff: after a few free tries, each wrong password doubles the wait before the next. */
+function rateLimit() {
   let tries = 0;
   let lockedUntil = 0;
   return {
-    /** Milliseconds until the next try; 0 when it may come now. */
+    /** Milliseconds until the next try is allowed. */
     wait: () => Math.max(0, lockedUntil - performance.now()),
-    /** Counts before the outcome is known, so that many tries at once gain nothing. */
+    /** Called before the password is checked, so that parallel tries all count. */
     count() {
       tries += 1;
       if (tries < FREE_TRIES) return;
       lockedUntil = performance.now() + Math.min(FIRST_WAIT_MS * 2 ** (tries - FREE_TRIES), LONGEST_WAIT_MS);
     },
-    /** The password was right. */
-    open() {
+    reset() {
       tries = lockedUntil = 0;
     },
   };

@@ -1,18 +1,17 @@
 import { closeSync, existsSync, fstatSync, mkdirSync, openSync, renameSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
 
-export interface LogFile {
-  write(text: string): void;
-  close(): void;
-}
+const MAX_BYTES = 5 * 1024 * 1024;
+const OLD_FILES = 3;
 
 /**
- * `server.log` in the directory; a full one moves on to `server.1.log` and so forth, `kept` of them.
+ * Appends to `server.log` in the directory. A full file is rotated to `server.1.log`, that one to
+ * `server.2.log` and so on.
  *
- * Writes at once, since the lines before a crash are the ones that matter. A failing disk
- * costs lines, never the caller: the next line tries anew.
+ * Writes are synchronous, since the lines just before a crash matter most. When the disk fails,
+ * lines are lost but the caller sees no error, and the next write opens the file again.
  */
-export function openLogFile(directory: string, maxBytes = 5 * 1024 * 1024, kept = 3): LogFile {
+export function openLogFile(directory: string) {
   const current = join(directory, 'server.log');
   const older = (age: number) => join(directory, `server.${age}.log`);
   let file: number | undefined;
@@ -29,30 +28,30 @@ export function openLogFile(directory: string, maxBytes = 5 * 1024 * 1024, kept 
     try {
       if (file !== undefined) closeSync(file);
     } catch {
-      // Closed or not, it won't be written to again.
+      // It won't be written to again either way.
     }
     file = undefined;
   }
 
-  function startAfresh() {
+  function rotate() {
     close();
     try {
-      // The current file first: when another program holds it, the older ones stay where they are.
+      // The current file first: if another program locks it, the older ones must not move either.
       renameSync(current, older(0));
-      for (let age = kept; age > 0; age--) {
+      for (let age = OLD_FILES; age > 0; age--) {
         if (existsSync(older(age - 1))) renameSync(older(age - 1), older(age));
       }
     } catch {
-      // Then the current file grows until it can be moved.
+      // The current file grows until it can be renamed.
     }
     return open();
   }
 
   return {
-    write(text) {
+    write(text: string) {
       try {
         let opened = file ?? open();
-        if (bytes >= maxBytes) opened = startAfresh();
+        if (bytes >= MAX_BYTES) opened = rotate();
         bytes += writeSync(opened, text);
       } catch {
         close();

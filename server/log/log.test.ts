@@ -15,10 +15,12 @@ let log: Log;
 beforeEach(() => {
   directory = mkdtempSync(join(tmpdir(), 'log-'));
   shown = [];
-  log = openLog({ directory, level: 'INFO', console: (line) => shown.push(line) });
+  vi.spyOn(console, 'log').mockImplementation((line) => void shown.push(line));
+  log = openLog({ directory, level: 'INFO' });
 });
 afterEach(() => {
   vi.useRealTimers();
+  vi.restoreAllMocks();
   log.close();
   rmSync(directory, { recursive: true });
 });
@@ -38,20 +40,21 @@ test('file and console show the same lines, and no text can forge or hide one', 
   expect(shown.map((line) => `${line}\n`)).toEqual([lines]);
 });
 
-test('full files move on and the oldest goes; a directory that fails costs only lines', () => {
-  for (const lines of ['abc', 'defghi']) {
-    const file = openLogFile(join(directory, 'small'), 10, 2);
-    for (const line of lines) file.write(line.repeat(5));
+test('full files are rotated and the oldest is deleted; a directory that fails costs only lines', () => {
+  for (const lines of ['abc', 'defghijk']) {
+    const file = openLogFile(join(directory, 'full'));
+    for (const line of lines) file.write(line.repeat(2_700_000));
     file.close();
   }
-  const kept = readdirSync(join(directory, 'small')).map((name) => [
+  const kept = readdirSync(join(directory, 'full')).map((name) => [
     name,
-    readFileSync(join(directory, 'small', name), 'utf8'),
+    [...new Set(readFileSync(join(directory, 'full', name), 'utf8'))].join(''),
   ]);
   expect(Object.fromEntries(kept)).toEqual({
-    'server.log': 'iiiii',
-    'server.1.log': 'ggggghhhhh',
-    'server.2.log': 'eeeeefffff',
+    'server.log': 'k',
+    'server.1.log': 'ij',
+    'server.2.log': 'gh',
+    'server.3.log': 'ef',
   });
 
   writeFileSync(join(directory, 'taken'), '');

@@ -19,7 +19,7 @@ function atLeast(level: LogLevel, minimum: LogLevel): boolean {
 
 type Write = (tag: string, message: string, loc?: string) => void;
 
-/** The one log of server and page. Writing never fails. */
+/** The log of server and page: in memory, in a file and on the console. Writing never throws. */
 export interface Log {
   debug: Write;
   info: Write;
@@ -32,16 +32,15 @@ export interface Log {
 
 interface LogOptions {
   directory: string;
-  /** Entries below it stay in memory. */
+  /** File and console leave out entries below this level; memory keeps them all. */
   level: LogLevel;
-  console?: (line: string) => void;
 }
 
-/** Longer messages are cut: the cause stands at the beginning, and memory stays bounded. */
+/** Longer messages are cut, which bounds memory. Their cause usually comes first. */
 const MAX_MESSAGE = 2000;
 const MAX_LABEL = 200;
 
-export function openLog({ directory, level: minimum, console: show = console.log }: LogOptions): Log {
+export function openLog({ directory, level: minimum }: LogOptions): Log {
   const ring = openRing();
   const file = openLogFile(directory);
   const label = (text: string) => plainText(text.slice(0, MAX_LABEL)).replaceAll('\n', ' ');
@@ -54,10 +53,10 @@ export function openLog({ directory, level: minimum, console: show = console.log
       message: plainText(message.slice(0, MAX_MESSAGE)),
     });
     if (!atLeast(level, minimum)) return;
-    // In the ring times never go back; what is kept tells the true one.
+    // The ring buffer's timestamps never go back; the file shows the real time.
     const line = formatEntry({ ...entry, ts: Date.now() });
     file.write(`${line}\n`);
-    show(line);
+    console.log(line);
   }
 
   return {
@@ -84,14 +83,14 @@ interface TailQuery {
   limit?: number | undefined;
 }
 
-/** The newest entries, for the log viewer. */
+/** A ring buffer of the newest entries, for the log viewer. */
 function openRing() {
   const entries: LogEntry[] = [];
   let written = 0;
 
   return {
     add(entry: Omit<LogEntry, 'ts' | 'seq'>): LogEntry {
-      // A clock that is set back must not hide new entries from a viewer that asks for later ones.
+      // Viewers ask for entries after the last one they have, so a clock set back must not give new ones an earlier time.
       const ts = Math.max(Date.now(), entries.at(-1)?.ts ?? 0);
       const added = { ts, seq: written++, ...entry };
       entries.push(added);
@@ -119,13 +118,13 @@ function openRing() {
   };
 }
 
-/** An entry as console and file show it. Further lines of a message are indented, so that none can pass for an entry. */
+/** The entry's text in console and file. Further lines of a message are indented, so that none can be mistaken for an entry. */
 function formatEntry({ ts, tag, level, loc, message }: LogEntry): string {
   const place = loc && ` [${loc}]:`;
   return `[${localTime(ts)}] [${tag}] [${LEVEL_SHORT[level]}]${place} ${message.replaceAll('\n', '\n    ')}`;
 }
 
-/** Text from anywhere, without what would steer a terminal; only line breaks and tabs stay. */
+/** Removes terminal escape sequences and control characters except line breaks and tabs. */
 function plainText(text: string): string {
   return stripVTControlCharacters(text)
     .replace(/\r\n?|[\u0085\u2028\u2029]/g, '\n')

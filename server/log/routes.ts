@@ -22,7 +22,7 @@ const Tail = v.object({
   limit: v.optional(v.pipe(wholeNumber, v.minValue(1))),
 });
 
-/** Takes the page's lines into the log, and shows the log to the page. */
+/** The page writes its own lines into the log, and reads the log for its viewer. */
 export function logRoutes(log: Log) {
   const routes = new Hono();
 
@@ -46,7 +46,7 @@ export function logRoutes(log: Log) {
   return routes;
 }
 
-/** Page lines name their module in front: `[Store] …`, and `[Mod:name] …` for the plug-in of that name. */
+/** Lines from the page start with their module, `[Store] …`, or with a plug-in's name, `[Mod:name] …`. */
 function splitModule(text: string): { tag: string; message: string } {
   const prefix = /^\[(?:Mod:([^\]\n]+)|([A-Za-z][\w.-]*))\]\s*/.exec(text);
   if (!prefix) return { tag: 'Page', message: text };

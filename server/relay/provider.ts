@@ -9,7 +9,7 @@ interface ProviderRequest {
   method: 'POST' | 'GET';
   headers: Record<string, string>;
   body?: string | undefined;
-  /** Where this very server listens. It is no provider: what it keeps is for nobody who gets in by the relay. */
+  /** This server's port. Requests to it are refused: a provider could redirect here to reach the user's data. */
   ownPort: number;
 }
 
@@ -17,8 +17,8 @@ const MAX_REDIRECTS = 5;
 
 const connections = {
   keepAlive: true,
-  // Shorter than common servers keep an idle connection: a request that meets a closing one
-  // is lost, and can't be repeated without the risk of paying twice.
+  // Shorter than the usual idle time-out of servers: a request on a connection that is just closing
+  // is lost, and a retry could be billed twice.
   timeout: 4000,
   // By default each address of a host gets 250 ms to connect, too little for a provider overseas.
   autoSelectFamilyAttemptTimeout: 2000,
@@ -27,8 +27,8 @@ const plain = new http.Agent(connections);
 const secure = new https.Agent(connections);
 
 /**
- * Sends the request and gives the reply as soon as its head is there.
- * Fails with `Unreachable`, with `Refused` after the time-out, or with the reason of `cancel`.
+ * Sends the request, and resolves to the reply once its headers have arrived.
+ * Rejects with `Unreachable`, with `Refused` after the time-out, or with the reason of `cancel`.
  */
 export async function askProvider(
   request: ProviderRequest,
@@ -55,7 +55,7 @@ async function follow(request: ProviderRequest, signal: AbortSignal): Promise<In
   throw new Unreachable(`${request.url.host} 一直在转到别的地址。请检查 Base URL。`);
 }
 
-/** Not with `fetch`, which adds headers of its own and ends long silences by its own clock. */
+/** Not with `fetch`, which adds headers of its own and has its own time-outs for silent servers. */
 function send({ url, method, headers, body, ownPort }: ProviderRequest, signal: AbortSignal): Promise<IncomingMessage> {
   const encrypted = url.protocol === 'https:';
   return new Promise((resolve, reject) => {
@@ -64,17 +64,17 @@ function send({ url, method, headers, body, ownPort }: ProviderRequest, signal: 
     try {
       request = (encrypted ? https : http).request(url, { method, headers, agent: encrypted ? secure : plain, signal });
     } catch (error) {
-      // For instance a login in the address with a stray per cent sign.
+      // For instance, a login in the URL with a stray per cent sign.
       return fail(error);
     }
     request.on('response', (reply) => (reply.statusCode! < 200 ? reply.destroy() : resolve(reply)));
     request.on('error', fail);
-    // Whoever answers in another protocol than HTTP is let go without an error.
+    // A reply in another protocol than HTTP closes the connection without an error.
     request.on('close', () => fail(Object.assign(new Error(), { code: 'ECONNRESET' })));
     request.on('socket', (socket) => {
-      // Only the connection tells who is there: an address has many spellings, and a name can change its mind.
+      // Checked on the connection, not on the URL: an address has many spellings, and DNS can change its answer.
       const begin = () => {
-        if (!leadsTo(ownPort, socket)) return void request.end(method === 'GET' ? undefined : body);
+        if (!isOwnServer(socket, ownPort)) return void request.end(method === 'GET' ? undefined : body);
         reject(
           new Unreachable(`${url.host} 是本程序自己的地址，不是模型服务。请在设置里把 Base URL 改成模型服务的地址。`),
         );
@@ -86,8 +86,8 @@ function send({ url, method, headers, body, ownPort }: ProviderRequest, signal: 
   });
 }
 
-const leadsTo = (port: number, { remotePort, remoteAddress = '' }: Socket) =>
-  remotePort === port && isOwnAddress(remoteAddress);
+const isOwnServer = ({ remotePort, remoteAddress = '' }: Socket, ownPort: number) =>
+  remotePort === ownPort && isOwnAddress(remoteAddress);
 
 function timedOut(ms: number) {
   return new Refused(
@@ -101,25 +101,25 @@ export const isWebAddress = ({ protocol }: URL) => protocol === 'https:' || prot
 
 const PUBLIC_HEADERS = ['accept', 'content-type', 'user-agent'];
 
-/** Where the reply sends the request instead, if it does. */
+/** The URL of a redirect; null for any other reply. */
 function redirectTarget(request: ProviderRequest, { statusCode, headers }: IncomingMessage): URL | null {
   const moved = [301, 302, 303, 307, 308].includes(statusCode!);
   return moved && headers.location ? URL.parse(headers.location, request.url) : null;
 }
 
 /**
- * The request for the new address; fails when following would hand the key to a host or a port
+ * The request to the redirect's target. Throws when following would send the key to a host or port
  * that the user didn't enter, or send it unencrypted.
  *
- * Method and body stay, unlike in a browser: an interface that has moved still wants the same request.
+ * Keeps method and body, unlike a browser: an API that has moved expects the same request.
  */
 function redirected(request: ProviderRequest, target: URL): ProviderRequest {
   const { url } = request;
   if (!isWebAddress(target))
     throw new Unreachable(`${url.host} 要求改用 ${target.protocol} 开头的地址，那里没有模型服务。请检查 Base URL。`);
-  const asSafe = target.protocol === 'https:' || target.protocol === url.protocol;
-  // Without a port, the secure address of the same host is the usual step up.
-  const isSameService = target.hostname === url.hostname && target.port === url.port && asSafe;
+  const staysEncrypted = target.protocol === 'https:' || target.protocol === url.protocol;
+  // With default ports, this also allows the usual redirect from http to https on the same host.
+  const isSameService = target.hostname === url.hostname && target.port === url.port && staysEncrypted;
   if (isSameService || holdsNothingPrivate(request)) return { ...request, url: target };
   throw new Unreachable(
     `${url.host} 要求改用地址 ${target.origin}。为了不把 Key 交给别处，请求没有转过去。如果信任这个地址，请把它填进 Base URL。`,
@@ -127,14 +127,16 @@ function redirected(request: ProviderRequest, target: URL): ProviderRequest {
 }
 
 function holdsNothingPrivate({ url, method, headers }: ProviderRequest): boolean {
-  const bare = !url.search && !url.username && !url.password;
-  return method === 'GET' && bare && Object.keys(headers).every((name) => PUBLIC_HEADERS.includes(name.toLowerCase()));
+  const hasPlainUrl = !url.search && !url.username && !url.password;
+  return (
+    method === 'GET' && hasPlainUrl && Object.keys(headers).every((name) => PUBLIC_HEADERS.includes(name.toLowerCase()))
+  );
 }
 
-/** The provider gave no reply at all. The message is for the user. */
+/** The provider gave no reply. The message is for the user. */
 export class Unreachable extends Error {}
 
-/** What a failed connection means for the user; the code stays in the text for whoever helps. */
+/** Says what a failed connection means for the user. The error code stays in the text, for bug reports. */
 function explainFailure(error: NodeJS.ErrnoException, host: string): Unreachable {
   const code = error.code ?? error.name;
   return new Unreachable(`${sentence(code, host)}（${code}）`, { cause: error });

@@ -10,11 +10,11 @@ import { readJson, Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import { askProvider, isWebAddress, Unreachable } from './provider.ts';
 
-/** Pictures and voice travel inside the JSON. */
+/** Images and audio are sent inside the JSON. */
 const MAX_BODY_BYTES = 64 * 1024 * 1024;
 const LONGEST_TIMEOUT_MS = 10 * 60_000;
-/** The page watches the same silence and explains it better, so it gets to speak first. */
-const PAGE_FIRST_MS = 1000;
+/** The page has the same time-out and a better message for it, so the relay waits a little longer. */
+const GRACE_MS = 1000;
 
 const Asked = v.object({
   url: v.string(),
@@ -24,7 +24,7 @@ const Asked = v.object({
   timeoutMs: v.optional(v.number(), 120_000),
 });
 
-/** Performs the page's requests to AI providers, which a browser would often block between two sites. */
+/** Sends the page's requests to AI providers, many of which a browser would block as cross-origin. */
 export function relayRoutes({ log, addresses }: { log: Log; addresses: Record<string, string> }) {
   const standIn = standIns(addresses);
   const routes = new Hono<{ Bindings: HttpBindings }>();
@@ -38,38 +38,38 @@ export function relayRoutes({ log, addresses }: { log: Log; addresses: Record<st
     const timeoutMs = Math.min(Math.max(asked.timeoutMs, 1), LONGEST_TIMEOUT_MS);
 
     const started = performance.now();
-    // The host alone: paths and queries can hold keys.
-    const note = (level: LogLevel, outcome: string) =>
+    // Only the host: paths and queries can contain keys.
+    const logOutcome = (level: LogLevel, outcome: string) =>
       log.write(level, 'Relay', `${method} ${url.host} ${Math.round(performance.now() - started)} ms：${outcome}`);
 
     const pageLeft = c.req.raw.signal;
-    const noteFailure = (reason: string) => {
-      if (pageLeft.aborted) note('DEBUG', '页面取消了请求');
-      else note('WARN', reason);
+    const logFailure = (reason: string) => {
+      if (pageLeft.aborted) logOutcome('DEBUG', '页面取消了请求');
+      else logOutcome('WARN', reason);
     };
 
     let reply: IncomingMessage;
     try {
       reply = await askProvider({ url, method, headers, body: asked.body, ownPort }, timeoutMs, pageLeft);
     } catch (error) {
-      noteFailure((error as Error).message);
+      logFailure((error as Error).message);
       if (pageLeft.aborted) return RESPONSE_ALREADY_SENT;
       if (error instanceof Unreachable) {
         return c.json({ ok: false, relayError: true, message: error.message } satisfies RelayFailure, 502);
       }
       throw error;
     }
-    // At once, since the side that breaks takes the other one down with it.
-    reply.once('error', (error) => noteFailure(`回复没有传完（${error.message}）`));
-    const whole = await passReply(reply, c.env.outgoing, timeoutMs + PAGE_FIRST_MS);
-    if (whole) note('DEBUG', `HTTP ${reply.statusCode}`);
+    // Logged before `passReply` closes the page's side: afterwards, the page would seem to have cancelled.
+    reply.once('error', (error) => logFailure(`回复没有传完（${error.message}）`));
+    const whole = await passReply(reply, c.env.outgoing, timeoutMs + GRACE_MS);
+    if (whole) logOutcome('DEBUG', `HTTP ${reply.statusCode}`);
     return RESPONSE_ALREADY_SENT;
   });
 
   return routes;
 }
 
-/** Describe the connection, which is the relay's own, or sign a browser in. */
+/** Headers of the connection, which is the relay's own, and cookies, which belong to this server. */
 const NOT_PASSED =
   /^(host|connection|keep-alive|content-length|transfer-encoding|te|trailer|upgrade|expect|proxy-.*|cookie)$/i;
 
@@ -98,18 +98,18 @@ function readHeaders(given: Record<string, string>): Record<string, string> {
   return headers;
 }
 
-/** Cookies and sign-in prompts of a provider must not take effect on our own page. */
+/** All others are dropped: a provider's cookies and login prompts must not take effect on our own page. */
 const PASSED_HEADERS = ['content-type', 'content-encoding', 'content-length', 'retry-after'];
-/** Longer than any provider may be silent: a page that takes nothing for this long is gone. */
+/** Longer than any provider may be silent. A page that reads nothing for this long is gone. */
 const PAGE_STALLED_MS = 15 * 60_000;
 
 /**
- * Gives the provider's reply to the page as it comes; true when the page got all of it.
+ * Streams the provider's reply to the page. Resolves to whether the page got all of it.
  *
- * What breaks on one side breaks the other: the page never takes a torn reply for a whole one,
- * and the provider doesn't write on for a page that has left.
+ * An error on one side closes the other, so the page never mistakes a truncated reply for a complete
+ * one, and the provider stops generating for a page that has left.
  */
-async function passReply(reply: IncomingMessage, page: ServerResponse, longestSilenceMs: number): Promise<boolean> {
+async function passReply(reply: IncomingMessage, page: ServerResponse, idleTimeoutMs: number): Promise<boolean> {
   const headers = Object.entries(reply.headers).filter(([name]) => PASSED_HEADERS.includes(name));
   page.writeHead(reply.statusCode!, {
     ...Object.fromEntries(headers),
@@ -120,19 +120,19 @@ async function passReply(reply: IncomingMessage, page: ServerResponse, longestSi
   page.flushHeaders();
   page.setTimeout(PAGE_STALLED_MS);
 
-  const silence = setTimeout(() => {
-    // While the page still has to read, it is the provider who waits.
-    if (page.writableNeedDrain) silence.refresh();
+  const idle = setTimeout(() => {
+    // Backpressure: the page is reading slowly, so the provider isn't to blame for the silence.
+    if (page.writableNeedDrain) idle.refresh();
     else reply.destroy(new Error('太久没有新数据'));
-  }, longestSilenceMs);
-  reply.on('data', () => silence.refresh());
-  page.on('drain', () => silence.refresh());
+  }, idleTimeoutMs);
+  reply.on('data', () => idle.refresh());
+  page.on('drain', () => idle.refresh());
   try {
     await pipeline(reply, page);
     return true;
   } catch {
     return false;
   } finally {
-    clearTimeout(silence);
+    clearTimeout(idle);
   }
 }

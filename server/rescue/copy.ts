@@ -2,18 +2,18 @@ import { rmSync } from 'node:fs';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
 import { isDamage, SQLITE, sqliteCode } from '../sqlite-errors.ts';
 
-/** So many unreadable rows in a row are taken for the end. Trying them takes a second. */
-const PATIENCE = 100_000;
+/** After so many unreadable row numbers in a row, the rest counts as lost. Trying them takes a second. */
+const MAX_MISSES = 100_000;
 
-/** Where SQLite keeps the last number that it gave out in each table that never gives one out again. */
-const NUMBERING = 'sqlite_sequence';
+/** SQLite's table of the last row number of each table with AUTOINCREMENT. */
+const SEQUENCES = 'sqlite_sequence';
 
-/** More than the numbers that can be lost with their rows, so that none is given out twice. */
-const LOST_NUMBERS = 1_000_000;
+/** Added to last numbers that can't be trusted. More than can be lost with their rows, so no number is used twice. */
+const SEQUENCE_GAP = 1_000_000;
 
-export interface Copied {
+interface Copied {
   rows: number;
-  /** There was nothing that couldn't be read. */
+  /** Everything could be read. */
   complete: boolean;
 }
 
@@ -21,49 +21,49 @@ export const NOTHING: Copied = { rows: 0, complete: false };
 
 interface Table {
   name: string;
-  /** Its rows are numbered, so reading can go on behind a fault. */
+  /** It has row numbers, so reading can go on after a damaged row. */
   numbered: boolean;
 }
 
-/** Copies into a new database what can be read of a damaged one, whatever tables it has. */
+/** Copies what can be read of a damaged database into a new one, whatever tables it has. */
 export function copyReadable(damaged: string, rescued: string): Copied {
   const from = new DatabaseSync(damaged, { readOnly: true, defensive: false });
   const to = new DatabaseSync(rescued);
   let isFull = false;
   try {
-    // With it, SQLite also reads a file that is shorter than it should be.
+    // Lets SQLite read a truncated file, too.
     from.exec('PRAGMA writable_schema = ON');
     to.exec('BEGIN EXCLUSIVE');
     to.exec(`PRAGMA user_version = ${from.prepare('PRAGMA user_version').get()?.user_version}`);
-    // Counts the rescues, so that pages notice one.
+    // Counts the rescues, so that open pages notice one and send what they still have.
     to.exec(`PRAGMA application_id = ${Number(from.prepare('PRAGMA application_id').get()?.application_id) + 1}`);
     const tables = copySchema(from, to);
-    // The last numbers first: the rows carry them on.
-    const isNumbered = to.prepare('SELECT 1 FROM sqlite_schema WHERE name = ?').get(NUMBERING);
-    const numbering = isNumbered && copyRows(from, to, { name: NUMBERING, numbered: true });
+    // Before the rows, which raise the last numbers where needed.
+    const hasSequences = to.prepare('SELECT 1 FROM sqlite_schema WHERE name = ?').get(SEQUENCES);
+    const sequences = hasSequences && copyRows(from, to, { name: SEQUENCES, numbered: true });
     const copied = tables.map((table) => copyRows(from, to, table));
-    if (numbering?.complete === false) to.exec(`UPDATE ${NUMBERING} SET seq = seq + ${LOST_NUMBERS}`);
+    if (sequences?.complete === false) to.exec(`UPDATE ${SEQUENCES} SET seq = seq + ${SEQUENCE_GAP}`);
     to.exec('COMMIT');
     return {
       rows: copied.reduce((sum, { rows }) => sum + rows, 0),
       complete: copied.every(({ complete }) => complete),
     };
   } catch (error) {
-    // Without its schema, the rest of a file says nothing.
+    // Without a readable schema there is nothing to copy.
     if (isDamage(error)) return NOTHING;
     isFull = sqliteCode(error) === SQLITE.FULL;
     throw error;
   } finally {
     from.close();
     to.close();
-    // SQLite would only give back the room with the next try.
+    // Frees the disk at once instead of at the next try.
     if (isFull) for (const part of ['', '-journal']) rmSync(rescued + part, { force: true });
   }
 }
 
 /** Creates the tables with their indexes. */
 function copySchema(from: DatabaseSync, to: DatabaseSync): Table[] {
-  // Virtual tables create those in their shadow themselves.
+  // Shadow tables are left out: their virtual tables create them.
   const tables = from
     .prepare(`
     SELECT name, sql, NOT wr AS numbered FROM sqlite_schema JOIN pragma_table_list USING (name)
@@ -81,7 +81,7 @@ function copyRows(from: DatabaseSync, to: DatabaseSync, { name, numbered }: Tabl
     .prepare('SELECT name FROM pragma_table_info(?)')
     .all(name)
     .map((column) => quoted(column.name));
-  // Unnumbered rows all count as number 1: behind a fault there is no second.
+  // In a table WITHOUT ROWID every row counts as number 1, so reading ends at the first damaged row.
   const number = numbered ? 'rowid' : '1';
   const read = from.prepare(
     `SELECT ${number}, ${columns} FROM ${quoted(name)} WHERE ${number} >= ? ORDER BY ${number}`,
@@ -95,12 +95,12 @@ function copyRows(from: DatabaseSync, to: DatabaseSync, { name, numbered }: Tabl
   return copied;
 }
 
-/** Yields the rows, each behind its number, and feels its way over what can't be read. */
+/** Yields rows with their row number in front, and skips damaged ones by trying each next number. */
 function* readableRows(read: StatementSync, onFault: () => void): Generator<SQLInputValue[]> {
   read.setReadBigInts(true);
   read.setReturnArrays(true);
   let next = 1n;
-  for (let misses = 0; misses < PATIENCE; misses++, next++) {
+  for (let misses = 0; misses < MAX_MISSES; misses++, next++) {
     const start = next;
     try {
       for (const row of read.iterate(start) as Iterable<unknown> as Iterable<[bigint, ...SQLInputValue[]]>) {
@@ -123,7 +123,7 @@ function* readableRows(read: StatementSync, onFault: () => void): Generator<SQLI
   }
 }
 
-/** Where a file ends within a page, SQLite reads the rest of the page as zeros. */
+/** In a truncated file, SQLite reads the missing rest of the last page as zeros. */
 const endsInZeros = (value: unknown) => typeof value === 'string' && value.endsWith('\0');
 
 const quoted = (name: unknown) => `"${String(name).replaceAll('"', '""')}"`;

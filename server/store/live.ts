@@ -3,23 +3,23 @@ import type { StoreMessage, StorePatch } from '../../common/protocol.ts';
 
 const KEEP_ALIVE_MS = 20_000;
 
-/** A subscriber with more than this still unread has stopped listening. */
+/** A page with more unread bytes than this has stopped reading. */
 const UNREAD_LIMIT = 16 * 1024 * 1024;
 
 type StoreChange = Extract<StoreMessage, { type: 'store-change' }>;
 
 interface Subscriber {
-  /** How the page names itself. */
+  /** The page's own name for itself. */
   client: string;
-  /** It takes changes in parts. */
+  /** It understands changes in parts. */
   parts: boolean;
 }
 
-/** The pages that listen for changes made elsewhere. */
+/** The live stream (server-sent events) that tells pages of each other's changes. */
 export interface Live {
-  /** Turns a reply into an endless stream of messages. */
+  /** Keeps the reply open and streams changes to it. */
   subscribe(reply: ServerResponse, subscriber: Subscriber): void;
-  /** Tells every page but the one that made the change. Whole values are only put together when somebody wants them. */
+  /** Sends the change to all pages but its writer. `wholeValues` is lazy, for pages that don't understand parts. */
   publish(change: Omit<StoreChange, 'type'>, wholeValues: () => StorePatch): void;
   close(): void;
 }
@@ -30,7 +30,7 @@ export function openLive(): Live {
   const subscribers = new Map<ServerResponse, Subscriber>();
 
   function send(reply: ServerResponse, text: string) {
-    // Whoever is dropped connects again and then loads everything, so nothing is missed.
+    // A dropped page reconnects and loads what it has missed.
     if (reply.writableLength > UNREAD_LIMIT) reply.destroy();
     else reply.write(text);
   }
@@ -43,7 +43,7 @@ export function openLive(): Live {
   return {
     subscribe(reply, subscriber) {
       reply.writeHead(200, { 'content-type': 'text/event-stream; charset=utf-8', 'cache-control': 'no-store' });
-      // After a restart of the server the pages should be back within a second.
+      // Pages reconnect within a second of a server restart.
       reply.write('retry: 1000\n\n');
       subscribers.set(reply, subscriber);
       reply.on('close', () => subscribers.delete(reply));
