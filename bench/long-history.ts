@@ -1,11 +1,10 @@
-import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import type { Browser, Page } from 'playwright-core';
 import { revealed, until } from '../test/browser.ts';
 import type { FakeProvider } from '../test/fake-provider.ts';
 import { speaks } from '../test/provider-dialects.ts';
 import { serverProcess, type ServerProcess } from '../test/server-process.ts';
-import { middle, type Row } from './measure.ts';
+import { memoryOf, middle, type Row } from './measure.ts';
 import { watchBlocks } from './watch-blocks.ts';
 
 const MESSAGES = 20_000;
@@ -64,7 +63,7 @@ async function measure(browser: Browser, provider: FakeProvider, messages: numbe
     runs.push({ 'page opened to page shown': shownAfter, ...(await turn(page, provider, server)) });
     await page.close();
   }
-  const memory = Number(execFileSync('ps', ['-o', 'rss=', '-p', String(server.pid())])) / 1000;
+  const memory = memoryOf(server.pid());
   await context.close();
   await server.end();
   return {

@@ -10,6 +10,7 @@ import { measureLongHistory } from './long-history.ts';
 import { printRows } from './measure.ts';
 import { measureOpenConversation } from './open-conversation.ts';
 import { measurePageStart } from './page-start.ts';
+import { measureServerStart } from './server-start.ts';
 import { measureWrites } from './store-writes.ts';
 
 const folder = await mkdtemp(join(tmpdir(), 'ostrel-bench-'));
@@ -23,6 +24,7 @@ const server = await startServer({ ...config, port: 0, pageDir });
 const browser = await launchBrowser();
 try {
   printRows([
+    ...(await measureServerStart()),
     await measurePageStart(browser, server.url),
     await measureWrites(server.url, config.dataDir, 2_000),
     await measureWrites(server.url, config.dataDir, 200_000),

@@ -1,3 +1,5 @@
+import { execFileSync } from 'node:child_process';
+
 /** Repeats a measurement and gives the middle result, which one slow run doesn't move. */
 export async function median(runs: number, measure: () => number | Promise<number>): Promise<number> {
   const results: number[] = [];
@@ -8,6 +10,9 @@ export async function median(runs: number, measure: () => number | Promise<numbe
 export function middle(results: readonly number[]): number {
   return results.toSorted((a, b) => a - b)[Math.floor(results.length / 2)] as number;
 }
+
+/** The resident memory of a process, in MB. */
+export const memoryOf = (pid: number) => Number(execFileSync('ps', ['-o', 'rss=', '-p', String(pid)])) / 1000;
 
 /** One line of the report: ours beside the yardstick from the same run. */
 export interface Row {
