@@ -40,20 +40,20 @@ test.for<[string, Record<string, string>, object?]>([
     OWN,
     { remoteAddress: '::ffff:192.168.1.9', localAddress: '::ffff:192.168.1.5' },
   ],
-  ['a caller whose connection is gone', OWN, { remoteAddress: undefined, localAddress: undefined }],
-  ['a name pointed at this computer', { host: 'evil.example:3999', origin: 'http://evil.example:3999' }],
+  ['a client that has disconnected', OWN, { remoteAddress: undefined, localAddress: undefined }],
+  ['DNS rebinding', { host: 'evil.example:3999', origin: 'http://evil.example:3999' }],
   ['a name that only looks local', { host: 'localhost.evil.example' }],
-  ['another page', { ...OWN, origin: 'https://evil.example' }],
+  ['another website', { ...OWN, origin: 'https://evil.example' }],
   ['another port of this computer', { ...OWN, origin: 'http://127.0.0.1:8080' }],
   ['a page from a file', { ...OWN, origin: 'null' }],
-  ['an image of another page', { host: OWN.host, 'sec-fetch-site': 'cross-site' }],
+  ['an image request from another website', { host: OWN.host, 'sec-fetch-site': 'cross-site' }],
 ])('keeps out: %s', async ([, headers, socket]) => {
   const reply = await call('/api/store', headers, socket);
   expect(reply.status).toBe(403);
   expect(await reply.json()).toMatchObject({ ok: false, code: expect.any(String), message: expect.any(String) });
 });
 
-test('a link on another page may open ours, but no frame of it, and another device gets a sentence', async () => {
+test('links from other websites open the page, frames can’t, and other devices get an explanation', async () => {
   const opened = await call('/', { host: OWN.host, 'sec-fetch-site': 'cross-site' });
   expect([opened.status, opened.headers.get('content-security-policy')]).toEqual([200, "frame-ancestors 'self'"]);
   const reply = await call('/', OWN, { remoteAddress: '192.168.1.9' });
@@ -69,12 +69,12 @@ const LOGGED_IN = { cookie: 'ostrel_session=known' };
 test.for<[string, string, string, Record<string, string>, object, number]>([
   ['a device that has logged in', 'POST', '/api/store', { ...OWN_THERE, ...LOGGED_IN }, TABLET, 200],
   ['another device', 'POST', '/api/store', OWN_THERE, TABLET, 401],
-  ['a device whose login has ended', 'GET', '/', { ...OWN_THERE, cookie: 'ostrel_session=old' }, TABLET, 401],
-  ['this computer, too', 'GET', '/api/store', OWN, LOOPBACK, 401],
-  ['whoever looks for the way in', 'GET', '/login', OWN_THERE, TABLET, 200],
-  ['whoever asks whether there is a server', 'GET', '/api/server-info', OWN_THERE, TABLET, 200],
+  ['a device with an expired session', 'GET', '/', { ...OWN_THERE, cookie: 'ostrel_session=old' }, TABLET, 401],
+  ['this computer without a session', 'GET', '/api/store', OWN, LOOPBACK, 401],
+  ['the login page', 'GET', '/login', OWN_THERE, TABLET, 200],
+  ['the server’s name', 'GET', '/api/server-info', OWN_THERE, TABLET, 200],
   [
-    'another page that uses the login',
+    'another website with the user’s session',
     'GET',
     '/api/store',
     { ...OWN_THERE, ...LOGGED_IN, origin: 'http://evil.example' },
@@ -82,7 +82,7 @@ test.for<[string, string, string, Record<string, string>, object, number]>([
     403,
   ],
   [
-    'another page that guesses the password',
+    'another website that guesses passwords',
     'POST',
     '/login',
     { ...OWN, origin: 'http://evil.example' },

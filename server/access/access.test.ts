@@ -19,7 +19,7 @@ afterEach(async () => {
   await rm(dataDir, { recursive: true });
 });
 
-/** The routes as callers from different places meet them. */
+/** The routes, called from different devices. */
 function openRoutes(access: Access) {
   const listener = { networkUrls: () => [], restart: vi.fn() };
   const log = { info() {}, warn: vi.fn() };
@@ -40,7 +40,7 @@ function openRoutes(access: Access) {
   };
 }
 
-test('a login outlives the server, and ends with the password for all but the device that changes it', async () => {
+test('sessions survive a restart; a password change ends all but that of the device that made it', async () => {
   const access = openAccess(dataDir);
   expect([access.hasPassword(), await access.logIn('')]).toEqual([false, null]);
   const computer = await access.changePassword(PASSWORD);
@@ -60,7 +60,7 @@ test('a login outlives the server, and ends with the password for all but the de
   expect(await restarted.logIn('sunlight 8')).not.toBeNull();
 });
 
-test('the file gives away neither the password nor a login, and is never taken for no password', async () => {
+test('the file contains no password or token, and a damaged file doesn’t remove the password', async () => {
   const access = openAccess(dataDir);
   const token = await access.changePassword(PASSWORD);
   const text = await readFile(access.file, 'utf8');
@@ -80,7 +80,7 @@ test('wrong passwords lock the network for longer each time, never the computer 
   const access = openAccess(dataDir);
   await access.changePassword(PASSWORD);
   const { logIn, change, log } = openRoutes(access);
-  // At once, as a program would.
+  // In parallel, as a program would.
   const guesses = await Promise.all(Array.from({ length: 8 }, (_, index) => logIn(TABLET, `guess ${index}`)));
   expect(guesses.sort()).toEqual([401, 401, 401, 401, 401, 429, 429, 429]);
   expect(await logIn({ ...TABLET, remoteAddress: '192.168.1.10' }, PASSWORD)).toBe(429);
@@ -91,7 +91,7 @@ test('wrong passwords lock the network for longer each time, never the computer 
   vi.advanceTimersByTime(59_000);
   expect(await logIn(TABLET, PASSWORD)).toBe(429);
   vi.advanceTimersByTime(1000);
-  // Phones like to add a blank.
+  // Phone keyboards often append a space.
   expect(await logIn(TABLET, `${PASSWORD} `)).toBe(303);
   expect(await logIn(TABLET, 'guess')).toBe(401);
   expect(await logIn(TABLET, PASSWORD)).toBe(303);
@@ -103,7 +103,7 @@ test('wrong passwords lock the network for longer each time, never the computer 
   expect(await logIn(TABLET, 'sunlight 8')).toBe(303);
 });
 
-test('a login while the clock is ahead ends no other', async () => {
+test('a login while the clock is ahead ends no other session', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const access = openAccess(dataDir);
   const computer = await access.changePassword(PASSWORD);

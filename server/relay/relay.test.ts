@@ -16,7 +16,7 @@ import { relayRoutes } from './routes.ts';
 
 const log = openLog({ directory: join(tmpdir(), `relay-test-${process.pid}`), level: 'CRITICAL' });
 
-/** What the provider does with the next requests; each test sets its own. */
+/** The fake provider's reply to the next requests; each test sets its own. */
 let answer: (request: IncomingMessage, reply: ServerResponse) => void;
 let received: IncomingMessage[];
 const provider = http.createServer((request, reply) => {
@@ -58,7 +58,7 @@ function relay(request: Partial<RelayRequest>, signal?: AbortSignal) {
   });
 }
 
-test('passes on each piece as it comes, for longer than the time-out', async () => {
+test('streams each chunk as it arrives, for longer than the time-out', async () => {
   let stream!: ServerResponse;
   answer = (_, reply) => {
     stream = reply.writeHead(200, { 'content-type': 'text/event-stream', 'set-cookie': 'a=b' });
@@ -81,7 +81,7 @@ test('passes on each piece as it comes, for longer than the time-out', async () 
   expect((await reader.read()).done).toBe(true);
 });
 
-test('a provider that gives no head in time is a time-out, and is let go', async () => {
+test('a provider that sends no headers in time is reported as a time-out and disconnected', async () => {
   const closed = new Promise((resolve) => {
     answer = (_, reply) => reply.on('close', resolve);
   });
@@ -95,7 +95,7 @@ test('a provider that gives no head in time is a time-out, and is let go', async
 test.for<[string, (reply: ServerResponse) => void]>([
   ['falls silent', () => {}],
   ['breaks off', (reply) => setTimeout(() => reply.destroy(), 50)],
-])('a provider that %s in the middle never looks finished', async ([, then]) => {
+])('a reply from a provider that %s half-way never looks complete', async ([, then]) => {
   for (const headers of [{}, { 'content-length': '100' }]) {
     answer = (_, reply) => {
       reply.writeHead(200, headers).write('half');
@@ -106,7 +106,7 @@ test.for<[string, (reply: ServerResponse) => void]>([
   }
 });
 
-test('a page that leaves cancels the request, before and within the reply', async () => {
+test('a page that leaves cancels the request, before and during the reply', async () => {
   for (const begin of [() => {}, (reply: ServerResponse) => reply.write('half')]) {
     const asked = Promise.withResolvers<ServerResponse>();
     answer = (_, reply) => {
@@ -123,7 +123,7 @@ test('a page that leaves cancels the request, before and within the reply', asyn
   }
 });
 
-test('a page that reads slowly is not taken for a silent provider', async () => {
+test('a page that reads slowly causes no time-out', async () => {
   const size = 32 * 1024 * 1024;
   answer = (_, reply) => reply.end(Buffer.alloc(size));
   const reply = await relay({ timeoutMs: 200 });
@@ -131,7 +131,7 @@ test('a page that reads slowly is not taken for a silent provider', async () => 
   expect((await reply.arrayBuffer()).byteLength).toBe(size);
 });
 
-test('only the given headers travel', async () => {
+test('only the given headers are sent', async () => {
   answer = (request, reply) =>
     void text(request).then((body) => reply.writeHead(401, { 'www-authenticate': 'Basic' }).end(body));
   const reply = await relay({
@@ -178,7 +178,7 @@ test.for<[string, Partial<RelayRequest>, to: string, followed: boolean]>([
   }
 });
 
-test('the server that relays is no provider, however it is spelled and whoever leads there', async () => {
+test('the relay refuses requests to its own server, whatever the address looks like, also after a redirect', async () => {
   const { port: own } = server.address() as AddressInfo;
   const spellings = [
     'localhost',
@@ -208,7 +208,7 @@ test('the server that relays is no provider, however it is spelled and whoever l
   });
 });
 
-test('a provider that speaks another protocol is no provider', async () => {
+test('a reply in another protocol is an error', async () => {
   answer = (_, reply) =>
     reply.socket!.end('HTTP/1.1 101 Switching Protocols\r\nconnection: upgrade\r\nupgrade: x\r\n\r\n');
   expect(await (await relay({})).json()).toMatchObject({ relayError: true });
@@ -236,7 +236,7 @@ test.for<[string, Partial<RelayRequest>, object]>([
   expect(body + JSON.stringify(log.tail({}))).not.toContain('secret');
 });
 
-test('a stand-in takes the requests for its provider, and for no other', async () => {
+test('a fake provider gets the requests for the one that it replaces', async () => {
   answer = (request, reply) => reply.end(request.url);
   expect(await (await relay({ url: 'https://api.openai.com/v1/models?a=b' })).text()).toBe('/stand-in/v1/models?a=b');
   expect(() => relayRoutes({ log, addresses: { nobody: 'http://127.0.0.1' } })).toThrow('nobody');

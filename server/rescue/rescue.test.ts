@@ -30,7 +30,7 @@ afterEach(() => {
 test.each<[string, (whole: Buffer) => Buffer, number]>([
   ['cut off within a row', (whole) => whole.subarray(0, 250.4 * PAGE), ROWS / 2],
   ['overwritten in its middle', (whole) => whole.fill('?', 250 * PAGE, 260 * PAGE), ROWS * 0.9],
-])('a database that was %s gives back what can be read, and gives no number twice', (_, damage, least) => {
+])('what can be read of a database that was %s is rescued, and no row number is used twice', (_, damage, least) => {
   const damaged = damage(readFileSync(file));
   writeFileSync(file, damaged);
   const database = openDatabase(dataDir);
@@ -47,7 +47,7 @@ test.each<[string, (whole: Buffer) => Buffer, number]>([
   expect(readFileSync(join(dataDir, folder!, 'ostrel.sqlite')).equals(damaged)).toBe(true);
 });
 
-test('an emptied file is never taken for a new one, until the person has put it away', () => {
+test('an emptied file is never treated as a new one, until the user has moved it away', () => {
   mkdirSync(join(dataDir, 'logs'));
   writeFileSync(file, '');
   for (let start = 0; start < 2; start++) expect(() => openDatabase(dataDir)).toThrow('什么也读不出来');
