@@ -1,7 +1,7 @@
 /** The persona's face in a conversation: its own picture, its card's initial, or the product's icon. */
 import { conversationBotAvatar, conversationBoundCard } from '../state/cards/binding.ts';
 import type { Conversation } from '../state/records.ts';
-import { build } from '../ui/build.ts';
+import { html, type TemplateResult } from '../ui/template.ts';
 
 const APP_ICON = '/icons/icon-192.png';
 
@@ -11,12 +11,14 @@ export function boundCardInitial(conversation: Conversation | null): string {
   return card ? ([...(card.name ?? '').trim()][0] ?? '欧') : '';
 }
 
+/** `image` and `letter` are the classes of either. */
 export function personaFace(
   conversation: Conversation | null,
   { image = '', letter = '' },
   avatar = conversationBotAvatar(conversation),
-): HTMLElement {
+): TemplateResult {
   const initial = boundCardInitial(conversation);
-  if (!avatar && initial) return build('span', letter, initial);
-  return Object.assign(build('img', image), { src: avatar || APP_ICON, alt: '', draggable: false });
+  return avatar || !initial
+    ? html`<img class=${image} src=${avatar || APP_ICON} alt="" draggable="false" />`
+    : html`<span class=${letter}>${initial}</span>`;
 }

@@ -5,6 +5,7 @@ import type { Conversation } from '../../state/records.ts';
 import { build } from '../../ui/build.ts';
 import { growText } from '../../ui/grow-text.ts';
 import { fadeOut, prefersReducedMotion } from '../../ui/motion.ts';
+import { draw } from '../../ui/template.ts';
 import { boundCardInitial, personaFace } from '../persona-face.ts';
 import { isUnanswered, replySoFar, type LiveTurn } from '../turns/live-turns.ts';
 import { revealMore } from '../turns/preview-text.ts';
@@ -61,7 +62,8 @@ export function removeBubble() {
 
 function createBubble(conversation: Conversation, isPreview: boolean) {
   const words = document.createTextNode('');
-  const avatar = build('div', 'dived-chat-avatar', personaFace(conversation, { letter: 'ai-av-letter' }));
+  const avatar = build('div', 'dived-chat-avatar');
+  draw(avatar, personaFace(conversation, { letter: 'ai-av-letter' }));
   avatar.ariaHidden = 'true';
   const content = isPreview ? previewContent(conversation, words) : thinkingContent(words);
   const element = build('div', 'animate-fade-in-up', avatar, build('div', 'bubble-ai', ...content));

@@ -4,24 +4,20 @@ import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import type { Conversation } from '../../state/records.ts';
 import { switchConversation, view } from '../../state/view.ts';
-import { build, icon } from '../../ui/build.ts';
-import { setChildren } from '../../ui/children.ts';
+import { openContextMenu } from '../../ui/context-menu.ts';
 import { elements } from '../../ui/elements.ts';
-import { keepFocus } from '../../ui/keep-focus.ts';
 import { onLongPress } from '../../ui/long-press.ts';
-import { whenNearScreen } from '../../ui/near-screen.ts';
+import { tellsWhatIsNear, whenNearScreen } from '../../ui/near-screen.ts';
+import { draw, html, icon, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
 import { walkRows } from '../../ui/walk-rows.ts';
-import { createConversation, togglePin, toggleStar } from '../lifecycle/conversations.ts';
-import { foldersOf, moveConversationsToCategory, UNFILED, type Folder } from '../lifecycle/folders.ts';
-import {
-  deleteCategory,
-  deleteConversation,
-  promptCreateCategory,
-  renameCategoryPrompt,
-  renameConversation,
-} from '../lifecycle/questions.ts';
-import { actionButton, createConversationItem } from './conversation-item.ts';
-import { openCategoryContextMenu, openConversationContextMenu } from './menus.ts';
+import { createConversation } from '../lifecycle/conversations.ts';
+import { findFolder, foldersOf, moveConversationsToCategory, UNFILED, type Folder } from '../lifecycle/folders.ts';
+import { deleteCategory, promptCreateCategory, renameCategoryPrompt } from '../lifecycle/questions.ts';
+import { actionButton, conversationRowContent, openConversationContextMenu } from './conversation-row.ts';
+
+/** As many rows as a tall screen shows are drawn at once. The others follow in slices, so that the page reacts meanwhile. */
+const FIRST_ROWS = 30;
+const SLICE_ROWS = 200;
 
 const list = elements.folderList!;
 const search = elements.sidebarSearchInput as HTMLInputElement;
@@ -29,28 +25,31 @@ const clear = elements.sidebarSearchClear!;
 
 const keys = walkRows(list, '[role="row"]');
 
-// What is drawn stays, by conversation and by folder.
-const items = new Map<string, ReturnType<typeof createConversationItem>>();
-const sections = new Map<string, ReturnType<typeof createSection>>();
-
-const ACTIONS: Readonly<Record<string, (id: string) => unknown>> = {
-  star: toggleStar,
-  pin: togglePin,
-  rename: renameConversation,
-  delete: deleteConversation,
-  'rename-folder': renameCategoryPrompt,
-  'delete-folder': deleteCategory,
-};
-
 let nextFrame = 0;
+let maxRows = FIRST_ROWS;
+let isSliceAwaited = false;
+
+/**
+ * Conversations whose rows have been near the screen. Any other row holds only its title, for the browser's own
+ * search. Right after the start that is each row: the first date alone costs more than all titles.
+ */
+const near = new Set<string>();
+
+/** The conversation that is being dragged, and the folder that it is over. */
+const drag = { id: '', folderId: '' };
 
 export function startFolderList() {
   elements.newConversationBtn!.addEventListener('click', () => createConversation());
   elements.newCategoryBtn!.addEventListener('click', () => promptCreateCategory());
   bindSearch();
-  bindRows();
-  bindDragging();
-  whenNearScreen(list, (item) => items.get((item as HTMLElement).dataset.convId ?? '')?.comeNear());
+  onLongPress(list, '[data-conv-id]', (row) => openConversationContextMenu(row.dataset.convId!, row));
+  onLongPress(list, '[data-folder-id]', (header) => openCategoryContextMenu(header.dataset.folderId!, header));
+  whenNearScreen(list, (row) => {
+    const id = (row as HTMLElement).dataset.convId!;
+    if (near.has(id)) return;
+    near.add(id);
+    renderFolderListSoon();
+  });
   for (const change of [changes.conversations, changes.cards, changes.view]) change.add(renderFolderListSoon);
   renderFolderList();
 }
@@ -59,98 +58,123 @@ const renderFolderListSoon = () => void (nextFrame ||= requestAnimationFrame(ren
 
 function renderFolderList() {
   nextFrame = 0;
-  keepFocus(list, drawList);
-  keys.settle(list.querySelector('.sidebar-item-active') ?? list.querySelector('.conversation-item'));
-  forgetRemoved();
-}
-
-function drawList() {
   const { conversations, categories } = state;
   document.getElementById('convCountLabel')!.textContent =
     `${conversations.length} 段旅途 · ${categories.length} 个分类`;
-  if (conversations.length + categories.length === 0) return setChildren(list, [emptyNotice]);
+  const rows = listRows();
+  const notice = conversations.length + categories.length > 0 ? '没有找到' : NO_CONVERSATIONS;
+  draw(
+    list,
+    rows.length > 0
+      ? repeat(
+          rows.slice(0, maxRows),
+          ({ key }) => key,
+          ({ content }) => content(),
+        )
+      : html`<div class="side-empty">${notice}</div>`,
+  );
+  if (rows.length > maxRows) return drawNextSlice();
+  // Not before all rows are there: Tab leads to the open conversation, wherever it is.
+  keys.settle(list.querySelector('.sidebar-item-active') ?? list.querySelector('.conversation-item'));
+}
 
+const NO_CONVERSATIONS = html`<strong>还没有对话</strong>和欧丝翠开启一段旅途吧`;
+
+/** Waits until the rows that are there have been painted. */
+function drawNextSlice() {
+  if (isSliceAwaited) return;
+  isSliceAwaited = true;
+  requestAnimationFrame(() =>
+    setTimeout(() => {
+      isSliceAwaited = false;
+      maxRows += SLICE_ROWS;
+      renderFolderList();
+    }),
+  );
+}
+
+interface Row {
+  key: string;
+  content(): TemplateResult;
+}
+
+/** Headers and conversations are one list, so that a row stays the same element wherever it is filed. */
+function listRows(): Row[] {
   const keyword = search.value.trim().toLowerCase();
   const matches = ({ title = '' }: Conversation) => title.toLowerCase().includes(keyword);
-  const pinned = conversations.filter((conversation) => conversation.isPinned && matches(conversation));
-  const shown = foldersOf(conversations).flatMap(({ id, name, conversations: all }) => {
-    const rows = all.filter((conversation) => !conversation.isPinned && matches(conversation));
-    // An empty folder waits for its first conversation, and "no folder" for one that is dragged there. The search leaves both out.
-    const isShown = rows.length > 0 || (!keyword && (id !== UNFILED || isDragging));
-    return isShown ? drawSection({ id, name, conversations: rows }, all.length) : [];
-  });
-  const found = pinned.length > 0 ? [pinnedLabel, drawRows(pinnedRows, pinned), ...shown] : shown;
-  setChildren(list, found.length > 0 ? found : [nothingFound]);
-}
-
-const emptyNotice = build('div', 'side-empty', build('strong', '', '还没有对话'), '和欧丝翠开启一段旅途吧');
-const nothingFound = build('div', 'side-empty', '没有找到');
-const pinnedLabel = headRow('conversation-pinned-label', icon('pin'), build('span', '', '置顶'));
-const pinnedRows = build('div', '');
-
-function drawSection(folder: Folder, count: number): HTMLElement[] {
-  const section = sections.get(folder.id) ?? createSection(folder.id);
-  sections.set(folder.id, section);
-  section.name.textContent = folder.name;
-  section.count.textContent = String(count);
-  section.header.ariaLabel = `${folder.name}，${count} 个对话`;
-  return [section.header, drawRows(section.rows, folder.conversations)];
-}
-
-/** Stands above its conversations. */
-function headRow(className: string, face: Element, ...cells: HTMLElement[]): HTMLElement {
-  for (const cell of cells) cell.role = 'gridcell';
-  return Object.assign(build('div', className, face, ...cells), { role: 'row', ariaLevel: '1', tabIndex: -1 });
-}
-
-function createSection(folderId: string) {
-  const name = build('span', 'folder-name truncate');
-  const count = build('span', 'folder-count');
-  const remove = actionButton('delete-folder', 'trash', '删除');
-  remove.classList.add('danger');
-  const actions = build('span', 'folder-actions', actionButton('rename-folder', 'pencil', '重命名'), remove);
-  const isFolder = folderId !== UNFILED;
-  const face = icon('folder', `icon folder-header-icon${isFolder ? '' : ' folder-header-unfiled'}`);
-  const header = headRow('folder-header', face, name, count, ...(isFolder ? [actions] : []));
-  header.dataset.folderId = folderId;
-  return { header, name, count, rows: build('div', '') };
-}
-
-function drawRows(box: HTMLElement, conversations: readonly Conversation[]): HTMLElement {
   const activeId = view.page === 'diary' ? state.diaryFilterConvId : state.currentConversationId;
-  const rows = conversations.map((conversation) => {
-    const item = items.get(conversation.id) ?? createConversationItem(conversation.id);
-    items.set(conversation.id, item);
-    item.draw(conversation, conversation.id === activeId);
-    item.element.draggable = !view.narrow;
-    return item.element;
+  const isDraggable = !view.narrow;
+  const rowsOf = (conversations: Conversation[]) =>
+    conversations.map((conversation) => ({
+      key: conversation.id,
+      content: () => conversationRow(conversation, conversation.id === activeId, isDraggable),
+    }));
+  const pinned = state.conversations.filter((conversation) => conversation.isPinned && matches(conversation));
+  const sections = foldersOf(state.conversations).flatMap((folder) => {
+    const shown = folder.conversations.filter((conversation) => !conversation.isPinned && matches(conversation));
+    // Empty sections are there to drop conversations on, so a search leaves them out.
+    const isShown = shown.length > 0 || (!keyword && (folder.id !== UNFILED || drag.id !== ''));
+    return isShown ? [{ key: `folder/${folder.id}`, content: () => folderHeader(folder) }, ...rowsOf(shown)] : [];
   });
-  setChildren(box, rows);
-  return box;
+  return pinned.length > 0
+    ? [{ key: 'pinned', content: () => PINNED_LABEL }, ...rowsOf(pinned), ...sections]
+    : sections;
 }
 
-function forgetRemoved() {
-  const ids = new Set(state.conversations.map(({ id }) => id));
-  for (const id of items.keys()) if (!ids.has(id)) items.delete(id);
+const PINNED_LABEL = html`<div class="conversation-pinned-label" role="row" aria-level="1" tabindex="-1">
+  ${icon('pin')}<span role="gridcell">置顶</span>
+</div>`;
+
+function folderHeader({ id, name, conversations: { length: count } }: Folder): TemplateResult {
+  const isUnfiled = id === UNFILED;
+  return html`<div
+    class="folder-header${drag.folderId === id ? ' bg-white/60' : ''}"
+    data-folder-id=${id}
+    role="row"
+    aria-level="1"
+    aria-label="${name}，${count} 个对话"
+    tabindex="-1"
+    @dragover=${(event: DragEvent) => {
+      event.preventDefault();
+      showDrag({ folderId: id });
+    }}
+    @dragleave=${() => showDrag({ folderId: '' })}
+    @drop=${(event: DragEvent) => dropOnFolder(event, id)}
+  >
+    ${icon('folder', `icon folder-header-icon${isUnfiled ? ' folder-header-unfiled' : ''}`)}
+    <span class="folder-name truncate" role="gridcell">${name}</span>
+    <span class="folder-count" role="gridcell">${count}</span>
+    ${
+      isUnfiled
+        ? nothing
+        : html`<span class="folder-actions" role="gridcell"
+            >${actionButton('rename-folder', 'pencil', '重命名', () => renameCategoryPrompt(id))}${actionButton(
+              'delete-folder',
+              'trash',
+              '删除',
+              () => deleteCategory(id),
+            )}</span
+          >`
+    }
+  </div>`;
 }
 
-function bindRows() {
-  list.addEventListener('click', ({ target }) => {
-    const row = (target as Element).closest<HTMLElement>('[data-conv-id], [data-folder-id]');
-    const action = (target as Element).closest<HTMLElement>('[data-action]')?.dataset.action;
-    const id = row?.dataset.convId;
-    if (action) ACTIONS[action]!(id ?? row!.dataset.folderId!);
-    else if (id) openRow(id);
-  });
-  list.addEventListener('keydown', ({ key, target }) => {
-    const id = (target as HTMLElement).dataset.convId;
-    if (!id || key !== 'Enter') return;
-    openRow(id);
-    // The list makes way for the conversation.
-    elements.textInput!.focus();
-  });
-  onLongPress(list, '[data-conv-id]', (row) => openConversationContextMenu(row.dataset.convId!, row));
-  onLongPress(list, '[data-folder-id]', (header) => openCategoryContextMenu(header.dataset.folderId!, header));
+function conversationRow(conversation: Conversation, isActive: boolean, isDraggable: boolean): TemplateResult {
+  const { id, title = '', isStarred } = conversation;
+  return html`<div
+    class="conversation-item${isActive ? ' sidebar-item-active' : ''}${drag.id === id ? ' opacity-50' : ''}"
+    data-conv-id=${id}
+    role="row"
+    aria-level="2"
+    aria-label=${isStarred ? `${title}，已收藏` : title}
+    aria-current=${isActive}
+    tabindex="-1"
+    draggable=${isDraggable}
+    @click=${({ target }: Event) => (target as Element).closest('button') ?? openRow(id)}
+    @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && isOnRow(event) && openByKey(id)}
+    @dragstart=${(event: DragEvent) => isOnRow(event) && startDrag(event, id)}
+    @dragend=${() => showDrag({ id: '' })}
+  >${near.has(id) || !tellsWhatIsNear ? conversationRowContent(conversation) : title}</div>`;
 }
 
 function openRow(id: string) {
@@ -158,11 +182,48 @@ function openRow(id: string) {
   else switchConversation(id);
 }
 
+function openByKey(id: string) {
+  openRow(id);
+  // On narrow pages the list closes.
+  elements.textInput!.focus();
+}
+
+/** Buttons in a row take keys of their own, and selected text in it can be dragged too. */
+const isOnRow = ({ target, currentTarget }: Event) => target === currentTarget;
+
+function startDrag({ dataTransfer }: DragEvent, id: string) {
+  if (!dataTransfer) return;
+  dataTransfer.setData('text/plain', id);
+  dataTransfer.effectAllowed = 'move';
+  showDrag({ id });
+}
+
+function dropOnFolder(event: DragEvent, folderId: string) {
+  event.preventDefault();
+  showDrag({ folderId: '' });
+  const id = event.dataTransfer?.getData('text/plain');
+  if (id) moveConversationsToCategory([id], folderId);
+}
+
+function showDrag(change: Partial<typeof drag>) {
+  Object.assign(drag, change);
+  renderFolderListSoon();
+}
+
+function openCategoryContextMenu(id: string, anchor: HTMLElement) {
+  const folder = findFolder(id);
+  if (!folder) return;
+  openContextMenu(anchor, `${folder.name}的文件夹操作`, 'category', [
+    { action: 'rename', icon: 'pencil', text: '重命名', run: () => void renameCategoryPrompt(id) },
+    { action: 'delete', icon: 'trash', text: '删除文件夹', danger: true, run: () => void deleteCategory(id) },
+  ]);
+}
+
 function bindSearch() {
   const render = () => {
     clear.classList.toggle('hidden', !search.value);
+    maxRows = FIRST_ROWS;
     renderFolderList();
-    // What is found begins at the top, wherever the list was.
     list.scrollTop = 0;
   };
   const empty = () => {
@@ -172,50 +233,12 @@ function bindSearch() {
   search.addEventListener('input', render);
   search.addEventListener('keydown', (event) => {
     if (event.key !== 'Escape' || !search.value) return;
-    // The drawer around it stays.
+    // Escape would also close the drawer that the list is in.
     event.stopPropagation();
     empty();
   });
   clear.addEventListener('click', () => {
     empty();
     search.focus();
-  });
-}
-
-let isDragging = false;
-
-/** A conversation is dragged onto a folder's header. */
-function bindDragging() {
-  const MARK = 'bg-white/60';
-  const headerAt = ({ target }: Event) => (target as Element).closest<HTMLElement>('[data-folder-id]');
-  list.addEventListener('dragstart', ({ target, dataTransfer }) => {
-    // It may also be selected text.
-    const row = target instanceof HTMLElement ? target : null;
-    if (!row?.dataset.convId || !dataTransfer) return;
-    dataTransfer.setData('text/plain', row.dataset.convId);
-    dataTransfer.effectAllowed = 'move';
-    row.classList.add('opacity-50');
-    isDragging = true;
-    renderFolderListSoon();
-  });
-  list.addEventListener('dragend', ({ target }) => {
-    if (target instanceof HTMLElement) target.classList.remove('opacity-50');
-    isDragging = false;
-    renderFolderListSoon();
-  });
-  list.addEventListener('dragover', (event) => {
-    const header = headerAt(event);
-    if (!header) return;
-    event.preventDefault();
-    header.classList.add(MARK);
-  });
-  list.addEventListener('dragleave', (event) => headerAt(event)?.classList.remove(MARK));
-  list.addEventListener('drop', (event) => {
-    const header = headerAt(event);
-    if (!header) return;
-    event.preventDefault();
-    header.classList.remove(MARK);
-    const id = event.dataTransfer?.getData('text/plain');
-    if (id) moveConversationsToCategory([id], header.dataset.folderId!);
   });
 }

@@ -1,0 +1,106 @@
+/** A conversation's row in the sidebar, and its menu on narrow pages. */
+import { cutText, formatDay } from '../../base/text.ts';
+import { findConversation } from '../../state/app-state.ts';
+import { historyEnd, lastMessage } from '../../state/conversation-records.ts';
+import type { Conversation } from '../../state/records.ts';
+import { openContextMenu, type MenuEntry } from '../../ui/context-menu.ts';
+import { html, icon, nothing, type TemplateResult } from '../../ui/template.ts';
+import { openConversationMoveDialog } from '../folders/move-dialog.ts';
+import { messageDisplayText } from '../history/message-text.ts';
+import { togglePin, toggleStar } from '../lifecycle/conversations.ts';
+import { deleteConversation, renameConversation } from '../lifecycle/questions.ts';
+import { personaFace } from '../persona-face.ts';
+
+const MAX_PREVIEW = 56;
+/** Enough markup to contain that many visible characters. */
+const MAX_READ = 2000;
+
+export function conversationRowContent(conversation: Conversation): TemplateResult {
+  const { id, title = '', isPinned, isStarred, updatedAt = '' } = conversation;
+  const face = personaFace(conversation, { image: 'conv-avatar-img', letter: 'conv-avatar-chip' });
+  const button = (action: string, name: string, label: string, run: (id: string) => unknown) =>
+    actionButton(action, name, label, () => run(id));
+  return html`<span class="conv-row-avatar" role="gridcell">${face}</span>
+    <div class="conv-copy" role="gridcell">
+      <div class="conv-title">
+        <span class="truncate">${title}</span>${isPinned ? PINNED : nothing}${isStarred ? STARRED : nothing}
+      </div>
+      <div class="conv-preview">${conversationPreviewText(conversation)}</div>
+    </div>
+    <span class="conv-time" role="gridcell">${formatDay(updatedAt, { month: '2-digit', day: '2-digit' })}</span>
+    <div class="conversation-inline-actions" role="gridcell">
+      ${starButton(isStarred, () => toggleStar(id))}
+      <div class="conversation-secondary-actions">
+        ${button('pin', 'pin', isPinned ? '取消置顶' : '置顶', togglePin)}
+        ${button('rename', 'pencil', '重命名', renameConversation)}
+        ${button('delete', 'trash', '删除', deleteConversation)}
+      </div>
+    </div>`;
+}
+
+const PINNED = html`<svg class="icon conversation-pin-icon" role="img" aria-label="置顶"><use href="#i-pin"></use></svg>`;
+const STARRED = html`<span class="glyph glyph-star">⭐</span>`;
+
+function starButton(isStarred = false, toggle: () => void): TemplateResult {
+  const label = isStarred ? '取消收藏' : '收藏';
+  return html`<button
+    type="button"
+    class="btn-icon btn-icon-sm conversation-favorite-btn"
+    data-action="star"
+    title=${label}
+    aria-label=${label}
+    tabindex="-1"
+    @click=${toggle}
+  >
+    ${icon('star', `icon icon-16${isStarred ? ' is-filled' : ''}`)}
+  </button>`;
+}
+
+export const actionButton = (action: string, name: string, label: string, run: () => unknown): TemplateResult =>
+  html`<button
+    type="button"
+    class="btn-icon btn-icon-sm${name === 'trash' ? ' danger' : ''}"
+    data-action=${action}
+    title=${label}
+    aria-label=${label}
+    tabindex="-1"
+    @click=${run}
+  >
+    ${icon(name, 'icon icon-16')}
+  </button>`;
+
+/** The last visible message, in one line. */
+function conversationPreviewText(conversation: Conversation): string {
+  const last = lastMessage(conversation);
+  // Of a long history the page may only have hidden messages so far.
+  if (!last && historyEnd(conversation, 1).length > 0) return '';
+  const said = messageDisplayText(cutText(last?.text ?? '', MAX_READ));
+  const line = said
+    .replace(/<[^>]*>/g, ' ')
+    .replace(/[`*_>#]/g, '')
+    .replace(/\s+/g, ' ')
+    .trim();
+  return cutText(line, MAX_PREVIEW) || (last?.imageDataUrl ? '[图片]' : '还没有消息');
+}
+
+/** `onMultiSelect` is for lists in which several can be chosen. */
+export function openConversationContextMenu(
+  id: string,
+  anchor: HTMLElement,
+  { onMultiSelect }: { onMultiSelect?(id: string): void } = {},
+) {
+  const conversation = findConversation(id);
+  if (!conversation) return;
+  const { title, isStarred, isPinned } = conversation;
+  const several: MenuEntry[] = onMultiSelect
+    ? [{ action: 'multi', icon: 'checklist', text: '多选', run: () => onMultiSelect(id) }]
+    : [];
+  openContextMenu(anchor, `${title}的会话操作`, 'conversation', [
+    { action: 'star', icon: 'star', text: isStarred ? '取消收藏' : '收藏对话', run: () => toggleStar(id) },
+    { action: 'pin', icon: 'bookmark', text: isPinned ? '取消置顶' : '置顶对话', run: () => togglePin(id) },
+    { action: 'rename', icon: 'pencil', text: '重命名', run: () => void renameConversation(id) },
+    { action: 'folder', icon: 'folder', text: '分类', run: () => openConversationMoveDialog([id]) },
+    ...several,
+    { action: 'delete', icon: 'trash', text: '删除对话', danger: true, run: () => void deleteConversation(id) },
+  ]);
+}

@@ -1,0 +1,38 @@
+import { expect, test, vi } from 'vitest';
+import { state } from '../../state/app-state.ts';
+import { elements } from '../../ui/elements.ts';
+import { togglePin } from '../lifecycle/conversations.ts';
+import { startFolderList } from './folder-list.ts';
+
+vi.mock('../../ui/layout.ts', () => ({ isNarrow: () => false }));
+
+/** The test's DOM draws much more slowly than a browser. */
+const PATIENTLY = { timeout: 8000 };
+
+const list = elements.folderList!;
+const rows = () => list.querySelectorAll<HTMLElement>('[data-conv-id]');
+const row = (id: string) => list.querySelector<HTMLElement>(`[data-conv-id="${id}"]`);
+
+test('many conversations come in slices, and each row stays the same element', async () => {
+  state.conversations = Array.from({ length: 60 }, (_, at) => ({ id: `c${at}`, title: `第${at}段`, messages: [] }));
+  state.currentConversationId = 'c50';
+  startFolderList();
+  expect(rows().length).toBeLessThan(60);
+  await expect.poll(() => rows().length, PATIENTLY).toBe(60);
+  // Tab leads to the open conversation, though it came late.
+  expect([...list.querySelectorAll<HTMLElement>('[tabindex="0"]')]).toEqual([row('c50')]);
+
+  const last = row('c59')!;
+  last.focus();
+  togglePin('c59');
+  await expect.poll(() => rows()[0], PATIENTLY).toBe(last);
+  expect(document.activeElement).toBe(last);
+
+  const search = elements.sidebarSearchInput as HTMLInputElement;
+  search.value = '第5';
+  search.dispatchEvent(new Event('input'));
+  expect([...rows()].map(({ dataset }) => dataset.convId).toSorted()).toEqual([
+    'c5',
+    ...Array.from({ length: 10 }, (_, at) => `c5${at}`),
+  ]);
+});
