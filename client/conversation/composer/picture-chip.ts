@@ -1,8 +1,8 @@
-/** Chooses a picture and shows it beside the line until it is sent. */
-import { build } from '../../ui/build.ts';
+/** Chooses a picture and shows it in the composer until it is sent. */
 import { onFileChosen } from '../../ui/choose-file.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
+import { draw, html, nothing } from '../../ui/template.ts';
 import {
   attachPicture,
   consumePendingComposerImage,
@@ -12,13 +12,13 @@ import {
 } from './picture.ts';
 import { closeComposerToolsMenu } from './tools-menu.ts';
 
-const rows = [elements.initialComposerImageBtn, elements.composerImageBtn] as HTMLButtonElement[];
+const menuEntries = [elements.initialComposerImageBtn, elements.composerImageBtn] as HTMLButtonElement[];
 const chips = [elements.initialComposerImagePreview!, elements.composerImagePreview!];
 
 export function startPictures() {
   const input = elements.composerImageInput as HTMLInputElement;
-  for (const row of rows) {
-    row.addEventListener('click', () => {
+  for (const entry of menuEntries) {
+    entry.addEventListener('click', () => {
       closeComposerToolsMenu();
       input.click();
     });
@@ -33,19 +33,19 @@ export function startPictures() {
 
 function drawPicture() {
   const picture = pendingComposerImage();
-  for (const row of rows) row.disabled = isProcessingPicture();
-  for (const chip of chips) {
-    chip.classList.toggle('hidden', !picture);
-    chip.replaceChildren(...(picture ? [thumbnail(picture.dataUrl, picture.name), removeButton()] : []));
+  for (const entry of menuEntries) entry.disabled = isProcessingPicture();
+  const chip = picture
+    ? html`<img src=${picture.dataUrl} alt=${picture.name || '待发送图片'} /><button
+          type="button"
+          class="composer-image-remove"
+          aria-label="移除图片"
+          @click=${() => consumePendingComposerImage()}
+        >
+          ×
+        </button>`
+    : nothing;
+  for (const box of chips) {
+    box.classList.toggle('hidden', !picture);
+    draw(box, chip);
   }
-}
-
-const thumbnail = (src: string, name: string) => Object.assign(build('img', ''), { src, alt: name || '待发送图片' });
-
-function removeButton(): HTMLElement {
-  const button = build('button', 'composer-image-remove', '×');
-  button.type = 'button';
-  button.ariaLabel = '移除图片';
-  button.addEventListener('click', () => consumePendingComposerImage());
-  return button;
 }

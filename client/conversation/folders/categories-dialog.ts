@@ -1,28 +1,26 @@
-/** Orders many conversations at once: choose them by folder, then move or delete them. */
+/** The dialog in which many conversations are moved or deleted at once. */
 import { formatDay } from '../../base/text.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import type { Conversation } from '../../state/records.ts';
 import { closeOverlay, openOverlay, view, whenOverlay } from '../../state/view.ts';
-import { build, icon } from '../../ui/build.ts';
-import { setChildren } from '../../ui/children.ts';
 import { closablePanel } from '../../ui/closable-panel.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
+import { draw, html, icon, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
 import { walkRows } from '../../ui/walk-rows.ts';
 import { removeConversations } from '../lifecycle/conversations.ts';
 import { folderRecords, foldersOf, moveConversationsToCategory, type Folder } from '../lifecycle/folders.ts';
 import { promptCreateCategory } from '../lifecycle/questions.ts';
 
 const catSelected = new Set<string>();
+/** The keyboard's place in the list follows this conversation into another folder. */
+let lastSelected = '';
+
 const list = elements.categoriesModalList!;
 const batchBar = elements.categoriesBatchBar!;
 const target = elements.catMoveSelect as HTMLSelectElement;
 const keys = walkRows(list, '.fold-head, .cat-checkbox');
-
-// What is drawn stays, with the focus and the place of whoever is in it.
-const groups = new Map<string, ReturnType<typeof createGroup>>();
-const rows = new Map<string, ReturnType<typeof createRow>>();
 
 export const openCategoriesModal = () => openOverlay('categories');
 
@@ -51,8 +49,13 @@ export function startCategoriesDialog() {
   elements.catInvertBtn!.addEventListener('click', () => select(shownIds(), (isSelected) => !isSelected));
 }
 
-/** Those in folders that are open; the others keep their state. */
-const shownIds = () => [...list.querySelectorAll<HTMLElement>('.cat-checkbox')].map((box) => box.dataset.convId!);
+const isOpen = (folderId: string) => state.catModalExpanded[folderId] !== false;
+
+/** Conversations in collapsed folders keep their state. */
+const shownIds = () =>
+  foldersOf(state.conversations).flatMap(({ id, conversations }) =>
+    isOpen(id) ? conversations.map((one) => one.id) : [],
+  );
 
 function select(ids: readonly string[], wanted: (isSelected: boolean) => boolean) {
   for (const id of ids) {
@@ -65,64 +68,57 @@ function select(ids: readonly string[], wanted: (isSelected: boolean) => boolean
 function renderCategoriesModalList() {
   const existing = new Set(state.conversations.map(({ id }) => id));
   for (const id of catSelected) if (!existing.has(id)) catSelected.delete(id);
-  for (const id of rows.keys()) if (!existing.has(id)) rows.delete(id);
 
   const folders = foldersOf(state.conversations).filter(({ conversations }) => conversations.length > 0);
-  setChildren(list, folders.map(drawGroup));
-  target.replaceChildren(new Option('移动到...', ''), ...folderRecords().map(({ id, name }) => new Option(name, id)));
+  draw(
+    list,
+    repeat(folders, ({ id }) => id, folderView),
+  );
+  draw(
+    target,
+    folderRecords().map(({ id, name }) => html`<option value=${id}>${name}</option>`),
+  );
   elements.catSelectedCount!.textContent = `已选 ${catSelected.size} 个`;
-  const stop = keys.settle();
-  // What was pressed in the bar goes away with it.
+  const stop = keys.settle(list.querySelector<HTMLElement>(`[data-conv-id="${CSS.escape(lastSelected)}"]`));
+  // The bar is about to go, with the button or field that has the focus.
   if (catSelected.size === 0 && batchBar.contains(document.activeElement)) stop?.focus();
   batchBar.classList.toggle('hidden', catSelected.size === 0);
 }
 
-function drawGroup({ id, name, conversations }: Folder): HTMLElement {
-  const group = groups.get(id) ?? createGroup(id);
-  groups.set(id, group);
-  const isOpen = state.catModalExpanded[id] !== false;
-  group.element.classList.toggle('is-collapsed', !isOpen);
-  group.head.ariaExpanded = String(isOpen);
-  group.name.textContent = name;
-  group.count.textContent = `${conversations.length} 条对话`;
-  setChildren(group.rows, isOpen ? conversations.map(drawRow) : []);
-  return group.element;
-}
-
-function createGroup(id: string) {
-  const name = build('span', 'truncate');
-  const count = build('span', 'fold-stat');
-  const head = build('button', 'fold-head', name, count, icon('chev-d'));
-  const rows = build('div', 'cat-rows');
-  Object.assign(head, { type: 'button', tabIndex: -1 });
-  head.addEventListener('click', () => {
-    state.catModalExpanded[id] = state.catModalExpanded[id] === false;
+function folderView({ id, name, conversations }: Folder): TemplateResult {
+  const toggle = () => {
+    state.catModalExpanded[id] = !isOpen(id);
     renderCategoriesModalList();
-  });
-  return { element: build('div', 'fold', head, rows), head, name, count, rows };
+  };
+  return html`<div class="fold${isOpen(id) ? '' : ' is-collapsed'}">
+    <button type="button" class="fold-head" aria-expanded=${isOpen(id)} tabindex="-1" @click=${toggle}>
+      <span class="truncate">${name}</span><span class="fold-stat">${conversations.length} 条对话</span>${icon('chev-d')}
+    </button>
+    <div class="cat-rows">${isOpen(id) ? repeat(conversations, (one) => one.id, conversationRow) : nothing}</div>
+  </div>`;
 }
 
-function drawRow({ id, title = '', updatedAt = '' }: Conversation): HTMLElement {
-  const row = rows.get(id) ?? createRow(id);
-  rows.set(id, row);
-  row.box.checked = catSelected.has(id);
-  row.element.classList.toggle('bg-accent-soft', row.box.checked);
-  row.title.textContent = title;
-  row.day.textContent = formatDay(updatedAt, { dateStyle: 'short' });
-  return row.element;
+function conversationRow({ id, title = '', updatedAt = '' }: Conversation): TemplateResult {
+  const isSelected = catSelected.has(id);
+  const toggle = () => {
+    lastSelected = id;
+    select([id], () => !isSelected);
+  };
+  return html`<label class="cat-row${isSelected ? ' bg-accent-soft' : ''}">
+    <input
+      type="checkbox"
+      class="check cat-checkbox"
+      data-conv-id=${id}
+      tabindex="-1"
+      .checked=${isSelected}
+      @change=${toggle}
+    />
+    <span class="truncate flex-1">${title}</span>
+    <span class="t-note">${formatDay(updatedAt, { dateStyle: 'short' })}</span>
+  </label>`;
 }
 
-function createRow(id: string) {
-  const box = build('input', 'check cat-checkbox');
-  const title = build('span', 'truncate flex-1');
-  const day = build('span', 't-note');
-  Object.assign(box, { type: 'checkbox', tabIndex: -1 });
-  box.dataset.convId = id;
-  box.addEventListener('change', () => select([id], () => box.checked));
-  return { element: build('label', 'cat-row', box, title, day), box, title, day };
-}
-
-/** A closed select takes an arrow or a letter for a choice, and this one acts at once. In the open list it takes Enter. */
+/** A closed select takes an arrow or a letter for a choice, and this one acts on it at once. So these keys open its list. */
 function openByKey(event: KeyboardEvent) {
   const { key, ctrlKey, metaKey } = event;
   if (ctrlKey || metaKey || !/^(.|Arrow.+|Page.+|Home|End)$/u.test(key) || !('showPicker' in target)) return;
@@ -131,10 +127,12 @@ function openByKey(event: KeyboardEvent) {
 }
 
 function catMoveSelected() {
-  if (!target.value) return;
+  const folderId = target.value;
+  if (!folderId) return;
+  target.value = '';
   const moved = [...catSelected];
   catSelected.clear();
-  moveConversationsToCategory(moved, target.value);
+  moveConversationsToCategory(moved, folderId);
 }
 
 async function catDeleteSelected() {

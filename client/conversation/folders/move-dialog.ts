@@ -1,8 +1,8 @@
-/** Asks into which folder conversations go. */
+/** The dialog that asks for the folder of one or several conversations. */
 import { findConversation } from '../../state/app-state.ts';
-import { build, icon } from '../../ui/build.ts';
 import { closablePanel, type ClosablePanel } from '../../ui/closable-panel.ts';
 import { elements } from '../../ui/elements.ts';
+import { draw, html, icon, type TemplateResult } from '../../ui/template.ts';
 import { foldersOf, moveConversationsToCategory } from '../lifecycle/folders.ts';
 import { promptCreateCategory } from '../lifecycle/questions.ts';
 
@@ -14,7 +14,7 @@ function createPanel(): ClosablePanel {
   return created;
 }
 
-/** `onMoved` runs after the move, never when the person leaves without one. */
+/** `onMoved` runs after the move, not when the user cancels. */
 export function openConversationMoveDialog(ids: readonly string[], onMoved?: () => void) {
   const conversations = ids.flatMap((id) => findConversation(id) ?? []);
   if (conversations.length === 0) return;
@@ -25,29 +25,25 @@ export function openConversationMoveDialog(ids: readonly string[], onMoved?: () 
     moveConversationsToCategory(ids, folderId);
     onMoved?.();
   };
-  const create = option('folder-plus', '新建文件夹…', async () => {
+  const create = async () => {
     const folder = await promptCreateCategory('新建文件夹名称：');
     if (folder) move(folder.id);
-  });
-  create.classList.add('is-create');
-
-  // Several may lie in several.
+  };
+  // Several conversations may lie in different folders, so none is marked.
   const [single, ...others] = conversations;
   const folders = foldersOf(others.length > 0 ? [] : [single!]);
-  const choices = folders.map(({ id, name, conversations: here }) => {
-    const choice = option('folder', name || '未命名', () => move(id));
-    choice.classList.toggle('is-current', here.length > 0);
-    return choice;
-  });
-  // Others borrow the dialog for questions of their own.
+  // Other subsystems ask questions of their own in this dialog.
   document.getElementById('conversationMoveTitle')!.textContent = '分类';
-  elements.conversationMoveList!.replaceChildren(create, ...choices);
+  draw(elements.conversationMoveList!, [
+    option('is-create', 'folder-plus', '新建文件夹…', create),
+    ...folders.map(({ id, name, conversations: here }) =>
+      option(here.length > 0 ? 'is-current' : '', 'folder', name || '未命名', () => move(id)),
+    ),
+  ]);
   open();
 }
 
-function option(name: string, text: string, choose: () => void): HTMLButtonElement {
-  const button = build('button', 'conversation-move-option', icon(name), build('span', 'truncate', text));
-  button.type = 'button';
-  button.addEventListener('click', choose);
-  return button;
-}
+const option = (className: string, name: string, text: string, choose: () => unknown): TemplateResult =>
+  html`<button type="button" class="conversation-move-option ${className}" @click=${choose}>
+    ${icon(name)}<span class="truncate">${text}</span>
+  </button>`;

@@ -1,11 +1,12 @@
-/** One thing that was kept, read in full, and the way back to where it was said. */
+/** A favourite in full, with a link to the message in its conversation. */
 import { findConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import type { Favorite } from '../../state/records.ts';
 import { switchConversation } from '../../state/view.ts';
 import { closablePanel, type ClosablePanel } from '../../ui/closable-panel.ts';
 import { elements } from '../../ui/elements.ts';
-import { showTimeOfDay } from '../../ui/time-of-day.ts';
+import { draw } from '../../ui/template.ts';
+import { timeOfDay } from '../../ui/time-of-day.ts';
 import { showMessage } from '../history/history-view.ts';
 import { favoriteSpeaker, favoriteText, findFavorite } from './favorites.ts';
 
@@ -24,7 +25,7 @@ export function startFavoriteDetail(remove: (id: string) => void) {
     () => state.selectedFavoriteId && remove(state.selectedFavoriteId),
   );
   elements.detailJumpBtn!.addEventListener('click', () => jumpToOriginal(findFavorite(state.selectedFavoriteId)));
-  // It was removed, here or on another device.
+  // The favourite was removed, here or on another device.
   changes.favorites.add(
     () => state.selectedFavoriteId && !findFavorite(state.selectedFavoriteId) && collapseFavorite(),
   );
@@ -39,7 +40,7 @@ export function openFavoriteDetail(id: string) {
   const conversation = type === 'message' ? findConversation(conversationId ?? null) : null;
   elements.detailTypeBadge!.textContent = kind;
   elements.detailRole!.textContent = speaker || source;
-  showTimeOfDay(elements.detailTimestamp!, timestamp);
+  draw(elements.detailTimestamp!, timeOfDay(timestamp));
   elements.detailText!.textContent = favoriteText(favorite);
   elements.detailConvTitle!.textContent = conversation?.title || '未命名对话';
   elements.detailContextSection!.classList.toggle('hidden', !conversation);

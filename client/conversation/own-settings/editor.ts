@@ -1,4 +1,4 @@
-/** What holds for one conversation only: who speaks, with which model, and where it plays. Nothing is written before it is saved. */
+/** The dialog for the settings of one conversation: its persona, model and world. Nothing is written before the user saves. */
 import { cutText } from '../../base/text.ts';
 import { chatModelKey, chatModelPairOptions, parseChatModelKey } from '../../chat/models/pairs.ts';
 import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
@@ -10,6 +10,7 @@ import { onFileChosen } from '../../ui/choose-file.ts';
 import { closablePanel, type ClosablePanel } from '../../ui/closable-panel.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
+import { draw, html } from '../../ui/template.ts';
 import { changeConversation } from '../lifecycle/conversations.ts';
 import { personaFace } from '../persona-face.ts';
 
@@ -23,15 +24,15 @@ const world = elements.conversationWorldInput as HTMLTextAreaElement;
 const character = elements.conversationCharacterInput as HTMLTextAreaElement;
 const avatarInput = elements.conversationBotAvatarInput as HTMLInputElement;
 
-/** One opening of the panel. What was asked for in an earlier one doesn't reach it. */
+/** Each opening of the dialog has its own, so that a picture chosen in an earlier one doesn't end up here. */
 interface Draft {
   conversation: Conversation;
   avatar: string;
-  /** What the panel said at first. Only what the person changes there is written: the rest may have changed elsewhere. */
+  /** The values at the opening. Only what the user has changed since is written: another device may have changed the rest. */
   shown: Choices;
 }
 
-/** What the panel says. */
+/** The values in the dialog. */
 const choices = (botAvatar: string) => ({
   cardId: card.value,
   modelPair: model.value,
@@ -77,13 +78,16 @@ export function openConversationPromptEditor() {
   refreshConversationBotEditor();
   updateConversationPromptCount();
   panel.open();
-  // The title and what can be chosen above stay in view.
+  // The dialog stays at its top.
   world.focus({ preventScroll: true });
 }
 
-/** What isn't offered any more shows as the first choice. */
+/** Shows the first choice in place of one that is no longer offered. */
 function fill(select: HTMLSelectElement, first: string, options: { key: string; label: string }[], chosen = '') {
-  select.replaceChildren(new Option(first, ''), ...options.map(({ key, label }) => new Option(label, key)));
+  draw(
+    select,
+    [{ key: '', label: first }, ...options].map(({ key, label }) => html`<option value=${key}>${label}</option>`),
+  );
   select.value = options.some(({ key }) => key === chosen) ? chosen : '';
 }
 
@@ -92,7 +96,7 @@ function refreshConversationBotEditor() {
   const { conversation, avatar } = draft;
   const button = elements.conversationBotAvatarBtn!;
   button.classList.toggle('has-custom', Boolean(avatar));
-  button.replaceChildren(personaFace(conversation, { letter: 'conversation-bot-initial' }, avatar));
+  draw(button, personaFace(conversation, { letter: 'conversation-bot-initial' }, avatar));
   name.placeholder = `名字（留空跟随：${conversationBotName({ ...conversation, botName: '' })}）`;
   (elements.conversationBotAvatarClear as HTMLButtonElement).disabled = !avatar;
 }
@@ -124,7 +128,7 @@ function saveConversationPrompt() {
   const chosen = choices(avatar);
   if (chosen.worldSetting.length + chosen.characterPrompt.length > MAX_TEXT) return showTooLong(true);
   panel.close();
-  // It may have been deleted on another device.
+  // Another device may have deleted the conversation.
   if (!findConversation(conversation.id)) return;
   const isNew = ([member, value]: [string, string]) => value !== shown[member as keyof Choices];
   const { modelPair, ...others } = Object.fromEntries(Object.entries(chosen).filter(isNew));
