@@ -1,93 +1,157 @@
-/** The panel in which the user chooses a name and a face, and reads what the persona thinks of them. */
+/** The dialog for the user's name and picture, and for the persona's impression of the user. */
+import { cutText } from '../../base/text.ts';
+import { requestUserImpression } from '../../chat/impression.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
-import { MAX_USER_NAME } from '../../state/profile/index.ts';
+import { MAX_USER_NAME, saveUserProfile } from '../../state/profile/index.ts';
+import { profileFileToAvatar } from '../../ui/avatar.ts';
 import { onFileChosen } from '../../ui/choose-file.ts';
-import { closablePanel } from '../../ui/closable-panel.ts';
+import { closablePanel, type ClosablePanel } from '../../ui/closable-panel.ts';
 import { isComposingKey } from '../../ui/composing.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
-import { changeUserAvatar, renameUser } from './profile-panel-edits.ts';
-import { bindImpression, IMPRESSION_MARKUP } from './profile-panel-impression.ts';
-import { drawUserFace } from './profile-view.ts';
+import { draw, html, icon, type TemplateResult } from '../../ui/template.ts';
+import { userFace } from './profile-view.ts';
 
-const MARKUP = `
-<div id="profileOverlay" class="modal-overlay hidden">
-  <section class="modal-panel" role="dialog" aria-modal="true" aria-labelledby="profileTitle" tabindex="-1">
-    <div class="modal-head">
-      <h2 id="profileTitle" class="modal-title">我的资料</h2>
-      <button type="button" id="profileCloseBtn" class="btn-icon" title="关闭" aria-label="关闭">
-        <svg class="icon"><use href="#i-x"/></svg>
-      </button>
-    </div>
-    <div class="modal-body grid gap-5">
-      <div class="flex items-center gap-4">
-        <button type="button" id="profileAvatarBtn" title="更换头像" aria-label="更换头像"
-          class="rail-profile mt-0 size-16 flex-none rounded-(--rd-radius-md)"></button>
-        <div class="row-copy"><strong>头像</strong><small>点击左侧圆形选择图片，裁成方形后立即生效。</small></div>
-        <input id="profileAvatarInput" class="hidden" type="file" accept="image/*">
-      </div>
-      <label class="field">
-        <span class="field-label">称呼</span>
-        <input id="profileNameInput" class="input" type="text" maxlength="${MAX_USER_NAME}" placeholder="旅人" autocomplete="off">
-        <span class="field-hint">欧丝翠会用这个称呼叫你；留空则叫「旅人」。</span>
-      </label>
-      ${IMPRESSION_MARKUP}
-    </div>
-    <div class="modal-actions"><button type="button" id="profileSaveBtn" class="btn btn-primary">保存</button></div>
-  </section>
-</div>`;
+const NO_IMPRESSION = '（还没有印象 —— 聊过几句之后，让欧丝翠写下一笔。）';
+const SUCCESS_SHOWN_MS = 2500;
 
-let panel: ReturnType<typeof buildProfilePanel> | undefined;
+const FAILURES = {
+  busy: '正在生成，稍候',
+  empty: '还没有可参考的对话或记忆，先聊一段吧',
+  'parse-fail': '这次没有生成出有效内容，再试一次',
+  error: '生成失败（模型或网络问题），稍后再试',
+};
+
+/** The request for a new impression, as the panel shows it. */
+const impression = { isRunning: false, status: '' };
+let successTimer: ReturnType<typeof setTimeout> | undefined;
+
+let overlay: HTMLElement;
+let panel: ClosablePanel | undefined;
+
+const part = <T extends HTMLElement>(id: string) => document.getElementById(id) as T;
 
 export function startProfilePanel() {
   elements.railProfileBtn?.addEventListener('click', openProfilePanel);
 }
 
-export function openProfilePanel() {
+function openProfilePanel() {
   panel ??= buildProfilePanel();
+  // A name that was typed and not saved is gone.
+  part<HTMLInputElement>('profileNameInput').value = state.userProfile.name;
   panel.open();
 }
 
-export function closeProfilePanel() {
-  panel?.close();
+function buildProfilePanel(): ClosablePanel {
+  overlay = Object.assign(document.createElement('div'), { id: 'profileOverlay', className: 'modal-overlay hidden' });
+  document.body.append(overlay);
+  refreshProfilePanel();
+  changes.profile.add(refreshProfilePanel);
+  onFileChosen(part('profileAvatarInput'), (file) => {
+    changeAvatar(file).catch((error: Error) => showCustomAlert(error.message, '头像更换失败'));
+  });
+  return closablePanel(overlay, part('profileCloseBtn'));
 }
 
-function buildProfilePanel() {
-  document.body.insertAdjacentHTML('beforeend', MARKUP);
-  const part = <T extends HTMLElement>(id: string) => document.getElementById(id) as T;
-  const avatarButton = part('profileAvatarBtn');
-  const avatarInput = part<HTMLInputElement>('profileAvatarInput');
-  const nameInput = part<HTMLInputElement>('profileNameInput');
-  const saveButton = part('profileSaveBtn');
-  const { open, close } = closablePanel(part('profileOverlay'), part('profileCloseBtn'));
+const refreshProfilePanel = () => draw(overlay, profilePanel());
 
-  avatarButton.addEventListener('click', () => avatarInput.click());
-  onFileChosen(avatarInput, (file) => {
-    changeUserAvatar(file).catch((error: Error) => showCustomAlert(error.message, '头像更换失败'));
-  });
-  nameInput.addEventListener('keydown', (event) => {
-    if (event.key !== 'Enter' || isComposingKey(event)) return;
-    // The key would go on to the button that gets the focus back, and open the panel again.
-    event.preventDefault();
-    saveButton.click();
-  });
-  saveButton.addEventListener('click', () => {
-    renameUser(nameInput.value);
-    close();
-  });
-  bindImpression();
+const profilePanel = (): TemplateResult =>
+  html`<section class="modal-panel" role="dialog" aria-modal="true" aria-labelledby="profileTitle" tabindex="-1">
+    <div class="modal-head">
+      <h2 id="profileTitle" class="modal-title">我的资料</h2>
+      <button type="button" id="profileCloseBtn" class="btn-icon" title="关闭" aria-label="关闭">${icon('x')}</button>
+    </div>
+    <div class="modal-body grid gap-5">
+      <div class="flex items-center gap-4">
+        <button
+          type="button"
+          id="profileAvatarBtn"
+          title="更换头像"
+          aria-label="更换头像"
+          class="rail-profile ${state.userProfile.avatar ? 'has-photo' : ''} mt-0 size-16 flex-none rounded-(--rd-radius-md)"
+          @click=${() => part('profileAvatarInput').click()}
+        >
+          ${userFace()}
+        </button>
+        <div class="row-copy"><strong>头像</strong><small>点击左侧圆形选择图片，裁成方形后立即生效。</small></div>
+        <input id="profileAvatarInput" class="hidden" type="file" accept="image/*" />
+      </div>
+      <label class="field">
+        <span class="field-label">称呼</span>
+        <input
+          id="profileNameInput"
+          class="input"
+          type="text"
+          maxlength=${MAX_USER_NAME}
+          placeholder="旅人"
+          autocomplete="off"
+          @keydown=${saveByEnter}
+        />
+        <span class="field-hint">欧丝翠会用这个称呼叫你；留空则叫「旅人」。</span>
+      </label>
+      ${impressionView()}
+    </div>
+    <div class="modal-actions">
+      <button type="button" id="profileSaveBtn" class="btn btn-primary" @click=${saveName}>保存</button>
+    </div>
+  </section>`;
 
-  const refreshProfilePanel = () => drawUserFace(avatarButton);
-  changes.profile.add(refreshProfilePanel);
+function impressionView(): TemplateResult {
+  const text = state.userProfile.impression;
+  const { isRunning, status } = impression;
+  // A disabled button would lose the focus.
+  return html`<section class="field">
+    <h3 class="field-label">欧丝翠对你的印象</h3>
+    <p id="profileImpressionText" class="ruled${text ? '' : ' is-empty text-dim'}">${text || NO_IMPRESSION}</p>
+    <p class="field-hint">
+      这段印象由欧丝翠在对话后自己写下，你不能编辑 —— 你的自我描述不会进入提示词，回答只反映真实相处。
+    </p>
+    <div class="mt-3 flex items-center gap-3">
+      <button
+        type="button"
+        id="profileImpressionBtn"
+        class="btn btn-quiet${isRunning ? ' opacity-60' : ''}"
+        aria-disabled=${isRunning}
+        @click=${renewImpression}
+      >
+        让欧丝翠更新印象
+      </button>
+      <span id="profileImpressionStatus" class="t-note" role="status">${status}</span>
+    </div>
+  </section>`;
+}
+
+function saveByEnter(event: KeyboardEvent) {
+  if (event.key !== 'Enter' || isComposingKey(event)) return;
+  // The key would also press the button that gets the focus back, and open the panel again.
+  event.preventDefault();
+  saveName();
+}
+
+function saveName() {
+  state.userProfile.name = cutText(part<HTMLInputElement>('profileNameInput').value.trim(), MAX_USER_NAME);
+  saveUserProfile();
+  panel!.close();
+}
+
+async function changeAvatar(file: File) {
+  const avatar = await profileFileToAvatar(file);
+  // Read after the wait: another device may have replaced the record.
+  state.userProfile.avatar = avatar;
+  saveUserProfile();
+}
+
+async function renewImpression() {
+  if (impression.isRunning) return;
+  showImpressionStatus('欧丝翠正在写…', true);
+  const result = await requestUserImpression();
+  showImpressionStatus(result.ok ? '已更新' : FAILURES[result.reason]);
+  if (result.ok) successTimer = setTimeout(showImpressionStatus, SUCCESS_SHOWN_MS, '');
+}
+
+function showImpressionStatus(status: string, isRunning = false) {
+  clearTimeout(successTimer);
+  Object.assign(impression, { status, isRunning });
   refreshProfilePanel();
-
-  return {
-    /** A name that was typed and not saved is gone. */
-    open() {
-      nameInput.value = state.userProfile.name;
-      open();
-    },
-    close,
-  };
 }

@@ -1,9 +1,9 @@
 /** The user's face: in buttons, and as values from which the style sheets draw it beside every message. */
-import { changes } from '../../state/changes.ts';
 import { state } from '../../state/app-state.ts';
+import { changes } from '../../state/changes.ts';
 import { userProfileInitial } from '../../state/profile/index.ts';
-import { build } from '../../ui/build.ts';
 import { elements } from '../../ui/elements.ts';
+import { draw, html } from '../../ui/template.ts';
 
 export function startProfileView() {
   changes.profile.add(applyUserProfileToUi);
@@ -17,18 +17,16 @@ function applyUserProfileToUi() {
   if (avatar) style.setProperty('--rd-user-avatar', `url("${avatar}")`);
   else style.removeProperty('--rd-user-avatar');
   classList.toggle('rd-has-user-avatar', Boolean(avatar));
-  if (elements.railProfileBtn) drawUserFace(elements.railProfileBtn);
+  const button = elements.railProfileBtn;
+  if (!button) return;
+  button.classList.toggle('has-photo', Boolean(avatar));
+  draw(button, userFace());
 }
 
 /** The user's picture, or the initial where there is none. */
-export function drawUserFace(button: HTMLElement) {
+export function userFace(): unknown {
   const { avatar } = state.userProfile;
-  button.classList.toggle('has-photo', Boolean(avatar));
-  if (!avatar) {
-    button.textContent = userProfileInitial();
-    return;
-  }
-  const image = button.querySelector('img') ?? build('img', 'size-full object-cover');
-  Object.assign(image, { src: avatar, alt: '', draggable: false });
-  button.replaceChildren(image);
+  return avatar
+    ? html`<img class="size-full object-cover" src=${avatar} alt="" draggable="false" />`
+    : userProfileInitial();
 }
