@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { handleUserInput } from '../../chat/turn/index.ts';
 import { state } from '../../state/app-state.ts';
+import { UNTITLED } from '../lifecycle/auto-title.ts';
 import { claimMessageSubmission, processVoiceInput, submitText } from './submit.ts';
 
 vi.mock('../../chat/turn/index.ts', () => ({ handleUserInput: vi.fn(), stopRepliesOf: vi.fn() }));
@@ -8,11 +9,12 @@ vi.mock('../../ui/layout.ts', () => ({ isNarrow: () => false }));
 
 afterEach(() => void vi.useRealTimers());
 
-test('the first message begins the conversation to which the next ones go', () => {
+test('the first message begins the conversation to which the next ones go', async () => {
   submitText('今天想去海边走走');
   submitText(' 带什么好呢 ');
   const [conversation, ...others] = state.conversations;
   expect(others).toEqual([]);
+  await expect.poll(() => conversation!.title).not.toBe(UNTITLED);
   expect(conversation).toMatchObject({ title: '今天想去海边走走', cardId: '', modelPair: null });
   expect(conversation!.messages.map(({ role, text }) => `${role} ${text}`)).toEqual([
     'user 今天想去海边走走',

@@ -1,4 +1,4 @@
-/** Takes what the user says into a conversation and asks for the reply. */
+/** Puts the user's message into its conversation and asks for the reply. */
 import { generateId } from '../../base/ids.ts';
 import { handleUserInput } from '../../chat/turn/index.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
@@ -14,16 +14,16 @@ import {
   pendingComposerImage,
 } from './picture.ts';
 
-/** The same text again within this time is the same message, sent twice by accident. */
+/** The same text again within this time was sent twice by accident. */
 const REPEAT_MS = 900;
-/** Enough of a picture to tell it from the next. */
+/** Enough of a picture's data to tell two pictures apart. */
 const PICTURE_KEY_LENGTH = 96;
 
 const recentSubmitKeys = new Map<string, number>();
 
-/** Whether a text may be sent; by channel, since a text may well be said and typed. */
+/** Whether a text may be sent. Each channel counts by itself: the same text may be typed and spoken. */
 export function claimMessageSubmission(text: string, channel = 'text'): boolean {
-  // The time of day may be set back.
+  // Monotonic, unlike the time of day.
   const now = performance.now();
   for (const [key, time] of recentSubmitKeys) {
     if (now - time >= REPEAT_MS) recentSubmitKeys.delete(key);
@@ -34,7 +34,7 @@ export function claimMessageSubmission(text: string, channel = 'text'): boolean 
   return true;
 }
 
-/** Sends what was typed, with the picture that waits. False when nothing was sent and the text should stay. */
+/** Sends a text with the attached picture. False when nothing was sent, and the text should stay in its field. */
 export function submitText(text: string, channel = 'text'): boolean {
   const picture = pendingComposerImage()?.dataUrl ?? '';
   if (isProcessingPicture() || !(text.trim() || picture)) return false;
@@ -43,10 +43,10 @@ export function submitText(text: string, channel = 'text'): boolean {
   return true;
 }
 
-/** For recognised speech; says whether the text was taken. */
+/** For recognised speech. Returns whether the text was sent. */
 export const processVoiceInput = (text: string): boolean => text.trim() !== '' && submitText(text, 'voice');
 
-/** Sends to the open conversation, or else begins one. */
+/** Sends to the open conversation, or to a new one. */
 function sendMessage(text: string) {
   const conversation = getCurrentConversation() ?? createConversation();
   const message: ChatMessage = {
@@ -56,12 +56,12 @@ function sendMessage(text: string) {
     timestamp: new Date().toLocaleTimeString(),
   };
   conversation.messages.push(attachComposerImageToMessage(message, consumePendingComposerImage()));
-  refreshAutoConversationTitle(conversation);
+  void refreshAutoConversationTitle(conversation);
   requestReply(message, conversation);
   switchConversation(conversation.id);
 }
 
-/** Asks for the reply to a message, or once more when none came. */
+/** Asks for the reply to a message; also again, when none came. */
 export function requestReply(message: ChatMessage, conversation: Conversation) {
   state.voiceState = 'thinking';
   changes.voiceState.call();

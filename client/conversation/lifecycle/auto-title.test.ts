@@ -1,16 +1,28 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { refreshAutoConversationTitle, UNTITLED } from './auto-title.ts';
 
+/** Messages that the page has not received yet. */
+const earlier: ChatMessage[] = [];
+vi.mock(import('../../state/conversation-records.ts'), async (original) => ({
+  ...(await original()),
+  async loadHistory({ messages }) {
+    messages.unshift(...earlier.splice(0));
+    return messages;
+  },
+}));
+
 /** The titles that a conversation has after each message. */
-function titles(texts: string[], title = UNTITLED) {
+async function titles(texts: string[], title = UNTITLED) {
   const conversation: Conversation = { id: 'c', title, messages: [] };
-  return texts.map((text, index) => {
+  const seen: unknown[] = [];
+  for (const [index, text] of texts.entries()) {
     const message: ChatMessage = { id: String(index), role: 'user', text, timestamp: '' };
     conversation.messages.push(message);
-    refreshAutoConversationTitle(conversation);
-    return conversation.title;
-  });
+    await refreshAutoConversationTitle(conversation);
+    seen.push(conversation.title);
+  }
+  return seen;
 }
 
 test.each([
@@ -25,10 +37,15 @@ test.each([
     ['这是一段长长的话要用星💫星来结尾'],
     ['这是一段长长的话要用星...'],
   ],
-])('%s', (_, texts, expected) => {
-  expect(titles(texts)).toEqual(expected);
+])('%s', async (_, texts, expected) => {
+  expect(await titles(texts)).toEqual(expected);
 });
 
-test('a title that the user chose stays', () => {
-  expect(titles(['今天想去海边走走'], '海')).toEqual(['海']);
+test('a title that the user chose stays', async () => {
+  expect(await titles(['今天想去海边走走'], '海')).toEqual(['海']);
+});
+
+test('a chosen title stays also where the page has only the end of the history', async () => {
+  earlier.push({ id: 'first', role: 'user', text: '去雾港看星星', timestamp: '' });
+  expect(await titles(['今天想去海边走走'])).toEqual([UNTITLED]);
 });

@@ -1,5 +1,7 @@
-/** Conversations name themselves after the first thing that the user really said, until the user names them. */
+/** The automatic title of a conversation: the beginning of the first message that is more than a greeting. */
 import { cutText } from '../../base/text.ts';
+import { loadHistory } from '../../state/conversation-records.ts';
+import { saveConversations } from '../../state/conversations.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 
 export const UNTITLED = '新对话';
@@ -9,7 +11,7 @@ const TRIVIAL_CONVERSATION_TEXT =
   /^(?:你好|您好|hi|hello|嗨|嗨喽|在吗|在不在|喂|测试|test|ok|好的|行|嗯+|哦+|啊+|哈+|早|早安|午安|晚安|拜拜|再见)[\s!！。.?？~～、,，]*$/i;
 
 /** A greeting or a filler, which says nothing about the conversation. */
-export function isTrivialConversationText(text: string): boolean {
+function isTrivialConversationText(text: string): boolean {
   const said = text.trim();
   return said.length < 3 || TRIVIAL_CONVERSATION_TEXT.test(said);
 }
@@ -24,8 +26,18 @@ export function autoNameConversation(messages: readonly ChatMessage[]): string {
   return title.length > MAX_TITLE ? `${cutText(title, MAX_TITLE)}...` : title;
 }
 
-/** After a new message. A title that isn't the automatic one was chosen by the user and stays. */
-export function refreshAutoConversationTitle(conversation: Conversation) {
-  const { messages, title = '' } = conversation;
-  if (title.trim() === autoNameConversation(messages.slice(0, -1))) conversation.title = autoNameConversation(messages);
+/**
+ * After a new message: renews a title that is still the automatic one. Any other was chosen by the user
+ * and stays. Completes with whether the title has changed.
+ */
+export async function refreshAutoConversationTitle(conversation: Conversation): Promise<boolean> {
+  const newest = conversation.messages.at(-1)!;
+  // The title may come from the first message of a long history.
+  const history = await loadHistory(conversation);
+  const earlier = history.slice(0, history.indexOf(newest));
+  const [before, after] = [earlier, [...earlier, newest]].map(autoNameConversation);
+  if (before === after || conversation.title?.trim() !== before) return false;
+  conversation.title = after;
+  saveConversations();
+  return true;
 }
