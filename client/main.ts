@@ -3,17 +3,7 @@ import './first.ts';
 import './globals.ts';
 import './platform/install-entry.ts';
 import { startAll } from './base/start.ts';
-import { startComposer } from './conversation/composer/composer.ts';
-import { startCategoriesDialog } from './conversation/folders/categories-dialog.ts';
-import { startRowButtons } from './conversation/history/row-buttons.ts';
-import { startGreeting } from './conversation/home/greeting.ts';
-import { startQuoteView } from './conversation/home/quote-view.ts';
-import { startFolderList } from './conversation/list/folder-list.ts';
-import { startMainArea } from './conversation/main-area.ts';
-import { startNotesPage } from './conversation/notes/notes-page.ts';
-import { startConversationPromptEditor } from './conversation/own-settings/editor.ts';
-import { startProfilePanel } from './conversation/profile/profile-panel.ts';
-import { startProfileView } from './conversation/profile/profile-view.ts';
+import { startConversation } from './conversation/index.ts';
 import { startMultiDeviceSync } from './platform/multi-device-sync.ts';
 import { fillUp, Store } from './platform/store/index.ts';
 import { openAnnouncementDeferred } from './services/welcome-notice.ts';
@@ -46,24 +36,14 @@ await startAll([
   ['收藏', loadFavorites],
   ['用户资料', loadUserProfile],
   ['多设备同步', startMultiDeviceSync],
-  ['每日一句', startQuoteView],
-  ['头像', startProfileView],
-  ['资料面板', startProfilePanel],
   ['设置面板', startSettings],
   ['外观开关', startModeSwitches],
   ['主题选择', startThemePicker],
-  ['输入栏', startComposer],
-  ['消息按钮', startRowButtons],
-  ['会话设定', startConversationPromptEditor],
-  ['语笺', startNotesPage],
-  ['分类', startCategoriesDialog],
   ['导航栏', startRail],
   ['标题栏', startHeader],
   ['侧栏', startSidePanel],
-  ['问候', startGreeting],
   ['页面宽度', watchWidth],
-  ['对话画面', startMainArea],
-  ['对话列表', startFolderList],
+  ['对话画面', startConversation],
   ['欢迎说明', openAnnouncementDeferred],
   ['显示页面', () => window.OstrelUiGate?.ready()],
   ['较早的消息', fillUp],

@@ -1,0 +1,28 @@
+import { startAll } from '../base/start.ts';
+import { startComposer } from './composer/composer.ts';
+import { startCategoriesDialog } from './folders/categories-dialog.ts';
+import { startRowButtons } from './history/row-buttons.ts';
+import { startGreeting } from './home/greeting.ts';
+import { startQuoteView } from './home/quote-view.ts';
+import { startFolderList } from './list/folder-list.ts';
+import { startMainArea } from './main-area.ts';
+import { startNotesPage } from './notes/notes-page.ts';
+import { startConversationPromptEditor } from './own-settings/editor.ts';
+import { startProfilePanel } from './profile/profile-panel.ts';
+import { startProfileView } from './profile/profile-view.ts';
+
+/** Starts the views of conversations, favourites and the user's profile, whose records are loaded by now. */
+export const startConversation = () =>
+  startAll([
+    ['每日一句', startQuoteView],
+    ['头像', startProfileView],
+    ['资料面板', startProfilePanel],
+    ['输入栏', startComposer],
+    ['消息按钮', startRowButtons],
+    ['会话设定', startConversationPromptEditor],
+    ['语笺', startNotesPage],
+    ['分类', startCategoriesDialog],
+    ['问候', startGreeting],
+    ['对话画面', startMainArea],
+    ['对话列表', startFolderList],
+  ]);
