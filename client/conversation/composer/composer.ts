@@ -1,4 +1,4 @@
-/** The two fields in which the user writes: one on the home view, one under the conversation. */
+/** The two composers: one on the home view, one below the conversation. */
 import { activeReplyAborts, stopAiReply, turnEvents } from '../../chat/turn/index.ts';
 import { changes } from '../../state/changes.ts';
 import { leavePage, view } from '../../state/view.ts';
@@ -11,10 +11,9 @@ import { isProcessingPicture, pendingComposerImage, pictureChanged } from './pic
 import { submitText } from './submit.ts';
 import { startToolsMenu } from './tools-menu.ts';
 
-/** The second tap of a double one on "send" falls on "stop". */
+/** The send button becomes the stop button, and then the microphone. A click this soon was meant for the button before. */
 const DOUBLE_TAP_MS = 500;
 let submittedAt = -DOUBLE_TAP_MS;
-/** When "stop" went, and the microphone took its place. */
 let repliedAt = -DOUBLE_TAP_MS;
 
 const home = {
@@ -45,14 +44,13 @@ export function startComposer() {
     for (const event of ['pointerdown', 'focus']) input.addEventListener(event, unlock);
   }
   for (const button of document.querySelectorAll<HTMLElement>('.mic-btn')) {
-    // Whoever aims at "stop" just as the reply ends doesn't mean to speak.
     button.addEventListener(
       'click',
       ({ timeStamp }) => timeStamp - repliedAt > DOUBLE_TAP_MS && controls.microphone.press(),
     );
     dropStrayClicks(button.parentElement!);
   }
-  // Whoever goes from button to button has a long way past all conversations and messages.
+  // A shortcut for the keyboard, past all conversations and messages.
   document.getElementById('toComposerBtn')!.addEventListener('click', () => {
     leavePage();
     shown().input.focus();
@@ -72,7 +70,7 @@ export function startComposer() {
   updateComposerSendVisibility();
 }
 
-/** Both fields are read-only until one of them is used, so that no password manager fills them. */
+/** Both fields are read-only until first used, so that no password manager fills them. */
 function unlock() {
   for (const { input } of [home, conversation]) input.readOnly = false;
 }
@@ -81,7 +79,7 @@ const shown = () => (view.chat === 'home' ? home : conversation);
 
 function submit() {
   const { input, button } = shown();
-  // After a mere tap on the button, a phone's keyboard stays down.
+  // After a tap on the button alone, the phone's keyboard stays closed.
   const isWriting = document.activeElement === input || document.activeElement === button;
   const text = input.value;
   input.value = '';
@@ -90,13 +88,13 @@ function submit() {
   updateComposerSendVisibility();
 }
 
-/** What was being written is still there when the other composer shows. */
+/** Moves the unsent text into the composer that shows now. */
 function takeDraftAlong() {
   const other = shown() === home ? conversation : home;
   if (!other.input.value) return;
   shown().input.value ||= other.input.value;
   other.input.value = '';
-  // The field comes into sight as soon as everybody has heard of the change.
+  // The field is visible, and has a height, once all listeners have handled the change of view.
   queueMicrotask(updateComposerSendVisibility);
 }
 
@@ -122,12 +120,12 @@ function updateComposerSendVisibility() {
   }
 }
 
-/** Most browsers let the style sheet grow a field with its text. */
+/** For browsers in which the style sheet can't grow a field with its text. */
 function fitHeight(input: HTMLTextAreaElement) {
   if (CSS.supports('field-sizing', 'content')) return;
   input.style.height = 'auto';
   const { scrollHeight, offsetHeight, clientHeight } = input;
-  // A hidden field has no height to go by.
+  // A hidden field has no height.
   if (offsetHeight > 0) input.style.height = `${scrollHeight + offsetHeight - clientHeight}px`;
 }
 

@@ -1,4 +1,4 @@
-/** The picture that goes with the next message. */
+/** The picture attached to the next message. */
 import { port } from '../../base/port.ts';
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import type { ChatMessage } from '../../state/records.ts';
@@ -11,10 +11,10 @@ const LEAST_SIDE = 720;
 const QUALITIES = [0.84, 0.76, 0.68, 0.58];
 const PREVIEW = { side: 360, quality: 0.72 };
 
-export interface ComposerImage {
-  /** For the model. */
+interface ComposerImage {
+  /** Sent to the model. */
   dataUrl: string;
-  /** For the conversation, which keeps it. */
+  /** Kept in the conversation. */
   previewDataUrl: string;
   name: string;
   width: number;
@@ -22,7 +22,7 @@ export interface ComposerImage {
 }
 
 /** Fails with a text for the user. */
-export async function compressComposerImage(file: File): Promise<ComposerImage> {
+async function compressComposerImage(file: File): Promise<ComposerImage> {
   if (!file.type.startsWith('image/')) throw new Error('请选择图片文件');
   if (file.size > MAX_COMPOSER_IMAGE_SOURCE_BYTES) throw new Error('图片不能超过 12 MB');
   const image = await openPicture(file, { unreadable: '图片读取失败', undecodable: '无法解析这张图片' });
@@ -63,7 +63,7 @@ export const pictureChanged = port<[]>('[Composer] 待发送的图片没有显�
 export const pendingComposerImage = () => pending;
 export const isProcessingPicture = () => processing;
 
-/** Fails with a text for the user, and then no picture waits any more. */
+/** Fails with a text for the user. Then no picture is attached. */
 export async function attachPicture(file: File) {
   processing = true;
   pictureChanged.call();
@@ -78,7 +78,6 @@ export async function attachPicture(file: File) {
   }
 }
 
-/** Whoever takes it sends it. */
 export function consumePendingComposerImage(): ComposerImage | null {
   const taken = pending;
   pending = null;

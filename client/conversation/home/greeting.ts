@@ -15,7 +15,7 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 
 const currentGreeting = () => state.characterCard.greeting || DEFAULT_CHARACTER_CARD.greeting;
 
-/** Anew each time the home view shows, and when the persona greets differently. */
+/** Types the greeting each time the home view shows, and when it has changed. */
 export function startGreeting() {
   let wasShown = false;
   changes.view.add(() => {

@@ -1,4 +1,4 @@
-/** The quote of the day, in the header and on narrow pages as a card, and whether the user has kept it. */
+/** The quote of the day, in the header and, on narrow pages, on a card. */
 import { changes } from '../../state/changes.ts';
 import { isTodayQuoteFavorite, loadDailyQuote, toggleQuoteFavorite } from '../../state/daily-quote.ts';
 import { elements } from '../../ui/elements.ts';
@@ -16,15 +16,15 @@ export function startQuoteView() {
 
   const buttons = [quoteFavBtn!, card.querySelector('button')!];
   for (const button of buttons) button.addEventListener('click', toggleQuoteFavorite);
-  const updateQuoteButtons = () => buttons.forEach(markKept);
+  const updateQuoteButtons = () => buttons.forEach(markFavorite);
   changes.favorites.add(updateQuoteButtons);
   updateQuoteButtons();
 }
 
-function markKept(button: HTMLElement) {
-  const kept = isTodayQuoteFavorite();
-  button.classList.toggle('text-warn', kept);
-  button.classList.toggle('text-dim', !kept);
-  button.ariaPressed = String(kept);
-  button.querySelector('.icon')!.classList.toggle('is-filled', kept);
+function markFavorite(button: HTMLElement) {
+  const isFavorite = isTodayQuoteFavorite();
+  button.classList.toggle('text-warn', isFavorite);
+  button.classList.toggle('text-dim', !isFavorite);
+  button.ariaPressed = String(isFavorite);
+  button.querySelector('.icon')!.classList.toggle('is-filled', isFavorite);
 }

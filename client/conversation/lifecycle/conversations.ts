@@ -1,4 +1,4 @@
-/** Begins, changes and removes conversations. */
+/** Creates, changes and deletes conversations. */
 import { generateId } from '../../base/ids.ts';
 import { isRecord } from '../../base/json.ts';
 import { memory } from '../../chat/services.ts';
@@ -9,7 +9,7 @@ import type { Conversation } from '../../state/records.ts';
 import { leaveConversation, setCurrentConversation, showInitialState } from '../../state/view.ts';
 import { UNTITLED } from './auto-title.ts';
 
-/** The new conversation is the open one. Until something is said in it, the home view shows. */
+/** Opens the new conversation. Until its first message, the home view shows. */
 export function createConversation(categoryId = state.activeCategoryId): Conversation {
   const now = new Date().toISOString();
   const conversation: Conversation = {
@@ -45,7 +45,7 @@ export const togglePin = (id: string) =>
 export const toggleStar = (id: string) =>
   changeConversation(id, (conversation) => (conversation.isStarred = !conversation.isStarred));
 
-/** What was kept from them and remembered of them goes too. */
+/** Also deletes the favourites and the diary entries of these conversations. */
 export function removeConversations(ids: ReadonlySet<string>) {
   state.conversations = state.conversations.filter(({ id }) => !ids.has(id));
   saveConversations();
@@ -54,15 +54,15 @@ export function removeConversations(ids: ReadonlySet<string>) {
     state.favorites = kept;
     saveFavorites();
   }
-  // A conversation that is open behind the home view, since nothing was said in it yet.
+  // Also an empty conversation, which is open behind the home view.
   if (ids.has(state.currentConversationId ?? '')) leaveConversation();
   for (const id of ids) stopRepliesOf(id);
   void purgeDiary(ids).catch((error) => console.warn('[记忆] 已删除对话的日记没能清除:', error));
 }
 
-/** The diary belongs to the memory, which may be slow or away; nobody waits for it. */
+/** Not awaited: the memory may be slow or missing. */
 async function purgeDiary(ids: ReadonlySet<string>) {
-  // An empty one may be a memory that hasn't arrived yet.
+  // The memory may not be loaded yet.
   if (diary().length === 0) await memory.current?.refreshMemoryCore();
   const kept = diary().filter(({ conversationId }) => !ids.has(conversationId));
   if (!state.memoryCore || kept.length === diary().length) return;

@@ -1,10 +1,10 @@
-/** Folders and what lies in them. */
+/** Folders and their conversations. */
 import { generateId } from '../../base/ids.ts';
 import { state } from '../../state/app-state.ts';
 import { saveCategories, saveConversations } from '../../state/conversations.ts';
 import type { Conversation, ConversationCategory } from '../../state/records.ts';
 
-/** Stands for the conversations without a folder, wherever a folder's id is expected. */
+/** The id of the pseudo-folder for conversations without a folder. */
 export const UNFILED = '__unfiled__';
 
 export interface Folder {
@@ -20,7 +20,7 @@ export function folderRecords(): ConversationCategory[] {
 
 export const findFolder = (id: string) => state.categories.find((folder) => folder.id === id && !folder.isUnfiled);
 
-/** All folders, the conversations without one first. One whose folder is gone has none. */
+/** All folders, first the pseudo-folder. It also holds conversations whose folder no longer exists. */
 export function foldersOf(conversations: readonly Conversation[]): Folder[] {
   const unfiled: Folder = { id: UNFILED, name: '未分类', conversations: [] };
   const folders = folderRecords().map(({ id, name = '' }): Folder => ({ id, name, conversations: [] }));
@@ -44,7 +44,7 @@ export function renameCategory(id: string, name: string) {
   saveCategories();
 }
 
-/** Its conversations stay, without a folder. */
+/** The folder's conversations stay, without a folder. */
 export function removeCategory(id: string) {
   for (const conversation of state.conversations) if (conversation.categoryId === id) conversation.categoryId = null;
   state.categories = state.categories.filter((folder) => folder.id !== id);

@@ -1,4 +1,4 @@
-/** What the person is asked before conversations and folders change. A blank answer changes nothing. */
+/** The dialogs that rename, create and delete conversations and folders. A blank answer changes nothing. */
 import { findConversation } from '../../state/app-state.ts';
 import type { ConversationCategory } from '../../state/records.ts';
 import { showCustomConfirm, showCustomPrompt } from '../../ui/dialogs.ts';

@@ -1,4 +1,4 @@
-/** Messages that the person keeps. Quotes of the day are kept beside them. */
+/** The user's favourites: messages and quotes of the day. */
 import { generateId } from '../../base/ids.ts';
 import { state } from '../../state/app-state.ts';
 import { saveFavorites } from '../../state/conversations.ts';
@@ -8,7 +8,7 @@ import { messageDisplayText } from '../history/message-text.ts';
 const favoriteOf = (conversationId: string, messageId: string) => (favorite: Favorite) =>
   favorite.type === 'message' && favorite.conversationId === conversationId && favorite.messageId === messageId;
 
-/** The kept messages of one conversation, by their ids. */
+/** The ids of a conversation's favourite messages. */
 export function favoriteMessageIds(conversationId: string): ReadonlySet<string | undefined> {
   return new Set(
     state.favorites
@@ -17,7 +17,7 @@ export function favoriteMessageIds(conversationId: string): ReadonlySet<string |
   );
 }
 
-/** Keeps a message as it is now, or gives it up. */
+/** A favourite is a copy of the message as it is now. */
 export function toggleMessageFavorite(
   conversationId: string,
   { id, text, role, timestamp, voiceJp = '' }: ChatMessage,
@@ -49,7 +49,7 @@ export function removeFavorite(id: string) {
 
 export const findFavorite = (id: string | null) => state.favorites.find((favorite) => favorite.id === id) ?? null;
 
-/** Those of a tab whose text holds what is searched for, in the order in which they were kept. */
+/** The favourites of a tab whose text contains `search`, oldest first. */
 export function getNotesData(tab: Favorite['type'], search = ''): Favorite[] {
   const keyword = search.trim().toLowerCase();
   return state.favorites.filter(

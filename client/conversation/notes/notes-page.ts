@@ -1,4 +1,4 @@
-/** The page of what the person has kept: messages and quotes of the day. */
+/** The page of favourites: messages and quotes of the day. */
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { userDisplayName } from '../../state/profile/index.ts';
@@ -63,7 +63,7 @@ function noteCard(note: Favorite): TemplateResult {
     event.stopPropagation();
     void removeFavoriteWithConfirm(note.id);
   };
-  // Whoever aims at the card needn't hit the text.
+  // The whole card opens the note; for the keyboard, its text is the button.
   return html`<article class="note-card" @click=${() => openFavoriteDetail(note.id)}>
     <div class="note-head">
       <span class="note-role-badge note-role-${speaker}"
