@@ -60,11 +60,11 @@ function holdKeysIn(panel: Element) {
 
 const topLayer = () => [...modalLayers].findLast((layer) => !layer.classList.contains('hidden'));
 
-/** Neither Tab nor a screen reader reaches what lies behind. What is only read out still is. */
+/** Neither Tab nor a screen reader reaches what lies behind. What is only read out still is, and popups belong to the layer that opens them. */
 function keepKeysInTopLayer() {
   const top = topLayer();
   for (const layer of document.body.children)
-    layer.toggleAttribute('inert', top !== undefined && layer !== top && !layer.matches('[role="status"]'));
+    layer.toggleAttribute('inert', top !== undefined && layer !== top && !layer.matches('[role="status"], [popover]'));
 }
 
 // While the page is still hidden, nothing in it can take the focus.

@@ -5,6 +5,7 @@ import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { build, buildButton } from '../../ui/build.ts';
 import { redraw } from '../../ui/redraw.ts';
+import { draw } from '../../ui/template.ts';
 import { changeSettings } from '../save.ts';
 import {
   addModelFallback,
@@ -88,8 +89,14 @@ function card(
     choices,
     chosen: modelBindingCurrentId(kind),
   });
-  const body = build('div', 'mo-card-body', main, build('div', 'mo-control', picker));
+  const body = build('div', 'mo-card-body', main, build('div', 'mo-control', drawn(picker)));
   return build('div', `mo-card${kind === 'chat' ? ' mo-card-wide' : ''}`, head, body, ...more);
+}
+
+function drawn(view: unknown): Element {
+  const box = build('div', '');
+  draw(box, view);
+  return box.firstElementChild!;
 }
 
 function gapButton({ kind, provider }: CurrentProvider, gap: Gap): HTMLElement {
@@ -134,7 +141,15 @@ function fallbackRow(): HTMLElement {
   const candidates = fallbackCandidates();
   if (candidates.length > 0)
     row.append(
-      modelPicker({ kind: 'fallback', label: '添加回退模型', choices: candidates, text: '＋ 添加回退', isSmall: true }),
+      drawn(
+        modelPicker({
+          kind: 'fallback',
+          label: '添加回退模型',
+          choices: candidates,
+          text: '＋ 添加回退',
+          isSmall: true,
+        }),
+      ),
     );
   return row;
 }

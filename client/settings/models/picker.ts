@@ -1,6 +1,6 @@
-/** A list to choose from that follows the theme also while it is open. */
-import { build, buildButton, icon } from '../../ui/build.ts';
-import { walkByArrows } from '../../ui/walk-by-arrows.ts';
+/** A button that shows what is chosen, with a list of the choices. */
+import { togglePopup } from '../../ui/popup.ts';
+import { html, icon, nothing, type TemplateResult } from '../../ui/template.ts';
 import type { Choice } from './choices.ts';
 
 interface Picker {
@@ -15,94 +15,51 @@ interface Picker {
   isSmall?: boolean;
 }
 
-/** Whose list is open. It stays so when what is around it changes. */
-let openKind = '';
-
-export function modelPicker({ kind, label, choices, chosen, text, isSmall }: Picker): HTMLElement {
+export function modelPicker({ kind, label, choices, chosen, text, isSmall }: Picker): TemplateResult {
   const current = text ?? (choices.find(({ value }) => value === chosen) ?? choices[0])?.label ?? '';
-  const button = buildButton(
-    `mo-picker-btn${isSmall ? ' mo-picker-btn-sm' : ''}`,
-    {},
-    build('span', 'mo-picker-value', current),
-  );
-  if (!isSmall) button.append(build('span', 'mo-picker-chev', icon('chev-d')));
-  const isOpen = kind === openKind;
-  Object.assign(button, { ariaHasPopup: 'listbox', ariaExpanded: String(isOpen), ariaLabel: `${label}：${current}` });
-  const menu = build(
-    'div',
-    `mo-picker-menu${isOpen ? '' : ' hidden'}`,
-    ...choices.flatMap((choice, at) => [
-      ...(choice.group && choice.group !== choices[at - 1]?.group
-        ? [build('div', 'mo-picker-group-label', choice.group)]
-        : []),
-      option(choice, choice.value === chosen),
-    ]),
-  );
-  // Who drags its scroll bar stays in the list.
-  Object.assign(menu, { role: 'listbox', ariaLabel: label, tabIndex: -1 });
-  const picker = build('div', `mo-picker${isSmall ? ' mo-picker-fb' : ''}`, button, menu);
-  picker.dataset.moPicker = kind;
-  return picker;
+  return html`<div class="mo-picker ${isSmall ? 'mo-picker-fb' : ''}" data-mo-picker=${kind}>
+    <button
+      type="button"
+      class="mo-picker-btn ${isSmall ? 'mo-picker-btn-sm' : ''}"
+      aria-haspopup="listbox"
+      aria-expanded="false"
+      aria-label="${label}：${current}"
+    >
+      <span class="mo-picker-value">${current}</span>
+      ${isSmall ? nothing : html`<span class="mo-picker-chev">${icon('chev-d')}</span>`}
+    </button>
+    <div class="mo-picker-menu hidden" role="listbox" aria-label=${label} popover="manual">
+      ${choices.map((choice, at) => [
+        choice.group && choice.group !== choices[at - 1]?.group
+          ? html`<div class="mo-picker-group-label">${choice.group}</div>`
+          : nothing,
+        option(choice, choice.value === chosen),
+      ])}
+    </div>
+  </div>`;
 }
 
-function option({ value, label }: Choice, isChosen: boolean): HTMLElement {
-  const element = buildButton(
-    `mo-picker-option${isChosen ? ' is-selected' : ''}`,
-    { moValue: value, key: value },
-    build('span', 'mo-picker-option-label', label),
-  );
-  if (isChosen) element.append(build('span', 'mo-picker-check', '✓'));
-  // Tab leaves the list; arrows walk through it.
-  Object.assign(element, { role: 'option', ariaSelected: String(isChosen), tabIndex: -1 });
-  return element;
-}
-
-export function closeModelPickers() {
-  openKind = '';
-  for (const menu of document.querySelectorAll('.mo-picker-menu:not(.hidden)')) menu.classList.add('hidden');
-  for (const button of document.querySelectorAll('.mo-picker-btn[aria-expanded="true"]')) button.ariaExpanded = 'false';
-}
+const option = ({ value, label }: Choice, isChosen: boolean) =>
+  html`<button
+    type="button"
+    role="option"
+    tabindex="-1"
+    class="mo-picker-option ${isChosen ? 'is-selected' : ''}"
+    data-mo-value=${value}
+    aria-selected=${isChosen}
+  >
+    <span class="mo-picker-option-label">${label}</span>
+    ${isChosen ? html`<span class="mo-picker-check">✓</span>` : nothing}
+  </button>`;
 
 /** Opens and closes the pickers in a box, and tells what was chosen. */
 export function onPicked(box: HTMLElement, picked: (kind: string, value: string) => void) {
   box.addEventListener('click', ({ target }) => {
     const pressed = target as Element;
     const picker = pressed.closest<HTMLElement>('.mo-picker');
+    const button = pressed.closest<HTMLElement>('.mo-picker-btn');
     const option = pressed.closest<HTMLElement>('.mo-picker-option');
-    const button = pressed.closest('.mo-picker-btn');
-    const menu = picker?.querySelector('.mo-picker-menu');
-    const wasHidden = menu?.classList.contains('hidden');
-    closeModelPickers();
-    if (option && picker) {
-      picker.querySelector<HTMLElement>('.mo-picker-btn')?.focus();
-      picked(picker.dataset.moPicker ?? '', option.dataset.moValue ?? '');
-    } else if (button && menu && wasHidden) {
-      openKind = picker!.dataset.moPicker!;
-      menu.classList.remove('hidden');
-      button.ariaExpanded = 'true';
-      menu.scrollIntoView({ block: 'nearest' });
-      (menu.querySelector<HTMLElement>('.is-selected') ?? menu.querySelector<HTMLElement>('button'))?.focus();
-    }
+    if (picker && button) togglePopup(picker.querySelector<HTMLElement>('.mo-picker-menu')!, button, { gap: 5 });
+    if (picker && option) picked(picker.dataset.moPicker!, option.dataset.moValue!);
   });
-  box.addEventListener('keydown', moveByKeys);
-  box.addEventListener('focusout', ({ target, relatedTarget }) => {
-    const picker = (target as Element).closest('.mo-picker');
-    if (relatedTarget && picker && !picker.contains(relatedTarget as Node)) closeModelPickers();
-  });
-  document.addEventListener('click', ({ target }) => {
-    if (!(target as Element).closest('.mo-picker')) closeModelPickers();
-  });
-}
-
-function moveByKeys(event: KeyboardEvent) {
-  const picker = (event.target as Element).closest('.mo-picker');
-  const menu = picker?.querySelector('.mo-picker-menu:not(.hidden)');
-  if (!menu) return;
-  const options = [...menu.querySelectorAll<HTMLElement>('.mo-picker-option')];
-  if (walkByArrows(event, options)) event.preventDefault();
-  if (event.key !== 'Escape') return;
-  // It closes the list and not the panel around it.
-  event.stopPropagation();
-  closeModelPickers();
-  picker!.querySelector<HTMLElement>('.mo-picker-btn')!.focus();
 }

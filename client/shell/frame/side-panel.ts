@@ -4,7 +4,7 @@
  */
 import { changes } from '../../state/changes.ts';
 import { view } from '../../state/view.ts';
-import { closeContextMenu } from '../../ui/context-menu.ts';
+import { closePopup } from '../../ui/popup.ts';
 import { elements } from '../../ui/elements.ts';
 import { closeOverlayPanel, openOverlayPanel } from '../../ui/overlay.ts';
 
@@ -82,7 +82,7 @@ function showSidebarFunc() {
 
 function closeSidebarDrawer() {
   if (!isDrawerOpen()) return;
-  closeContextMenu();
+  closePopup();
   setDrawerOpen(false);
   closeOverlayPanel(elements.sidebarOverlay);
   // What was opened from here may lie above already.
