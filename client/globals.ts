@@ -7,7 +7,7 @@ import { OstrelReadme } from './base/markdown/index.ts';
 import { ChatProviders, ChatStream } from './chat/providers/index.ts';
 import { runtimeFacts } from './platform/runtime.ts';
 import { Store } from './platform/store/index.ts';
-import { OstrelRdVisual } from './shell/display-view.ts';
+import { OstrelRdVisual } from './shell/display.ts';
 import { OstrelTheme } from './shell/theme/index.ts';
 import { showCustomAlert, showCustomConfirm, showCustomModal, showCustomPrompt, showToast } from './ui/dialogs.ts';
 import { closeOverlayPanel, openOverlayPanel } from './ui/overlay.ts';

@@ -1,4 +1,4 @@
-/** The composition root: what the page is made of, and the order in which it comes to life. */
+/** The composition root: what the page is made of, and the order in which it starts. */
 import './first.ts';
 import './globals.ts';
 import './platform/install-entry.ts';
@@ -8,15 +8,8 @@ import { startMultiDeviceSync } from './platform/multi-device-sync.ts';
 import { fillUp, Store } from './platform/store/index.ts';
 import { openAnnouncementDeferred } from './services/welcome-notice.ts';
 import { startSettings } from './settings/panel.ts';
-import { startDisplayPreferences } from './shell/display-view.ts';
-import { startHeader } from './shell/frame/header.ts';
-import { startRail } from './shell/frame/rail.ts';
-import { startSidePanel } from './shell/frame/side-panel.ts';
 import { followViewport } from './shell/frame/viewport.ts';
-import { startServerNotices } from './shell/server-notices.ts';
-import { applyStored } from './shell/theme/look.ts';
-import { startModeSwitches } from './shell/theme/mode-switch.ts';
-import { startThemePicker } from './shell/theme/picker.ts';
+import { startShell } from './shell/index.ts';
 import { loadCharacterCard } from './state/cards/index.ts';
 import { loadConversations, loadFavorites } from './state/conversations.ts';
 import { loadUserProfile } from './state/profile/index.ts';
@@ -26,23 +19,16 @@ import { watchWidth } from './state/view.ts';
 await startAll([
   ['页面高度', followViewport],
   ['读取数据', Store.bootstrap],
-  ['外观', applyStored],
-  ['显示偏好', startDisplayPreferences],
+  ['页面框架', startShell],
   ['设置', loadSettings],
   ['密钥', loadApiSecrets],
-  ['服务状态', startServerNotices],
   ['人设', loadCharacterCard],
   ['对话', loadConversations],
   ['收藏', loadFavorites],
   ['用户资料', loadUserProfile],
   ['多设备同步', startMultiDeviceSync],
-  ['设置面板', startSettings],
-  ['外观开关', startModeSwitches],
-  ['主题选择', startThemePicker],
-  ['导航栏', startRail],
-  ['标题栏', startHeader],
-  ['侧栏', startSidePanel],
   ['页面宽度', watchWidth],
+  ['设置面板', startSettings],
   ['对话画面', startConversation],
   ['欢迎说明', openAnnouncementDeferred],
   ['显示页面', () => window.OstrelUiGate?.ready()],

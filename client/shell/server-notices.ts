@@ -1,17 +1,16 @@
-/** What the person has to know of the local server: that it is gone, refuses to save, or found its data damaged. */
+/** Tells the user when the local server is gone, refuses to save, or has lost data or keys. */
 import { RESCUE_ROUTE, type RescueReply } from '../../common/rescue.ts';
 import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { serverReached } from '../platform/store/index.ts';
 import { secretsLost } from '../state/settings/index.ts';
-import { build } from '../ui/build.ts';
 import { showCustomAlert } from '../ui/dialogs.ts';
 import { showClientApiError } from '../ui/error-alert.ts';
 import { showToast } from '../ui/toast.ts';
 
-/** A restart is over by then, and nobody needs to hear of it. */
+/** The user needn't hear of a restart, which is over by then. */
 const RESTART_MS = 5000;
 
-/** What the store tells when data did not reach the server. */
+/** The detail of the store's event. */
 interface StoreSaveFailure {
   code?: string;
   message?: string;
@@ -21,11 +20,13 @@ export function startServerNotices() {
   addEventListener('ostrel:store-save-failed', (event) =>
     showStoreSaveAlert((event as CustomEvent<StoreSaveFailure>).detail),
   );
-  // There from the start, since screen readers only read out what changes.
-  const gone = build('div', 'server-gone');
-  gone.role = 'status';
-  document.querySelector('.rd-header-copy')!.append(gone);
-
+  secretsLost.add((names) =>
+    showToast(`有 ${names.length} 项 API Key 无法解密（${names.join('、')}），请到设置里重新填写`, {
+      kind: 'danger',
+      duration: 15_000,
+    }),
+  );
+  const gone = document.getElementById('serverGone')!;
   let wait: ReturnType<typeof setTimeout> | undefined;
   serverReached.add((isThere) => {
     if (!isThere) {
@@ -35,13 +36,13 @@ export function startServerNotices() {
     clearTimeout(wait);
     wait = undefined;
     gone.textContent = '';
-    // The next connection asks again.
+    // After a failure, the next connection tries again.
     tellOfRescue().catch(() => {});
   });
 }
 
 function showStoreSaveAlert({ code, message = '' }: StoreSaveFailure) {
-  // What was written waits in the browser until they have logged in.
+  // The changes wait in the browser until the user has logged in.
   if (code === 'LOCAL_SERVER_UNAUTHORIZED') return showClientApiError(new ClientApiError(code, message));
   const title = code === 'KEY_TOO_LARGE' ? '数据太大，没能保存' : '没能保存';
   const reason = message.replace(/^保存失败[：:]\s*/, '');
@@ -51,7 +52,7 @@ function showStoreSaveAlert({ code, message = '' }: StoreSaveFailure) {
   });
 }
 
-/** The damage that this page has told of. */
+/** The folder of the rescue that the user has read about. */
 let told = '';
 
 async function tellOfRescue() {
@@ -68,11 +69,3 @@ async function tellOfRescue() {
   );
   await fetch(RESCUE_ROUTE, { method: 'DELETE' });
 }
-
-// Not in `startServerNotices`: the keys are read before.
-secretsLost.add((names) =>
-  showToast(`有 ${names.length} 项 API Key 无法解密（${names.join('、')}），请到设置里重新填写`, {
-    kind: 'danger',
-    duration: 15_000,
-  }),
-);

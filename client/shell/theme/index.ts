@@ -10,7 +10,7 @@ import {
 import { contrast } from './colours.ts';
 import { customTheme, DEFAULT_CUSTOM, deriveCustomVars, setCustomTheme } from './custom.ts';
 import { applyStored, isDark, shownTemplate, systemPrefersDark, wantsDark } from './look.ts';
-import { markPicker, renderPicker } from './picker.ts';
+import { renderPicker } from './picker.ts';
 import { registerTemplate, TEMPLATES, templates } from './templates.ts';
 
 /** Stores and shows a mode, or a plain yes or no; returns whether that means dark. */
@@ -43,7 +43,7 @@ export const OstrelTheme = {
   systemPrefersDark,
   applyStored,
   renderPicker,
-  markPicker,
+  markPicker: renderPicker,
   custom: customTheme,
   setCustom: setCustomTheme,
   deriveCustom: deriveCustomVars,

@@ -1,55 +1,59 @@
-/** The cards from which the person chooses a template. */
-import { build } from '../../ui/build.ts';
+/** Where the user chooses the look: the cards of the templates, and two switches between light and dark. */
 import { markChosen } from '../../ui/choice.ts';
-import { choiceChanged, chooseTemplate } from './choice.ts';
-import { shownTemplate } from './look.ts';
-import { TEMPLATES, templates, templatesChanged, type ThemeTemplate } from './templates.ts';
+import { draw, html, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
+import { choiceChanged, chooseDarkMode, chooseTemplate, darkMode } from './choice.ts';
+import { shownTemplate, templateShown } from './look.ts';
+import { TEMPLATES, templates, type ThemeTemplate } from './templates.ts';
 
 const NO_DOTS = ['#8a8f98', '#b8bcc4', '#f4f4f5'];
 
-const box = document.getElementById('themePickerBox')!;
-
 export function startThemePicker() {
-  box.addEventListener('click', ({ target }) => {
-    const id = (target as Element).closest<HTMLElement>('[data-tpl]')?.dataset.tpl;
-    if (id) chooseTemplate(id);
-  });
-  templatesChanged.add(renderPicker);
-  // The change may be shown a moment later than it is made.
-  choiceChanged.add(() => requestAnimationFrame(() => requestAnimationFrame(markPicker)));
+  templateShown.add(renderPicker);
   renderPicker();
 }
 
 export function renderPicker() {
-  box.replaceChildren(...templates().map(templateCard));
-  markPicker();
-}
-
-export function markPicker() {
-  const shown = shownTemplate();
-  markChosen(document.querySelectorAll<HTMLElement>('.theme-tpl-card'), (card) => card.dataset.tpl === shown);
-  document.getElementById('rdCurrentTheme')!.textContent = templates().find(({ id }) => id === shown)!.name;
-}
-
-function templateCard({ id, name, dots, desc }: ThemeTemplate): HTMLElement {
-  const main = build('span', 'rd-tpl-main', build('i', ''), build('i', ''), build('i', ''));
-  const preview = build('span', 'theme-tpl-preview', build('span', 'rd-tpl-rail'), build('span', 'rd-tpl-list'), main);
-  preview.ariaHidden = 'true';
-  if (TEMPLATES.some((template) => template.id === id)) {
-    preview.classList.add(`rd-pv-${id}`);
-  } else {
-    const [background, accent, list] = dots && dots.length >= 3 ? dots : NO_DOTS;
-    const colours = { bg: background, accent, list, rail: accent, line: accent };
-    for (const [part, colour] of Object.entries(colours)) preview.style.setProperty(`--pv-${part}`, colour!);
-  }
-  const card = build(
-    'button',
-    'theme-tpl-card',
-    preview,
-    build('span', 'theme-tpl-name', name),
-    ...(desc ? [build('span', 'theme-tpl-desc', desc)] : []),
+  draw(
+    document.getElementById('themePickerBox')!,
+    repeat(templates(), ({ id }) => id, templateCard),
   );
-  card.type = 'button';
-  card.dataset.tpl = id;
-  return card;
+  document.getElementById('rdCurrentTheme')!.textContent = templates().find(({ id }) => id === shownTemplate())!.name;
+}
+
+function templateCard({ id, name, dots, desc }: ThemeTemplate): TemplateResult {
+  const isShown = id === shownTemplate();
+  const isBuiltIn = TEMPLATES.some((template) => template.id === id);
+  return html`<button
+    type="button"
+    class="theme-tpl-card ${isShown ? 'is-active' : ''}"
+    data-tpl=${id}
+    aria-pressed=${isShown}
+    @click=${() => chooseTemplate(id)}
+  >
+    <span
+      class="theme-tpl-preview ${isBuiltIn ? `rd-pv-${id}` : ''}"
+      style=${isBuiltIn ? nothing : previewColours(dots)}
+      aria-hidden="true"
+    >
+      <span class="rd-tpl-rail"></span><span class="rd-tpl-list"></span
+      ><span class="rd-tpl-main"><i></i><i></i><i></i></span>
+    </span>
+    <span class="theme-tpl-name">${name}</span>
+    ${desc ? html`<span class="theme-tpl-desc">${desc}</span>` : nothing}
+  </button>`;
+}
+
+function previewColours(dots: string[] | null): string {
+  const [background, accent, list] = dots && dots.length >= 3 ? dots : NO_DOTS;
+  return `--pv-bg: ${background}; --pv-list: ${list}; --pv-accent: ${accent}; --pv-rail: ${accent}; --pv-line: ${accent}`;
+}
+
+/** One switch is in the header, the other in the settings. */
+export function startModeSwitches() {
+  const segments = document.querySelectorAll<HTMLElement>('.theme-seg, [data-rd-mode]');
+  const modeOf = ({ dataset }: HTMLElement) => dataset.mode ?? dataset.rdMode;
+  const mark = () => markChosen(segments, (segment) => modeOf(segment) === darkMode());
+  for (const segment of segments) segment.addEventListener('click', () => chooseDarkMode(modeOf(segment)));
+  choiceChanged.add(mark);
+  mark();
 }

@@ -1,0 +1,21 @@
+/** What surrounds the screens: their look, the frame with its ways to each of them, and notices of the server. */
+import { startAll } from '../base/start.ts';
+import { startDisplayPreferences } from './display.ts';
+import { startHeader } from './frame/header.ts';
+import { startRail } from './frame/rail.ts';
+import { startSidePanel } from './frame/side-panel.ts';
+import { startServerNotices } from './server-notices.ts';
+import { applyStored } from './theme/look.ts';
+import { startModeSwitches, startThemePicker } from './theme/picker.ts';
+
+export const startShell = () =>
+  startAll([
+    ['外观', applyStored],
+    ['显示偏好', startDisplayPreferences],
+    ['服务状态', startServerNotices],
+    ['外观开关', startModeSwitches],
+    ['主题选择', startThemePicker],
+    ['导航栏', startRail],
+    ['标题栏', startHeader],
+    ['侧栏', startSidePanel],
+  ]);
