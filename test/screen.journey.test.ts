@@ -209,7 +209,7 @@ describe.skipIf(!CHROMIUM)('the conversation screen', () => {
       return Promise.all(asked);
     });
     const dialog = page.getByRole('dialog');
-    expect(await dialog.locator('#customModalMessage').innerHTML()).toBe('第一个 <strong>问题</strong>');
+    expect(await dialog.locator('#customModalMessage > strong').textContent()).toBe('问题');
     await page.keyboard.press('Escape');
     await dialog.getByText('确定').click();
     await dialog.getByText('rm **/*\\u{202e}').waitFor();

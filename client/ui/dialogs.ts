@@ -1,15 +1,13 @@
-/** Notices and questions to the user: one dialog at a time, whoever asks. */
+/** Notices and questions to the user. There is one dialog: each request waits for those before it. */
 import { unlessStopped } from '../base/unless-stopped.ts';
-import { cancelled, openCustomModal } from './modal/modal.ts';
+import { cancelled, openCustomModal, type ModalOptions } from './modal/modal.ts';
 import { oneAtATime } from './modal/one-at-a-time.ts';
-import type { ModalOptions } from './modal/options.ts';
 
-export type { ModalOptions } from './modal/options.ts';
 export { showToast } from './toast.ts';
 
 const askInTurn = oneAtATime(openCustomModal);
 
-/** Waits its turn behind the dialogs that were asked for earlier. What can't be asked counts as cancelled. */
+/** Never rejects: a dialog that can't be shown counts as cancelled. */
 export function showCustomModal(options: ModalOptions = {}): Promise<unknown> {
   return unlessStopped(options.signal, () => askInTurn(options)).catch((error) => {
     if (!options.signal?.aborted) console.error('[Modal] 对话框无法显示:', options.title, options.message, error);

@@ -7,6 +7,8 @@ import { keepFocus } from './keep-focus.ts';
 
 export { html, nothing, type TemplateResult } from 'lit-html';
 export { repeat } from 'lit-html/directives/repeat.js';
+/** Only for markup that our own renderer made. */
+export { unsafeHTML } from 'lit-html/directives/unsafe-html.js';
 
 export function draw(box: HTMLElement, view: unknown) {
   keepFocus(box, () => render(view, box));

@@ -1,20 +1,67 @@
-/** Puts one question into the page's dialog and waits for what settles it. */
+/** The page's one dialog for questions and notices: fills it, and waits for the answer. */
 import { renderInline } from '../../base/markdown/inline.ts';
 import { isComposingKey } from '../composing.ts';
 import { elements } from '../elements.ts';
 import { closeOverlayPanel, focusDialog, giveFocusBack, openOverlayPanel } from '../overlay.ts';
-import { fillEditor } from './editor.ts';
-import { literalBlock } from './literal.ts';
-import type { ModalOptions } from './options.ts';
+import { draw, html, nothing, unsafeHTML } from '../template.ts';
+import { literalText } from './literal.ts';
 
-/** A field takes the focus once the dialog stands; taken at once, it would pull up a phone's keyboard mid-way. */
+export interface ModalOptions {
+  title?: string;
+  /** May hold emphasis, code and links, as in a message. */
+  message?: string;
+  /** Shows the message as it is. For names and paths, in which an asterisk is an asterisk. */
+  plain?: boolean;
+  /** A command or a path that the user must see exactly, below the message. */
+  literal?: string;
+  /** Asks for a line of text, which then is the answer; null when it was cancelled. */
+  input?: boolean;
+  defaultValue?: string;
+  placeholder?: string;
+  /** With `input`: several lines with numbers, for JSON and the like. */
+  editor?: boolean;
+  rows?: number;
+  presets?: { label: string; hint?: string; value: string }[];
+  /** With `input`: Enter alone does not answer. */
+  multiline?: boolean;
+  confirmText?: string;
+  cancelText?: string;
+  showCancel?: boolean;
+  /** A third button and its answer. */
+  altText?: string;
+  altValue?: unknown;
+  /** A button that does something while the dialog stays open. */
+  extraAction?: { text: string; onClick?(text: string, controls: ExtraControls): unknown };
+  /** Withdraws this question, open or still waiting; it then counts as cancelled. */
+  signal?: AbortSignal;
+}
+
+interface ExtraControls {
+  /** Changes the button's label until its work is done. */
+  setText(text: string): void;
+  /** Answers with the text as it is. */
+  close(): void;
+}
+
+/** Focusing the field at once would open a phone's keyboard while the dialog still moves. */
 const FOCUS_DELAY_MS = 50;
+const MIN_ROWS = 3;
+const DEFAULT_ROWS = 12;
+
+const modal = elements.customModal!;
+const plainField = elements.customModalPlainInput as HTMLInputElement;
+const editorField = elements.customModalInput as HTMLTextAreaElement;
+const gutter = elements.customModalGutter!;
+const extraButton = elements.customModalExtraBtn as HTMLButtonElement;
+
+editorField.addEventListener('input', refreshCodeEditor);
+// The line numbers have no scroll bar of their own.
+editorField.addEventListener('scroll', () => (gutter.style.transform = `translateY(${-editorField.scrollTop}px)`));
 
 export const cancelled = ({ input }: ModalOptions) => (input ? null : false);
 
 export async function openCustomModal(options: ModalOptions): Promise<unknown> {
   if (options.signal?.aborted) return cancelled(options);
-  const modal = elements.customModal!;
   const focusedBefore = document.activeElement;
   const settled = new AbortController();
   try {
@@ -31,7 +78,7 @@ export async function openCustomModal(options: ModalOptions): Promise<unknown> {
 
 type Field = HTMLInputElement | HTMLTextAreaElement;
 
-/** Returns the field that is asked with; null when only buttons answer. */
+/** Returns the field for the answer; null when only buttons answer. */
 function fillModal(options: ModalOptions): Field | null {
   const {
     title = '提示',
@@ -43,32 +90,31 @@ function fillModal(options: ModalOptions): Field | null {
     showCancel = true,
     extraAction,
   } = options;
-  const isEditor = Boolean(options.input && options.editor);
-  const plain = elements.customModalPlainInput as HTMLInputElement;
   fill(elements.customModalTitle, title);
   fill(elements.customModalCancelBtn, showCancel ? cancelText : '');
-  fill(elements.customModalExtraBtn, extraAction?.text ?? '');
-  (elements.customModalExtraBtn as HTMLButtonElement).disabled = false;
+  fill(extraButton, extraAction?.text ?? '');
+  extraButton.disabled = false;
   fill(elements.customModalAltBtn, altText);
   fill(elements.customModalConfirmBtn, confirmText);
 
   const body = elements.customModalMessage!;
-  if (options.plain) body.textContent = message;
-  else body.innerHTML = renderInline(message);
-  if (literal) body.append(literalBlock(literal));
+  const text = options.plain ? message : unsafeHTML(renderInline(message));
+  draw(body, [text, literal ? html`<pre class="modal-literal">${literalText(literal)}</pre>` : nothing]);
   show(body, message !== '' || literal !== '');
 
-  const hasPresets = isEditor && fillEditor(options);
-  show(elements.customModalPresets, hasPresets);
+  const isEditor = Boolean(options.input && options.editor);
+  const presets = isEditor && Array.isArray(options.presets) ? options.presets : [];
+  if (isEditor) fillEditor(options, presets);
   show(elements.customModalEditor, isEditor);
-  show(plain, Boolean(options.input && !isEditor));
-  plain.value = options.defaultValue ?? '';
-  plain.placeholder = options.placeholder ?? '';
+  show(elements.customModalPresets, presets.length > 0);
+  show(plainField, Boolean(options.input && !isEditor));
+  plainField.value = options.defaultValue ?? '';
+  plainField.placeholder = options.placeholder ?? '';
   if (!options.input) return null;
-  return isEditor ? (elements.customModalInput as HTMLTextAreaElement) : plain;
+  return isEditor ? editorField : plainField;
 }
 
-/** A part without a text isn't shown. */
+/** A part without a text is hidden. */
 function fill(part: HTMLElement | null, text: string) {
   part!.textContent = text;
   show(part, text !== '');
@@ -76,8 +122,44 @@ function fill(part: HTMLElement | null, text: string) {
 
 const show = (part: HTMLElement | null, isShown: boolean) => part!.classList.toggle('hidden', !isShown);
 
+function fillEditor(
+  { defaultValue = '', placeholder = '', rows = 8 }: ModalOptions,
+  presets: NonNullable<ModalOptions['presets']>,
+) {
+  editorField.rows = Math.max(MIN_ROWS, Number(rows) || DEFAULT_ROWS);
+  editorField.placeholder = placeholder;
+  setEditorText(defaultValue);
+  const insert = (value: string) => {
+    setEditorText(value);
+    editorField.focus();
+  };
+  draw(
+    elements.customModalPresets!,
+    presets.map(
+      ({ label, hint = '', value }) =>
+        html`<button type="button" class="btn btn-quiet btn-sm" title=${hint} @click=${() => insert(value)}>
+          ${label}
+        </button>`,
+    ),
+  );
+}
+
+function setEditorText(text: string) {
+  editorField.value = text;
+  editorField.scrollTop = 0;
+  refreshCodeEditor();
+}
+
+function refreshCodeEditor() {
+  const lines = editorField.value.split('\n');
+  draw(
+    gutter,
+    lines.map((_, index) => html`<div>${index + 1}</div>`),
+  );
+}
+
 function takeFocus({ editor, multiline }: ModalOptions, field: Field | null, settled: AbortSignal) {
-  focusDialog(elements.customModal!);
+  focusDialog(modal);
   if (!field) return;
   setTimeout(() => {
     if (settled.aborted) return;
@@ -87,7 +169,7 @@ function takeFocus({ editor, multiline }: ModalOptions, field: Field | null, set
   }, FOCUS_DELAY_MS);
 }
 
-/** What the first button or key brings that settles the dialog. */
+/** The answer of the first button or key that settles the dialog. */
 function nextAnswer(options: ModalOptions, field: Field | null, signal: AbortSignal): Promise<unknown> {
   const { altValue = 'alt', editor, multiline, extraAction } = options;
   const confirmed = () => field?.value ?? true;
@@ -107,7 +189,7 @@ function nextAnswer(options: ModalOptions, field: Field | null, signal: AbortSig
     onClick(elements.customModalCancelBtn, () => resolve(cancelled(options)));
     onClick(elements.customModalAltBtn, () => resolve(altValue));
     onClick(
-      elements.customModalExtraBtn,
+      extraButton,
       () => void runExtraAction(extraAction, field?.value ?? '', () => resolve(field?.value ?? ''), signal),
     );
     options.signal?.addEventListener('abort', () => resolve(cancelled(options)), { signal });
@@ -118,7 +200,7 @@ function nextAnswer(options: ModalOptions, field: Field | null, signal: AbortSig
         const { key, ctrlKey, metaKey } = event as KeyboardEvent;
         if (isComposingKey(event as KeyboardEvent)) return;
         if (key === 'Enter' && (ctrlKey || metaKey || !(editor || multiline))) {
-          // Else the press would go on to the button that takes the focus back.
+          // Otherwise the same key press would also click the button that gets the focus back.
           event.preventDefault();
           resolve(confirmed());
         }
@@ -136,10 +218,9 @@ async function runExtraAction(
   settled: AbortSignal,
 ) {
   if (!action?.onClick) return;
-  const button = elements.customModalExtraBtn as HTMLButtonElement;
-  // The next dialog has its own use for the button.
+  // Once this question is settled, the button belongs to the next one.
   const label = (words: string, disabled: boolean) =>
-    !settled.aborted && Object.assign(button, { textContent: words, disabled });
+    !settled.aborted && Object.assign(extraButton, { textContent: words, disabled });
   label(action.text, true);
   try {
     await action.onClick(text, { setText: (words) => void label(words, true), close });

@@ -1,7 +1,4 @@
-/**
- * Answers requests strictly one after another, in the order in which they were made. One that
- * fails holds up nobody.
- */
+/** A queue: each request is answered after those made before it. A failed one doesn't stop the queue. */
 export function oneAtATime<Request, Answer>(answer: (request: Request) => Promise<Answer>) {
   let last: Promise<unknown> = Promise.resolve();
   return (request: Request): Promise<Answer> => {
@@ -11,5 +8,5 @@ export function oneAtATime<Request, Answer>(answer: (request: Request) => Promis
   };
 }
 
-/** The event that brought an answer must not reach the next request. */
+/** The event that brought an answer must not reach the next request's dialog. */
 const nextTask = () => new Promise((resolve) => setTimeout(resolve));
