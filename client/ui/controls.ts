@@ -1,17 +1,14 @@
-/**
- * What stands in the page for subsystems that may not be there. The owner says what a press does;
- * until then the person is told that nothing is behind it yet.
- */
+/** Buttons in the page's markup whose subsystems may not be installed. */
+import { service } from '../base/service.ts';
 import { showToast } from './toast.ts';
 
+/** `name` is what the user reads when nothing is installed behind the button. */
 function control<Args extends unknown[] = []>(name: string) {
-  let owner: ((...args: Args) => unknown) | undefined;
+  const action = service<(...args: Args) => unknown>();
   return {
-    own(act: (...args: Args) => unknown) {
-      owner = act;
-    },
+    provide: action.provide,
     press(...args: Args) {
-      if (owner) void owner(...args);
+      if (action.current) void action.current(...args);
       else showToast(`「${name}」还不能用，这部分功能还没有装上`);
     },
   };

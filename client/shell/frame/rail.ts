@@ -1,4 +1,4 @@
-/** The narrow strip that leads to the parts of the product, and its light on the one that shows. */
+/** The navigation at the left edge, which marks the page that is shown. */
 import { openCategoriesModal } from '../../conversation/folders/categories-dialog.ts';
 import { enterNotesMode } from '../../conversation/notes/notes-page.ts';
 import { changes } from '../../state/changes.ts';
@@ -8,8 +8,8 @@ import { elements } from '../../ui/elements.ts';
 import { expandSidebarPanel, isCollapsed } from './side-panel.ts';
 
 export function startRail() {
-  // Until there is a page for them, the folders stand in.
-  controls.achievements.own(openCategoriesModal);
+  // Until the page of achievements is installed, its button opens the folders.
+  controls.achievements.provide(openCategoriesModal);
   elements.railChatBtn!.addEventListener('click', openChat);
   elements.notesBtn!.addEventListener('click', enterNotesMode);
   elements.manageCategoriesBtn!.addEventListener('click', () => controls.achievements.press());
@@ -19,9 +19,9 @@ export function startRail() {
 }
 
 function openChat() {
-  const isThere = !view.page && !view.overlay;
+  const wasShown = !view.page && !view.overlay;
   leavePage();
-  if (isThere && isCollapsed()) expandSidebarPanel();
+  if (wasShown && isCollapsed()) expandSidebarPanel();
 }
 
 function activeAction(): string {
@@ -29,7 +29,7 @@ function activeAction(): string {
   return view.page ?? 'chat';
 }
 
-/** The settings stand at the foot of the rail and have no light, nor has the diary. */
+/** The settings' button is never marked, and the diary has none. */
 function syncRailActive() {
   const active = activeAction();
   for (const button of document.querySelectorAll<HTMLElement>('.sidebar-rail-btn')) {
