@@ -1,4 +1,4 @@
-/** What must stand before any other module is evaluated, so that their failures are heard. */
+/** Evaluated before all other modules, so that their errors are logged too. */
 import { installLogForwarding } from './platform/log-forwarding/index.ts';
 
 installLogForwarding();

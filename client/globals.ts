@@ -1,6 +1,6 @@
 /**
- * Everything that plug-ins and other scripts reach by name on the page's global object.
- * `OstrelUiGate` is there already: the head's gate script publishes it before any module.
+ * Everything that plug-ins and other scripts find on the page's global object.
+ * `OstrelUiGate` isn't here: the head's gate script publishes it before any module runs.
  */
 import { OstrelDiag } from '../common/diagnostics.ts';
 import { OstrelReadme } from './base/markdown/index.ts';

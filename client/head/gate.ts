@@ -1,6 +1,6 @@
 /**
- * Keeps the page invisible until its first screen is built and its styles work, so that
- * nobody sees a skeleton. Inlined into the head, right after the theme replay.
+ * Keeps the page invisible until its first screen is built and its styles work. Inlined into the
+ * head, right after the theme replay.
  */
 import { hiddenWorks } from './hidden-works.ts';
 

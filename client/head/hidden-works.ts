@@ -1,4 +1,4 @@
-/** Whether the page's styles have arrived: they have exactly when the class `hidden` hides. */
+/** Whether the page's style sheet has loaded: only then does the class `hidden` hide an element. */
 export function hiddenWorks(): boolean {
   const probe = document.createElement('div');
   probe.className = 'hidden';

@@ -1,6 +1,6 @@
 /**
- * Puts the last look back on the page before its first frame. Inlined as the first script of
- * the head, so it only copies values: all theme logic lives in the theme module.
+ * Restores the last look before the page's first frame. Inlined as the first script of the head, so it
+ * only copies values; the theme's logic is in the theme module.
  */
 import {
   BOOT_BACKGROUND,
@@ -38,7 +38,7 @@ function showBackground(background: string) {
   root.dataset.ostrelBoot = '1';
   if (document.getElementById(BOOT_STYLE_ID)) return;
   const started = '.rd[data-ostrel-boot]';
-  // Every surface that reads a theme token would be transparent or beige until the tokens arrive.
+  // Surfaces that use a theme token would be transparent or beige until the style sheet has loaded.
   const surfaces = ['#mainContent', '#chatHeader', '#sidebar', '.app-shell', '.side-panel', '.glass-panel'];
   const rules = [
     'html, body',
@@ -62,5 +62,5 @@ try {
     showBackground(BOOT_BACKGROUND[matchMedia('(prefers-color-scheme: dark)').matches ? 'dark' : 'light']);
   }
 } catch {
-  // A start with the default look beats no start.
+  // Rather start with the default look than not at all.
 }

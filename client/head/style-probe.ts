@@ -1,4 +1,4 @@
-/** Switches on the built-in fallback styles when the page's style sheet did not arrive. */
+/** Switches on the built-in fallback styles when the page's style sheet has not loaded. */
 import { hiddenWorks } from './hidden-works.ts';
 
 function probeStyleRuntime() {

@@ -1,4 +1,4 @@
-/** Tells who is new that the product needs keys of their own. Once closed, it never comes back. */
+/** The notice for new users, which says that the product needs their own keys. Once closed, it never comes back. */
 import { renderInline } from '../base/markdown/inline.ts';
 import { port } from '../base/port.ts';
 import { state } from '../state/app-state.ts';
@@ -13,21 +13,19 @@ const NOTICE = {
   version: 'open-source-local',
 };
 
-/** For plug-ins that would open something of their own at the start: they wait until it is closed. */
+/** For plug-ins that open something of their own at the start: they wait until the notice is closed. */
 export const announcementEvents =
   port<[name: 'announcement-pending' | 'announcement-closed']>('[Mod] 公告事件没有送达:');
 
-export const hasAgreedAnnouncement = () => state.settings.announcementAgreed === true;
-
 let panel: ClosablePanel;
 
-/** Whether it is going to be shown. */
+/** Returns whether the notice will be shown. */
 export function openAnnouncementDeferred(): boolean {
-  if (hasAgreedAnnouncement()) return false;
+  if (state.settings.announcementAgreed === true) return false;
   panel = closablePanel(elements.announcementOverlay!, elements.announcementConfirmBtn!, closeAnnouncement);
   announcementEvents.call('announcement-pending');
   state.announcement = { ...NOTICE };
-  // After the rest of the start.
+  // After the remaining start-up steps.
   queueMicrotask(openAnnouncement);
   return true;
 }

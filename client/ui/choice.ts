@@ -1,4 +1,4 @@
-/** Marks the chosen one of several buttons, for the eye and for the ear. */
+/** Marks the chosen one of several buttons, for screen readers too. */
 export function markChosen(
   buttons: Iterable<HTMLElement>,
   isChosen: (button: HTMLElement) => boolean,

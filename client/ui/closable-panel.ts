@@ -4,8 +4,8 @@ import { closeOverlayPanel, focusDialog, giveFocusBack, openOverlayPanel } from 
 export type ClosablePanel = ReturnType<typeof closablePanel>;
 
 /**
- * A panel over the page. It takes the focus and gives it back. By its button, by Escape or by a
- * click beside it the person leaves, which closes it unless `leave` does more.
+ * A panel over the page, which takes the focus and gives it back. The user closes it by its button, by
+ * Escape or by a click beside it. With `leave`, these call `leave` instead, which decides what happens.
  */
 export function closablePanel(overlay: HTMLElement, closeButton: HTMLElement, leave?: () => void) {
   const onLeave = () => (leave ?? close)();
@@ -26,7 +26,7 @@ export function closablePanel(overlay: HTMLElement, closeButton: HTMLElement, le
   }
 
   closeButton.addEventListener('click', onLeave);
-  // Selecting text may end beside the panel; only what also began there means to leave. Scripts press nothing.
+  // A click counts only if it also began beside the panel: selecting text may end there. Clicks made by scripts have no press.
   overlay.addEventListener('pointerdown', ({ target }) => (pressedBeside = target === overlay));
   overlay.addEventListener(
     'click',

@@ -1,7 +1,4 @@
-/**
- * The page's fixed elements, looked up once. A key is the element's id, but for the few renamed
- * ones. An element that the page lacks is null, and whoever wants it goes without.
- */
+/** The page's fixed elements by id, looked up once; null for one that the page lacks. A misspelt id doesn't compile. */
 const IDS = [
   // Home view and conversation view
   'initialState',
@@ -19,6 +16,9 @@ const IDS = [
   'initialComposerMemoryBtn',
   'initialComposerMemoryStatus',
   'initialComposerPromptBtn',
+  // Reserved: no page has these two.
+  'initialEndBtn',
+  'initialCancelBtn',
   // Conversation composer
   'conversationSendBtn',
   'composerMoreBtn',
@@ -209,7 +209,10 @@ const IDS = [
   'memoryStatusDot',
 ] as const;
 
-const RENAMED: Partial<Record<(typeof IDS)[number], string>> = {
+type Key = (typeof IDS)[number];
+
+/** Keys that differ from their element's id. */
+const RENAMED: Partial<Record<Key, string>> = {
   notesBtn: 'railNotesBtn',
   manageCategoriesBtn: 'railCategoriesBtn',
   announceBtn: 'headerAnnounceBtn',
@@ -217,13 +220,6 @@ const RENAMED: Partial<Record<(typeof IDS)[number], string>> = {
   settingSearchCustomHeaderRow: 'searchCustomHeaderRow',
 };
 
-type ElementKey = (typeof IDS)[number] | 'initialEndBtn' | 'initialCancelBtn';
-
-const find = (key: (typeof IDS)[number]) => document.getElementById(RENAMED[key] ?? key);
-
-export const elements = Object.freeze({
-  ...Object.fromEntries(IDS.map((key) => [key, find(key)])),
-  // Plug-ins may ask for these two; no page has them.
-  initialEndBtn: null,
-  initialCancelBtn: null,
-}) as Readonly<Record<ElementKey, HTMLElement | null>>;
+export const elements = Object.freeze(
+  Object.fromEntries(IDS.map((key) => [key, document.getElementById(RENAMED[key] ?? key)])),
+) as Readonly<Record<Key, HTMLElement | null>>;

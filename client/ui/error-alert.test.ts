@@ -41,7 +41,7 @@ test.each<[string, ClientApiError, ProviderRef | undefined, boolean, ProviderRef
     true,
     [speech],
   ],
-  ['the person would rather not', new ClientApiError('APP_KEY_MISSING'), speech, false, []],
+  ['the user closes the alert', new ClientApiError('APP_KEY_MISSING'), speech, false, []],
   ['the service itself refused', new ClientApiError('APP_KEY_INVALID'), speech, true, []],
 ])('leads to what is missing: %s', async (_, error, provider, answer, fields) => {
   const led: ProviderRef[] = [];

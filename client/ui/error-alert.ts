@@ -4,12 +4,13 @@ import { gapAction, type ProviderRef } from '../base/gap.ts';
 import { port } from '../base/port.ts';
 import { showCustomAlert } from './dialogs.ts';
 
-/** Leads to the field where a provider gets what it lacks. */
+/** The user wants to fill in what a provider lacks. */
 export const gapField = port<[ProviderRef]>('[Settings] 打开要填写的设置时出错:');
 
 /**
- * Tells the user about a failure. A lapsed login of the local server leads on to its login page,
- * and what is missing to the field where it goes. `provider` is who was asked, if the error can't know.
+ * Shows an error to the user. After an expired login to the local server, the login page opens; for a
+ * missing key or voice, the alert has a button that leads to the field. `provider` is the one that was
+ * asked, for errors that don't say so.
  */
 export function showClientApiError(
   error: unknown,
@@ -22,7 +23,7 @@ export function showClientApiError(
   if (code === 'LOCAL_SERVER_UNAUTHORIZED') void closed.then(() => location.assign('/login'));
 }
 
-/** Tells that something is missing. One press on `action` leads to where it goes. */
+/** Says that something is missing, with a button that leads to where it is filled in. */
 export async function offerToFill(message: string, title: string, action: string, lead: () => void) {
   const wantsTo = await showCustomAlert(message, title, {
     plain: true,

@@ -5,13 +5,13 @@ interface Choice {
   label: string;
 }
 
-/** By select: what it was last asked to show. */
+/** By select: the last `value` that it was given. */
 const shown = new WeakMap<HTMLSelectElement, string>();
 
 /**
- * Offers these choices. May be called at any time: what is the same stays untouched, so an open
- * list neither closes nor jumps, and what somebody has chosen since stays chosen, as long as it is
- * offered and `value` says nothing new.
+ * Fills a select with options. Unchanged options stay the same elements, so an open list neither closes
+ * nor jumps. What the user has chosen since the last call stays chosen, unless it is no longer offered
+ * or `value` has changed.
  */
 export function fillSelect(select: HTMLSelectElement, choices: readonly Choice[], value: string) {
   const chosen = select.value;

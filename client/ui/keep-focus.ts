@@ -1,6 +1,6 @@
 /**
- * Changes what is in a box. Whoever was there with the keys keeps their place: an element that has
- * moved keeps the focus, and one that is gone passes it on to what has taken its place.
+ * Changes the content of a box without losing the focus: an element that has moved keeps it, and one
+ * that is gone passes it on to the element in its place.
  */
 export function keepFocus(box: HTMLElement, change: () => void) {
   const focused = box.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null;
@@ -10,7 +10,7 @@ export function keepFocus(box: HTMLElement, change: () => void) {
   if (!focused) return;
   if (document.activeElement !== focused) focused.focus({ preventScroll: true });
   if (place < 0 || (focused.isConnected && !focused.matches(':disabled'))) return;
-  // Whoever deletes one thing after the other goes on with the next, wherever it has moved to.
+  // After a deletion, the next delete button: the user may want to go on.
   const isSameKind = ({ isConnected, className, dataset }: HTMLElement) =>
     isConnected && className === focused.className && dataset.action === focused.dataset.action;
   const next = stops.slice(place).find(isSameKind) ?? stops.slice(0, place).findLast(isSameKind);
@@ -20,7 +20,7 @@ export function keepFocus(box: HTMLElement, change: () => void) {
 
 const stopsIn = (box: Element): HTMLElement[] => [...box.querySelectorAll<HTMLElement>('button, [tabindex]')];
 
-/** The stop in this place, else the one before, else the box. */
+/** Focuses the Tab stop at this index, else the nearest one that takes the focus, else the box. */
 function focusNearby(box: HTMLElement, place: number) {
   const stops = stopsIn(box);
   for (const stop of [...stops.slice(place), ...stops.slice(0, place).reverse()]) {

@@ -1,60 +1,60 @@
-/** The narrow page has no room for buttons on every row: a long press, or the second mouse button, asks for a row's menu. */
+/** On a narrow page, a long press or a right click on a row opens its menu: there is no room for buttons on every row. */
 import { isNarrow } from './layout.ts';
 
-const CONV_PICK_MS = 520;
-const CONV_PICK_SLOP = 9;
-/** The click that ends the press must not open the row. */
-const SWALLOW_MS = 800;
+const LONG_PRESS_MS = 520;
+const MAX_MOVE_PX = 9;
+/** How long the click that follows a long press may take. It must not open the row. */
+const CLICK_DELAY_MS = 800;
 
 /** Calls `open` for the element that matches `selector` and was pressed. */
 export function onLongPress(container: HTMLElement, selector: string, open: (row: HTMLElement) => void) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let start = { x: 0, y: 0 };
-  let swallowUntil = 0;
+  let ignoreClicksUntil = 0;
   let isPointerDown = false;
   let isHeld = false;
 
-  const pressed = ({ target }: Event) => {
+  const rowOf = ({ target }: Event) => {
     const row = (target as Element).closest<HTMLElement>(selector);
     const button = (target as Element).closest('button');
     return isNarrow() && row && (!button || button === row) ? row : null;
   };
-  const give = (row: HTMLElement) => {
+  const openMenu = (row: HTMLElement) => {
     clearTimeout(timer);
-    // A menu key ends without a click.
+    // The keyboard's menu key is followed by no click.
     isHeld = isPointerDown;
-    if (isHeld) swallowUntil = Infinity;
+    if (isHeld) ignoreClicksUntil = Infinity;
     open(row);
   };
   const release = () => {
     clearTimeout(timer);
-    if (isHeld) swallowUntil = performance.now() + SWALLOW_MS;
+    if (isHeld) ignoreClicksUntil = performance.now() + CLICK_DELAY_MS;
     isHeld = isPointerDown = false;
   };
 
   container.addEventListener('pointerdown', (event) => {
     clearTimeout(timer);
     isPointerDown = true;
-    const row = pressed(event);
+    const row = rowOf(event);
     if (!row || !event.isPrimary || event.button !== 0) return;
     start = event;
-    timer = setTimeout(give, CONV_PICK_MS, row);
+    timer = setTimeout(openMenu, LONG_PRESS_MS, row);
   });
   container.addEventListener('pointermove', ({ x, y }) => {
-    if (Math.hypot(x - start.x, y - start.y) > CONV_PICK_SLOP) clearTimeout(timer);
+    if (Math.hypot(x - start.x, y - start.y) > MAX_MOVE_PX) clearTimeout(timer);
   });
   container.addEventListener('pointerleave', () => clearTimeout(timer));
   for (const end of ['pointerup', 'pointercancel']) document.addEventListener(end, release, true);
   container.addEventListener('contextmenu', (event) => {
-    const row = pressed(event);
+    const row = rowOf(event);
     if (!row) return;
     event.preventDefault();
-    if (!isHeld) give(row);
+    if (!isHeld) openMenu(row);
   });
   container.addEventListener(
     'click',
     (event) => {
-      if (performance.now() < swallowUntil && isNarrow()) event.stopImmediatePropagation();
+      if (performance.now() < ignoreClicksUntil && isNarrow()) event.stopImmediatePropagation();
     },
     true,
   );

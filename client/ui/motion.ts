@@ -1,10 +1,10 @@
-/** The person asked the system for a page that does not move. */
+/** The user has switched animations off in the system's settings. */
 export const prefersReducedMotion = () => matchMedia('(prefers-reduced-motion: reduce)').matches;
 
-/** Where animations don't run, as in a hidden tab, they count as over after this time. */
+/** A hidden tab plays no animation, so its end is never reported. */
 const FADE_LIMIT_MS = 300;
 
-/** Fades an element out, then calls `done`. Returns the way to give that up. */
+/** Fades an element out, then calls `done`. Returns a function that cancels this. */
 export function fadeOut(element: Element, done: () => void): () => void {
   if (prefersReducedMotion()) {
     done();
@@ -18,12 +18,12 @@ export function fadeOut(element: Element, done: () => void): () => void {
     if (target === element) end();
   }
   function end() {
-    giveUp();
+    cancel();
     done();
   }
-  function giveUp() {
+  function cancel() {
     clearTimeout(timer);
     element.removeEventListener('animationend', endOfOwn);
   }
-  return giveUp;
+  return cancel;
 }

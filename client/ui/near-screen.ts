@@ -1,8 +1,8 @@
-/** Long lists: what an element needs to be looked at, it gets when it comes near the screen. */
+/** Lazy rendering for long lists: a row is completed when it is scrolled near the screen. */
 
 const COMES_NEAR = 'contentvisibilityautostatechange';
 
-/** Older browsers don't tell, and there every element is complete at once. */
+/** Older browsers lack the event. There, every row must be complete from the start. */
 export const tellsWhatIsNear = `on${COMES_NEAR}` in HTMLElement.prototype;
 
 /** For elements in `box` whose style is `content-visibility: auto`. */

@@ -1,11 +1,11 @@
-/** Layers above the page: shown at once, faded out before they are hidden. */
+/** Layers above the page: dialogs, panels and drawers. They fade out, and a modal one keeps the focus inside. */
 import { elements } from './elements.ts';
 import { fadeOut } from './motion.ts';
 
-/** By layer: gives up a fade-out that has not ended. */
+/** By layer: cancels the fade-out that is under way. */
 const fading = new WeakMap<Element, () => void>();
 
-/** The open layers that say they are modal, the topmost last. */
+/** The open modal layers, the topmost last. */
 const modalLayers = new Set<Element>();
 const watched = new WeakSet<Element>();
 
@@ -14,60 +14,60 @@ export function openOverlayPanel(panel: HTMLElement | null) {
   fading.get(panel)?.();
   panel.classList.remove('animate-overlay-out', 'hidden');
   panel.classList.add('flex');
-  // Whatever opens above a modal layer is meant to be used.
-  if (topLayer() || panel.querySelector('[aria-modal="true"]')) holdKeysIn(panel);
+  // Above a modal layer, any other must be modal too: otherwise it would be inert.
+  if (topLayer() || panel.querySelector('[aria-modal="true"]')) makeModal(panel);
 }
 
-/** `onDone` is called once the layer is hidden, and never when it is opened again before. */
+/** `onDone` is called once the layer is hidden; never, if it opens again before that. */
 export function closeOverlayPanel(panel: HTMLElement | null, onDone?: () => void) {
   if (!panel || panel.classList.contains('hidden')) return onDone?.();
   fading.get(panel)?.();
   modalLayers.delete(panel);
-  keepKeysInTopLayer();
-  const giveUp = fadeOut(panel, () => {
+  updateInert();
+  const cancel = fadeOut(panel, () => {
     panel.classList.add('hidden');
     panel.classList.remove('flex', 'animate-overlay-out');
     onDone?.();
   });
-  fading.set(panel, giveUp);
+  fading.set(panel, cancel);
 }
 
-/** The dialog itself takes the keys, and no button: what somebody is typing must not answer it. */
+/** Focuses the dialog itself and no button: if the user is typing just then, a key must not answer it. */
 export function focusDialog(panel: Element) {
   panel.querySelector<HTMLElement>('[role="dialog"]')?.focus();
 }
 
-/** What opened a layer may be hidden by now, or gone. Then keys go on from the button that shows the list. */
+/** Returns the focus to what opened a layer or, if that is hidden or gone by now, to the header's first button. */
 export function giveFocusBack(to: Element | null) {
-  // Also where nothing takes the focus back, whatever has it must hear that it was left.
+  // First of all, so that a field in the layer fires its blur event even if nothing takes the focus.
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
   if (!(to instanceof HTMLElement) || to === document.body) return;
   to.focus();
-  // What the layer covered comes back as soon as everybody has heard that it closed.
+  // The page below stays inert or hidden until all listeners have heard that the layer closed.
   queueMicrotask(() => {
     for (const next of [to, elements.showSidebar]) if (document.activeElement === document.body) next?.focus();
   });
 }
 
-function holdKeysIn(panel: Element) {
-  // Others may hide it by its class alone.
-  if (!watched.has(panel)) new MutationObserver(keepKeysInTopLayer).observe(panel, { attributeFilter: ['class'] });
+function makeModal(panel: Element) {
+  // Plug-ins may hide it by its class alone.
+  if (!watched.has(panel)) new MutationObserver(updateInert).observe(panel, { attributeFilter: ['class'] });
   watched.add(panel);
   modalLayers.delete(panel);
   modalLayers.add(panel);
-  keepKeysInTopLayer();
+  updateInert();
 }
 
 const topLayer = () => [...modalLayers].findLast((layer) => !layer.classList.contains('hidden'));
 
-/** Neither Tab nor a screen reader reaches what lies behind. What is only read out still is, and popups belong to the layer that opens them. */
-function keepKeysInTopLayer() {
+/** Makes everything behind the top layer inert, except for status messages, and popups, which belong to the layer that opens them. */
+function updateInert() {
   const top = topLayer();
   for (const layer of document.body.children)
     layer.toggleAttribute('inert', top !== undefined && layer !== top && !layer.matches('[role="status"], [popover]'));
 }
 
-// While the page is still hidden, nothing in it can take the focus.
+// Until the page is shown at its start, nothing in it can take the focus.
 new MutationObserver(() => {
   const top = topLayer();
   if (top) focusDialog(top);

@@ -1,6 +1,6 @@
-/** Picture files on their way to something small enough to keep or to send. */
+/** Reads picture files, and draws them again at a size that is small enough to keep or to send. */
 
-/** The failures are texts for the user. */
+/** `failures` are the messages of the errors, for the user. */
 export async function openPicture(
   file: File,
   failures: { unreadable: string; undecodable: string },
@@ -20,7 +20,7 @@ function ended(target: EventTarget, failure: string, begin: () => void): Promise
   });
 }
 
-/** What `paint` draws, as a data URL. A JPEG has no transparency, and see-through parts would turn black. */
+/** What `paint` draws, as a data URL. On white, since transparent parts of a JPEG would turn black. */
 export function paintJpeg(
   width: number,
   height: number,

@@ -1,7 +1,7 @@
 /**
- * The second press of a double click that began in this box means what the first one hit. Something
- * else may lie under the pointer by then: the next row after one was removed, or the button that
- * confirms a deletion. Nothing happens to that.
+ * Ignores the second click of a double click that began in this box, when it hits another button.
+ * After the first click something else may lie under the pointer: the next row of a list, or the
+ * button that confirms a deletion.
  */
 export function dropStrayClicks(box: HTMLElement) {
   let first: Element | null = null;

@@ -1,7 +1,4 @@
-/**
- * How views are drawn. A view is a template of its records: `draw` lays it over what is in the
- * box, and only what differs is touched.
- */
+/** How views are drawn. A view is a template of its records; `draw` renders it into a box and changes only what differs. */
 import { html, render, type TemplateResult } from 'lit-html';
 import { keepFocus } from './keep-focus.ts';
 

@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from './template.ts';
 import { build } from './build.ts';
 
-/** A time of day as it was formatted when something was said. Its seconds are there, but nobody needs to see them. */
+/** Shows a stored time of day without its seconds. They stay in the element's text, which plug-ins read. */
 export function showTimeOfDay(element: HTMLElement, time: unknown) {
   const [, minutes, seconds, rest] = /^(\D*\d+:\d+)(:\d+)(.*)$/.exec(String(time ?? '')) ?? [];
   if (minutes) element.replaceChildren(minutes, build('span', 'hidden', seconds!), rest!);

@@ -1,11 +1,11 @@
-/** One line that passes. It takes no clicks; a new one replaces the last. */
+/** A short message that disappears by itself. A new one replaces the last. */
 const MIN_DURATION_MS = 800;
 const KINDS = ['toast-ok', 'toast-warn', 'toast-danger'];
 
 let toast: HTMLElement | undefined;
 let hideTimer: ReturnType<typeof setTimeout> | undefined;
 
-export interface ToastOptions {
+interface ToastOptions {
   kind?: 'info' | 'ok' | 'warn' | 'danger';
   duration?: number;
 }

@@ -1,9 +1,10 @@
 /**
- * Makes a long list one stop for Tab. Up, down, Home and End walk from row to row, right and left
- * through the buttons of a row. Rows and buttons are built with a `tabIndex` of -1.
+ * Keyboard navigation for a long list, which is a single Tab stop (a roving tabindex). Up, Down, Home
+ * and End move between rows, Left and Right between the buttons of a row. Rows and buttons start with
+ * a `tabIndex` of -1.
  */
 export function walkRows(list: HTMLElement, rowSelector: string) {
-  /** The row to which Tab leads: the one in which the keys were last. */
+  /** The row that Tab leads to: the last one that had the focus. */
   let stop: HTMLElement | null = null;
 
   function setStop(row: HTMLElement | null) {
@@ -39,7 +40,7 @@ export function walkRows(list: HTMLElement, rowSelector: string) {
   });
 
   return {
-    /** After the list was drawn: where the stop is gone, this row takes its place, or else the first. Returns the stop. */
+    /** Call this after drawing the list: if the Tab stop is gone, `row` becomes the new one, else the first row. */
     settle(row?: HTMLElement | null): HTMLElement | null {
       if (!list.contains(stop)) setStop(row ?? list.querySelector<HTMLElement>(rowSelector));
       return stop;

@@ -1,4 +1,4 @@
-/** The line above the main area: where the person is, and who answers there. */
+/** The header above the main area: the title of what is shown, and the model that answers. */
 import { chatGap } from '../../chat/call-chat.ts';
 import { activeChatSettings, conversationChatSettings, effectiveConversationModel } from '../../chat/models/pairs.ts';
 import { openConversationPromptEditor } from '../../conversation/own-settings/editor.ts';

@@ -1,6 +1,6 @@
 /**
- * The list of conversations: on a wide page a panel beside the main area, which makes way where
- * one reads and writes; on a narrow one a drawer.
+ * The panel with the list of conversations. On a wide page it stands beside the main area and folds
+ * away while a conversation is open; on a narrow page it is a drawer.
  */
 import { changes } from '../../state/changes.ts';
 import { view } from '../../state/view.ts';
@@ -12,11 +12,11 @@ const root = document.documentElement;
 const main = document.getElementById('mainContent')!;
 const toggle = elements.showSidebar!;
 
-/** The person opened the panel in a conversation, so it stays. */
+/** The user has opened the panel in a conversation, so it stays open. */
 let sidebarPinnedOpen = false;
 
 export function startSidePanel() {
-  toggle.addEventListener('click', () => (view.narrow ? showSidebarFunc() : toggleSidebarPanel()));
+  toggle.addEventListener('click', () => (view.narrow ? openSidebarDrawer() : toggleSidebarPanel()));
   elements.mobileSidebarClose!.addEventListener('click', closeSidebarDrawer);
   elements.sidebarOverlay!.addEventListener('click', closeSidebarDrawer);
   elements.sidebar!.addEventListener(
@@ -25,7 +25,7 @@ export function startSidePanel() {
   );
   elements.sidebar!.addEventListener('keydown', ({ key }) => key === 'Escape' && closeSidebarDrawer());
   changes.view.add(() => {
-    // Whoever chose something in the drawer wants to see it.
+    // The user has chosen something in the drawer and wants to see it.
     closeSidebarDrawer();
     syncSidePanelForView();
   });
@@ -54,15 +54,15 @@ function setSidebarCollapsed(collapsed: boolean) {
 function syncSidePanelForView() {
   const shown = view.cover ?? view.mainPart;
   if (view.narrow || shown !== 'conversation') sidebarPinnedOpen = false;
-  // A narrow page has nothing but the drawer, which is closed.
+  // A narrow page has only the drawer.
   setSidebarCollapsed(view.narrow || (shown !== 'home' && !sidebarPinnedOpen));
-  holdKeys();
+  updateInert();
 }
 
 const isDrawerOpen = () => document.body.classList.contains('sidebar-open');
 
-/** An open drawer keeps the keys, and one that slides out has none. */
-function holdKeys() {
+/** Keeps the focus in the open drawer, and out of a closed one. */
+function updateInert() {
   main.inert = isDrawerOpen();
   elements.sidebar!.inert = view.narrow && !isDrawerOpen();
 }
@@ -71,10 +71,10 @@ function setDrawerOpen(isOpen: boolean) {
   document.body.classList.toggle('sidebar-open', isOpen);
   for (const below of [elements.initialState, elements.floatingMic])
     below!.classList.toggle('sidebar-underlay-hidden', isOpen);
-  holdKeys();
+  updateInert();
 }
 
-function showSidebarFunc() {
+function openSidebarDrawer() {
   setDrawerOpen(true);
   openOverlayPanel(elements.sidebarOverlay);
   elements.mobileSidebarClose!.focus();
@@ -85,6 +85,6 @@ function closeSidebarDrawer() {
   closePopup();
   setDrawerOpen(false);
   closeOverlayPanel(elements.sidebarOverlay);
-  // What was opened from here may lie above already.
+  // A dialog that was opened from the drawer has the focus already.
   if (!document.activeElement?.closest('.modal-overlay')) toggle.focus();
 }

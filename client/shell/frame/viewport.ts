@@ -1,9 +1,9 @@
-/** Keeps the page as high as what the person sees of it, also above an on-screen keyboard. */
+/** Keeps the page as high as its visible part, also while an on-screen keyboard covers the rest. */
 import { scrollChatToBottom } from '../../conversation/history/history-scroll.ts';
 import { elements } from '../../ui/elements.ts';
 import { isNarrow } from '../../ui/layout.ts';
 
-/** A keyboard slides in; once it stands, the line lies elsewhere. */
+/** When to scroll to the focused field: the layout changes while the keyboard slides in. */
 const KEYBOARD_MS = [0, 180, 360];
 
 export function followViewport() {
@@ -17,7 +17,7 @@ export function followViewport() {
 
 function syncViewportHeight() {
   const { style } = document.documentElement;
-  // Whoever zooms in sees less of the page, but doesn't want a smaller one.
+  // Zooming in makes the visible part smaller, which must not shrink the page.
   const height = Math.round((visualViewport && visualViewport.height * visualViewport.scale) || innerHeight);
   const top = isNarrow() ? Math.max(0, visualViewport?.offsetTop ?? 0) : 0;
   if (height) style.setProperty('--app-height', `${height}px`);

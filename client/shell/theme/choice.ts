@@ -7,11 +7,11 @@ const MODE_KEY = 'ostrel_theme';
 const TEMPLATE_KEY = 'ostrel_theme_template';
 
 const DARK_MODES = ['light', 'dark', 'system'] as const;
-export type DarkMode = (typeof DARK_MODES)[number];
+type DarkMode = (typeof DARK_MODES)[number];
 
 const asMode = (value: unknown): DarkMode => DARK_MODES.find((mode) => mode === value) ?? 'light';
 
-/** The person has chosen another look, here or on another device. */
+/** Another look was chosen, here or on another device. */
 export const choiceChanged = port<[here: boolean]>('[Theme] 外观没有跟上选择');
 
 export const darkMode = (): DarkMode => asMode(Store.getItem(MODE_KEY));
@@ -22,7 +22,7 @@ export function chooseDarkMode(choice: unknown) {
   choiceChanged.call(true);
 }
 
-/** What a plug-in shows for a while. It is never stored, or a reload would make it the person's choice. */
+/** A template that a plug-in shows for a while. Never stored: after a reload it would count as the user's choice. */
 let temporary = '';
 
 export const chosenTemplate = (): string => knownTemplate(temporary || Store.getItem(TEMPLATE_KEY));
@@ -40,14 +40,14 @@ export function useTemplate(id: string): string {
   return temporary;
 }
 
-/** Back to the person's own choice. */
+/** Back to the user's own choice. */
 export function restoreTemplate(): string {
   temporary = '';
   choiceChanged.call(true);
   return chosenTemplate();
 }
 
-/** A plug-in takes its template away. Who had chosen it gets the default one, for good. */
+/** A plug-in removes its template. If the user had chosen it, the default becomes the choice. */
 export function withdrawTemplate(id: string): boolean {
   const isKnown = templates().some((template) => template.mod && template.id === id);
   if (isKnown && temporary === id) temporary = '';

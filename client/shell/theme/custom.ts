@@ -1,11 +1,11 @@
-/** Three colours of the person's own, and a whole theme derived from them. */
+/** The user's own three colours, and the theme that is derived from them. */
 import { isRecord, parseJson } from '../../base/json.ts';
 import { Store } from '../../platform/store/index.ts';
 import { darken, hexToRgb, lighten, luminance, mix, translucent } from './colours.ts';
 
 const CUSTOM_KEY = 'ostrel_theme_custom';
 
-export interface CustomThemeColors {
+interface CustomThemeColors {
   /** Buttons and whatever is active. */
   primary: string;
   /** The page's ground; a dark one makes a dark theme. */

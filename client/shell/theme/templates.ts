@@ -10,7 +10,7 @@ export interface ThemeTemplate {
   mod?: true;
 }
 
-/** The template of everybody who never chose one; it sets no attribute on the root. */
+/** The template of users who never chose one. It sets no attribute on the root. */
 export const DEFAULT_TEMPLATE = 'majo';
 
 /** The built-in palettes, in the picker's order. */
@@ -39,14 +39,14 @@ export function knownTemplate(id: string | null | undefined): string {
 }
 
 /** What a plug-in brings. `vars` colours the light page; in the dark its template looks like the default one. */
-export interface TemplateSpec {
+interface TemplateSpec {
   id: string;
   name?: string;
   dots?: string[];
   vars?: Record<string, string>;
 }
 
-/** False for an id that is taken, and for what is no template. */
+/** False for an id that is taken and for an invalid template. */
 export function registerTemplate(spec: TemplateSpec): boolean {
   try {
     return addTemplate(spec);

@@ -4,8 +4,8 @@ import { literalText } from './literal.ts';
 test.each([
   ['a command with lines and tabs', 'cp a\tb\n**/*.log “文件”', 'cp a\tb\n**/*.log “文件”'],
   ['a mark that turns the reading direction', 'a\u202eb', 'a\\u{202e}b'],
-  ['blanks that are none', 'a\u00a0\u3000\u2800b', 'a\\u{a0}\\u{3000}\\u{2800}b'],
-  ['letters that nobody sees', 'a\u200b\u{e0041}\ufe0fb', 'a\\u{200b}\\u{e0041}\\u{fe0f}b'],
+  ['characters that look like a space', 'a\u00a0\u3000\u2800b', 'a\\u{a0}\\u{3000}\\u{2800}b'],
+  ['invisible characters', 'a\u200b\u{e0041}\ufe0fb', 'a\\u{200b}\\u{e0041}\\u{fe0f}b'],
   ['a return that would overwrite the line', 'rm\rls', 'rm\\u{d}ls'],
 ])('%s', (_, text, shown) => {
   expect(literalText(text)).toBe(shown);

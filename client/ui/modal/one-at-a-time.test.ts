@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { oneAtATime } from './one-at-a-time.ts';
 
-test('each request waits for those before it, and a failing one holds up nobody', async () => {
+test('each request waits for those before it, and a failing one doesn’t stop the queue', async () => {
   const log: string[] = [];
   const ask = oneAtATime(async (question: string) => {
     log.push(`${question}?`);
@@ -11,7 +11,7 @@ test('each request waits for those before it, and a failing one holds up nobody'
     return question.toUpperCase();
   });
   const first = ask('a').then((answer) => {
-    void ask('d'); // whoever asks again stands behind those who wait
+    void ask('d'); // a new request goes to the end of the queue
     return answer;
   });
   const others = Promise.allSettled([ask('b'), ask('c')]);
