@@ -1,4 +1,4 @@
-import { redraw } from './redraw.ts';
+import { draw, html } from './template.ts';
 
 interface Choice {
   value: string;
@@ -15,7 +15,12 @@ const shown = new WeakMap<HTMLSelectElement, string>();
  */
 export function fillSelect(select: HTMLSelectElement, choices: readonly Choice[], value: string) {
   const chosen = select.value;
-  redraw(select, ...choices.map((choice) => new Option(choice.label, choice.value)));
+  // The page's markup may hold a first option.
+  if (!shown.has(select)) select.replaceChildren();
+  draw(
+    select,
+    choices.map((choice) => html`<option value=${choice.value}>${choice.label}</option>`),
+  );
   const isKept = shown.get(select) === value && choices.some((choice) => choice.value === chosen);
   const next = isKept ? chosen : value;
   if (select.value !== next) select.value = next;

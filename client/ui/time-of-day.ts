@@ -1,15 +1,9 @@
-import { html, type TemplateResult } from './template.ts';
-import { build } from './build.ts';
+import { draw, html, type TemplateResult } from './template.ts';
 
-/** Shows a stored time of day without its seconds. They stay in the element's text, which plug-ins read. */
-export function showTimeOfDay(element: HTMLElement, time: unknown) {
-  const [, minutes, seconds, rest] = /^(\D*\d+:\d+)(:\d+)(.*)$/.exec(String(time ?? '')) ?? [];
-  if (minutes) element.replaceChildren(minutes, build('span', 'hidden', seconds!), rest!);
-  else element.textContent = String(time ?? '');
-}
-
-/** The same in a template. */
+/** A stored time of day without its seconds. They stay in the element's text, which plug-ins read. */
 export function timeOfDay(time: unknown): TemplateResult {
   const [, minutes, seconds, rest] = /^(\D*\d+:\d+)(:\d+)(.*)$/.exec(String(time ?? '')) ?? [];
   return minutes ? html`${minutes}<span class="hidden">${seconds}</span>${rest}` : html`${time ?? ''}`;
 }
+
+export const showTimeOfDay = (element: HTMLElement, time: unknown) => draw(element, timeOfDay(time));
