@@ -4,9 +4,9 @@
  */
 import { changes } from '../../state/changes.ts';
 import { view } from '../../state/view.ts';
-import { closePopup } from '../../ui/popup.ts';
 import { elements } from '../../ui/elements.ts';
 import { closeOverlayPanel, openOverlayPanel } from '../../ui/overlay.ts';
+import { closePopup } from '../../ui/popup.ts';
 
 const root = document.documentElement;
 const main = document.getElementById('mainContent')!;
