@@ -14,7 +14,7 @@ interface PopupOptions {
   anchorClass?: string;
 }
 
-interface OpenPopup extends Required<PopupOptions> {
+interface OpenPopup extends PopupOptions {
   popup: HTMLElement;
   anchor: HTMLElement;
 }
@@ -29,13 +29,9 @@ let open: OpenPopup | null = null;
 let dismissedBy: HTMLElement | null = null;
 
 /** Shows an element with the attribute `popover="manual"`. The focus goes to the chosen entry, else to the first. */
-export function openPopup(
-  popup: HTMLElement,
-  anchor: HTMLElement,
-  { align = 'right', gap = 6, anchorClass = 'has-popup' }: PopupOptions = {},
-) {
+export function openPopup(popup: HTMLElement, anchor: HTMLElement, options: PopupOptions = {}) {
   closePopup();
-  open = { popup, anchor, align, gap, anchorClass };
+  open = { popup, anchor, ...options };
   popup.classList.remove('hidden');
   popup.showPopover();
   place();
@@ -62,14 +58,14 @@ export function closePopup(popup = open?.popup) {
 }
 
 function setAnchorState({ anchor, anchorClass }: OpenPopup, isOpen: boolean) {
-  anchor.classList.toggle(anchorClass, isOpen);
+  if (anchorClass) anchor.classList.toggle(anchorClass, isOpen);
   if (anchor.ariaExpanded) anchor.ariaExpanded = String(isOpen);
 }
 
 /** Below its anchor, or above where there is more room. Where neither is enough, the popup scrolls. */
 function place() {
   if (!open) return;
-  const { popup, anchor, align, gap } = open;
+  const { popup, anchor, align = 'right', gap = 6 } = open;
   const { left, right, top, bottom, width } = anchor.getBoundingClientRect();
   const above = top - gap - EDGE;
   const below = innerHeight - bottom - gap - EDGE;
