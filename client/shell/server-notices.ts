@@ -1,4 +1,4 @@
-/** Tells the user when the local server is gone, refuses to save, or has lost data or keys. */
+/** Tells the user when the local server is gone or refuses to save, and when data or keys were lost. */
 import { RESCUE_ROUTE, type RescueReply } from '../../common/rescue.ts';
 import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { serverReached } from '../platform/store/index.ts';
