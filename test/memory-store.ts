@@ -17,6 +17,7 @@ export const values = {
 };
 
 export const leaving = port<[]>('');
+export const serverReached = port<[isThere: boolean]>('');
 
 /** The keys of all writes and removals so far, in order. */
 export const written: string[] = [];
