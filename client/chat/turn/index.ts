@@ -1,4 +1,60 @@
 /** One user message on its way to the persona's committed reply. */
-export { handleUserInput } from './driver.ts';
-export { turnEvents, type TurnEvent } from './events.ts';
-export { activeReplyAborts, pendingAutomaticVoiceMessageIds, stopAiReply, stopRepliesOf } from './running.ts';
+import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
+import { saveConversations } from '../../state/conversations.ts';
+import type { ChatMessage, Conversation } from '../../state/records.ts';
+import { showCustomAlert } from '../../ui/dialogs.ts';
+import { showClientApiError } from '../../ui/error-alert.ts';
+import { VisionFailure } from '../roleplay/vision-failure.ts';
+import { agent } from '../services.ts';
+import { runAttempts, turnOptions } from './attempts.ts';
+import { configuredSpeech, deliverReply } from './deliver.ts';
+import { carryOut, readReply } from './reply.ts';
+import { guarded, Turn } from './turn.ts';
+
+export { pendingAutomaticVoiceMessageIds } from './deliver.ts';
+export { activeReplyAborts, stopAiReply, stopRepliesOf, turnEvents, type TurnEvent } from './turn.ts';
+
+/**
+ * Answers a user message that is already part of its conversation. Nobody needs to wait for it:
+ * `turnEvents` tells how it goes, and a failure is shown to the user here.
+ */
+export async function handleUserInput(
+  message: ChatMessage,
+  conversation: Conversation | null = getCurrentConversation(),
+): Promise<void> {
+  if (!conversation) return;
+  const turn = new Turn(message, conversation.id);
+  if (!turn.begin()) return console.log('[Chat] 忽略同一条用户消息的重复回复任务');
+  try {
+    saveConversations();
+    guarded(() => agent.current?.maybeAutoExpression(message.text));
+    guarded(() => agent.current?.resetAgentContinueBudget());
+
+    const voice = configuredSpeech();
+    const japanese = voice !== null && state.settings.ttsLang === 'japanese';
+    const options = turnOptions(turn, conversation, japanese);
+    const text = await runAttempts(turn, options);
+    // Without its conversation the reply must not act either.
+    if (!findConversation(conversation.id)) return turn.settle('dropped');
+
+    const reply = readReply(text, options);
+    const isStopped = turn.signal.aborted;
+    if (!isStopped) carryOut(reply, message.text);
+    await deliverReply(turn, reply, isStopped ? null : voice);
+  } catch (error) {
+    endWithoutReply(turn, error);
+  } finally {
+    turn.end();
+  }
+}
+
+function endWithoutReply(turn: Turn, error: unknown) {
+  if (turn.isStop(error)) {
+    console.log('[Chat] 回复已被用户停止，安静收尾');
+    return turn.settle('stopped');
+  }
+  if (!(error as { providerLogged?: boolean }).providerLogged) console.error('API Error:', error);
+  turn.settle('failed');
+  if (error instanceof VisionFailure) void showCustomAlert(error.alert.message, error.alert.title);
+  else showClientApiError(error);
+}

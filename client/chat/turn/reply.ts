@@ -4,7 +4,7 @@ import { isCutOff } from '../reply.ts';
 import { splitVoiceReply } from '../roleplay/voice-script.ts';
 import { agent } from '../services.ts';
 import type { TurnOptions } from './attempts.ts';
-import { guarded } from './guarded.ts';
+import { guarded } from './turn.ts';
 
 export interface Reply {
   /** As it will stand in the conversation. */

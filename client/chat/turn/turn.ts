@@ -1,9 +1,58 @@
 import { isAbortError } from '../../base/errors/coerce.ts';
+import { port } from '../../base/port.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
-import type { ChatMessage } from '../../state/records.ts';
-import { turnEvents, type TurnNews, type TurnOutcome } from './events.ts';
-import { activeReplyAborts } from './running.ts';
+import type { ChatMessage, Conversation } from '../../state/records.ts';
+import type { TurnPhase } from '../roleplay/options.ts';
+import { speech } from '../services.ts';
+
+export type { TurnPhase } from '../roleplay/options.ts';
+
+/** Which turn it is: one user message of one conversation. */
+export interface TurnKey {
+  conversationId: string;
+  messageId: string;
+}
+
+/** "dropped": the conversation was deleted meanwhile, and the reply with it. */
+export type TurnOutcome = 'replied' | 'stopped' | 'failed' | 'dropped';
+
+export type TurnNews =
+  | { type: 'begin' }
+  /**
+   * A piece of the model's thoughts, or of the reply as it wrote it, tags and voice script included.
+   * `phase`: the stage of a two-stage reply.
+   */
+  | { type: 'reasoning' | 'text'; text: string; phase?: number }
+  | { type: 'phase'; phase: TurnPhase }
+  /** The model is asked again, or another one: the text so far is void, and the user reads why it takes longer. */
+  | { type: 'notice'; text: string }
+  /** The reply is complete and will be committed with the first sound of its voice. It can't be stopped any more. */
+  | { type: 'voice' }
+  /** The reply stands in the conversation and is about to be saved. */
+  | { type: 'commit'; message: ChatMessage; conversation: Conversation }
+  /** The last event of every turn. `tools`: the agent goes on from here. */
+  | { type: 'end'; outcome: TurnOutcome; tools: boolean };
+
+/** What a turn tells whoever shows it. The driver knows no screen. */
+export type TurnEvent = TurnKey & TurnNews;
+
+export const turnEvents = port<[TurnEvent]>('[Chat] 显示回合时出错:');
+
+/** The abort handle of every running turn, by conversation and message. While there is one, the send buttons stop instead. */
+export const activeReplyAborts = new Map<string, AbortController>();
+
+export function stopAiReply(): void {
+  if (activeReplyAborts.size === 0) return;
+  for (const turn of activeReplyAborts.values()) turn.abort();
+  void speech.current?.stopActiveVoicePlayback();
+  console.log('[Chat] 用户停止了 AI 回复');
+}
+
+/** A conversation that is gone needs no reply any more. */
+export function stopRepliesOf(conversationId: string): void {
+  for (const [key, turn] of activeReplyAborts) if (key.startsWith(`${conversationId}:`)) turn.abort();
+}
 
 /** One user message on its way to a reply. It can be stopped until it is released, and ends once. */
 export class Turn {
@@ -60,5 +109,14 @@ export class Turn {
   end() {
     this.release();
     this.tell({ type: 'end', outcome: this.#outcome, tools: this.#tools });
+  }
+}
+
+/** For what happens beside the reply: its failure must not cost the user the reply. */
+export function guarded(action: () => unknown) {
+  try {
+    action();
+  } catch (error) {
+    console.error('[Chat] 回复之外的动作出错:', error);
   }
 }

@@ -2,7 +2,7 @@
  * What the agent tells about a turn that goes on after its reply: the steps it takes, and what
  * becomes of a reply that called for them. A turn is named by the user's message that began it.
  */
-import { turnEvents } from '../../chat/turn/events.ts';
+import { turnEvents } from '../../chat/turn/turn.ts';
 import { findConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { saveConversations } from '../../state/conversations.ts';

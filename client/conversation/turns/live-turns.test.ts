@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { turnEvents, type TurnNews } from '../../chat/turn/events.ts';
+import { turnEvents, type TurnNews } from '../../chat/turn/turn.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { awaitedTurns, isUnanswered, knownTrace, replySoFar, turnTrace } from './live-turns.ts';
 

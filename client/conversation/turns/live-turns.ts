@@ -1,7 +1,7 @@
 /** The turns that are running, each with what it has brought so far. */
 import { isRecord } from '../../base/json.ts';
 import { port } from '../../base/port.ts';
-import { turnEvents, type TurnEvent, type TurnKey } from '../../chat/turn/events.ts';
+import { turnEvents, type TurnEvent, type TurnKey } from '../../chat/turn/turn.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { sanitizeStreamingPreviewText } from './preview-text.ts';
 import {
