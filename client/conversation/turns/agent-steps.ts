@@ -8,7 +8,7 @@ import { changes } from '../../state/changes.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import { conversationOpened } from '../../state/view.ts';
 import { keepTrace, knownTrace, liveTurnsChanged } from './live-turns.ts';
-import * as trace from './turn-trace.ts';
+import * as trace from '../../chat/turn/trace.ts';
 
 /** Null when the turn isn't known; the step then simply isn't shown. */
 export function recordTurnTool(messageId: string, entry: trace.TurnToolEntry): trace.TurnToolItem | null {

@@ -11,7 +11,7 @@ import {
   recordTurnPhase,
   storedTrace,
   type TurnTrace,
-} from './turn-trace.ts';
+} from '../../chat/turn/trace.ts';
 
 export interface LiveTurn extends TurnKey {
   /** As the model wrote it. */

@@ -8,7 +8,7 @@ import {
   recordTurnTool,
   storedTrace,
   updateTurnTool,
-} from './turn-trace.ts';
+} from '../../chat/turn/trace.ts';
 
 afterEach(() => void vi.useRealTimers());
 

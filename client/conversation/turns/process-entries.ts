@@ -1,7 +1,7 @@
 /** What the view of a turn's process says, row by row. */
 import { parseJson } from '../../base/json.ts';
 import { cutText } from '../../base/text.ts';
-import type { TimelineEntry, ToolState, TurnToolItem, TurnTrace } from './turn-trace.ts';
+import type { TimelineEntry, ToolState, TurnToolItem, TurnTrace } from '../../chat/turn/trace.ts';
 
 const MAX_SUMMARY = 80;
 

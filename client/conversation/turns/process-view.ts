@@ -4,7 +4,7 @@ import { build, icon } from '../../ui/build.ts';
 import { setChildren } from '../../ui/children.ts';
 import { processEntries, processSummary } from './process-entries.ts';
 import { createProcessRow, foldButton } from './process-row.ts';
-import type { TurnTrace } from './turn-trace.ts';
+import type { TurnTrace } from '../../chat/turn/trace.ts';
 
 /** Whether there is anything to look into. */
 export const hasProcess = (trace: TurnTrace, withReasoning: boolean) => processSummary(trace, withReasoning).length > 0;

@@ -3,7 +3,7 @@
  * record stays with the user's message that began it.
  */
 import { isRecord } from '../../base/json.ts';
-import type { TurnPhase } from '../../chat/turn/turn.ts';
+import type { TurnPhase } from './turn.ts';
 
 export interface TurnReasoningItem {
   kind: 'reasoning';
