@@ -71,8 +71,6 @@ test('no imports form a circle', () => {
 
 /** Known exceptions. Delete each line as soon as its file does without that import. */
 const STILL_USE_UI = [
-  'client/chat/turn/driver.ts → client/ui/dialogs.ts',
-  'client/chat/turn/driver.ts → client/ui/error-alert.ts',
   'client/state/cards/operations.ts → client/ui/dialogs.ts',
   'client/state/view.ts → client/ui/layout.ts',
 ];

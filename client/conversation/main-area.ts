@@ -4,12 +4,14 @@ import { getCurrentConversation, state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 import { conversationOpened, leaveConversation, showInitialState, switchConversation, view } from '../state/view.ts';
 import { elements } from '../ui/elements.ts';
+import { startChatNotices } from './chat-notices.ts';
 import { scrollChatToBottom, watchChatScroll } from './history/history-scroll.ts';
 import { drawHistory, startHistoryView } from './history/history-view.ts';
 import { startTurnStatus } from './history/turn-status.ts';
 import { markUnanswered } from './turns/live-turns.ts';
 
 export function startMainArea() {
+  startChatNotices();
   watchChatScroll();
   startHistoryView();
   startTurnStatus();

@@ -9,6 +9,14 @@ import { agent } from '../services.ts';
 import { freshReplyInfo, type ChatTarget, type ReplyInfo } from '../types.ts';
 import type { Turn } from './turn.ts';
 
+const RETRYABLE_CHAT_CODES: readonly string[] = [
+  'REQUEST_TIMEOUT',
+  'NETWORK_ERROR',
+  'RATE_LIMITED',
+  'UPSTREAM_RATE_LIMITED',
+  'UPSTREAM_UNAVAILABLE',
+];
+
 export interface TurnOptions extends RoleplayCallOptions {
   includeVoiceJp: boolean;
   replyInfo: ReplyInfo;
@@ -86,19 +94,6 @@ async function attempt(turn: Turn, options: TurnOptions, settings: ChatTarget | 
   return reply;
 }
 
-/**
- * What follows a failed attempt. Without fallback models the same model is asked once more, and only
- * where that may help; with them, each is asked once, in the user's order.
- */
-
-const RETRYABLE_CHAT_CODES: readonly string[] = [
-  'REQUEST_TIMEOUT',
-  'NETWORK_ERROR',
-  'RATE_LIMITED',
-  'UPSTREAM_RATE_LIMITED',
-  'UPSTREAM_UNAVAILABLE',
-];
-
 interface NextAttempt {
   /** What is done now, for the log. */
   step: string;
@@ -107,7 +102,10 @@ interface NextAttempt {
   waitMs: number;
 }
 
-/** `failures`: how many attempts have failed, this one included. Null when it was the last. */
+/**
+ * Without fallback models the same model is asked once more, and only where that may help; with them,
+ * each is asked once, in the user's order. `failures` counts this one too. Null when it was the last.
+ */
 export function planNextAttempt(failure: unknown, failures: number, fallbackModels: number): NextAttempt | null {
   const { code } = toClientApiError(failure);
   const retries = fallbackModels || (RETRYABLE_CHAT_CODES.includes(code) ? 1 : 0);

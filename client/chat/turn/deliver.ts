@@ -1,3 +1,4 @@
+/** Brings a reply to the user: into the conversation, and to their ears. */
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { live2dService } from '../../platform/runtime.ts';
 import { Store } from '../../platform/store/index.ts';
@@ -8,14 +9,19 @@ import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { agent, memory, speech, type SpeechService } from '../services.ts';
 import { estimateVoiceDurationSeconds } from '../speakable-text.ts';
 import type { Reply } from './reply.ts';
+import { holdToolReply } from './tool-replies.ts';
 import { guarded, type Turn } from './turn.ts';
+
+const MEMORY_EVERY_DEFAULT = 15;
+const MEMORY_EVERY_LEAST = 3;
+const MEMORY_DELAY_MS = 800;
 
 /** The replies that are about to speak by themselves. Until they have, they can't be played by hand. */
 export const pendingAutomaticVoiceMessageIds = new Set<string>();
 
 /**
- * Brings the reply to the user. It is committed exactly once: at once, or with the first sound of
- * its voice. Speech is an addition and never a gate: whatever becomes of it, the text stands.
+ * Commits the reply exactly once: at once, or with the first sound of its voice. Speech is an
+ * addition and never a gate: whatever becomes of it, the text stands.
  */
 export async function deliverReply(turn: Turn, reply: Reply, voice: SpeechService | null): Promise<void> {
   const { message } = reply;
@@ -64,13 +70,13 @@ function commitReply(turn: Turn, reply: ChatMessage) {
   const conversation = findConversation(turn.conversationId);
   if (!conversation) return turn.settle('dropped');
 
-  conversation.messages.push(reply);
+  if (reply.toolCalls && !reply.hidden) holdToolReply(conversation.id, turn.message.id, reply.id);
   conversation.updatedAt = new Date().toISOString();
-  turn.tell({ type: 'commit', message: reply, conversation });
+  turn.commit(reply, conversation);
   saveConversations();
-  // It has cost time and money, and doesn't wait for the next window.
+  // A reply has cost time and money: write it now, without the debounce.
   Store._flush();
-  turn.settle('replied', Boolean(reply.toolCalls));
+  turn.settle('replied', { tools: Boolean(reply.toolCalls) });
 
   if (reply.toolCalls)
     void agent.current?.runToolCalls(reply.toolCalls, {
@@ -80,20 +86,16 @@ function commitReply(turn: Turn, reply: ChatMessage) {
   summariseWhenDue(conversation);
 }
 
-const DEFAULT_EVERY = 15;
-const LEAST_EVERY = 3;
-const DELAY_MS = 800;
-
-/** After every so many of the user's messages, the persona notes down what is worth remembering. */
+/** Every few messages of the user, the persona notes down what is worth remembering. */
 export function summariseWhenDue({ id, messages }: Conversation) {
   const { autoMemory, memoryEvery } = state.settings;
   const rounds = messages.filter(({ role }) => role === 'user').length;
-  if (!autoMemory || rounds % Math.max(LEAST_EVERY, memoryEvery || DEFAULT_EVERY) !== 0) return;
+  if (!autoMemory || rounds % Math.max(MEMORY_EVERY_LEAST, memoryEvery || MEMORY_EVERY_DEFAULT) !== 0) return;
 
   console.log(`[记忆] 自动整理触发（第 ${rounds} 轮）`);
   setTimeout(() => {
     memory.current?.requestMemorySummary(id).catch((error) => console.warn('[记忆] 自动整理失败:', error));
-  }, DELAY_MS);
+  }, MEMORY_DELAY_MS);
 }
 
 /** Null when there is no speech output or nothing to speak with. */
@@ -178,7 +180,7 @@ async function playVoice(
   }
 }
 
-/** Whoever shows the persona moves its lips. */
+/** The plug-in that shows the persona moves its lips. */
 function presenter() {
   const service = live2dService();
   return service?.isOpen?.() ? service : null;

@@ -2,14 +2,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { json, startFakeProvider, stream, type Answer, type FakeProvider } from '../../../test/fake-provider.ts';
 import { emptyStore } from '../../../test/memory-store.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
+import { getClientErrorPresentation } from '../../base/errors/presentation.ts';
 import { state } from '../../state/app-state.ts';
 import { CHAT_TIMEOUT_DEFAULT_MS } from '../../state/config/chat-limits.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
-import { showCustomAlert } from '../../ui/dialogs.ts';
 import { handleUserInput, turnEvents } from './index.ts';
-
-vi.mock('../../ui/dialogs.ts');
 
 let provider: FakeProvider;
 
@@ -17,7 +15,6 @@ beforeEach(async () => {
   vi.stubGlobal('location', new URL('file:///index.html'));
   for (const method of ['log', 'info', 'warn', 'error'] as const)
     vi.spyOn(console, method).mockImplementation(() => {});
-  vi.mocked(showCustomAlert).mockReset().mockResolvedValue(true);
   provider = await startFakeProvider();
   emptyStore();
   state.settings = { ...freshSettings(), baseUrl: provider.url, model: 'main', optTemperature: 0.5 };
@@ -38,7 +35,7 @@ const error = (status: number, message: string) => json({ error: { message } }, 
 const webPage: Answer = (_, response) =>
   void response.writeHead(200, { 'content-type': 'text/html' }).end('<h1>Welcome</h1>');
 
-/** How often the provider is asked, and the alert that the user reads in the end; without a title it is the reply. */
+/** How often the provider is asked, and what the user reads in the end; without a title it is the reply. */
 test.each<[string, Answer | null, number, string, string]>([
   ['refuses the key', speaks({ key: 'another' }), 1, 'Key 无效', '当前 Key 错误或已失效，请在设置中更换新的 Key。'],
   [
@@ -109,8 +106,15 @@ test.each<[string, Answer | null, number, string, string]>([
   const request = vi.spyOn(globalThis, 'fetch');
   const messages: ChatMessage[] = [{ id: 'u', role: 'user', text: '在吗', timestamp: '' }];
   state.conversations = [{ id: 'c', messages }];
+  let failure: unknown;
+  const leave = turnEvents.add((event) => void (event.type === 'end' && (failure = event.failure)));
   await handleUserInput(messages[0]!, state.conversations[0]);
+  leave();
 
-  const [text, heading = ''] = vi.mocked(showCustomAlert).mock.lastCall ?? [messages.at(-1)!.text];
-  expect([request.mock.calls.length, heading, text.slice(0, beginning.length)]).toEqual([requests, title, beginning]);
+  const read = failure ? getClientErrorPresentation(failure) : { title: '', message: messages.at(-1)!.text };
+  expect([request.mock.calls.length, read.title, read.message.slice(0, beginning.length)]).toEqual([
+    requests,
+    title,
+    beginning,
+  ]);
 });

@@ -2,9 +2,6 @@
 import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
-import { showCustomAlert } from '../../ui/dialogs.ts';
-import { showClientApiError } from '../../ui/error-alert.ts';
-import { VisionFailure } from '../roleplay/vision-failure.ts';
 import { agent } from '../services.ts';
 import { runAttempts, turnOptions } from './attempts.ts';
 import { configuredSpeech, deliverReply } from './deliver.ts';
@@ -15,8 +12,8 @@ export { pendingAutomaticVoiceMessageIds } from './deliver.ts';
 export { activeReplyAborts, stopAiReply, stopRepliesOf, turnEvents, type TurnEvent } from './turn.ts';
 
 /**
- * Answers a user message that is already part of its conversation. Nobody needs to wait for it:
- * `turnEvents` tells how it goes, and a failure is shown to the user here.
+ * Answers a user message that is already part of its conversation. Callers needn't wait:
+ * `turnEvents` tells how it goes, and at the end why there is no reply.
  */
 export async function handleUserInput(
   message: ChatMessage,
@@ -48,13 +45,11 @@ export async function handleUserInput(
   }
 }
 
-function endWithoutReply(turn: Turn, error: unknown) {
-  if (turn.isStop(error)) {
+function endWithoutReply(turn: Turn, failure: unknown) {
+  if (turn.isStop(failure)) {
     console.log('[Chat] 回复已被用户停止，安静收尾');
     return turn.settle('stopped');
   }
-  if (!(error as { providerLogged?: boolean }).providerLogged) console.error('API Error:', error);
-  turn.settle('failed');
-  if (error instanceof VisionFailure) void showCustomAlert(error.alert.message, error.alert.title);
-  else showClientApiError(error);
+  if (!(failure as { providerLogged?: boolean }).providerLogged) console.error('API Error:', failure);
+  turn.settle('failed', { failure });
 }

@@ -1,11 +1,16 @@
 /**
- * What went on behind a reply, in the order in which it happened. When the turn has ended, the
- * record stays with the user's message that began it.
+ * What happened behind a reply (thoughts, stages, tools) in the order in which it happened. The turn
+ * records it and keeps it with the user's message that began it; screens only read. The agent goes on
+ * recording after the reply, and names the turn by that message.
  */
 import { isRecord } from '../../base/json.ts';
-import type { TurnPhase } from './turn.ts';
+import { port } from '../../base/port.ts';
+import { findConversation } from '../../state/app-state.ts';
+import { saveConversations } from '../../state/conversations.ts';
+import type { ChatMessage, Conversation } from '../../state/records.ts';
+import type { TurnPhase } from '../roleplay/options.ts';
 
-export interface TurnReasoningItem {
+interface TurnReasoningItem {
   kind: 'reasoning';
   id: string;
   /** Milliseconds since the epoch, as all times here. */
@@ -15,16 +20,16 @@ export interface TurnReasoningItem {
   text: string;
 }
 
-export interface TurnPhaseItem extends TurnPhase {
+interface TurnPhaseItem extends TurnPhase {
   key: string;
   at: number;
 }
 
 export type ToolState = 'running' | 'ok' | 'error' | 'stopped';
 
-/** One thing that the persona did for the turn. */
+/** One operation that the persona ran for the turn. */
 export interface TurnToolItem {
-  /** Which drawing stands for it. */
+  /** Selects the icon. */
   kind: string;
   title: string;
   summary: string;
@@ -41,7 +46,7 @@ export interface TurnToolItem {
   ms: number;
 }
 
-export type TurnToolEntry = Partial<Pick<TurnToolItem, 'kind' | 'title' | 'summary' | 'args' | 'result' | 'state'>>;
+type TurnToolEntry = Partial<Pick<TurnToolItem, 'kind' | 'title' | 'summary' | 'args' | 'result' | 'state'>>;
 
 export type TimelineEntry =
   | TurnReasoningItem
@@ -54,14 +59,39 @@ export interface TurnTrace {
   /** All thoughts joined. */
   reasoning: string;
   tools: TurnToolItem[];
-  /** Counts the entries of a running turn; not stored. */
+  /** Numbers the entries of a running turn; not stored. */
   nextId?: number;
   startedAt: number;
   done?: boolean;
 }
 
+/** The agent may go on with a turn after its reply, so the latest stay in memory. Older ones are read from their messages. */
+const KEPT_TRACES = 50;
+
+/** By the user's message, oldest first. */
+const traces = new Map<string, TurnTrace>();
+/** Stored traces that have been checked already. */
+const storedTraces = new WeakMap<object, TurnTrace | null>();
+
+/** The agent has recorded something after the reply. While a turn runs, `turnEvents` tells. */
+export const turnTraceChanged = port<[messageId: string]>('[Chat] 显示回合时出错:');
+
+/** What happened behind the reply to a message; null when nothing is known. */
+export function turnTrace({ id, turnTrace: stored }: ChatMessage): TurnTrace | null {
+  const trace = traces.get(id);
+  if (trace || !isRecord(stored)) return trace ?? null;
+  if (!storedTraces.has(stored)) storedTraces.set(stored, storedTrace(stored));
+  return storedTraces.get(stored)!;
+}
+
 export function createTurnTrace(): TurnTrace {
   return { timeline: [], phases: [], reasoning: '', tools: [], nextId: 1, startedAt: Date.now() };
+}
+
+/** From now on screens and the agent find the trace by the user's message. */
+export function beginTurnTrace(messageId: string, trace: TurnTrace) {
+  traces.set(messageId, trace);
+  for (const [id, { done }] of traces) if (done && traces.size > KEPT_TRACES) traces.delete(id);
 }
 
 /** Thoughts that follow each other in one stage are one entry. */
@@ -86,8 +116,10 @@ export function recordTurnPhase(trace: TurnTrace, phase: TurnPhase) {
   trace.timeline.push({ kind: 'phase', id: item.key, at: item.at, ref: item });
 }
 
-/** Whoever records it keeps the item, to say later how it went. */
-export function recordTurnTool(trace: TurnTrace, entry: TurnToolEntry): TurnToolItem {
+/** The agent keeps the item to update it later. Null when the turn isn't in memory any more; the step is then not shown. */
+export function recordTurnTool(messageId: string, entry: TurnToolEntry): TurnToolItem | null {
+  const trace = traces.get(messageId);
+  if (!trace) return null;
   const at = Date.now();
   const item: TurnToolItem = {
     kind: entry.kind || 'others',
@@ -104,14 +136,38 @@ export function recordTurnTool(trace: TurnTrace, entry: TurnToolEntry): TurnTool
   };
   trace.tools.push(item);
   trace.timeline.push({ kind: 'tool', id: item.key, at, ref: item });
+  turnTraceChanged.call(messageId);
   return item;
 }
 
 /** With `resetTimer` the time so far doesn't count, such as that of a question to the user. */
-export function updateTurnTool(item: TurnToolItem, { resetTimer, ...patch }: TurnToolEntry & { resetTimer?: boolean }) {
+export function updateTurnTool(
+  item: TurnToolItem | null,
+  { resetTimer, ...patch }: TurnToolEntry & { resetTimer?: boolean },
+) {
+  if (!item) return;
   Object.assign(item, patch, { rev: item.rev + 1 });
   if (resetTimer) Object.assign(item, { startedAt: Date.now(), ms: 0 });
   if (item.state !== 'running' && item.ms === 0) item.ms = Math.max(0, Date.now() - item.startedAt);
+  for (const [messageId, { tools }] of traces) if (tools.includes(item)) turnTraceChanged.call(messageId);
+}
+
+/** For the agent, after each batch of tools. */
+export function finishTurnTrace(conversationId: string, messageId: string) {
+  const conversation = findConversation(conversationId);
+  if (!conversation) return;
+  keepTurnTrace(conversation, messageId);
+  saveConversations();
+}
+
+/** Writes the trace into the user's message. The caller saves. */
+export function keepTurnTrace({ messages }: Conversation, messageId: string) {
+  const trace = traces.get(messageId);
+  if (!trace?.timeline.length) return;
+  const message = messages.findLast(({ id }) => id === messageId);
+  // The stored record shares its lists with the running one, which may still grow.
+  const { timeline, reasoning, tools, phases, startedAt } = trace;
+  if (message) message.turnTrace = { timeline, reasoning, tools, phases, done: true, startedAt };
 }
 
 function nextId(trace: TurnTrace): number {
@@ -120,13 +176,8 @@ function nextId(trace: TurnTrace): number {
   return id;
 }
 
-/** The form in which it is stored. It shares its lists with the running one, which may still grow. */
-export function finishedTrace({ timeline, reasoning, tools, phases, startedAt }: TurnTrace): TurnTrace {
-  return { timeline, reasoning, tools, phases, done: true, startedAt };
-}
-
-/** What a message was stored with, as far as it is sound; null where that is no trace. */
-export function storedTrace(value: unknown): TurnTrace | null {
+/** A stored trace without its damaged entries; null when it is none at all. */
+function storedTrace(value: unknown): TurnTrace | null {
   if (!isRecord(value) || !Array.isArray(value.timeline)) return null;
   const timeline = value.timeline.filter(isRecord).flatMap((entry) => {
     const { kind, ref } = entry;

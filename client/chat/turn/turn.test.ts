@@ -13,12 +13,9 @@ import { speaks } from '../../../test/provider-dialects.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
-import { showCustomAlert } from '../../ui/dialogs.ts';
 import { agent, type AgentService } from '../services.ts';
 import { freshReplyInfo } from '../types.ts';
 import { activeReplyAborts, handleUserInput, stopAiReply, turnEvents, type TurnEvent } from './index.ts';
-
-vi.mock('../../ui/dialogs.ts');
 
 const PICTURE = 'data:image/png;base64,AAAA';
 
@@ -37,7 +34,6 @@ beforeEach(async () => {
   vi.stubGlobal('location', new URL('file:///index.html'));
   for (const method of ['log', 'info', 'warn', 'error'] as const)
     vi.spyOn(console, method).mockImplementation(() => {});
-  vi.mocked(showCustomAlert).mockReset().mockResolvedValue(true);
   provider = await startFakeProvider();
   configure({});
   emptyStore();
@@ -125,7 +121,7 @@ test('a reply that stays cut off is kept and says so', async () => {
   expect(course()).toEqual(['begin', 'text', 'notice', 'text', 'commit', 'end']);
 });
 
-test('whoever stops the second try keeps what they have read, and it acts no more', async () => {
+test('a user who stops the second try keeps what was shown, and it acts no more', async () => {
   const drive = vi.fn();
   provideAgent({ tags: { TAG_NAMES: [], strip: (text) => text, drive } });
   provider.answer(
@@ -184,9 +180,8 @@ test('the fallback models are asked in their order, each once', async () => {
   expect(provider.requests.map((request) => request.json.model)).toEqual(['main', 'first', 'second']);
   expect(pauses).toEqual([2000, 1000]);
   expect(texts()).toEqual(['在吗']);
-  expect(told('end')).toMatchObject([{ outcome: 'failed' }]);
+  expect(told('end')).toMatchObject([{ outcome: 'failed', failure: { code: 'MINIMAX_QUOTA_EXHAUSTED' } }]);
   expect(state.voiceState).toBe('error');
-  expect(vi.mocked(showCustomAlert).mock.calls.map(([, title]) => title)).toEqual(['服务额度已耗尽']);
 });
 
 test('a conversation’s own model that fails is not asked again, and the default is', async () => {
@@ -202,13 +197,13 @@ test('a conversation’s own model that fails is not asked again, and the defaul
 
 const SEES = { visionEnabled: true, visionModel: 'vl' };
 
-test('a picture that nobody could describe is one dialog, however often it was tried', async () => {
+test('a picture that no model could describe is one failure, however often it was tried', async () => {
   skipPauses();
   configure({ ...SEES, visionBaseUrl: provider.url, fallbackChatModels: [{ providerId: 'a', model: 'first' }] });
   provider.answer(json({ message: 'quota' }, 402));
   await say({ imageDataUrl: PICTURE });
   expect(provider.requests.map((request) => request.json.model)).toEqual(['vl', 'vl']);
-  expect(vi.mocked(showCustomAlert).mock.calls).toMatchObject([[expect.anything(), '服务商额度不足']]);
+  expect(told('end')).toMatchObject([{ failure: { alert: { title: '服务商额度不足' } } }]);
 });
 
 const never = () => new Promise<never>(() => {});
@@ -239,10 +234,9 @@ test.each<[string, Partial<Settings>, Answer[], () => boolean]>([
   stopAiReply();
   await turn;
   expect(texts()).toEqual(['在吗']);
-  expect(told('end')).toMatchObject([{ outcome: 'stopped' }]);
+  expect(told('end')).toMatchObject([{ outcome: 'stopped', failure: undefined }]);
   expect([stoppableAtEnd, activeReplyAborts.size]).toEqual([0, 0]);
   expect(state.voiceState).toBe('idle');
-  expect(showCustomAlert).not.toHaveBeenCalled();
   expect(provider.requests).toHaveLength(asked);
 });
 
@@ -331,6 +325,5 @@ test('a conversation that was deleted stays deleted', async () => {
   await say();
   expect(state).toMatchObject({ conversations: [], voiceState: 'idle' });
   expect(tags.drive).not.toHaveBeenCalled();
-  expect(told('end')).toMatchObject([{ outcome: 'dropped' }]);
-  expect(showCustomAlert).not.toHaveBeenCalled();
+  expect(told('end')).toMatchObject([{ outcome: 'dropped', failure: undefined }]);
 });

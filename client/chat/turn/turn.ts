@@ -1,3 +1,4 @@
+/** A turn: one user message on its way to a reply, and what it tells about that. */
 import { isAbortError } from '../../base/errors/coerce.ts';
 import { port } from '../../base/port.ts';
 import { state } from '../../state/app-state.ts';
@@ -5,12 +6,11 @@ import { changes } from '../../state/changes.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import type { TurnPhase } from '../roleplay/options.ts';
 import { speech } from '../services.ts';
+import { appendTurnReasoning, beginTurnTrace, createTurnTrace, keepTurnTrace, recordTurnPhase } from './trace.ts';
 
-export type { TurnPhase } from '../roleplay/options.ts';
-
-/** Which turn it is: one user message of one conversation. */
 export interface TurnKey {
   conversationId: string;
+  /** The user's message. */
   messageId: string;
 }
 
@@ -20,23 +20,23 @@ export type TurnOutcome = 'replied' | 'stopped' | 'failed' | 'dropped';
 export type TurnNews =
   | { type: 'begin' }
   /**
-   * A piece of the model's thoughts, or of the reply as it wrote it, tags and voice script included.
+   * A piece of the model's thoughts, or of the reply as the model wrote it, tags and voice script included.
    * `phase`: the stage of a two-stage reply.
    */
   | { type: 'reasoning' | 'text'; text: string; phase?: number }
   | { type: 'phase'; phase: TurnPhase }
-  /** The model is asked again, or another one: the text so far is void, and the user reads why it takes longer. */
+  /** A retry, perhaps with another model: the text so far is void. `text` tells the user why it takes longer. */
   | { type: 'notice'; text: string }
   /** The reply is complete and will be committed with the first sound of its voice. It can't be stopped any more. */
   | { type: 'voice' }
-  /** The reply stands in the conversation and is about to be saved. */
+  /** The reply is part of the conversation and is about to be saved. */
   | { type: 'commit'; message: ChatMessage; conversation: Conversation }
-  /** The last event of every turn. `tools`: the agent goes on from here. */
-  | { type: 'end'; outcome: TurnOutcome; tools: boolean };
+  /** The last event of every turn. `tools`: the agent goes on from here. `failure`: what the user should read. */
+  | { type: 'end'; outcome: TurnOutcome; tools: boolean; failure?: unknown };
 
-/** What a turn tells whoever shows it. The driver knows no screen. */
 export type TurnEvent = TurnKey & TurnNews;
 
+/** Screens listen here; the turn knows none of them. */
 export const turnEvents = port<[TurnEvent]>('[Chat] 显示回合时出错:');
 
 /** The abort handle of every running turn, by conversation and message. While there is one, the send buttons stop instead. */
@@ -49,19 +49,21 @@ export function stopAiReply(): void {
   console.log('[Chat] 用户停止了 AI 回复');
 }
 
-/** A conversation that is gone needs no reply any more. */
+/** For a conversation that is deleted. */
 export function stopRepliesOf(conversationId: string): void {
   for (const [key, turn] of activeReplyAborts) if (key.startsWith(`${conversationId}:`)) turn.abort();
 }
 
-/** One user message on its way to a reply. It can be stopped until it is released, and ends once. */
+/** It can be stopped until it is released, and ends once. */
 export class Turn {
   readonly message: ChatMessage;
   readonly conversationId: string;
   readonly #key: string;
   readonly #abort = new AbortController();
+  readonly #trace = createTurnTrace();
   #outcome: TurnOutcome = 'dropped';
   #tools = false;
+  #failure: unknown;
 
   constructor(message: ChatMessage, conversationId: string) {
     this.message = message;
@@ -82,18 +84,31 @@ export class Turn {
     if (activeReplyAborts.has(this.#key)) return false;
     activeReplyAborts.set(this.#key, this.#abort);
     state.thinkingMessageId = this.message.id;
+    beginTurnTrace(this.message.id, this.#trace);
     this.tell({ type: 'begin' });
     return true;
   }
 
+  /** The trace holds the news before a screen hears of it. */
   tell(news: TurnNews) {
+    if (news.type === 'reasoning') appendTurnReasoning(this.#trace, news.text, news.phase);
+    if (news.type === 'phase') recordTurnPhase(this.#trace, news.phase);
     turnEvents.call({ conversationId: this.conversationId, messageId: this.message.id, ...news });
   }
 
-  /** The thinking is over, with a reply or without. */
-  settle(outcome: TurnOutcome, tools = false) {
+  /** Adds the reply and the trace to the conversation. The caller saves. */
+  commit(reply: ChatMessage, conversation: Conversation) {
+    conversation.messages.push(reply);
+    this.#trace.done = !reply.toolCalls;
+    keepTurnTrace(conversation, this.message.id);
+    this.tell({ type: 'commit', message: reply, conversation });
+  }
+
+  /** The persona stops thinking, with a reply or without. */
+  settle(outcome: TurnOutcome, { tools = false, failure }: { tools?: boolean; failure?: unknown } = {}) {
     this.#outcome = outcome;
     this.#tools = tools;
+    this.#failure = failure;
     state.thinkingMessageId = null;
     state.voiceState = outcome === 'failed' ? 'error' : 'idle';
     changes.voiceState.call();
@@ -101,14 +116,15 @@ export class Turn {
 
   /** From here on no stop reaches the turn, and the same message may be answered anew. */
   release() {
-    // Whoever asks again sends the picture again.
+    // A retry by the user sends the picture again.
     if (this.#outcome !== 'failed' && this.#outcome !== 'stopped') delete this.message.imageRequestDataUrl;
     if (activeReplyAborts.get(this.#key) === this.#abort) activeReplyAborts.delete(this.#key);
   }
 
   end() {
     this.release();
-    this.tell({ type: 'end', outcome: this.#outcome, tools: this.#tools });
+    this.#trace.done = true;
+    this.tell({ type: 'end', outcome: this.#outcome, tools: this.#tools, failure: this.#failure });
   }
 }
 

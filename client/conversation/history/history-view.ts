@@ -2,12 +2,14 @@
  * The open conversation, drawn from the records at most once a frame. What is on screen already
  * stays there as it is, so a change from elsewhere disturbs nobody who reads.
  */
+import { turnTraceChanged } from '../../chat/turn/trace.ts';
+import { turnEvents } from '../../chat/turn/turn.ts';
 import { getCurrentConversation } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import type { Conversation } from '../../state/records.ts';
 import { setChildren } from '../../ui/children.ts';
 import { elements } from '../../ui/elements.ts';
-import { awaitedTurns, isReplyStopped, isUnanswered, liveTurnsChanged, type LiveTurn } from '../turns/live-turns.ts';
+import { awaitedTurns, isReplyStopped, isUnanswered, type LiveTurn } from '../turns/live-turns.ts';
 import { typesetterArrived } from './formulas.ts';
 import { releaseChatScroll, stickChatScrollToBottom } from './history-scroll.ts';
 import { drawBubble, forgetBubble, isReplyPreviewed, removeBubble } from './live-bubble.ts';
@@ -32,7 +34,8 @@ export function startHistoryView() {
   });
   for (const change of [changes.conversations, changes.cards, changes.profile, changes.settings, changes.favorites])
     change.add(drawHistorySoon);
-  liveTurnsChanged.add((isRunning) => (isRunning ? drawFrameSoon() : drawHistorySoon()));
+  turnEvents.add(({ type }) => (type === 'commit' || type === 'end' ? drawHistorySoon() : drawFrameSoon()));
+  turnTraceChanged.add(drawHistorySoon);
 }
 
 function drawHistorySoon() {

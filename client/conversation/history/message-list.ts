@@ -1,4 +1,6 @@
 /** The rows of the open conversation: its messages, and behind a question what the persona did for it. */
+import { isPendingToolReply } from '../../chat/turn/tool-replies.ts';
+import { turnTrace } from '../../chat/turn/trace.ts';
 import { state } from '../../state/app-state.ts';
 import { conversationBotAvatar, conversationBotName } from '../../state/cards/binding.ts';
 import { userDisplayName } from '../../state/profile/index.ts';
@@ -7,8 +9,6 @@ import { elements } from '../../ui/elements.ts';
 import { tellsWhatIsNear, whenNearScreen } from '../../ui/near-screen.ts';
 import { favoriteMessageIds } from '../notes/favorites.ts';
 import { boundCardInitial } from '../persona-face.ts';
-import { isPendingToolReply } from '../turns/agent-steps.ts';
-import { turnTrace } from '../turns/live-turns.ts';
 import { createProcessView, hasProcess } from '../turns/process-view.ts';
 import { MessageRow } from './message-row.ts';
 

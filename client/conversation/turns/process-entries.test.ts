@@ -2,21 +2,31 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { processArgEntries, processDurationLabel, processEntries, processSummary } from './process-entries.ts';
 import {
   appendTurnReasoning,
+  beginTurnTrace,
   createTurnTrace,
-  finishedTrace,
   recordTurnPhase,
   recordTurnTool,
-  storedTrace,
+  turnTrace,
   updateTurnTool,
 } from '../../chat/turn/trace.ts';
 
 afterEach(() => void vi.useRealTimers());
 
+function begunTrace() {
+  const trace = createTurnTrace();
+  beginTurnTrace('asked', trace);
+  return trace;
+}
+
+/** As it is read from a message. */
+const storedTrace = (stored: unknown) =>
+  turnTrace({ id: 'old', role: 'user', text: '', timestamp: '', turnTrace: stored });
+
 test('a turn tells what happened in its order, and how long each step took', () => {
   vi.useFakeTimers();
-  const trace = createTurnTrace();
+  const trace = begunTrace();
   appendTurnReasoning(trace, '先看时刻表');
-  const search = recordTurnTool(trace, {
+  const search = recordTurnTool('asked', {
     kind: 'search',
     title: '联网搜索',
     args: '{"query":"末班车","limit":5}',
@@ -53,7 +63,7 @@ test('a turn tells what happened in its order, and how long each step took', () 
 });
 
 test('both stages of a reply can be read, and blank thoughts are none', () => {
-  const trace = createTurnTrace();
+  const trace = begunTrace();
   appendTurnReasoning(trace, '\n ', 1);
   recordTurnPhase(trace, { index: 1, title: '', text: `\n${'她翻开本子。'.repeat(20)}`, state: 'ok' });
   expect(processSummary(trace, true)).toEqual(['1 段阶段输出']);
@@ -63,9 +73,9 @@ test('both stages of a reply can be read, and blank thoughts are none', () => {
 });
 
 test('what was stored is drawn as far as it is sound', () => {
-  const trace = createTurnTrace();
-  recordTurnTool(trace, { title: '读取文件' });
-  const stored = JSON.parse(JSON.stringify(finishedTrace(trace)));
+  const trace = begunTrace();
+  recordTurnTool('asked', { title: '读取文件' });
+  const stored = JSON.parse(JSON.stringify(trace));
   expect(processEntries(storedTrace({ ...stored, timeline: [null, { kind: 'tool' }] })!, true)).toMatchObject([
     { title: '读取文件' },
   ]);

@@ -9,15 +9,15 @@ export interface ProcessEntry {
   key: string;
   /** Changes whenever the row looks different. */
   version: string;
-  /** Its drawing. */
+  /** Selects the icon. */
   kind: string;
   state: string;
   title: string;
   summary: string;
   duration: string;
-  /** The persona's thoughts, which grow while one reads them. */
+  /** The persona's thoughts, which may still grow. */
   reasoning?: string;
-  /** Asked for only when the row is drawn anew. */
+  /** Lazy: only an open row needs them. */
   details: () => ProcessDetail[];
 }
 

@@ -1,16 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { turnEvents } from '../../chat/turn/turn.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { switchConversation } from '../../state/view.ts';
-import {
-  agentMarkPendingReply,
-  finishTurnTrace,
-  isPendingToolReply,
-  recordTurnTool,
-  settlePendingToolReply,
-  updateTurnTool,
-} from './agent-steps.ts';
+import { agentMarkPendingReply, holdToolReply, isPendingToolReply, settlePendingToolReply } from './tool-replies.ts';
 
 vi.mock('../../ui/layout.ts', () => ({ isNarrow: () => false }));
 
@@ -31,22 +23,10 @@ beforeEach(() => {
   conversation = { id: 'c', messages: [message('asked', 'user'), reply] };
   state.conversations = [conversation, { id: 'other', messages: [] }];
   switchConversation('c');
-  const turn = { conversationId: 'c', messageId: 'asked' };
-  turnEvents.call({ ...turn, type: 'begin' });
-  turnEvents.call({ ...turn, type: 'commit', message: reply, conversation });
-  turnEvents.call({ ...turn, type: 'end', outcome: 'replied', tools: true });
+  holdToolReply('c', 'asked', 'reply');
 });
 
 const ids = () => conversation.messages.map(({ id }) => id);
-
-test('the steps after a reply are kept with the question, wherever the person is by then', () => {
-  switchConversation('other');
-  const step = recordTurnTool('asked', { title: '读取文件', state: 'running' });
-  updateTurnTool(step, { state: 'ok' });
-  finishTurnTrace('c', 'asked');
-  expect(conversation.messages[0]!.turnTrace).toMatchObject({ tools: [{ title: '读取文件', state: 'ok' }] });
-  expect(recordTurnTool('nobody', {})).toBe(null);
-});
 
 test.each([
   ['gives way to a better one', true, true, ['asked'], false],
@@ -59,7 +39,7 @@ test.each([
   expect([ids(), isPendingToolReply('reply')]).toEqual([left, isPending]);
 });
 
-test('a reply that the person has seen is never taken away', () => {
+test('a reply that the user has seen is never taken away', () => {
   switchConversation('other');
   switchConversation('c');
   settlePendingToolReply('asked', true);

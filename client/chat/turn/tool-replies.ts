@@ -1,0 +1,48 @@
+/**
+ * Replies that called tools. They stay out of the history until the agent has run the tools: a better
+ * reply may replace them. Opening the conversation anew shows them. A turn is named by the user's message.
+ */
+import { findConversation, state } from '../../state/app-state.ts';
+import { changes } from '../../state/changes.ts';
+import { saveConversations } from '../../state/conversations.ts';
+import { conversationOpened } from '../../state/view.ts';
+
+interface PendingReply {
+  conversationId: string;
+  id: string;
+  succeeded: boolean;
+  settled: boolean;
+}
+
+const pending = new Map<string, PendingReply>();
+
+export const isPendingToolReply = (replyId: string) =>
+  pending.size > 0 && [...pending.values()].some(({ id }) => id === replyId);
+
+export function holdToolReply(conversationId: string, messageId: string, id: string) {
+  pending.set(messageId, { conversationId, id, succeeded: false, settled: false });
+}
+
+conversationOpened.add(() => {
+  for (const [messageId, { conversationId }] of pending) {
+    if (conversationId === state.currentConversationId) pending.delete(messageId);
+  }
+});
+
+export function agentMarkPendingReply(messageId: string, anySucceeded: boolean) {
+  const reply = pending.get(messageId);
+  if (reply) reply.succeeded = anySucceeded;
+}
+
+/** Removes the pending reply when there is a new one; otherwise shows it if one of its tools succeeded. */
+export function settlePendingToolReply(messageId: string, hasNewReply: boolean) {
+  const reply = pending.get(messageId);
+  if (!reply || reply.settled) return;
+  reply.settled = true;
+  if (hasNewReply || reply.succeeded) pending.delete(messageId);
+  const conversation = findConversation(reply.conversationId);
+  if (hasNewReply && conversation) {
+    conversation.messages = conversation.messages.filter(({ id }) => id !== reply.id);
+    saveConversations();
+  } else changes.conversations.call();
+}

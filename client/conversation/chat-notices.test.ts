@@ -1,0 +1,26 @@
+import { expect, test, vi } from 'vitest';
+import { ClientApiError } from '../base/errors/client-api-error.ts';
+import { chatNotice } from '../chat/notices.ts';
+import { VisionFailure } from '../chat/roleplay/vision-failure.ts';
+import { turnEvents, type TurnOutcome } from '../chat/turn/turn.ts';
+import { showCustomAlert } from '../ui/dialogs.ts';
+import { startChatNotices } from './chat-notices.ts';
+
+vi.mock('../ui/dialogs.ts', () => ({ showCustomAlert: vi.fn().mockResolvedValue(true) }));
+
+const end = (outcome: TurnOutcome, failure?: unknown) => () =>
+  turnEvents.call({ conversationId: 'c', messageId: 'm', type: 'end', outcome, tools: false, failure });
+
+startChatNotices();
+
+/** No conversation is open. */
+test.each<[string, () => unknown, string[]]>([
+  ['a turn that failed', end('failed', new ClientApiError('RATE_LIMITED', '')), ['请求过于频繁']],
+  ['a picture that no model could describe', end('failed', new VisionFailure('quota', 'vl')), ['服务商额度不足']],
+  ['a turn that the user stopped', end('stopped'), []],
+  ['a notice beside the reply', () => chatNotice.call({ title: '图片模式提示', message: '…' }), ['图片模式提示']],
+])('the user reads once about %s', (_, happen, titles) => {
+  vi.mocked(showCustomAlert).mockClear();
+  happen();
+  expect(vi.mocked(showCustomAlert).mock.calls.map(([, title]) => title)).toEqual(titles);
+});
