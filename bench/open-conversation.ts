@@ -5,9 +5,8 @@ import { speaks } from '../test/provider-dialects.ts';
 import { middle, type Row } from './measure.ts';
 import { watchBlocks } from './watch-blocks.ts';
 
-const MESSAGES = 2000;
-const RUNS = 7;
-const STREAMS = 3;
+const SIZES = [200, 2000, 20_000] as const;
+const RUNS = 3;
 const PIECES_PER_SECOND = 200;
 const STREAM_SECONDS = 5;
 
@@ -17,15 +16,49 @@ const FRAME_MS = 1000 / 60;
 const LONG_TASK_MS = 50;
 
 /** Formatted texts with a formula in every reply, as people who learn with the persona have them. */
-const TEXTS = Array.from({ length: MESSAGES }, (_, at) =>
+const TEXTS = Array.from({ length: Math.max(...SIZES) }, (_, at) =>
   at % 2
     ? `第${at}句。**${'雾散之前，先把茶喝完。'.repeat(4)}**\n\n- 亮面是 $k_{${at}}=\\frac{1}{2}(1-\\cos t)$\n- ${'星星又不会先走。'.repeat(6)}`
     : `第${at}句。${'雨停了吗？'.repeat(4)}`,
 );
 
-/** What a conversation of 2,000 messages costs: to open it, to write in it, and while a reply comes. */
+type Figure = 'opened' | 'until whole' | 'key' | 'stream';
+
+/** What a conversation costs by its length: to open it, until all its rows are there, to write in it, and while a reply comes. */
 export async function measureOpenConversation(browser: Browser, url: string, provider: FakeProvider): Promise<Row[]> {
-  const messages = TEXTS.map((text, at) => ({
+  const context = await browser.newContext({ baseURL: url });
+  await context.addInitScript(watchBlocks);
+  const plain: number[] = [];
+  const runs = new Map<number, Record<Figure, number>[]>(SIZES.map((size) => [size, []]));
+  for (let run = 0; run < RUNS; run++) {
+    const page = await context.newPage();
+    await page.goto('/empty.html');
+    plain.push(await page.evaluate(plainRows, TEXTS.slice(0, 2000)));
+    await page.close();
+    for (const size of SIZES) runs.get(size)!.push(await measure(context.newPage(), url, provider, size));
+  }
+  await context.close();
+
+  const of = (size: number, figure: Figure) => middle(runs.get(size)!.map((run) => run[figure]));
+  const row = (what: string, ours: number, yardstick: number): Row => ({ what, unit: 'ms', ours, yardstick });
+  return [
+    row('2,000 messages: opened, against plain rows', of(2000, 'opened'), middle(plain)),
+    row('2,000 messages: key to next frame, against one frame', of(2000, 'key'), FRAME_MS),
+    row('2,000 messages: longest block while a reply streams', of(2000, 'stream'), LONG_TASK_MS),
+    row('20,000 messages: opened, against 200', of(20_000, 'opened'), of(200, 'opened')),
+    row('20,000 messages: longest block until all rows are there', of(20_000, 'until whole'), LONG_TASK_MS),
+    row('20,000 messages: key to next frame, against 200', of(20_000, 'key'), of(200, 'key')),
+    row('20,000 messages: longest block while a reply streams, against 200', of(20_000, 'stream'), of(200, 'stream')),
+  ];
+}
+
+async function measure(
+  opened: Promise<Page>,
+  url: string,
+  provider: FakeProvider,
+  size: number,
+): Promise<Record<Figure, number>> {
+  const messages = TEXTS.slice(0, size).map((text, at) => ({
     id: `m${at}`,
     role: at % 2 ? 'ai' : 'user',
     text,
@@ -42,38 +75,27 @@ export async function measureOpenConversation(browser: Browser, url: string, pro
       chatProviders: [{ id: 'p', baseUrl: provider.url, model: 'm' }],
     }),
   };
-  const context = await browser.newContext({ baseURL: url });
-  await context.addInitScript(watchBlocks);
-  const runs: Record<'opened' | 'plain' | 'key', number>[] = [];
-  const blocks: number[] = [];
-  for (let run = 0; run < RUNS; run++) {
-    await fetch(`${url}/api/store`, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ data }),
-    });
-    const page = await context.newPage();
-    await page.goto('/empty.html');
-    const plain = await page.evaluate(plainRows, TEXTS);
-    await page.goto('/');
-    await revealed(page);
-    await page.waitForTimeout(300);
-    runs.push({ plain, opened: await open(page), key: await typeOneKey(page) });
-    if (run < STREAMS) blocks.push(await stream(page, provider));
-    await page.close();
-  }
-  await context.close();
-  const of = (what: 'opened' | 'plain' | 'key') => middle(runs.map((run) => run[what]));
-  return [
-    { what: '2,000 messages: opened, against plain rows', unit: 'ms', ours: of('opened'), yardstick: of('plain') },
-    { what: '2,000 messages: key to next frame, against one frame', unit: 'ms', ours: of('key'), yardstick: FRAME_MS },
-    {
-      what: '2,000 messages: longest block while a reply streams',
-      unit: 'ms',
-      ours: middle(blocks),
-      yardstick: LONG_TASK_MS,
-    },
-  ];
+  await fetch(`${url}/api/store`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ data }),
+  });
+  const page = await opened;
+  await page.goto('/');
+  await revealed(page);
+  // The page fetches what its first view didn't need.
+  await page.waitForTimeout(1500);
+  await page.evaluate(() => (window.watch.blocked = 0));
+  const figures = { opened: await open(page), 'until whole': 0, key: 0, stream: 0 };
+  await page.waitForFunction((rows) => document.querySelectorAll('.message-item').length >= rows, size, {
+    timeout: 120_000,
+    polling: 500,
+  });
+  figures['until whole'] = await page.evaluate(() => window.watch.blocked);
+  figures.key = await typeOneKey(page);
+  figures.stream = await stream(page, provider);
+  await page.close();
+  return figures;
 }
 
 /** The same texts in an empty page, until they are seen. */

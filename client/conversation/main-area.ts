@@ -2,6 +2,7 @@
 import { IS_MOBILE_DEVICE } from '../platform/runtime.ts';
 import { getCurrentConversation, state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
+import { historyEnd } from '../state/conversation-records.ts';
 import { conversationOpened, leaveConversation, showInitialState, switchConversation, view } from '../state/view.ts';
 import { elements } from '../ui/elements.ts';
 import { startChatNotices } from './chat-notices.ts';
@@ -17,13 +18,13 @@ export function startMainArea() {
   startTurnStatus();
   changes.view.add(showMainPart);
   conversationOpened.add(beginAtEnd);
-  // It was deleted, here or on another device.
+  // The open conversation was deleted, here or on another device.
   changes.conversations.add(() => view.chat === 'conversation' && !getCurrentConversation() && leaveConversation());
 
-  // On a phone the person begins with the choice of a conversation.
+  // Phones start with the list of conversations.
   if (IS_MOBILE_DEVICE) state.currentConversationId = null;
   const lastOpen = getCurrentConversation();
-  if (lastOpen?.messages.length) switchConversation(lastOpen.id);
+  if (lastOpen && historyEnd(lastOpen, 1).length > 0) switchConversation(lastOpen.id);
   else showInitialState();
 }
 
@@ -42,7 +43,8 @@ function showMainPart() {
 }
 
 function beginAtEnd() {
-  const lastMessage = getCurrentConversation()?.messages.at(-1);
+  const conversation = getCurrentConversation();
+  const lastMessage = conversation && historyEnd(conversation, 1)[0];
   // The page was left before the reply came.
   if (lastMessage?.role === 'user') markUnanswered(lastMessage.id);
   drawHistory();

@@ -1,4 +1,4 @@
-/** Keeps the end of a growing history in sight, as long as the person is there. */
+/** Keeps the end of a growing history in sight, as long as the user is there. */
 import { elements } from '../../ui/elements.ts';
 
 const NEAR_PX = 80;
@@ -8,7 +8,7 @@ const history = elements.conversationHistory!;
 let atEnd = true;
 let lastTop = 0;
 
-/** Follows the end, but never pulls down a person who reads further up. */
+/** Follows the end, but never pulls down a user who reads further up. */
 export function stickChatScrollToBottom() {
   if (!atEnd) return;
   history.scrollTop = history.scrollHeight;
@@ -20,12 +20,23 @@ export function scrollChatToBottom() {
   stickChatScrollToBottom();
 }
 
-/** The person is led elsewhere. */
+/** Before the page itself scrolls to another place. */
 export function releaseChatScroll() {
   atEnd = false;
 }
 
 const belowSight = () => history.scrollHeight - history.clientHeight - history.scrollTop;
+
+/** Whatever comes in above an element doesn't move it on the screen. Not every browser sees to that itself. */
+export function keepInPlace(element: Element | null, change: () => void) {
+  const topBefore = element?.getBoundingClientRect().top ?? 0;
+  change();
+  if (!element?.isConnected || atEnd) return;
+  const moved = element.getBoundingClientRect().top - topBefore;
+  if (Math.abs(moved) >= 1) history.scrollTop += moved;
+  // This was no scroll of the user's.
+  lastTop = history.scrollTop;
+}
 
 export function watchChatScroll() {
   history.addEventListener(
@@ -33,13 +44,15 @@ export function watchChatScroll() {
     () => {
       const below = belowSight();
       const { scrollTop } = history;
-      // Whoever moves up, however slowly, wants to leave the end. What grows below them doesn't take them away from it.
-      atEnd = below < 2 || (scrollTop >= lastTop && (atEnd || below < NEAR_PX));
+      // Any scroll upwards leaves the end, however slow. New content below doesn't.
+      if (scrollTop > lastTop) atEnd ||= below < NEAR_PX;
+      else if (scrollTop < lastTop) atEnd = false;
+      atEnd ||= below < 2;
       lastTop = scrollTop;
     },
     { passive: true },
   );
-  // What the person opens, they want to read where it is.
+  // What the user opens stays where it is.
   history.addEventListener('click', () => (atEnd &&= belowSight() < NEAR_PX));
   history.addEventListener('load', stickChatScrollToBottom, true);
   // An on-screen keyboard takes its room from the history.

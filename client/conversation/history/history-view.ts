@@ -1,45 +1,57 @@
 /**
- * The open conversation, drawn from the records at most once a frame. What is on screen already
- * stays there as it is, so a change from elsewhere disturbs nobody who reads.
+ * The open conversation, drawn from the records at most once a frame. It opens at its end; the earlier
+ * messages follow in slices, so that the page reacts meanwhile.
  */
 import { turnTraceChanged } from '../../chat/turn/trace.ts';
 import { turnEvents } from '../../chat/turn/turn.ts';
 import { getCurrentConversation } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
-import type { Conversation } from '../../state/records.ts';
-import { setChildren } from '../../ui/children.ts';
+import { historyEnd, loadHistory } from '../../state/conversation-records.ts';
+import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { elements } from '../../ui/elements.ts';
-import { awaitedTurns, isReplyStopped, isUnanswered, type LiveTurn } from '../turns/live-turns.ts';
+import { awaitedTurns } from '../turns/live-turns.ts';
 import { typesetterArrived } from './formulas.ts';
+import { clearHistoryEnd, drawHistoryEnd, isReplyPreviewed } from './history-end.ts';
 import { releaseChatScroll, stickChatScrollToBottom } from './history-scroll.ts';
-import { drawBubble, forgetBubble, isReplyPreviewed, removeBubble } from './live-bubble.ts';
-import { drawMessages, findRow, forgetRows, formatRowsAgain, updateProcess, watchRows } from './message-list.ts';
-import { resendLine } from './resend-line.ts';
+import { beginList, drawSlice, findRow, redrawMessage, setMessages, watchRows } from './message-list.ts';
 
+/** Enough to fill a tall screen. */
+const FIRST_MESSAGES = 24;
 /** As long as the style sheet's pulse. */
 const PULSE_MS = 2200;
 
-let drawnConversation = '';
-/** The messages as they were drawn last. While a reply streams in, they stay as they are. */
-let messages: HTMLElement[] = [];
+let openId = '';
+/** Settled once the earlier messages of the open conversation are there. */
+let earlier: Promise<void> = Promise.resolve();
+let hasEarlier = false;
+let messages: readonly ChatMessage[] = [];
 let areMessagesStale = true;
-let lastElement: HTMLElement | null = null;
+/** Messages whose turns have something new to show. */
+const changedTurns = new Set<string>();
 let nextFrame = 0;
 
 export function startHistoryView() {
   watchRows();
-  typesetterArrived.add(() => {
-    formatRowsAgain();
-    stickChatScrollToBottom();
-  });
-  for (const change of [changes.conversations, changes.cards, changes.profile, changes.settings, changes.favorites])
+  for (const change of [
+    changes.conversations,
+    changes.cards,
+    changes.profile,
+    changes.settings,
+    changes.favorites,
+    typesetterArrived,
+  ])
     change.add(drawHistorySoon);
-  turnEvents.add(({ type }) => (type === 'commit' || type === 'end' ? drawHistorySoon() : drawFrameSoon()));
-  turnTraceChanged.add(drawHistorySoon);
+  turnEvents.add(({ type, messageId }) => (type === 'text' ? drawFrameSoon() : drawTurnSoon(messageId)));
+  turnTraceChanged.add(drawTurnSoon);
 }
 
 function drawHistorySoon() {
   areMessagesStale = true;
+  drawFrameSoon();
+}
+
+function drawTurnSoon(messageId: string) {
+  changedTurns.add(messageId);
   drawFrameSoon();
 }
 
@@ -54,52 +66,61 @@ export function drawHistory() {
 function drawFrame() {
   nextFrame = 0;
   const conversation = getCurrentConversation();
-  const wasOpen = conversation?.id === drawnConversation;
-  if (!wasOpen) forgetConversation(conversation?.id ?? '');
-  if (!conversation) return;
+  const isOpening = conversation?.id !== openId;
+  if (isOpening) open(conversation);
+  if (!conversation) return void (drawSlice() || drawFrameSoon());
 
-  const turns = awaitedTurns(conversation.id);
-  const asked = conversation.messages.filter(({ id }) => turns.some(({ messageId }) => messageId === id));
-  const isStale = areMessagesStale || !asked.every(updateProcess);
-  // A reply takes the place of its preview without a move.
-  if (isStale) messages = drawMessages(conversation, wasOpen && !isReplyPreviewed());
-  areMessagesStale = false;
-
-  const last = drawLast(conversation, turns.at(-1), !wasOpen);
-  if (isStale || last !== lastElement)
-    setChildren(elements.conversationHistory!, last ? [...messages, last] : messages);
-  lastElement = last;
-  stickChatScrollToBottom();
-}
-
-/** Below the messages: the reply that is to come (of several, the newest), or the way to ask again. */
-function drawLast(conversation: Conversation, turn: LiveTurn | undefined, atOnce: boolean): HTMLElement | null {
-  if (turn) {
-    const { element, isTyping } = drawBubble(turn, conversation, atOnce);
-    if (isTyping) drawFrameSoon();
-    return element;
+  if (areMessagesStale) {
+    areMessagesStale = false;
+    messages = hasEarlier ? conversation.messages : historyEnd(conversation, FIRST_MESSAGES);
+    // A reply takes the place of its preview without a move.
+    setMessages(conversation, messages, !isOpening && !isReplyPreviewed());
   }
-  removeBubble();
-  const lastId = conversation.messages.at(-1)?.id ?? '';
-  return isUnanswered(lastId) ? resendLine(isReplyStopped(lastId)) : null;
+  for (const id of changedTurns) redrawMessage(id);
+  changedTurns.clear();
+  const isDrawn = drawSlice();
+
+  // Of several replies that are to come, the newest.
+  const isTyping = drawHistoryEnd(conversation, messages.at(-1), awaitedTurns(conversation.id).at(-1), isOpening);
+  stickChatScrollToBottom();
+  if (isTyping || !isDrawn) drawFrameSoon();
 }
 
-function forgetConversation(next: string) {
-  drawnConversation = next;
+function open(conversation: Conversation | null) {
+  openId = conversation?.id ?? '';
+  hasEarlier = false;
   areMessagesStale = true;
-  forgetRows();
-  forgetBubble();
-  elements.conversationHistory!.replaceChildren();
+  beginList();
+  clearHistoryEnd();
+  if (conversation) earlier = readEarlier(conversation);
 }
 
-/** Leads the eye to a message of the open conversation. */
+async function readEarlier(conversation: Conversation) {
+  // The end is on the screen before anything is read.
+  await new Promise((painted) => requestAnimationFrame(() => setTimeout(painted)));
+  await loadHistory(conversation).catch((error) => console.warn('[Chat] 较早的消息没有读到:', error));
+  if (conversation.id !== openId) return;
+  hasEarlier = true;
+  drawHistorySoon();
+}
+
+/** Leads to a message of the open conversation, however far up. */
 export function showMessage(id: string) {
   const row = findRow(id);
-  if (!row) return;
-  row.comeNear();
+  if (row) return pointTo(row);
+  const conversationId = openId;
+  void earlier.then(() => {
+    if (conversationId !== openId) return;
+    drawHistory();
+    const earlierRow = findRow(id);
+    if (earlierRow) pointTo(earlierRow);
+  });
+}
+
+function pointTo(row: HTMLElement) {
   releaseChatScroll();
-  const isTall = row.element.offsetHeight > elements.conversationHistory!.clientHeight;
-  row.element.scrollIntoView({ block: isTall ? 'start' : 'center' });
-  row.element.classList.add('highlight-pulse');
-  setTimeout(() => row.element.classList.remove('highlight-pulse'), PULSE_MS);
+  const isTall = row.offsetHeight > elements.conversationHistory!.clientHeight;
+  row.scrollIntoView({ block: isTall ? 'start' : 'center' });
+  row.classList.add('highlight-pulse');
+  setTimeout(() => row.classList.remove('highlight-pulse'), PULSE_MS);
 }

@@ -1,63 +1,236 @@
-/** The rows of the open conversation: its messages, and behind a question what the persona did for it. */
+/**
+ * The messages of the open conversation, in chunks of neighbours. The browser skips a chunk off the
+ * screen as a whole, so a frame costs much the same with 20,000 messages as with 200. A chunk that isn't
+ * drawn yet takes as much room as its rows will.
+ */
+import { port } from '../../base/port.ts';
 import { isPendingToolReply } from '../../chat/turn/tool-replies.ts';
-import { turnTrace } from '../../chat/turn/trace.ts';
 import { state } from '../../state/app-state.ts';
 import { conversationBotAvatar, conversationBotName } from '../../state/cards/binding.ts';
 import { userDisplayName } from '../../state/profile/index.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
+import { build } from '../../ui/build.ts';
 import { elements } from '../../ui/elements.ts';
 import { tellsWhatIsNear, whenNearScreen } from '../../ui/near-screen.ts';
+import { draw, nothing, repeat } from '../../ui/template.ts';
 import { favoriteMessageIds } from '../notes/favorites.ts';
 import { boundCardInitial } from '../persona-face.ts';
-import { createProcessView, hasProcess } from '../turns/process-view.ts';
-import { MessageRow } from './message-row.ts';
+import { turnProcess, type Folds } from '../turns/process-view.ts';
+import { typesetterArrived } from './formulas.ts';
+import { keepInPlace } from './history-scroll.ts';
+import { messageRow, type RowLook } from './message-row.ts';
 
-/** Complete at once everywhere, so that a conversation opens exactly at its end. */
-const LAST_ROWS = tellsWhatIsNear ? 20 : Infinity;
+/** A row comes near the screen: plug-ins fill its slot, speech tells what went wrong. */
+export const messageRowShown = port<[row: HTMLElement, message: ChatMessage]>('[Chat] 消息行的附加内容出错:');
 
-// By message.
-const rows = new Map<string, MessageRow>();
-const processes = new Map<string, ReturnType<typeof createProcessView>>();
+const CHUNK_ROWS = 50;
+/** How long a frame draws chunks. The browser needs about as long again to take them in. */
+const SLICE_MS = 12;
 
-const rowOf = new WeakMap<Element, MessageRow>();
+/** Each conversation has a list of its own. */
+let list = build('div', '');
+/** Lists of conversations that the user has left. Removing thousands of rows at once would block the page, so they go in slices too. */
+const left: HTMLElement[] = [];
 
-export const findRow = (messageId: string) => rows.get(messageId);
+let chunks: Chunk[] = [];
+let arePlaced = true;
+/** Chunks that differ from their messages, in the order in which they are drawn. */
+const stale = new Set<Chunk>();
+/** By message. A message keeps its chunk, so that what the user has opened or selected there stays. */
+const homes = new Map<string, Chunk>();
+const chunkOf = new WeakMap<Element, Chunk>();
+/** New messages at the end, whose rows rise into the page. */
+const rising = new Set<string>();
 
-/** The row around an element of the history. */
-export const rowAround = (element: Element) => rowOf.get(element.closest('.message-item') ?? element);
+let look: RowLook;
+let favorites: ReturnType<typeof favoriteMessageIds>;
+let typesetterArrivals = 0;
+typesetterArrived.add(() => void (typesetterArrivals += 1));
 
-export const watchRows = () => whenNearScreen(elements.conversationHistory!, (row) => rowOf.get(row)?.comeNear());
+class Chunk {
+  readonly element = build('div', 'history-chunk');
+  /** At the end of the history all rows are complete from the start, so that a conversation opens exactly there. */
+  readonly isAtEnd: boolean;
+  messages: readonly ChatMessage[] = [];
+  /** What the rows showed when they were last drawn. */
+  #drawn: unknown[][] | null = null;
+  /** The messages whose rows are complete. */
+  readonly #complete = new Set<string>();
+  readonly #open = new Set<string>();
+  readonly #folds: Folds = {
+    isOpen: (key) => this.#open.has(key),
+    toggle: (key) => {
+      if (!this.#open.delete(key)) this.#open.add(key);
+      this.draw();
+    },
+  };
 
-export function formatRowsAgain() {
-  for (const row of rows.values()) row.formatAgain();
+  constructor(isAtEnd: boolean) {
+    this.isAtEnd = isAtEnd;
+    this.element.classList.toggle('is-at-end', isAtEnd);
+    chunkOf.set(this.element, this);
+  }
+
+  get isDrawn(): boolean {
+    return this.#drawn !== null;
+  }
+
+  /** Comparing takes far less time than drawing. */
+  get isStale(): boolean {
+    const drawn = this.#drawn;
+    return (
+      drawn?.length !== this.messages.length ||
+      this.messages.some((message, at) => contentOf(message).some((value, part) => value !== drawn[at]![part]))
+    );
+  }
+
+  draw(arrived = this.isAtEnd ? this.messages : []) {
+    const completed = arrived.filter(({ id }) => !this.#complete.has(id));
+    for (const { id } of completed) this.#complete.add(id);
+    this.#drawn = this.messages.map(contentOf);
+    stale.delete(this);
+    const row = (message: ChatMessage) => {
+      const process = message.role === 'user' ? turnProcess(message, this.#folds) : nothing;
+      return messageRow(message, look, favorites.has(message.id), this.#complete.has(message.id), process);
+    };
+    draw(
+      this.element,
+      repeat(this.messages, ({ id }) => id, row),
+    );
+    for (const message of completed) {
+      const element = this.rowOf(message);
+      messageRowShown.call(element, message);
+      if (rising.delete(message.id)) riseOnce(element);
+    }
+  }
+
+  rowOf(message: ChatMessage): HTMLElement {
+    return this.#rows()[this.messages.indexOf(message)]!;
+  }
+
+  messageOf(row: Element): ChatMessage | undefined {
+    return this.messages[[...this.#rows()].indexOf(row as HTMLElement)];
+  }
+
+  #rows = () => this.element.querySelectorAll<HTMLElement>('.message-item');
 }
 
-export function forgetRows() {
-  rows.clear();
-  processes.clear();
+/** All that may change in a row. */
+function contentOf(message: ChatMessage): unknown[] {
+  const { id, text, turnTrace, cutOff, voiceJp } = message;
+  return [look, id, text, turnTrace, cutOff, voiceJp, favorites.has(id)];
 }
 
-export function drawMessages(conversation: Conversation, animate: boolean): HTMLElement[] {
-  const visible = conversation.messages.filter(({ id, hidden }) => !hidden && !isPendingToolReply(id));
-  const favorites = favoriteMessageIds(conversation.id);
-  const speakers = { user: userDisplayName(), persona: conversationBotName(conversation) };
-  const initial = boundCardInitial(conversation);
-  const hasFace = showFace(conversationBotAvatar(conversation));
+/** Takes over what the conversation holds now. `drawSlice` then draws what has changed. */
+export function setMessages(conversation: Conversation, messages: readonly ChatMessage[], animate: boolean) {
+  favorites = favoriteMessageIds(conversation.id);
+  const nextLook: RowLook = {
+    user: userDisplayName(),
+    persona: conversationBotName(conversation),
+    initial: boundCardInitial(conversation),
+    hasFace: showFace(conversationBotAvatar(conversation)),
+    withReasoning: state.settings.thinkingMode,
+    typesetterArrivals,
+  };
+  // Chunks compare the object, so it stays the same until something differs.
+  if (JSON.stringify(nextLook) !== JSON.stringify(look)) look = nextLook;
 
-  return visible.flatMap((message, index) => {
-    const row = rows.get(message.id) ?? createRow(message, animate);
-    const isUser = message.role === 'user';
-    row.draw(message, {
-      speaker: isUser ? speakers.user : speakers.persona,
-      isFavorite: favorites.has(message.id),
-      initial,
-      hasFace,
-    });
-    if (index >= visible.length - LAST_ROWS) row.standAtEnd();
-    const process = isUser ? drawProcess(message) : null;
-    return process ? [row.element, process] : row.element;
+  const visible = messages.filter(({ id, hidden }) => !hidden && !isPendingToolReply(id));
+  chunks = arrange(visible, animate);
+  arePlaced = false;
+  stale.clear();
+  const changed = chunks.filter(({ isStale }) => isStale).reverse();
+  // First what the user may be looking at.
+  for (const chunk of changed) if (chunk.isAtEnd || chunk.isDrawn) stale.add(chunk);
+  for (const chunk of changed) stale.add(chunk);
+}
+
+/** Known messages stay in their chunks; those before, between and after them fill new ones. */
+function arrange(messages: readonly ChatMessage[], animate: boolean): Chunk[] {
+  const arranged = new Map<Chunk, ChatMessage[]>();
+  const end = chunks.at(-1);
+  let isPastEnd = !end;
+  let chunk: Chunk | undefined;
+  let own: ChatMessage[] = [];
+  for (const message of messages) {
+    const home = homes.get(message.id);
+    if (!chunk || (home ? !arranged.has(home) : own.length >= CHUNK_ROWS)) {
+      chunk = home && !arranged.has(home) ? home : new Chunk(isPastEnd || !tellsWhatIsNear);
+      arranged.set(chunk, (own = []));
+      isPastEnd ||= chunk === end;
+    }
+    own.push(message);
+    if (home !== chunk) homes.set(message.id, chunk);
+    if (!home && isPastEnd && animate) rising.add(message.id);
+  }
+  for (const [each, messagesOfEach] of arranged) {
+    each.messages = messagesOfEach;
+    each.element.style.setProperty('--rows', String(messagesOfEach.length));
+  }
+  return [...arranged.keys()];
+}
+
+/** Draws what has changed, for as long as a slice may take. True when nothing is left for the next frame. */
+export function drawSlice(): boolean {
+  const end = performance.now() + SLICE_MS;
+  const hasTime = () => performance.now() < end;
+  // What the user waits for comes before the clean-up, and everything else after it.
+  const [first] = stale;
+  first?.draw();
+  while (left[0] && hasTime()) (left[0].lastChild ?? left.shift()!).remove();
+  for (const chunk of stale) if (hasTime()) chunk.draw();
+  if (!arePlaced) {
+    const placed = repeat(
+      chunks,
+      (chunk) => chunk,
+      ({ element }) => element,
+    );
+    keepInPlace(list.firstElementChild, () => draw(list, placed));
+    arePlaced = true;
+  }
+  return stale.size + left.length === 0;
+}
+
+/** For a turn that has something new to tell. */
+export function redrawMessage(id: string) {
+  const chunk = homes.get(id);
+  if (chunk?.isDrawn) chunk.draw();
+}
+
+/** The complete row of a message; null when it isn't in the history, or not yet. */
+export function findRow(messageId: string): HTMLElement | null {
+  const chunk = homes.get(messageId);
+  const message = chunk?.messages.find(({ id }) => id === messageId);
+  if (!message) return null;
+  chunk!.draw([message]);
+  return chunk!.rowOf(message);
+}
+
+/** The message whose row an element belongs to. */
+export function messageAround(element: Element): ChatMessage | undefined {
+  const row = element.closest('.message-item');
+  return row ? chunkOf.get(row.parentElement!)?.messageOf(row) : undefined;
+}
+
+/** For a conversation that is opened. */
+export function beginList() {
+  chunks = [];
+  stale.clear();
+  homes.clear();
+  rising.clear();
+  list.className = 'history-left';
+  left.push(list);
+  list = build('div', '');
+  document.getElementById('historyEnd')!.before(list);
+}
+
+export const watchRows = () =>
+  whenNearScreen(elements.conversationHistory!, (element) => {
+    const chunk = chunkOf.get(element);
+    if (chunk && !chunk.isDrawn) chunk.draw();
+    const message = messageAround(element);
+    if (message) chunkOf.get(element.parentElement!)!.draw([message]);
   });
-}
 
 /** All rows of the persona take its picture from here. */
 function showFace(avatar: string): boolean {
@@ -67,25 +240,8 @@ function showFace(avatar: string): boolean {
   return Boolean(avatar);
 }
 
-function createRow(message: ChatMessage, animate: boolean): MessageRow {
-  const row = new MessageRow(message, animate);
-  rows.set(message.id, row);
-  rowOf.set(row.element, row);
-  return row;
-}
-
-/** Null as long as there is nothing to tell. */
-function drawProcess(message: ChatMessage): HTMLElement | null {
-  const trace = turnTrace(message);
-  const withReasoning = state.settings.thinkingMode;
-  if (!trace || !hasProcess(trace, withReasoning)) return null;
-  const process = processes.get(message.id) ?? createProcessView(message.id);
-  processes.set(message.id, process);
-  process.draw(trace, withReasoning);
-  return process.element;
-}
-
-/** For a turn that runs. False when what it tells has no place among the rows yet. */
-export function updateProcess(message: ChatMessage): boolean {
-  return processes.has(message.id) === (drawProcess(message) !== null);
+/** The class would play again whenever the history comes back, so it goes. */
+function riseOnce(element: HTMLElement) {
+  element.classList.add('animate-fade-in-up');
+  element.addEventListener('animationend', () => element.classList.remove('animate-fade-in-up'), { once: true });
 }

@@ -1,149 +1,102 @@
-/** A message in the history. What it needs to be looked at, it gets when it comes near the screen. */
+/** The row of a message. Off the screen the bare words are enough: they can be found, selected and measured. */
+import { guard } from 'lit-html/directives/guard.js';
+import { unsafeHTML } from 'lit-html/directives/unsafe-html.js';
 import { safeAttrId } from '../../base/html.ts';
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
-import { port } from '../../base/port.ts';
+import { estimateVoiceDurationSeconds, formatVoiceDuration } from '../../chat/speakable-text.ts';
 import type { ChatMessage } from '../../state/records.ts';
-import { build, icon } from '../../ui/build.ts';
-import { showTimeOfDay } from '../../ui/time-of-day.ts';
+import { html, icon, nothing, type TemplateResult } from '../../ui/template.ts';
+import { timeOfDay } from '../../ui/time-of-day.ts';
 import { CUT_OFF, isFormatted, messageDisplayText, renderMessageText } from './message-text.ts';
-import { createVoiceCard } from './voice-card.ts';
 
-/** What a row says beside the message's own words. */
-export interface RowContext {
-  speaker: string;
-  isFavorite: boolean;
-  /** The persona's face: the initial of the conversation's own card, or a picture that all rows share. */
+/** What the rows of a conversation say beside the messages' own words. */
+export interface RowLook {
+  user: string;
+  persona: string;
+  /** The initial of the conversation's own card, shown as the persona's face. */
   initial: string;
   hasFace: boolean;
+  /** Whether the persona's thoughts are shown. */
+  withReasoning: boolean;
+  /** A formula is drawn anew when this changes. */
+  typesetterArrivals: number;
 }
 
-/** A row is about to be seen: plug-ins fill its slot, speech tells what went wrong. */
-export const messageRowShown = port<[row: HTMLElement, message: ChatMessage]>('[Chat] 消息行的附加内容出错:');
-
-// Copied for every row: with thousands of them, that is what opening a conversation costs.
-const prototypes = { user: createPrototype('user'), ai: createPrototype('ai') };
-
-function createPrototype(by: 'user' | 'ai'): HTMLElement {
-  const keep = build('button', 'message-action-btn text-dim', icon('star'), '收藏');
-  keep.type = 'button';
-  const speaker = build('span', by === 'user' ? 'msg-name' : 'ai-speaker-name');
-  // Screen readers jump from message to message by these two roles.
-  speaker.role = 'heading';
-  speaker.ariaLevel = '2';
-  const head = build(
-    'div',
-    'msg-head',
-    speaker,
-    build('span', 'message-time'),
-    keep,
-    build('span', 'message-slot-actions'),
-  );
-  const bubble = build('div', `bubble-${by}`, head, build('div', 'whitespace-pre-wrap'));
-  const row = build(
-    'div',
-    `message-item message-item-${by}`,
-    build('div', 'msg-line', build('div', 'msg-col', bubble)),
-  );
-  row.role = 'article';
-  return row;
+/**
+ * `isComplete` is false off the screen, where the bare words do. `after` follows the row.
+ *
+ * No white space stands between the tags: with 20,000 rows it would be a third of the page's nodes.
+ */
+export function messageRow(
+  message: ChatMessage,
+  look: RowLook,
+  isFavorite: boolean,
+  isComplete: boolean,
+  after: unknown,
+): TemplateResult {
+  const id = safeAttrId(message.id);
+  const isUser = message.role === 'user';
+  const by = isUser ? 'user' : 'ai';
+  const speaker = isUser ? look.user : look.persona;
+  const face = isUser ? '' : `${look.initial && 'is-bound-card'} ${look.hasFace ? 'has-bot-avatar' : ''}`;
+  const words = messageDisplayText(message.text);
+  // Screen readers jump from message to message by the roles "article" and "heading".
+  return html`<div
+    id="msg-${id}"
+    class="message-item message-item-${by} ${face}"
+    role="article"
+    aria-label=${speaker}
+    data-card-initial=${(!isUser && look.initial) || nothing}
+    ><div class="msg-line"
+      ><div class="msg-col"
+        ><div class="bubble-${by}"
+          ><div class="msg-head"
+            ><span
+              class=${isUser ? 'msg-name' : 'ai-speaker-name'}
+              role="heading"
+              aria-level="2"
+              .textContent=${speaker}
+            ></span
+            ><span class="message-time">${isComplete ? timeOfDay(message.timestamp) : message.timestamp}</span
+            ><button type="button" class="message-action-btn ${isFavorite ? 'text-warn' : 'text-dim'}"
+              ><svg class="icon ${isFavorite ? 'is-filled' : ''}"><use href="#i-star"></use></svg
+              >${isFavorite ? '已收藏' : '收藏'}</button
+            ><span class="message-slot-actions" data-message-id=${id}></span
+          ></div
+          >${isComplete ? picture(message) : nothing}<div class="whitespace-pre-wrap" ?hidden=${isUser && !words}
+            >${isComplete ? formatted(message.text, words, look) : words}</div
+          >${isComplete ? [message.cutOff ? cutOffNote : nothing, isUser ? nothing : voiceCard(message)] : nothing}</div
+        ></div
+      ></div
+    ></div
+  >${after}`;
 }
+const formatted = (text: string, words: string, { typesetterArrivals }: RowLook) =>
+  isFormatted(words) ? guard([text, typesetterArrivals], () => unsafeHTML(renderMessageText(text))) : words;
 
-export class MessageRow {
-  readonly element: HTMLElement;
-  readonly #bubble: HTMLElement;
-  readonly #speaker: HTMLElement;
-  readonly #keep: HTMLElement;
-  readonly #text: HTMLElement;
-  #message: ChatMessage;
-  #drawnText: string | null = null;
-  #context: RowContext = { speaker: '', isFavorite: false, initial: '', hasFace: false };
-  #isNear = false;
+const picture = ({ role, imageDataUrl, imageName }: ChatMessage) =>
+  role === 'user' && isSafeComposerImageDataUrl(imageDataUrl)
+    ? html`<img class="message-image" src=${imageDataUrl} alt=${imageName || '用户发送的图片'} />`
+    : nothing;
 
-  constructor(message: ChatMessage, animate: boolean) {
-    this.#message = message;
-    this.element = prototypes[message.role === 'user' ? 'user' : 'ai'].cloneNode(true) as HTMLElement;
-    this.element.id = `msg-${safeAttrId(message.id)}`;
-    if (animate) riseOnce(this.element);
-    const part = (selector: string) => this.element.querySelector<HTMLElement>(selector)!;
-    this.#bubble = part('.bubble-user, .bubble-ai');
-    this.#speaker = part('.msg-name, .ai-speaker-name');
-    this.#keep = part('.message-action-btn');
-    this.#text = part('.whitespace-pre-wrap');
-    part('.message-time').textContent = String(message.timestamp ?? '');
-    part('.message-slot-actions').dataset.messageId = safeAttrId(message.id);
-  }
+const cutOffNote = html`<div class="message-cut-off">${CUT_OFF.note}<span>${CUT_OFF.hint}</span></div>`;
 
-  get message(): ChatMessage {
-    return this.#message;
-  }
+const waveform = Array.from({ length: 15 }, () => html`<span class="voice-wave-bar"></span>`);
 
-  /** Touches only what has changed. */
-  draw(message: ChatMessage, context: RowContext) {
-    const drawn = this.#context;
-    this.#context = context;
-    this.#message = message;
-    if (message.text !== this.#drawnText) this.#drawText();
-    if (context.speaker !== drawn.speaker) this.#speaker.textContent = this.element.ariaLabel = context.speaker;
-    if (context.isFavorite !== drawn.isFavorite) this.#drawFavorite(context.isFavorite);
-    if (message.role !== 'user' && (context.initial !== drawn.initial || context.hasFace !== drawn.hasFace))
-      this.#drawFace(context);
-  }
-
-  #drawFace({ initial, hasFace }: RowContext) {
-    const { classList, dataset } = this.element;
-    classList.toggle('is-bound-card', Boolean(initial));
-    classList.toggle('has-bot-avatar', hasFace);
-    if (initial) dataset.cardInitial = initial;
-    else delete dataset.cardInitial;
-  }
-
-  /** The last rows always have their true size. */
-  standAtEnd() {
-    this.element.classList.add('is-at-end');
-    this.comeNear();
-  }
-
-  comeNear() {
-    if (this.#isNear) return;
-    this.#isNear = true;
-    const { role, timestamp, imageDataUrl, imageName, cutOff } = this.#message;
-    if (role === 'user' && isSafeComposerImageDataUrl(imageDataUrl)) {
-      this.#text.before(
-        Object.assign(build('img', 'message-image'), { src: imageDataUrl, alt: imageName || '用户发送的图片' }),
-      );
-    }
-    if (cutOff) this.#text.after(build('div', 'message-cut-off', CUT_OFF.note, build('span', '', CUT_OFF.hint)));
-    if (role !== 'user') this.#bubble.append(createVoiceCard(this.#message));
-    showTimeOfDay(this.element.querySelector('.message-time')!, timestamp);
-    this.#drawText();
-    messageRowShown.call(this.element, this.#message);
-  }
-
-  /** Off the screen the bare words are enough: they can be found, selected and measured. */
-  #drawText() {
-    const { text } = this.#message;
-    this.#drawnText = text;
-    const words = messageDisplayText(text);
-    const markup = this.#isNear && isFormatted(words) ? renderMessageText(text) : '';
-    if (markup) this.#text.innerHTML = markup;
-    else this.#text.textContent = words;
-    this.#text.hidden = !words && this.#message.role === 'user';
-  }
-
-  formatAgain() {
-    if (this.#isNear) this.#drawText();
-  }
-
-  #drawFavorite(isFavorite: boolean) {
-    this.#keep.classList.toggle('text-warn', isFavorite);
-    this.#keep.classList.toggle('text-dim', !isFavorite);
-    this.#keep.querySelector('.icon')!.classList.toggle('is-filled', isFavorite);
-    this.#keep.lastChild!.textContent = isFavorite ? '已收藏' : '收藏';
-  }
-}
-
-/** A class that stayed would play again whenever the history comes back. */
-function riseOnce(element: HTMLElement) {
-  element.classList.add('animate-fade-in-up');
-  element.addEventListener('animationend', () => element.classList.remove('animate-fade-in-up'), { once: true });
-}
+/** Plays the reply aloud, and says how long that takes. The speech subsystem marks what plays and what failed. */
+const voiceCard = ({ id, voiceJp, text }: ChatMessage) =>
+  html`<div class="ai-voice-card">
+    <button
+      type="button"
+      class="ai-voice-player"
+      id="voice-player-${safeAttrId(id)}"
+      aria-label="播放欧丝翠的语音"
+    >
+      <span class="voice-play-box"
+        >${icon('play', 'icon voice-icon-play')}${icon('pause', 'icon voice-icon-pause')}</span
+      >
+      <span class="voice-duration">${formatVoiceDuration(estimateVoiceDurationSeconds(voiceJp || text))}</span>
+      <span class="voice-waveform">${waveform}</span>
+    </button>
+    <div class="ai-voice-error hidden" role="status" aria-live="polite"></div>
+  </div>`;

@@ -1,4 +1,4 @@
-/** Tells users who can't see the screen how their question fares, while the focus stays in the field. */
+/** Tells users of screen readers how a turn goes, while the focus stays in the composer. */
 import { turnEvents, type TurnEvent } from '../../chat/turn/index.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
@@ -19,7 +19,7 @@ export function startTurnStatus() {
   });
 }
 
-/** What a screen reader says; null when there is nothing new. A failure has its own dialog, and nobody is typing any more. */
+/** What a screen reader says; null when there is nothing new. A failure has its own dialog; the empty text only takes back that the persona is typing. */
 function statusAfter(event: TurnEvent): string | null {
   if (event.type === 'begin') return '正在输入…';
   if (event.type === 'notice') return event.text;

@@ -1,49 +1,95 @@
-/** What the persona did for a turn: one line that opens into rows, which open into their details. */
+/** What the persona did for a turn: one line that opens into steps, which open into their details. */
+import { guard } from 'lit-html/directives/guard.js';
 import { safeAttrId } from '../../base/html.ts';
-import { build, icon } from '../../ui/build.ts';
-import { setChildren } from '../../ui/children.ts';
-import { processEntries, processSummary } from './process-entries.ts';
-import { createProcessRow, foldButton } from './process-row.ts';
-import type { TurnTrace } from '../../chat/turn/trace.ts';
+import { turnTrace } from '../../chat/turn/trace.ts';
+import { state } from '../../state/app-state.ts';
+import type { ChatMessage } from '../../state/records.ts';
+import { growingText } from '../../ui/grow-text.ts';
+import { html, icon, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
+import {
+  processEntries,
+  processStateLabel,
+  processSummary,
+  type ProcessArg,
+  type ProcessDetail,
+  type ProcessEntry,
+} from './process-entries.ts';
 
-/** Whether there is anything to look into. */
-export const hasProcess = (trace: TurnTrace, withReasoning: boolean) => processSummary(trace, withReasoning).length > 0;
+/** What the user has opened, by key. */
+export interface Folds {
+  isOpen(key: string): boolean;
+  toggle(key: string): void;
+}
 
-export function createProcessView(messageId: string) {
-  const element = build('div', 'turn-process');
-  element.id = `turn-process-${safeAttrId(messageId)}`;
-  const summary = foldButton('turn-summary', element, 'is-expanded', drawRows);
-  const toggle = build('span', 'turn-summary-toggle', icon('chev-r'));
-  const rows = new Map<string, ReturnType<typeof createProcessRow>>();
-  let shown: { trace: TurnTrace; withReasoning: boolean };
-  let said = '';
-  element.append(summary);
+const ICONS: Readonly<Record<string, string>> = {
+  read: 'book',
+  write: 'pencil',
+  search: 'search',
+  command: 'terminal',
+  phone: 'phone',
+  file: 'file',
+  think: 'bulb',
+  phase: 'page',
+  browser: 'browser',
+};
 
-  /** Rows that are there already stay, with all that is open, scrolled or selected in them. */
-  function drawRows() {
-    const drawn = processEntries(shown.trace, shown.withReasoning).map((entry) => {
-      const row = rows.get(entry.key) ?? createProcessRow(entry.key);
-      rows.set(entry.key, row);
-      row.draw(entry);
-      return row.element;
-    });
-    setChildren(element, [summary, ...drawn]);
-  }
+const BLOCK_VALUE_LENGTH = 80;
 
-  return {
-    element,
-    /** Most are never opened, and until then have no rows. */
-    draw(trace: TurnTrace, withReasoning: boolean) {
-      shown = { trace, withReasoning };
-      const bits = processSummary(trace, withReasoning);
-      if (bits.join('·') !== said) {
-        said = bits.join('·');
-        summary.replaceChildren(
-          ...bits.flatMap((bit, index) => (index ? [build('span', 'turn-summary-sep', '·'), bit] : [bit])),
-          toggle,
-        );
-      }
-      if (element.classList.contains('is-expanded')) drawRows();
-    },
+/** Nothing for a message without steps to show. */
+export function turnProcess(message: ChatMessage, folds: Folds): TemplateResult | typeof nothing {
+  const trace = turnTrace(message);
+  const withReasoning = state.settings.thinkingMode;
+  const summary = trace ? processSummary(trace, withReasoning) : [];
+  if (!trace || summary.length === 0) return nothing;
+
+  const id = safeAttrId(message.id);
+  const isOpen = folds.isOpen(id);
+  const bits = summary.map((bit, at) => (at ? html`<span class="turn-summary-sep">·</span>${bit}` : bit));
+  const row = (entry: ProcessEntry) => {
+    const key = `${id}/${entry.key}`;
+    const isRowOpen = folds.isOpen(key);
+    return guard([entry.version, isRowOpen], () => processRow(entry, isRowOpen, () => folds.toggle(key)));
   };
+  return html`<div id="turn-process-${id}" class="turn-process ${isOpen ? 'is-expanded' : ''}">
+    <button type="button" class="turn-summary" aria-expanded=${isOpen} @click=${() => folds.toggle(id)}>
+      ${bits}<span class="turn-summary-toggle">${icon('chev-r')}</span>
+    </button>
+    ${isOpen ? repeat(processEntries(trace, withReasoning), ({ key }) => key, row) : nothing}
+  </div>`;
+}
+
+function processRow(entry: ProcessEntry, isOpen: boolean, toggle: () => void): TemplateResult {
+  const { key, kind, state, title, summary, duration } = entry;
+  return html`<div class="process-row ${isOpen ? 'is-open' : ''}" data-key=${key} data-kind=${kind} data-state=${state}>
+    <button type="button" class="process-row-head" aria-expanded=${isOpen} @click=${toggle}>
+      <span class="process-row-icon">${icon(ICONS[kind] ?? 'clock')}</span>
+      <span class="process-state"></span>
+      <span class="process-row-title">${title}</span>
+      <span class="process-row-summary">${summary}</span>
+      <span class="process-row-duration" ?hidden=${!duration}>${duration}</span>
+      <span class="process-row-status">${processStateLabel(state)}</span>
+      <span class="process-row-chevron">${icon('chev-r')}</span>
+    </button>
+    <div class="process-row-body">${isOpen ? body(entry) : nothing}</div>
+  </div>`;
+}
+
+const body = ({ reasoning, details }: ProcessEntry) =>
+  reasoning === undefined
+    ? details().map(detail)
+    : html`<div class="process-reasoning">${growingText(reasoning)}</div>`;
+
+const detail = ({ label, text, args }: ProcessDetail) =>
+  html`<div class="process-row-label">${label}</div>
+    ${
+      args
+        ? html`<div class="process-args">${args.map(argument)}</div>`
+        : html`<pre class="process-phase-text">${growingText(text ?? '')}</pre>`
+    }`;
+
+function argument({ key, value }: ProcessArg): TemplateResult {
+  const name = key ? html`<span class="process-arg-key">${key}</span>` : nothing;
+  return value.includes('\n') || value.length > BLOCK_VALUE_LENGTH
+    ? html`<div class="process-arg process-arg-block">${name}<pre class="process-arg-value">${value}</pre></div>`
+    : html`<div class="process-arg">${name}<code class="process-arg-value">${value}</code></div>`;
 }

@@ -1,0 +1,116 @@
+/**
+ * Below the messages: the reply that is to come (three stars first, then the words as they are typed
+ * out), or a line that asks again for one that didn't come.
+ */
+import { guard } from 'lit-html/directives/guard.js';
+import { cutText } from '../../base/text.ts';
+import { conversationBotAvatar, conversationBotName } from '../../state/cards/binding.ts';
+import type { ChatMessage, Conversation } from '../../state/records.ts';
+import { elements } from '../../ui/elements.ts';
+import { growingText } from '../../ui/grow-text.ts';
+import { fadeOut, prefersReducedMotion } from '../../ui/motion.ts';
+import { draw, html, icon, nothing, type TemplateResult } from '../../ui/template.ts';
+import { requestReply } from '../composer/submit.ts';
+import { boundCardInitial, personaFace } from '../persona-face.ts';
+import { isReplyStopped, isUnanswered, replySoFar, type LiveTurn } from '../turns/live-turns.ts';
+import { revealMore } from '../turns/preview-text.ts';
+
+const box = document.getElementById('historyEnd')!;
+
+interface Bubble {
+  /** The user's message that is being answered. */
+  messageId: string;
+  view: TemplateResult;
+  isPreview: boolean;
+  /** How many characters are typed out. */
+  revealed: number;
+}
+
+let bubble: Bubble | null = null;
+let isLeaving = false;
+
+export const isReplyPreviewed = () => bubble?.isPreview === true;
+
+export function clearHistoryEnd() {
+  bubble = null;
+  isLeaving = false;
+  draw(box, nothing);
+}
+
+/** True while words wait to be typed out. With `atOnce` they are there from the start. */
+export function drawHistoryEnd(
+  conversation: Conversation,
+  lastMessage: ChatMessage | undefined,
+  turn: LiveTurn | undefined,
+  atOnce: boolean,
+): boolean {
+  if (turn) return drawReplySoFar(conversation, turn, atOnce);
+  if (bubble && !isLeaving) removeBubble(bubble);
+  drawBoth(lastMessage && isUnanswered(lastMessage.id) ? resendLine(conversation, lastMessage) : nothing);
+  return false;
+}
+
+const drawBoth = (again: unknown) => draw(box, html`${bubble?.view ?? nothing}${again}`);
+
+function drawReplySoFar(conversation: Conversation, turn: LiveTurn, atOnce: boolean): boolean {
+  if (isLeaving) clearHistoryEnd();
+  const text = replySoFar(turn);
+  const before = bubble?.messageId === turn.messageId ? bubble.revealed : atOnce ? text.length : 0;
+  const revealed = prefersReducedMotion() ? text.length : revealMore(before, text.length);
+  const view = text ? previewBubble(conversation, cutText(text, revealed)) : thinkingBubble(conversation, turn.notice);
+  bubble = { messageId: turn.messageId, view, isPreview: text !== '', revealed };
+  drawBoth(nothing);
+  return revealed < text.length;
+}
+
+/** The reply takes the place of its preview at once; without a reply the bubble fades. */
+function removeBubble({ messageId }: Bubble) {
+  if (!isUnanswered(messageId)) return void (bubble = null);
+  const element = box.firstElementChild!;
+  isLeaving = true;
+  fadeOut(element, () => {
+    // Another turn or conversation may have taken the box meanwhile.
+    if (!element.isConnected) return;
+    element.remove();
+    bubble = null;
+    isLeaving = false;
+  });
+}
+
+const face = (conversation: Conversation) =>
+  guard([conversationBotAvatar(conversation), boundCardInitial(conversation)], () =>
+    personaFace(conversation, { letter: 'ai-av-letter' }),
+  );
+
+const thinkingBubble = (conversation: Conversation, notice: string) =>
+  html`<div id="thinking-bubble" class="animate-fade-in-up">
+    <div class="dived-chat-avatar" aria-hidden="true">${face(conversation)}</div>
+    <div class="bubble-ai">
+      <span class="thinking-dot"></span><span class="thinking-dot"></span><span class="thinking-dot"></span>
+      <span class="thinking-label">${notice || '欧丝翠正在想...'}</span>
+    </div>
+  </div>`;
+
+const previewBubble = (conversation: Conversation, text: string) =>
+  html`<div id="streaming-reply-preview" class="animate-fade-in-up">
+    <div class="dived-chat-avatar" aria-hidden="true">${face(conversation)}</div>
+    <div class="bubble-ai">
+      <div class="msg-head">
+        <span class="ai-speaker-name">${conversationBotName(conversation)}</span>
+        <span>正在输入…</span>
+      </div>
+      <div id="streaming-reply-text" class="whitespace-pre-wrap typing-cursor">${growingText(text)}</div>
+    </div>
+  </div>`;
+
+function resendLine(conversation: Conversation, message: ChatMessage): TemplateResult {
+  const resend = () => {
+    requestReply(message, conversation);
+    // The line goes, and the focus with it.
+    elements.conversationHistory!.focus({ preventScroll: true });
+  };
+  return html`<div class="resend-line">
+    ${isReplyStopped(message.id) ? '已停止回复' : '还没有收到回复'}
+    <button type="button" class="btn btn-quiet btn-sm" @click=${resend}>${icon('refresh')}重新发送</button>
+  </div>`;
+}

@@ -1,0 +1,47 @@
+import { beforeAll, expect, test, vi } from 'vitest';
+import { state } from '../../state/app-state.ts';
+import { changes } from '../../state/changes.ts';
+import type { ChatMessage } from '../../state/records.ts';
+import { freshSettings } from '../../state/settings/defaults.ts';
+import { drawHistory, startHistoryView } from './history-view.ts';
+
+const message = (id: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
+  id,
+  role: 'user',
+  text: `${id} 说`,
+  timestamp: '20:15:00',
+  ...more,
+});
+
+const rows = () => [...document.querySelectorAll<HTMLElement>('#conversationHistory .message-item')];
+const texts = () => rows().map((row) => row.querySelector('.whitespace-pre-wrap')!.textContent);
+const isDrawn = () => vi.waitUntil(() => rows().length === shown().length && texts().at(-1) === shown().at(-1), 15_000);
+const shown = () => state.conversations[0]!.messages.filter(({ hidden }) => !hidden).map(({ text }) => text);
+
+beforeAll(() => {
+  state.settings = freshSettings();
+  state.conversations = [{ id: 'c', messages: Array.from({ length: 130 }, (_, at) => message(`m${at}`)) }];
+  state.currentConversationId = 'c';
+  startHistoryView();
+});
+
+test('the end is there at once, and the earlier messages follow', async () => {
+  drawHistory();
+  expect([rows().length < 100, texts().at(-1)]).toEqual([true, 'm129 说']);
+  await isDrawn();
+  expect(texts()).toEqual(shown());
+});
+
+test('rows follow their messages, and those that stay keep their elements', async () => {
+  const before = new Map(rows().map((row) => [row.id, row]));
+  const conversation = state.conversations[0]!;
+  conversation.messages[50]!.text = '改过了';
+  conversation.messages.splice(10, 3);
+  conversation.messages.splice(60, 0, message('from another device'), message('tool', { hidden: true }));
+  conversation.messages.push(message('new'));
+  changes.conversations.call();
+  await isDrawn();
+  expect(texts()).toEqual(shown());
+  const kept = rows().filter((row) => before.get(row.id) === row);
+  expect(kept.length).toBe(127);
+});

@@ -1,0 +1,110 @@
+import type { Page } from 'playwright-core';
+import { beforeEach, describe, expect, test } from 'vitest';
+import { CHROMIUM } from './browser.ts';
+import { stage } from './stage.ts';
+
+const MESSAGES = 1500;
+
+const messages = Array.from({ length: MESSAGES }, (_, at) => ({
+  id: `m${at}`,
+  role: at % 2 ? 'ai' : 'user',
+  text: at % 2 ? `第${at}夜的回信。**${'雾散之前，先把茶喝完。'.repeat((at % 7) + 1)}**` : `第${at}夜`,
+  timestamp: '20:15:00',
+}));
+
+const DATA = {
+  ostrel_open_conversations: [
+    { id: 'long', title: '长谈', messages },
+    {
+      id: 'short',
+      title: '短谈',
+      messages: messages.slice(0, 2).map((message) => ({ ...message, id: `s${message.id}` })),
+    },
+  ],
+  ostrel_open_favorites: [
+    { id: 'f', type: 'message', conversationId: 'long', messageId: 'm3', text: '第3夜', role: 'ai' },
+  ],
+  ostrel_open_current_conv: 'short',
+  ostrel_open_settings: { announcementAgreed: true },
+};
+
+const count = (page: Page) => page.locator('.message-item').count();
+
+/** What stands in the page one frame after a click, and whether its end is in sight. */
+const openLong = (page: Page) =>
+  page.evaluate(async () => {
+    document.querySelector<HTMLElement>('[data-conv-id="long"]')!.click();
+    const { scrollHeight, clientHeight, scrollTop } = document.getElementById('conversationHistory')!;
+    const rows = document.querySelectorAll('#conversationHistory .message-item');
+    return {
+      rows: rows.length,
+      last: rows[rows.length - 1]!.id,
+      below: Math.round(scrollHeight - clientHeight - scrollTop),
+    };
+  });
+
+describe.skipIf(!CHROMIUM)('a conversation of years', () => {
+  const shared = stage();
+  let page: Page;
+  beforeEach(async () => {
+    const data = Object.fromEntries(Object.entries(DATA).map(([key, value]) => [key, JSON.stringify(value)]));
+    await fetch(`${shared.server.url}/api/store`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ data }),
+    });
+    page = await shared.open({ viewport: { width: 1280, height: 800 } });
+  }, 30_000);
+
+  test('opens at its end at once, and what is read stays in place while the earlier messages come', async () => {
+    const opened = await openLong(page);
+    expect(opened).toMatchObject({ last: `msg-m${MESSAGES - 1}`, below: 0 });
+    expect(opened.rows).toBeLessThan(100);
+
+    await page.mouse.move(700, 400);
+    await page.mouse.wheel(0, -700);
+    const moved = await page.evaluate(async (all) => {
+      const frame = () => new Promise(requestAnimationFrame);
+      for (let i = 0; i < 10; i++) await frame();
+      const history = document.getElementById('conversationHistory')!;
+      const row = document.elementFromPoint(700, 400)!.closest('.message-item')!;
+      const start = row.getBoundingClientRect().top;
+      let furthest = 0;
+      while (history.querySelectorAll('.message-item').length < all) {
+        await frame();
+        furthest = Math.max(furthest, Math.abs(row.getBoundingClientRect().top - start));
+      }
+      return furthest;
+    }, MESSAGES);
+    expect(moved).toBeLessThan(2);
+
+    // The browser's own search and a selection reach across all of it.
+    const found = await page.evaluate(
+      (last) => {
+        const isFound = (window as unknown as { find(text: string): boolean }).find('第1夜的回信');
+        getSelection()!.selectAllChildren(document.getElementById('conversationHistory')!);
+        const text = getSelection()!.toString();
+        return [isFound, text.includes('第0夜'), text.includes(last)];
+      },
+      `第${MESSAGES - 1}夜`,
+    );
+    expect(found).toEqual([true, true, true]);
+    expect(await page.locator('.message-slot-actions').count()).toBe(MESSAGES);
+  });
+
+  test('leads to a kept message before the page has drawn it', async () => {
+    await page.click('#railNotesBtn');
+    await page.locator('.note-card').click();
+    await page.getByText('跳转到对话').click();
+    await page.locator('#msg-m3.highlight-pulse').waitFor();
+    const top = () => page.locator('#msg-m3').evaluate((element) => element.getBoundingClientRect().top);
+    await expect.poll(() => count(page)).toBe(MESSAGES);
+    expect(await top()).toBeGreaterThan(60);
+    expect(await top()).toBeLessThan(700);
+
+    // The rows of a conversation that is left go, and don’t come back with the next.
+    await page.click('#railChatBtn');
+    await page.click('[data-conv-id="short"]');
+    await expect.poll(() => count(page)).toBe(2);
+  });
+});
