@@ -183,7 +183,7 @@ test.each([
     const messages = (['user', 'ai'] as const).flatMap((role) =>
       Array<ChatMessage>(round).fill({ id: '', role, text: '', timestamp: '' }),
     );
-    summariseWhenDue({ id: 'c', messages });
+    void summariseWhenDue({ id: 'c', messages });
     await vi.advanceTimersByTimeAsync(800);
   }
   expect(noted).toEqual(expected);

@@ -4,6 +4,7 @@ import { live2dService } from '../../platform/runtime.ts';
 import { Store } from '../../platform/store/index.ts';
 import { currentAgentAccess } from '../../state/agent-access.ts';
 import { findConversation, state } from '../../state/app-state.ts';
+import { loadHistory } from '../../state/conversation-records.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { agent, memory, speech, type SpeechService } from '../services.ts';
@@ -83,19 +84,24 @@ function commitReply(turn: Turn, reply: ChatMessage) {
       access: currentAgentAccess(),
       conversationId: conversation.id,
     });
-  summariseWhenDue(conversation);
+  void summariseWhenDue(conversation);
 }
 
 /** Every few messages of the user, the persona notes down what is worth remembering. */
-export function summariseWhenDue({ id, messages }: Conversation) {
+export async function summariseWhenDue(conversation: Conversation) {
   const { autoMemory, memoryEvery } = state.settings;
-  const rounds = messages.filter(({ role }) => role === 'user').length;
-  if (!autoMemory || rounds % Math.max(MEMORY_EVERY_LEAST, memoryEvery || MEMORY_EVERY_DEFAULT) !== 0) return;
+  if (!autoMemory) return;
+  try {
+    // Soon after a start the page may know only the end of the conversation.
+    const rounds = (await loadHistory(conversation)).filter(({ role }) => role === 'user').length;
+    if (rounds % Math.max(MEMORY_EVERY_LEAST, memoryEvery || MEMORY_EVERY_DEFAULT) !== 0) return;
 
-  console.log(`[记忆] 自动整理触发（第 ${rounds} 轮）`);
-  setTimeout(() => {
-    memory.current?.requestMemorySummary(id).catch((error) => console.warn('[记忆] 自动整理失败:', error));
-  }, MEMORY_DELAY_MS);
+    console.log(`[记忆] 自动整理触发（第 ${rounds} 轮）`);
+    await new Promise((later) => setTimeout(later, MEMORY_DELAY_MS));
+    await memory.current?.requestMemorySummary(conversation.id);
+  } catch (error) {
+    console.warn('[记忆] 自动整理失败:', error);
+  }
 }
 
 /** Null when there is no speech output or nothing to speak with. */
