@@ -71,7 +71,6 @@ test('no imports form a circle', () => {
 
 /** Known exceptions. Delete each line as soon as its file does without that import. */
 const STILL_USE_UI = [
-  'client/state/cards/operations.ts → client/ui/dialogs.ts',
   'client/state/view.ts → client/ui/layout.ts',
 ];
 

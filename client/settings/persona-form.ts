@@ -1,18 +1,18 @@
-/** The persona's card and the choice among the cards. */
+/** The persona tab: the choice among the cards, and the form of one card. */
 import { cardText, worldText } from '../chat/prompt/persona.ts';
 import { ROLEPLAY_CORE_PROTOCOL } from '../chat/prompt/texts.ts';
 import { state } from '../state/app-state.ts';
-import { addCard, beforeCardChange, deleteCard, renameCard, switchCard, UNNAMED } from '../state/cards/index.ts';
+import { addCard, currentCard, deleteCard, editCard, switchCard, UNNAMED } from '../state/cards/index.ts';
 import { changes } from '../state/changes.ts';
 import { DEFAULT_CHARACTER_CARD } from '../state/persona/default-card.ts';
 import type { CharacterCard } from '../state/records.ts';
-import { showCustomAlert, showCustomConfirm } from '../ui/dialogs.ts';
+import { showCustomAlert, showCustomConfirm, showCustomPrompt } from '../ui/dialogs.ts';
 import { fillSelect } from '../ui/fill-select.ts';
-import { endEditing, flushAutoSave, isEdited, savesItself, show } from './auto-save.ts';
-import { editCard } from './card-edits.ts';
+import { endEditing, isEdited, savesItself, show } from './auto-save.ts';
 
-export function startPersonaForm(page: Pick<Document, 'getElementById'> = document) {
-  const byId = <T extends HTMLElement = HTMLInputElement>(id: string) => page.getElementById(id) as T;
+const byId = <T extends HTMLElement = HTMLInputElement>(id: string) => document.getElementById(id) as T;
+
+export function startPersonaForm() {
   const select = byId<HTMLSelectElement>('ccPresetSelect');
   const fields: Readonly<Record<keyof CharacterCard, HTMLInputElement>> = {
     name: byId('ccName'),
@@ -23,7 +23,7 @@ export function startPersonaForm(page: Pick<Document, 'getElementById'> = docume
   };
   const members = Object.keys(fields) as (keyof CharacterCard)[];
 
-  /** The card in the form. Edits go there, also when another device makes a different card current. */
+  /** The card in the form. Edits are saved there, even if another device makes a different card current meanwhile. */
   let shownId = '';
 
   function draw() {
@@ -44,32 +44,67 @@ export function startPersonaForm(page: Pick<Document, 'getElementById'> = docume
     showPrompt(Object.fromEntries(texts) as CharacterCard);
   }
 
-  async function resetCharacterCard() {
+  async function resetCard() {
     const id = shownId;
     const question = `用默认欧丝翠卡换掉「${fields.name.value.trim() || UNNAMED}」现在的内容？\n\n换掉之后没办法恢复。`;
-    // An edit that still waits would undo it, and once it has ended the form may show another card.
+    // A pending edit would be written over the default card.
     endEditing();
     if (await showCustomConfirm(question, '确认', { plain: true })) editCard(id, DEFAULT_CHARACTER_CARD);
   }
 
   for (const member of members)
     savesItself(fields[member], () => editCard(shownId, { [member]: fields[member].value.trim() }));
-  select.addEventListener('change', () => switchCard(select.value));
-  byId('ccPresetNew').addEventListener('click', () => addCard(false));
-  byId('ccPresetDup').addEventListener('click', () => addCard(true));
-  byId('ccPresetRename').addEventListener('click', renameCard);
-  byId('ccPresetDelete').addEventListener('click', deleteCard);
+  select.addEventListener('change', () => {
+    const id = select.value;
+    endEditing();
+    switchCard(id);
+  });
+  byId('ccPresetNew').addEventListener('click', () => void askForNewCard());
+  byId('ccPresetDup').addEventListener('click', () => void askForCopy());
+  byId('ccPresetRename').addEventListener('click', () => void askForName());
+  byId('ccPresetDelete').addEventListener('click', () => void askToDelete());
   byId('previewPromptBtn').addEventListener('click', previewPrompt);
-  byId('resetCharacterBtn').addEventListener('click', resetCharacterCard);
-  beforeCardChange.add(flushAutoSave);
-  beforeCardChange.add(endEditing);
+  byId('resetCharacterBtn').addEventListener('click', () => void resetCard());
   changes.cards.add(draw);
-  // An edit that has ended leaves the form free to follow the current card.
+  // After an edit has been saved, the form may show the current card again.
   changes.settings.add(draw);
   draw();
 }
 
-/** What the card makes of the model, word for word as it is sent. */
+// Another device may replace the list while a dialog is open. What follows the answer therefore goes by the card's id.
+
+async function askForNewCard() {
+  endEditing();
+  const suggestion = '新的人设';
+  const name = await showCustomPrompt('新的人设名', suggestion);
+  if (name !== null) addCard(name.trim() || suggestion);
+}
+
+async function askForCopy() {
+  endEditing();
+  const original = currentCard();
+  const suggestion = `${original?.name || UNNAMED} 副本`;
+  const name = await showCustomPrompt('复制为（新的人设名）', suggestion);
+  if (name !== null) addCard(name.trim() || suggestion, original);
+}
+
+async function askForName() {
+  endEditing();
+  const card = currentCard();
+  const name = card && (await showCustomPrompt('人设改名', card.name || UNNAMED))?.trim();
+  if (card && name) editCard(card.id, { name });
+}
+
+async function askToDelete() {
+  endEditing();
+  const card = currentCard();
+  if (!card) return;
+  if (state.characterCards.length === 1) return void showCustomAlert('至少要保留一套人设。', '无法删除');
+  const question = `确定删除人设「${card.name || UNNAMED}」？\n\n删掉之后没办法恢复。`;
+  if (await showCustomConfirm(question, '确认', { plain: true })) deleteCard(card.id);
+}
+
+/** Shows the part of the prompt that the card decides, word for word as the model gets it. */
 function showPrompt(card: CharacterCard) {
   const name = card.name || DEFAULT_CHARACTER_CARD.name;
   const title = card.title || DEFAULT_CHARACTER_CARD.title;

@@ -1,27 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { changeElsewhere, emptyStore, values, written } from '../../../test/memory-store.ts';
 import { startMultiDeviceSync } from '../../platform/multi-device-sync.ts';
-import { showCustomAlert, showCustomConfirm, showCustomPrompt } from '../../ui/dialogs.ts';
 import { state } from '../app-state.ts';
 import { changes } from '../changes.ts';
 import { DEFAULT_CHARACTER_CARD } from '../persona/default-card.ts';
 import type { CardEntry, Conversation } from '../records.ts';
 import { conversationBotAvatar, conversationBotName, effectiveCardForConversation } from './binding.ts';
-import {
-  addCard,
-  beforeCardChange,
-  currentCard,
-  deleteCard,
-  loadCharacterCard,
-  renameCard,
-  switchCard,
-} from './index.ts';
-
-vi.mock('../../ui/dialogs.ts', () => ({
-  showCustomAlert: vi.fn(),
-  showCustomConfirm: vi.fn(),
-  showCustomPrompt: vi.fn(),
-}));
+import { addCard, currentCard, deleteCard, editCard, loadCharacterCard, switchCard } from './index.ts';
 
 const CARDS = 'ostrel_open_character_cards';
 const CURRENT = 'ostrel_open_current_card';
@@ -40,7 +25,6 @@ function load(content: Record<string, unknown>) {
 }
 
 beforeEach(() => {
-  vi.clearAllMocks();
   state.characterCard = { ...DEFAULT_CHARACTER_CARD };
   state.conversations = [];
   load({ [CARDS]: [card('a'), card('b')], [CURRENT]: 'b' });
@@ -114,75 +98,41 @@ test('a change on another device is taken over and not answered with a write', (
   expect(written).toEqual([]);
 });
 
-test('switching first lets the form write into the card that it shows', () => {
-  const leave = beforeCardChange.add(() => void (currentCard()!.title = 'typed'));
+test('another card becomes the current one', () => {
   switchCard('b');
   switchCard('');
-  expect(storedCards()[1]!.title).toBe('');
+  expect(written).toEqual([]);
   switchCard('a');
-  leave();
-  expect(storedCards().map(({ title }) => title)).toEqual(['', 'typed']);
   expect(state.currentCardId).toBe('a');
   expectAllToAgree();
 });
 
-test.each([
-  ['a copy', true, ' c ', '复制为（新的人设名）', 'b 副本', card('', 'c')],
-  ['a copy that nobody named', true, ' ', '复制为（新的人设名）', 'b 副本', card('', 'b 副本')],
-  [
-    'a new card',
-    false,
-    'c',
-    '新的人设名',
-    '新的人设',
-    { ...DEFAULT_CHARACTER_CARD, name: 'c', title: '', greeting: '' },
-  ],
-])('adding %s', async (_, duplicate, answer, question, suggestion, content) => {
-  vi.mocked(showCustomPrompt).mockResolvedValue(answer);
-  await addCard(duplicate);
-  expect(showCustomPrompt).toHaveBeenCalledWith(question, suggestion);
-  expect(state.characterCards).toHaveLength(3);
-  expect(currentCard()).toEqual({ ...content, id: expect.stringMatching(/^card_/) });
+test('a new card is a copy, or the default persona without title and greeting', () => {
+  addCard('c', currentCard());
+  expect(currentCard()).toEqual({ ...card('', 'c'), id: expect.stringMatching(/^card_/) });
+  addCard('d');
+  expect(currentCard()).toMatchObject({ ...DEFAULT_CHARACTER_CARD, name: 'd', title: '', greeting: '' });
+  expect(names()).toEqual(['a', 'b', 'c', 'd']);
   expectAllToAgree();
 });
 
-test('renaming reaches the card although the list was replaced while the dialog was open', async () => {
-  vi.mocked(showCustomPrompt).mockImplementation(async () => {
-    state.characterCards = [card('b'), card('new')];
-    return ' c ';
-  });
-  await renameCard();
-  expect(showCustomPrompt).toHaveBeenCalledWith('人设改名', 'b');
-  expect(names()).toEqual(['c', 'new']);
+test('an edit changes its own card, and brings back none that was deleted', () => {
+  editCard('a', { name: '', greeting: '早' });
+  editCard('gone', { name: 'c' });
+  expect(storedCards()).toEqual([{ ...card('a', '未命名'), greeting: '早' }, card('b')]);
   expectAllToAgree();
 });
 
-test('a cancelled dialog changes nothing', async () => {
-  written.length = 0;
-  vi.mocked(showCustomPrompt).mockResolvedValue(null);
-  vi.mocked(showCustomConfirm).mockResolvedValue(false);
-  await addCard(true);
-  await renameCard();
-  await deleteCard();
-  expect(names()).toEqual(['a', 'b']);
-  expect(written).toEqual([]);
-});
-
-test('conversations of a deleted card follow the current one, and the last card stays', async () => {
-  vi.mocked(showCustomConfirm).mockResolvedValue(true);
+test('conversations of a deleted card follow the current one, and the last card stays', () => {
   state.conversations = ['b', 'a', 'b'].map((cardId, index) => ({ id: `${index}`, messages: [], cardId }));
   written.length = 0;
-  await deleteCard();
-  expect(showCustomConfirm).toHaveBeenCalledWith('确定删除人设「b」？\n\n删掉之后没办法恢复。', '确认', {
-    plain: true,
-  });
+  deleteCard('b');
   expect(state.conversations.map(({ cardId }) => cardId)).toEqual(['', 'a', '']);
   expect(written.filter((key) => key === 'ostrel_open_conversations')).toHaveLength(1);
   expect(state.currentCardId).toBe('a');
   expectAllToAgree();
 
-  await deleteCard();
-  expect(showCustomAlert).toHaveBeenCalledWith('至少要保留一套人设。', '无法删除');
+  deleteCard('a');
   expect(names()).toEqual(['a']);
 });
 

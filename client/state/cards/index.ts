@@ -1,3 +1,3 @@
 /** The personas that the user talks with: a list of cards, one of them current. */
 export { cardContent, currentCard, loadCharacterCard, loadCharacterCards, persistCharacterCards } from './list.ts';
-export { addCard, beforeCardChange, deleteCard, renameCard, switchCard, UNNAMED } from './operations.ts';
+export { addCard, deleteCard, editCard, switchCard, UNNAMED } from './operations.ts';

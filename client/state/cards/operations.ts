@@ -1,66 +1,46 @@
-/** What the person does with the list of cards. */
-import { port } from '../../base/port.ts';
-import { showCustomAlert, showCustomConfirm, showCustomPrompt } from '../../ui/dialogs.ts';
+/** Changes to the list of cards. Another device may replace the list at any time, so cards go by their ids. */
 import { state } from '../app-state.ts';
 import { saveConversations } from '../conversations.ts';
-import { cardContent, currentCard, persistCharacterCards } from './list.ts';
+import type { CharacterCard } from '../records.ts';
+import { cardContent, persistCharacterCards } from './list.ts';
 import { newCardId } from './normalize.ts';
 
 export const UNNAMED = '未命名';
 
-/** Called while the old card is still there: whoever shows it writes open edits into it. */
-export const beforeCardChange = port<[]>('[Cards] 未保存的人设修改没能写回');
-
 export function switchCard(id: string) {
   if (!id || id === state.currentCardId) return;
-  beforeCardChange.call();
   state.currentCardId = id;
   persistCharacterCards();
 }
 
-/** Adds a copy of the current card, or a new one that starts from the default persona. */
-export async function addCard(duplicate: boolean) {
-  beforeCardChange.call();
-  const original = duplicate ? currentCard() : null;
-  const suggestion = original ? `${original.name || UNNAMED} 副本` : '新的人设';
-  const answer = await showCustomPrompt(original ? '复制为（新的人设名）' : '新的人设名', suggestion);
-  if (answer === null) return;
+/** Adds a card and makes it the current one: a copy of `original`, or the default persona without title and greeting. */
+export function addCard(name: string, original?: CharacterCard | null) {
   const content = original ? cardContent(original) : { ...cardContent(), title: '', greeting: '' };
-  const card = { id: newCardId(), ...content, name: answer.trim() || suggestion };
+  const card = { id: newCardId(), ...content, name };
   state.characterCards.push(card);
   state.currentCardId = card.id;
   persistCharacterCards();
 }
 
-// While a dialog is open, another device may replace the list: what follows goes by the id.
-
-export async function renameCard() {
-  const current = currentCard();
-  if (!current) return;
-  const name = (await showCustomPrompt('人设改名', current.name || UNNAMED))?.trim();
-  if (!name) return;
-  beforeCardChange.call();
-  state.characterCards = state.characterCards.map((card) => (card.id === current.id ? { ...card, name } : card));
+/** A card that was deleted meanwhile stays deleted. */
+export function editCard(id: string, texts: Partial<CharacterCard>) {
+  const card = state.characterCards.find((entry) => entry.id === id);
+  if (!card) return;
+  Object.assign(card, texts);
+  card.name ||= UNNAMED;
   persistCharacterCards();
 }
 
-export async function deleteCard() {
-  const current = currentCard();
-  if (!current) return;
-  if (state.characterCards.length === 1) {
-    await showCustomAlert('至少要保留一套人设。', '无法删除');
-    return;
-  }
-  const question = `确定删除人设「${current.name || UNNAMED}」？\n\n删掉之后没办法恢复。`;
-  if (!(await showCustomConfirm(question, '确认', { plain: true }))) return;
-  beforeCardChange.call();
-  state.characterCards = state.characterCards.filter(({ id }) => id !== current.id);
+/** The last card stays. */
+export function deleteCard(id: string) {
+  if (state.characterCards.length === 1) return;
+  state.characterCards = state.characterCards.filter((card) => card.id !== id);
   persistCharacterCards();
-  releaseConversations(current.id);
+  unbindConversations(id);
 }
 
 /** Conversations of a deleted card follow the current one again. */
-function releaseConversations(cardId: string) {
+function unbindConversations(cardId: string) {
   const bound = state.conversations.filter((conversation) => conversation.cardId === cardId);
   for (const conversation of bound) conversation.cardId = '';
   if (bound.length > 0) saveConversations();
