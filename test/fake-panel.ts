@@ -1,5 +1,5 @@
 /** Stands in for the settings panel where a test has no page. */
-import { bindSettingsAutoSave } from '../client/settings/auto-save.ts';
+import { startAutoSave } from '../client/settings/save.ts';
 
 /** As much of a control as the settings touch. */
 class Control extends EventTarget {
@@ -27,7 +27,7 @@ export const control = (id: string) => controls.get(id) ?? controls.set(id, new 
 
 export function fakePanel(radios: Readonly<Record<string, readonly string[]>> = {}) {
   globalThis.addEventListener ??= () => {};
-  bindSettingsAutoSave(panel as HTMLElement);
+  startAutoSave(panel as HTMLElement);
   const radiosOf = (name: string) =>
     radios[name]!.map((value) => Object.assign(control(`${name}=${value}`), { value }));
   return { getElementById: control, getElementsByName: radiosOf, querySelectorAll: () => [] } as unknown as Document;

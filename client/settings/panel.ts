@@ -6,7 +6,7 @@ import { gapField } from '../ui/error-alert.ts';
 import { isNarrow } from '../ui/layout.ts';
 import { closeCselect, initSettingsDropdowns } from '../ui/option-list.ts';
 import { startAccessSection } from './access/section.ts';
-import { bindSettingsAutoSave, flushAutoSave } from './auto-save.ts';
+import { startAutoSave, flushAutoSave } from './save.ts';
 import { startExtBranch, toggleExtBranch } from './frame/extensions.ts';
 import { settingsBack, settingsSections } from './frame/sections.ts';
 import { closeSettingsSubpage, startSettingsSubpage } from './frame/subpage.ts';
@@ -32,7 +32,7 @@ export function startSettings() {
   startPlainSettings();
   startWebSearchForm();
   startAccessSection();
-  bindSettingsAutoSave(elements.settingsPanel!);
+  startAutoSave(elements.settingsPanel!);
   initSettingsDropdowns();
   bindSettingsTabNav();
   startExtBranch();

@@ -8,7 +8,7 @@ import type { CardEntry } from '../state/records.ts';
 import { showCustomAlert, showCustomConfirm, showCustomPrompt } from '../ui/dialogs.ts';
 import { elements } from '../ui/elements.ts';
 import { startPersonaForm } from './persona-form.ts';
-import { bindSettingsAutoSave, flushAutoSave } from './auto-save.ts';
+import { flushAutoSave, startAutoSave } from './save.ts';
 
 vi.mock('../ui/dialogs.ts', () => ({
   showCustomAlert: vi.fn(),
@@ -28,7 +28,7 @@ function receive(cards: CardEntry[], currentCardId: string) {
 }
 
 startPersonaForm();
-bindSettingsAutoSave(elements.settingsPanel!);
+startAutoSave(elements.settingsPanel!);
 
 beforeEach(() => {
   emptyStore();

@@ -1,15 +1,104 @@
-/** The one way in which the settings panel changes the settings. */
-import { port } from '../base/port.ts';
+/**
+ * How the settings are saved. There is no save button: a choice is saved at once, and typed text
+ * 300 ms after the last key. Pending edits are also saved before any other change to the settings,
+ * when the panel closes, and when the page goes away.
+ *
+ * A control that saves itself has a writer, which puts its value into the record. `show` does the
+ * opposite, and leaves alone what the user is editing.
+ */
+import { leaving } from '../platform/store/index.ts';
 import { state } from '../state/app-state.ts';
 import { persistSettings, saveApiSecrets } from '../state/settings/index.ts';
 import { settleBindings } from './models/settle.ts';
 
-/** Whoever holds edits that aren't in the record yet puts them there. */
-export const pendingEdits = port<[]>('[Settings] 写回编辑时出错:');
+const SAVE_DELAY_MS = 300;
 
-/** Saves the record with all edits, the keys apart from it, and tells the views. */
-export function saveSettings() {
-  pendingEdits.call();
+type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
+
+const writers = new WeakMap<Element, () => void>();
+/** Controls whose edits aren't in the record yet. */
+const pending = new Set<Element>();
+/** The field in which the user is typing, and what the record held after its last edit was written. */
+let edited: Element | null = null;
+let savedAs: string | boolean | undefined;
+let timer: ReturnType<typeof setTimeout> | undefined;
+let pressed = false;
+
+/** `write` puts the control's value into the record. It doesn't save. */
+export function savesItself(control: Control, write: () => void) {
+  writers.set(control, write);
+}
+
+export const isEdited = (control: Element) => control === edited || pending.has(control);
+
+/** Fills a control from the record, unless the user is editing it. */
+export function show(control: Control | null, value: string | boolean) {
+  if (!control || pending.has(control)) return;
+  if (control === edited) {
+    // The record may hold the text trimmed, which must not disturb the typing. A later change from another device is shown.
+    const isNews = savedAs !== undefined && savedAs !== value;
+    savedAs = value;
+    if (!isNews) return;
+  }
+  if (typeof value === 'boolean') (control as HTMLInputElement).checked = value;
+  else if (control.value !== value) control.value = value;
+}
+
+/** Listens to all controls in the panel that have a writer, including those drawn later. */
+export function startAutoSave(panel: HTMLElement) {
+  panel.addEventListener('input', ({ target }) => onEdit(target as Element, true), { capture: true });
+  // A field that loses the focus to another window isn't left: the user comes back to it.
+  panel.addEventListener('change', ({ target }) => document.hasFocus() && onEdit(target as Element, false), {
+    capture: true,
+  });
+  panel.addEventListener('focusout', ({ target }) => document.hasFocus() && target === edited && onLeave());
+  // Saving redraws the panel. That waits until a press has ended, which may have begun on something that moves.
+  addEventListener('pointerdown', ({ button }) => (pressed = button === 0), { capture: true });
+  for (const end of ['pointerup', 'pointercancel'])
+    addEventListener(end, () => setTimeout(() => (pressed = false)), { capture: true });
+  leaving.add(flushAutoSave);
+}
+
+function onEdit(control: Element, isTyping: boolean) {
+  if (!writers.has(control)) return;
+  // Leaving a text field fires `change` for an edit that is saved already, and another device may have changed it since.
+  if (isTyping || control !== edited) pending.add(control);
+  edited = isTyping ? control : null;
+  savedAs = undefined;
+  const isChoice = !isTyping && control.matches('select, [type="checkbox"], [type="radio"]');
+  if (isChoice) saveSettings();
+  else scheduleSave();
+}
+
+function onLeave() {
+  edited = null;
+  scheduleSave();
+}
+
+function scheduleSave() {
+  clearTimeout(timer);
+  timer = setTimeout(() => (pressed || isTypingUrl() ? scheduleSave() : saveSettings()), SAVE_DELAY_MS);
+}
+
+/** Don't save a half-typed URL: the key would go to the wrong host. */
+const isTypingUrl = () => edited !== null && pending.has(edited) && edited.matches('[type="url"]');
+
+/** Writes pending edits into the record, without saving it. */
+function writeEdits() {
+  clearTimeout(timer);
+  for (const control of [...pending]) {
+    pending.delete(control);
+    try {
+      writers.get(control)?.();
+    } catch (error) {
+      console.warn('[Settings] 自动保存失败', error);
+    }
+  }
+}
+
+/** Saves the record with all pending edits, and the API keys apart from it. */
+function saveSettings() {
+  writeEdits();
   settleBindings();
   saveApiSecrets(state.settings).catch((error) =>
     console.warn('[BYOK] 密钥存储失败（设置仍已保存，密钥可能下次失效）', error),
@@ -17,10 +106,21 @@ export function saveSettings() {
   persistSettings();
 }
 
-/** Any change that isn't an edit of a control: what was typed before it counts as done before it. */
+/** Every change of the settings that isn't an edit of a control. Pending edits come first. */
 export function changeSettings<Result>(change: () => Result): Result {
-  pendingEdits.call();
+  writeEdits();
   const result = change();
   saveSettings();
   return result;
+}
+
+/** Saves pending edits now. */
+export function flushAutoSave() {
+  if (pending.size > 0) saveSettings();
+}
+
+/** Saves pending edits, because the controls are about to show something else. */
+export function endEditing() {
+  flushAutoSave();
+  edited = null;
 }

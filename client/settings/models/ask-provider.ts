@@ -1,7 +1,7 @@
 /** What the buttons of a provider's detail ask the service itself. */
 import type { ProviderProfile } from '../../state/records.ts';
 import { showClientApiError } from '../../ui/error-alert.ts';
-import { flushAutoSave } from '../auto-save.ts';
+import { flushAutoSave } from '../save.ts';
 import { withSettingsTestButton } from '../test-button.ts';
 import { findProvider, type ModelKind } from './kinds.ts';
 import { modelsPage } from './page.ts';

@@ -10,8 +10,7 @@ import { CHAT_API_FORMATS, chatFormatOf, DEFAULT_CHAT_FORMAT } from '../../state
 import type { ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
 import { showCustomAlert, showCustomConfirm, showToast } from '../../ui/dialogs.ts';
-import { endEditing, savesItself, show } from '../auto-save.ts';
-import { changeSettings } from '../save.ts';
+import { changeSettings, endEditing, savesItself, show } from '../save.ts';
 import { freeTestButton } from '../test-button.ts';
 import { askProvider } from './ask-provider.ts';
 import { startChatModels } from './chat-models.ts';

@@ -1,7 +1,7 @@
 /** Where the person is on the models page: one record and one signal. Moving about saves nothing but what is still being typed. */
 import { port } from '../../base/port.ts';
 import { isNarrow } from '../../ui/layout.ts';
-import { flushAutoSave } from '../auto-save.ts';
+import { flushAutoSave } from '../save.ts';
 import { findProvider, modelProviderList, type ModelKind } from './kinds.ts';
 
 export type ModelView = 'overview' | 'providers' | 'prefs' | 'add';

@@ -6,8 +6,7 @@ import { state } from '../../state/app-state.ts';
 import { build, buildButton } from '../../ui/build.ts';
 import { fillSelect } from '../../ui/fill-select.ts';
 import { redraw } from '../../ui/redraw.ts';
-import { savesItself } from '../auto-save.ts';
-import { changeSettings } from '../save.ts';
+import { changeSettings, savesItself } from '../save.ts';
 import {
   addModelFallback,
   applyModelBinding,

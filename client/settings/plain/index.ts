@@ -3,7 +3,7 @@ import { IS_MOBILE_DEVICE } from '../../platform/runtime.ts';
 import { changes } from '../../state/changes.ts';
 import { controls } from '../../ui/controls.ts';
 import { fillSelect } from '../../ui/fill-select.ts';
-import { savesItself, show } from '../auto-save.ts';
+import { savesItself, show } from '../save.ts';
 import { startSampling } from './sampling.ts';
 import { updateSliderFill } from './slider-fill.ts';
 import { FIELDS, memoryRounds, RADIOS, SWITCHES } from './table.ts';

@@ -5,7 +5,7 @@ import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
-import { flushAutoSave } from '../auto-save.ts';
+import { flushAutoSave } from '../save.ts';
 import { settingsSections } from '../frame/sections.ts';
 import { startPlainSettings } from './index.ts';
 

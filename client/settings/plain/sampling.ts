@@ -1,7 +1,7 @@
 /** The sampling parameters. Each has a slider, and a switch that leaves it to the provider. */
 import { changes } from '../../state/changes.ts';
 import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config/sampling.ts';
-import { savesItself, show } from '../auto-save.ts';
+import { savesItself, show } from '../save.ts';
 import { settingsSections } from '../frame/sections.ts';
 import { updateSliderFill } from './slider-fill.ts';
 import { editSampling, storedSampling, type SamplingField } from './table.ts';

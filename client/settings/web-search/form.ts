@@ -6,7 +6,7 @@ import { changes } from '../../state/changes.ts';
 import { build } from '../../ui/build.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { offerToFill } from '../../ui/error-alert.ts';
-import { flushAutoSave, isEdited, savesItself, show } from '../auto-save.ts';
+import { flushAutoSave, isEdited, savesItself, show } from '../save.ts';
 import { settingsSections } from '../frame/sections.ts';
 import { withSettingsTestButton } from '../test-button.ts';
 import { testSearchConnection } from './connection-test.ts';
