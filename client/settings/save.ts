@@ -9,7 +9,7 @@
 import { leaving } from '../platform/store/index.ts';
 import { state } from '../state/app-state.ts';
 import { persistSettings, saveApiSecrets } from '../state/settings/index.ts';
-import { settleBindings } from './models/settle.ts';
+import { settleBindings } from './models/bindings.ts';
 
 const SAVE_DELAY_MS = 300;
 

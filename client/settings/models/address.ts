@@ -1,16 +1,16 @@
 import { isLocalAddress } from '../../base/gap.ts';
 import { stripChatFunctionSuffix } from '../../chat/models/base-url.ts';
 
-/** Paths of single operations that are pasted along with an address, besides those of the chat. */
+/** Endpoint paths that users paste along with a base URL, besides those of the chat formats. */
 const OPERATION = /\/(embeddings|rerank|audio\/speech|models)$/i;
 
-/** A whole address among other words, in quotes, or pasted behind another "https://". */
+/** A URL among other words, in quotes, or pasted after a second "https://". */
 const WEB_ADDRESS = /(?:https?:\/\/)*(https?:\/\/[^\s"'`<>()#,;、]+)/i;
 
-/** Characters as they were meant: an input method for Chinese has its own, and pages hide some that nobody sees. */
+/** Replaces the full-width characters of Chinese input methods and removes invisible ones. */
 const plain = (typed: string) => typed.normalize('NFKC').replace(/\p{Cf}/gu, '');
 
-/** The address that is meant by what a person typed or pasted, as far as that is plain. */
+/** Makes a base URL of what was typed or pasted, as far as that is possible. */
 export function tidyAddress(typed: string): string {
   const text = plain(typed).replaceAll('。', '.');
   const address =
@@ -18,14 +18,14 @@ export function tidyAddress(typed: string): string {
   return stripChatFunctionSuffix(address.replace(/\.+$/, '')).replace(OPERATION, '');
 }
 
-/** The key that is meant. */
+/** Removes what was pasted along with a key. */
 export const tidyKey = (typed: string) =>
   plain(typed)
     .trim()
     .replace(/^bearer\s+/i, '')
     .replace(/\s/g, '');
 
-/** Services at home mostly speak without encryption. */
+/** Local services mostly use plain http. */
 function withScheme(text: string): string {
   const lacksScheme = !text.includes('://') && /^[^/]*[.:]/.test(text);
   return lacksScheme ? `http${isLocalAddress(`http://${text}`) ? '' : 's'}://${text}` : text;

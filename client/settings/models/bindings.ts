@@ -1,11 +1,15 @@
-/** Who does the work of each kind, and who steps in when the chat model fails. */
-import { isChatModelBinding } from '../../chat/auxiliary/bindings.ts';
+/**
+ * Which provider or model is used for what: for each kind, as a fallback, for images, for memory.
+ * All of it changes the settings in memory; `changeSettings` saves.
+ */
+import { firstReady } from '../../base/gap.ts';
+import { isChatModelBinding, parseChatModelBinding } from '../../chat/auxiliary/bindings.ts';
 import { boundChatPair } from '../../chat/auxiliary/targets.ts';
 import { chatModelKey, chatProviderById, parseChatModelKey } from '../../chat/models/pairs.ts';
 import { activeTtsProvider } from '../../chat/speech/output-settings.ts';
 import { state } from '../../state/app-state.ts';
-import type { ProviderProfile } from '../../state/records.ts';
-import { chatModelChoices, type Choice } from './choices.ts';
+import type { ChatModelPair, ProviderProfile } from '../../state/records.ts';
+import { chatModelChoices, followChat, isOffered, providerLabel, type Choice } from './choices.ts';
 import { findProvider, kindRow, KINDS, modelProviderList, type ModelKind } from './kinds.ts';
 
 export function addModelFallback(key: string) {
@@ -28,14 +32,14 @@ export function moveModelFallback(key: string, by: 1 | -1) {
   state.settings.fallbackChatModels = chain;
 }
 
-/** The models that may still be added to the chain. */
+/** The models that aren't in the fallback chain yet. */
 export function fallbackCandidates(): Choice[] {
   const { defaultChatModel, fallbackChatModels } = state.settings;
   const taken = [defaultChatModel, ...fallbackChatModels].map(chatModelKey);
   return chatModelChoices().filter(({ value }) => !taken.includes(value));
 }
 
-/** What stands in the settings for the provider or model in use. */
+/** The id of the provider in use, or the key of the model. */
 export function modelBindingCurrentId(kind: ModelKind): string {
   const { inUse } = kindRow(kind);
   if (kind === 'tts') return activeTtsProvider()?.id ?? '';
@@ -48,9 +52,9 @@ export function applyModelBinding(kind: ModelKind, value: string) {
   else state.settings.defaultChatModel = parseChatModelKey(value);
 }
 
-/** Who does the work of a kind now. */
+/** The provider in use for a kind of models. */
 export interface CurrentProvider {
-  /** For embedding and rerank a chat model may stand in. */
+  /** Differs from that kind if a chat model is used for embedding or rerank. */
   kind: ModelKind;
   provider: ProviderProfile;
   model: string;
@@ -71,14 +75,125 @@ export function modelCurrentProvider(kind: ModelKind): CurrentProvider | null {
   return provider && { kind, provider, model: provider.model };
 }
 
-/** What keeps it from answering as it is set up; null when nothing does. */
+/** What the provider lacks to answer; null if it is ready. */
 export const currentGap = ({ kind, provider }: CurrentProvider) => kindRow(kind).gap(provider);
 
 export const countProviders = () => KINDS.reduce((count, kind) => count + modelProviderList(kind).length, 0);
 
-/** The state of all kinds in one line. */
+/** One line about all kinds. */
 export function describeModelOverview(): string {
   const count = countProviders();
   const configured = KINDS.map(modelCurrentProvider).filter((current) => current && !currentGap(current)).length;
   return count === 0 ? '还没有添加模型' : `${count} 个提供商 · ${configured} / ${KINDS.length} 类已配置`;
+}
+
+/** The option for the separate image service that older versions were set up with. It belongs to no provider. */
+const LEGACY_VISION = chatModelKey({ providerId: '__legacy_vision__', model: '' });
+
+/** The model of that separate service, or an empty text. */
+function legacyVisionModel(): string {
+  const { visionBaseUrl, visionApiKey, visionModel } = state.settings;
+  return visionBaseUrl.trim() && visionApiKey.trim() ? visionModel.trim() : '';
+}
+
+export function visionChoices(): Choice[] {
+  const legacy = legacyVisionModel();
+  return [
+    { value: '', label: '不使用图片转述' },
+    ...chatModelChoices(),
+    ...(legacy ? [{ value: LEGACY_VISION, label: `独立地址 · ${legacy}` }] : []),
+  ];
+}
+
+/** The option in use. Older records hold only the model's name, without its provider. */
+export function visionChoice(): string {
+  const { visionEnabled, visionProviderId, visionModel } = state.settings;
+  const model = visionModel.trim();
+  if (!model) return '';
+  const models = chatModelChoices();
+  if (visionProviderId) {
+    const key = chatModelKey({ providerId: visionProviderId, model });
+    return isOffered(models, key) ? key : '';
+  }
+  if (legacyVisionModel() && visionEnabled) return LEGACY_VISION;
+  return models.find(({ value }) => parseChatModelKey(value).model === model)?.value ?? '';
+}
+
+export function bindVision(choice: string) {
+  const { settings } = state;
+  if (choice === LEGACY_VISION) return void Object.assign(settings, { visionEnabled: true, visionProviderId: '' });
+  const { providerId, model } = parseChatModelKey(choice);
+  Object.assign(settings, {
+    visionEnabled: Boolean(providerId && model),
+    visionProviderId: providerId,
+    visionModel: model,
+  });
+}
+
+const MEMORY_OFF = 'off';
+
+export const memoryChoices = (): Choice[] => [
+  { value: MEMORY_OFF, label: '关闭' },
+  { value: '', label: '沿用当前对话模型' },
+  ...chatModelChoices(),
+];
+
+export function memoryChoice(): string {
+  const { autoMemory, memoryModelPair } = state.settings;
+  if (!autoMemory) return MEMORY_OFF;
+  const key = memoryModelPair ? chatModelKey(memoryModelPair) : '';
+  return isOffered(chatModelChoices(), key) ? key : '';
+}
+
+export function bindMemory(choice: string) {
+  state.settings.autoMemory = choice !== MEMORY_OFF;
+  state.settings.memoryModelPair = choice && choice !== MEMORY_OFF ? parseChatModelKey(choice) : null;
+}
+
+type RecallKind = 'embedding' | 'rerank';
+
+/** Chat models can stand in for either kind. One that is bound stays an option even if its provider is gone. */
+export function recallChoices(kind: RecallKind): Choice[] {
+  const { inUse, noneLabel } = kindRow(kind);
+  const bound = state.settings[inUse!];
+  const choices = [
+    { value: '', label: noneLabel! },
+    ...modelProviderList(kind).map((provider) => ({ value: provider.id, label: providerLabel(provider) })),
+    ...followChat(),
+  ];
+  if (!isChatModelBinding(bound) || isOffered(choices, bound)) return choices;
+  const pinned = parseChatModelBinding(bound);
+  return [
+    ...choices,
+    { value: bound, label: pinned ? `沿用 ${pinned.providerId} · ${pinned.model}` : '沿用旧对话模型绑定' },
+  ];
+}
+
+export function recallChoice(kind: RecallKind): string {
+  const bound = state.settings[kindRow(kind).inUse!];
+  return isOffered(recallChoices(kind), bound) ? bound : '';
+}
+
+export function bindRecall(kind: RecallKind, choice: string) {
+  state.settings[kindRow(kind).inUse!] = choice;
+}
+
+/**
+ * Clears every reference to a provider or model that is gone; the default becomes the first model
+ * that can answer. Runs before each save, so that the record says the same as the selects.
+ */
+export function settleBindings() {
+  const { settings } = state;
+  const models = chatModelChoices();
+  const offered = (pair: ChatModelPair) => isOffered(models, chatModelKey(pair));
+  if (!offered(settings.defaultChatModel)) {
+    const pairs = models.map(({ value }) => parseChatModelKey(value));
+    const next = firstReady(pairs, ({ providerId }) => kindRow('chat').gap(chatProviderById(providerId)!));
+    settings.defaultChatModel = next ?? { providerId: '', model: '' };
+  }
+  settings.fallbackChatModels = settings.fallbackChatModels.filter(offered);
+  if (settings.memoryModelPair && !offered(settings.memoryModelPair)) settings.memoryModelPair = null;
+  // Keep a separate image service: its key may not have been loaded yet.
+  if (!settings.visionBaseUrl.trim()) bindVision(visionChoice());
+  for (const kind of ['embedding', 'rerank'] as const) bindRecall(kind, recallChoice(kind));
 }

@@ -1,4 +1,4 @@
-/** What the selects and pickers of the models offer. */
+/** The options of the selects and pickers for models. */
 import { chatCurrentBindingValue } from '../../chat/auxiliary/bindings.ts';
 import { chatModelPairOptions, providerName } from '../../chat/models/pairs.ts';
 import type { ProviderProfile } from '../../state/records.ts';
@@ -6,17 +6,17 @@ import type { ProviderProfile } from '../../state/records.ts';
 export interface Choice {
   value: string;
   label: string;
-  /** Heads the choices that belong together. */
+  /** Options of one group follow each other under its name. */
   group?: string;
 }
 
 export const isOffered = (choices: readonly Choice[], value: string) =>
   choices.some((choice) => choice.value === value);
 
-/** Every model that a person may chat with. */
+/** All models that the user can chat with. */
 export const chatModelChoices = (): Choice[] => chatModelPairOptions().map(({ key, label }) => ({ value: key, label }));
 
-/** Which model that is, each conversation says. */
+/** The option to use the model of the current conversation, if there is any chat model. */
 export const followChat = (): Choice[] =>
   chatModelChoices().length > 0
     ? [{ value: chatCurrentBindingValue(), label: '沿用当前对话使用的模型', group: 'chat' }]

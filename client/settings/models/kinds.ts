@@ -1,4 +1,4 @@
-/** The five kinds of models that a person can add. What differs between them stands in their rows, and nowhere else. */
+/** The five kinds of models. All differences between them are in this table. */
 import { ADDRESSES } from '../../../common/addresses.ts';
 import type { Gap, ProviderRef } from '../../base/gap.ts';
 import { auxiliaryGap } from '../../chat/auxiliary/targets.ts';
@@ -17,7 +17,7 @@ import {
 } from '../../state/config/presets.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 
-/** What the wizard offers to begin with. */
+/** A service that the wizard offers. */
 export interface ServicePreset {
   id: string;
   name: string;
@@ -26,7 +26,7 @@ export interface ServicePreset {
   models: readonly string[];
   /** The wire format, or for other kinds than chat the template. */
   protocol: string;
-  /** The address can't be chosen. */
+  /** The address can't be changed. */
   fixed?: boolean;
   hint?: string;
 }
@@ -34,9 +34,9 @@ export interface ServicePreset {
 interface KindRow {
   name: string;
   description: string;
-  /** Where the settings keep the providers. */
+  /** The settings' list of providers. */
   list: 'chatProviders' | 'asrProviders' | 'ttsProviders' | 'embeddingProviders' | 'rerankProviders';
-  /** Where they keep the one in use; the chat has a pair of provider and model instead. */
+  /** The setting that holds the id of the provider in use. Chat has `defaultChatModel` instead. */
   inUse:
     | 'defaultAsrProviderId'
     | 'defaultTtsProviderId'
@@ -46,19 +46,19 @@ interface KindRow {
   /** Part of the ids of its providers. */
   idTag: string;
   services: readonly ServicePreset[];
-  /** The templates that new entries are made from; a chat entry has a wire format instead. */
+  /** The templates of new providers. A chat provider has a wire format instead. */
   templates: readonly ProtocolPreset[];
   protocolName(provider: ProviderProfile): string;
-  /** What the provider can't answer without; null when it has all. */
+  /** What the provider lacks to answer; null if it is ready. */
   gap(provider: ProviderProfile): Gap | null;
-  /** A field that is emptied takes what the template says. */
+  /** Whether an emptied field gets the template's value back. */
   refills: boolean;
-  /** What follows the question whether to delete one. */
+  /** Follows the question whether to delete a provider. */
   deletionNote: string;
-  /** After the one in use was deleted: the first that can answer takes its place, or nobody. */
-  heir: 'first' | 'nobody';
-  /** The choice of nobody. Without one, somebody is always in use. */
-  nobody?: string;
+  /** Whether another provider replaces the one in use when that is deleted. */
+  replaces: boolean;
+  /** The option of using no provider. Kinds without it always use one. */
+  noneLabel?: string;
 }
 
 const KEY_GOES_TOO = '它的 API Key 也会一并清掉。';
@@ -103,7 +103,7 @@ const CHAT_SERVICES: readonly ServicePreset[] = [
   chatService('mimo', '小米 MiMo', `${ADDRESSES.mimo}/v1`, ['mimo-v2.5']),
 ];
 
-/** In the order in which every screen shows them. */
+/** In the order of all screens. */
 const MODEL_KINDS = {
   chat: {
     name: '对话',
@@ -117,7 +117,7 @@ const MODEL_KINDS = {
     gap: (provider) => chatGap(chatProviderToSettings(provider, '')),
     refills: false,
     deletionNote: '它的 API Key 与勾选的模型也会一并清掉。',
-    heir: 'first',
+    replaces: true,
   },
   asr: {
     name: '语音转文字',
@@ -131,8 +131,8 @@ const MODEL_KINDS = {
     gap: (provider) => (asrTarget(provider).key ? null : 'key'),
     refills: true,
     deletionNote: '它的 API Key 也会一并清掉；删除后云端语音转文字随之关闭。',
-    heir: 'nobody',
-    nobody: '不使用云端识别',
+    replaces: false,
+    noneLabel: '不使用云端识别',
   },
   tts: {
     name: '文字转语音',
@@ -146,7 +146,7 @@ const MODEL_KINDS = {
     gap: (provider) => ttsGap(provider),
     refills: true,
     deletionNote: KEY_GOES_TOO,
-    heir: 'first',
+    replaces: true,
   },
   embedding: {
     name: '嵌入',
@@ -160,8 +160,8 @@ const MODEL_KINDS = {
     gap: auxiliaryGap,
     refills: false,
     deletionNote: KEY_GOES_TOO,
-    heir: 'first',
-    nobody: '未启用（只按关键词召回）',
+    replaces: true,
+    noneLabel: '未启用（只按关键词召回）',
   },
   rerank: {
     name: '重排序',
@@ -175,8 +175,8 @@ const MODEL_KINDS = {
     gap: auxiliaryGap,
     refills: false,
     deletionNote: KEY_GOES_TOO,
-    heir: 'first',
-    nobody: '未启用（保持召回顺序）',
+    replaces: true,
+    noneLabel: '未启用（保持召回顺序）',
   },
 } as const satisfies Readonly<Record<ProviderRef['kind'], KindRow>>;
 
@@ -184,7 +184,7 @@ export type ModelKind = ProviderRef['kind'];
 
 export const KINDS = Object.keys(MODEL_KINDS) as ModelKind[];
 
-/** A row with the type that all have. */
+/** A row, without the literal types of the table. */
 export const kindRow = (kind: ModelKind): KindRow => MODEL_KINDS[kind];
 
 export const modelProviderList = (kind: ModelKind): ProviderProfile[] => state.settings[MODEL_KINDS[kind].list];

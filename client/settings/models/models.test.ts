@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { ADDRESSES } from '../../../common/addresses.ts';
 import { emptyStore, values } from '../../../test/memory-store.ts';
 import { chatModelKey } from '../../chat/models/pairs.ts';
@@ -9,18 +9,20 @@ import { changeSettings } from '../save.ts';
 import {
   addModelFallback,
   applyModelBinding,
+  bindVision,
   describeModelOverview,
+  memoryChoice,
   modelCurrentProvider,
   moveModelFallback,
+  recallChoice,
+  recallChoices,
+  settleBindings,
+  visionChoice,
+  visionChoices,
 } from './bindings.ts';
-import { memoryChoice, recallChoice, recallChoices } from './memory-binding.ts';
-import { settleBindings } from './settle.ts';
-import { bindVision, visionChoice, visionChoices } from './vision-binding.ts';
 import { editMember } from './detail-fields.ts';
 import { kindRow, KINDS, modelProviderList, type ModelKind } from './kinds.ts';
 import { addProvider, removeChatProviderModelById, removeProvider } from './providers.ts';
-
-vi.stubGlobal('location', new URL('file:///index.html'));
 
 const chat = (id: string, ...selectedModels: string[]): ProviderProfile => {
   return {
@@ -68,7 +70,7 @@ test.each(KINDS)('a provider of kind %s comes into use, and goes with its key', 
   ]);
 
   changeSettings(() => removeProvider(kind, first));
-  // Recognition sends recordings away: nobody but the user says to whom.
+  // Speech recognition sends recordings away, so only the user chooses its provider.
   expect(modelCurrentProvider(kind)?.provider.id).toBe(kind === 'asr' ? undefined : second);
   changeSettings(() => removeProvider(kind, second));
   expect(modelCurrentProvider(kind)).toBeNull();
@@ -109,7 +111,7 @@ test.each<[ModelKind, protocol: string]>([
   applyModelBinding(kind, kind === 'chat' ? `${ids[0]}|m` : ids[0]!);
   changeSettings(() => removeProvider(kind, ids[0]!));
   expect(modelCurrentProvider(kind)?.provider.id).toBe(ids[2]);
-  // Where nobody can, somebody is there all the same, to be set up.
+  // If none can answer, the first one is used, and shows what it lacks.
   changeSettings(() => removeProvider(kind, ids[2]!));
   expect(modelCurrentProvider(kind)?.provider.id).toBe(ids[1]);
 });

@@ -155,7 +155,7 @@ function fallbackRow(): HTMLElement {
 }
 
 function kindCard(kind: ModelKind): HTMLElement {
-  const { nobody, protocolName } = kindRow(kind);
+  const { noneLabel, protocolName } = kindRow(kind);
   const providers = modelProviderList(kind).map((provider) => ({ value: provider.id, label: providerLabel(provider) }));
   const stopgap = kind === 'embedding' || kind === 'rerank' ? followChat() : [];
   const offered = [...providers, ...stopgap];
@@ -170,6 +170,6 @@ function kindCard(kind: ModelKind): HTMLElement {
       : offered.length > 0
         ? '选择要使用的提供商'
         : '去「我的模型」添加',
-    choices: offered.length === 0 ? [NOTHING] : nobody ? [{ value: '', label: nobody }, ...offered] : offered,
+    choices: offered.length === 0 ? [NOTHING] : noneLabel ? [{ value: '', label: noneLabel }, ...offered] : offered,
   });
 }

@@ -1,4 +1,4 @@
-/** Where the person is on the models page: one record and one signal. Moving about saves nothing but what is still being typed. */
+/** The navigation state of the models page. */
 import { port } from '../../base/port.ts';
 import { isNarrow } from '../../ui/layout.ts';
 import { flushAutoSave } from '../save.ts';
@@ -8,9 +8,9 @@ export type ModelView = 'overview' | 'providers' | 'prefs' | 'add';
 
 interface ModelsPage {
   view: ModelView;
-  /** Whose list the providers view shows. */
+  /** The kind whose providers are listed. */
   kind: ModelKind;
-  /** The provider of this kind whose detail is open, or empty. */
+  /** The provider whose detail is open, or an empty text. */
   openId: string;
 }
 
@@ -20,7 +20,7 @@ const page: ModelsPage = { ...START };
 
 export const modelsPage: Readonly<ModelsPage> = page;
 
-/** The page shows another view, list or detail. */
+/** Another view, list or detail is shown. */
 export const modelsPageMoved = port<[]>('[Settings] 模型页切换时出错:');
 
 function move(to: Partial<ModelsPage>) {
@@ -30,29 +30,27 @@ function move(to: Partial<ModelsPage>) {
   modelsPageMoved.call();
 }
 
-/** A wide page has room for a detail, and an empty one says nothing. */
+/** A wide page shows list and detail side by side, so one detail is always open there. */
 function openFirst() {
   if (page.openId && !findProvider(page.kind, page.openId)) page.openId = '';
   if (page.view === 'providers' && !page.openId && !isNarrow()) page.openId = modelProviderList(page.kind)[0]?.id ?? '';
 }
 
-/** Every entry to the page begins with the overview. */
+/** The page always opens with the overview. */
 export const resetModelSectionPage = () => move(START);
 
-/** A phone shows the list first. */
+/** A narrow page shows the list first. */
 export function setModelSectionView(view: ModelView) {
   move(view === 'providers' && isNarrow() ? { view, openId: '' } : { view });
 }
 
-/** The list of one kind. */
 export const setModelFilter = (kind: ModelKind) => move({ view: 'providers', kind, openId: '' });
 
 export const openProviderDetail = (kind: ModelKind, id: string) => move({ view: 'providers', kind, openId: id });
 
-/** Back from a detail to its list. */
 export const backFromModelDetail = () => move({ openId: '' });
 
-/** What other screens link to, by the id of the element that they mean. */
+/** Where links from other screens lead, by the id of the element that they name. */
 const ANCHORS: Readonly<Record<string, Partial<ModelsPage>>> = {
   chatProviderList: { view: 'providers', kind: 'chat', openId: '' },
   ttsProviderHome: { view: 'providers', kind: 'tts', openId: '' },

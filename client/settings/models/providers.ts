@@ -1,4 +1,4 @@
-/** What can be done to the providers. All of it changes the settings in memory; `changeSettings` saves. */
+/** Adding, changing and deleting providers. All of it changes the settings in memory; `changeSettings` saves. */
 import { firstReady } from '../../base/gap.ts';
 import { newProviderId } from '../../base/ids.ts';
 import { state } from '../../state/app-state.ts';
@@ -7,17 +7,17 @@ import type { ChatModelPair, ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret, setProviderSecret } from '../../state/settings/index.ts';
 import { findProvider, kindRow, modelProviderList, type ModelKind } from './kinds.ts';
 
-/** What is known of a provider before it exists. */
-export interface NewProvider {
+/** The first values of a new provider. */
+interface NewProvider {
   name?: string;
   baseUrl?: string;
   apiKey?: string;
   model?: string;
-  /** Chat: the models that the service is known to offer. */
+  /** For chat: the models that the service offers. */
   models?: readonly string[];
 }
 
-/** `protocol` is the wire format of a chat provider, the template of any other. Returns the new id, empty when there is no such template. */
+/** `protocol` is the wire format of a chat provider, or the template of any other. Returns the new id, or an empty text if there is no such template. */
 export function addProvider(kind: ModelKind, protocol: string, initial: NewProvider): string {
   const { inUse } = kindRow(kind);
   const provider = kind === 'chat' ? chatProvider(protocol, initial) : fromTemplate(kind, protocol, initial);
@@ -60,20 +60,19 @@ function fromTemplate(
   };
 }
 
-/** Its key goes too, and so does whatever pointed to it. */
+/** Also deletes its key and every reference to it. */
 export function removeProvider(kind: ModelKind, id: string) {
   const { settings } = state;
-  const { list, inUse, heir, gap } = kindRow(kind);
-  // A key from before there were several providers would bring the deleted one back.
+  const { list, inUse, replaces, gap } = kindRow(kind);
+  // Otherwise the migration of the old single key would restore the provider.
   if (kind === 'chat' && settings.apiKey === getProviderSecret(id)) settings.apiKey = '';
   setProviderSecret(id, '');
   settings[list] = settings[list].filter((provider) => provider.id !== id);
-  if (inUse && settings[inUse] === id)
-    settings[inUse] = (heir === 'first' && firstReady(settings[list], gap)?.id) || '';
+  if (inUse && settings[inUse] === id) settings[inUse] = (replaces && firstReady(settings[list], gap)?.id) || '';
   if (kind === 'chat') releaseChatModels((pair) => pair.providerId === id);
 }
 
-/** Whatever uses one of these models lets go of it. */
+/** Clears all references to models that are gone. */
 function releaseChatModels(isGone: (pair: ChatModelPair) => boolean) {
   const { settings } = state;
   settings.fallbackChatModels = settings.fallbackChatModels.filter((pair) => !isGone(pair));
@@ -83,13 +82,13 @@ function releaseChatModels(isGone: (pair: ChatModelPair) => boolean) {
     Object.assign(settings, { visionProviderId: '', visionModel: '' });
 }
 
-/** A model that a person may use. */
+/** Adds a model to those that the user can choose. */
 export function tickModel(id: string, model: string) {
   const provider = findProvider('chat', id);
   if (provider) provider.selectedModels = [...new Set([...(provider.selectedModels ?? []), model])];
 }
 
-/** Models that the service offers join those that are known. */
+/** Adds to the models that the provider is known to offer. */
 export function addKnownModels(id: string, models: readonly string[]) {
   const provider = findProvider('chat', id);
   if (provider) provider.models = [...new Set([...(provider.models ?? []), ...models])];

@@ -10,12 +10,14 @@ import { changeSettings, savesItself } from '../save.ts';
 import {
   addModelFallback,
   applyModelBinding,
+  bindVision,
   fallbackCandidates,
   moveModelFallback,
   removeModelFallback,
+  visionChoice,
+  visionChoices,
 } from './bindings.ts';
 import { chatModelChoices } from './choices.ts';
-import { bindVision, visionChoice, visionChoices } from './vision-binding.ts';
 
 const CHAIN_ACTIONS = {
   'fbc-up': (key: string) => moveModelFallback(key, -1),

@@ -16,7 +16,7 @@ import {
   memoryChoices,
   recallChoice,
   recallChoices,
-} from '../models/memory-binding.ts';
+} from '../models/bindings.ts';
 import { kindRow, modelProviderList } from '../models/kinds.ts';
 import { chooseAgentAccess } from './agent-access.ts';
 
