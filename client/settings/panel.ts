@@ -1,4 +1,5 @@
-/** The settings panel: what it is made of, and how it opens and closes. */
+/** The settings panel: how it starts, opens and closes. */
+import { startAll } from '../base/start.ts';
 import { closeOverlay, openOverlay, view, whenOverlay } from '../state/view.ts';
 import { closablePanel } from '../ui/closable-panel.ts';
 import { elements } from '../ui/elements.ts';
@@ -6,18 +7,17 @@ import { gapField } from '../ui/error-alert.ts';
 import { isNarrow } from '../ui/layout.ts';
 import { closeCselect, initSettingsDropdowns } from '../ui/option-list.ts';
 import { startAccessSection } from './access/section.ts';
-import { startAutoSave, flushAutoSave } from './save.ts';
 import { startExtBranch, toggleExtBranch } from './frame/extensions.ts';
-import { settingsBack, settingsSections } from './frame/sections.ts';
+import { settingsSections } from './frame/sections.ts';
 import { closeSettingsSubpage, startSettingsSubpage } from './frame/subpage.ts';
-import { bindSettingsTabNav } from './frame/tabs.ts';
-import { startSettingsTitle } from './frame/title.ts';
+import { startSettingsTabs } from './frame/tabs.ts';
 import { settleBindings } from './models/bindings.ts';
 import { leadToGap } from './models/gap-field.ts';
-import { startModelsPage } from './models/models-page.ts';
+import { startModelsPage, stepBackOnModelsPage } from './models/models-page.ts';
 import { resetModelSectionPage } from './models/page.ts';
 import { startPersonaForm } from './persona-form.ts';
 import { startPlainSettings } from './plain/index.ts';
+import { flushAutoSave, startAutoSave } from './save.ts';
 import { startWebSearchForm } from './web-search/form.ts';
 
 export const openSettings = () => openOverlay('settings');
@@ -26,21 +26,24 @@ export function closeSettingsPanel() {
   if (view.overlay === 'settings') closeOverlay();
 }
 
-export function startSettings() {
-  startPersonaForm();
-  startModelsPage();
-  startPlainSettings();
-  startWebSearchForm();
-  startAccessSection();
-  startAutoSave(elements.settingsPanel!);
-  initSettingsDropdowns();
-  bindSettingsTabNav();
-  startExtBranch();
-  startSettingsSubpage();
-  startSettingsTitle();
+export const startSettings = () =>
+  startAll([
+    ['人设设置', startPersonaForm],
+    ['模型设置', startModelsPage],
+    ['常规设置', startPlainSettings],
+    ['联网搜索设置', startWebSearchForm],
+    ['访问密码设置', startAccessSection],
+    ['自动保存', () => startAutoSave(elements.settingsPanel!)],
+    ['设置下拉列表', initSettingsDropdowns],
+    ['设置分类', startSettingsTabs],
+    ['扩展分类', startExtBranch],
+    ['设置子页', startSettingsSubpage],
+    ['设置面板开关', startPanel],
+  ]);
 
+function startPanel() {
   const { fill, opened, closing } = settingsSections;
-  // What an older version or another device left pointing nowhere isn't shown.
+  // An older version or another device may have left references to providers that are gone.
   fill.add(settleBindings);
   fill.add(resetModelSectionPage);
   opened.add(() => document.getElementById('settingsContent')!.scrollTo(0, 0));
@@ -64,8 +67,7 @@ export function startSettings() {
   gapField.add(leadToGap);
 }
 
-/** A narrow page goes back step by step. */
+/** On a narrow page the close button first leads back to the list. */
 function leave() {
-  const wentBack = isNarrow() && settingsBack.call().includes(true);
-  if (!wentBack) closeSettingsPanel();
+  if (!isNarrow() || !stepBackOnModelsPage()) closeSettingsPanel();
 }

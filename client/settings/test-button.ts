@@ -1,27 +1,27 @@
 import { showClientApiError } from '../ui/error-alert.ts';
 
-/** By button at work: makes it ready again. */
-const atWork = new WeakMap<Element, () => void>();
+/** By busy button: what makes it ready again. */
+const busy = new WeakMap<Element, () => void>();
 
 /**
- * Runs one try of a service at a time. Its button says so meanwhile, and every failure is told.
- * The button keeps the focus, which a disabled one would lose.
+ * Runs one request of a button at a time. Meanwhile the button shows `runningText`, and failures are shown.
+ * The button isn't disabled, because it would lose the focus.
  */
 export async function withSettingsTestButton(
   button: HTMLButtonElement,
   runningText: string,
   callback: () => Promise<void>,
 ) {
-  if (atWork.has(button)) return;
+  if (busy.has(button)) return;
   const text = button.textContent;
   const end = () => {
-    if (atWork.get(button) !== end) return;
-    atWork.delete(button);
+    if (busy.get(button) !== end) return;
+    busy.delete(button);
     button.ariaDisabled = null;
     delete button.dataset.busy;
     button.textContent = text;
   };
-  atWork.set(button, end);
+  busy.set(button, end);
   button.ariaDisabled = 'true';
   button.dataset.busy = '';
   button.textContent = runningText;
@@ -34,5 +34,5 @@ export async function withSettingsTestButton(
   }
 }
 
-/** The button is about to stand for another service, which may be tried at once. */
-export const freeTestButton = (button: Element) => atWork.get(button)?.();
+/** Makes the button ready for another provider, although the request for the last one still runs. */
+export const freeTestButton = (button: Element) => busy.get(button)?.();

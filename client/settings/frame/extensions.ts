@@ -1,13 +1,13 @@
 /**
- * The three pages of the extensions tab. They are chosen in a branch under the tab's button, which
- * a narrow page shows as a menu above the panel, where the row of tabs can't cut it off.
+ * The three pages of the extensions tab. Their buttons stand in a branch under the tab's own button.
+ * On a narrow page the row of tabs would clip the branch, so it moves into the panel as a menu.
  */
 import { state, type AppState } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { elements } from '../../ui/elements.ts';
 import { isNarrow } from '../../ui/layout.ts';
 
-/** Between the button and the menu. */
+/** Pixels between the button and the menu. */
 const EXT_BRANCH_OFF_Y = 6;
 
 export type ExtTab = AppState['_extTab'];
@@ -26,7 +26,7 @@ export function switchExtTab(name: ExtTab) {
   for (const page of pages()) page.classList.toggle('active-panel', page.id === name);
 }
 
-/** Plug-ins may have drawn the tab anew, with no page chosen. */
+/** A plug-in that rewrites the tab's markup may leave no page marked as active. */
 export function ensureExtTab() {
   const all = pages();
   if (all.some((page) => page.classList.contains('active-panel'))) return;
@@ -42,8 +42,8 @@ export function toggleExtBranch(isOpen: boolean) {
   branch().classList.toggle('is-open', isOpen && isNarrow());
 }
 
-/** Tells the style sheet where the menu hangs: under the button, which moves with its row. */
-export function positionExtMenu() {
+/** The style sheet places the menu by these properties. The button moves when the row of tabs scrolls. */
+function positionExtMenu() {
   const button = group().querySelector('.settings-tab-btn')!.getBoundingClientRect();
   const panel = elements.settingsPanel!.getBoundingClientRect();
   const place = {
@@ -56,8 +56,8 @@ export function positionExtMenu() {
     branch().style.setProperty(`--ext-menu-${name}`, `${Math.round(pixels)}px`);
 }
 
-/** Hangs the branch where the page's shape wants it. On the way it folds. */
-export function syncExtMenuParent() {
+/** Moves the branch to where the page's width wants it, and folds it. */
+function syncExtMenuParent() {
   const floats = isNarrow();
   const parent = floats ? elements.settingsPanel! : group();
   if (branch().parentElement === parent) return;

@@ -1,15 +1,19 @@
-/** Where the parts of the settings panel, also those of other subsystems, hear what becomes of the whole. */
+/**
+ * How a subsystem adds a section to the settings:
+ *
+ * 1. Its markup goes into a file in `client/page/settings/`, included by the tab that shows it.
+ * 2. Its `start…()` function draws the section, registers each control with `savesItself`
+ *    (`settings/save.ts`), and adds what it has to do when the panel opens and closes to these events.
+ *
+ * A section that fails costs no other one its turn.
+ */
 import { port } from '../../base/port.ts';
 
-/** In this order. A part that fails costs only its own share. */
 export const settingsSections = {
-  /** Before the panel is seen: show what the records say. */
+  /** The panel is about to open: show what the records say. */
   fill: port<[]>('[Settings] 填写设置时出错:'),
-  /** It is in sight: start what takes time. */
+  /** The panel is visible: start what takes time, such as asking the server. */
   opened: port<[]>('[Settings] 打开设置时出错:'),
-  /** It goes: finish what was begun. */
+  /** The panel is about to close: finish or stop what is going on. */
   closing: port<[]>('[Settings] 关闭设置时出错:'),
 };
-
-/** On a narrow page the panel's button leads back. Whoever has a step to go back takes it and says true. */
-export const settingsBack = port<[], boolean>('[Settings] 返回上一步时出错:');

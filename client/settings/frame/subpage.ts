@@ -1,9 +1,9 @@
-/** Shows single sections on a page of their own. They are moved there and back, so whatever is being edited in them goes along. */
+/** Shows single sections on a page of their own. They are moved there and back, so unsaved edits in them are kept. */
 
-/** Where the sections on the page belong, in the order in which they left. */
+/** Where the sections on the page belong, in the order in which they were moved. */
 let places: { section: HTMLElement; parent: Node; next: Node | null }[] = [];
 
-/** False when the page has none of these sections. */
+/** Returns false if the page has none of these sections. */
 export function openSectionSubpage(sectionIds: string | readonly string[], title = ''): boolean {
   closeSettingsSubpage();
   const sections = [sectionIds].flat().flatMap((id) => document.getElementById(id) ?? []);
@@ -18,10 +18,9 @@ export function openSectionSubpage(sectionIds: string | readonly string[], title
 }
 
 export function closeSettingsSubpage() {
-  // The last to leave is the first to return: a section's neighbour is then in its place again.
-  for (const { section, parent, next } of places.reverse()) {
+  // In reverse order, so that each section finds its next sibling in place.
+  for (const { section, parent, next } of places.reverse())
     parent.insertBefore(section, next?.parentNode === parent ? next : null);
-  }
   places = [];
   showSubpage(false);
 }

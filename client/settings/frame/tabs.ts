@@ -1,10 +1,14 @@
-/** The settings show one tab at a time. Which one is told by marks on buttons and panels, since plug-ins add their own. */
+/**
+ * The tabs of the settings. Plug-ins add buttons and panels of their own, so the tab that is shown
+ * is marked by classes on them and kept nowhere else.
+ */
+import { changes } from '../../state/changes.ts';
 import { elements } from '../../ui/elements.ts';
 import { isNarrow } from '../../ui/layout.ts';
-import { resetModelSectionPage } from '../models/page.ts';
+import { findProvider } from '../models/kinds.ts';
+import { modelsPage, modelsPageMoved, resetModelSectionPage, type ModelView } from '../models/page.ts';
 import { ensureExtTab, isExtBranchOpen, switchExtTab, toggleExtBranch, type ExtTab } from './extensions.ts';
 import { closeSettingsSubpage } from './subpage.ts';
-import { syncSettingsTitle } from './title.ts';
 
 export function switchSettingsTab(name: string) {
   const wasShown = document.getElementById(name)?.classList.contains('active-panel');
@@ -31,7 +35,7 @@ export function switchSettingsTab(name: string) {
 
 const isNavShown = () => document.getElementById('settingsTabNav')!.getClientRects().length > 0;
 
-export function bindSettingsTabNav() {
+export function startSettingsTabs() {
   elements.settingsPanel!.addEventListener('click', ({ target }) => {
     const button = (target as Element).closest<HTMLElement>('#settingsTabNav .settings-tab-btn, .ext-nav-btn');
     const { settingsTab, extTab } = button?.dataset ?? {};
@@ -39,9 +43,37 @@ export function bindSettingsTabNav() {
     const wasShown = document.getElementById('tab-mods')!.classList.contains('active-panel');
     if (settingsTab || extTab) switchSettingsTab(settingsTab ?? 'tab-mods');
     if (extTab) switchExtTab(extTab as ExtTab);
-    // A narrow page has the same choice in the tab itself, and a menu on top of it only for who presses again.
+    // On a narrow page the tab itself shows the same buttons, so its menu opens only with the second press.
     if (settingsTab === 'tab-mods') toggleExtBranch(!wasBranchOpen && (wasShown || !isNarrow()));
-    // A menu above the page goes with the next press, whatever that was for.
+    // There the menu covers the page, and any other press closes it.
     else if (isNarrow()) toggleExtBranch(false);
   });
+  for (const change of [modelsPageMoved, changes.settings, changes.view]) change.add(syncSettingsTitle);
+  syncSettingsTitle();
+}
+
+const MODEL_TITLES: Readonly<Record<ModelView, string>> = {
+  overview: '模型',
+  providers: '我的模型',
+  prefs: '使用偏好',
+  add: '添加模型',
+};
+
+/** A narrow page shows the title of the open tab or detail beside the button that leads back. */
+function syncSettingsTitle() {
+  document.getElementById('mobileSettingsTitle')!.textContent = settingsTitleText();
+  const label = isNarrow() ? '返回' : '关闭设置';
+  Object.assign(elements.closeSettings!, { title: label, ariaLabel: label });
+}
+
+function settingsTitleText(): string {
+  const button = document.querySelector<HTMLElement>('#settingsTabNav .settings-tab-btn.active');
+  if (button?.dataset.settingsTab === 'tab-model') return modelsTitle();
+  return (button?.querySelector('.settings-nav-copy > strong') ?? button)?.textContent.trim() || '设置';
+}
+
+function modelsTitle(): string {
+  const { view, kind, openId } = modelsPage;
+  const open = view === 'providers' && findProvider(kind, openId);
+  return open ? open.name || '提供商' : MODEL_TITLES[view];
 }

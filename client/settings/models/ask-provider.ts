@@ -1,14 +1,17 @@
-/** What the buttons of a provider's detail ask the service itself. */
+/** Requests that a button sends to a provider, and how the user learns what came of them. */
+import { ClientApiError } from '../../base/errors/client-api-error.ts';
+import { gapAction } from '../../base/gap.ts';
 import type { ProviderProfile } from '../../state/records.ts';
-import { showClientApiError } from '../../ui/error-alert.ts';
+import { showCustomAlert } from '../../ui/dialogs.ts';
+import { offerToFill, showClientApiError } from '../../ui/error-alert.ts';
 import { flushAutoSave } from '../save.ts';
 import { withSettingsTestButton } from '../test-button.ts';
 import { findProvider, type ModelKind } from './kinds.ts';
 import { modelsPage } from './page.ts';
 
 /**
- * Asks with what the detail says now. `ask` completes with how its outcome is told. That isn't done
- * any more when the detail is left, since it would be taken for the next one's.
+ * Asks the provider as its detail describes it now. `ask` returns the function that shows the outcome.
+ * It isn't called if the user has left the detail, since they would take it for the next provider's.
  */
 export async function askProvider(
   button: HTMLButtonElement,
@@ -24,4 +27,17 @@ export async function askProvider(
     const tell = await ask(provider).catch((error) => () => showClientApiError(error, { kind, id }));
     if (modelsPage.openId === id && button.checkVisibility()) tell?.();
   });
+}
+
+/** How browsers word a failed request that never reached the provider. */
+const NEVER_ARRIVED = /Failed to fetch|NetworkError|Load failed/i;
+
+/** Tells why there is no list of models, and that the name can be typed instead. `fillKey` focuses the field of a missing key. */
+export function tellFetchFailure(error: unknown, fillKey: () => void, wayOut = '拉不到列表也可以手动输入模型名。') {
+  const detail = String((error as Error | undefined)?.message ?? error);
+  const reason = NEVER_ARRIVED.test(detail) ? '\n\n（浏览器直连被跨域拦截且本机中转不可用）' : '';
+  const text = `获取模型列表失败：${detail}${reason}\n\n${wayOut}`;
+  if (error instanceof ClientApiError && error.gap === 'key')
+    void offerToFill(text, '获取模型', gapAction('key'), fillKey);
+  else void showCustomAlert(text, '获取模型', { plain: true });
 }

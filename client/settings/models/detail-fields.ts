@@ -1,4 +1,4 @@
-/** Which control of a provider's detail holds what, and what an edit there means for the provider. */
+/** The fields of a provider's detail: which control shows which member, and how an edit changes the provider. */
 import { UNNAMED_PROVIDER } from '../../chat/models/pairs.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret, setProviderSecret } from '../../state/settings/index.ts';
@@ -7,11 +7,11 @@ import { findProvider, kindRow, templateOf, type ModelKind } from './kinds.ts';
 
 type Member = 'name' | 'baseUrl' | 'model' | 'voice' | 'voiceDesignPrompt' | 'key';
 
-export interface DetailField {
+interface DetailField {
   /** A selector within the detail. */
   control: string;
   member: Member;
-  /** Only providers of this template have it. */
+  /** The field belongs to providers of this template only. */
   template?: string;
 }
 
@@ -57,18 +57,18 @@ export function memberText(kind: ModelKind, provider: ProviderProfile, member: M
   );
 }
 
-/** A provider that was deleted meanwhile stays deleted. */
+/** Does nothing if the provider has been deleted meanwhile. */
 export function editMember(kind: ModelKind, id: string, member: Member, text: string) {
   const provider = findProvider(kind, id);
   if (!provider) return;
   if (member === 'key') return setProviderSecret(id, tidyKey(text));
   const whenEmpty =
     (kindRow(kind).refills && templateText(kind, provider, member)) || (member === 'name' ? UNNAMED_PROVIDER : '');
-  provider[member] = (member === 'baseUrl' ? wholeAddress(text) : text) || whenEmpty;
+  provider[member] = (member === 'baseUrl' ? tidiedAddress(text) : text) || whenEmpty;
 }
 
-/** Pasted addresses mostly lack something or have something too much. One that can't be understood stays as it is. */
-function wholeAddress(text: string): string {
+/** A text that can't be made a URL is kept as it was typed. */
+function tidiedAddress(text: string): string {
   const address = tidyAddress(text);
   return isWebAddress(address) ? address : text;
 }

@@ -1,4 +1,4 @@
-/** The way from a notice that something is missing to the field where it goes. */
+/** Leads from a notice that a provider lacks something to the field for it. */
 import type { ProviderRef } from '../../base/gap.ts';
 import { openOverlay } from '../../state/view.ts';
 import { switchSettingsTab } from '../frame/tabs.ts';
@@ -7,7 +7,7 @@ import { findProvider, kindRow } from './kinds.ts';
 import { openProviderDetail } from './page.ts';
 import { openModelAddPage } from './wizard/draft.ts';
 
-/** From anywhere in the page. Without the provider there is one to be added first. */
+/** Works from every screen. If there is no provider yet, it opens the wizard. */
 export function leadToGap({ kind, id }: ProviderRef) {
   openOverlay('settings');
   if (!document.getElementById('tab-model')!.checkVisibility()) switchSettingsTab('tab-model');
@@ -19,7 +19,7 @@ export function leadToGap({ kind, id }: ProviderRef) {
   const field = DETAIL_FIELDS[kind].find(
     ({ member, template }) => member === gap && (!template || template === provider.apiFormat),
   );
-  // A sample belongs to no provider, so it has no field among the others.
+  // The reference audio isn't a member of the provider, so it has no entry in the table.
   const control = document.querySelector<HTMLElement>(
     `.model-detail[data-kind="${kind}"] ${field?.control ?? '#mimoTtsVoiceCloneFields'}`,
   )!;

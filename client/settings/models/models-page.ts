@@ -1,28 +1,25 @@
-/** The models page: which of its views, lists and details is seen, and what leads from one to the other. */
+/** The models page: shows one of its views, and in the view of providers a list and a detail. */
 import { changes } from '../../state/changes.ts';
 import { view as screen } from '../../state/view.ts';
-import { build, buildButton } from '../../ui/build.ts';
 import { EXT_FLOAT_MQ, isNarrow } from '../../ui/layout.ts';
-import { redraw } from '../../ui/redraw.ts';
 import { dropStrayClicks } from '../../ui/stray-clicks.ts';
-import { settingsBack } from '../frame/sections.ts';
+import { draw, html, type TemplateResult } from '../../ui/template.ts';
 import { countProviders } from './bindings.ts';
-import { askToDelete, startProviderDetails } from './detail.ts';
-import { leadToGap } from './gap-field.ts';
+import { startProviderDetails } from './detail.ts';
 import { findProvider, kindRow, KINDS, modelProviderList, type ModelKind } from './kinds.ts';
 import { renderModelOverview, startModelOverview } from './overview.ts';
 import {
   backFromModelDetail,
   modelsPage,
   modelsPageMoved,
-  openProviderDetail,
   setModelFilter,
   setModelSectionView,
   type ModelView,
 } from './page.ts';
-import { renderProviderList } from './provider-list.ts';
+import { providerList } from './provider-list.ts';
 import { startModelUses } from './uses.ts';
-import { openModelAddPage, startModelWizard } from './wizard/index.ts';
+import { closeModelAddPage, openModelAddPage } from './wizard/draft.ts';
+import { startModelWizard } from './wizard/index.ts';
 
 const VIEW_PANES: Readonly<Record<ModelView, string>> = {
   overview: 'modelOverviewPane',
@@ -33,21 +30,25 @@ const VIEW_PANES: Readonly<Record<ModelView, string>> = {
 
 const byId = (id: string) => document.getElementById(id)!;
 const listOf = (kind: ModelKind) => byId(`${kind}ProviderList`);
+const isDetailOpen = () => {
+  const { view, kind, openId } = modelsPage;
+  return view === 'providers' && findProvider(kind, openId) !== null;
+};
 
 export function startModelsPage() {
   const tab = byId('tab-model');
+  const tabButtons = byId('modelSectionTabs').querySelectorAll<HTMLElement>('[data-model-view]');
   const drawDetail = startProviderDetails();
   const drawUses = startModelUses();
   startModelOverview(byId('modelOverviewCards'));
   let shown = '';
-  /** Whose detail was open last. */
-  let lastId = '';
+  let lastOpenId = '';
 
-  function draw() {
-    // The panel draws everything anew when it opens, and the page's start needn't wait for what nobody sees.
+  function drawPage() {
+    // The panel draws everything when it opens, so a closed one can skip it.
     if (screen.overlay !== 'settings') return;
     const { view, kind, openId } = modelsPage;
-    const isDetail = view === 'providers' && findProvider(kind, openId) !== null;
+    const isDetail = isDetailOpen();
     tab.dataset.modelView = view;
     tab.classList.toggle('is-add', view === 'add');
     tab.classList.toggle('is-detail', isDetail);
@@ -55,15 +56,17 @@ export function startModelsPage() {
     for (const [name, pane] of Object.entries(VIEW_PANES)) byId(pane).classList.toggle('hidden', name !== view);
     byId('modelAddModelBtn').classList.toggle('hidden', view !== 'providers');
     byId('modelProviderCount').textContent = String(countProviders());
-    for (const button of byId('modelSectionTabs').querySelectorAll<HTMLElement>('[data-model-view]')) {
-      markTab(button, button.dataset.modelView === view);
+    for (const button of tabButtons) {
+      const isChosen = button.dataset.modelView === view;
+      button.classList.toggle('is-active', isChosen);
+      button.ariaSelected = String(isChosen);
     }
-    redraw(byId('modelFilterNav'), ...KINDS.map(filterButton));
+    draw(byId('modelFilterNav'), KINDS.map(filterButton));
     for (const each of KINDS) {
       listOf(each)
         .closest('[data-kind]')!
         .classList.toggle('hidden', each !== kind);
-      renderProviderList(listOf(each), each);
+      draw(listOf(each), providerList(each));
     }
     if (view === 'overview') renderModelOverview(byId('modelOverviewCards'));
     drawUses();
@@ -72,74 +75,69 @@ export function startModelsPage() {
     const next = `${view} ${kind} ${isDetail && openId}`;
     if (next === shown) return;
     shown = next;
-    // On a wide page another detail is looked at beside the list, which stays where it is.
+    // A wide page shows the detail beside its list, which keeps its scroll position.
     if (view !== 'providers' || !openId || isNarrow()) byId('settingsContent').scrollTop = 0;
-    replay(byId('modelPaneDetail'), 'model-detail-in');
-    keepFocus(isDetail);
-    if (isDetail) lastId = openId;
+    restartAnimation(byId('modelPaneDetail'), 'model-detail-in');
+    recoverFocus();
+    if (isDetail) lastOpenId = openId;
   }
 
-  /** Where what was pressed is gone, keys go on from what has come in its place. */
-  function keepFocus(isDetail: boolean) {
+  /** If the focused element is gone or hidden, the focus moves to what has replaced it. */
+  function recoverFocus() {
     const focused = document.activeElement!;
     const isLost = focused === document.body || (tab.contains(focused) && focused.getClientRects().length === 0);
     if (!isLost) return;
     const { view, kind } = modelsPage;
     const list = listOf(kind);
-    const row = list.querySelector(`[data-key="${CSS.escape(lastId)}"]`) ?? list.querySelector('button');
-    const inList = row ?? tab.querySelector(`[data-model-add="${kind}"]`);
-    const stop = isDetail
+    const row =
+      list.querySelector(`[data-provider-id="${CSS.escape(lastOpenId)}"]`) ??
+      list.querySelector('button') ??
+      tab.querySelector(`[data-model-add="${kind}"]`);
+    const next = isDetailOpen()
       ? byId('modelProviderHead')
       : view === 'providers'
-        ? inList
+        ? row
         : tab.querySelector('#modelSectionTabs > .is-active');
-    (stop as HTMLElement | null)?.focus({ preventScroll: true });
+    (next as HTMLElement | null)?.focus({ preventScroll: true });
   }
 
-  modelsPageMoved.add(draw);
-  changes.settings.add(draw);
-  startModelWizard();
-  settingsBack.add(() => {
-    const isLeaving = tab.classList.contains('active-panel') && tab.classList.contains('is-detail');
-    if (isLeaving) backFromModelDetail();
-    return isLeaving;
-  });
-  matchMedia(EXT_FLOAT_MQ).addEventListener('change', draw);
-
   dropStrayClicks(tab);
-  tab.addEventListener('click', ({ target }) => {
-    const pressed = target as Element;
-    const { dataset } = pressed.closest<HTMLElement>(
-      '#modelSectionTabs > button, .model-filter-btn, .model-add-btn, .prov-row',
-    ) ?? { dataset: {} as DOMStringMap };
-    if (dataset.modelView) setModelSectionView(dataset.modelView as ModelView);
-    if (dataset.modelFilter) setModelFilter(dataset.modelFilter as ModelKind);
-    if (dataset.modelAdd) openModelAddPage(dataset.modelAdd as ModelKind);
-    if (pressed.closest('#modelAddModelBtn')) openModelAddPage();
-    const { kind } = modelsPage;
-    const provider = findProvider(kind, dataset.providerId ?? '');
-    if (!provider) return;
-    if (pressed.closest('.prov-del')) void askToDelete(kind, provider.id);
-    else if (kindRow(kind).gap(provider)) leadToGap({ kind, id: provider.id });
-    else openProviderDetail(kind, provider.id);
-  });
+  for (const button of tabButtons)
+    button.addEventListener('click', () => setModelSectionView(button.dataset.modelView as ModelView));
+  for (const button of tab.querySelectorAll<HTMLElement>('[data-model-add]'))
+    button.addEventListener('click', () => openModelAddPage(button.dataset.modelAdd as ModelKind));
+  byId('modelAddModelBtn').addEventListener('click', () => openModelAddPage());
+  modelsPageMoved.add(drawPage);
+  changes.settings.add(drawPage);
+  // The wizard focuses one of its fields, which must be visible by then.
+  startModelWizard();
+  matchMedia(EXT_FLOAT_MQ).addEventListener('change', drawPage);
 }
 
-function markTab(button: HTMLElement, isChosen: boolean) {
-  button.classList.toggle('is-active', isChosen);
-  button.ariaSelected = String(isChosen);
+function filterButton(kind: ModelKind): TemplateResult {
+  const isChosen = kind === modelsPage.kind;
+  return html`<button
+    type="button"
+    role="tab"
+    class="model-filter-btn ${isChosen ? 'is-active' : ''}"
+    data-model-filter=${kind}
+    aria-selected=${isChosen}
+    @click=${() => setModelFilter(kind)}
+  >
+    ${kindRow(kind).name}<span class="model-filter-count">${modelProviderList(kind).length}</span>
+  </button>`;
 }
 
-function filterButton(kind: ModelKind): HTMLElement {
-  const count = build('span', 'model-filter-count', String(modelProviderList(kind).length));
-  const button = buildButton('model-filter-btn', { modelFilter: kind }, kindRow(kind).name, count);
-  button.role = 'tab';
-  markTab(button, kind === modelsPage.kind);
-  return button;
+/** Leaves the wizard or a provider's detail. Returns false if neither is open. */
+export function stepBackOnModelsPage(): boolean {
+  if (!byId('tab-model').classList.contains('active-panel')) return false;
+  if (modelsPage.view === 'add') closeModelAddPage();
+  else if (isDetailOpen()) backFromModelDetail();
+  else return false;
+  return true;
 }
 
-/** Plays an entry animation again. */
-function replay(element: HTMLElement, className: string) {
+function restartAnimation(element: HTMLElement, className: string) {
   element.classList.remove(className);
   void element.offsetWidth;
   element.classList.add(className);

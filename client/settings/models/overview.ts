@@ -1,11 +1,9 @@
-/** One question for each kind of models: who does it now. */
+/** The overview of the models page: one card for each kind, with the provider in use and a picker to change it. */
 import { gapAction, gapMark, type Gap } from '../../base/gap.ts';
 import { chatModelKey, chatModelLabel, chatProviderById, providerName } from '../../chat/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
-import { build, buildButton } from '../../ui/build.ts';
-import { redraw } from '../../ui/redraw.ts';
-import { draw } from '../../ui/template.ts';
+import { draw, html, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
 import { changeSettings } from '../save.ts';
 import {
   addModelFallback,
@@ -24,7 +22,7 @@ import { leadToGap } from './gap-field.ts';
 import { kindRow, KINDS, modelProviderList, type ModelKind } from './kinds.ts';
 import { modelPicker, onPicked } from './picker.ts';
 
-/** Where there is nothing to choose from. */
+/** The only choice where there is nothing to choose from. */
 const NOTHING: Choice = { value: '', label: '未启用' };
 
 export function startModelOverview(box: HTMLElement) {
@@ -32,144 +30,136 @@ export function startModelOverview(box: HTMLElement) {
     if (kind !== 'fallback') changeSettings(() => applyModelBinding(kind as ModelKind, value));
     else if (value) changeSettings(() => addModelFallback(value));
   });
-  box.addEventListener('click', ({ target }) => {
-    const key = (target as Element).closest<HTMLElement>('[data-mo-fallback-remove]')?.dataset.moFallbackRemove;
-    if (key) changeSettings(() => removeModelFallback(key));
-    const { gapKind, gapId } = (target as Element).closest<HTMLElement>('[data-gap-id]')?.dataset ?? {};
-    if (gapId) leadToGap({ kind: gapKind as ModelKind, id: gapId });
-  });
 }
 
 export function renderModelOverview(box: HTMLElement) {
-  const meta = countProviders() === 0 ? `0 个提供商 · 0 / ${KINDS.length} 类已配置` : describeModelOverview();
-  const head = build(
-    'div',
-    'mo-overview-head',
-    build('span', 'mo-overview-title', '当前使用'),
-    build('span', 'mo-overview-meta', meta),
+  const summary = countProviders() === 0 ? `0 个提供商 · 0 / ${KINDS.length} 类已配置` : describeModelOverview();
+  draw(
+    box,
+    html`<div class="mo-overview-head">
+        <span class="mo-overview-title">当前使用</span><span class="mo-overview-meta">${summary}</span>
+      </div>
+      <div class="mo-grid">${chatCard()}${KINDS.filter((kind) => kind !== 'chat').map(kindCard)}</div>`,
   );
-  const others = KINDS.filter((kind) => kind !== 'chat').map(kindCard);
-  redraw(box, head, build('div', 'mo-grid', chatCard(), ...others));
 }
 
 interface CardContent {
   current: CurrentProvider | null;
-  /** What is said while there is nobody; empty when there is nobody to choose. */
+  /** Shown while no provider is in use; empty when there is none to choose. */
   status: string;
   model: string;
   sub: string;
   choices: readonly Choice[];
+  more?: TemplateResult;
 }
 
-function card(
-  kind: ModelKind,
-  { current, status, model, sub, choices }: CardContent,
-  ...more: HTMLElement[]
-): HTMLElement {
+function card(kind: ModelKind, { current, status, model, sub, choices, more }: CardContent): TemplateResult {
   const { name } = kindRow(kind);
   const gap = current && currentGap(current);
   const mark = gap ? gapMark(gap) : current ? '已配置' : status;
-  const head = build(
-    'div',
-    'mo-card-head',
-    build('span', 'mo-kind-dot', [...name][0]!),
-    build('span', 'mo-kind-label', name),
-  );
-  if (mark) head.append(build('span', `mo-status${current && !gap ? '' : ' is-empty'}`, mark));
-  const main = build(
-    'div',
-    'mo-main',
-    ...(model ? [build('div', 'mo-model', model)] : []),
-    build('div', 'mo-sub', sub),
-  );
-  if (gap) main.append(gapButton(current, gap));
   const picker = modelPicker({
     kind,
     label: `切换${name}${kind === 'chat' ? '模型' : ''}`,
     choices,
     chosen: modelBindingCurrentId(kind),
   });
-  const body = build('div', 'mo-card-body', main, build('div', 'mo-control', drawn(picker)));
-  return build('div', `mo-card${kind === 'chat' ? ' mo-card-wide' : ''}`, head, body, ...more);
+  return html`<div class="mo-card ${kind === 'chat' ? 'mo-card-wide' : ''}">
+    <div class="mo-card-head">
+      <span class="mo-kind-dot">${[...name][0]}</span><span class="mo-kind-label">${name}</span>
+      ${mark ? html`<span class="mo-status ${current && !gap ? '' : 'is-empty'}">${mark}</span>` : nothing}
+    </div>
+    <div class="mo-card-body">
+      <div class="mo-main">
+        ${model ? html`<div class="mo-model">${model}</div>` : nothing}
+        <div class="mo-sub">${sub}</div>
+        ${gap ? gapButton(current, gap) : nothing}
+      </div>
+      <div class="mo-control">${picker}</div>
+    </div>
+    ${more}
+  </div>`;
 }
 
-function drawn(view: unknown): Element {
-  const box = build('div', '');
-  draw(box, view);
-  return box.firstElementChild!;
+function gapButton({ kind, provider }: CurrentProvider, gap: Gap): TemplateResult {
+  const action = gapAction(gap);
+  return html`<button
+    type="button"
+    class="btn btn-soft btn-sm mo-gap"
+    aria-label="${action}：${providerName(provider)}"
+    @click=${() => leadToGap({ kind, id: provider.id })}
+  >
+    ${action}
+  </button>`;
 }
 
-function gapButton({ kind, provider }: CurrentProvider, gap: Gap): HTMLElement {
-  const button = buildButton('btn btn-soft btn-sm mo-gap', { gapKind: kind, gapId: provider.id }, gapAction(gap));
-  button.ariaLabel = `${gapAction(gap)}：${providerName(provider)}`;
-  return button;
-}
-
-function chatCard(): HTMLElement {
+function chatCard(): TemplateResult {
   const choices = chatModelChoices();
   const { defaultChatModel } = state.settings;
   const isOffered = choices.some(({ value }) => value === chatModelKey(defaultChatModel));
   const current = isOffered ? modelCurrentProvider('chat') : null;
-  const content: CardContent = {
+  return card('chat', {
     current,
     status: choices.length > 0 ? '未指定' : '',
     model: current?.model ?? '',
     sub: current ? describeChat(current.provider) : '先到「我的模型」添加一家对话服务',
     choices: choices.length > 0 ? choices : [NOTHING],
-  };
-  return card('chat', content, fallbackRow());
+    more: fallbackRow(),
+  });
 }
 
 const describeChat = (provider: ProviderProfile) =>
   `${providerName(provider)} · ${kindRow('chat').protocolName(provider)} · ${provider.selectedModels?.length ?? 0} 个可用模型`;
 
-/** Who steps in when the default model fails, in this order. */
-function fallbackRow(): HTMLElement {
-  const chips = state.settings.fallbackChatModels.map((pair, index) => {
-    const key = chatModelKey(pair);
-    const remove = buildButton('mo-fb-x', { moFallbackRemove: key }, '×');
-    remove.ariaLabel = '移除回退模型';
-    const label = chatModelLabel(chatProviderById(pair.providerId), pair.model);
-    const name = build('span', 'mo-fb-name', label);
-    name.title = label;
-    const chip = build('span', 'mo-fb-chip', build('span', 'mo-fb-num', String(index + 1)), name, remove);
-    chip.dataset.key = key;
-    return Object.assign(chip, { role: 'group', ariaLabel: label });
-  });
-  const row = build('div', 'mo-fallback', build('span', 'mo-fb-label', '失败回退'), ...chips);
-  if (chips.length === 0) row.append(build('span', 'mo-fb-empty', '未设置，默认模型失败时不会自动切换'));
+/** The models that are tried in this order when the default one fails. */
+function fallbackRow(): TemplateResult {
+  const { fallbackChatModels } = state.settings;
   const candidates = fallbackCandidates();
-  if (candidates.length > 0)
-    row.append(
-      drawn(
-        modelPicker({
-          kind: 'fallback',
-          label: '添加回退模型',
-          choices: candidates,
-          text: '＋ 添加回退',
-          isSmall: true,
-        }),
-      ),
-    );
-  return row;
+  const picker = () =>
+    modelPicker({ kind: 'fallback', label: '添加回退模型', choices: candidates, text: '＋ 添加回退', isSmall: true });
+  return html`<div class="mo-fallback">
+    <span class="mo-fb-label">失败回退</span>
+    ${repeat(fallbackChatModels, chatModelKey, (pair, index) => {
+      const label = chatModelLabel(chatProviderById(pair.providerId), pair.model);
+      const key = chatModelKey(pair);
+      const remove = () => changeSettings(() => removeModelFallback(key));
+      return html`<span class="mo-fb-chip" role="group" aria-label=${label}>
+        <span class="mo-fb-num">${index + 1}</span><span class="mo-fb-name" title=${label}>${label}</span>
+        <button
+          type="button"
+          class="mo-fb-x"
+          aria-label="移除回退模型"
+          data-mo-fallback-remove=${key}
+          @click=${remove}
+        >
+          ×
+        </button>
+      </span>`;
+    })}
+    ${
+      fallbackChatModels.length === 0
+        ? html`<span class="mo-fb-empty">未设置，默认模型失败时不会自动切换</span>`
+        : nothing
+    }
+    ${candidates.length > 0 ? picker() : nothing}
+  </div>`;
 }
 
-function kindCard(kind: ModelKind): HTMLElement {
+function kindCard(kind: ModelKind): TemplateResult {
   const { noneLabel, protocolName } = kindRow(kind);
   const providers = modelProviderList(kind).map((provider) => ({ value: provider.id, label: providerLabel(provider) }));
-  const stopgap = kind === 'embedding' || kind === 'rerank' ? followChat() : [];
-  const offered = [...providers, ...stopgap];
+  const offered = kind === 'embedding' || kind === 'rerank' ? [...providers, ...followChat()] : providers;
+  const hasChoice = offered.length > 0;
   const current = modelCurrentProvider(kind);
   const name = current && providerName(current.provider);
   return card(kind, {
     current,
-    status: offered.length > 0 ? '未启用' : '',
-    model: current ? current.model || name! : offered.length > 0 ? '未启用' : '',
+    status: hasChoice ? '未启用' : '',
+    model: current ? current.model || name! : hasChoice ? '未启用' : '',
     sub: current
       ? `${name} · ${current.kind !== kind ? '对话模型 · 不建议' : protocolName(current.provider)}`
-      : offered.length > 0
+      : hasChoice
         ? '选择要使用的提供商'
         : '去「我的模型」添加',
-    choices: offered.length === 0 ? [NOTHING] : noneLabel ? [{ value: '', label: noneLabel }, ...offered] : offered,
+    choices: !hasChoice ? [NOTHING] : noneLabel ? [{ value: '', label: noneLabel }, ...offered] : offered,
   });
 }

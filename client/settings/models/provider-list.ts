@@ -1,22 +1,25 @@
-/** The list of one kind's providers, and the head above a provider's detail. */
+/** How the providers look: the list of one kind, and the head above the open provider's detail. */
 import { gapMark } from '../../base/gap.ts';
 import { providerName } from '../../chat/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
-import { build, buildButton, icon } from '../../ui/build.ts';
-import { redraw } from '../../ui/redraw.ts';
+import { html, icon, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
+import { showCustomConfirm } from '../../ui/dialogs.ts';
+import { changeSettings } from '../save.ts';
 import { modelBindingCurrentId } from './bindings.ts';
-import { kindRow, modelProviderList, type ModelKind } from './kinds.ts';
-import { modelsPage } from './page.ts';
+import { leadToGap } from './gap-field.ts';
+import { findProvider, kindRow, modelProviderList, type ModelKind } from './kinds.ts';
+import { modelsPage, openProviderDetail } from './page.ts';
+import { removeProvider } from './providers.ts';
 
 const PROV_TONES = ['tone-a', 'tone-b', 'tone-c', 'tone-d', 'tone-e', 'tone-f'];
 
-/** A provider keeps its tone, whatever it is called. */
-function provIcon({ id, name }: ProviderProfile): HTMLElement {
+/** The colour follows the id, so a provider keeps it when it is renamed. */
+function provIcon({ id, name }: ProviderProfile): TemplateResult {
   const letter = /[\p{L}\p{N}]/u.exec(name)?.[0].toUpperCase() ?? '＋';
   let hash = 0;
   for (let at = 0; at < id.length; at += 1) hash = (hash * 31 + id.charCodeAt(at)) % 997;
-  return build('span', `prov-icon ${PROV_TONES[hash % PROV_TONES.length]}`, letter);
+  return html`<span class="prov-icon ${PROV_TONES[hash % PROV_TONES.length]}">${letter}</span>`;
 }
 
 export const isInUse = (kind: ModelKind, { id }: ProviderProfile) =>
@@ -30,39 +33,63 @@ function describe(kind: ModelKind, provider: ProviderProfile): string {
   return [isDefault && '● 默认', shown, kindRow(kind).protocolName(provider)].filter(Boolean).join(' · ');
 }
 
-function buildProvRow(kind: ModelKind, provider: ProviderProfile): HTMLElement {
-  const isActive = provider.id === modelsPage.openId;
-  const remove = build('span', 'prov-del', icon('trash', 'icon icon-16'));
-  remove.role = 'button';
-  remove.title = remove.ariaLabel = '删除这个提供商';
-  const chevron = build('span', 'prov-chev', '›');
-  chevron.ariaHidden = 'true';
-  const texts = [providerName(provider), describe(kind, provider)] as const;
+export function providerList(kind: ModelKind): unknown {
+  const providers = modelProviderList(kind);
+  if (providers.length === 0) return html`<p class="prov-empty">还没有添加</p>`;
+  return repeat(
+    providers,
+    ({ id }) => id,
+    (provider) => providerRow(kind, provider),
+  );
+}
+
+function providerRow(kind: ModelKind, provider: ProviderProfile): TemplateResult {
+  const { id } = provider;
+  const isActive = id === modelsPage.openId;
   const gap = kindRow(kind).gap(provider);
-  const copy = build('span', 'prov-copy', build('span', 'prov-name', texts[0]), build('span', 'prov-desc', texts[1]));
-  if (gap) copy.firstChild!.after(build('span', 'prov-gap', gapMark(gap)));
-  const data = { providerId: provider.id, key: provider.id };
-  const row = buildButton(`prov-row${isActive ? ' is-active' : ''}`, data, provIcon(provider), copy, chevron, remove);
-  row.ariaLabel = [...texts, gap && gapMark(gap)].filter(Boolean).join('，');
-  if (isActive) row.ariaCurrent = 'true';
-  return row;
+  const name = providerName(provider);
+  const description = describe(kind, provider);
+  const open = () => (gap ? leadToGap({ kind, id }) : openProviderDetail(kind, id));
+  const remove = (event: Event) => {
+    event.stopPropagation();
+    void askToDelete(kind, id);
+  };
+  return html`<button
+    type="button"
+    class="prov-row ${isActive ? 'is-active' : ''}"
+    data-provider-id=${id}
+    aria-current=${isActive ? 'true' : nothing}
+    aria-label=${[name, description, gap && gapMark(gap)].filter(Boolean).join('，')}
+    @click=${open}
+  >
+    ${provIcon(provider)}
+    <span class="prov-copy">
+      <span class="prov-name">${name}</span>
+      ${gap ? html`<span class="prov-gap">${gapMark(gap)}</span>` : nothing}
+      <span class="prov-desc">${description}</span>
+    </span>
+    <span class="prov-chev" aria-hidden="true">›</span>
+    <span class="prov-del" role="button" title="删除这个提供商" aria-label="删除这个提供商" @click=${remove}>
+      ${icon('trash', 'icon icon-16')}
+    </span>
+  </button>`;
 }
 
-export function renderProviderList(box: HTMLElement, kind: ModelKind) {
-  const rows = modelProviderList(kind).map((provider) => buildProvRow(kind, provider));
-  redraw(box, ...(rows.length > 0 ? rows : [build('p', 'prov-empty', '还没有添加')]));
-}
-
-export function renderProviderHead(box: HTMLElement, kind: ModelKind, provider: ProviderProfile) {
+export function providerHead(kind: ModelKind, provider: ProviderProfile): TemplateResult {
   const { name, protocolName } = kindRow(kind);
-  const chips = [protocolName(provider), kind === 'chat' && `${provider.selectedModels?.length ?? 0} 个模型`].filter(
-    (text) => text !== false,
-  );
-  redraw(
-    box,
-    provIcon(provider),
-    build('span', 'model-provider-name', providerName(provider)),
-    build('span', 'model-provider-chip is-accent', name),
-    ...chips.map((text) => build('span', 'model-provider-chip', text)),
-  );
+  return html`${provIcon(provider)}
+    <span class="model-provider-name">${providerName(provider)}</span>
+    <span class="model-provider-chip is-accent">${name}</span>
+    <span class="model-provider-chip">${protocolName(provider)}</span>
+    ${
+      kind === 'chat'
+        ? html`<span class="model-provider-chip">${`${provider.selectedModels?.length ?? 0} 个模型`}</span>`
+        : nothing
+    }`;
+}
+
+export async function askToDelete(kind: ModelKind, id: string) {
+  const name = providerName(findProvider(kind, id));
+  const question = `删除${kind === 'chat' ? '提供商' : ''}「${name}」？\n\n${kindRow(kind).deletionNote}`;
+  if (await showCustomConfirm(question, '确认', { plain: true })) changeSettings(() => removeProvider(kind, id));
 }

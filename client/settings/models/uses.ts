@@ -1,11 +1,10 @@
-/** What the chat models are used for: the default, those that step in for it, and the one that looks at pictures. */
+/** The preferences that say what the chat models are used for: the default, the fallback chain, and images. */
 import { cachedModelImageVerdict } from '../../chat/models/image-verdict.ts';
 import { visionModelLooksMultimodal } from '../../chat/models/looks-multimodal.ts';
 import { activeChatSettings, chatModelKey, chatModelLabel, chatProviderById } from '../../chat/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
-import { build, buildButton } from '../../ui/build.ts';
 import { fillSelect } from '../../ui/fill-select.ts';
-import { redraw } from '../../ui/redraw.ts';
+import { draw, html, repeat, type TemplateResult } from '../../ui/template.ts';
 import { changeSettings, savesItself } from '../save.ts';
 import {
   addModelFallback,
@@ -19,47 +18,24 @@ import {
 } from './bindings.ts';
 import { chatModelChoices } from './choices.ts';
 
-const CHAIN_ACTIONS = {
-  'fbc-up': (key: string) => moveModelFallback(key, -1),
-  'fbc-down': (key: string) => moveModelFallback(key, 1),
-  'fbc-remove': removeModelFallback,
-};
+const byId = <T extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as T;
 
 export function startModelUses() {
-  const byId = <T extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as T;
   const defaultModel = byId<HTMLSelectElement>('defaultChatModelSelect');
   const vision = byId<HTMLSelectElement>('settingVisionModelPair');
   const addSelect = byId<HTMLSelectElement>('fallbackAddSelect');
   const addButton = byId<HTMLButtonElement>('fallbackAddBtn');
-  const chain = byId('fallbackChainList');
 
   savesItself(defaultModel, () => applyModelBinding('chat', defaultModel.value));
   savesItself(vision, () => bindVision(vision.value));
   addButton.addEventListener('click', () => changeSettings(() => addModelFallback(addSelect.value)));
-  chain.addEventListener('click', ({ target }) => {
-    const button = (target as Element).closest('button');
-    const key = button?.closest<HTMLElement>('.fbc-row')?.dataset.key;
-    const act = Object.entries(CHAIN_ACTIONS).find(([className]) => button?.classList.contains(className))?.[1];
-    if (key && act) changeSettings(() => act(key));
-  });
 
-  return function draw() {
+  return function drawUses() {
     const models = chatModelChoices();
     const none = [{ value: chatModelKey(), label: '尚无可选模型（点「编辑」添加提供商并勾选模型）' }];
     fillSelect(defaultModel, models.length > 0 ? models : none, chatModelKey(state.settings.defaultChatModel));
     fillSelect(vision, visionChoices(), visionChoice());
-
-    const labels = state.settings.fallbackChatModels.map((pair) => ({
-      key: chatModelKey(pair),
-      label: chatModelLabel(chatProviderById(pair.providerId), pair.model),
-    }));
-    const rows = labels.map(({ key, label }, index) => buildFallbackChainRow(key, label, index, labels.length));
-    redraw(
-      chain,
-      ...(rows.length > 0 ? rows : [build('p', 'cpc-models-empty', '未设置回退。默认模型失败时将直接报错。')]),
-    );
-    byId('fallbackChainFirst').textContent = labels[0]?.label ?? '未设置回退';
-    byId('fallbackChainMore').textContent = labels.length > 1 ? `＋${labels.length - 1} 个` : '';
+    drawFallbackChain();
 
     const candidates = fallbackCandidates();
     const first = { value: '', label: candidates.length > 0 ? '添加回退模型…' : '没有可添加的模型' };
@@ -69,29 +45,52 @@ export function startModelUses() {
   };
 }
 
-function buildFallbackChainRow(key: string, label: string, index: number, total: number): HTMLElement {
-  const action = (className: string, text: string, title: string, disabled = false) => {
-    return Object.assign(buildButton(`btn-icon ${className}`, {}, text), { title, ariaLabel: title, disabled });
-  };
-  const row = build(
-    'div',
-    'fbc-row',
-    build('span', 'fbc-order', String(index + 1)),
-    build('span', 'fbc-copy', label),
-    action('fbc-up', '↑', '上移', index === 0),
-    action('fbc-down', '↓', '下移', index === total - 1),
-    action('fbc-remove', '✕', '从回退链移除'),
+function drawFallbackChain() {
+  const chain = state.settings.fallbackChatModels.map((pair) => ({
+    key: chatModelKey(pair),
+    label: chatModelLabel(chatProviderById(pair.providerId), pair.model),
+  }));
+  byId('fallbackChainFirst').textContent = chain[0]?.label ?? '未设置回退';
+  byId('fallbackChainMore').textContent = chain.length > 1 ? `＋${chain.length - 1} 个` : '';
+  draw(
+    byId('fallbackChainList'),
+    chain.length > 0
+      ? repeat(
+          chain,
+          ({ key }) => key,
+          ({ key, label }, index) => fallbackRow(key, label, index, chain.length),
+        )
+      : html`<p class="cpc-models-empty">未设置回退。默认模型失败时将直接报错。</p>`,
   );
-  row.dataset.key = key;
-  return Object.assign(row, { role: 'group', ariaLabel: label });
 }
 
-/** Advises against a second model for pictures when the first one sees them itself. */
+function fallbackRow(key: string, label: string, index: number, total: number): TemplateResult {
+  const action = (className: string, text: string, title: string, act: () => void, isDisabled = false) =>
+    html`<button
+      type="button"
+      class="btn-icon ${className}"
+      title=${title}
+      aria-label=${title}
+      ?disabled=${isDisabled}
+      @click=${() => changeSettings(act)}
+    >
+      ${text}
+    </button>`;
+  return html`<div class="fbc-row" role="group" aria-label=${label} data-key=${key}>
+    <span class="fbc-order">${index + 1}</span>
+    <span class="fbc-copy">${label}</span>
+    ${action('fbc-up', '↑', '上移', () => moveModelFallback(key, -1), index === 0)}
+    ${action('fbc-down', '↓', '下移', () => moveModelFallback(key, 1), index === total - 1)}
+    ${action('fbc-remove', '✕', '从回退链移除', () => removeModelFallback(key))}
+  </div>`;
+}
+
+/** Advises against a second model for images if the default one understands them. */
 function updateVisionMainModelHint(hint: HTMLElement) {
   const { model } = activeChatSettings();
-  const seesPictures = cachedModelImageVerdict() === true || visionModelLooksMultimodal(model);
-  hint.classList.toggle('set-note-warn', seesPictures);
-  hint.textContent = seesPictures
+  const seesImages = cachedModelImageVerdict() === true || visionModelLooksMultimodal(model);
+  hint.classList.toggle('set-note-warn', seesImages);
+  hint.textContent = seesImages
     ? `当前默认模型「${model || '默认模型'}」本来就支持查看图片，建议不要打开这个开关。`
     : '主模型本来就支持查看图片时，建议不要打开这个开关；纯文本模型才需要接一个视觉模型。';
 }

@@ -1,4 +1,4 @@
-/** What a person has said so far about a service that they are adding. There is one draft, as long as its form is in sight. */
+/** The provider that the user is about to add. There is one draft at a time, and it lives as long as its form is shown. */
 import { port } from '../../../base/port.ts';
 import type { ProtocolVerdict } from '../../../chat/models/detect-protocol.ts';
 import { unsavedKey } from '../../../platform/log-forwarding/redaction.ts';
@@ -8,27 +8,27 @@ import { tidyAddress, tidyKey } from '../address.ts';
 
 export type DraftText = 'name' | 'url' | 'key' | 'model';
 
-/** What a service was asked, and what came of it. */
-export interface Question {
+/** A request that detects the wire format of a service. */
+export interface Detection {
   address: string;
   key: string;
-  /** Null when it told nothing. Missing while nobody knows. */
+  /** Null if the service gave no hint; missing until it has answered. */
   verdict?: ProtocolVerdict | null;
-  answered: Promise<void>;
+  done: Promise<void>;
 }
 
 export interface Draft extends Record<DraftText, string> {
-  /** What it is for, whose it is, how it is reached. */
+  /** 1: its kind, 2: its service, 3: how to connect to it. */
   step: 1 | 2 | 3;
   kind: ModelKind;
-  /** Null for an address of the person's own, missing before the choice. */
+  /** Null for a custom address; missing until the user has chosen. */
   service?: ServicePreset | null | undefined;
   setDefault: boolean;
-  /** Nobody is in the middle of typing the address. */
-  isAddressWhole: boolean;
-  /** By address: the wire format that is certain, and the models that there are. */
+  /** False while the user is typing the address. */
+  isAddressComplete: boolean;
+  /** By address: the wire format, where it is certain, and the models of the service. */
   known: Map<string, { format: string; models: readonly string[] }>;
-  question?: Question;
+  detection?: Detection;
   isFetching: boolean;
   isSaving: boolean;
 }
@@ -39,7 +39,7 @@ unsavedKey.provide(() => latest?.key.trim() ?? '');
 
 export const draftChanged = port<[]>('[Settings] 添加模型页更新时出错:');
 
-/** Null when the person has gone elsewhere. Whoever waited compares: another draft may have begun. */
+/** Null if the user has left the wizard. After a request, compare: there may be another draft by then. */
 export const currentDraft = () => (modelsPage.view === 'add' ? latest : null);
 
 export function openModelAddPage(kind?: ModelKind) {
@@ -52,7 +52,7 @@ export function openModelAddPage(kind?: ModelKind) {
     key: '',
     model: '',
     setDefault: true,
-    isAddressWhole: true,
+    isAddressComplete: true,
     known: new Map(),
     isFetching: false,
     isSaving: false,
@@ -62,7 +62,7 @@ export function openModelAddPage(kind?: ModelKind) {
 
 export const closeModelAddPage = () => setModelSectionView(returnView);
 
-/** The form is out of sight, though the models page stays where it is. */
+/** For when the form is hidden without leaving its view of the models page. */
 export function dropDraft() {
   latest = null;
 }
@@ -75,17 +75,17 @@ export function changeDraft(change: Partial<Draft>) {
 }
 
 export function chooseKind(kind: ModelKind) {
-  // Each kind has services of its own.
+  // Another kind has other services.
   changeDraft({ step: 2, ...(kind !== currentDraft()?.kind && { kind, service: undefined }) });
 }
 
-/** Without an id, the address is the person's own. */
+/** Without an id, the user enters a custom address. */
 export function chooseService(id = '') {
   const draft = currentDraft();
   if (!draft) return;
   const service = kindRow(draft.kind).services.find((preset) => preset.id === id) ?? null;
   if (id && !service) return;
-  // Whoever only looked at the step before finds again what they had typed.
+  // The user only went back to look: keep what they typed.
   if (service === draft.service) return changeDraft({ step: 3 });
   const { name = '', url = '', model = '', models = [], protocol = '' } = service ?? {};
   changeDraft({
@@ -94,11 +94,11 @@ export function chooseService(id = '') {
     name,
     url,
     model,
-    // The key of one vendor is none of another's business.
+    // Don't send the key of one vendor to another.
     key: '',
-    isAddressWhole: true,
+    isAddressComplete: true,
     known: new Map(service && [[url, { format: protocol, models }]]),
-    question: undefined,
+    detection: undefined,
   });
 }
 
@@ -112,5 +112,5 @@ export const addressOf = ({ url }: Draft) => tidyAddress(url);
 
 export const keyOf = ({ key }: Draft) => tidyKey(key);
 
-/** Models to choose from. The vendor's own are offered also where its address was replaced, for instance by a relay's. */
+/** The models to choose from. Those of the vendor also stay when its address is replaced by a relay's. */
 export const candidatesOf = (draft: Draft) => draft.known.get(addressOf(draft))?.models ?? draft.service?.models ?? [];

@@ -1,4 +1,4 @@
-/** From a draft to a provider. Both ways there wait for the service, and nothing happens for a draft that was left meanwhile. */
+/** What needs answers of the service: fetching its models and adding the provider. Answers that come after the user has left the draft are ignored. */
 import { fetchModelList } from '../../../chat/models/model-list.ts';
 import { chatModelKey } from '../../../chat/models/pairs.ts';
 import { DEFAULT_CHAT_FORMAT } from '../../../state/config/formats.ts';
@@ -10,40 +10,40 @@ import { isWebAddress } from '../address.ts';
 import { addressOf, candidatesOf, changeDraft, currentDraft, keyOf, type Draft, type DraftText } from './draft.ts';
 import { protocolOf, runModelAddDetect } from './protocol.ts';
 
-/** How long the person waits for what the service says of its models, and of its format, which can't be changed later. */
-const LIST_PATIENCE_MS = 2_000;
-const FORMAT_PATIENCE_MS = 20_000;
+/** How long to wait for the list of models, and for the wire format, which can't be changed later. */
+const LIST_TIMEOUT_MS = 2_000;
+const FORMAT_TIMEOUT_MS = 20_000;
 
-const heardFrom = (draft: Draft, patienceMs: number) =>
-  Promise.race([runModelAddDetect(draft), new Promise<void>((end) => setTimeout(end, patienceMs))]);
+const detectWithin = (draft: Draft, timeoutMs: number) =>
+  Promise.race([runModelAddDetect(draft), new Promise<void>((end) => setTimeout(end, timeoutMs))]);
 
 export const modelAddSupportsFetch = ({ kind, service }: Draft) =>
   !service?.fixed && ['chat', 'embedding', 'rerank'].includes(kind);
 
-/** Completes with the number of models; with 0 when nobody is waiting for them any more. */
+/** Returns the number of models, or 0 if the user has left the draft or changed the address. */
 export async function fetchModelAddModels(draft: Draft): Promise<number> {
   if (draft.isFetching) return 0;
   const address = addressOf(draft);
-  const isAwaited = () => currentDraft() === draft && addressOf(draft) === address;
+  const isCurrent = () => currentDraft() === draft && addressOf(draft) === address;
   changeDraft({ isFetching: true });
   try {
     if (!address) throw new Error('请先填写接口地址');
-    await heardFrom(draft, FORMAT_PATIENCE_MS);
+    await detectWithin(draft, FORMAT_TIMEOUT_MS);
     const format = draft.kind === 'chat' ? protocolOf(draft) : DEFAULT_CHAT_FORMAT;
     const models = await fetchModelList(address, keyOf(draft), format);
-    if (!isAwaited()) return 0;
+    if (!isCurrent()) return 0;
     draft.known.set(address, { format, models });
     changeDraft({ model: draft.model.trim() || models[0]! });
     return models.length;
   } catch (error) {
-    if (!isAwaited()) return 0;
+    if (!isCurrent()) return 0;
     throw error;
   } finally {
     if (currentDraft() === draft) changeDraft({ isFetching: false });
   }
 }
 
-/** The first thing without which there is no provider. */
+/** The first field that must be filled before the provider can be added. */
 export function findGap(draft: Draft): { field: DraftText; text: string } | null {
   const address = addressOf(draft);
   if (!draft.name.trim()) return { field: 'name', text: '请填写名称' };
@@ -56,14 +56,14 @@ export function findGap(draft: Draft): { field: DraftText; text: string } | null
 }
 
 /**
- * Completes with whether there is a new provider. Its format can't be changed later, so a search
- * for it is first brought to its end. Whoever presses twice finds the draft gone the second time.
+ * Returns whether the provider was added. That waits for the detection of the wire format, which
+ * can't be changed later. A second press adds no second provider: by then the draft is gone.
  */
 export async function createModelFromAdd(draft: Draft): Promise<boolean> {
   if (findGap(draft)) return false;
   changeDraft({ isSaving: true });
-  // Where the format is certain, only the list of models may still come.
-  await heardFrom(draft, draft.known.has(addressOf(draft)) ? LIST_PATIENCE_MS : FORMAT_PATIENCE_MS);
+  // If the format is certain, only the list of models is still missing.
+  await detectWithin(draft, draft.known.has(addressOf(draft)) ? LIST_TIMEOUT_MS : FORMAT_TIMEOUT_MS);
   if (currentDraft() !== draft) return false;
   const { kind, name } = draft;
   const model = draft.model.trim();

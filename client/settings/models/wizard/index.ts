@@ -1,13 +1,15 @@
-/** The page on which a service is added: shows the draft and hears what is done to it. */
+/** The page on which the user adds a provider, in three steps: its kind, its service, and how to connect to it. */
+import { live } from 'lit-html/directives/live.js';
 import { isComposingKey } from '../../../ui/composing.ts';
 import { showToast } from '../../../ui/dialogs.ts';
 import { isNarrow } from '../../../ui/layout.ts';
-import { redraw } from '../../../ui/redraw.ts';
-import { settingsBack, settingsSections } from '../../frame/sections.ts';
-import { tellFetchFailure } from '../fetch-failure.ts';
-import type { ModelKind } from '../kinds.ts';
+import { draw, html, nothing, repeat, type TemplateResult } from '../../../ui/template.ts';
+import { settingsSections } from '../../frame/sections.ts';
+import { tellFetchFailure } from '../ask-provider.ts';
+import { kindRow, KINDS, type ModelKind, type ServicePreset } from '../kinds.ts';
 import { modelsPageMoved } from '../page.ts';
 import {
+  candidatesOf,
   changeDraft,
   chooseKind,
   chooseService,
@@ -19,114 +21,280 @@ import {
   type Draft,
   type DraftText,
 } from './draft.ts';
-import { createModelFromAdd, fetchModelAddModels, findGap } from './finish.ts';
-import { modelAddInput, runModelAddDetect, settleAddress } from './protocol.ts';
-import { renderModelAddPage, TEXT_FIELDS } from './steps.ts';
+import { createModelFromAdd, fetchModelAddModels, findGap, modelAddSupportsFetch } from './finish.ts';
+import { modelAddInput, protocolStatus, runModelAddDetect, settleAddress } from './protocol.ts';
 
-export { closeModelAddPage, openModelAddPage } from './draft.ts';
+const STEPS = ['类型', '服务商', '连接'];
 
-const TEXTS = Object.keys(TEXT_FIELDS) as DraftText[];
+/** In the order of the form. */
+const INPUTS: Readonly<Record<DraftText, string>> = {
+  name: '[data-ma-name]',
+  model: '[data-ma-model-input]',
+  url: '[data-ma-url]',
+  key: '[data-ma-key]',
+};
+
+/** Relays offer hundreds of models. */
+const CHIP_LIMIT = 60;
+
+const body = () => document.getElementById('modelAddBody')!;
+const inputOf = (text: DraftText) => body().querySelector<HTMLInputElement>(INPUTS[text]);
 
 export function startModelWizard() {
-  const body = document.getElementById('modelAddBody')!;
-  const input = (text: DraftText) => body.querySelector<HTMLInputElement>(`[${TEXT_FIELDS[text]}]`);
   let shownStep = 0;
 
-  function draw() {
+  function drawWizard() {
     const draft = currentDraft();
-    redraw(body, ...(draft ? renderModelAddPage(draft) : []));
-    if (draft?.step === 3) fill(draft);
+    draw(body(), draft ? wizard(draft) : nothing);
     const step = draft?.step ?? 0;
     if (step === shownStep) return;
     shownStep = step;
     document.getElementById('settingsContent')!.scrollTop = 0;
-    if (step) takeFocus(step);
+    if (step) takeFocus();
   }
 
-  function fill(draft: Draft) {
-    for (const text of TEXTS) {
-      const control = input(text)!;
-      // What is being typed is in the draft already, so nobody loses the caret.
-      if (control.value !== draft[text]) control.value = draft[text];
-    }
-    body.querySelector<HTMLInputElement>('[data-ma-default]')!.checked = draft.setDefault;
-  }
-
-  /** The pressed button is gone. Whoever has a keyboard goes on with the first empty field; a phone's would cover the form. */
-  function takeFocus(step: number) {
-    const empty =
-      step === 3 && !isNarrow() && TEXTS.map(input).find((control) => !control!.disabled && !control!.value);
-    (empty || body.querySelector<HTMLElement>('[tabindex="-1"]'))?.focus({ preventScroll: true });
-  }
-
-  const textOf = (target: EventTarget | null) => TEXTS.find((text) => input(text) === target);
-
-  body.addEventListener('input', (event) => {
-    const text = textOf(event.target);
-    const { value } = event.target as HTMLInputElement;
-    const { data, isComposing } = event as InputEvent;
-    if (text) modelAddInput(text, value, !isComposing && Boolean(data?.includes('://')));
-  });
-  body.addEventListener('change', ({ target }) => {
-    if ((target as Element).matches('[data-ma-default]'))
-      changeDraft({ setDefault: (target as HTMLInputElement).checked });
-  });
-  body.addEventListener('focusout', ({ target }) => {
-    const draft = currentDraft();
-    // Whoever looks something up in another window comes back to the same field.
-    if (draft?.step === 3 && textOf(target) === 'url' && document.activeElement !== target) settleAddress(draft);
-  });
-  body.addEventListener('click', ({ target }) => {
-    const pressed = (target as Element).closest('button');
-    const draft = currentDraft();
-    if (!pressed || !draft) return;
-    const { maKind, maPreset, maCustom, maBack, maSubmit, maFetch, maModel } = pressed.dataset;
-    if (maKind) chooseKind(maKind as ModelKind);
-    if (maPreset || maCustom !== undefined) {
-      chooseService(maPreset);
-      void runModelAddDetect(draft);
-    }
-    if (maBack !== undefined) stepBack();
-    if (maModel) changeDraft({ model: maModel });
-    if (maFetch !== undefined) void fetchModels(draft);
-    if (maSubmit !== undefined) void submit(draft);
-  });
-
-  async function submit(draft: Draft) {
-    settleAddress(draft);
-    const gap = findGap(draft);
-    if (gap) {
-      showToast(gap.text, { kind: 'warn' });
-      input(gap.field)?.focus();
-    } else if (await createModelFromAdd(draft)) {
-      showToast(`已添加「${draft.name.trim()}」`, { kind: 'ok' });
-    }
-  }
-
-  async function fetchModels(draft: Draft) {
-    settleAddress(draft);
-    try {
-      const count = await fetchModelAddModels(draft);
-      if (count > 0) showToast(`已获取 ${count} 个模型`, { kind: 'ok' });
-    } catch (error) {
-      tellFetchFailure(error, () => input('key')?.focus());
-    }
-  }
-
-  // Escape closes the settings, and with them what was typed here. In the form it goes one step back.
-  body.addEventListener('keydown', (event) => {
+  modelsPageMoved.add(drawWizard);
+  draftChanged.add(drawWizard);
+  document.getElementById('modelAddBackBtn')!.addEventListener('click', closeModelAddPage);
+  // Escape would close the settings and lose the form. Here it goes one step back.
+  body().addEventListener('keydown', (event) => {
     if (event.key !== 'Escape' || isComposingKey(event)) return;
     event.stopPropagation();
     stepBack();
   });
-  modelsPageMoved.add(draw);
-  draftChanged.add(draw);
-  document.getElementById('modelAddBackBtn')!.addEventListener('click', closeModelAddPage);
-  settingsBack.add(() => {
-    const isOpen = currentDraft() !== null;
-    if (isOpen) closeModelAddPage();
-    return isOpen;
-  });
   settingsSections.closing.add(dropDraft);
   document.addEventListener('ostrel:settings-tab', dropDraft);
+}
+
+/** The first empty field, or the new step itself. On a phone the keyboard would cover the form. */
+function takeFocus() {
+  const texts = Object.keys(INPUTS) as DraftText[];
+  const empty = isNarrow() ? null : texts.map(inputOf).find((input) => input && !input.disabled && !input.value);
+  (empty ?? body().querySelector<HTMLElement>('[tabindex="-1"]'))?.focus({ preventScroll: true });
+}
+
+const wizard = (draft: Draft): TemplateResult =>
+  html`<div class="model-add-steps">${STEPS.map((label, at) => stepMark(label, at + 1, draft.step))}</div>
+    ${{ 1: kindStep, 2: serviceStep, 3: connectionStep }[draft.step](draft)}`;
+
+function stepMark(label: string, number: number, current: number): TemplateResult {
+  const isDone = number < current;
+  const isCurrent = number === current;
+  return html`${number > 1 ? html`<div class="model-add-step-line"></div>` : nothing}
+    <div
+      class="model-add-step ${isCurrent ? 'is-on' : isDone ? 'is-done' : ''}"
+      aria-current=${isCurrent ? 'step' : nothing}
+      ><span class="model-add-step-num">${isDone ? '✓' : number}</span>${label}</div
+    >`;
+}
+
+const title = (text: string, note: string) =>
+  html`<div class="model-add-section-title"><strong>${text}</strong><span>${note}</span></div>`;
+
+const backButton = () =>
+  html`<button type="button" class="btn btn-plain" data-ma-back @click=${stepBack}>← 上一步</button>`;
+
+// Each step has a root element of its own, so that screen readers announce it when it takes the focus.
+
+const kindStep = (): TemplateResult =>
+  html`<div tabindex="-1" role="group" aria-label="类型">
+    ${title('这属于哪类模型？', '选完只需填连接信息')}
+    <div class="model-add-kind-grid">${KINDS.map(kindCard)}</div>
+  </div>`;
+
+function kindCard(kind: ModelKind): TemplateResult {
+  const { name, description } = kindRow(kind);
+  return html`<button type="button" class="card model-add-kind-card" data-ma-kind=${kind} @click=${() => chooseKind(kind)}>
+    <span class="model-add-kind-avatar">${name.charAt(0)}</span>
+    <span class="model-add-copy"><strong>${name}</strong><span>${description}</span></span>
+  </button>`;
+}
+
+function serviceStep(draft: Draft): TemplateResult {
+  const { name, services } = kindRow(draft.kind);
+  const choose = (id?: string) => {
+    chooseService(id);
+    void runModelAddDetect(draft);
+  };
+  return html`<div tabindex="-1" role="group" aria-label="服务商">
+    ${title(`选择${name}服务商`, '内置地址与默认模型，之后仍可修改')}
+    <div class="model-add-preset-grid">
+      ${services.map(
+        (service) =>
+          html`<button
+            type="button"
+            class="card model-add-preset"
+            data-ma-preset=${service.id}
+            @click=${() => choose(service.id)}
+          >
+            ${serviceCopy(service.name.charAt(0).toUpperCase(), service.name, describe(service))}
+          </button>`,
+      )}
+      <button type="button" class="card model-add-preset is-custom" data-ma-custom @click=${() => choose()}>
+        ${serviceCopy('＋', '自定义地址', '任何兼容接口，协议自动识别')}
+      </button>
+    </div>
+    <div class="model-add-foot">${backButton()}</div>
+  </div>`;
+}
+
+const describe = ({ model, hint, url }: ServicePreset) => model || hint || url || '固定端点';
+
+const serviceCopy = (logo: string, name: string, note: string) =>
+  html`<span class="model-add-preset-logo">${logo}</span>
+    <span class="model-add-copy model-add-preset-copy"><strong>${name}</strong><span>${note}</span></span>`;
+
+interface Field {
+  label: string;
+  placeholder: string;
+  hint?: string;
+  isDisabled?: boolean;
+}
+
+function field(draft: Draft, text: DraftText, { label, placeholder, hint, isDisabled = false }: Field): TemplateResult {
+  const onInput = ({ target, data, isComposing }: InputEvent) =>
+    modelAddInput(text, (target as HTMLInputElement).value, !isComposing && Boolean(data?.includes('://')));
+  const onBlur = ({ target }: Event) => {
+    // When another window takes the focus, the user will come back to the field.
+    const isLeft = currentDraft() === draft && draft.step === 3 && document.activeElement !== target;
+    if (text === 'url' && isLeft) settleAddress(draft);
+  };
+  return html`<label class="field model-add-field ${text === 'url' || text === 'key' ? 'is-full' : ''}">
+    <span class="field-label">${label}</span>
+    <input
+      class="modal-input"
+      type=${text === 'key' ? 'password' : 'text'}
+      inputmode=${text === 'url' ? 'url' : nothing}
+      autocomplete=${text === 'key' ? 'new-password' : 'off'}
+      autocapitalize="off"
+      spellcheck="false"
+      placeholder=${placeholder}
+      ?data-ma-name=${text === 'name'}
+      ?data-ma-model-input=${text === 'model'}
+      ?data-ma-url=${text === 'url'}
+      ?data-ma-key=${text === 'key'}
+      ?disabled=${isDisabled}
+      .value=${live(draft[text])}
+      @input=${onInput}
+      @blur=${onBlur}
+    />
+    ${hint ? html`<span class="field-hint">${hint}</span>` : nothing}
+  </label>`;
+}
+
+function connectionStep(draft: Draft): TemplateResult {
+  const isDisabled = Boolean(draft.service?.fixed);
+  const urlHint = isDisabled ? '官方固定端点，无需填写地址。' : '带版本段（如 /v1）。';
+  const onDefault = ({ target }: Event) => changeDraft({ setDefault: (target as HTMLInputElement).checked });
+  return html`<div tabindex="-1" role="group" aria-label="连接" class="model-add-card" ?inert=${draft.isSaving}>
+    <div class="model-add-form-grid">
+      ${field(draft, 'name', { label: '名称', placeholder: '如：DeepSeek / 中转 A' })}
+      ${field(draft, 'model', { label: '模型', placeholder: '如：deepseek-chat' })}
+      ${field(draft, 'url', { label: '接口地址', placeholder: 'https://api.example.com/v1', hint: urlHint, isDisabled })}
+      ${field(draft, 'key', { label: 'API Key', placeholder: 'sk-…（只保存在本机）' })}
+      ${
+        draft.kind === 'chat'
+          ? html`<div class="field model-add-field is-full">
+            <span class="field-label">协议</span>
+            <span class="model-add-hint" role="status" data-ma-protocol-status>${protocolStatus(draft)}</span>
+          </div>`
+          : nothing
+      }
+      <div class="field model-add-field is-full">
+        <div class="model-add-field-head">
+          <span class="field-label">可用模型</span>
+          ${modelAddSupportsFetch(draft) ? fetchButton(draft) : nothing}
+        </div>
+        <div data-ma-model-chips>${modelChips(draft)}</div>
+      </div>
+    </div>
+    <div class="model-add-foot">
+      <label class="model-add-check">
+        <input
+          class="check"
+          type="checkbox"
+          data-ma-default
+          .checked=${live(draft.setDefault)}
+          @change=${onDefault}
+        />
+        ${`保存后设为「${kindRow(draft.kind).name}」默认`}
+      </label>
+      <span class="model-add-spacer"></span>
+      ${backButton()}
+      <button
+        type="button"
+        class="btn btn-primary"
+        data-ma-submit
+        ?disabled=${draft.isSaving}
+        @click=${() => submit(draft)}
+      >
+        ${draft.isSaving ? '正在保存…' : '保存并打开'}
+      </button>
+    </div>
+  </div>`;
+}
+
+const fetchButton = (draft: Draft) =>
+  html`<button
+    type="button"
+    class="btn btn-quiet btn-sm"
+    data-ma-fetch
+    aria-disabled=${draft.isFetching}
+    @click=${() => fetchModels(draft)}
+  >
+    ${draft.isFetching ? '⏳ 获取中…' : '获取模型'}
+  </button>`;
+
+function modelChips(draft: Draft): TemplateResult {
+  const candidates = candidatesOf(draft);
+  const hint = (text: string) => html`<p class="model-add-hint">${text}</p>`;
+  if (candidates.length === 0)
+    return hint(
+      modelAddSupportsFetch(draft)
+        ? '点「获取模型」拉取候选，或在上面直接输入模型名。'
+        : '选择上方预设，或直接输入模型名。',
+    );
+  const chosen = draft.model.trim();
+  return html`<div class="model-add-chip-row">
+      ${repeat(
+        candidates.slice(0, CHIP_LIMIT),
+        (model) => model,
+        (model) =>
+          html`<button
+            type="button"
+            class="model-add-chip ${model === chosen ? 'is-on' : ''}"
+            data-ma-model=${model}
+            aria-pressed=${model === chosen}
+            @click=${() => changeDraft({ model })}
+          >
+            ${model === chosen ? `✓ ${model}` : model}
+          </button>`,
+      )}
+    </div>
+    ${
+      candidates.length > CHIP_LIMIT
+        ? hint(`… 共 ${candidates.length} 个，可直接输入模型名，保存后可在详情里筛选。`)
+        : nothing
+    }`;
+}
+
+async function submit(draft: Draft) {
+  settleAddress(draft);
+  const gap = findGap(draft);
+  if (gap) {
+    showToast(gap.text, { kind: 'warn' });
+    inputOf(gap.field)?.focus();
+  } else if (await createModelFromAdd(draft)) {
+    showToast(`已添加「${draft.name.trim()}」`, { kind: 'ok' });
+  }
+}
+
+async function fetchModels(draft: Draft) {
+  settleAddress(draft);
+  try {
+    const count = await fetchModelAddModels(draft);
+    if (count > 0) showToast(`已获取 ${count} 个模型`, { kind: 'ok' });
+  } catch (error) {
+    tellFetchFailure(error, () => inputOf('key')?.focus());
+  }
 }

@@ -1,4 +1,4 @@
-/** Which protocol a service will be added with. The person isn't asked: the address tells, and in a chat the service itself. */
+/** Finds out the protocol of the new provider: by its address, and for chat by asking the service. */
 import { detectChatProtocolForCreate } from '../../../chat/models/detect-protocol.ts';
 import { belongsTo } from '../../../chat/models/vendor.ts';
 import { CHAT_API_FORMATS, DEFAULT_CHAT_FORMAT, isChatFormat } from '../../../state/config/formats.ts';
@@ -12,21 +12,21 @@ import {
   keyOf,
   type Draft,
   type DraftText,
-  type Question,
+  type Detection,
 } from './draft.ts';
 
 const TYPING_PAUSE_MS = 420;
 
-/** The vendor's own domains. A relay with its name in the address mustn't lose its key to the vendor, whose address is fixed. */
+/** Only the vendor's own domains. A relay with "minimax" in its address would otherwise be added with the vendor's fixed address, which would get its key. */
 const MINIMAX_HOST = /^https?:\/\/([^/]+\.)?minimaxi?\.[a-z]+(?=[:/]|$)/i;
 
-export function detectTtsProtocolByHost(address: string): string {
+function detectTtsProtocolByHost(address: string): string {
   if (belongsTo('mimo', address)) return 'mimo';
   if (MINIMAX_HOST.test(address)) return 'minimax';
   return belongsTo('dashscope', address) ? 'dashscope' : 'openai-tts';
 }
 
-export const detectAsrProtocolByHost = (address: string) => (belongsTo('dashscope', address) ? 'aliyun' : 'mimo');
+const detectAsrProtocolByHost = (address: string) => (belongsTo('dashscope', address) ? 'aliyun' : 'mimo');
 
 export function protocolOf(draft: Draft): string {
   const { kind, service } = draft;
@@ -37,58 +37,59 @@ export function protocolOf(draft: Draft): string {
   return kindRow(kind).templates[0]!.id;
 }
 
-/** A service that refuses has proved nothing about an address whose format is known. */
+/** A refused key says nothing about the format, so a format that is known for the address comes first. */
 function formatOf(draft: Draft): string {
   return draft.known.get(addressOf(draft))?.format ?? verdictOf(draft)?.id ?? draft.service?.protocol ?? '';
 }
 
-const verdictOf = (draft: Draft) => (draft.question?.address === addressOf(draft) ? draft.question.verdict : undefined);
+const verdictOf = (draft: Draft) =>
+  draft.detection?.address === addressOf(draft) ? draft.detection.verdict : undefined;
 
 let timer: ReturnType<typeof setTimeout> | undefined;
 
 /**
- * Takes what was typed. The service is asked when the typing pauses, but not while the address is
- * being written letter by letter: half of it may be somebody else's, who would be given the key.
+ * Takes what was typed, and starts the detection when the typing pauses. It doesn't start while the
+ * address is being typed: a half-typed URL may be another host, which would get the key.
  */
 export function modelAddInput(field: DraftText, text: string, isPasted = false) {
-  changeDraft(field === 'url' ? { url: text, isAddressWhole: isPasted } : { [field]: text });
+  changeDraft(field === 'url' ? { url: text, isAddressComplete: isPasted } : { [field]: text });
   if (field !== 'url' && field !== 'key') return;
   clearTimeout(timer);
   timer = setTimeout(() => {
     const draft = currentDraft();
-    if (draft?.isAddressWhole) void runModelAddDetect(draft);
+    if (draft?.isAddressComplete) void runModelAddDetect(draft);
   }, TYPING_PAUSE_MS);
 }
 
-/** The person has finished with the address, and sees it as it was understood. */
+/** The user has finished typing the address. The field now shows the URL that was made of it. */
 export function settleAddress(draft: Draft) {
   const address = addressOf(draft);
-  changeDraft({ isAddressWhole: true, url: isWebAddress(address) ? address : draft.url });
+  changeDraft({ isAddressComplete: true, url: isWebAddress(address) ? address : draft.url });
   void runModelAddDetect(draft);
 }
 
-/** Completes when the service has answered for the address and the key as they are now. */
+/** Completes when the service has answered for the current address and key. */
 export function runModelAddDetect(draft: Draft): Promise<void> {
   clearTimeout(timer);
   const address = addressOf(draft);
   const key = keyOf(draft);
   if (draft.kind !== 'chat' || !isWebAddress(address)) return Promise.resolve();
-  const last = draft.question;
-  // A service that told nothing may do so now, if that still matters.
+  const last = draft.detection;
+  // A detection without a result is repeated, unless the format is known by now.
   const isSettled = last?.verdict !== null || formatOf(draft) !== '';
-  if (last?.address === address && last.key === key && isSettled) return last.answered;
+  if (last?.address === address && last.key === key && isSettled) return last.done;
 
-  // Until the answer comes, what was found with another key holds.
-  const question: Question = { address, key, verdict: verdictOf(draft) ?? undefined, answered: Promise.resolve() };
-  draft.question = question;
+  // The result for the last key holds until the answer comes.
+  const detection: Detection = { address, key, verdict: verdictOf(draft) ?? undefined, done: Promise.resolve() };
+  draft.detection = detection;
   draftChanged.call();
-  question.answered = detectChatProtocolForCreate(address, key).then((verdict) => {
-    if (draft.question !== question) return;
-    question.verdict = verdict;
+  detection.done = detectChatProtocolForCreate(address, key).then((verdict) => {
+    if (draft.detection !== detection) return;
+    detection.verdict = verdict;
     if (verdict?.models) draft.known.set(address, { format: verdict.id, models: verdict.models });
     draftChanged.call();
   });
-  return question.answered;
+  return detection.done;
 }
 
 const REASONS = {
@@ -101,11 +102,11 @@ export function protocolStatus(draft: Draft): string {
   const address = addressOf(draft);
   const verdict = verdictOf(draft);
   if (verdict === undefined && !draft.known.has(address)) {
-    return address && draft.question?.address === address ? '正在识别…' : '填写接口地址后自动识别';
+    return address && draft.detection?.address === address ? '正在识别…' : '填写接口地址后自动识别';
   }
   const format = formatOf(draft);
   if (!isChatFormat(format)) return '未能识别，将按「OpenAI 兼容」保存';
-  // Without a key there was none to refuse.
-  const reason = verdict?.reason === 'auth' && !draft.question?.key ? undefined : verdict?.reason;
+  // Without a key, the service can't have refused it.
+  const reason = verdict?.reason === 'auth' && !draft.detection?.key ? undefined : verdict?.reason;
   return `识别为「${CHAT_API_FORMATS[format].label}」${reason ? REASONS[reason] : ''}`;
 }

@@ -23,10 +23,10 @@ import {
 import { createModelFromAdd, fetchModelAddModels, findGap } from './finish.ts';
 import { modelAddInput, protocolStatus, runModelAddDetect, settleAddress } from './protocol.ts';
 
+// Without a local server, requests go straight to the service.
 vi.stubGlobal('location', new URL('file:///index.html'));
-vi.stubGlobal('matchMedia', () => ({ matches: false }));
 
-/** Whoever is asked, also a vendor by its own address. */
+/** Answers all requests, also those to a vendor's own address. */
 let service: FakeProvider;
 beforeAll(async () => {
   service = await startFakeProvider();
@@ -50,7 +50,7 @@ function begin(kind: ModelKind, preset?: string) {
   return currentDraft()!;
 }
 
-/** A service that answers when it is told to. */
+/** A service that answers when `speak` is called. */
 function hesitant(answer: Answer) {
   const { promise, resolve } = Promise.withResolvers<void>();
   const late: Answer = async (request, response) => {
@@ -164,7 +164,7 @@ test.each<[string, string | undefined, string, string, Answer, string, string]>(
   if (path) modelAddInput('url', service.url + path);
   modelAddInput('key', key);
   changeDraft({ name: '甲', model: 'm' });
-  // At once, before anybody was asked.
+  // Before the detection has an answer.
   const saving = createModelFromAdd(draft);
   await runModelAddDetect(draft);
   expect(protocolStatus(draft)).toBe(status);
@@ -183,7 +183,7 @@ test('a key that is refused takes back nothing that another has shown', async ()
   expect(protocolStatus(draft)).toContain('识别为「Anthropic Claude」（地址连通但 Key 被拒');
 });
 
-test('the answer to an earlier question comes too late', async () => {
+test('a late answer to an earlier detection is ignored', async () => {
   const first = hesitant(speaks({ models: ['old'] }));
   service.answer(first.late, anthropicOnly);
   const draft = begin('chat');
@@ -215,7 +215,7 @@ test.each<[string, () => void, number]>([
   expect(state.settings.chatProviders).toHaveLength(count);
 });
 
-test('a service that says nothing holds up nobody for long', async () => {
+test('a service that never answers delays the save by a timeout only', async () => {
   service.answer(silence);
   const draft = begin('chat');
   Object.assign(draft, { name: '甲', url: service.url, model: 'm' });
@@ -225,7 +225,7 @@ test('a service that says nothing holds up nobody for long', async () => {
   expect(await saving).toBe(true);
 });
 
-test('whoever looks at the step before finds again what was typed', () => {
+test('going back a step keeps what was typed', () => {
   const draft = begin('chat');
   changeDraft({ name: '甲', url: 'https://a.test', key: 'sk' });
   stepBack();
@@ -237,7 +237,7 @@ test('whoever looks at the step before finds again what was typed', () => {
   expect(draft).toMatchObject({ step: 3, name: '', url: '', key: '' });
 });
 
-test('a key stays with the vendor for whom it was typed', () => {
+test('a key is kept for the vendor for which it was typed, and no other', () => {
   const draft = begin('chat', 'deepseek');
   modelAddInput('key', 'sk');
   stepBack();
@@ -251,7 +251,7 @@ test('a key stays with the vendor for whom it was typed', () => {
   }
 });
 
-test('the fetched models fill the form, unless the person has gone on', async () => {
+test('the fetched models fill the form, unless the user has changed the address', async () => {
   const draft = begin('embedding', 'openai-compatible');
   Object.assign(draft, { url: service.url, key: 'sk', model: ' ' });
   expect(await fetchModelAddModels(draft)).toBe(2);

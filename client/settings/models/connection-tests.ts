@@ -1,7 +1,9 @@
-/** The connection tests of speech: one real request each, as small as can be. */
+/** The connection tests of the providers that don't chat. Each sends one small, real request. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { reportsFailure } from '../../base/errors/reply-errors.ts';
 import { lookupTable } from '../../base/json.ts';
+import { callEmbeddingAPI } from '../../chat/auxiliary/embedding.ts';
+import { callRerankAPI } from '../../chat/auxiliary/rerank.ts';
 import {
   ASR_TARGET_SAMPLE_RATE,
   asrTarget,
@@ -22,6 +24,48 @@ import { float32ToWavBase64 } from '../../chat/speech/wav.ts';
 import type { EgressResult } from '../../platform/egress/index.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import type { Settings } from '../../state/settings/defaults.ts';
+import type { ModelKind } from './kinds.ts';
+
+/** An outcome with a title is shown in a dialog, one without it below the button. */
+interface TestResult {
+  ok: boolean;
+  title?: string;
+  text: string;
+}
+
+const STORY = '夸父追日的故事';
+const DOCUMENTS = [
+  '夸父追着太阳跑，渴得喝干了黄河与渭水，最后倒在路上，手杖化成了桃林。',
+  '今天午后有小雨，出门记得带伞。',
+  '古人常借神话说人的志向与执着。',
+];
+
+export const TEST_CONNECTION: Readonly<
+  Record<Exclude<ModelKind, 'chat'>, (provider: ProviderProfile) => Promise<TestResult>>
+> = {
+  asr: testSpeechInput,
+
+  tts: async (provider) => ({ ok: true, ...(await testSpeechOutput(provider)) }),
+
+  async embedding({ id }) {
+    const { embeddings, dims, model } = await callEmbeddingAPI('连接测试', { providerId: id });
+    return {
+      ok: true,
+      title: '嵌入连接正常',
+      text: `嵌入可用：返回 ${embeddings.length} 条向量，维度 ${dims}（模型 ${model}）。`,
+    };
+  },
+
+  async rerank({ id }) {
+    const { results, model } = await callRerankAPI(STORY, DOCUMENTS, { providerId: id });
+    const score = results[0]!.relevanceScore.toFixed(3);
+    return {
+      ok: true,
+      title: '重排序连接正常',
+      text: `重排序可用：返回 ${results.length} 条结果，最高相关度 ${score}（模型 ${model}）。`,
+    };
+  },
+};
 
 const GENERATORS = lookupTable<(text: string, settings: Settings) => Promise<TtsAudio>>({
   mimo: generateMimoTtsAudio,
@@ -29,7 +73,7 @@ const GENERATORS = lookupTable<(text: string, settings: Settings) => Promise<Tts
   dashscope: generateDashscopeTtsAudio,
 });
 
-/** What the user reads when the provider has spoken. */
+/** Returns what the user reads when the provider has returned audio. */
 export async function testSpeechOutput(provider: ProviderProfile): Promise<{ title: string; text: string }> {
   const settings = ttsProviderSettings(provider);
   const generate = GENERATORS[provider.apiFormat];
@@ -49,12 +93,9 @@ async function testMinimax(settings: Settings) {
   if (!audio) throw new ClientApiError('UPSTREAM_UNAVAILABLE', 'MiniMax 返回了空音频');
 }
 
-export interface TestStatus {
-  ok: boolean;
-  text: string;
-}
+type TestStatus = Pick<TestResult, 'ok' | 'text'>;
 
-/** The status line after the provider was sent half a second of silence. Only a missing key fails. */
+/** Sends half a second of silence. Returns the status line for all outcomes but a missing key, which throws. */
 export async function testSpeechInput(provider: ProviderProfile): Promise<TestStatus> {
   const target = asrTarget(provider);
   if (!target.key) throw new ClientApiError('APP_KEY_MISSING', '请先填写 API Key');

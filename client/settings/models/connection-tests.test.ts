@@ -1,13 +1,11 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { json, stream, type Answer } from '../../../test/fake-provider.ts';
 import { fakeVendors } from '../../../test/fake-vendors.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
-import { testSpeechInput, testSpeechOutput } from './speech-tests.ts';
-
-vi.stubGlobal('location', new URL('file:///index.html'));
+import { testSpeechInput, testSpeechOutput } from './connection-tests.ts';
 
 const vendors = fakeVendors();
 
