@@ -11,7 +11,7 @@ const ADDRESS = Object.values(networkInterfaces())
   .flat()
   .find((own) => own?.family === 'IPv4' && !own.internal)?.address;
 
-/** The way on which another device reaches the server; returns its address there. */
+/** A proxy through which requests seem to come from another device. Returns its URL. */
 async function fromElsewhere(server: string): Promise<string> {
   const way = createServer((device) => {
     const there = connect({ host: '127.0.0.1', port: Number(new URL(server).port), localAddress: ADDRESS });
@@ -43,7 +43,7 @@ async function setPassword(page: Page, password: string) {
 describe.skipIf(!CHROMIUM || !ADDRESS)('the tablet beside the computer', () => {
   const shared = stage();
 
-  test('gets in with the password that was set on the computer, until it changes', { timeout: 60_000 }, async () => {
+  test('logs in with the password that was set on the computer, until that changes', { timeout: 60_000 }, async () => {
     const { server, browser } = shared;
     const throughNetwork = () =>
       fetch(`http://${ADDRESS}:${new URL(server.url).port}/login`).then(

@@ -19,7 +19,7 @@ const SETTINGS = {
   defaultChatModel: { providerId: 'p', model: 'a' },
 };
 
-/** The row or list in which somebody is, and what they are on. */
+/** The label of the row or list that has the focus in it, and that of the focused element. */
 const place = (page: Page) =>
   page.evaluate(() => {
     const focused = document.activeElement as HTMLElement;
@@ -45,17 +45,17 @@ describe.skipIf(!CHROMIUM)('on the models page', () => {
     });
   });
 
-  test('a double click means what its first press hit', async () => {
+  test('the second press of a double click never hits another button', async () => {
     const page = await openModels('providers');
     await page.locator('.cpc-remove-model').first().dblclick();
     expect(await page.locator('.cpc-configured-name').allTextContents()).toEqual(['b', 'c']);
     await page.dblclick('[data-model-add="chat"]');
     expect(await page.locator('[aria-current="step"]').textContent()).toBe('2服务商');
-    // A page that closes sends what waits, and would take the next test's settings away.
+    // Otherwise the closing page would send its pending changes after the next test has stored its settings.
     await until(async () => (await shared.server.stored()).ostrel_open_settings!.includes('["b","c"]'));
   });
 
-  test('keys go on from what has taken the place of what is gone', async () => {
+  test('the focus moves on to what replaces a deleted element', async () => {
     const page = await openModels('overview');
     await page.focus('[data-mo-picker="chat"] .mo-picker-btn');
     for (const key of ['Enter', 'ArrowDown', 'Enter']) await page.keyboard.press(key);

@@ -12,7 +12,7 @@ async function openModels(page: Page) {
   await page.click('[data-settings-tab="tab-model"]');
 }
 
-/** A server with nothing in it yet, and a service behind every address. */
+/** An empty server, and a provider that answers at every address. */
 function newcomer() {
   const provider = {} as FakeProvider;
   beforeAll(async () => void Object.assign(provider, await startFakeProvider()));
@@ -28,10 +28,10 @@ const SHAPES = [
   ['narrow', { width: 390, height: 844 }],
 ] as const;
 
-describe.skipIf(!CHROMIUM).each(SHAPES)('who has given no key yet, with a %s page,', (_, viewport) => {
+describe.skipIf(!CHROMIUM).each(SHAPES)('without an API key, on a %s page', (_, viewport) => {
   const { open } = newcomer();
 
-  test('is led to the key’s field from wherever they read that it is missing', async () => {
+  test('every notice of the missing key leads to its field', async () => {
     const page = await open({ viewport, reducedMotion: 'reduce' });
     const isLed = () =>
       expect
@@ -67,10 +67,10 @@ describe.skipIf(!CHROMIUM).each(SHAPES)('who has given no key yet, with a %s pag
   });
 });
 
-describe.skipIf(!CHROMIUM).each(SHAPES)('a newcomer with a %s page', (_, viewport) => {
+describe.skipIf(!CHROMIUM).each(SHAPES)('a new user on a %s page', (_, viewport) => {
   const { open, provider } = newcomer();
 
-  test('has nothing but an address and a key, and is chatting soon', async () => {
+  test('adds a provider by its address and key, and chats', async () => {
     const page = await open({ viewport, reducedMotion: 'reduce' });
     await openModels(page);
     await page.locator('.mo-status', { hasText: '未填 Key' }).waitFor();
@@ -78,7 +78,7 @@ describe.skipIf(!CHROMIUM).each(SHAPES)('a newcomer with a %s page', (_, viewpor
     await page.click('[data-model-add="chat"]');
     await page.click('[data-ma-custom]');
     await page.fill('[data-ma-name]', '星轨');
-    // As people paste it.
+    // Users paste the whole endpoint.
     await page.fill('[data-ma-url]', ` ${provider.url}/v1/chat/completions `);
     await page.fill('[data-ma-key]', 'sk');
     await page.click('[data-ma-model="deepseek-reasoner"]');
@@ -102,7 +102,7 @@ describe.skipIf(!CHROMIUM).each(SHAPES)('a newcomer with a %s page', (_, viewpor
 describe.skipIf(!CHROMIUM)('the models page', () => {
   const { open, provider } = newcomer();
 
-  /** What each kind is added with, and what is said when it works. */
+  /** Each kind with one of its services, and the title or text of a successful test. */
   test.each([
     ['asr', 'mimo', '✅'],
     ['tts', 'openai-tts', '语音连接正常'],
@@ -143,7 +143,7 @@ describe.skipIf(!CHROMIUM)('the models page', () => {
     }
   });
 
-  test('what is typed goes to the provider for which it was typed, and a late list of models too', async () => {
+  test('edits and a late list of models are saved in the provider to which they belong', async () => {
     const page = await open({ viewport: { width: 1280, height: 800 }, reducedMotion: 'reduce' });
     await openModels(page);
     await page.click('[data-model-view="providers"]');
@@ -158,8 +158,9 @@ describe.skipIf(!CHROMIUM)('the models page', () => {
     }
     const row = (name: string) => page.locator('#embeddingProviderList .prov-row', { hasText: name });
     await page.fill('#settingEmbeddingModel', '');
+    const { promise: isAllowed, resolve: allow } = Promise.withResolvers<void>();
     provider.answer(async (request, response) => {
-      await new Promise((wait) => setTimeout(wait, 400));
+      await isAllowed;
       return speaks({ models: ['late'] })(request, response);
     });
     await page.click('#embeddingFetchModelsBtn');
@@ -167,6 +168,7 @@ describe.skipIf(!CHROMIUM)('the models page', () => {
     await page.fill('#settingEmbeddingProviderName', '丙');
     await row('乙').click();
     expect(await page.inputValue('#settingEmbeddingProviderName')).toBe('乙');
+    allow();
     await told(page, '获取模型').getByText('确定').click();
     expect(await page.inputValue('#settingEmbeddingModel')).toBe('late');
     await row('丙').click();

@@ -24,10 +24,10 @@ describe.skipIf(!CHROMIUM)('the settings panel', () => {
     ['narrow', 390],
   ])('shows one tab at a time and remembers the page of the extensions, %s', async (shape, width) => {
     const page = await openSettings(width);
-    // What lies behind is out of reach, for keys too.
+    // The page behind the panel is inert.
     const behind = page.locator('#initialTextInput');
     await behind.waitFor({ state: 'hidden' });
-    /** A narrow page has the same choice in the tab, and its menu only for who presses again. */
+    /** On a narrow page, the menu opens with the second press. */
     const openBranch = async (isNarrow: boolean) => {
       for (let press = 0; press < (isNarrow ? 2 : 1); press += 1) await tab(page, 'mods').click();
     };
@@ -37,7 +37,7 @@ describe.skipIf(!CHROMIUM)('the settings panel', () => {
     expect(menu!.y - button!.y - button!.height).toBeLessThan(10);
     await branch(page).getByText('MCP').click();
     expect(await shown(page)).toEqual(['tab-mods', 'ext-mcp']);
-    // Above the page it has served; in the list of tabs it stays until its tab is pressed again.
+    // The menu closes after a choice. The branch in the list of tabs stays open until its tab is pressed again.
     if (shape === 'wide') {
       expect(await branch(page).isVisible()).toBe(true);
       await tab(page, 'mods').click();
@@ -97,6 +97,7 @@ describe.skipIf(!CHROMIUM)('the settings panel', () => {
       type: 'module',
       content: `${code}\nObject.assign(window, { openSectionSubpage, closeSettingsSubpage })`,
     });
+    await page.waitForFunction(() => 'openSectionSubpage' in window);
     const seen = await page.evaluate(() => {
       const { openSectionSubpage, closeSettingsSubpage } =
         window as unknown as typeof import('../client/settings/frame/subpage.ts');

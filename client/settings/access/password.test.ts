@@ -21,7 +21,7 @@ test.for<[string, Response | Error, RegExp]>([
   ['a server that cannot tell', Response.json({ ok: false }), /^无法获取鉴权状态$/],
   ['another page in its place', new Response('<html>'), /本地服务可能未启动/],
   ['no server', new TypeError('Failed to fetch'), /本地服务可能未启动/],
-])('how it stands: %s', async ([, answer, text]) => {
+])('the status %s', async ([, answer, text]) => {
   ask.mockImplementationOnce(async () => (answer instanceof Error ? Promise.reject(answer) : answer));
   expect(await describeAccess()).toMatch(text);
 });

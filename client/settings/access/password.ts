@@ -1,4 +1,4 @@
-/** The access password of the local server: how it stands, and how a new one is set. The texts may hold emphasis and code. */
+/** The access password of the local server: whether there is one, and how to set it. The texts are markdown. */
 import { type AuthStatus, ROUTES } from '../../../common/protocol.ts';
 
 export async function describeAccess(): Promise<string> {
@@ -29,7 +29,7 @@ function describe({ isAdmin, isDefaultPassword, passwordManagedByConfig }: AuthS
 const whereToOpen = ({ addresses = [] }: Pick<AuthStatus, 'addresses'>) =>
   addresses.length > 0 ? `\n在其它设备的浏览器里打开 ${addresses.map((address) => `\`${address}\``).join(' 或 ')}` : '';
 
-/** What the user reads afterwards, and whether the new password is in force. */
+/** Returns what the user reads, and whether the new password is valid from now on. */
 export async function setAccessPassword(typed: string, repeated: string): Promise<{ ok: boolean; text: string }> {
   const refused = (text: string) => ({ ok: false, text });
   const next = typed.trim();

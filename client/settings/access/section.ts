@@ -1,19 +1,18 @@
 /** The access password in the advanced settings. */
 import { renderInline } from '../../base/markdown/inline.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
+import { draw, unsafeHTML } from '../../ui/template.ts';
 import { settingsSections } from '../frame/sections.ts';
 import { withSettingsTestButton } from '../test-button.ts';
 import { describeAccess, setAccessPassword } from './password.ts';
 
-export function startAccessSection(page: Pick<Document, 'getElementById'> = document) {
-  const byId = <T extends HTMLElement>(id: string) => page.getElementById(id) as T;
+const byId = <T extends HTMLElement>(id: string) => document.getElementById(id) as T;
+
+export function startAccessSection() {
   const next = byId<HTMLInputElement>('authNewPwd');
   const repeated = byId<HTMLInputElement>('authNewPwd2');
   const button = byId<HTMLButtonElement>('authChangeBtn');
-
-  async function refreshAuthStatus() {
-    byId('authStatusBox').innerHTML = renderInline(await describeAccess());
-  }
+  const status = byId('authStatusBox');
 
   async function changeAccessPassword() {
     const { ok, text } = await setAccessPassword(next.value, repeated.value);
@@ -22,9 +21,10 @@ export function startAccessSection(page: Pick<Document, 'getElementById'> = docu
     if (ok) void closed.then(() => location.assign('/'));
   }
 
+  draw(status, '检测中…');
+  settingsSections.opened.add(async () => draw(status, unsafeHTML(renderInline(await describeAccess()))));
   byId('authPasswordForm').addEventListener('submit', (event) => {
     event.preventDefault();
     void withSettingsTestButton(button, '修改中…', changeAccessPassword);
   });
-  settingsSections.opened.add(() => void refreshAuthStatus());
 }

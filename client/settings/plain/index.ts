@@ -1,18 +1,16 @@
-/** Binds the controls that are one setting each, wherever in the settings they stand. */
+/** Binds the controls that are one setting each, wherever in the panel they are. */
 import { IS_MOBILE_DEVICE } from '../../platform/runtime.ts';
 import { changes } from '../../state/changes.ts';
+import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config/sampling.ts';
 import { controls } from '../../ui/controls.ts';
 import { fillSelect } from '../../ui/fill-select.ts';
+import { settingsSections } from '../frame/sections.ts';
 import { savesItself, show } from '../save.ts';
-import { startSampling } from './sampling.ts';
-import { updateSliderFill } from './slider-fill.ts';
-import { FIELDS, memoryRounds, RADIOS, SWITCHES } from './table.ts';
+import { editSampling, FIELDS, memoryRounds, RADIOS, storedSampling, SWITCHES, type SamplingField } from './table.ts';
 
-type Page = Pick<Document, 'getElementById' | 'getElementsByName' | 'querySelectorAll'>;
+const byId = <T extends HTMLElement = HTMLInputElement>(id: string) => document.getElementById(id) as T;
 
-export function startPlainSettings(page: Page = document) {
-  const byId = <T extends HTMLElement = HTMLInputElement>(id: string) => page.getElementById(id) as T;
-
+export function startPlainSettings() {
   for (const [id, { shows, writes, choices, note }] of Object.entries(FIELDS)) {
     const control = byId(id);
     const followControl = () => {
@@ -21,7 +19,7 @@ export function startPlainSettings(page: Page = document) {
     };
     savesItself(control, () => writes(control.value));
     control.addEventListener('input', followControl);
-    keepDrawn(() => {
+    drawOnChanges(() => {
       if (choices) fillSelect(byId<HTMLSelectElement>(id), choices(), shows());
       else show(control, shows());
       followControl();
@@ -30,28 +28,28 @@ export function startPlainSettings(page: Page = document) {
   for (const [id, { shows, writes }] of Object.entries(SWITCHES)) {
     const control = byId(id);
     savesItself(control, () => writes(control.checked));
-    keepDrawn(() => show(control, shows()));
+    drawOnChanges(() => show(control, shows()));
   }
   for (const [name, { shows, writes }] of Object.entries(RADIOS)) {
-    for (const radio of page.getElementsByName(name) as NodeListOf<HTMLInputElement>) {
+    for (const radio of document.querySelectorAll<HTMLInputElement>(`input[name="${name}"]`)) {
       savesItself(radio, () => writes(radio.value));
-      keepDrawn(() => show(radio, radio.value === shows()));
+      drawOnChanges(() => show(radio, radio.value === shows()));
     }
   }
-  startSampling(page);
+  for (const field of CHAT_SAMPLING_FIELDS) startSamplingField(field);
 
   byId('memoryEveryMinus').addEventListener('click', () => step(byId('settingMemoryEvery'), -1));
   byId('memoryEveryPlus').addEventListener('click', () => step(byId('settingMemoryEvery'), 1));
   byId('memoryNowBtn').addEventListener('click', () => controls.summariseMemory.press());
-  syncAgentSectionsByDevice(page);
+  syncAgentSectionsByDevice();
 }
 
-function keepDrawn(draw: () => void) {
+function drawOnChanges(draw: () => void) {
   changes.settings.add(draw);
   draw();
 }
 
-/** Counts as typed, so that it is saved like an edit. */
+/** The change is dispatched as if it were typed, so that it is saved like any edit. */
 function step(field: HTMLInputElement, by: 1 | -1) {
   const next = String(memoryRounds(field.value, by));
   if (next === field.value) return;
@@ -59,9 +57,53 @@ function step(field: HTMLInputElement, by: 1 | -1) {
   for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }));
 }
 
-/** A phone can't do what needs a computer, nor the other way round, however wide the window is. */
-function syncAgentSectionsByDevice(page: Page) {
-  for (const section of page.querySelectorAll<HTMLElement>('[data-device]')) {
+/** Shows the sections for phones or those for computers. That depends on the device and not on the window's width. */
+function syncAgentSectionsByDevice() {
+  for (const section of document.querySelectorAll<HTMLElement>('[data-device]'))
     section.classList.toggle('hidden', section.dataset.device !== (IS_MOBILE_DEVICE ? 'phone' : 'computer'));
+}
+
+/** A sampling parameter has a slider, and a switch. While that is off, the provider's default applies. */
+function startSamplingField(field: SamplingField) {
+  const toggle = byId(field.enableElement);
+  const slider = byId(field.element);
+
+  /** The value of the two controls; an empty text stands for the provider's default. */
+  const chosen = () => (toggle.checked ? normalizeSamplingInput(slider.value, field) : '');
+
+  function followControls() {
+    slider.disabled = !toggle.checked;
+    updateSliderFill(slider);
+    updateSamplingValueLabel(field, chosen());
   }
+
+  function showStored() {
+    const value = storedSampling(field);
+    show(toggle, value !== '');
+    show(slider, String(value === '' ? field.defaultValue : value));
+    followControls();
+  }
+
+  for (const control of [toggle, slider]) {
+    savesItself(control, () => editSampling(field, chosen()));
+    control.addEventListener('input', followControls);
+  }
+  settingsSections.fill.add(showStored);
+  // A slider that is switched off keeps its position until the panel opens again, in case the user switches it back on.
+  changes.settings.add(() => void (storedSampling(field) !== chosen() && showStored()));
+  showStored();
+}
+
+function updateSamplingValueLabel({ valueElement, decimals }: SamplingField, value: number | '') {
+  const label = byId(valueElement);
+  label.textContent = value === '' ? '服务商默认' : String(Number(value.toFixed(decimals)));
+  label.style.opacity = value === '' ? '0.55' : '1';
+}
+
+/** The style sheet colours the track up to this point. */
+function updateSliderFill(slider: HTMLInputElement) {
+  const min = Number(slider.min || 0);
+  const max = Number(slider.max || 100);
+  const share = max > min ? (Number(slider.value || min) - min) / (max - min) : 0;
+  slider.style.setProperty('--slider-progress', `${Math.min(1, Math.max(0, share)) * 100}%`);
 }

@@ -1,28 +1,26 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { choose, control, fakePanel, fire, leave, type } from '../../../test/fake-panel.ts';
+import { control, leave, pick, type } from '../../../test/controls.ts';
 import { emptyStore, values } from '../../../test/memory-store.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
-import { flushAutoSave } from '../save.ts';
+import { elements } from '../../ui/elements.ts';
 import { settingsSections } from '../frame/sections.ts';
+import { flushAutoSave, startAutoSave } from '../save.ts';
 import { startPlainSettings } from './index.ts';
 
 vi.mock('../../ui/dialogs.ts', () => ({ showCustomConfirm: vi.fn() }));
-vi.mock('../../ui/fill-select.ts', () => ({
-  fillSelect: (select: HTMLSelectElement, _: unknown, value: string) => (select.value = value),
-}));
-vi.stubGlobal('location', new URL('file:///index.html'));
 
-const RADIOS = {
-  ttsLang: ['chinese', 'japanese'],
-  replyDisplayMode: ['text-first', 'simultaneous'],
-  agentAccess: ['off', 'strict', 'auto', 'full'],
-};
-startPlainSettings(fakePanel(RADIOS));
+startPlainSettings();
+startAutoSave(elements.settingsPanel!);
 
-const chosen = (name: keyof typeof RADIOS) => RADIOS[name].filter((value) => control(`${name}=${value}`).checked);
+const radios = (name: string) => [...document.querySelectorAll<HTMLInputElement>(`[name="${name}"]`)];
+const chosen = (name: string) => radios(name).flatMap(({ checked, value }) => (checked ? value : []));
+const choose = (name: string, value: string) =>
+  radios(name)
+    .find((radio) => radio.value === value)!
+    .click();
 const stored = (): Settings => JSON.parse(values.get('ostrel_open_settings')!);
 
 /** Another device brings a new record, or the panel opens with one. */
@@ -41,10 +39,9 @@ beforeEach(() => {
   });
 });
 
-test.each<[string, string | boolean, Partial<Settings>]>([
+test.each<[string, string, Partial<Settings>]>([
   ['settingTtsSpeed', '0.5', { ttsSpeed: 0.5 }],
   ['settingTtsVolume', '2', { ttsVolume: 2 }],
-  ['settingTtsVolume', 'loud', { ttsVolume: 0 }],
   ['settingMemoryEvery', '0', { memoryEvery: 15 }],
   ['settingMemoryEvery', '1', { memoryEvery: 3 }],
   ['settingMemoryEvery', '60', { memoryEvery: 50 }],
@@ -54,15 +51,26 @@ test.each<[string, string | boolean, Partial<Settings>]>([
   ['settingMemoryModel', 'p|m', { autoMemory: true, memoryModelPair: { providerId: 'p', model: 'm' } }],
   ['settingMemoryModel', '', { autoMemory: true, memoryModelPair: null }],
   ['settingMemoryRerankProvider', 'chat:', { defaultRerankProviderId: 'chat:', defaultEmbeddingProviderId: '' }],
-  ['settingThirdPerson', true, { thirdPerson: true }],
-  ['settingAgentPhoneEnabled', false, { agentPhoneEnabled: false }],
-  ['settingAgentBrowserEnabled', true, { agentBrowserEnabled: true }],
-  ['ttsLang=chinese', true, { ttsLang: 'chinese' }],
-  ['replyDisplayMode=simultaneous', true, { replyDisplayMode: 'simultaneous' }],
-  ['agentAccess=auto', true, { agentAccess: 'auto' }],
-])('%s set to %o is saved at once', (id, choice, expected) => {
-  choose(id, choice);
+])('%s set to %o is saved', (id, value, expected) => {
+  pick(id, value);
+  flushAutoSave();
   expect(stored()).toMatchObject(expected);
+});
+
+test('a press on a switch or a radio button is saved at once', () => {
+  for (const id of ['settingThirdPerson', 'settingAgentPhoneEnabled', 'settingAgentBrowserEnabled'])
+    control(id).click();
+  choose('ttsLang', 'chinese');
+  choose('replyDisplayMode', 'simultaneous');
+  choose('agentAccess', 'auto');
+  expect(stored()).toMatchObject({
+    thirdPerson: true,
+    agentPhoneEnabled: false,
+    agentBrowserEnabled: true,
+    ttsLang: 'chinese',
+    replyDisplayMode: 'simultaneous',
+    agentAccess: 'auto',
+  });
 });
 
 test('whatever is stored, the controls show something sensible', () => {
@@ -89,11 +97,12 @@ test('whatever is stored, the controls show something sensible', () => {
 });
 
 test('a sampling parameter is sent only while its switch is on, which keeps what the slider said', () => {
-  choose('settingOptTemperatureOn', true);
+  const toggle = control('settingOptTemperatureOn');
+  toggle.click();
   type('settingOptTemperature', '0.4');
-  choose('settingOptTemperatureOn', false);
+  toggle.click();
   expect(stored().optTemperature).toBe('');
-  choose('settingOptTemperatureOn', true);
+  toggle.click();
   expect(stored().optTemperature).toBe(0.4);
 });
 
@@ -114,7 +123,7 @@ test.each([
 ])('from %o rounds, %s leads to %s', (before, button, after) => {
   const field = control('settingMemoryEvery');
   field.value = before;
-  fire(`memoryEvery${button}`, 'click');
+  control(`memoryEvery${button}`).click();
   expect(field.value).toBe(after);
 });
 
@@ -122,17 +131,17 @@ test('full access needs a yes, and holds up nothing else', async () => {
   let answer: (choice: boolean) => void = () => {};
   vi.mocked(showCustomConfirm).mockImplementation(() => new Promise((resolve) => (answer = resolve)));
   const chooseFullAccess = async (isGranted: boolean) => {
-    choose('agentAccess=full', true);
-    choose('settingThirdPerson', !state.settings.thirdPerson);
+    choose('agentAccess', 'full');
+    control('settingThirdPerson').click();
     expect(stored()).toMatchObject({ agentAccess: 'auto', thirdPerson: control('settingThirdPerson').checked });
     expect(chosen('agentAccess')).toEqual(['auto']);
     answer(isGranted);
     await vi.waitFor(() => expect(chosen('agentAccess')).toEqual([isGranted ? 'full' : 'auto']));
   };
-  choose('agentAccess=auto', true);
+  choose('agentAccess', 'auto');
   await chooseFullAccess(false);
   await chooseFullAccess(true);
   expect(stored().agentAccess).toBe('full');
-  choose('agentAccess=full', true);
+  choose('agentAccess', 'full');
   expect(showCustomConfirm).toHaveBeenCalledTimes(2);
 });

@@ -1,14 +1,13 @@
 /**
- * The settings that are one control each: what it shows, and what an edit writes. The two are no
- * inverses. A control shows something sensible whatever is stored, and what is stored is sensible
- * whatever was typed.
+ * The settings that are one control each: what the control shows, and what an edit writes.
+ * `shows` replaces invalid stored values, and `writes` invalid input.
  */
 import { isChatModelBinding } from '../../chat/auxiliary/bindings.ts';
 import { currentAgentAccess } from '../../state/agent-access.ts';
 import { state } from '../../state/app-state.ts';
 import { normalizeSamplingInput, type CHAT_SAMPLING_FIELDS } from '../../state/config/sampling.ts';
 import { DEFAULT_SETTINGS, THINKING_EFFORTS, type Settings } from '../../state/settings/defaults.ts';
-import type { Choice } from '../models/choices.ts';
+import { showCustomConfirm } from '../../ui/dialogs.ts';
 import {
   bindMemory,
   bindRecall,
@@ -17,8 +16,9 @@ import {
   recallChoice,
   recallChoices,
 } from '../models/bindings.ts';
+import type { Choice } from '../models/choices.ts';
 import { kindRow, modelProviderList } from '../models/kinds.ts';
-import { chooseAgentAccess } from './agent-access.ts';
+import { changeSettings } from '../save.ts';
 
 interface PlainSetting<Value> {
   shows(): Value;
@@ -26,9 +26,9 @@ interface PlainSetting<Value> {
 }
 
 interface PlainField extends PlainSetting<string> {
-  /** What a select offers, unless its markup says so. */
+  /** The options of a select, unless they are in the markup. */
   choices?(): Choice[];
-  /** A text elsewhere in the page that goes with what the control says. */
+  /** A text elsewhere in the page that depends on the control's value. */
   note?: { id: string; text(value: string): string };
 }
 
@@ -41,11 +41,11 @@ function numberOr(fallback: number, value: unknown): number {
   return Number.isNaN(number) ? fallback : number;
 }
 
-/** After how many rounds the memory is put in order, from what is typed or a step further. */
+/** After how many rounds the memory is summarised: the typed number, or that number plus `step`. */
 export const memoryRounds = (text: string, step = 0) =>
   within(3, 50, (Number.parseInt(text, 10) || DEFAULT_SETTINGS.memoryEvery) + step);
 
-/** By the id of the control. */
+/** By id of the control. */
 export const FIELDS: Readonly<Record<string, PlainField>> = {
   settingTtsSpeed: {
     shows: () => String(state.settings.ttsSpeed),
@@ -82,14 +82,14 @@ export const FIELDS: Readonly<Record<string, PlainField>> = {
   ),
 };
 
-/** By the id of the switch. */
+/** By id of the switch. */
 export const SWITCHES: Readonly<Record<string, PlainSetting<boolean>>> = {
   settingThirdPerson: onOff('thirdPerson'),
   settingAgentPhoneEnabled: onOff('agentPhoneEnabled'),
   settingAgentBrowserEnabled: onOff('agentBrowserEnabled'),
 };
 
-/** By the name that the buttons share. */
+/** By the name of the radio buttons. */
 export const RADIOS: Readonly<Record<string, PlainSetting<string>>> = {
   ttsLang: { shows: () => state.settings.ttsLang || DEFAULT_SETTINGS.ttsLang, writes: (ttsLang) => set({ ttsLang }) },
   replyDisplayMode: {
@@ -102,7 +102,7 @@ export const RADIOS: Readonly<Record<string, PlainSetting<string>>> = {
 
 export type SamplingField = (typeof CHAT_SAMPLING_FIELDS)[number];
 
-/** Empty for what is left to the provider. */
+/** An empty text stands for the provider's default. */
 export const storedSampling = (field: SamplingField) => normalizeSamplingInput(state.settings[field.setting], field);
 
 export const editSampling = (field: SamplingField, value: number | '') => set({ [field.setting]: value });
@@ -120,7 +120,7 @@ function thinkingModeHint(effort: string): string {
     : '已关闭思考：会显式请求服务商不要思考。';
 }
 
-/** A chat model can stand in for either stage, which has its price. */
+/** Recall works with a chat model in place of an embedding or rerank model, but worse. */
 function recallStage(kind: 'embedding' | 'rerank', hintId: string, stopgapHint: string): PlainField {
   const { name } = kindRow(kind);
   const missing = `还没有${name}提供商 → 去「模型 → ${name}」添加一个，或从下拉里选对话模型兜底`;
@@ -133,4 +133,29 @@ function recallStage(kind: 'embedding' | 'rerank', hintId: string, stopgapHint: 
       text: (choice) => (isChatModelBinding(choice) ? stopgapHint : modelProviderList(kind).length > 0 ? '' : missing),
     },
   };
+}
+
+const FULL_ACCESS_QUESTION = `「完全访问」= AI 可以在这台电脑上做任何事，且**不再询问你**。
+
+开启后，AI 可以：
+· 读写这台电脑上任意路径的文件
+· 执行 PowerShell / cmd 命令（含删除类命令）
+· **删除文件与目录** —— 不进回收站、无法恢复
+· 覆盖已有文件（原内容不会自动备份）
+· 改注册表、关机、下载并执行网上的脚本
+
+与另外两档的关键差别：**这些操作都不会再问你**。
+发现问题只能事后补救，而删除这类操作是补救不了的。
+
+请只在你自己可控、且信任当前对话内容时开启。确定吗？`;
+
+function chooseAgentAccess(level: string) {
+  if (level === 'full' && currentAgentAccess() !== 'full') void askForFullAccess();
+  else set({ agentAccess: level });
+}
+
+/** Keeps the current level until the user has confirmed. Other edits are saved meanwhile. */
+async function askForFullAccess() {
+  const isGranted = await showCustomConfirm(FULL_ACCESS_QUESTION, '⚠️ 开启「完全访问」');
+  if (isGranted) changeSettings(() => set({ agentAccess: 'full' }));
 }

@@ -1,15 +1,14 @@
-/** The web search in the preferences of the models page. */
+/** The form of web search, in the preferences of the models page. */
 import { gapAction } from '../../base/gap.ts';
 import { currentSearchProvider, SEARCH_PROVIDERS } from '../../chat/web-search/providers.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
-import { build } from '../../ui/build.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { offerToFill } from '../../ui/error-alert.ts';
-import { flushAutoSave, isEdited, savesItself, show } from '../save.ts';
+import { draw, html } from '../../ui/template.ts';
 import { settingsSections } from '../frame/sections.ts';
+import { flushAutoSave, isEdited, savesItself, show } from '../save.ts';
 import { withSettingsTestButton } from '../test-button.ts';
-import { testSearchConnection } from './connection-test.ts';
 import {
   describeWebSearch,
   editResultCount,
@@ -18,24 +17,26 @@ import {
   editSetting,
   PLAIN_FIELDS,
   resultCount,
-} from './fields.ts';
+  testSearchConnection,
+} from './search-settings.ts';
 
-export function startWebSearchForm(page: Pick<Document, 'getElementById'> = document) {
-  const byId = <T extends HTMLElement = HTMLElement>(id: string) => page.getElementById(id) as T;
-  const input = (id: string) => byId<HTMLInputElement>(id);
+const byId = <T extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as T;
+const input = (id: string) => byId<HTMLInputElement>(id);
+
+export function startWebSearchForm() {
   const plainFields = Object.entries(PLAIN_FIELDS).map(([id, setting]) => ({ control: input(id), setting }));
   const key = input('settingTavilyApiKey');
   const count = input('settingTavilyMaxResults');
   const address = input('settingSearchCustomEndpoint');
   const testButton = byId<HTMLButtonElement>('testTavilyBtn');
 
-  /** Whose key is in the box. Another device may choose another service while the person types. */
+  /** The service whose key is in the field. Another device may choose another service while the user types. */
   let keyOwner = currentSearchProvider().id;
-  /** An address that was not taken stays in its field to be corrected. */
+  /** An address that wasn't accepted stays in its field, so that the user can correct it. */
   let refusedAddress = '';
   let warning: Promise<unknown> | null = null;
 
-  function draw() {
+  function drawForm() {
     const { settings } = state;
     for (const { control, setting } of plainFields) show(control, settings[setting]);
     show(count, String(resultCount()));
@@ -56,9 +57,9 @@ export function startWebSearchForm(page: Pick<Document, 'getElementById'> = docu
     byId('searchKeyLabel').textContent = `${label} API Key`;
     byId('searchProviderHint').textContent = freeNote;
     const source = keyUrl
-      ? ['在 ', build('code', 'text-dim', keyUrl), ' 注册后可在控制台拿到 Key。']
-      : ['填你自己的搜索服务提供的 Key。'];
-    byId('searchKeyHint').replaceChildren(...source, `${freeNote}Key 只存在本机。`);
+      ? html`在 <code class="text-dim">${keyUrl}</code> 注册后可在控制台拿到 Key。`
+      : '填你自己的搜索服务提供的 Key。';
+    draw(byId('searchKeyHint'), [source, `${freeNote}Key 只存在本机。`]);
   }
 
   function saveAddress() {
@@ -75,7 +76,7 @@ export function startWebSearchForm(page: Pick<Document, 'getElementById'> = docu
   }
 
   async function test() {
-    // What was typed just now is what is tried.
+    // The test uses the saved settings.
     flushAutoSave();
     if (refusedAddress && currentSearchProvider().id === 'custom') return warnOfAddress();
     const { title, text, gap } = await testSearchConnection();
@@ -83,22 +84,22 @@ export function startWebSearchForm(page: Pick<Document, 'getElementById'> = docu
     else void showCustomAlert(text, title, { plain: true });
   }
 
-  const services = Object.entries(SEARCH_PROVIDERS).map(([id, { label }]) => new Option(label, id));
-  byId('settingSearchProvider').replaceChildren(...services);
+  draw(
+    byId('settingSearchProvider'),
+    Object.entries(SEARCH_PROVIDERS).map(([id, { label }]) => html`<option value=${id}>${label}</option>`),
+  );
   for (const { control, setting } of plainFields) {
     const isSwitch = control.type === 'checkbox';
     savesItself(control, () => editSetting(setting, isSwitch ? control.checked : control.value.trim()));
-    // Other fields depend on what is chosen.
-    if (isSwitch || control.type === 'select-one') control.addEventListener('change', flushAutoSave);
   }
   savesItself(key, () => editSearchKey(keyOwner, key.value.trim()));
   savesItself(count, () => editResultCount(count.value));
   savesItself(address, saveAddress);
   testButton.addEventListener('click', () => void withSettingsTestButton(testButton, '测试中…', test));
-  changes.settings.add(draw);
+  changes.settings.add(drawForm);
   settingsSections.fill.add(() => {
     refusedAddress = '';
-    draw();
+    drawForm();
   });
-  draw();
+  drawForm();
 }

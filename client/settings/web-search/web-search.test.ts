@@ -1,6 +1,6 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { ADDRESSES } from '../../../common/addresses.ts';
-import { choose, control, fakePanel, fire, leave, type } from '../../../test/fake-panel.ts';
+import { control, leave, pick, type } from '../../../test/controls.ts';
 import { json, type Answer } from '../../../test/fake-provider.ts';
 import { fakeVendors } from '../../../test/fake-vendors.ts';
 import { emptyStore } from '../../../test/memory-store.ts';
@@ -10,30 +10,24 @@ import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
-import { flushAutoSave } from '../save.ts';
+import { elements } from '../../ui/elements.ts';
 import { settingsSections } from '../frame/sections.ts';
-import { testSearchConnection } from './connection-test.ts';
+import { flushAutoSave, startAutoSave } from '../save.ts';
 import { startWebSearchForm } from './form.ts';
+import { testSearchConnection } from './search-settings.ts';
 
 vi.mock('../../ui/dialogs.ts', () => ({ showCustomAlert: vi.fn(async () => true) }));
-vi.stubGlobal('location', new URL('file:///index.html'));
-vi.stubGlobal('document', { hasFocus: () => true, createElement: () => ({ append() {} }) });
-vi.stubGlobal('Option', class {});
-
-const SELECTS = ['settingSearchProvider', 'settingTavilySearchDepth', 'settingSearchCustomAuth'];
-control('settingTavilyEnabled').type = 'checkbox';
-control('settingSearchCustomEndpoint').type = 'url';
-for (const id of SELECTS) control(id).type = 'select-one';
 
 /** A choice is saved at once, a text a moment later. */
 function enter(id: string, value: string) {
-  if (SELECTS.includes(id)) return choose(id, value);
+  if (control(id).matches('select')) return pick(id, value);
   type(id, value);
   leave(id);
 }
 
 const service = fakeVendors();
-startWebSearchForm(fakePanel());
+startWebSearchForm();
+startAutoSave(elements.settingsPanel!);
 
 function have(settings: Partial<Settings> = {}) {
   emptyStore();
@@ -52,7 +46,7 @@ test('each service keeps its key, whatever is chosen and wherever', () => {
   state.settings.searchProvider = 'tavily';
   changes.settings.call();
   expect(control('searchKeyLabel').textContent).toBe('自定义 API Key');
-  fire('settingTavilyApiKey', 'change');
+  leave('settingTavilyApiKey');
   flushAutoSave();
   expect(state.settings).toMatchObject({ searchApiKey_tavily: 'tavily', searchApiKey_custom: 'custom' });
   expect(control('settingTavilyApiKey').value).toBe('tavily');
@@ -65,7 +59,7 @@ test('an address without https is refused once, stays to be corrected, and holds
   enter('settingSearchCustomBody', '{}');
   flushAutoSave();
   enter('settingSearchCustomAuthHeader', '');
-  fire('testTavilyBtn', 'click');
+  control('testTavilyBtn').click();
   expect(vi.mocked(showCustomAlert).mock.calls.map(([, title]) => title)).toEqual(['地址不安全']);
   expect(state.settings).toMatchObject({
     searchCustomEndpoint: stored,
@@ -80,7 +74,7 @@ test('an address without https is refused once, stays to be corrected, and holds
   expect(state.settings.searchCustomEndpoint).toBe('');
 });
 
-test('nobody is told that an address is unsafe while they are writing it', async () => {
+test('there is no warning of an unsafe address while the user types it', async () => {
   vi.useFakeTimers();
   type('settingTavilyApiKey', 'k');
   type('settingSearchCustomEndpoint', 'htt');
@@ -105,7 +99,7 @@ test.each([
   expect(state.settings.tavilyMaxResults).toBe(expected);
 });
 
-test('the line under the switch follows what is saved, as soon as anybody searches', () => {
+test('the line under the switch says whether the persona can search', () => {
   const line = () => control('tavilyHint').textContent.slice(0, 3);
   have({ searchApiKey_tavily: 'k' });
   expect(control('tavilyHint').textContent).toContain('还没有装上');
@@ -118,8 +112,8 @@ test('the line under the switch follows what is saved, as soon as anybody search
   expect(line()).toBe('已就绪');
   have({ searchProvider: 'custom', searchApiKey_custom: 'k' });
   expect(control('tavilyHint').textContent).toContain('还没填搜索接口地址');
-  choose('settingTavilyEnabled', false);
-  expect([line(), control('tavilyFields').hidden]).toEqual(['关着的', true]);
+  control('settingTavilyEnabled').click();
+  expect([line(), control('tavilyFields').classList.contains('hidden')]).toEqual(['关着的', true]);
 });
 
 const KEY = { searchApiKey_tavily: 't' };

@@ -1,0 +1,122 @@
+/** The settings of web search: what an edit changes, what is missing, and a test of the chosen service. */
+import { agent } from '../../chat/services.ts';
+import {
+  alternateSearchProviderId,
+  currentSearchProvider,
+  isSafeSearchEndpoint,
+  resolveSearchEndpoint,
+  SEARCH_PROVIDERS,
+  searchKey,
+} from '../../chat/web-search/providers.ts';
+import { requestSearch, type SearchFailure } from '../../chat/web-search/request.ts';
+import { state } from '../../state/app-state.ts';
+import type { SearchProviderId } from '../../state/config/search-providers.ts';
+import { DEFAULT_SETTINGS } from '../../state/settings/defaults.ts';
+
+/** By id of the control: the setting that it shows. An emptied text becomes the default. */
+export const PLAIN_FIELDS = {
+  settingTavilyEnabled: 'tavilySearchEnabled',
+  settingSearchProvider: 'searchProvider',
+  settingTavilySearchDepth: 'tavilySearchDepth',
+  settingSearchCustomAuth: 'searchCustomAuth',
+  settingSearchCustomAuthHeader: 'searchCustomAuthHeader',
+  settingSearchCustomBody: 'searchCustomBody',
+  settingSearchCustomResultsPath: 'searchCustomResultsPath',
+} as const;
+
+type PlainSetting = (typeof PLAIN_FIELDS)[keyof typeof PLAIN_FIELDS];
+
+export function editSetting(name: PlainSetting, value: string | boolean) {
+  Object.assign(state.settings, { [name]: value || DEFAULT_SETTINGS[name] });
+}
+
+export function editSearchKey(id: SearchProviderId, key: string) {
+  state.settings[`searchApiKey_${id}`] = key;
+}
+
+/** Each service has its own maximum. */
+export const resultCount = (wanted = state.settings.tavilyMaxResults) =>
+  Math.min(currentSearchProvider().def.maxResultsLimit, Math.max(1, wanted));
+
+export function editResultCount(text: string) {
+  state.settings.tavilyMaxResults = resultCount(Number.parseInt(text, 10) || DEFAULT_SETTINGS.tavilyMaxResults);
+}
+
+/** Returns false, and changes nothing, if the address isn't safe. */
+export function editSearchAddress(address: string): boolean {
+  const isTaken = !address || isSafeSearchEndpoint(address);
+  if (isTaken) state.settings.searchCustomEndpoint = address;
+  return isTaken;
+}
+
+/** Tells whether the persona can search now, or what is missing. */
+export function describeWebSearch(): string {
+  if (!state.settings.tavilySearchEnabled) return '关着的时候 AI 看不到这个能力，也不会发起任何搜索请求。';
+  if (!agent.current?.hasOperation('web_search')) {
+    return '已打开，但自动联网搜索还没有装上 —— 现在 AI 仍然搜不了，装上后按这里的选择来；连接现在就可以试。';
+  }
+  const { id, def } = currentSearchProvider();
+  if (!searchKey(id)) return '已打开，但还没填 Key —— 现在 AI 仍然搜不了，填上之后立刻可用。';
+  if (!isSafeSearchEndpoint(resolveSearchEndpoint(def)))
+    return '已打开，但还没填搜索接口地址 —— 现在 AI 仍然搜不了，填上之后立刻可用。';
+  return '已就绪：AI 觉得需要查最新信息时会自己搜一次，并把结果当作资料回答（会注明出处）。';
+}
+
+interface Verdict {
+  title: string;
+  text: string;
+  /** The field to fill before the next test. */
+  gap?: 'key' | 'baseUrl';
+}
+
+/** Tests with a real query: a valid key may have no credit left. */
+export async function testSearchConnection(): Promise<Verdict> {
+  const { id, def } = currentSearchProvider();
+  const outcome = await requestSearch(id, '连接测试', { maxResults: 1, depth: 'basic', timeoutMs: 20_000 });
+  if (outcome.ok)
+    return {
+      title: '联网搜索正常',
+      text: `${def.label} 可用，测试查询返回了 ${outcome.results.items.length} 条结果。`,
+    };
+  const alternate = alternateSearchProviderId(id);
+  return VERDICTS[outcome.reason](def.label, outcome, alternate && SEARCH_PROVIDERS[alternate].label);
+}
+
+/** `other` is the name of another service that is ready, or an empty text. */
+const VERDICTS: Readonly<
+  Record<SearchFailure['reason'], (label: string, failure: SearchFailure, other: string) => Verdict>
+> = {
+  'no key': (label) => ({ title: '还没填 Key', text: `请先填写 ${label} 的 API Key。`, gap: 'key' }),
+  'no address': () => ({
+    title: '还没填地址',
+    text: '请先在下面填写自定义搜索源的地址（https:// 开头）。',
+    gap: 'baseUrl',
+  }),
+  'unsafe address': () => ({
+    title: '地址不安全',
+    text: '自定义搜索源的地址必须以 https:// 开头。\n\nKey 会随请求发出去，明文 http 等于把 Key 交给链路上的任何人。',
+    gap: 'baseUrl',
+  }),
+  unreachable: (label, { detail }, other) => ({
+    title: `${label} 连不上`,
+    text: `${label} 连不上：\n${detail}\n\n${
+      other
+        ? `可以直接把「搜索服务商」换成 ${other}（你已经填过它的 Key）。`
+        : '换个网络环境再试，或在下面换一家服务商并填上它的 Key。'
+    }`,
+  }),
+  refused: (label, { status, detail, hint, switchable }, other) => ({
+    title: switchable ? '这一家暂时用不了' : '测试失败',
+    text: [
+      `${label} 返回 HTTP ${status}`,
+      hint,
+      detail && `服务商返回：${detail}`,
+      switchable &&
+        (other
+          ? `可以先把「搜索服务商」换成 ${other}（你已经填过它的 Key），那边还有额度就能继续搜。`
+          : '换一家服务商并填上它的 Key 就能继续搜。'),
+    ]
+      .filter(Boolean)
+      .join('\n\n'),
+  }),
+};
