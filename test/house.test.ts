@@ -69,14 +69,9 @@ test('no imports form a circle', () => {
   expect(circles).toEqual([]);
 });
 
-/** Known exceptions. Delete each line as soon as its file does without that import. */
-const STILL_USE_UI = [
-  'client/state/view.ts → client/ui/layout.ts',
-];
-
 test('state and chat open no dialogs: they tell what happened, and screens ask and show', () => {
   const wrong = imports.filter(
     ({ file, target }) => /^client\/(state|chat)\//.test(file) && target.startsWith('client/ui/'),
   );
-  expect(listed(wrong).filter((line) => !STILL_USE_UI.includes(line))).toEqual([]);
+  expect(listed(wrong)).toEqual([]);
 });

@@ -3,7 +3,7 @@ import { renderInline } from '../base/markdown/inline.ts';
 import { port } from '../base/port.ts';
 import { state } from '../state/app-state.ts';
 import { persistSettings } from '../state/settings/index.ts';
-import { closablePanel, type ClosablePanel } from '../ui/closable-panel.ts';
+import { closablePanel, type ClosablePanel } from '../ui/overlay.ts';
 import { elements } from '../ui/elements.ts';
 
 const NOTICE = {

@@ -1,10 +1,10 @@
 /** The settings panel: how it starts, opens and closes. */
 import { startAll } from '../base/start.ts';
 import { closeOverlay, openOverlay, view, whenOverlay } from '../state/view.ts';
-import { closablePanel } from '../ui/closable-panel.ts';
+import { closablePanel } from '../ui/overlay.ts';
 import { elements } from '../ui/elements.ts';
 import { gapField } from '../ui/error-alert.ts';
-import { isNarrow } from '../ui/layout.ts';
+import { isNarrow } from '../base/layout.ts';
 import { closeCselect, initSettingsDropdowns } from '../ui/option-list.ts';
 import { startAccessSection } from './access/section.ts';
 import { startExtBranch, toggleExtBranch } from './frame/extensions.ts';

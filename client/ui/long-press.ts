@@ -1,5 +1,5 @@
 /** On a narrow page, a long press or a right click on a row opens its menu: there is no room for buttons on every row. */
-import { isNarrow } from './layout.ts';
+import { isNarrow } from '../base/layout.ts';
 
 const LONG_PRESS_MS = 520;
 const MAX_MOVE_PX = 9;

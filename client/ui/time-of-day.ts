@@ -1,9 +1,7 @@
-import { draw, html, type TemplateResult } from './template.ts';
+import { html, type TemplateResult } from './template.ts';
 
 /** A stored time of day without its seconds. They stay in the element's text, which plug-ins read. */
 export function timeOfDay(time: unknown): TemplateResult {
   const [, minutes, seconds, rest] = /^(\D*\d+:\d+)(:\d+)(.*)$/.exec(String(time ?? '')) ?? [];
   return minutes ? html`${minutes}<span class="hidden">${seconds}</span>${rest}` : html`${time ?? ''}`;
 }
-
-export const showTimeOfDay = (element: HTMLElement, time: unknown) => draw(element, timeOfDay(time));

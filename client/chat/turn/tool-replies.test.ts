@@ -4,7 +4,7 @@ import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { switchConversation } from '../../state/view.ts';
 import { agentMarkPendingReply, holdToolReply, isPendingToolReply, settlePendingToolReply } from './tool-replies.ts';
 
-vi.mock('../../ui/layout.ts', () => ({ isNarrow: () => false }));
+vi.mock('../../base/layout.ts', () => ({ isNarrow: () => false }));
 
 const message = (id: string, role: ChatMessage['role'], more: Partial<ChatMessage> = {}): ChatMessage => ({
   id,

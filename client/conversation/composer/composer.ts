@@ -2,7 +2,7 @@
 import { activeReplyAborts, stopAiReply, turnEvents } from '../../chat/turn/index.ts';
 import { changes } from '../../state/changes.ts';
 import { leavePage, view } from '../../state/view.ts';
-import { isComposingKey } from '../../ui/composing.ts';
+import { isComposingKey } from '../../ui/keyboard.ts';
 import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';
 import { dropStrayClicks } from '../../ui/stray-clicks.ts';

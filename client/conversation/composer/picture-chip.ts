@@ -1,5 +1,5 @@
 /** Chooses a picture and shows it in the composer until it is sent. */
-import { onFileChosen } from '../../ui/choose-file.ts';
+import { onFileChosen } from '../../ui/picture.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
 import { draw, html, nothing } from '../../ui/template.ts';

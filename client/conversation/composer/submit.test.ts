@@ -5,7 +5,7 @@ import { UNTITLED } from '../lifecycle/auto-title.ts';
 import { claimMessageSubmission, processVoiceInput, submitText } from './submit.ts';
 
 vi.mock('../../chat/turn/index.ts', () => ({ handleUserInput: vi.fn(), stopRepliesOf: vi.fn() }));
-vi.mock('../../ui/layout.ts', () => ({ isNarrow: () => false }));
+vi.mock('../../base/layout.ts', () => ({ isNarrow: () => false }));
 
 afterEach(() => void vi.useRealTimers());
 

@@ -1,6 +1,6 @@
 /** The dialog that asks for the folder of one or several conversations. */
 import { findConversation } from '../../state/app-state.ts';
-import { closablePanel, type ClosablePanel } from '../../ui/closable-panel.ts';
+import { closablePanel, type ClosablePanel } from '../../ui/overlay.ts';
 import { elements } from '../../ui/elements.ts';
 import { draw, html, icon, type TemplateResult } from '../../ui/template.ts';
 import { foldersOf, moveConversationsToCategory } from '../lifecycle/folders.ts';

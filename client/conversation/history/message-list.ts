@@ -9,7 +9,6 @@ import { state } from '../../state/app-state.ts';
 import { conversationBotAvatar, conversationBotName } from '../../state/cards/binding.ts';
 import { userDisplayName } from '../../state/profile/index.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
-import { build } from '../../ui/build.ts';
 import { elements } from '../../ui/elements.ts';
 import { tellsWhatIsNear, whenNearScreen } from '../../ui/near-screen.ts';
 import { draw, nothing, repeat } from '../../ui/template.ts';
@@ -28,7 +27,7 @@ const CHUNK_ROWS = 50;
 const SLICE_MS = 12;
 
 /** Each conversation has a list of its own. */
-let list = build('div', '');
+let list = document.createElement('div');
 /** Lists of conversations that the user has left. Removing thousands of rows at once would block the page, so they go in slices too. */
 const left: HTMLElement[] = [];
 
@@ -48,7 +47,7 @@ let typesetterArrivals = 0;
 typesetterArrived.add(() => void (typesetterArrivals += 1));
 
 class Chunk {
-  readonly element = build('div', 'history-chunk');
+  readonly element = document.createElement('div');
   /** At the end of the history all rows are complete from the start, so that a conversation opens exactly there. */
   readonly isAtEnd: boolean;
   messages: readonly ChatMessage[] = [];
@@ -67,7 +66,7 @@ class Chunk {
 
   constructor(isAtEnd: boolean) {
     this.isAtEnd = isAtEnd;
-    this.element.classList.toggle('is-at-end', isAtEnd);
+    this.element.className = isAtEnd ? 'history-chunk is-at-end' : 'history-chunk';
     chunkOf.set(this.element, this);
   }
 
@@ -220,7 +219,7 @@ export function beginList() {
   rising.clear();
   list.className = 'history-left';
   left.push(list);
-  list = build('div', '');
+  list = document.createElement('div');
   document.getElementById('historyEnd')!.before(list);
 }
 

@@ -2,7 +2,6 @@
 import { turnEvents, type TurnEvent } from '../../chat/turn/index.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
-import { build } from '../../ui/build.ts';
 import { CUT_OFF, renderMessageText } from './message-text.ts';
 
 export function startTurnStatus() {
@@ -31,7 +30,7 @@ function statusAfter(event: TurnEvent): string | null {
 
 /** The words without their markup, a block a line. */
 function plainText(text: string): string {
-  const box = build('div', '');
+  const box = document.createElement('div');
   box.innerHTML = renderMessageText(text);
   return [...box.childNodes].map(({ textContent }) => textContent).join('\n');
 }

@@ -8,7 +8,7 @@ import { enterPage, switchConversation, view } from '../../state/view.ts';
 import { createConversation, removeConversations } from './conversations.ts';
 import { foldersOf, moveConversationsToCategory, removeCategory, UNFILED } from './folders.ts';
 
-vi.mock('../../ui/layout.ts', () => ({ isNarrow: () => false }));
+vi.mock('../../base/layout.ts', () => ({ isNarrow: () => false }));
 
 const conversation = (id: string, categoryId: string | null = null): Conversation => ({ id, categoryId, messages: [] });
 const favorite = (id: string, conversationId?: string): Favorite => ({

@@ -4,7 +4,7 @@ import { elements } from '../../ui/elements.ts';
 import { togglePin } from '../lifecycle/conversations.ts';
 import { startFolderList } from './folder-list.ts';
 
-vi.mock('../../ui/layout.ts', () => ({ isNarrow: () => false }));
+vi.mock('../../base/layout.ts', () => ({ isNarrow: () => false }));
 
 /** The test's DOM draws much more slowly than a browser. */
 const PATIENTLY = { timeout: 8000 };

@@ -9,7 +9,7 @@ import { elements } from '../../ui/elements.ts';
 import { onLongPress } from '../../ui/long-press.ts';
 import { tellsWhatIsNear, whenNearScreen } from '../../ui/near-screen.ts';
 import { draw, html, icon, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
-import { walkRows } from '../../ui/walk-rows.ts';
+import { walkRows } from '../../ui/keyboard.ts';
 import { createConversation } from '../lifecycle/conversations.ts';
 import { findFolder, foldersOf, moveConversationsToCategory, UNFILED, type Folder } from '../lifecycle/folders.ts';
 import { deleteCategory, promptCreateCategory, renameCategoryPrompt } from '../lifecycle/questions.ts';

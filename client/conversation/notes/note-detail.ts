@@ -3,7 +3,7 @@ import { findConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import type { Favorite } from '../../state/records.ts';
 import { switchConversation } from '../../state/view.ts';
-import { closablePanel, type ClosablePanel } from '../../ui/closable-panel.ts';
+import { closablePanel, type ClosablePanel } from '../../ui/overlay.ts';
 import { elements } from '../../ui/elements.ts';
 import { draw } from '../../ui/template.ts';
 import { timeOfDay } from '../../ui/time-of-day.ts';

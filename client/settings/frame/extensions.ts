@@ -5,7 +5,7 @@
 import { state, type AppState } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { elements } from '../../ui/elements.ts';
-import { isNarrow } from '../../ui/layout.ts';
+import { isNarrow } from '../../base/layout.ts';
 
 /** Pixels between the button and the menu. */
 const EXT_BRANCH_OFF_Y = 6;

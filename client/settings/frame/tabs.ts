@@ -4,7 +4,7 @@
  */
 import { changes } from '../../state/changes.ts';
 import { elements } from '../../ui/elements.ts';
-import { isNarrow } from '../../ui/layout.ts';
+import { isNarrow } from '../../base/layout.ts';
 import { findProvider } from '../models/kinds.ts';
 import { modelsPage, modelsPageMoved, resetModelSectionPage, type ModelView } from '../models/page.ts';
 import { ensureExtTab, isExtBranchOpen, switchExtTab, toggleExtBranch, type ExtTab } from './extensions.ts';

@@ -5,7 +5,7 @@ import { fetchModelList } from '../../chat/models/model-list.ts';
 import { chatModelKey, chatProviderToSettings } from '../../chat/models/pairs.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
-import { isComposingKey } from '../../ui/composing.ts';
+import { isComposingKey } from '../../ui/keyboard.ts';
 import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
 import { draw, html, repeat, type TemplateResult } from '../../ui/template.ts';
 import { changeSettings } from '../save.ts';

@@ -1,6 +1,6 @@
 /** The navigation state of the models page. */
 import { port } from '../../base/port.ts';
-import { isNarrow } from '../../ui/layout.ts';
+import { isNarrow } from '../../base/layout.ts';
 import { flushAutoSave } from '../save.ts';
 import { findProvider, modelProviderList, type ModelKind } from './kinds.ts';
 

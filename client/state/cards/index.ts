@@ -1,3 +1,118 @@
-/** The personas that the user talks with: a list of cards, one of them current. */
-export { cardContent, currentCard, loadCharacterCard, loadCharacterCards, persistCharacterCards } from './list.ts';
-export { addCard, deleteCard, editCard, switchCard, UNNAMED } from './operations.ts';
+import { isRecord } from '../../base/json.ts';
+import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
+import { Store } from '../../platform/store/index.ts';
+import { changes } from '../changes.ts';
+import { DEFAULT_CHARACTER_CARD } from '../persona/default-card.ts';
+import type { CardEntry, CharacterCard } from '../records.ts';
+import { readStored, writeStored } from '../stored.ts';
+import { newCardId, normalizeCardList, normalizeCharacterCard } from './normalize.ts';
+import { state } from '../app-state.ts';
+import { saveConversations } from '../conversations.ts';
+
+const CARDS_KEY = 'ostrel_open_character_cards';
+const CURRENT_CARD_KEY = 'ostrel_open_current_card';
+/** Older versions had a single card. */
+const SINGLE_CARD_KEY = 'ostrel_open_character_card';
+
+/** Constant, so that conversations can refer to the first card before it is stored. */
+const FIRST_CARD_ID = 'card_first';
+
+/** Built into older versions. A device that still runs one may store them again. */
+const RETIRED_BUILTIN_CARD_IDS = ['builtin_deepseek_whale'];
+
+/** Falls back to the first card. */
+export function currentCard(): CardEntry | null {
+  return state.characterCards.find(({ id }) => id === state.currentCardId) ?? state.characterCards[0] ?? null;
+}
+
+/** A copy of the card without its id. The default persona is the fallback. */
+export function cardContent(card?: CharacterCard | null): CharacterCard {
+  const { name, title, worldSetting, characterPrompt, greeting } = card ?? DEFAULT_CHARACTER_CARD;
+  return { name, title, worldSetting, characterPrompt, greeting };
+}
+
+export function persistCharacterCards() {
+  followCurrentCard();
+  writeStored(CARDS_KEY, state.characterCards);
+  writeStored(CURRENT_CARD_KEY, state.currentCardId);
+  changes.cards.call();
+}
+
+/** Keeps `currentCardId` and `characterCard` consistent with the list. */
+function followCurrentCard() {
+  const current = currentCard();
+  state.currentCardId = current?.id ?? '';
+  state.characterCard = cardContent(current);
+}
+
+/** Reads the cards, and migrates the single card of an older version. */
+export function loadCharacterCard() {
+  const single = readStored(SINGLE_CARD_KEY, isRecord, { absent: null, unreadable: null });
+  if (single) state.characterCard = normalizeCharacterCard(single);
+  loadCharacterCards();
+  if (!single) return;
+  persistCharacterCards();
+  Store.removeItem(SINGLE_CARD_KEY);
+}
+
+/**
+ * An empty list gets the persona in use as its first card. Normalised cards are only saved if an id had to change:
+ * a page that starts must not overwrite what the user is typing on another device.
+ */
+export function loadCharacterCards() {
+  const stored = readStored(CARDS_KEY, Array.isArray, { absent: [], unreadable: state.characterCards });
+  const cards = stored.filter((card) => !RETIRED_BUILTIN_CARD_IDS.includes(card?.id));
+  const currentId = Store.getItem(CURRENT_CARD_KEY) ?? '';
+  state.characterCards = normalizeCardList(cards.length > 0 ? cards : [{ id: FIRST_CARD_ID, ...state.characterCard }]);
+  state.currentCardId = currentId;
+  followCurrentCard();
+
+  const hasNewIds =
+    state.currentCardId !== currentId || cards.some((card, index) => card?.id !== state.characterCards[index]?.id);
+  if (cards.length > 0 && hasNewIds) persistCharacterCards();
+  else changes.cards.call();
+}
+
+whenChangedElsewhere([CARDS_KEY, CURRENT_CARD_KEY, SINGLE_CARD_KEY], loadCharacterCard);
+
+/** Changes to the list of cards. Another device may replace the list at any time, so cards go by their ids. */
+export const UNNAMED = '未命名';
+
+export function switchCard(id: string) {
+  if (!id || id === state.currentCardId) return;
+  state.currentCardId = id;
+  persistCharacterCards();
+}
+
+/** Adds a card and makes it the current one: a copy of `original`, or the default persona without title and greeting. */
+export function addCard(name: string, original?: CharacterCard | null) {
+  const content = original ? cardContent(original) : { ...cardContent(), title: '', greeting: '' };
+  const card = { id: newCardId(), ...content, name };
+  state.characterCards.push(card);
+  state.currentCardId = card.id;
+  persistCharacterCards();
+}
+
+/** A card that was deleted meanwhile stays deleted. */
+export function editCard(id: string, texts: Partial<CharacterCard>) {
+  const card = state.characterCards.find((entry) => entry.id === id);
+  if (!card) return;
+  Object.assign(card, texts);
+  card.name ||= UNNAMED;
+  persistCharacterCards();
+}
+
+/** The last card stays. */
+export function deleteCard(id: string) {
+  if (state.characterCards.length === 1) return;
+  state.characterCards = state.characterCards.filter((card) => card.id !== id);
+  persistCharacterCards();
+  unbindConversations(id);
+}
+
+/** Conversations of a deleted card follow the current one again. */
+function unbindConversations(cardId: string) {
+  const bound = state.conversations.filter((conversation) => conversation.cardId === cardId);
+  for (const conversation of bound) conversation.cardId = '';
+  if (bound.length > 0) saveConversations();
+}

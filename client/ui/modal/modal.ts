@@ -1,6 +1,6 @@
 /** The page's one dialog for questions and notices: fills it, and waits for the answer. */
 import { renderInline } from '../../base/markdown/inline.ts';
-import { isComposingKey } from '../composing.ts';
+import { isComposingKey } from '../keyboard.ts';
 import { elements } from '../elements.ts';
 import { closeOverlayPanel, focusDialog, giveFocusBack, openOverlayPanel } from '../overlay.ts';
 import { draw, html, nothing, unsafeHTML } from '../template.ts';

@@ -1,3 +1,8 @@
+/** Whether an input method takes the key to compose characters. Older web views only set the code 229. */
+export function isComposingKey({ isComposing, keyCode }: Pick<KeyboardEvent, 'isComposing' | 'keyCode'>): boolean {
+  return isComposing || keyCode === 229;
+}
+
 /**
  * Keyboard navigation for a long list, which is a single Tab stop (a roving tabindex). Up, Down, Home
  * and End move between rows, Left and Right between the buttons of a row. Rows and buttons start with
