@@ -10,7 +10,7 @@ const reply = (...pieces: (string | number)[]) =>
   stream([...pieces.map((part) => (typeof part === 'string' ? piece(part) : part)), 'data: [DONE]\n\n']);
 
 const history = (page: Page) => page.locator('.message-item .whitespace-pre-wrap').allTextContents();
-const belowSight = (page: Page) =>
+const distanceToBottom = (page: Page) =>
   page
     .locator('#conversationHistory')
     .evaluate((box) => Math.round(box.scrollHeight - box.clientHeight - box.scrollTop));
@@ -71,13 +71,13 @@ describe.skipIf(!CHROMIUM)('a conversation', () => {
     // The second tap falls on the button that stops the reply.
     await page.dblclick('#conversationSendBtn');
     await expect.poll(() => page.locator('#streaming-reply-text').textContent()).toContain('还有一行');
-    expect(await belowSight(page)).toBe(0);
+    expect(await distanceToBottom(page)).toBe(0);
 
     await page.mouse.move(200, 250);
     await page.mouse.wheel(0, -60);
-    await expect.poll(() => belowSight(page)).toBeGreaterThan(50);
+    await expect.poll(() => distanceToBottom(page)).toBeGreaterThan(50);
     await expect.poll(() => page.locator('#streaming-reply-text').textContent()).toHaveLength(40 * 5 + 40 * 6 - 1);
-    expect(await belowSight(page)).toBeGreaterThan(50);
+    expect(await distanceToBottom(page)).toBeGreaterThan(50);
 
     await page.click('#conversationSendBtn');
     await page.locator('.resend-line').getByText('已停止回复').waitFor();

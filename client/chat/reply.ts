@@ -21,8 +21,8 @@ const BROKE_OFF =
   /^(content_filter|sensitive|safety|refusal|error|network_error|model_length|model_context_window_exceeded|insufficient_system_resource|unfinished)$/i;
 
 /** The reply reached the output limit. */
-export const lackedRoom = (finishReason: string) => LACKED_ROOM.test(finishReason);
-export const isCutOff = (finishReason: string) => lackedRoom(finishReason) || BROKE_OFF.test(finishReason);
+export const reachedOutputLimit = (finishReason: string) => LACKED_ROOM.test(finishReason);
+export const isCutOff = (finishReason: string) => reachedOutputLimit(finishReason) || BROKE_OFF.test(finishReason);
 
 /** The reply's visible text. Only a reply with tool calls may be empty. */
 export function normalizeChatReply(content: unknown, reasoning = '', toolCalls: readonly ToolCall[] = []): string {

@@ -2,7 +2,7 @@
  * Keeps the page invisible until its first screen is built and its styles work. Inlined into the
  * head, right after the theme replay.
  */
-import { hiddenWorks } from './hidden-works.ts';
+import { areStylesLoaded } from './styles-loaded.ts';
 
 const LIMIT_MS = 3000;
 /** Frames in a row that must be good; a single one may be followed by a jump. */
@@ -15,7 +15,7 @@ let stable = 0;
 let appReady = false;
 let revealed = false;
 
-const utilsReady = () => document.body.classList.contains('fallback-ready') || hiddenWorks();
+const utilsReady = () => document.body.classList.contains('fallback-ready') || areStylesLoaded();
 
 function reveal() {
   if (revealed) return;

@@ -11,8 +11,8 @@ import { startExtBranch, toggleExtBranch } from './frame/extensions.ts';
 import { settingsSections } from './frame/sections.ts';
 import { closeSettingsSubpage, startSettingsSubpage } from './frame/subpage.ts';
 import { startSettingsTabs } from './frame/tabs.ts';
-import { settleBindings } from './models/bindings.ts';
-import { leadToGap } from './models/gap-field.ts';
+import { repairReferences } from './models/bindings.ts';
+import { openMissingField } from './models/gap-field.ts';
 import { startModelsPage, stepBackOnModelsPage } from './models/models-page.ts';
 import { resetModelSectionPage } from './models/page.ts';
 import { startPersonaForm } from './persona-form.ts';
@@ -44,7 +44,7 @@ export const startSettings = () =>
 function startPanel() {
   const { fill, opened, closing } = settingsSections;
   // An older version or another device may have left references to providers that are gone.
-  fill.add(settleBindings);
+  fill.add(repairReferences);
   fill.add(resetModelSectionPage);
   opened.add(() => document.getElementById('settingsContent')!.scrollTo(0, 0));
   for (const end of [closeCselect, closeSettingsSubpage, flushAutoSave, () => toggleExtBranch(false)]) closing.add(end);
@@ -64,7 +64,7 @@ function startPanel() {
   );
   for (const button of [elements.headerSettingsBtn, elements.railSettingsBtn])
     button!.addEventListener('click', openSettings);
-  gapField.add(leadToGap);
+  gapField.add(openMissingField);
 }
 
 /** On a narrow page the close button first leads back to the list. */

@@ -8,7 +8,7 @@ import { DEFAULT_CHARACTER_CARD } from '../state/persona/default-card.ts';
 import type { CharacterCard } from '../state/records.ts';
 import { showCustomAlert, showCustomConfirm, showCustomPrompt } from '../ui/dialogs.ts';
 import { fillSelect } from '../ui/fill-select.ts';
-import { endEditing, isEdited, savesItself, show } from './save.ts';
+import { endEditing, isEdited, autoSave, show } from './save.ts';
 
 const byId = <T extends HTMLElement = HTMLInputElement>(id: string) => document.getElementById(id) as T;
 
@@ -53,7 +53,7 @@ export function startPersonaForm() {
   }
 
   for (const member of members)
-    savesItself(fields[member], () => editCard(shownId, { [member]: fields[member].value.trim() }));
+    autoSave(fields[member], () => editCard(shownId, { [member]: fields[member].value.trim() }));
   select.addEventListener('change', () => {
     const id = select.value;
     endEditing();

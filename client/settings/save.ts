@@ -9,7 +9,7 @@
 import { leaving } from '../platform/store/index.ts';
 import { state } from '../state/app-state.ts';
 import { persistSettings, saveApiSecrets } from '../state/settings/index.ts';
-import { settleBindings } from './models/bindings.ts';
+import { repairReferences } from './models/bindings.ts';
 
 const SAVE_DELAY_MS = 300;
 
@@ -25,7 +25,7 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 let pressed = false;
 
 /** `write` puts the control's value into the record. It doesn't save. */
-export function savesItself(control: Control, write: () => void) {
+export function autoSave(control: Control, write: () => void) {
   writers.set(control, write);
 }
 
@@ -99,7 +99,7 @@ function writeEdits() {
 /** Saves the record with all pending edits, and the API keys apart from it. */
 function saveSettings() {
   writeEdits();
-  settleBindings();
+  repairReferences();
   saveApiSecrets(state.settings).catch((error) =>
     console.warn('[BYOK] 密钥存储失败（设置仍已保存，密钥可能下次失效）', error),
   );

@@ -5,11 +5,11 @@ import { oneAtATime } from './modal/one-at-a-time.ts';
 
 export { showToast } from './toast.ts';
 
-const askInTurn = oneAtATime(openCustomModal);
+const showQueuedModal = oneAtATime(openCustomModal);
 
 /** Never rejects: a dialog that can't be shown counts as cancelled. */
 export function showCustomModal(options: ModalOptions = {}): Promise<unknown> {
-  return unlessStopped(options.signal, () => askInTurn(options)).catch((error) => {
+  return unlessStopped(options.signal, () => showQueuedModal(options)).catch((error) => {
     if (!options.signal?.aborted) console.error('[Modal] 对话框无法显示:', options.title, options.message, error);
     return cancelled(options);
   });

@@ -18,13 +18,13 @@ export function showClientApiError(
 ): void {
   const { title, message } = getClientErrorPresentation(error);
   const { gap, code } = error instanceof ClientApiError ? error : {};
-  if (gap && provider) return void offerToFill(message, title, gapAction(gap), () => gapField.call(provider));
+  if (gap && provider) return void alertWithAction(message, title, gapAction(gap), () => gapField.call(provider));
   const closed = showCustomAlert(message, title, { plain: true });
   if (code === 'LOCAL_SERVER_UNAUTHORIZED') void closed.then(() => location.assign('/login'));
 }
 
 /** Says that something is missing, with a button that leads to where it is filled in. */
-export async function offerToFill(message: string, title: string, action: string, lead: () => void) {
+export async function alertWithAction(message: string, title: string, action: string, lead: () => void) {
   const wantsTo = await showCustomAlert(message, title, {
     plain: true,
     showCancel: true,

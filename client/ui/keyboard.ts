@@ -8,7 +8,7 @@ export function isComposingKey({ isComposing, keyCode }: Pick<KeyboardEvent, 'is
  * and End move between rows, Left and Right between the buttons of a row. Rows and buttons start with
  * a `tabIndex` of -1.
  */
-export function walkRows(list: HTMLElement, rowSelector: string) {
+export function navigateByArrows(list: HTMLElement, rowSelector: string) {
   /** The row that Tab leads to: the last one that had the focus. */
   let stop: HTMLElement | null = null;
 

@@ -1,14 +1,14 @@
 /** Lazy rendering for long lists: a row is completed when it is scrolled near the screen. */
 
-const COMES_NEAR = 'contentvisibilityautostatechange';
+const VISIBILITY_EVENT = 'contentvisibilityautostatechange';
 
 /** Older browsers lack the event. There, every row must be complete from the start. */
-export const tellsWhatIsNear = `on${COMES_NEAR}` in HTMLElement.prototype;
+export const supportsVisibilityEvents = `on${VISIBILITY_EVENT}` in HTMLElement.prototype;
 
 /** For elements in `box` whose style is `content-visibility: auto`. */
 export function whenNearScreen(box: HTMLElement, arrived: (element: Element) => void) {
   box.addEventListener(
-    COMES_NEAR,
+    VISIBILITY_EVENT,
     (event) => {
       if (!(event as Event & { skipped: boolean }).skipped) arrived(event.target as Element);
     },

@@ -5,7 +5,7 @@ import { DEFAULT_CHAT_FORMAT, isChatFormat } from '../../state/config/formats.ts
 import type { ChatModelPair, Conversation, ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
 import type { ChatTarget } from '../types.ts';
-import { belongsTo } from './vendor.ts';
+import { isVendorUrl } from './vendor.ts';
 
 export function chatProviderById(id: string): ProviderProfile | null {
   return state.settings.chatProviders.find((provider) => provider.id === id) ?? null;
@@ -26,13 +26,13 @@ export function chatProviderToSettings(provider: ProviderProfile, model: string)
     apiFormat: isChatFormat(provider.apiFormat) ? provider.apiFormat : settings.apiFormat || DEFAULT_CHAT_FORMAT,
     baseUrl,
     model: model.trim() || provider.model.trim() || settings.model,
-    apiKey: orSpeechKey(getProviderSecret(provider.id), baseUrl),
+    apiKey: keyOrSpeechKey(getProviderSecret(provider.id), baseUrl),
   };
 }
 
 /** Without a key of its own, a provider at DashScope chats with the key of the speech services there. */
-const orSpeechKey = (key: string, baseUrl: string) =>
-  key.trim() || !belongsTo('dashscope', baseUrl) ? key : state.settings.dashscopeApiKey;
+const keyOrSpeechKey = (key: string, baseUrl: string) =>
+  key.trim() || !isVendorUrl('dashscope', baseUrl) ? key : state.settings.dashscopeApiKey;
 
 /** Null when the pair is invalid, for instance after its provider was deleted. */
 function pairTarget(pair: ChatModelPair | null | undefined): ChatTarget | null {
@@ -47,7 +47,7 @@ export function activeChatSettings(): ChatTarget {
 
 function singleConfiguration(): ChatTarget {
   const { apiFormat, baseUrl, model, apiKey: ownKey, chatProviderKeys } = state.settings;
-  const apiKey = orSpeechKey(ownKey, baseUrl);
+  const apiKey = keyOrSpeechKey(ownKey, baseUrl);
   const noModelChosen = connectionGap(apiKey, baseUrl) === 'key' && Object.values(chatProviderKeys).some(Boolean);
   return { apiFormat, baseUrl, model, apiKey, noModelChosen };
 }

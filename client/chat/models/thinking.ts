@@ -1,16 +1,16 @@
 /** How vendors name the levels of thinking. The fields that carry them belong to the wire formats. */
 import { THINKING_EFFORTS } from '../../state/settings/defaults.ts';
-import { belongsTo } from './vendor.ts';
+import { isVendorUrl } from './vendor.ts';
 
 type ThinkingVendor = 'deepseek' | 'anthropic' | 'openai' | 'generic';
 
 export function isDeepSeekOfficial(baseUrl: string): boolean {
-  return belongsTo('deepseek', baseUrl);
+  return isVendorUrl('deepseek', baseUrl);
 }
 
 /** Whose conventions a request follows: the host decides, and behind a gateway the model's name. */
 export function detectThinkingVendor({ baseUrl, model }: { baseUrl: string; model: string }): ThinkingVendor {
-  const owner = (['deepseek', 'anthropic', 'openai'] as const).find((vendor) => belongsTo(vendor, baseUrl));
+  const owner = (['deepseek', 'anthropic', 'openai'] as const).find((vendor) => isVendorUrl(vendor, baseUrl));
   if (owner) return owner;
   if (/claude|anthropic/i.test(model)) return 'anthropic';
   if (/gpt-5|gpt-4\.1|o1|o3|o4|codex/i.test(model)) return 'openai';

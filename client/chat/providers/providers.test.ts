@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { json, startFakeProvider, type FakeProvider } from '../../../test/fake-provider.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
-import { lackedRoom } from '../reply.ts';
+import { reachedOutputLimit } from '../reply.ts';
 import { freshReplyInfo, type ChatCallOptions, type FunctionTool } from '../types.ts';
 import { ChatProviders } from './index.ts';
 
@@ -89,7 +89,7 @@ test.each(
       }),
     );
     const { text, finishReason, toolCalls } = await ask(format, { stream, maxTokens: 4096 });
-    expect([text, lackedRoom(finishReason)]).toEqual(['看', true]);
+    expect([text, reachedOutputLimit(finishReason)]).toEqual(['看', true]);
     expect(toolCalls.map(({ badArgs }) => badArgs)).toEqual([false, true]);
   },
 );

@@ -35,7 +35,7 @@ function noteRejected(base: string, model: string, field: string, value: unknown
 }
 
 /** Retries without refused fields, except for those that the format `needs`. `sent` is the body of the last request. */
-export async function sendTolerantly(
+export async function sendWithoutRefusedFields(
   body: RequestBody,
   { baseUrl, model }: { baseUrl: string; model: string },
   send: (body: RequestBody) => Promise<EgressResult>,

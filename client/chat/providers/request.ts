@@ -5,10 +5,10 @@ import { requestChatJson, throwProviderResponseError } from '../../platform/egre
 import type { ToolCall } from '../../state/records.ts';
 import { getChatBaseUrl, stripChatFunctionSuffix, withoutLogin } from '../models/base-url.ts';
 import { detectThinkingVendor, mapThinkingEffort } from '../models/thinking.ts';
-import { extractTextContent, isCutOff, lackedRoom, normalizeChatReply } from '../reply.ts';
+import { extractTextContent, isCutOff, reachedOutputLimit, normalizeChatReply } from '../reply.ts';
 import { streamWithOpeningTag, withOpeningTag } from '../thoughts.ts';
 import type { ChatCallOptions, ChatTarget, RequestMessage } from '../types.ts';
-import { sendTolerantly } from './refusals.ts';
+import { sendWithoutRefusedFields } from './refusals.ts';
 import type { RequestBody, WireFormat } from './wire-format.ts';
 
 /** One request, from the messages to the reply's text. */
@@ -34,16 +34,20 @@ export async function requestReply(
 
   const body = requestBody(wire, messages, options, target);
   const { result, sent } = wire.tolerant
-    ? await sendTolerantly(body, target, send, wire.needs)
+    ? await sendWithoutRefusedFields(body, target, send, wire.needs)
     : { result: await send(body), sent: body };
   if (!result.ok || reportsFailure(result.payload))
     throwProviderResponseError(result, failureText(wire, result.status, endpoint));
   if (!result.payload) throw new ClientApiError('UPSTREAM_UNAVAILABLE', wire.texts.malformed);
 
   const { content, ...reply } = wire.readReply(result.payload);
-  if (isCutOff(reply.finishReason)) distrustLastCall(reply.toolCalls);
+  if (isCutOff(reply.finishReason)) invalidateLastCall(reply.toolCalls);
   if (replyInfo) Object.assign(replyInfo, reply, { toolsSkipped: Boolean(tools?.length) && !sent.tools });
-  const text = withOpeningTag(source, extractTextContent(content), lackedRoom(reply.finishReason) && !reply.reasoning);
+  const text = withOpeningTag(
+    source,
+    extractTextContent(content),
+    reachedOutputLimit(reply.finishReason) && !reply.reasoning,
+  );
   return normalizeChatReply(text, reply.reasoning, reply.toolCalls);
 }
 
@@ -59,7 +63,7 @@ export function requestBody(
 }
 
 /** In a reply that was cut off, the last call may lack its arguments. It must not run without them. */
-function distrustLastCall(calls: readonly ToolCall[]) {
+function invalidateLastCall(calls: readonly ToolCall[]) {
   const last = calls.at(-1);
   if (last && Object.keys(last.args).length === 0) last.badArgs = true;
 }

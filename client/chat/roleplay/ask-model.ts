@@ -10,7 +10,7 @@ import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config
 import { callChatAPI, outputLimitFor } from '../call-chat.ts';
 import { buildLayeredRoleplayMessages, buildLegacyRoleplayMessages } from '../prompt/index.ts';
 import { ROLEPLAY_PROMPT_STRUCTURE_MODE } from '../prompt/texts.ts';
-import { isCutOff, lackedRoom } from '../reply.ts';
+import { isCutOff, reachedOutputLimit } from '../reply.ts';
 import { freshReplyInfo, type ChatTarget, type RequestMessage } from '../types.ts';
 import { withChatDeadline } from './deadline.ts';
 import type { RoleplayCallOptions } from './options.ts';
@@ -38,7 +38,7 @@ export async function askModel(
   let failure: unknown;
   try {
     reply = await ask(limit);
-    if (!lackedRoom(replyInfo.finishReason)) return reply;
+    if (!reachedOutputLimit(replyInfo.finishReason)) return reply;
     console.warn('[Chat] 回复没有说完，用更大输出预算重试一次');
   } catch (error) {
     if (!(error instanceof ClientApiError && error.code === 'EMPTY_MODEL_OUTPUT')) throw error;

@@ -5,7 +5,7 @@ import { state } from '../../state/app-state.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
 import { getChatBaseUrl, stripChatFunctionSuffix, withoutLogin, withVersion } from '../models/base-url.ts';
 import { chatProviderById } from '../models/pairs.ts';
-import { belongsTo } from '../models/vendor.ts';
+import { isVendorUrl } from '../models/vendor.ts';
 import { chatNotice, type ChatNotice } from '../notices.ts';
 import { stripThinkTags } from '../thoughts.ts';
 import type { RequestMessage } from '../types.ts';
@@ -100,5 +100,5 @@ export async function describeImageWithVision(
 /** Pictures are always sent as chat completions. Anthropic offers them too, below its version segment. */
 function chatCompletionsBelow(address: string): string {
   const baseUrl = stripChatFunctionSuffix(getChatBaseUrl({ baseUrl: address }));
-  return `${belongsTo('anthropic', baseUrl) ? withVersion(baseUrl) : baseUrl}/chat/completions`;
+  return `${isVendorUrl('anthropic', baseUrl) ? withVersion(baseUrl) : baseUrl}/chat/completions`;
 }

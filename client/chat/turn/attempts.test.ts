@@ -4,7 +4,7 @@ import { finalMessage, planNextAttempt } from './attempts.ts';
 
 const busy = new ClientApiError('UPSTREAM_UNAVAILABLE', '忙');
 const limited = new ClientApiError('RATE_LIMITED', '');
-const brokenOff = new TypeError('terminated');
+const connectionLost = new TypeError('terminated');
 const refused = new ClientApiError('BAD_REQUEST', '不行');
 const hardDeadline = Object.assign(new Error('对话请求超过 8 分钟没有返回，已停止等待。'), {
   code: 'REQUEST_TIMEOUT_HARD',
@@ -13,7 +13,7 @@ const hardDeadline = Object.assign(new Error('对话请求超过 8 分钟没有�
 test.each<[string, Error, number, number, string, number] | [string, Error, number, number, null]>([
   ['the same model again', busy, 1, 0, '默认模型失败（忙），正在自动重试…', 1000],
   ['the same after a rate limit', limited, 1, 0, '默认模型失败（RATE_LIMITED），正在自动重试…', 2000],
-  ['the same after a broken connection', brokenOff, 1, 0, '默认模型失败（terminated），正在自动重试…', 1000],
+  ['the same after a broken connection', connectionLost, 1, 0, '默认模型失败（terminated），正在自动重试…', 1000],
   ['never a third time', busy, 2, 0, null],
   ['nothing that can’t succeed', refused, 1, 0, null],
   ['nothing that has waited for minutes', hardDeadline, 1, 0, null],

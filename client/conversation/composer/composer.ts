@@ -64,7 +64,7 @@ export function startComposer() {
   });
   changes.view.add(() => {
     syncComposerPlaceholder();
-    takeDraftAlong();
+    moveDraft();
   });
   syncComposerPlaceholder();
   updateComposerSendVisibility();
@@ -89,7 +89,7 @@ function submit() {
 }
 
 /** Moves the unsent text into the composer that shows now. */
-function takeDraftAlong() {
+function moveDraft() {
   const other = shown() === home ? conversation : home;
   if (!other.input.value) return;
   shown().input.value ||= other.input.value;

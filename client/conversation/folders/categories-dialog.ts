@@ -8,7 +8,7 @@ import { closablePanel } from '../../ui/overlay.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
 import { draw, html, icon, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
-import { walkRows } from '../../ui/keyboard.ts';
+import { navigateByArrows } from '../../ui/keyboard.ts';
 import { removeConversations } from '../lifecycle/conversations.ts';
 import { folderRecords, foldersOf, moveConversationsToCategory, type Folder } from '../lifecycle/folders.ts';
 import { promptCreateCategory } from '../lifecycle/questions.ts';
@@ -20,7 +20,7 @@ let lastSelected = '';
 const list = elements.categoriesModalList!;
 const batchBar = elements.categoriesBatchBar!;
 const target = elements.catMoveSelect as HTMLSelectElement;
-const keys = walkRows(list, '.fold-head, .cat-checkbox');
+const keys = navigateByArrows(list, '.fold-head, .cat-checkbox');
 
 export const openCategoriesModal = () => openOverlay('categories');
 

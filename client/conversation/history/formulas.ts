@@ -28,7 +28,7 @@ const PLACE = /<[^>]*>|\uE000(\d+)\uE001/g;
  * Renders a text whose formulas are out of the renderer's way: it sees only their places, so that
  * it can't take a star or an underline in them for emphasis.
  */
-export function aroundFormulas(text: string, render: (text: string) => string): string {
+export function renderWithFormulas(text: string, render: (text: string) => string): string {
   const formulas: Formula[] = [];
   const marked = text.replace(FORMULA, (found: string, ...groups: unknown[]) => {
     const { kept, display, inline } = groups.at(-1) as Record<string, string | undefined>;
@@ -43,13 +43,13 @@ export function aroundFormulas(text: string, render: (text: string) => string): 
   return markup.replace(PLACE, (found: string, index?: string) => {
     // Inside a tag, as in the address of a link, a formula is only text.
     if (index === undefined)
-      return found.replace(/\uE000(\d+)\uE001/g, (place, inTag: string) => asWritten(at(inTag)) ?? place);
+      return found.replace(/\uE000(\d+)\uE001/g, (place, inTag: string) => formulaSource(at(inTag)) ?? place);
     const formula = at(index);
     return formula ? formulaMarkup(formula) : found;
   });
 }
 
-function asWritten(formula: Formula | undefined): string | undefined {
+function formulaSource(formula: Formula | undefined): string | undefined {
   if (!formula) return undefined;
   const dollars = formula.display ? '$$' : '$';
   return escapeHtml(dollars + formula.source + dollars);
@@ -64,7 +64,7 @@ function formulaMarkup(formula: Formula): string {
     console.warn('[Math] 公式无法排版:', error);
   }
   if (!typesetter) arriving ??= fetchTypesetter();
-  return asWritten(formula)!;
+  return formulaSource(formula)!;
 }
 
 async function fetchTypesetter() {

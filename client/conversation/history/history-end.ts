@@ -13,7 +13,7 @@ import { draw, html, icon, nothing, type TemplateResult } from '../../ui/templat
 import { requestReply } from '../composer/submit.ts';
 import { boundCardInitial, personaFace } from '../persona-face.ts';
 import { isReplyStopped, isUnanswered, replySoFar, type LiveTurn } from '../turns/live-turns.ts';
-import { revealMore } from '../turns/preview-text.ts';
+import { nextRevealedLength } from '../turns/preview-text.ts';
 
 const box = document.getElementById('historyEnd')!;
 
@@ -56,7 +56,7 @@ function drawReplySoFar(conversation: Conversation, turn: LiveTurn, atOnce: bool
   if (isLeaving) clearHistoryEnd();
   const text = replySoFar(turn);
   const before = bubble?.messageId === turn.messageId ? bubble.revealed : atOnce ? text.length : 0;
-  const revealed = prefersReducedMotion() ? text.length : revealMore(before, text.length);
+  const revealed = prefersReducedMotion() ? text.length : nextRevealedLength(before, text.length);
   const view = text ? previewBubble(conversation, cutText(text, revealed)) : thinkingBubble(conversation, turn.notice);
   bubble = { messageId: turn.messageId, view, isPreview: text !== '', revealed };
   drawBoth(nothing);

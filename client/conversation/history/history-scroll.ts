@@ -25,7 +25,7 @@ export function releaseChatScroll() {
   atEnd = false;
 }
 
-const belowSight = () => history.scrollHeight - history.clientHeight - history.scrollTop;
+const distanceToBottom = () => history.scrollHeight - history.clientHeight - history.scrollTop;
 
 /** Whatever comes in above an element doesn't move it on the screen. Not every browser sees to that itself. */
 export function keepInPlace(element: Element | null, change: () => void) {
@@ -42,7 +42,7 @@ export function watchChatScroll() {
   history.addEventListener(
     'scroll',
     () => {
-      const below = belowSight();
+      const below = distanceToBottom();
       const { scrollTop } = history;
       // Any scroll upwards leaves the end, however slow. New content below doesn't.
       if (scrollTop > lastTop) atEnd ||= below < NEAR_PX;
@@ -53,7 +53,7 @@ export function watchChatScroll() {
     { passive: true },
   );
   // What the user opens stays where it is.
-  history.addEventListener('click', () => (atEnd &&= belowSight() < NEAR_PX));
+  history.addEventListener('click', () => (atEnd &&= distanceToBottom() < NEAR_PX));
   history.addEventListener('load', stickChatScrollToBottom, true);
   // An on-screen keyboard takes its room from the history.
   new ResizeObserver(stickChatScrollToBottom).observe(history);

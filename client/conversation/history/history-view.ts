@@ -9,7 +9,7 @@ import { changes } from '../../state/changes.ts';
 import { historyEnd, loadHistory } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { elements } from '../../ui/elements.ts';
-import { awaitedTurns } from '../turns/live-turns.ts';
+import { runningTurns } from '../turns/live-turns.ts';
 import { typesetterArrived } from './formulas.ts';
 import { clearHistoryEnd, drawHistoryEnd, isReplyPreviewed } from './history-end.ts';
 import { releaseChatScroll, stickChatScrollToBottom } from './history-scroll.ts';
@@ -81,7 +81,7 @@ function drawFrame() {
   const isDrawn = drawSlice();
 
   // Of several replies that are to come, the newest.
-  const isTyping = drawHistoryEnd(conversation, messages.at(-1), awaitedTurns(conversation.id).at(-1), isOpening);
+  const isTyping = drawHistoryEnd(conversation, messages.at(-1), runningTurns(conversation.id).at(-1), isOpening);
   stickChatScrollToBottom();
   if (isTyping || !isDrawn) drawFrameSoon();
 }

@@ -10,7 +10,7 @@ import { conversationBotAvatar, conversationBotName } from '../../state/cards/bi
 import { userDisplayName } from '../../state/profile/index.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { elements } from '../../ui/elements.ts';
-import { tellsWhatIsNear, whenNearScreen } from '../../ui/near-screen.ts';
+import { supportsVisibilityEvents, whenNearScreen } from '../../ui/near-screen.ts';
 import { draw, nothing, repeat } from '../../ui/template.ts';
 import { favoriteMessageIds } from '../notes/favorites.ts';
 import { boundCardInitial } from '../persona-face.ts';
@@ -36,10 +36,10 @@ let arePlaced = true;
 /** Chunks that differ from their messages, in the order in which they are drawn. */
 const stale = new Set<Chunk>();
 /** By message. A message keeps its chunk, so that what the user has opened or selected there stays. */
-const homes = new Map<string, Chunk>();
+const chunkByMessage = new Map<string, Chunk>();
 const chunkOf = new WeakMap<Element, Chunk>();
 /** New messages at the end, whose rows rise into the page. */
-const rising = new Set<string>();
+const newMessages = new Set<string>();
 
 let look: RowLook;
 let favorites: ReturnType<typeof favoriteMessageIds>;
@@ -99,7 +99,7 @@ class Chunk {
     for (const message of completed) {
       const element = this.rowOf(message);
       messageRowShown.call(element, message);
-      if (rising.delete(message.id)) riseOnce(element);
+      if (newMessages.delete(message.id)) animateEntrance(element);
     }
   }
 
@@ -135,7 +135,7 @@ export function setMessages(conversation: Conversation, messages: readonly ChatM
   if (JSON.stringify(nextLook) !== JSON.stringify(look)) look = nextLook;
 
   const visible = messages.filter(({ id, hidden }) => !hidden && !isPendingToolReply(id));
-  chunks = arrange(visible, animate);
+  chunks = assignChunks(visible, animate);
   arePlaced = false;
   stale.clear();
   const changed = chunks.filter(({ isStale }) => isStale).reverse();
@@ -145,22 +145,22 @@ export function setMessages(conversation: Conversation, messages: readonly ChatM
 }
 
 /** Known messages stay in their chunks; those before, between and after them fill new ones. */
-function arrange(messages: readonly ChatMessage[], animate: boolean): Chunk[] {
+function assignChunks(messages: readonly ChatMessage[], animate: boolean): Chunk[] {
   const arranged = new Map<Chunk, ChatMessage[]>();
   const end = chunks.at(-1);
   let isPastEnd = !end;
   let chunk: Chunk | undefined;
   let own: ChatMessage[] = [];
   for (const message of messages) {
-    const home = homes.get(message.id);
+    const home = chunkByMessage.get(message.id);
     if (!chunk || (home ? !arranged.has(home) : own.length >= CHUNK_ROWS)) {
-      chunk = home && !arranged.has(home) ? home : new Chunk(isPastEnd || !tellsWhatIsNear);
+      chunk = home && !arranged.has(home) ? home : new Chunk(isPastEnd || !supportsVisibilityEvents);
       arranged.set(chunk, (own = []));
       isPastEnd ||= chunk === end;
     }
     own.push(message);
-    if (home !== chunk) homes.set(message.id, chunk);
-    if (!home && isPastEnd && animate) rising.add(message.id);
+    if (home !== chunk) chunkByMessage.set(message.id, chunk);
+    if (!home && isPastEnd && animate) newMessages.add(message.id);
   }
   for (const [each, messagesOfEach] of arranged) {
     each.messages = messagesOfEach;
@@ -192,13 +192,13 @@ export function drawSlice(): boolean {
 
 /** For a turn that has something new to tell. */
 export function redrawMessage(id: string) {
-  const chunk = homes.get(id);
+  const chunk = chunkByMessage.get(id);
   if (chunk?.isDrawn) chunk.draw();
 }
 
 /** The complete row of a message; null when it isn't in the history, or not yet. */
 export function findRow(messageId: string): HTMLElement | null {
-  const chunk = homes.get(messageId);
+  const chunk = chunkByMessage.get(messageId);
   const message = chunk?.messages.find(({ id }) => id === messageId);
   if (!message) return null;
   chunk!.draw([message]);
@@ -215,8 +215,8 @@ export function messageAround(element: Element): ChatMessage | undefined {
 export function beginList() {
   chunks = [];
   stale.clear();
-  homes.clear();
-  rising.clear();
+  chunkByMessage.clear();
+  newMessages.clear();
   list.className = 'history-left';
   left.push(list);
   list = document.createElement('div');
@@ -240,7 +240,7 @@ function showFace(avatar: string): boolean {
 }
 
 /** The class would play again whenever the history comes back, so it goes. */
-function riseOnce(element: HTMLElement) {
+function animateEntrance(element: HTMLElement) {
   element.classList.add('animate-fade-in-up');
   element.addEventListener('animationend', () => element.classList.remove('animate-fade-in-up'), { once: true });
 }

@@ -1,7 +1,7 @@
 import { escapeHtml } from '../../base/html.ts';
 import { BACKQUOTED_CODE, renderBlocks } from '../../base/markdown/blocks.ts';
 import { isChatMarkdown } from '../../base/markdown/index.ts';
-import { aroundFormulas } from './formulas.ts';
+import { renderWithFormulas } from './formulas.ts';
 
 const CODE_OR_SCENE_LINE = new RegExp(`${BACKQUOTED_CODE}|^[ \\t]*<scene>[^<\\r\\n]{0,64}</scene>[ \\t]*$`, 'gim');
 
@@ -18,7 +18,7 @@ export function renderMessageText(text: unknown): string {
   const shown = messageDisplayText(String(text ?? ''));
   // Plain text would keep the blank lines around a formula that stands on lines of its own.
   const hasDisplayFormula = /^\s*\$\$/m.test(shown);
-  return aroundFormulas(shown, (marked) =>
+  return renderWithFormulas(shown, (marked) =>
     hasDisplayFormula || isChatMarkdown(marked) ? renderBlocks(marked).join('') : escapeHtml(marked),
   );
 }

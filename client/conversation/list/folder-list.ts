@@ -7,9 +7,9 @@ import { switchConversation, view } from '../../state/view.ts';
 import { openContextMenu } from '../../ui/context-menu.ts';
 import { elements } from '../../ui/elements.ts';
 import { onLongPress } from '../../ui/long-press.ts';
-import { tellsWhatIsNear, whenNearScreen } from '../../ui/near-screen.ts';
+import { supportsVisibilityEvents, whenNearScreen } from '../../ui/near-screen.ts';
 import { draw, html, icon, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
-import { walkRows } from '../../ui/keyboard.ts';
+import { navigateByArrows } from '../../ui/keyboard.ts';
 import { createConversation } from '../lifecycle/conversations.ts';
 import { findFolder, foldersOf, moveConversationsToCategory, UNFILED, type Folder } from '../lifecycle/folders.ts';
 import { deleteCategory, promptCreateCategory, renameCategoryPrompt } from '../lifecycle/questions.ts';
@@ -23,7 +23,7 @@ const list = elements.folderList!;
 const search = elements.sidebarSearchInput as HTMLInputElement;
 const clear = elements.sidebarSearchClear!;
 
-const keys = walkRows(list, '[role="row"]');
+const keys = navigateByArrows(list, '[role="row"]');
 
 let nextFrame = 0;
 let maxRows = FIRST_ROWS;
@@ -174,7 +174,7 @@ function conversationRow(conversation: Conversation, isActive: boolean, isDragga
     @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && isOnRow(event) && openByKey(id)}
     @dragstart=${(event: DragEvent) => isOnRow(event) && startDrag(event, id)}
     @dragend=${() => showDrag({ id: '' })}
-  >${near.has(id) || !tellsWhatIsNear ? conversationRowContent(conversation) : title}</div>`;
+  >${near.has(id) || !supportsVisibilityEvents ? conversationRowContent(conversation) : title}</div>`;
 }
 
 function openRow(id: string) {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { turnEvents, type TurnNews } from '../../chat/turn/turn.ts';
-import { awaitedTurns, isUnanswered, replySoFar } from './live-turns.ts';
+import { runningTurns, isUnanswered, replySoFar } from './live-turns.ts';
 
 const tell = (messageId: string, news: TurnNews) => turnEvents.call({ conversationId: 'c', messageId, ...news });
 
@@ -12,11 +12,11 @@ test('turns that run side by side keep their words apart; a failed attempt leave
   tell('two', { type: 'notice', text: '正在自动重试…' });
   tell('one', { type: 'text', text: '信' });
   tell('two', { type: 'text', text: '第二封信' });
-  expect(awaitedTurns('c').map(replySoFar)).toEqual(['第一封信', '第二封信']);
-  expect(awaitedTurns('c').map(({ messageId }) => messageId)).toEqual(['one', 'two']);
+  expect(runningTurns('c').map(replySoFar)).toEqual(['第一封信', '第二封信']);
+  expect(runningTurns('c').map(({ messageId }) => messageId)).toEqual(['one', 'two']);
 
   tell('one', { type: 'end', outcome: 'stopped', tools: false });
-  expect(awaitedTurns('c').map(({ messageId }) => messageId)).toEqual(['two']);
+  expect(runningTurns('c').map(({ messageId }) => messageId)).toEqual(['two']);
   expect([isUnanswered('one'), isUnanswered('two')]).toEqual([true, false]);
   tell('one', { type: 'begin' });
   expect(isUnanswered('one')).toBe(false);

@@ -16,7 +16,7 @@ const liveTurns = new Map<string, LiveTurn>();
 const unanswered = new Map<string, { stopped: boolean }>();
 
 /** The turns of a conversation whose replies are still to come, oldest first. */
-export function awaitedTurns(conversationId: string): LiveTurn[] {
+export function runningTurns(conversationId: string): LiveTurn[] {
   return [...liveTurns.values()].filter((turn) => turn.conversationId === conversationId && !turn.committed);
 }
 

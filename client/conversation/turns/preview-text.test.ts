@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { revealMore, sanitizeStreamingPreviewText } from './preview-text.ts';
+import { nextRevealedLength, sanitizeStreamingPreviewText } from './preview-text.ts';
 
 test.each([
   ['plain words', '雨停了。\n\n走吧。', '雨停了。\n\n走吧。'],
@@ -28,11 +28,11 @@ test('a long hostile text costs no time', () => {
 test('a burst of text is typed out fast at first, then ever slower, to its last character', () => {
   const steps: number[] = [];
   for (let revealed = 0; revealed < 80;) {
-    const next = revealMore(revealed, 80);
+    const next = nextRevealedLength(revealed, 80);
     steps.push(next - revealed);
     revealed = next;
   }
   expect(steps.slice(0, 4)).toEqual([10, 9, 8, 7]);
   expect(steps.at(-1)).toBe(1);
-  expect(revealMore(30, 12)).toBe(12); // a tag closed, and the text got shorter
+  expect(nextRevealedLength(30, 12)).toBe(12); // a tag closed, and the text got shorter
 });

@@ -14,17 +14,17 @@ const MARKERS = ['<voice_jp>', '<scene>', ...THOUGHTS, ...TAG_NAMES.map((name) =
 export function sanitizeStreamingPreviewText(text: string): string {
   const said = stripThinkTags(text);
   const visible = (agent.current?.tags.strip(said) ?? said).replace(VOICE, '').replace(SCENES, '').replace(TAGS, '');
-  return withoutBegunMarker(visible).trim();
+  return withoutPartialTag(visible).trim();
 }
 
 /** A marker arrives in pieces; its first characters wait until it is clear what they are. */
-function withoutBegunMarker(text: string): string {
+function withoutPartialTag(text: string): string {
   const start = Math.max(text.lastIndexOf('<'), text.lastIndexOf('['));
   const end = text.slice(start).toLowerCase();
   return start >= 0 && MARKERS.some((marker) => marker.startsWith(end)) ? text.slice(0, start) : text;
 }
 
 /** How much is typed out after the next frame: an eighth of what waits, so a burst never falls far behind. */
-export function revealMore(revealed: number, length: number): number {
+export function nextRevealedLength(revealed: number, length: number): number {
   return revealed < length ? revealed + Math.ceil((length - revealed) / 8) : length;
 }

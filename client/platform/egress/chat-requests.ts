@@ -41,7 +41,7 @@ export async function requestChatJson(
   } catch (error) {
     // No second request after a stop, after a full time-out, or when it would replace text that the user is reading.
     if (isAbortError(error) || isTimeout(error)) throw error;
-    if (delivered) throw brokenOff(error);
+    if (delivered) throw connectionLost(error);
     console.warn(`[Chat] ${format.id} 流式不可用，退回非流式：${(error as Error).message}`);
     return postJsonFromDevice(endpoint, body, headers, options);
   }
@@ -66,7 +66,7 @@ async function streamJsonFromDevice(
 }
 
 /** Browsers report a lost connection like a request that was never sent, and the user would check the wrong things. */
-function brokenOff(error: unknown): unknown {
+function connectionLost(error: unknown): unknown {
   return error instanceof TypeError ? new ClientApiError('UPSTREAM_UNAVAILABLE', '回复到一半时连接断开了') : error;
 }
 

@@ -2,7 +2,7 @@
  * How a subsystem adds a section to the settings:
  *
  * 1. Its markup goes into a file in `client/page/settings/`, included by the tab that shows it.
- * 2. Its `start…()` function draws the section, registers each control with `savesItself`
+ * 2. Its `start…()` function draws the section, registers each control with `autoSave`
  *    (`settings/save.ts`), and adds what it has to do when the panel opens and closes to these events.
  *
  * A section that fails costs no other one its turn.

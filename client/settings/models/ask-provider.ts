@@ -3,7 +3,7 @@ import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { gapAction } from '../../base/gap.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
-import { offerToFill, showClientApiError } from '../../ui/error-alert.ts';
+import { alertWithAction, showClientApiError } from '../../ui/error-alert.ts';
 import { flushAutoSave } from '../save.ts';
 import { withSettingsTestButton } from '../test-button.ts';
 import { findProvider, type ModelKind } from './kinds.ts';
@@ -33,11 +33,15 @@ export async function askProvider(
 const NEVER_ARRIVED = /Failed to fetch|NetworkError|Load failed/i;
 
 /** Tells why there is no list of models, and that the name can be typed instead. `fillKey` focuses the field of a missing key. */
-export function tellFetchFailure(error: unknown, fillKey: () => void, wayOut = '拉不到列表也可以手动输入模型名。') {
+export function alertModelListFailure(
+  error: unknown,
+  fillKey: () => void,
+  wayOut = '拉不到列表也可以手动输入模型名。',
+) {
   const detail = String((error as Error | undefined)?.message ?? error);
   const reason = NEVER_ARRIVED.test(detail) ? '\n\n（浏览器直连被跨域拦截且本机中转不可用）' : '';
   const text = `获取模型列表失败：${detail}${reason}\n\n${wayOut}`;
   if (error instanceof ClientApiError && error.gap === 'key')
-    void offerToFill(text, '获取模型', gapAction('key'), fillKey);
+    void alertWithAction(text, '获取模型', gapAction('key'), fillKey);
   else void showCustomAlert(text, '获取模型', { plain: true });
 }

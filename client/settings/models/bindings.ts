@@ -182,7 +182,7 @@ export function bindRecall(kind: RecallKind, choice: string) {
  * Clears every reference to a provider or model that is gone; the default becomes the first model
  * that can answer. Runs before each save, so that the record says the same as the selects.
  */
-export function settleBindings() {
+export function repairReferences() {
   const { settings } = state;
   const models = chatModelChoices();
   const offered = (pair: ChatModelPair) => isOffered(models, chatModelKey(pair));

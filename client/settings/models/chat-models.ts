@@ -9,8 +9,8 @@ import { isComposingKey } from '../../ui/keyboard.ts';
 import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
 import { draw, html, repeat, type TemplateResult } from '../../ui/template.ts';
 import { changeSettings } from '../save.ts';
-import { askProvider, tellFetchFailure } from './ask-provider.ts';
-import { leadToGap } from './gap-field.ts';
+import { askProvider, alertModelListFailure } from './ask-provider.ts';
+import { openMissingField } from './gap-field.ts';
 import { findProvider } from './kinds.ts';
 import { modelsPage } from './page.ts';
 import { addKnownModels, forgetKnownModel, removeChatProviderModelById, tickModel } from './providers.ts';
@@ -119,7 +119,7 @@ const fetchModels = (button: HTMLButtonElement, id: string) =>
       changeSettings(() => addKnownModels(id, models));
       return () => showToast(`已获取 ${models.length} 个模型`, { kind: 'ok' });
     } catch (error) {
-      return () => tellFetchFailure(error, () => leadToGap({ kind: 'chat', id }));
+      return () => alertModelListFailure(error, () => openMissingField({ kind: 'chat', id }));
     }
   });
 

@@ -11,13 +11,13 @@ import type { ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
 import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
 import { draw } from '../../ui/template.ts';
-import { changeSettings, endEditing, savesItself, show } from '../save.ts';
+import { changeSettings, endEditing, autoSave, show } from '../save.ts';
 import { freeTestButton } from '../test-button.ts';
-import { askProvider, tellFetchFailure } from './ask-provider.ts';
+import { askProvider, alertModelListFailure } from './ask-provider.ts';
 import { startChatModels } from './chat-models.ts';
 import { TEST_CONNECTION } from './connection-tests.ts';
 import { DETAIL_FIELDS, editMember, memberText } from './detail-fields.ts';
-import { leadToGap } from './gap-field.ts';
+import { openMissingField } from './gap-field.ts';
 import { findProvider, KINDS, templateOf, type ModelKind } from './kinds.ts';
 import { backFromModelDetail, modelsPage } from './page.ts';
 import { askToDelete, isInUse, providerHead } from './provider-list.ts';
@@ -37,7 +37,7 @@ export function startProviderDetails() {
     const form = formOf(kind);
     for (const { control, member } of DETAIL_FIELDS[kind]) {
       const field = form.querySelector<Control>(control)!;
-      savesItself(field, () => editMember(kind, shownId, member, field.value.trim()));
+      autoSave(field, () => editMember(kind, shownId, member, field.value.trim()));
     }
     form.querySelector('[data-model-back]')!.addEventListener('click', backFromModelDetail);
     const [testButton, fetchButton] = ['[data-model-test]', '[data-model-fetch]'].map((name) =>
@@ -149,6 +149,7 @@ const fetchModels = (button: HTMLButtonElement, kind: ModelKind, id: string) =>
           plain: true,
         });
     } catch (error) {
-      return () => tellFetchFailure(error, () => leadToGap({ kind, id }), '拉不到列表也可以直接手动填模型名。');
+      return () =>
+        alertModelListFailure(error, () => openMissingField({ kind, id }), '拉不到列表也可以直接手动填模型名。');
     }
   });

@@ -8,7 +8,7 @@ import { openProviderDetail } from './page.ts';
 import { openModelAddPage } from './wizard/draft.ts';
 
 /** Works from every screen. If there is no provider yet, it opens the wizard. */
-export function leadToGap({ kind, id }: ProviderRef) {
+export function openMissingField({ kind, id }: ProviderRef) {
   openOverlay('settings');
   if (!document.getElementById('tab-model')!.checkVisibility()) switchSettingsTab('tab-model');
   const provider = findProvider(kind, id);

@@ -61,7 +61,7 @@ interface KindRow {
   noneLabel?: string;
 }
 
-const KEY_GOES_TOO = '它的 API Key 也会一并清掉。';
+const KEY_DELETED_NOTE = '它的 API Key 也会一并清掉。';
 
 const nameOf = (templates: readonly ProtocolPreset[], fallback: string) => (provider: ProviderProfile) =>
   templates.find(({ id }) => id === provider.apiFormat)?.name ?? fallback;
@@ -145,7 +145,7 @@ const MODEL_KINDS = {
     protocolName: nameOf(TTS_PROTOCOL_PRESETS, 'TTS'),
     gap: (provider) => ttsGap(provider),
     refills: true,
-    deletionNote: KEY_GOES_TOO,
+    deletionNote: KEY_DELETED_NOTE,
     replaces: true,
   },
   embedding: {
@@ -159,7 +159,7 @@ const MODEL_KINDS = {
     protocolName: () => 'OpenAI 兼容 /embeddings',
     gap: auxiliaryGap,
     refills: false,
-    deletionNote: KEY_GOES_TOO,
+    deletionNote: KEY_DELETED_NOTE,
     replaces: true,
     noneLabel: '未启用（只按关键词召回）',
   },
@@ -174,7 +174,7 @@ const MODEL_KINDS = {
     protocolName: () => '通用 /rerank',
     gap: auxiliaryGap,
     refills: false,
-    deletionNote: KEY_GOES_TOO,
+    deletionNote: KEY_DELETED_NOTE,
     replaces: true,
     noneLabel: '未启用（保持召回顺序）',
   },

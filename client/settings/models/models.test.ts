@@ -16,7 +16,7 @@ import {
   moveModelFallback,
   recallChoice,
   recallChoices,
-  settleBindings,
+  repairReferences,
   visionChoice,
   visionChoices,
 } from './bindings.ts';
@@ -153,7 +153,7 @@ test('a separate address for pictures stays in use until something else is chose
     visionEnabled: true,
   });
   expect(visionChoices().at(-1)).toEqual({ value: visionChoice(), label: '独立地址 · eye' });
-  settleBindings();
+  repairReferences();
   expect(state.settings).toMatchObject({ visionEnabled: true, visionModel: 'eye', visionProviderId: '' });
   bindVision('');
   expect([state.settings.visionEnabled, visionChoice(), visionChoices().length]).toEqual([false, '', 4]);
@@ -165,7 +165,7 @@ test.each<[string, string, string]>([
   ['a chat model of an older version', 'chat:p1:m1', 'chat:p1:m1'],
 ])('recall bound to %s', (_, binding, choice) => {
   state.settings.defaultEmbeddingProviderId = binding;
-  settleBindings();
+  repairReferences();
   expect([recallChoice('embedding'), state.settings.defaultEmbeddingProviderId]).toEqual([choice, choice]);
   expect(recallChoices('embedding').map(({ value }) => value)).toContain(choice);
 });

@@ -18,7 +18,7 @@ import {
   type CurrentProvider,
 } from './bindings.ts';
 import { chatModelChoices, followChat, providerLabel, type Choice } from './choices.ts';
-import { leadToGap } from './gap-field.ts';
+import { openMissingField } from './gap-field.ts';
 import { kindRow, KINDS, modelProviderList, type ModelKind } from './kinds.ts';
 import { modelPicker, onPicked } from './picker.ts';
 
@@ -86,7 +86,7 @@ function gapButton({ kind, provider }: CurrentProvider, gap: Gap): TemplateResul
     type="button"
     class="btn btn-soft btn-sm mo-gap"
     aria-label="${action}：${providerName(provider)}"
-    @click=${() => leadToGap({ kind, id: provider.id })}
+    @click=${() => openMissingField({ kind, id: provider.id })}
   >
     ${action}
   </button>`;

@@ -7,7 +7,7 @@ import { html, icon, nothing, repeat, type TemplateResult } from '../../ui/templ
 import { showCustomConfirm } from '../../ui/dialogs.ts';
 import { changeSettings } from '../save.ts';
 import { modelBindingCurrentId } from './bindings.ts';
-import { leadToGap } from './gap-field.ts';
+import { openMissingField } from './gap-field.ts';
 import { findProvider, kindRow, modelProviderList, type ModelKind } from './kinds.ts';
 import { modelsPage, openProviderDetail } from './page.ts';
 import { removeProvider } from './providers.ts';
@@ -49,7 +49,7 @@ function providerRow(kind: ModelKind, provider: ProviderProfile): TemplateResult
   const gap = kindRow(kind).gap(provider);
   const name = providerName(provider);
   const description = describe(kind, provider);
-  const open = () => (gap ? leadToGap({ kind, id }) : openProviderDetail(kind, id));
+  const open = () => (gap ? openMissingField({ kind, id }) : openProviderDetail(kind, id));
   const remove = (event: Event) => {
     event.stopPropagation();
     void askToDelete(kind, id);

@@ -5,7 +5,7 @@ import { activeChatSettings, chatModelKey, chatModelLabel, chatProviderById } fr
 import { state } from '../../state/app-state.ts';
 import { fillSelect } from '../../ui/fill-select.ts';
 import { draw, html, repeat, type TemplateResult } from '../../ui/template.ts';
-import { changeSettings, savesItself } from '../save.ts';
+import { changeSettings, autoSave } from '../save.ts';
 import {
   addModelFallback,
   applyModelBinding,
@@ -26,8 +26,8 @@ export function startModelUses() {
   const addSelect = byId<HTMLSelectElement>('fallbackAddSelect');
   const addButton = byId<HTMLButtonElement>('fallbackAddBtn');
 
-  savesItself(defaultModel, () => applyModelBinding('chat', defaultModel.value));
-  savesItself(vision, () => bindVision(vision.value));
+  autoSave(defaultModel, () => applyModelBinding('chat', defaultModel.value));
+  autoSave(vision, () => bindVision(vision.value));
   addButton.addEventListener('click', () => changeSettings(() => addModelFallback(addSelect.value)));
 
   return function drawUses() {

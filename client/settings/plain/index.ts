@@ -5,7 +5,7 @@ import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config
 import { controls } from '../../ui/controls.ts';
 import { fillSelect } from '../../ui/fill-select.ts';
 import { settingsSections } from '../frame/sections.ts';
-import { savesItself, show } from '../save.ts';
+import { autoSave, show } from '../save.ts';
 import { editSampling, FIELDS, memoryRounds, RADIOS, storedSampling, SWITCHES, type SamplingField } from './table.ts';
 
 const byId = <T extends HTMLElement = HTMLInputElement>(id: string) => document.getElementById(id) as T;
@@ -17,7 +17,7 @@ export function startPlainSettings() {
       if (control.type === 'range') updateSliderFill(control);
       if (note) byId(note.id).textContent = note.text(control.value);
     };
-    savesItself(control, () => writes(control.value));
+    autoSave(control, () => writes(control.value));
     control.addEventListener('input', followControl);
     drawOnChanges(() => {
       if (choices) fillSelect(byId<HTMLSelectElement>(id), choices(), shows());
@@ -27,12 +27,12 @@ export function startPlainSettings() {
   }
   for (const [id, { shows, writes }] of Object.entries(SWITCHES)) {
     const control = byId(id);
-    savesItself(control, () => writes(control.checked));
+    autoSave(control, () => writes(control.checked));
     drawOnChanges(() => show(control, shows()));
   }
   for (const [name, { shows, writes }] of Object.entries(RADIOS)) {
     for (const radio of document.querySelectorAll<HTMLInputElement>(`input[name="${name}"]`)) {
-      savesItself(radio, () => writes(radio.value));
+      autoSave(radio, () => writes(radio.value));
       drawOnChanges(() => show(radio, radio.value === shows()));
     }
   }
@@ -85,7 +85,7 @@ function startSamplingField(field: SamplingField) {
   }
 
   for (const control of [toggle, slider]) {
-    savesItself(control, () => editSampling(field, chosen()));
+    autoSave(control, () => editSampling(field, chosen()));
     control.addEventListener('input', followControls);
   }
   settingsSections.fill.add(showStored);

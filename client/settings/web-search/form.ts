@@ -4,10 +4,10 @@ import { currentSearchProvider, SEARCH_PROVIDERS } from '../../chat/web-search/p
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
-import { offerToFill } from '../../ui/error-alert.ts';
+import { alertWithAction } from '../../ui/error-alert.ts';
 import { draw, html } from '../../ui/template.ts';
 import { settingsSections } from '../frame/sections.ts';
-import { flushAutoSave, isEdited, savesItself, show } from '../save.ts';
+import { flushAutoSave, isEdited, autoSave, show } from '../save.ts';
 import { withSettingsTestButton } from '../test-button.ts';
 import {
   describeWebSearch,
@@ -80,7 +80,7 @@ export function startWebSearchForm() {
     flushAutoSave();
     if (refusedAddress && currentSearchProvider().id === 'custom') return warnOfAddress();
     const { title, text, gap } = await testSearchConnection();
-    if (gap) void offerToFill(text, title, gapAction(gap), () => (gap === 'key' ? key : address).focus());
+    if (gap) void alertWithAction(text, title, gapAction(gap), () => (gap === 'key' ? key : address).focus());
     else void showCustomAlert(text, title, { plain: true });
   }
 
@@ -90,11 +90,11 @@ export function startWebSearchForm() {
   );
   for (const { control, setting } of plainFields) {
     const isSwitch = control.type === 'checkbox';
-    savesItself(control, () => editSetting(setting, isSwitch ? control.checked : control.value.trim()));
+    autoSave(control, () => editSetting(setting, isSwitch ? control.checked : control.value.trim()));
   }
-  savesItself(key, () => editSearchKey(keyOwner, key.value.trim()));
-  savesItself(count, () => editResultCount(count.value));
-  savesItself(address, saveAddress);
+  autoSave(key, () => editSearchKey(keyOwner, key.value.trim()));
+  autoSave(count, () => editResultCount(count.value));
+  autoSave(address, saveAddress);
   testButton.addEventListener('click', () => void withSettingsTestButton(testButton, '测试中…', test));
   changes.settings.add(drawForm);
   settingsSections.fill.add(() => {

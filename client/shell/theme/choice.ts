@@ -48,7 +48,7 @@ export function restoreTemplate(): string {
 }
 
 /** A plug-in removes its template. If the user had chosen it, the default becomes the choice. */
-export function withdrawTemplate(id: string): boolean {
+export function removeTemplate(id: string): boolean {
   const isKnown = templates().some((template) => template.mod && template.id === id);
   if (isKnown && temporary === id) temporary = '';
   if (isKnown && Store.getItem(TEMPLATE_KEY) === id) Store.setItem(TEMPLATE_KEY, DEFAULT_TEMPLATE);

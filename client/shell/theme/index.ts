@@ -5,7 +5,7 @@ import {
   darkMode,
   restoreTemplate,
   useTemplate,
-  withdrawTemplate,
+  removeTemplate,
 } from './choice.ts';
 import { contrast } from './colours.ts';
 import { customTheme, DEFAULT_CUSTOM, deriveCustomVars, setCustomTheme } from './custom.ts';
@@ -31,7 +31,7 @@ export const OstrelTheme = {
   templates,
   allTemplates: templates,
   registerTemplate,
-  unregisterTemplate: withdrawTemplate,
+  unregisterTemplate: removeTemplate,
   useTemplate,
   restoreTemplate,
   current: shownTemplate,

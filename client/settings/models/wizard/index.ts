@@ -5,7 +5,7 @@ import { showToast } from '../../../ui/dialogs.ts';
 import { isNarrow } from '../../../base/layout.ts';
 import { draw, html, nothing, repeat, type TemplateResult } from '../../../ui/template.ts';
 import { settingsSections } from '../../frame/sections.ts';
-import { tellFetchFailure } from '../ask-provider.ts';
+import { alertModelListFailure } from '../ask-provider.ts';
 import { kindRow, KINDS, type ModelKind, type ServicePreset } from '../kinds.ts';
 import { modelsPageMoved } from '../page.ts';
 import {
@@ -295,6 +295,6 @@ async function fetchModels(draft: Draft) {
     const count = await fetchModelAddModels(draft);
     if (count > 0) showToast(`已获取 ${count} 个模型`, { kind: 'ok' });
   } catch (error) {
-    tellFetchFailure(error, () => inputOf('key')?.focus());
+    alertModelListFailure(error, () => inputOf('key')?.focus());
   }
 }

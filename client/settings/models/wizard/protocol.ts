@@ -1,6 +1,6 @@
 /** Finds out the protocol of the new provider: by its address, and for chat by asking the service. */
 import { detectChatProtocolForCreate } from '../../../chat/models/detect-protocol.ts';
-import { belongsTo } from '../../../chat/models/vendor.ts';
+import { isVendorUrl } from '../../../chat/models/vendor.ts';
 import { CHAT_API_FORMATS, DEFAULT_CHAT_FORMAT, isChatFormat } from '../../../state/config/formats.ts';
 import { kindRow } from '../kinds.ts';
 import { isWebAddress } from '../address.ts';
@@ -21,12 +21,12 @@ const TYPING_PAUSE_MS = 420;
 const MINIMAX_HOST = /^https?:\/\/([^/]+\.)?minimaxi?\.[a-z]+(?=[:/]|$)/i;
 
 function detectTtsProtocolByHost(address: string): string {
-  if (belongsTo('mimo', address)) return 'mimo';
+  if (isVendorUrl('mimo', address)) return 'mimo';
   if (MINIMAX_HOST.test(address)) return 'minimax';
-  return belongsTo('dashscope', address) ? 'dashscope' : 'openai-tts';
+  return isVendorUrl('dashscope', address) ? 'dashscope' : 'openai-tts';
 }
 
-const detectAsrProtocolByHost = (address: string) => (belongsTo('dashscope', address) ? 'aliyun' : 'mimo');
+const detectAsrProtocolByHost = (address: string) => (isVendorUrl('dashscope', address) ? 'aliyun' : 'mimo');
 
 export function protocolOf(draft: Draft): string {
   const { kind, service } = draft;
