@@ -1,8 +1,8 @@
 import { port } from '../../base/port.ts';
+import { createWebBackend } from './backend.ts';
 import { openLiveStream } from './live-stream.ts';
 import { browserStorage } from './local.ts';
 import { createStore } from './store.ts';
-import { createWebBackend } from './web-backend.ts';
 
 /** Whether the server answers, told with each connection and each break of the live stream. */
 export const serverReached = port<[isThere: boolean]>('[Store] 显示连接状态时出错:');

@@ -1,3 +1,4 @@
+import { partAbove } from '../../../common/parts.ts';
 import type { StorePatch } from '../../../common/protocol.ts';
 import type { Save } from './backend.ts';
 import type { LocalStore } from './local.ts';
@@ -84,3 +85,17 @@ export function createStaging(storage: LocalStore) {
 }
 
 export type Staging = ReturnType<typeof createStaging>;
+
+/**
+ * What of `changes` can be added to `data` without replacing anything: values that `data` lacks,
+ * and records of lists. Deletions add nothing, nor do members to a record that is there.
+ */
+export function additionsTo(data: StorePatch, changes: StorePatch): StorePatch {
+  const added: StorePatch = {};
+  for (const [part, text] of Object.entries(changes)) {
+    const above = partAbove(part);
+    const fits = !above || above in added || data[above]?.endsWith('[]');
+    if (text !== null && fits && !(part in data)) added[part] = text;
+  }
+  return added;
+}

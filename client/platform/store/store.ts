@@ -1,13 +1,12 @@
 import { changesTo, changesToText, NEVER_THERE, partAbove, valueKeyOf } from '../../../common/parts.ts';
 import type { StoreMessage, StorePatch } from '../../../common/protocol.ts';
 import { port } from '../../base/port.ts';
-import { additionsTo } from './additions.ts';
 import type { LoadedStore, StoreBackend } from './backend.ts';
 import { createCopy } from './copy.ts';
 import { DATA_KEYS, isDataKey } from './keys.ts';
 import { createLocalMembers, type LocalStore } from './local.ts';
 import { createOutbox } from './outbox.ts';
-import { createStaging } from './staging.ts';
+import { additionsTo, createStaging } from './staging.ts';
 
 const RETRY_DELAYS_MS = [2000, 5000, 10_000];
 
