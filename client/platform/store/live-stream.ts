@@ -1,15 +1,15 @@
 import type { StoreMessage } from '../../../common/protocol.ts';
 import { openEventStream, type LiveEvent } from './event-stream.ts';
 
-/** The worker gives a sign of life every 10 seconds. */
+/** The worker sends a heartbeat every 10 seconds. */
 const SILENCE_MS = 35_000;
 
 /**
- * Listens for changes that other pages make. `connected` comes with every connection, also
- * after a break, whose messages are never sent again; `cutOff` comes with each break.
+ * Receives the changes that other pages make. `connected` is called with every connection: what was
+ * sent during a break doesn't come again. `cutOff` is called with each break.
  *
- * A browser keeps no more than six connections to one server, and a stream takes one for good.
- * So all tabs share one, where the browser has a worker for them.
+ * Browsers allow six connections to one server, and a stream occupies one for good. So all tabs
+ * share a stream in a SharedWorker, where the browser has one.
  */
 export function openLiveStream(
   clientId: string,
@@ -34,7 +34,7 @@ function share(hear: (event: LiveEvent) => void, openOwn: () => void) {
   const worker = new SharedWorker(new URL('./live-worker.ts', import.meta.url), { type: 'module' });
   const { port } = worker;
   const again = () => share(hear, openOwn);
-  // The browser may keep the page and show it again as it was, unless it hears something meanwhile.
+  // A message to a page in the back/forward cache would evict it.
   const hidden = () => leave(() => addEventListener('pageshow', again, { once: true }));
 
   function leave(next: () => void) {
@@ -48,7 +48,7 @@ function share(hear: (event: LiveEvent) => void, openOwn: () => void) {
   worker.onerror = () => leave(openOwn);
   port.onmessage = ({ data }) => {
     clearTimeout(silence);
-    // The worker lives in the process of one of the tabs, and ends with it.
+    // A crashed tab takes the worker with it when they share a process.
     silence = setTimeout(leave, SILENCE_MS, again);
     if (data) hear(data);
     else port.postMessage('still here');

@@ -1,17 +1,17 @@
-/** Runs beside the tabs of one browser: holds their common stream and passes on what it tells. */
+/** The SharedWorker of all tabs: holds their live stream and forwards its events. */
 import { generateId } from '../../base/ids.ts';
 import { openEventStream, type LiveEvent } from './event-stream.ts';
 
-/** The tabs take a longer silence for the end of this worker. */
-const SIGN_OF_LIFE_MS = 10_000;
+/** Tabs that hear nothing for longer open a new worker. */
+const HEARTBEAT_MS = 10_000;
 
-/** Closed tabs leave without a word, so they are known by the signs of life that they don't answer. */
+/** A port has no event for a closed tab; it only stops answering heartbeats. */
 const UNANSWERED_LIMIT = 3;
 
 const unanswered = new Map<MessagePort, number>();
 let state: LiveEvent | undefined;
 
-// Under no tab's name: what one of them changes, the others must hear.
+// Not under a tab's client id: the other tabs must hear what one of them writes.
 openEventStream(generateId(), (event) => {
   if (typeof event === 'string') state = event;
   for (const tab of unanswered.keys()) tab.postMessage(event);
@@ -23,9 +23,9 @@ setInterval(() => {
     else unanswered.set(tab, count + 1);
     tab.postMessage(undefined);
   }
-}, SIGN_OF_LIFE_MS);
+}, HEARTBEAT_MS);
 
-/** A tab is there, for the first time or still. After a long sleep it may have missed something, as a new one may. */
+/** A tab has connected or answered. One that had been given up may have missed events, so it is told the state again. */
 function meet(tab: MessagePort) {
   if (!unanswered.has(tab)) tab.postMessage(state);
   unanswered.set(tab, 0);

@@ -3,14 +3,14 @@ import { BOOT_THEME_KEY } from '../../base/boot-theme.ts';
 /** What the store needs of the browser's local storage. */
 export type LocalStore = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 
-/** The browser's local storage; where it is forbidden, each call fails instead of the whole page. */
+/** Where local storage is forbidden, even naming it throws; so each call does, not the whole page. */
 export const browserStorage: LocalStore = {
   getItem: (key) => localStorage.getItem(key),
   setItem: (key, value) => localStorage.setItem(key, value),
   removeItem: (key) => localStorage.removeItem(key),
 };
 
-/** The store's members for what stays on this device. */
+/** The members of `Store` for what stays in this browser. */
 export function createLocalMembers(storage: LocalStore) {
   return {
     /** For the staging of other subsystems; failures reach the caller. */
@@ -19,7 +19,7 @@ export function createLocalMembers(storage: LocalStore) {
       set: (key: string, value: string) => storage.setItem(key, value),
       remove: (key: string) => storage.removeItem(key),
     },
-    /** The look of the last visit, for the first frame of the next; a failure costs no more than that. */
+    /** The look of the last visit, for the first frame of the next. Failures are ignored. */
     bootThemeSnapshot: {
       get(): string {
         try {
@@ -32,7 +32,7 @@ export function createLocalMembers(storage: LocalStore) {
         try {
           storage.setItem(BOOT_THEME_KEY, text || '');
         } catch {
-          // Said above.
+          // As above.
         }
       },
     },
