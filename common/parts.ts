@@ -7,7 +7,7 @@
  * and `[]` stand for what lies below. Before the text of a list's record stands its place in the list.
  */
 import { isRecord } from './json.ts';
-import type { StorePatch } from './protocol.ts';
+import type { PartTree, StorePatch } from './protocol.ts';
 
 /** How deep each value is taken apart; any other stays whole. */
 const LEVELS: Readonly<Record<string, number>> = {
@@ -44,6 +44,21 @@ export const isWhole = (part: string, text: string | null) =>
 export const partAbove = (part: string) =>
   part.includes('/') && valueKeyOf(part) !== part ? part.slice(0, part.lastIndexOf('/')) : '';
 
+/** The part above and the name in there, as it stands in the key. */
+export function splitPart(part: string): [above: string, name: string] {
+  const above = partAbove(part);
+  return [above, above ? part.slice(above.length + 1) : part];
+}
+
+export function partsIn(tree: PartTree): Map<string, string | null> {
+  const parts = new Map<string, string | null>();
+  for (const above in tree) {
+    const children = tree[above]!;
+    for (const name in children) parts.set(above ? `${above}/${name}` : name, children[name]!);
+  }
+  return parts;
+}
+
 /** Where the record of a list stands. */
 const placeOf = (text: string) => Number.parseFloat(text);
 
@@ -78,6 +93,18 @@ export class Parts {
 
   get(part: string): string | undefined {
     return this.#texts.get(part);
+  }
+
+  /** Fills a store that is empty, a fifth of the time that single parts take. What lies nowhere is left out. */
+  fill(tree: PartTree) {
+    for (const above in tree) {
+      if (above && !this.#texts.has(above)) continue;
+      const children = tree[above]!;
+      const parts = Object.keys(children).map((name) => (above ? `${above}/${name}` : name));
+      let index = 0;
+      for (const name in children) this.#texts.set(parts[index++]!, children[name]!);
+      if (above) this.#below.set(above, new Set(parts));
+    }
   }
 
   /** Null removes the part with all that lies below. Returns whether anything changed. */
@@ -137,6 +164,10 @@ export class Parts {
     return `{${members.map((inner) => `${JSON.stringify(nameOf(inner))}:${this.read(inner)}`).join(',')}}`;
   }
 
+  get size(): number {
+    return this.#texts.size;
+  }
+
   /** The keys of all parts. */
   keys = () => this.#texts.keys();
 }
@@ -184,7 +215,7 @@ export function changesTo(
     if (parts.get(at) !== text) patch[at] = text;
     if (records) {
       const keys = [...records.keys()].map((id) => partKey(at, id));
-      const places = placesFor(parts, keys, below[kept - 1]);
+      const places = placesFor(parts, at, keys, below[kept - 1]);
       for (const [index, record] of [...records.values()].entries()) {
         gone.delete(keys[index]!);
         write(keys[index]!, record, levels - 1, `${places[index]} `);
@@ -238,9 +269,13 @@ export const joined = (patches: readonly StorePatch[]): StorePatch =>
   Object.fromEntries(patches.flatMap(Object.entries<string | null>));
 
 /** Records keep the places they have, as long as their order allows it. */
-function placesFor(parts: Parts, keys: readonly string[], before: string | undefined): number[] {
+function placesFor(parts: Parts, list: string, keys: readonly string[], before: string | undefined): number[] {
   const known = keys.map((key) => placeOf(parts.get(key) ?? ''));
-  if (before === undefined && known.every(Number.isNaN)) return known.map((_none, index) => index);
+  if (before === undefined && known.every(Number.isNaN)) {
+    // An empty list may have earlier records that this page hasn't loaded yet.
+    const first = parts.get(list) === undefined ? 0 : Date.now();
+    return known.map((_none, index) => first + index);
+  }
   // For each record, the place of the nearest known one behind it.
   const next: number[] = [];
   for (let index = keys.length - 1, nearest = NaN; index >= 0; index--) {

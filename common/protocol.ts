@@ -16,6 +16,9 @@ export const ROUTES = {
   changePassword: '/api/auth/change-password',
 } as const;
 
+/** The store key that names the open conversation. A page gets more of its history at the start. */
+export const OPEN_CONVERSATION_KEY = 'ostrel_open_current_conv';
+
 /** The writing page's name, so that the server doesn't send it its own change back. */
 export const STORE_CLIENT_HEADER = 'X-Store-Client';
 
@@ -24,6 +27,9 @@ export const RELAYED_HEADER = 'X-Relayed';
 
 /** Key to text; null deletes the key. */
 export type StorePatch = Record<string, string | null>;
+
+/** What a patch in parts says, grouped by the part above, '' for values. It takes half the room when there are thousands. */
+export type PartTree = Record<string, Record<string, string | null>>;
 
 /** POST /api/store */
 export interface StoreWrite {
@@ -47,22 +53,34 @@ export interface StoreWritten {
   late?: StorePatch;
 }
 
-/**
- * GET /api/store. With `?parts=<revision>` it tells in parts what has changed since then, and from
- * 0 on everything, of long lists only the end. With `?below=<part>` it tells what lies below one.
- */
+/** GET /api/store: all values. */
 export interface StoreSnapshot {
   ok: true;
   data?: StorePatch;
-  parts?: true;
-  /** This is everything, whatever revision was asked for. */
-  whole?: true;
-  /** The lists of which only the end was sent. */
-  cut?: string[];
   /** The revision that the snapshot shows. */
   rev?: number;
+}
+
+/**
+ * GET /api/store, in parts:
+ * - `?parts=<revision>`: what has changed since then; since 0 everything, but of long histories only the end.
+ * - `?history=<part>`: all messages of one conversation.
+ * - `?after=<cursor>&limit=<characters>`: whole histories, one after the other, '' being the first cursor.
+ *   Without a limit all that are left.
+ */
+export interface PartsSnapshot {
+  ok: true;
+  parts: PartTree;
+  /** This is everything, whatever revision was asked for. */
+  whole?: true;
+  /** The histories of which only the end was sent. */
+  cut?: string[];
+  /** The cursor for the histories that are left. */
+  next?: string;
+  /** The revision that the snapshot shows. */
+  rev: number;
   /** How often damage has cost data. After one more, a page gives back what it still has; fewer are a backup's, which is the truth. */
-  damage?: number;
+  damage: number;
 }
 
 /** The body of every error reply, of any route. */

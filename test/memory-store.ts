@@ -41,12 +41,27 @@ export const Store = {
 export const parts = {
   read: (part: string, leaveOut?: string) => held.read(part, leaveOut),
   below: (part: string) => held.below(part),
-  complete() {},
   write(part: string, value: unknown, json?: (value: unknown) => string) {
     if (put(changesTo(held, part, value, json)).length > 0) written.push(valueKeyOf(part));
   },
   changed: port<[parts: string[]]>(''),
+  loadHistory: async (list: string) => bringHistory(list),
+  historiesArrived: port<[lists: string[]]>(''),
 };
+
+const earlier = new Map<string, StorePatch>();
+
+/** Leaves the page with the end of a history, as after a start. The rest comes with `loadHistory`. */
+export function cutHistory(list: string, kept = 2) {
+  const gone = held.below(list).slice(0, -kept);
+  earlier.set(list, Object.fromEntries(gone.map((part) => [part, held.get(part)!])));
+  for (const part of gone) held.put(part, null);
+}
+
+function bringHistory(list: string) {
+  put(earlier.get(list) ?? {});
+  if (earlier.delete(list)) parts.historiesArrived.call([list]);
+}
 
 /** A part as it lies in the store, whole or damaged. */
 export const putPart = (part: string, text: string | null) => held.put(part, text);
@@ -55,6 +70,7 @@ const asText = (value: unknown) => (typeof value === 'string' ? value : JSON.str
 
 export function emptyStore(content: Record<string, unknown> = {}) {
   held = new Parts();
+  earlier.clear();
   written.length = 0;
   for (const [key, value] of Object.entries(content)) values.set(key, asText(value));
 }

@@ -1,6 +1,6 @@
 /**
- * Conversations as records, and the parts in which they are stored. A conversation reads its
- * messages when somebody asks for them: most are from long ago, and a page starts without them.
+ * Conversations as records, and the parts in which they are stored. Messages are decoded when they
+ * are first read: most are from long ago, and a page starts with only the end of each history.
  */
 import { nameOf, partKey } from '../../common/parts.ts';
 import { isRecord, parseJson } from '../base/json.ts';
@@ -13,15 +13,13 @@ const partOf = (conversation: Conversation) => partKey(CONVERSATIONS_KEY, conver
 const messagesPart = (conversationPart: string) => partKey(conversationPart, 'messages');
 const readPart = (part: string, leaveOut?: string): unknown => parseJson(parts.read(part, leaveOut) ?? '');
 
-function readConversation(part: string): Conversation {
-  return withMessagesLater(membersOf(part), messagesPart(part));
-}
+const readConversation = (part: string) => withLazyMessages(membersOf(part), messagesPart(part));
 
 /** Damage may have taken any member, but never the name of the part. */
 const membersOf = (part: string) =>
   inTodaysForm({ ...(readPart(part, messagesPart(part)) as Conversation), id: nameOf(part) });
 
-function withMessagesLater(conversation: Conversation, list: string): Conversation {
+function withLazyMessages(conversation: Conversation, list: string): Conversation {
   const become = (messages: ChatMessage[]) => {
     Object.defineProperty(conversation, 'messages', {
       value: messages,
@@ -32,44 +30,55 @@ function withMessagesLater(conversation: Conversation, list: string): Conversati
     return messages;
   };
   return Object.defineProperty(conversation, 'messages', {
-    get: () => {
-      parts.complete(list);
-      return become(messagesFrom(readPart(list) ?? parts.below(list).map(readMessage), conversation.id));
-    },
+    get: () => become(messagesFrom(readPart(list) ?? parts.below(list).map(readMessage), conversation.id)),
     set: become,
     enumerable: true,
     configurable: true,
   });
 }
 
-const hasReadMessages = (conversation: Conversation) => !Object.getOwnPropertyDescriptor(conversation, 'messages')?.get;
+const hasDecodedMessages = (conversation: Conversation) =>
+  !Object.getOwnPropertyDescriptor(conversation, 'messages')?.get;
 
-/** The last messages, without reading those before. */
+/** The last messages, without decoding those before. */
 export function historyEnd(conversation: Conversation, count: number): readonly ChatMessage[] {
-  if (hasReadMessages(conversation)) return conversation.messages.slice(-count);
+  if (hasDecodedMessages(conversation)) return conversation.messages.slice(-count);
   return parts
     .below(messagesPart(partOf(conversation)))
     .slice(-count)
     .map(readMessage);
 }
 
-/** All messages of a conversation, as soon as the page has them. */
+/** All messages. `conversation.messages` may only hold the last until this has completed. Without a server, completes with what there is. */
 export async function loadHistory(conversation: Conversation): Promise<ChatMessage[]> {
+  await parts.loadHistory(messagesPart(partOf(conversation)));
   return conversation.messages;
 }
 
-/** The last message that shows, without reading the others. */
+/**
+ * Puts messages that the store has just received in front of decoded ones. The list stays the same
+ * array: code that holds it across an `await` and writes it back would delete them otherwise.
+ * Returns whether any conversation had decoded messages.
+ */
+export function addEarlierMessages(conversations: readonly Conversation[], lists: readonly string[]): boolean {
+  const arrived = new Set(lists);
+  const decoded = conversations.filter(
+    (conversation) => hasDecodedMessages(conversation) && arrived.has(messagesPart(partOf(conversation))),
+  );
+  for (const conversation of decoded) {
+    const list = messagesPart(partOf(conversation));
+    const later = conversation.messages.splice(0);
+    const known = new Set(later.map(({ id }) => partKey(list, id)));
+    for (const part of parts.below(list)) if (!known.has(part)) conversation.messages.push(readMessage(part));
+    for (const message of later) conversation.messages.push(message);
+  }
+  return decoded.length > 0;
+}
+
+/** The last message that shows, among those that the page has. */
 export function lastMessage(conversation: Conversation): ChatMessage | undefined {
   const isShown = ({ hidden }: ChatMessage) => !hidden;
-  if (!hasReadMessages(conversation)) {
-    const last = parts
-      .below(messagesPart(partOf(conversation)))
-      .slice(-2)
-      .map(readMessage)
-      .findLast(isShown);
-    if (last) return last;
-  }
-  return conversation.messages.findLast(isShown);
+  return historyEnd(conversation, 2).findLast(isShown) ?? conversation.messages.findLast(isShown);
 }
 
 const TEXTS = ['title', 'botName', 'botAvatar', 'worldSetting', 'characterPrompt'] as const;
@@ -124,7 +133,7 @@ export function readConversations(known: readonly Conversation[], changed?: read
   const isTouched = (part: string) => !touched || touched.has(part);
   return follow(known, CONVERSATIONS_KEY, isTouched, readConversation, (conversation, part) => {
     replaceMembers(conversation, membersOf(part), 'messages');
-    if (!hasReadMessages(conversation)) return;
+    if (!hasDecodedMessages(conversation)) return;
     const list = messagesPart(part);
     conversation.messages = follow(conversation.messages, list, isTouched, readMessage, (message, at) =>
       replaceMembers(message, readMessage(at), 'imageRequestDataUrl'),

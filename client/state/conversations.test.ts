@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { changeElsewhere, emptyStore, putPart, values, written } from '../../test/memory-store.ts';
+import { changeElsewhere, cutHistory, emptyStore, putPart, values, written } from '../../test/memory-store.ts';
 import { startMultiDeviceSync } from '../platform/multi-device-sync.ts';
 import { state } from './app-state.ts';
-import { lastMessage } from './conversation-records.ts';
+import { historyEnd, lastMessage, loadHistory } from './conversation-records.ts';
 import { loadConversations, loadFavorites, saveConversations } from './conversations.ts';
 import type { ChatMessage, Conversation } from './records.ts';
 
@@ -67,6 +67,27 @@ test('only what changed is written, and a history is read when somebody asks for
   expect(values.get(KEYS.conversations)).toBe(
     JSON.stringify([conversation('long', ['a', 'b', 'new']), conversation('other', ['c'])]),
   );
+});
+
+test('earlier messages come in front of those that were read, and no save before or after deletes them', async () => {
+  state.conversations = [conversation('long', ['a', 'b', 'c', 'd'])];
+  saveConversations();
+  cutHistory(`${KEYS.conversations}/long/messages`);
+  state.conversations = [];
+  loadConversations();
+  const [long] = state.conversations as [Conversation];
+  expect(historyEnd(long, 3)).toEqual([message('c'), message('d')]);
+  const { messages } = long;
+  const [, last] = messages;
+  messages.shift();
+  messages.push(message('new'));
+  saveConversations();
+
+  expect(await loadHistory(long)).toEqual(['a', 'b', 'd', 'new'].map(message));
+  expect(messages[2]).toBe(last);
+  long.messages = messages.filter((each) => each !== last);
+  saveConversations();
+  expect(values.get(KEYS.conversations)).toBe(JSON.stringify([conversation('long', ['a', 'b', 'new'])]));
 });
 
 test('damage to one message or member costs no other, and nothing more with the next save', () => {

@@ -1,10 +1,12 @@
 /** Conversations with their messages, folders and favourites. */
+import { OPEN_CONVERSATION_KEY } from '../../common/protocol.ts';
 import { isRecord } from '../base/json.ts';
 import { whenChangedElsewhere } from '../platform/multi-device-sync.ts';
 import { parts, Store } from '../platform/store/index.ts';
 import { findConversation, state } from './app-state.ts';
 import { changes } from './changes.ts';
 import {
+  addEarlierMessages,
   CONVERSATIONS_KEY,
   inTodaysForm,
   messagesFrom,
@@ -16,7 +18,6 @@ import { readStored, writeStored } from './stored.ts';
 
 const CATEGORIES_KEY = 'ostrel_open_categories';
 const FAVORITES_KEY = 'ostrel_open_favorites';
-export const OPEN_CONVERSATION_KEY = 'ostrel_open_current_conv';
 
 export function saveConversations() {
   parts.write(CONVERSATIONS_KEY, state.conversations, withoutRequestImage);
@@ -79,6 +80,9 @@ parts.changed.add((changed) => {
   if (ofConversations.length === 0) return;
   readList(ofConversations);
   changes.conversations.call();
+});
+parts.historiesArrived.add((lists) => {
+  if (addEarlierMessages(state.conversations, lists)) changes.conversations.call();
 });
 whenChangedElsewhere([CATEGORIES_KEY], () => {
   readCategories();

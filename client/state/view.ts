@@ -1,10 +1,10 @@
 /** Navigation: what the user is looking at. Everything that follows it, such as the title, listens to `changes.view`. */
+import { OPEN_CONVERSATION_KEY } from '../../common/protocol.ts';
 import { port } from '../base/port.ts';
 import { Store } from '../platform/store/index.ts';
 import { EXT_FLOAT_MQ, isNarrow } from '../base/layout.ts';
 import { findConversation, state } from './app-state.ts';
 import { changes } from './changes.ts';
-import { OPEN_CONVERSATION_KEY } from './conversations.ts';
 import { writeStored } from './stored.ts';
 
 interface Place {

@@ -6,6 +6,7 @@ import { valueKeyOf } from '../../common/parts.ts';
 import {
   ROUTES,
   STORE_CLIENT_HEADER,
+  type PartsSnapshot,
   type StoreSnapshot,
   type StoreWrite,
   type StoreWritten,
@@ -42,19 +43,17 @@ export function storeRoutes(values: Values, live: Live) {
   const routes = new Hono<{ Bindings: HttpBindings }>();
 
   routes.get(ROUTES.store, (c) => {
-    const { parts, below } = c.req.query();
+    const { parts, history, after, limit } = c.req.query();
     const rev = values.revision();
-    if (below) return c.json({ ok: true, parts: true, rev, data: values.below(below) } satisfies StoreSnapshot);
-    if (parts === undefined) return c.json({ ok: true, rev, data: values.texts() } satisfies StoreSnapshot);
-    const changed = Number(parts) > 0 ? values.since(Number(parts)) : null;
-    const { damage } = values;
-    return c.json({
-      ok: true,
-      parts: true,
-      rev,
-      damage,
-      ...(changed ? { data: changed } : { whole: true, ...values.outline() }),
-    } satisfies StoreSnapshot);
+    if ((parts ?? history ?? after) === undefined)
+      return c.json({ ok: true, rev, data: values.texts() } satisfies StoreSnapshot);
+    const found =
+      history !== undefined
+        ? { parts: values.history(history) }
+        : after !== undefined
+          ? values.historiesAfter(after, Number(limit ?? Infinity))
+          : changesSince(values, Number(parts));
+    return c.json({ ok: true, rev, damage: values.damage, ...found } satisfies PartsSnapshot);
   });
 
   routes.post(ROUTES.store, async (c) => {
@@ -77,6 +76,11 @@ export function storeRoutes(values: Values, live: Live) {
   });
 
   return routes;
+}
+
+function changesSince(values: Values, rev: number) {
+  const parts = rev > 0 ? values.since(rev) : null;
+  return parts ? { parts } : { whole: true as const, ...values.outline() };
 }
 
 function write(values: Values, body: StoreWrite) {

@@ -1,27 +1,34 @@
-import type { DatabaseSync, StatementSync } from 'node:sqlite';
-import { partAbove } from '../../common/parts.ts';
+import type { DatabaseSync } from 'node:sqlite';
+import { splitPart } from '../../common/parts.ts';
+import type { PartTree } from '../../common/protocol.ts';
 
-type Entry = readonly [part: string, text: string];
+type Row = [above: string, name: string, value: string];
+type Child = [name: string, value: string];
 
 export type PartRows = ReturnType<typeof openRows>;
 
 /** The parts of all values in their table. Each row bears the number of the newest write that pages have to hear of. */
 export function openRows(database: DatabaseSync) {
-  const find = (rest: string) => database.prepare(`SELECT above, name, value FROM store_parts WHERE ${rest}`);
+  /** Rows as arrays are three times as fast as rows as objects. */
+  const asArrays = (sql: string) => {
+    const statement = database.prepare(sql);
+    statement.setReturnArrays(true);
+    return statement;
+  };
+  const find = (condition: string) => asArrays(`SELECT above, name, value FROM store_parts WHERE ${condition}`);
   const inside = "value IS NOT NULL AND (above = :part OR above > :part || '/' AND above < :part || '0')";
 
   const all = find('value IS NOT NULL');
   const news = find('rev > ?');
   const below = find(inside);
-  const upper = database.prepare(`
-    WITH RECURSIVE upper (part, above, name, value, depth) AS (
-      SELECT name, above, name, value, 0 FROM store_parts WHERE above = '' AND value IS NOT NULL
-      UNION ALL
-      SELECT inner.above || '/' || inner.name, inner.above, inner.name, inner.value, depth + 1
-      FROM upper JOIN store_parts AS inner ON inner.above = upper.part
-      WHERE (depth < ? OR upper.value = '{}') AND inner.value IS NOT NULL
-    ) SELECT above, name, value FROM upper`);
-  const end = find('above = ? AND value IS NOT NULL ORDER BY CAST(value AS REAL) DESC LIMIT ?');
+  const children = asArrays('SELECT name, value FROM store_parts WHERE above = ? AND value IS NOT NULL');
+  const end = asArrays(
+    'SELECT name, value FROM store_parts WHERE above = ? AND value IS NOT NULL ORDER BY CAST(value AS REAL) DESC LIMIT ?',
+  );
+  // Only what lies in a record of a list has two names above it.
+  const nextHistory = asArrays(
+    "SELECT above FROM store_parts WHERE above > ? AND above LIKE '%/%/%' AND value IS NOT NULL ORDER BY above LIMIT 1",
+  );
   const one = database.prepare('SELECT value, save FROM store_parts WHERE above = ? AND name = ?');
   const newest = database.prepare('SELECT max(rev) AS rev FROM store_parts');
   const put = database.prepare(`
@@ -34,32 +41,48 @@ export function openRows(database: DatabaseSync) {
   );
   const forget = database.prepare('DELETE FROM store_parts WHERE value IS NULL AND rev <= ?');
 
-  const entries = (statement: StatementSync, ...values: (string | number)[]): Entry[] =>
-    statement
-      .all(...values)
-      .map(({ above, name, value }) => [above ? `${above}/${name}` : String(name), value as string]);
-
   return {
     revision: () => Number(newest.get()?.rev ?? 0),
-    all: () => entries(all),
+    all: () => (all.all() as unknown as Row[]).map(entryOf),
     /** What pages that know everything up to a revision have to hear; deletions as null. */
-    newsSince: (rev: number) => entries(news, rev),
-    below: (part: string): Entry[] =>
-      below.all({ part }).map(({ above, name, value }) => [`${above}/${name}`, value as string]),
-    /** The values and what lies up to so many steps below them. Records come with their members, only lists are cut there. */
-    upTo: (depth: number) => entries(upper, depth),
-    /** The last of a list. */
-    end: (part: string, count: number) => entries(end, part, count),
+    newsSince(rev: number): PartTree {
+      const parts: PartTree = {};
+      // Without a prototype, since a name may also be `__proto__`.
+      for (const [above, name, value] of news.all(rev) as unknown as Row[])
+        (parts[above] ??= Object.create(null) as PartTree[string])[name] = value;
+      return parts;
+    },
+    /** All that lies below a part, at any depth. */
+    below: (part: string) => (below.all({ part }) as unknown as Row[]).map(entryOf),
+    /** What lies right below a part, by name; below '' lie the values. */
+    children: (part: string) => children.all(part) as unknown as Child[],
+    /** The last of a list, by name. */
+    end: (part: string, count: number) => end.all(part, count) as unknown as Child[],
+    /** Whole histories in the order of their keys, from behind `cursor` until they reach `limit` characters. */
+    historiesAfter(cursor: string, limit: number): { parts: PartTree; next?: string } {
+      const parts: PartTree = {};
+      let length = 0;
+      let last = cursor;
+      while (length < limit) {
+        const next = nextHistory.get(last) as unknown as [above: string] | undefined;
+        if (!next) return { parts };
+        [last] = next;
+        const messages = children.all(last) as unknown as Child[];
+        parts[last] = Object.fromEntries(messages);
+        for (const [name, text] of messages) length += name.length + text.length;
+      }
+      return { parts, next: last };
+    },
     /** A part's text, null once it was deleted, and the write that it stems from. */
-    find: (part: string) => one.get(...columnsOf(part)) as { value: string | null; save: string } | undefined,
+    find: (part: string) => one.get(...splitPart(part)) as { value: string | null; save: string } | undefined,
     /** Null deletes the part with all that lies below. */
     put(part: string, text: string | null, save: string, rev: number) {
       if (text === null) clear.run({ part, rev });
-      const [above, name] = columnsOf(part);
+      const [above, name] = splitPart(part);
       put.run({ above, name, text, save, rev });
     },
     /** What stands is said once more. */
-    repeat: (part: string, rev: number) => void repeat.run(rev, ...columnsOf(part)),
+    repeat: (part: string, rev: number) => void repeat.run(rev, ...splitPart(part)),
     /** The same for whatever was said last, if there is anything yet. */
     repeatNewest: (rev: number) => void repeatNewest.run(rev),
     /** Whoever slept since before `rev` reads everything anew. */
@@ -67,7 +90,4 @@ export function openRows(database: DatabaseSync) {
   };
 }
 
-function columnsOf(part: string): [above: string, name: string] {
-  const above = partAbove(part);
-  return [above, above ? part.slice(above.length + 1) : part];
-}
+const entryOf = ([above, name, value]: Row): [part: string, text: string] => [above ? `${above}/${name}` : name, value];

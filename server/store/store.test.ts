@@ -80,7 +80,7 @@ test('each write has a number of its own, also one that comes too late and leave
   const late = { parts: true as const, data: { never: 'mine' }, bases: { never: [fingerprint('theirs')] } };
   const { rev, late: standing } = await write(late);
   expect([standing, (await write({ data: { next: '1' } })).rev]).toEqual([{ never: null }, rev + 1]);
-  expect((await read(`?parts=${rev}`)).data).toEqual({ next: '1' });
+  expect((await read(`?parts=${rev}`)).parts).toEqual({ '': { next: '1' } });
 });
 
 test('pages speak of parts and hear what changed since, others of whole values', async () => {
@@ -96,16 +96,14 @@ test('pages speak of parts and hear what changed since, others of whole values',
   expect(start).toMatchObject({
     whole: true,
     cut: [`${TALKS}/a/messages`],
-    data: { [`${TALKS}/a/title`]: '"雾港"', [`${TALKS}/b/modelPair/model`]: '"own"' },
+    parts: { [`${TALKS}/a`]: { title: '"雾港"' }, [`${TALKS}/b/modelPair`]: { model: '"own"' } },
   });
-  expect(
-    Object.keys(start.data)
-      .filter((part) => part.startsWith(`${TALKS}/a/messages/`))
-      .toSorted()
-      .at(-1),
-  ).toBe(`${TALKS}/a/messages/m8`);
-  expect(start.data).not.toHaveProperty(`${TALKS}/a/messages/m0`);
-  expect(Object.keys((await read(`?below=${TALKS}/a/messages`)).data)).toHaveLength(9);
+  expect(Object.keys(start.parts[`${TALKS}/a/messages`])).toEqual(['m8', 'm7']);
+  const whole = await read(`?history=${TALKS}/a/messages`);
+  expect(Object.keys(whole.parts[`${TALKS}/a/messages`])).toHaveLength(9);
+  const first = await read('?after=&limit=1');
+  expect(first).toMatchObject({ next: `${TALKS}/a/messages`, parts: whole.parts });
+  expect(await read(`?after=${first.next}`)).not.toHaveProperty('next');
 
   await write({ parts: true, data: { [`${TALKS}/a`]: null, [`${TALKS}/b/messages/new`]: '1 {"id":"new"}' } });
   const late = { [`${TALKS}/a/messages/m9`]: '99 {"id":"m9"}' };
@@ -113,9 +111,9 @@ test('pages speak of parts and hear what changed since, others of whole values',
     ok: true,
     late: { [`${TALKS}/a/messages/m9`]: null },
   });
-  const { data } = await read(`?parts=${start.rev}`);
-  expect(data).toMatchObject({ [`${TALKS}/a`]: null, [`${TALKS}/b/messages/new`]: '1 {"id":"new"}' });
-  expect(data).not.toHaveProperty(`${TALKS}/b/title`);
+  const { parts } = await read(`?parts=${start.rev}`);
+  expect(parts).toMatchObject({ [TALKS]: { a: null }, [`${TALKS}/b/messages`]: { new: '1 {"id":"new"}' } });
+  expect(parts).not.toHaveProperty([`${TALKS}/b`]);
   expect(JSON.parse((await read()).data[TALKS])).toEqual([{ ...talks[1], messages: [{ id: 'new' }] }]);
 });
 

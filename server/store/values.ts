@@ -1,14 +1,32 @@
 import type { DatabaseSync } from 'node:sqlite';
-import { changesToText, fingerprint, isWhole, joined, NEVER_THERE, partAbove, Parts } from '../../common/parts.ts';
-import { isEarlierSave, type StorePatch, type StoreWrite } from '../../common/protocol.ts';
+import {
+  changesToText,
+  fingerprint,
+  isWhole,
+  joined,
+  NEVER_THERE,
+  partAbove,
+  partKey,
+  Parts,
+} from '../../common/parts.ts';
+import {
+  isEarlierSave,
+  OPEN_CONVERSATION_KEY,
+  type PartTree,
+  type StorePatch,
+  type StoreWrite,
+} from '../../common/protocol.ts';
 import { transaction } from '../database.ts';
 import { openRows, type PartRows } from './rows.ts';
 
 /** So many writes back, pages that slept can still be told what was deleted. */
 const REMEMBERED_WRITES = 100_000;
 
-/** So much of each long list a page gets at its start: enough to say what was said last. */
-const LIST_END = 2;
+/** Of each history a page gets so many messages at its start: enough to show what was said last. */
+const HISTORY_END = 2;
+
+/** And of the open one: enough to fill a screen. */
+const OPEN_HISTORY_END = 40;
 
 export interface Written {
   /** 0 when there was nothing to change. */
@@ -27,12 +45,14 @@ export interface Values {
   revision(): number;
   /** How often the database was rescued. */
   damage: number;
-  /** What a page needs at its start: all parts, but of long lists only the end. `cut` names those lists. */
-  outline(): { data: StorePatch; cut: string[] };
-  /** All parts below one. */
-  below(part: string): StorePatch;
+  /** What a page needs at its start: all parts, but of histories only the end. `cut` names those that have more. */
+  outline(): { parts: PartTree; cut: string[] };
+  /** All messages of one conversation. */
+  history(part: string): PartTree;
+  /** Whole histories, up to so many characters, from behind a cursor. `next` is the cursor for what remains. */
+  historiesAfter(cursor: string, limit: number): { parts: PartTree; next?: string };
   /** The parts that changed after a revision; null when that is too long ago to tell. */
-  since(rev: number): StorePatch | null;
+  since(rev: number): PartTree | null;
   /** Applies a patch as a whole, except where something newer stands. */
   write(write: Pick<StoreWrite, 'data' | 'parts' | 'save' | 'bases'>): Written;
 }
@@ -84,9 +104,9 @@ export function openValues(database: DatabaseSync): Values {
     revision,
     damage: Number(database.prepare('PRAGMA application_id').get()!.application_id),
     outline: () => outlineOf(rows),
-    below: (part) => Object.fromEntries(rows.below(part)),
-    since: (rev) =>
-      rev < revision() - REMEMBERED_WRITES || rev > revision() ? null : Object.fromEntries(rows.newsSince(rev)),
+    history: (part) => ({ [part]: Object.fromEntries(rows.children(part)) }),
+    historiesAfter: rows.historiesAfter,
+    since: (rev) => (rev < revision() - REMEMBERED_WRITES || rev > revision() ? null : rows.newsSince(rev)),
     write: ({ data, parts, save, bases }) =>
       transaction(database, () => {
         const changes = Object.entries(data).map(([key, text]) =>
@@ -98,14 +118,27 @@ export function openValues(database: DatabaseSync): Values {
 }
 
 function outlineOf(rows: PartRows) {
-  const found = rows.upTo(2);
+  const parts: PartTree = {};
   const cut: string[] = [];
-  // The lists in a list's records are those that grow for years.
-  const lists = found.filter(([part, text]) => text === '[]' && partAbove(partAbove(part)));
-  for (const [part] of lists) {
-    const end = rows.end(part, LIST_END);
-    found.push(...end);
-    if (end.length === LIST_END) cut.push(part);
+  const open = partKey(partKey('ostrel_open_conversations', rows.find(OPEN_CONVERSATION_KEY)?.value ?? ''), 'messages');
+
+  function take(above: string, children: readonly (readonly [name: string, text: string])[]) {
+    parts[above] = Object.fromEntries(children);
+    for (const [name, text] of children) {
+      const isList = text === '[]';
+      if (!isList && !text.endsWith('{}')) continue;
+      const part = above ? `${above}/${name}` : name;
+      if (!isList || !partAbove(above)) {
+        take(part, rows.children(part));
+        continue;
+      }
+      // A list in a record of a list is a history.
+      const count = part === open ? OPEN_HISTORY_END : HISTORY_END;
+      const end = rows.end(part, count);
+      if (end.length === count) cut.push(part);
+      take(part, end);
+    }
   }
-  return { data: Object.fromEntries(found), cut };
+  take('', rows.children(''));
+  return { parts, cut };
 }

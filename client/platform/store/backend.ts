@@ -1,7 +1,9 @@
-import { changesToText, joined, Parts, valueKeyOf } from '../../../common/parts.ts';
+import { changesToText, Parts, splitPart, valueKeyOf } from '../../../common/parts.ts';
 import {
   ROUTES,
   STORE_CLIENT_HEADER,
+  type PartsSnapshot,
+  type PartTree,
   type Refusal,
   type StorePatch,
   type StoreSnapshot,
@@ -18,61 +20,54 @@ export interface Save {
 }
 
 export type SaveOutcome =
-  /** `late` is what the server had that was newer. */
+  /** `late` holds what newer writes had already put in its place. */
   | { kind: 'accepted'; rev: number; late: StorePatch }
   | { kind: 'refused'; status: number; code: string; message: string; key?: string }
   | { kind: 'unreachable' };
 
-/** What has changed since a revision (0 asks for everything), or all that lies below a part. */
-export type Question = { since: number } | { below: string };
+/** The queries of `PartsSnapshot`. */
+export type Question = { parts: number } | { history: string } | { after: string; limit?: number };
 
-export interface LoadedStore {
-  data: StorePatch;
-  /** What the data lack isn't there. */
+export interface LoadedStore extends Omit<PartsSnapshot, 'ok' | 'whole' | 'cut'> {
   whole: boolean;
-  /** Lists of which only the end is here. */
   cut: string[];
-  /** 0 for a server that doesn't number its changes. */
-  rev: number;
-  /** How often damage has cost the server data. */
-  damage: number;
 }
 
-/** The road between the store and the authority for its values. */
+/** How the store reaches the server. A load without an answer gives null. */
 export interface StoreBackend {
-  /** Blocks until the answer is there, for callers that rely on what they read. */
+  /** Blocks the page until the answer is there, for plug-ins, which read without waiting. */
   loadNow(question: Question): LoadedStore | null;
   load(question: Question): Promise<LoadedStore | null>;
-  /** Never fails; every ending is an outcome. */
+  /** Never rejects. */
   save(save: Save): Promise<SaveOutcome>;
-  /** A last try while the page goes away; nobody will see the outcome. */
+  /** A last try while the page is being closed; nobody learns the outcome. */
   handOver(save: Save): void;
 }
 
 /**
- * Browsers let requests outlive their page up to 64 KiB of UTF-8, shared by all that are
- * under way; a little is left for the log.
+ * Requests that outlive their page (`keepalive`, beacons) may carry 64 KiB of UTF-8, shared by all
+ * that are in flight. The rest is left for the log.
  */
-const OUTLIVING_BYTES = 60_000;
+const KEEPALIVE_BYTES = 60_000;
 
-/** After this long an answer no longer counts. The same delivery may safely go again. */
-const PATIENCE_MS = 120_000;
+/** Then a request counts as lost. Saves are idempotent, so the same one may go again. */
+const TIMEOUT_MS = 120_000;
 
 /** The local server's store endpoint. `textOf` gives whole values, for servers that don't know of parts. */
 export function createWebBackend(clientId: string, textOf: (key: string) => string | null): StoreBackend {
   let takesParts = true;
 
   function read(status: number, text: string): LoadedStore | null {
-    const reply: Partial<StoreSnapshot> | null = status === 200 ? parseJson(text) : null;
+    const reply: Partial<PartsSnapshot & StoreSnapshot> | null = status === 200 ? parseJson(text) : null;
     if (!isRecord(reply)) return null;
-    const { data = {}, parts = false, whole = !parts, cut = [], rev = 0, damage = 0 } = reply;
-    takesParts = parts;
-    return { data: parts ? data : inParts(data), whole, cut, rev, damage };
+    takesParts = isRecord(reply.parts);
+    const { parts = inParts(reply.data), whole = !takesParts, cut = [], next, rev = 0, damage = 0 } = reply;
+    return { parts, whole, cut, next, rev, damage };
   }
 
   function bodyOf({ id, patch, bases }: Save, client?: string): string {
     const write: StoreWrite = takesParts ? { data: patch, parts: true, bases } : { data: inWhole(patch) };
-    return JSON.stringify({ ...write, save: id || undefined, client } satisfies StoreWrite);
+    return JSON.stringify({ ...write, save: id, client } satisfies StoreWrite);
   }
 
   const inWhole = (patch: StorePatch) =>
@@ -84,17 +79,17 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
       headers: { 'content-type': 'application/json', [STORE_CLIENT_HEADER]: clientId },
       body,
       keepalive,
-      signal: AbortSignal.timeout(PATIENCE_MS),
+      signal: AbortSignal.timeout(TIMEOUT_MS),
     });
   }
 
-  /** Writing out a long list and encoding it for the wire take a while each. In between the page reacts. */
+  /** Writing a long body as JSON and encoding it block the page; as two tasks, each half as long. */
   async function postLong(body: string) {
     await new Promise((later) => setTimeout(later));
     return post(new Blob([body]), false);
   }
 
-  /** The quota may be used up by others, which fails at once; then the same goes as a plain request. */
+  /** With the quota used up, a keepalive request fails at once; a plain one still goes. */
   function retryPlain(error: Error, body: string) {
     if (error.name === 'TimeoutError') throw error;
     return post(body, false);
@@ -114,7 +109,7 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
 
     async load(question) {
       try {
-        const response = await fetch(address(question), { signal: AbortSignal.timeout(PATIENCE_MS) });
+        const response = await fetch(address(question), { signal: AbortSignal.timeout(TIMEOUT_MS) });
         return read(response.status, await response.text());
       } catch {
         return null;
@@ -124,7 +119,7 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
     async save(save) {
       const body = bodyOf(save);
       try {
-        const response = await (outlives(body)
+        const response = await (fitsKeepalive(body)
           ? post(body, true).catch((error) => retryPlain(error, body))
           : postLong(body));
         return outcomeOf(response.ok, response.status, await response.text());
@@ -135,21 +130,28 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
 
     handOver(save) {
       const body = bodyOf(save, clientId);
-      if (outlives(body)) navigator.sendBeacon(ROUTES.store, new Blob([body], { type: 'application/json' }));
+      if (fitsKeepalive(body)) navigator.sendBeacon(ROUTES.store, new Blob([body], { type: 'application/json' }));
     },
   };
 }
 
 const address = (question: Question) =>
-  `${ROUTES.store}?${'below' in question ? `below=${encodeURIComponent(question.below)}` : `parts=${question.since}`}`;
+  `${ROUTES.store}?${new URLSearchParams(question as unknown as Record<string, string>)}`;
 
-function inParts(data: StorePatch): StorePatch {
-  const texts = Object.entries(data).filter(([, text]) => typeof text === 'string');
-  return joined(texts.map(([key, text]) => changesToText(new Parts(), key, text)));
+function inParts(data: StorePatch = {}): PartTree {
+  const parts: PartTree = {};
+  for (const [key, text] of Object.entries(data)) {
+    if (typeof text !== 'string') continue;
+    for (const [part, value] of Object.entries(changesToText(new Parts(), key, text))) {
+      const [above, name] = splitPart(part);
+      (parts[above] ??= Object.create(null) as PartTree[string])[name] = value;
+    }
+  }
+  return parts;
 }
 
-function outlives(body: string): boolean {
-  return body.length <= OUTLIVING_BYTES && new TextEncoder().encode(body).length <= OUTLIVING_BYTES;
+function fitsKeepalive(body: string): boolean {
+  return body.length <= KEEPALIVE_BYTES && new TextEncoder().encode(body).length <= KEEPALIVE_BYTES;
 }
 
 function outcomeOf(ok: boolean, status: number, text: string): SaveOutcome {

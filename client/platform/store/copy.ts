@@ -1,93 +1,106 @@
-import { fingerprint, partAbove, Parts, valueKeyOf } from '../../../common/parts.ts';
-import type { StorePatch } from '../../../common/protocol.ts';
+import { fingerprint, NEVER_THERE, partAbove, Parts, partsIn, splitPart, valueKeyOf } from '../../../common/parts.ts';
+import type { PartTree, StorePatch } from '../../../common/protocol.ts';
 import type { LoadedStore } from './backend.ts';
 import { isDataKey } from './keys.ts';
 import type { Accepted } from './outbox.ts';
 
-/** A text that is written over and over without the server needs no longer memory. */
+/** How many texts of a dirty part are remembered. Only one that is written over and over gets there. */
 const MAX_BASES = 100;
 
-/**
- * This page's copy of the values, and how new each part of them is.
- *
- * Answers, messages and snapshots arrive in any order. The server numbers its writes, so the
- * copy takes a part only when it is no older than the one it has. What the page itself has
- * written stands until the server has answered (`held`); what others wrote meanwhile is
- * remembered, in case it turns out to be the later word.
- */
-export function createCopy(held: () => (part: string) => boolean) {
+type Entry = readonly [part: string, text: string | null];
+
+export type Copy = ReturnType<typeof createCopy>;
+
+/** This page's copy of the values, with the revision of each part. The README tells which write wins. */
+export function createCopy(dirty: () => (part: string) => boolean) {
   const parts = new Parts();
-  /** Whole values as they were written or asked for last. */
+  /** Whole values, as they were last written or put together. */
   const texts = new Map<string, string>();
-  /** The write that a part stems from, when it came after the last snapshot. */
+  /** The revision of each part that was written after the last full snapshot. */
   const revs = new Map<string, number>();
-  const remembered = new Map<string, { text: string | null; rev: number }>();
-  /** By part that this page has written to, fingerprints of what the server may have there. */
+  /** Remote writes to dirty parts. They count if they turn out to be later than this page's own. */
+  const deferred = new Map<string, { text: string | null; rev: number }>();
+  /** By part that this page has written, fingerprints of the texts that the server may have there. */
   const bases = new Map<string, string[]>();
-  /** Lists of which only the end has been loaded. */
+  /** Histories of which the page has only the end. */
   const cut = new Set<string>();
-  /** Every write up to this one has been heard of. */
-  let complete = 0;
+  /** The page has heard of every write up to this revision. */
+  let heard = 0;
   let snapshotRev = 0;
 
-  /** Sets the parts as they are; returns those that changed. What was said in a deleted conversation stays out. */
-  function put(patch: StorePatch): string[] {
-    const belongs = (part: string) =>
-      patch[partAbove(part)] || parts.get(partAbove(part)) !== undefined || !partAbove(part);
-    const changed = Object.entries(patch)
-      .filter(([part, text]) => (text === null || belongs(part)) && parts.put(part, text))
-      .map(([part]) => part);
-    for (const part of changed) texts.delete(valueKeyOf(part));
+  /** Returns the parts that changed. Ignores what others add to a record that has been deleted. */
+  function put(incoming: ReadonlyMap<string, string | null>): string[] {
+    const belongs = (above: string) => !above || parts.get(above) !== undefined || incoming.get(above);
+    const changed: string[] = [];
+    for (const [part, text] of incoming) {
+      if ((text === null || belongs(partAbove(part))) && parts.put(part, text)) changed.push(part);
+    }
+    if (texts.size > 0) for (const part of changed) texts.delete(valueKeyOf(part));
     return changed;
   }
 
-  /** Takes what the server says of revision `rev`; returns the parts that changed. */
-  function take(patch: StorePatch, rev: number): string[] {
-    const isOurs = held();
-    const newer: StorePatch = {};
-    for (const [part, text] of Object.entries(patch)) {
-      if (isOurs(part)) {
-        if (rev >= (remembered.get(part)?.rev ?? 0)) remembered.set(part, { text, rev });
+  /** Ids aren't used again. So a new record, staged and sent once more, must not undo its deletion by another page. */
+  const isNewRecord = (part: string) =>
+    parts.get(part) === undefined && !revs.has(part) && parts.get(partAbove(part))?.endsWith('[]');
+
+  /** Takes what stood on the server at revision `rev`; returns the parts that changed. */
+  function take(entries: Iterable<Entry>, rev: number, isFullSnapshot = false): string[] {
+    const isDirty = dirty();
+    const newer = new Map<string, string | null>();
+    for (const [part, text] of entries) {
+      if (isDirty(part)) {
+        if (rev >= (deferred.get(part)?.rev ?? 0)) deferred.set(part, { text, rev });
       } else if (rev >= (revs.get(part) ?? snapshotRev)) {
-        revs.set(part, rev);
-        newer[part] = text;
+        if (isFullSnapshot) revs.delete(part);
+        else revs.set(part, rev);
+        newer.set(part, text);
       }
     }
-    for (const [part, theirs] of remembered) {
-      if (isOurs(part)) continue;
-      remembered.delete(part);
+    for (const [part, theirs] of deferred) {
+      if (isDirty(part)) continue;
+      deferred.delete(part);
       if (theirs.rev <= (revs.get(part) ?? 0)) continue;
       revs.set(part, theirs.rev);
-      newer[part] = theirs.text;
+      newer.set(part, theirs.text);
     }
     return put(newer);
   }
 
   function takeWrite(patch: StorePatch, rev: number): string[] {
-    const changed = take(patch, rev);
-    if (rev === complete + 1) complete = rev;
+    const changed = take(Object.entries(patch), rev);
+    if (rev === heard + 1) heard = rev;
     return changed;
   }
 
-  /** The parts that are only here. */
-  const missingIn = (data: StorePatch) =>
-    [...parts.keys()].filter((part) => !Object.hasOwn(data, part) && isDataKey(valueKeyOf(part)));
+  /** The parts that this page has and a snapshot lacks. */
+  function missingIn(tree: PartTree): string[] {
+    const isIn = (part: string) => {
+      const [above, name] = splitPart(part);
+      return Object.hasOwn(tree, above) && Object.hasOwn(tree[above]!, name);
+    };
+    return [...parts.keys()].filter((part) => !isIn(part) && isDataKey(valueKeyOf(part)));
+  }
 
-  /** A snapshot as a patch: what it lacks is gone. */
-  function patchOf({ data, whole }: LoadedStore): StorePatch {
-    const gone = whole ? missingIn(data) : [];
-    return { ...Object.fromEntries(gone.map((part) => [part, null])), ...data };
+  function fill(tree: PartTree): string[] {
+    parts.fill(tree);
+    return [...parts.keys()];
+  }
+
+  function takeTree(tree: PartTree, whole: boolean, rev: number, staged: StorePatch): string[] {
+    const incoming = partsIn(tree);
+    // What a full snapshot lacks is gone.
+    if (whole) for (const part of missingIn(tree)) incoming.set(part, null);
+    for (const part of Object.keys(staged)) incoming.delete(part);
+    return take(incoming, rev, whole);
   }
 
   return {
     parts,
     cut,
     missingIn,
+    revision: () => heard,
 
-    /** The revision up to which nothing is missing. */
-    revision: () => complete,
-
-    /** What a text that is kept back may replace. From here on it may arrive itself, by way of another tab. */
+    /** Fingerprints of what a staged text may replace. Itself among them: another tab may have delivered it already. */
     basesOf(part: string, text: string | null): string[] {
       const known = [...(bases.get(part) ?? [fingerprint(null)]), fingerprint(text)].slice(-MAX_BASES);
       bases.set(part, known);
@@ -102,49 +115,55 @@ export function createCopy(held: () => (part: string) => boolean) {
 
     /** Takes what this page writes. `text` is the whole value, when it is known. */
     write(patch: StorePatch, key: string, text?: string) {
-      const isOurs = held();
-      for (const part of Object.keys(patch)) if (!isOurs(part)) bases.set(part, [fingerprint(parts.get(part) ?? null)]);
-      put(patch);
+      const isDirty = dirty();
+      for (const part of Object.keys(patch)) {
+        if (!isDirty(part)) bases.set(part, [isNewRecord(part) ? NEVER_THERE : fingerprint(parts.get(part) ?? null)]);
+      }
+      put(new Map(Object.entries(patch)));
       if (text !== undefined) texts.set(key, text);
     },
 
-    /** Takes one write of another page. */
+    /** Takes a write of another page. */
     takeWrite,
 
-    /** Takes what the server has confirmed, and what stands there in place of the rest. */
+    /** Takes this page's own write as it was accepted. `late` holds what newer writes had already put in its place. */
     confirm(patch: StorePatch, { late, rev }: Accepted): string[] {
-      const standing = { ...patch, ...late };
+      const accepted = { ...patch, ...late };
       // What the page has written since builds on this.
-      for (const [part, text] of Object.entries(standing)) bases.set(part, [fingerprint(text)]);
-      return takeWrite(standing, rev);
+      for (const [part, text] of Object.entries(accepted)) bases.set(part, [fingerprint(text)]);
+      return takeWrite(accepted, rev);
     },
 
-    /** Takes the beginning of a list whose end was there. */
-    takeRest(list: string, data: StorePatch): string[] {
-      cut.delete(list);
-      // What has a revision of its own is newer.
-      const isOurs = held();
-      const news = Object.entries(data).filter(([part]) => !revs.has(part) && !isOurs(part));
-      return parts.get(list) === undefined ? [] : put(Object.fromEntries(news));
+    /** Takes whole histories whose end was here; returns those that the page was waiting for. */
+    takeHistories(tree: PartTree): string[] {
+      const isDirty = dirty();
+      // One that has been deleted meanwhile stays deleted.
+      const arrived = Object.keys(tree).filter((list) => cut.delete(list) && parts.get(list) !== undefined);
+      for (const list of arrived) {
+        const messages = partsIn({ [list]: tree[list]! });
+        // A part with a revision was written after the history had been asked for, or may have been.
+        for (const part of messages.keys()) if (revs.has(part) || isDirty(part)) messages.delete(part);
+        put(messages);
+      }
+      return arrived;
     },
 
-    /** The server numbers its writes anew. */
+    /** The server counts its revisions anew. */
     forgetRevisions() {
       revs.clear();
-      remembered.clear();
-      complete = snapshotRev = 0;
+      deferred.clear();
+      heard = snapshotRev = 0;
     },
 
-    /** Takes an answer of the server. `unsent` are staged parts that it has yet to see; they are shown already. */
-    takeSnapshot(loaded: LoadedStore, unsent: StorePatch): string[] {
-      const { rev } = loaded;
-      const patch = Object.fromEntries(
-        Object.entries(patchOf(loaded)).filter(([part]) => !Object.hasOwn(unsent, part)),
-      );
-      const changed = [...take(patch, rev), ...put(unsent)];
-      if (loaded.whole) cut.clear();
-      for (const list of loaded.cut) cut.add(list);
-      complete = Math.max(complete, rev);
+    /** Takes an answer of the server. `staged` are changes that it hasn't seen yet; they show already. */
+    takeSnapshot({ parts: tree, whole, cut: ends, rev }: LoadedStore, staged: StorePatch): string[] {
+      // Before the first snapshot there is nothing to compare with, unless this page has written something.
+      const isFirst = whole && parts.size + bases.size === 0;
+      const taken = isFirst ? fill(tree) : takeTree(tree, whole, rev, staged);
+      const changed = [...taken, ...put(new Map(Object.entries(staged)))];
+      if (whole) cut.clear();
+      for (const list of ends) cut.add(list);
+      heard = Math.max(heard, rev);
       snapshotRev = Math.max(snapshotRev, rev);
       return changed;
     },

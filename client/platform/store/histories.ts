@@ -1,11 +1,11 @@
-import { partAbove } from '../../../common/parts.ts';
-import type { StorePatch } from '../../../common/protocol.ts';
+import { valueKeyOf } from '../../../common/parts.ts';
+import type { PartTree } from '../../../common/protocol.ts';
 import { port } from '../../base/port.ts';
 import type { LoadedStore, StoreBackend } from './backend.ts';
-import type { Copy, History } from './copy.ts';
+import type { Copy } from './copy.ts';
 
-/** One request's share: some ten thousand messages. */
-const PAGE_CHARACTERS = 2_000_000;
+/** One request's share, some thousand messages. Decoding what has come blocks the page: some 20 ms for this much Chinese. */
+const PAGE_CHARACTERS = 600_000;
 
 /** So many parts are taken in one task, a few milliseconds' work. Only a longer history takes longer. */
 const SLICE = 2000;
@@ -23,8 +23,8 @@ export function createHistories(backend: StoreBackend, copy: Copy) {
   let isFilling = false;
 
   /** Screens hear of it in the same task: a save in between would delete what they don't have. */
-  function take(histories: readonly History[]) {
-    const lists = copy.takeHistories(histories);
+  function take(tree: PartTree) {
+    const lists = copy.takeHistories(tree);
     if (lists.length > 0) arrived.call(lists);
   }
 
@@ -35,7 +35,7 @@ export function createHistories(backend: StoreBackend, copy: Copy) {
     while (copy.cut.size > 0) {
       const page = await backend.load({ after: cursor, limit: PAGE_CHARACTERS });
       if (!page) break;
-      for (const slice of slicesOf(historiesIn(page.data))) {
+      for (const slice of slicesOf(page.parts)) {
         await nextTask();
         take(slice);
       }
@@ -47,10 +47,10 @@ export function createHistories(backend: StoreBackend, copy: Copy) {
   }
 
   async function request(list: string) {
-    const loaded = await backend.load({ below: list });
+    const loaded = await backend.load({ history: list });
     await nextTask();
     requests.delete(list);
-    if (loaded) take([[list, Object.entries(loaded.data)]]);
+    if (loaded) take(loaded.parts);
   }
 
   return {
@@ -68,15 +68,18 @@ export function createHistories(backend: StoreBackend, copy: Copy) {
       return running;
     },
 
-    /** Whether a value lacks earlier messages. */
-    isMissingIn: (key: string) => [...copy.cut].some((list) => list.startsWith(`${key}/`)),
+    /** Whether a value lacks earlier messages. Only one value has histories. */
+    isMissingIn(key: string): boolean {
+      const [list] = copy.cut;
+      return list !== undefined && valueKeyOf(list) === key;
+    },
 
     /** Blocks the page until all histories are here. */
     completeNow() {
       if (copy.cut.size === 0) return;
       const rest = backend.loadNow({ after: cursor });
       if (!rest) return;
-      take(historiesIn(rest.data));
+      take(rest.parts);
       copy.cut.clear();
     },
 
@@ -86,7 +89,7 @@ export function createHistories(backend: StoreBackend, copy: Copy) {
       while (snapshot.cut.length > 0 && after !== undefined) {
         const page: LoadedStore | null = await backend.load({ after, limit: PAGE_CHARACTERS });
         if (!page) return false;
-        Object.assign(snapshot.data, page.data);
+        Object.assign(snapshot.parts, page.parts);
         after = page.next;
       }
       snapshot.cut = [];
@@ -95,25 +98,18 @@ export function createHistories(backend: StoreBackend, copy: Copy) {
   };
 }
 
-function historiesIn(data: StorePatch): History[] {
-  const histories = new Map<string, [part: string, text: string | null][]>();
-  for (const entry of Object.entries(data)) {
-    const list = partAbove(entry[0]);
-    const entries = histories.get(list);
-    if (entries) entries.push(entry);
-    else histories.set(list, [entry]);
+function* slicesOf(tree: PartTree): Generator<PartTree> {
+  let slice: PartTree = {};
+  let length = 0;
+  for (const [list, messages] of Object.entries(tree)) {
+    slice[list] = messages;
+    length += Object.keys(messages).length;
+    if (length < SLICE) continue;
+    yield slice;
+    slice = {};
+    length = 0;
   }
-  return [...histories];
-}
-
-function* slicesOf(histories: readonly History[]) {
-  let [from, length] = [0, 0];
-  for (const [index, [, entries]] of histories.entries()) {
-    length += entries.length;
-    if (length < SLICE && index < histories.length - 1) continue;
-    yield histories.slice(from, index + 1);
-    [from, length] = [index + 1, 0];
-  }
+  yield slice;
 }
 
 const nextTask = () => new Promise((next) => setTimeout(next));

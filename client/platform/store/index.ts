@@ -4,12 +4,12 @@ import { openLiveStream } from './live-stream.ts';
 import { browserStorage } from './local.ts';
 import { createStore } from './store.ts';
 
-/** Whether the server answers, told with each connection and each break of the live stream. */
+/** Whether the server answers: called with each connection and each break of the live stream. */
 export const serverReached = port<[isThere: boolean]>('[Store] 显示连接状态时出错:');
 
 const clientId = `c${Math.random().toString(36).slice(2)}${Date.now().toString(36)}`;
 
-const { store, parts, memoryChange, fillUp, catchUp, leave } = createStore({
+const { store, parts, memoryChange, fillUp, completeNow, catchUp, leave } = createStore({
   clientId,
   backend: createWebBackend(clientId, (key) => store.getItem(key)),
   storage: browserStorage,
@@ -25,20 +25,20 @@ const { store, parts, memoryChange, fillUp, catchUp, leave } = createStore({
 
 /** The page's store. */
 export const Store = store;
-export { fillUp, memoryChange, parts };
+export { completeNow, fillUp, memoryChange, parts };
 
-/** The person leaves, perhaps for good: whoever holds back what was typed writes it now. */
+/** The page is being hidden or closed: edits that wait for a debounce are written now. */
 export const leaving = port<[]>('[Store] 离开页面前没能写回:');
 
 addEventListener('pagehide', () => {
   leaving.call();
   leave();
 });
-// A page that comes back from the browser's cache sends what it had handed over blindly.
+// A page restored from the back/forward cache never learnt what became of its last beacon.
 addEventListener('pageshow', ({ persisted }) => persisted && store._flush());
 document.addEventListener('visibilitychange', () => {
   if (document.visibilityState === 'visible') return catchUp();
-  // A phone may end a page in the background without another word.
+  // A phone may end a hidden page without another event.
   leaving.call();
   store._flush();
 });

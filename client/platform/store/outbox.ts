@@ -2,7 +2,7 @@ import type { StorePatch } from '../../../common/protocol.ts';
 import type { Save, SaveOutcome, StoreBackend } from './backend.ts';
 import type { Staging } from './staging.ts';
 
-/** Owners write whole records often; only the last value of each window travels. */
+/** Debounce: of the values written in one window, only the last of each key is sent. */
 const WINDOW_MS = 800;
 
 export type Accepted = Extract<SaveOutcome, { kind: 'accepted' }>;
@@ -10,34 +10,32 @@ export type Accepted = Extract<SaveOutcome, { kind: 'accepted' }>;
 interface OutboxEvents {
   accepted(patch: StorePatch, outcome: Accepted): void;
   refused(outcome: Extract<SaveOutcome, { kind: 'refused' }>): void;
-  /** Something waits, but others may have written unheard while the page was cut off. */
+  /** There are changes to send, but first the page has to load what others wrote while it was cut off. */
   loadFirst(): void;
-  /** Fingerprints of what a text that is kept back may replace. */
+  /** Fingerprints of what a staged text may replace. */
   basesOf(part: string, text: string | null): string[];
 }
 
 /**
- * What this page has written and the server hasn't confirmed.
- *
- * One delivery is under way at a time, so an older text can't arrive after a newer one;
- * what is written meanwhile leaves together in the next. Nothing leaves before `open`.
+ * What this page has written and the server hasn't confirmed. One save is in flight at a time, so
+ * an older text can't arrive after a newer one. Nothing is sent before `open`.
  */
 export function createOutbox(backend: StoreBackend, staging: Staging, clientId: string, events: OutboxEvents) {
   const pending = new Map<string, string | null>();
-  let underWay: { save: Save; staged: boolean } | null = null;
-  /** Our parts whose delivery failed; they wait in the staging. */
-  const stranded = new Set<string>();
+  let inFlight: { save: Save; isStaged: boolean } | null = null;
+  /** This page's own staged parts; others in the staging come from other tabs. */
+  const stagedHere = new Set<string>();
 
   let count = 0;
   let opened = false;
-  /** Until the next load this page may not know what others have written. */
+  /** Without the live stream, others may have written something that this page hasn't heard. */
   let isCutOff = false;
   let working = false;
   let flushDue = false;
   let replayDue = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  /** The number lets the server keep the deliveries of one page in order. */
+  /** By its number the server tells an earlier save of a page from a later one. */
   const newId = () => `${clientId}-${++count}`;
 
   function takePending(): StorePatch | null {
@@ -51,7 +49,7 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
     clearTimeout(timer);
     timer = undefined;
     if (opened && isCutOff) {
-      strand(takePending());
+      stage(takePending());
       return events.loadFirst();
     }
     flushDue = replayDue = true;
@@ -64,7 +62,7 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
     void work();
   }
 
-  /** The staged are older, so they go first: a text can never arrive after its successor. */
+  /** What is staged is older than what is pending, so it goes first. */
   async function work() {
     if (working || !opened) return;
     working = true;
@@ -72,51 +70,51 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
       const staged = replayDue ? staging.take() : null;
       replayDue = false;
       if (staged) {
-        await deliver({ id: newId(), ...staged }, true);
+        await send({ id: newId(), ...staged }, true);
       } else if (flushDue) {
         flushDue = false;
         const patch = takePending();
-        if (patch) await deliver({ id: newId(), patch }, false);
+        if (patch) await send({ id: newId(), patch }, false);
       }
     }
     working = false;
   }
 
-  async function deliver(save: Save, staged: boolean) {
-    underWay = { save, staged };
+  async function send(save: Save, isStaged: boolean) {
+    inFlight = { save, isStaged };
     const outcome = await backend.save(save);
-    underWay = null;
+    inFlight = null;
     if (outcome.kind === 'unreachable') {
-      if (!staged) strand(save.patch);
-      strand(takePending());
+      if (!isStaged) stage(save.patch);
+      stage(takePending());
       flushDue = replayDue = false;
       isCutOff = true;
       return;
     }
-    // A server in trouble, or one that wants to see a login first, may take later what it doesn't take now.
+    // A full disk or an ended login: the server may take the same save later.
     if (outcome.kind === 'refused' && (outcome.status >= 500 || outcome.status === 401)) {
-      if (staged) return;
-      strand(save.patch);
+      if (isStaged) return;
+      stage(save.patch);
       return events.refused(outcome);
     }
-    for (const part of Object.keys(save.patch)) stranded.delete(part);
+    for (const part of Object.keys(save.patch)) stagedHere.delete(part);
     staging.forget(save.patch);
     if (outcome.kind === 'accepted') {
       events.accepted(save.patch, outcome);
     } else {
       events.refused(outcome);
-      keepTheRest(save, outcome.key);
+      retryOthers(save, outcome.key);
     }
   }
 
-  function strand(patch: StorePatch | null) {
+  function stage(patch: StorePatch | null) {
     if (!patch) return;
     staging.stage(patch, events.basesOf);
-    for (const part of Object.keys(patch)) stranded.add(part);
+    for (const part of Object.keys(patch)) stagedHere.add(part);
   }
 
-  /** One value that is too large must not take the others of its window with it. */
-  function keepTheRest({ patch }: Save, refusedKey: string | undefined) {
+  /** The server refuses a whole save because of one value that is too large. */
+  function retryOthers({ patch }: Save, refusedKey: string | undefined) {
     if (refusedKey === undefined || !Object.hasOwn(patch, refusedKey)) return;
     for (const [part, text] of Object.entries(patch)) {
       if (part !== refusedKey && !pending.has(part)) pending.set(part, text);
@@ -130,44 +128,41 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
       timer ??= setTimeout(flush, WINDOW_MS);
     },
 
-    /** Sends at once what is waiting. */
+    /** Sends pending changes at once. */
     flush,
 
-    /** Sends what is staged, by this page and by others of this browser. */
+    /** Sends what is staged, by this page and by other tabs of the browser. */
     replay,
 
-    /** Tells of parts whether this page's text is still unconfirmed. */
-    held(): (part: string) => boolean {
-      const staged = stranded.size > 0 ? staging.patch() : {};
-      const sent = underWay?.save.patch ?? {};
+    /** Tells whether a part is dirty: written here and not confirmed. */
+    dirty(): (part: string) => boolean {
+      const staged = stagedHere.size > 0 ? staging.patch() : {};
+      const sent = inFlight?.save.patch ?? {};
       return (part) =>
-        pending.has(part) || Object.hasOwn(sent, part) || (stranded.has(part) && Object.hasOwn(staged, part));
+        pending.has(part) || Object.hasOwn(sent, part) || (stagedHere.has(part) && Object.hasOwn(staged, part));
     },
 
-    /** Takes back everything that is waiting. */
+    /** Takes back all pending changes. */
     withdraw: (): StorePatch => takePending() ?? {},
 
     isOpen: () => opened,
 
-    /** The page no longer hears what others write. */
+    /** The live stream has ended. */
     cutOff() {
       isCutOff = true;
     },
 
-    /** From now on deliveries leave. */
+    /** From now on changes are sent. */
     open() {
       opened = true;
       flushDue = pending.size > 0;
       replay();
     },
 
-    /**
-     * The page goes away and may never see another answer: everything unconfirmed is staged
-     * first, then it is handed over if it fits.
-     */
+    /** The page is being closed and may not learn the outcome of any save, so it stages everything before it sends a beacon. */
     leave() {
-      if (underWay && !underWay.staged) strand(underWay.save.patch);
-      strand(takePending());
+      if (inFlight && !inFlight.isStaged) stage(inFlight.save.patch);
+      stage(takePending());
       const staged = isCutOff ? null : staging.take();
       if (staged) backend.handOver({ id: newId(), ...staged });
     },

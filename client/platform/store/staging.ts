@@ -4,20 +4,18 @@ import type { Save } from './backend.ts';
 import type { LocalStore } from './local.ts';
 
 const STAGED = 'ostrel_store_stage';
-/** By part, the texts that the server may have in its place. */
+/** By part, fingerprints of the texts that it may replace. */
 const BASES = 'ostrel_store_stage_bases';
 const BLIND = 'ostrel_store_stage_blind';
 
 type Bases = NonNullable<Save['bases']>;
 
 /**
- * Changes that the server hasn't confirmed, kept in the browser until it has.
- *
- * Blind changes stand apart: they were made before any load had succeeded, so they may
- * rest on defaults instead of on the person's data.
+ * Changes that the server hasn't confirmed, kept in the browser until it has. Blind changes are
+ * kept apart: pages made them before any load had succeeded, perhaps from defaults.
  */
 export function createStaging(storage: LocalStore) {
-  /** What the local storage had no room for lives as long as the page. */
+  /** By key, what the local storage had no room for. Lives as long as the page. */
   const overflow = new Map<string, string>();
 
   function read<T extends object>(key: string): T {
@@ -49,7 +47,7 @@ export function createStaging(storage: LocalStore) {
       const staged = read<StorePatch>(STAGED);
       const bases = read<Bases>(BASES);
       for (const [part, text] of Object.entries(patch)) {
-        // Set anew, so that records stay in front of what lies in them.
+        // Added again at the end: a record that comes back must stand before what lies in it.
         if (staged[part] === null) delete staged[part];
         staged[part] = text;
         bases[part] = [...new Set([...(bases[part] ?? []), ...basesOf(part, text)])];
@@ -58,14 +56,14 @@ export function createStaging(storage: LocalStore) {
       write(BASES, bases);
     },
 
-    /** All of it, to be sent now. */
+    /** Everything staged, as one save. It stays staged until the server has confirmed it. */
     take(): Omit<Save, 'id'> | null {
       const patch = read<StorePatch>(STAGED);
       if (Object.keys(patch).length === 0) return null;
       return { patch, bases: read<Bases>(BASES) };
     },
 
-    /** These have arrived; what was staged over them since stays. */
+    /** Removes what the server has confirmed. What was staged over it since stays. */
     forget(patch: StorePatch) {
       const staged = read<StorePatch>(STAGED);
       const bases = read<Bases>(BASES);
@@ -87,8 +85,8 @@ export function createStaging(storage: LocalStore) {
 export type Staging = ReturnType<typeof createStaging>;
 
 /**
- * What of `changes` can be added to `data` without replacing anything: values that `data` lacks,
- * and records of lists. Deletions add nothing, nor do members to a record that is there.
+ * The changes that replace nothing in `data`: new values, and new records of lists. Deletions and
+ * new members of a known record are not among them.
  */
 export function additionsTo(data: StorePatch, changes: StorePatch): StorePatch {
   const added: StorePatch = {};

@@ -31,6 +31,7 @@ function fakeServer(data: Record<string, string> = {}) {
     latency: 5,
     losesAnswers: false,
     received: [] as StorePatch[],
+    historyLoads: 0,
     refuse: null as ((patch: StorePatch) => SaveOutcome | null) | null,
     pages,
     /** A backup takes the place of everything, or what was saved from damage. */
@@ -52,13 +53,14 @@ function fakeServer(data: Record<string, string> = {}) {
 
   const load = (question: Question): LoadedStore | null => {
     if (!server.up) return null;
-    const rev = values.revision();
-    const { damage } = values;
-    if ('below' in question) return { data: values.below(question.below), whole: false, cut: [], rev, damage };
-    const changed = question.since > 0 ? values.since(question.since) : null;
-    return changed
-      ? { data: changed, whole: false, cut: [], rev, damage }
-      : { ...values.outline(), whole: true, rev, damage };
+    const rest = { whole: false, cut: [], rev: values.revision(), damage: values.damage };
+    if ('history' in question) return { ...rest, parts: values.history(question.history) };
+    if ('after' in question) {
+      server.historyLoads++;
+      return { ...rest, ...values.historiesAfter(question.after, question.limit ?? Infinity) };
+    }
+    const changed = question.parts > 0 ? values.since(question.parts) : null;
+    return changed ? { ...rest, parts: changed } : { ...rest, ...values.outline(), whole: true };
   };
   const wait = () => new Promise((done) => setTimeout(done, server.latency));
 
@@ -101,14 +103,21 @@ function browser() {
 
 let pageCount = 0;
 
-function openPage({ server, backend }: Fake, storage: ReturnType<typeof browser>) {
+/** A page whose first load has ended. */
+async function openPage(fake: Fake, storage: ReturnType<typeof browser>) {
+  const page = openPageNow(fake, storage);
+  await vi.advanceTimersByTimeAsync(fake.server.latency);
+  return page;
+}
+
+function openPageNow({ server, backend }: Fake, storage: ReturnType<typeof browser>) {
   const clientId = `page${++pageCount}`;
   const failures: { code: string; message: string }[] = [];
   const changes: string[][] = [];
   let connected = () => {};
   let alive = true;
   const road = backend(clientId);
-  const { store, parts, fillUp, catchUp, leave } = createStore({
+  const { store, parts, fillUp, completeNow, catchUp, leave } = createStore({
     clientId,
     // A page that has ended sends nothing more, hears no answers and stores nothing; what is on the road arrives.
     backend: {
@@ -136,6 +145,7 @@ function openPage({ server, backend }: Fake, storage: ReturnType<typeof browser>
     store,
     parts,
     fillUp,
+    completeNow,
     failures,
     changes,
     reconnect: () => connected(),
@@ -161,7 +171,7 @@ const settle = () => vi.advanceTimersByTimeAsync(20_000);
 
 test('a window of writes leaves as one patch, and only listed keys leave', async () => {
   const fake = fakeServer();
-  const { store } = openPage(fake, browser());
+  const { store } = await openPage(fake, browser());
   store.setItem(THEME, 'light');
   store.setItem('scratch', 'mine');
   store.setItem(THEME, 'dark');
@@ -173,7 +183,7 @@ test('a window of writes leaves as one patch, and only listed keys leave', async
 
 test('a slow save is never overtaken: later writes wait and leave together', async () => {
   const fake = fakeServer();
-  const { store } = openPage(fake, browser());
+  const { store } = await openPage(fake, browser());
   fake.server.latency = 3000;
   for (const value of ['1', '2', '3', '4', '5']) {
     store.setItem(THEME, value);
@@ -187,7 +197,7 @@ test('what is written while the server is gone arrives after it is back, with or
   for (const reload of [true, false]) {
     const fake = fakeServer({ [THEME]: 'light' });
     const storage = browser();
-    const page = openPage(fake, storage);
+    const page = await openPage(fake, storage);
     fake.server.up = false;
     page.store.setItem(THEME, 'dark');
     await settle();
@@ -195,7 +205,7 @@ test('what is written while the server is gone arrives after it is back, with or
     fake.server.up = true;
     if (reload) {
       page.kill();
-      expect(openPage(fake, storage).store.getItem(THEME)).toBe('dark');
+      expect((await openPage(fake, storage)).store.getItem(THEME)).toBe('dark');
     } else {
       page.reconnect();
     }
@@ -205,47 +215,54 @@ test('what is written while the server is gone arrives after it is back, with or
   }
 });
 
-test('the beginning of a long history comes when it is asked for, or as soon as the server is back', async () => {
-  const messages = Array.from({ length: 9 }, (_, id) => ({ id: `m${id}` }));
-  const talks = JSON.stringify([{ id: 'long', messages }]);
-  const list = `${TALKS}/long/messages`;
+const talk = (id: string, ...said: string[]) => ({ id, messages: said.map((id) => ({ id })) });
+const NINE = ['m0', 'm1', 'm2', 'm3', 'm4', 'm5', 'm6', 'm7', 'm8'];
+
+test('earlier messages come when a screen waits for them, or in the background', async () => {
+  const fake = fakeServer({ [TALKS]: JSON.stringify(['a', 'b', 'c'].map((id) => talk(id, ...NINE))) });
+  const page = await openPage(fake, browser());
+  const here = (id: string) => page.parts.below(`${TALKS}/${id}/messages`).length;
+  const arrived: string[][] = [];
+  page.parts.historiesArrived.add((lists) => void arrived.push(lists));
+  expect(['a', 'b', 'c'].map(here)).toEqual([2, 2, 2]);
+  for (let caller = 0; caller < 3; caller++) void page.parts.loadHistory(`${TALKS}/b/messages`);
+  await settle();
+  expect(['a', 'b', 'c'].map(here)).toEqual([2, 9, 2]);
+  void page.fillUp();
+  await settle();
+  expect(['a', 'b', 'c'].map(here)).toEqual([9, 9, 9]);
+  expect(arrived.map((lists) => lists.map((list) => list.at(-10)))).toEqual([['b'], ['a', 'c']]);
+});
+
+test('a plug-in reads everything, by one request, even while the first load is under way', async () => {
+  const talks = JSON.stringify(['a', 'b', 'c'].map((id) => talk(id, ...NINE)));
   const fake = fakeServer({ [TALKS]: talks });
-  const [asks, offline] = [openPage(fake, browser()), openPage(fake, browser())];
-  expect(asks.parts.below(list).length).toBeLessThan(5);
-  expect(asks.store.getItem(TALKS)).toBe(talks);
+  const [early, late] = [openPageNow(fake, browser()), await openPage(fake, browser())];
+  expect([early.store.getItem(TALKS), late.store.snapshot()]).toEqual([talks, { [TALKS]: talks }]);
+  expect(fake.server.historyLoads).toBe(2);
+  await settle();
+  expect(early.store.getItem(TALKS)).toBe(talks);
+  expect(fake.server.historyLoads).toBe(2);
+});
 
+test('a plug-in that could read only the end of a history deletes nothing before it', async () => {
+  const fake = fakeServer({ [TALKS]: JSON.stringify([talk('long', ...NINE)]) });
+  const page = await openPage(fake, browser());
+  await settle();
   fake.server.up = false;
-  await settle();
-  offline.parts.complete(list);
-  const [end] = JSON.parse(offline.store.getItem(TALKS)!);
-  const came: string[] = [];
-  offline.parts.changed.add((parts) => came.push(...parts));
+  const [end] = JSON.parse(page.store.getItem(TALKS)!);
   fake.server.up = true;
-  void offline.fillUp();
+  void page.fillUp();
   await settle();
-  expect(came).toContain(`${list}/m0`);
-  expect(offline.parts.below(list)).toHaveLength(9);
-
-  // Whoever has read the end alone deletes nothing but what they have seen.
   end.messages = [end.messages[1], { id: 'new' }];
-  offline.store.setItem(TALKS, JSON.stringify([end]));
+  page.store.setItem(TALKS, JSON.stringify([end]));
   await settle();
-  expect(JSON.parse(fake.server.data[TALKS]!)[0].messages.map(({ id }: { id: string }) => id)).toEqual([
-    'm0',
-    'm1',
-    'm2',
-    'm3',
-    'm4',
-    'm5',
-    'm6',
-    'm8',
-    'new',
-  ]);
+  expect(JSON.parse(fake.server.data[TALKS]!)).toEqual([talk('long', ...NINE.filter((id) => id !== 'm7'), 'new')]);
 });
 
 test('a page that slept through changes reads them before it writes again', async () => {
   const fake = fakeServer({ [TALKS]: '1' });
-  const page = openPage(fake, browser());
+  const page = await openPage(fake, browser());
   await settle();
   fake.server.pages.clear();
   fake.server.write({ data: { [TALKS]: '1, 2' } });
@@ -259,13 +276,13 @@ test('a page that slept through changes reads them before it writes again', asyn
 test('a delivery whose answer was lost is not repeated over newer data', async () => {
   const fake = fakeServer();
   const storage = browser();
-  const page = openPage(fake, storage);
+  const page = await openPage(fake, storage);
   page.store.setItem(THEME, 'mine');
   page.close();
   await settle();
   expect(fake.server.data[THEME]).toBe('mine');
   fake.server.write({ data: { [THEME]: 'newer, from the tablet' } });
-  const next = openPage(fake, storage);
+  const next = await openPage(fake, storage);
   await settle();
   expect(next.store.getItem(THEME)).toBe('newer, from the tablet');
   expect(fake.server.data[THEME]).toBe('newer, from the tablet');
@@ -276,18 +293,18 @@ test('a start without the server adds what is new and replaces nothing, with or 
   for (const reload of [true, false]) {
     const fake = fakeServer({ [THEME]: 'dark', [TALKS]: talks('old'), didevurude_open_api_secrets: '{"apiKey":"k"}' });
     const storage = browser();
-    let page = openPage(fake, storage);
+    let page = await openPage(fake, storage);
     fake.server.up = false;
     page.store.setItem(TALKS, talks('old', 'undelivered'));
     page.close();
-    page = openPage(fake, storage);
+    page = await openPage(fake, storage);
     page.store.setItem(THEME, 'light');
     page.store.setItem('didevurude_open_api_secrets', '{}');
     page.store.setItem(TALKS, talks('new'));
     page.store.setItem('ostrel_rd_bubble', 'square');
     if (reload) page.close();
     fake.server.up = true;
-    if (reload) page = openPage(fake, storage);
+    if (reload) page = await openPage(fake, storage);
     await settle();
     const expected = {
       [THEME]: 'dark',
@@ -305,18 +322,18 @@ test('what comes late joins what others have written meanwhile, with or without 
   for (const reload of [true, false]) {
     const fake = fakeServer({ [TALKS]: talk('before'), [THEME]: 'light' });
     const storage = browser();
-    let phone = openPage(fake, storage);
+    let phone = await openPage(fake, storage);
     fake.server.up = false;
     phone.store.setItem(TALKS, talk('before', 'on the way'));
     phone.store.setItem(THEME, 'dark');
     await settle();
     if (reload) phone.close();
     fake.server.up = true;
-    const computer = openPage(fake, browser());
+    const computer = await openPage(fake, browser());
     computer.store.setItem(TALKS, talk('before', 'at home', 'later'));
     computer.store.setItem(THEME, 'system');
     await settle();
-    if (reload) phone = openPage(fake, storage);
+    if (reload) phone = await openPage(fake, storage);
     // The first sign of the server may be that a delivery works again.
     else phone.store.setItem('ostrel_rd_bubble', 'square');
     await settle();
@@ -331,7 +348,7 @@ test('what comes late joins what others have written meanwhile, with or without 
 
 test('two pages that write a list at the same time both keep what they added', async () => {
   const fake = fakeServer({ [TALKS]: '[{"id":"old"},{"id":"gone"}]' });
-  const [page, other] = [openPage(fake, browser()), openPage(fake, browser())];
+  const [page, other] = [await openPage(fake, browser()), await openPage(fake, browser())];
   page.store.setItem(TALKS, '[{"id":"old"},{"id":"mine"}]');
   other.store.setItem(TALKS, '[{"id":"old"},{"id":"theirs"}]');
   await settle();
@@ -341,7 +358,7 @@ test('two pages that write a list at the same time both keep what they added', a
 
 test('changes from elsewhere never replace what this page has not delivered yet', async () => {
   const fake = fakeServer({ [THEME]: 'light', [TALKS]: '[]' });
-  const page = openPage(fake, browser());
+  const page = await openPage(fake, browser());
   await settle();
   page.store.setItem(THEME, 'mine');
   fake.server.write({ data: { [THEME]: 'theirs', [TALKS]: '["theirs"]' } });
@@ -357,7 +374,7 @@ test('changes from elsewhere never replace what this page has not delivered yet'
 
 test('a refused value is reported, and the others of its window are kept', async () => {
   const fake = fakeServer();
-  const page = openPage(fake, browser());
+  const page = await openPage(fake, browser());
   fake.server.refuse = (patch) =>
     TALKS in patch ? { kind: 'refused', status: 413, code: 'KEY_TOO_LARGE', message: '太大', key: TALKS } : null;
   page.store.setItem(TALKS, 'huge');
@@ -372,7 +389,7 @@ test.each([
   ['an ended login', 401],
 ])('what %s keeps out arrives with the next change', async (_, status) => {
   const fake = fakeServer();
-  const page = openPage(fake, browser());
+  const page = await openPage(fake, browser());
   fake.server.refuse = () => ({ kind: 'refused', status, code: 'NOT_NOW', message: '现在不行' });
   page.store.setItem(TALKS, 'said meanwhile');
   await settle();
@@ -385,7 +402,7 @@ test.each([
 
 test('restored data on the server replaces what the page showed', async () => {
   const fake = fakeServer();
-  const page = openPage(fake, browser());
+  const page = await openPage(fake, browser());
   for (const value of ['a', 'b', 'c']) {
     page.store.setItem(THEME, value);
     await settle();
@@ -397,10 +414,9 @@ test('restored data on the server replaces what the page showed', async () => {
 });
 
 test('an open page gives back what damage has cost the server, and nothing that was deleted', async () => {
-  const talk = (id: string, ...said: string[]) => ({ id, messages: said.map((id) => ({ id })) });
   const talks = [talk('a', '1', '2', '3'), talk('b', '4'), talk('c', '5')];
   const fake = fakeServer({ [TALKS]: JSON.stringify(talks), [THEME]: 'dark' });
-  const page = openPage(fake, browser());
+  const page = await openPage(fake, browser());
   void page.fillUp();
   await settle();
   fake.server.restore({ [TALKS]: JSON.stringify([talk('a', '2')]) }, 1);
@@ -422,17 +438,14 @@ test('after any run of bad luck all pages and the server agree, every message is
   for (let seed = 1; seed <= 200; seed++) {
     let state = seed;
     const chance = (share: number) => (state = (state * 48271) % 2147483647) / 2147483647 < share;
-    const fake = fakeServer({ [TALKS]: '[{"id":"talk","messages":[]}]' });
-    const said: string[] = [];
+    const said = new Set(NINE);
+    const fake = fakeServer({ [TALKS]: JSON.stringify([talk('talk', ...said)]) });
     const [computer, tablet] = [browser(), browser()];
-    const devices = Object.entries({ computer, tablet, 'second tab': computer }).map(([name, storage]) => {
-      return {
-        key: `ostrel_plugin_${name.replace(' ', '_')}`,
-        storage,
-        page: openPage(fake, storage),
-        last: null as string | null,
-      };
-    });
+    const devices = [];
+    for (const [name, storage] of Object.entries({ computer, tablet, second_tab: computer })) {
+      const page = await openPage(fake, storage);
+      devices.push({ key: `ostrel_plugin_${name}`, storage, page, last: null as string | null });
+    }
     for (let step = 0; step < 40; step++) {
       for (const device of devices) {
         if (chance(0.5)) {
@@ -441,17 +454,28 @@ test('after any run of bad luck all pages and the server agree, every message is
         }
         if (chance(0.2)) device.page.store.setItem(SHARED, `${device.key} ${step}`);
         if (chance(0.2)) {
-          const talks = JSON.parse(device.page.store.getItem(TALKS)!);
-          talks[0].messages.push({ id: `${device.key} ${step}` });
-          device.page.store.setItem(TALKS, JSON.stringify(talks));
-          said.push(`${device.key} ${step}`);
+          // Plug-ins write whole values, the page writes what it has of each history.
+          const { store, parts } = device.page;
+          const isPlugin = chance(0.3);
+          const talks = JSON.parse((isPlugin ? store.getItem(TALKS) : parts.read(TALKS))!);
+          const { messages } = talks[0];
+          if (chance(0.3) && messages.length > 0) {
+            said.delete(messages.splice(chance(0.5) ? 0 : -1, 1)[0].id);
+          } else {
+            messages.push({ id: `${device.key} ${step}` });
+            said.add(`${device.key} ${step}`);
+          }
+          if (isPlugin) store.setItem(TALKS, JSON.stringify(talks));
+          else parts.write(TALKS, talks);
         }
+        if (chance(0.05)) void device.page.fillUp();
+        if (chance(0.05)) void device.page.parts.loadHistory(`${TALKS}/talk/messages`);
         if (chance(0.1) && fake.server.up) device.page.reconnect();
         if (chance(0.12) && fake.server.up) {
           device.page.close();
           // What was on the road arrives before the next page has loaded.
           await vi.advanceTimersByTimeAsync(500);
-          device.page = openPage(fake, device.storage);
+          device.page = await openPage(fake, device.storage);
         }
       }
       if (chance(0.15)) fake.server.up = !fake.server.up;
@@ -462,8 +486,10 @@ test('after any run of bad luck all pages and the server agree, every message is
     Object.assign(fake.server, { up: true, losesAnswers: false, latency: 5 });
     for (const { page } of devices) page.reconnect();
     await settle();
-    const stored: { messages: { id: string }[] }[] = JSON.parse(fake.server.data[TALKS]!);
-    expect([seed, stored[0]!.messages.map(({ id }) => id).toSorted()]).toEqual([seed, said.toSorted()]);
+    const stored: string[] = JSON.parse(fake.server.data[TALKS]!)[0].messages.map(({ id }: { id: string }) => id);
+    expect([seed, stored.toSorted()]).toEqual([seed, [...said].toSorted()]);
+    const old = NINE.filter((id) => said.has(id));
+    expect([seed, stored.slice(0, old.length)]).toEqual([seed, old]);
     for (const { page, key, last } of devices) {
       expect([seed, page.store.snapshot()]).toEqual([seed, fake.server.data]);
       expect([seed, page.store.getItem(key)]).toEqual([seed, last]);

@@ -1,8 +1,9 @@
-import { changesTo, changesToText, NEVER_THERE, partAbove, valueKeyOf } from '../../../common/parts.ts';
-import type { StoreMessage, StorePatch } from '../../../common/protocol.ts';
+import { changesTo, changesToText, NEVER_THERE, partAbove, partsIn, valueKeyOf } from '../../../common/parts.ts';
+import type { PartTree, StoreMessage, StorePatch } from '../../../common/protocol.ts';
 import { port } from '../../base/port.ts';
 import type { LoadedStore, StoreBackend } from './backend.ts';
 import { createCopy } from './copy.ts';
+import { createHistories } from './histories.ts';
 import { DATA_KEYS, isDataKey } from './keys.ts';
 import { createLocalMembers, type LocalStore } from './local.ts';
 import { createOutbox } from './outbox.ts';
@@ -12,21 +13,17 @@ const RETRY_DELAYS_MS = [2000, 5000, 10_000];
 
 export type RemoteChange = (keys: string[], patch: StorePatch) => void;
 
-/** What the store is built on; the page gives its own, tests give theirs. */
 export interface StoreNeeds {
   clientId: string;
   backend: StoreBackend;
   storage: LocalStore;
-  /** Starts listening for changes made elsewhere. */
+  /** Opens the live stream of what other pages write. */
   listen(connected: () => void, received: (message: StoreMessage) => void, cutOff: () => void): void;
-  /** Tells the page that a change was not saved. */
+  /** Tells the user that a change was not saved. */
   saveFailed(detail: { code: string; message: string }): void;
 }
 
-/**
- * The one road by which values are kept: texts under fixed keys, read without waiting from a
- * full copy, written behind to the server, which is their authority.
- */
+/** Texts under fixed keys: read from a copy in memory, written behind to the server. See README.md. */
 export function createStore({ clientId, backend, storage, listen, saveFailed }: StoreNeeds) {
   const staging = createStaging(storage);
   const outbox = createOutbox(backend, staging, clientId, {
@@ -38,132 +35,119 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
     loadFirst: () => void refresh(),
     basesOf: (part, text) => copy.basesOf(part, text),
   });
-  const copy = createCopy(outbox.held);
+  const copy = createCopy(outbox.dirty);
+  const histories = createHistories(backend, copy);
   const partsChanged = port<[parts: string[]]>('[Store] 变更回调出错');
   const remoteChange = port<Parameters<RemoteChange>>('[Store] 变更回调出错');
   const memoryChange = port<[]>('[Store] 记忆刷新出错');
 
   let booted: Promise<void> | undefined;
+  let isStarted = false;
   let failedStart = false;
-  /** How often damage had cost the server data when this page loaded it. */
+  /** How often damage had cost the server data when this page last loaded. */
   let knownDamage: number | undefined;
   let listening = false;
-  /** Beginnings that were asked for and weren't there. */
-  const missed = new Set<string>();
-  /** By value, the parts that it had when it was read without them. */
-  const givenInPart = new Map<string, ReadonlySet<string>>();
-  let fillsUp: 'later' | 'now' | 'again' = 'later';
+  /** By value that a plug-in has read without its earlier messages: the parts that it has seen. */
+  const seenInPart = new Map<string, ReadonlySet<string>>();
 
   function announce(changed: string[]) {
     if (changed.length === 0) return;
     const keys = [...new Set(changed.map(valueKeyOf))];
     console.log(`[Store] 收到其它设备的改动：${keys.length} 项`);
     partsChanged.call(changed);
-    // Putting a long list together takes a while, and hardly anybody asks for it.
+    // Lazy: few listeners read the texts, and those of long lists take a while to put together.
     const patch: StorePatch = {};
     for (const key of keys) Object.defineProperty(patch, key, { enumerable: true, get: () => store.getItem(key) });
     remoteChange.call(keys, patch);
   }
 
-  /** Lays what was loaded and what the server has yet to see over the copy; returns the parts that changed. */
-  function absorb(loaded: LoadedStore): string[] {
-    knownDamage = loaded.damage;
-    if (loaded.whole) fillFromBlind(loaded.data);
-    const isOurs = outbox.held();
-    const unsent = Object.fromEntries(Object.entries(staging.patch()).filter(([part]) => !isOurs(part)));
-    return copy.takeSnapshot(loaded, unsent);
+  async function start() {
+    const loaded = await backend.load({ parts: 0 });
+    if (!isStarted) startFrom(loaded);
   }
 
-  /** Changes made before any load succeeded may rest on defaults: they add what is missing and replace nothing. */
-  function fillFromBlind(data: StorePatch) {
-    // What an earlier page could not deliver is on its way there.
-    const known = { ...data, ...staging.patch() };
-    const earlier = additionsTo(known, staging.blind());
+  /** A plug-in that uses the store during the first load gets values all the same. */
+  function startNow() {
+    if (booted && !isStarted) startFrom(backend.loadNow({ parts: 0 }));
+  }
+
+  function startFrom(loaded: LoadedStore | null) {
+    isStarted = true;
+    if (loaded) {
+      absorb(loaded);
+      outbox.open();
+    } else {
+      failedStart = true;
+      retryLater(RETRY_DELAYS_MS);
+    }
+  }
+
+  /** Lays what was loaded, and over it what is staged, over the copy; returns the parts that changed. */
+  function absorb(loaded: LoadedStore): string[] {
+    knownDamage = loaded.damage;
+    if (loaded.whole) mergeBlind(loaded.parts);
+    const isDirty = outbox.dirty();
+    const staged = Object.entries(staging.patch()).filter(([part]) => !isDirty(part));
+    return copy.takeSnapshot(loaded, Object.fromEntries(staged));
+  }
+
+  /** Blind changes may rest on defaults, so they only add what the server lacks. */
+  function mergeBlind(tree: PartTree) {
+    const earlier = staging.blind();
+    const held = failedStart && !outbox.isOpen() ? outbox.withdraw() : {};
+    if (Object.keys(earlier).length + Object.keys(held).length === 0) return;
+    // What an earlier page has staged is on its way to the server.
+    const known = { ...Object.fromEntries(partsIn(tree)), ...staging.patch() };
+    const added = additionsTo(known, earlier);
     staging.setBlind({});
-    staging.stage(earlier, copy.basesOf);
-    if (outbox.isOpen() || !failedStart) return;
-    const held = outbox.withdraw();
-    const kept = additionsTo({ ...known, ...earlier }, held);
+    staging.stage(added, copy.basesOf);
+    const kept = additionsTo({ ...known, ...added }, held);
     staging.stage(kept, copy.basesOf);
     const dropped = Object.keys(held).length - Object.keys(kept).length;
     if (dropped > 0) console.warn(`[Store] 服务恢复后丢弃了 ${dropped} 项空缓存期间的本页改动`);
   }
 
   /**
-   * Loads in the background and tells the listeners what changed. Completes with whether the
-   * server answered. Every call loads anew: an answer that was asked for before a connection
+   * Loads in the background and tells the listeners what changed. Completes with whether the server
+   * answered. Concurrent calls don't share an answer: one that was asked for before the live stream
    * stood may lack what was written in between.
    */
   async function refresh(): Promise<boolean> {
+    await booted;
     const since = copy.revision();
-    let loaded = await backend.load({ since });
+    let loaded = await backend.load({ parts: since });
     const known = knownDamage ?? loaded?.damage ?? 0;
     const isDamaged = loaded !== null && loaded.damage > known;
-    // A server that has gone back in time holds restored data, and that is the truth now.
+    // A lower revision or less damage: a backup was restored, and that is the truth now.
     if (loaded && (loaded.damage !== known || loaded.rev < since)) {
-      // Before the question, so that what others write meanwhile counts.
+      // Before the request, so that what others write meanwhile counts.
       copy.forgetRevisions();
-      loaded = await backend.load({ since: 0 });
+      loaded = await backend.load({ parts: 0 });
     }
-    if (!loaded || !(await loadRests(loaded))) return false;
-    if (isDamaged) giveBack(loaded.data);
+    // Next to histories that the page has, the ends alone don't tell what was deleted.
+    if (!loaded || (outbox.isOpen() && !(await histories.completeSnapshot(loaded)))) return false;
+    if (isDamaged) giveBack(loaded.parts);
     const changed = absorb(loaded);
     if (outbox.isOpen()) outbox.replay();
     else outbox.open();
     announce(changed);
-    if (fillsUp === 'again') void fillUp();
+    histories.resume();
     return true;
   }
 
   /** Sends what damage has cost the server and this page still has, unless it was deleted meanwhile. */
-  function giveBack(data: StorePatch) {
-    staging.stage(Object.fromEntries(copy.missingIn(data).map((part) => [part, copy.parts.get(part)!])), () => [
-      NEVER_THERE,
-    ]);
+  function giveBack(tree: PartTree) {
+    const lost = copy.missingIn(tree).map((part) => [part, copy.parts.get(part)!]);
+    staging.stage(Object.fromEntries(lost), () => [NEVER_THERE]);
   }
 
-  /** A page that has read its lists needs them whole. */
-  async function loadRests({ data, cut }: LoadedStore): Promise<boolean> {
-    for (const list of cut.splice(0)) {
-      const rest = await backend.load({ below: list });
-      if (!rest) return false;
-      Object.assign(data, rest.data);
-    }
-    return true;
-  }
-
-  /** Gets the beginnings of long lists while nobody waits for them, so that they are there without the server, too. */
-  async function fillUp() {
-    if (fillsUp === 'now') return;
-    fillsUp = 'now';
-    for (const list of copy.cut) {
-      const rest = await backend.load({ below: list });
-      if (!rest) break;
-      takeRest(list, rest.data);
-    }
-    fillsUp = 'again';
-  }
-
-  function takeRest(list: string, data: StorePatch) {
-    const came = copy.cut.has(list) ? copy.takeRest(list, data) : [];
-    // Whoever took the end for the whole would delete the beginning with their next save.
-    if (missed.delete(list)) partsChanged.call(came);
-  }
-
-  /** For whoever needs all of a list now. Without the server they have to do with its end. */
-  function complete(list: string) {
-    if (!copy.cut.has(list)) return;
-    const rest = backend.loadNow({ below: list });
-    if (rest) takeRest(list, rest.data);
-    else missed.add(list);
-  }
-
-  /** The same for a value. What is given without its beginnings is noted, with what it holds. */
+  /** Makes a value whole for a plug-in. Without the server, notes how much of it the plug-in gets to see. */
   function completeValue(key: string) {
-    const isInside = (part: string) => valueKeyOf(part) === key;
-    for (const list of copy.cut) if (isInside(list)) complete(list);
-    if ([...copy.cut].some(isInside)) givenInPart.set(key, new Set([...copy.parts.keys()].filter(isInside)));
-    else givenInPart.delete(key);
+    startNow();
+    if (histories.isMissingIn(key)) histories.completeNow();
+    if (histories.isMissingIn(key))
+      seenInPart.set(key, new Set([...copy.parts.keys()].filter((part) => valueKeyOf(part) === key)));
+    else seenInPart.delete(key);
   }
 
   function retryLater([delay, ...later]: readonly number[]) {
@@ -187,24 +171,10 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
 
   const store = {
     /**
-     * Fills the copy, once for all callers; the page waits for the answer, so that whoever
-     * comes after can read at once. Never fails: without a server the copy stays empty and
-     * writes are held until a later load has succeeded.
+     * Fills the copy, once for all callers. Never rejects: without a server the copy stays empty,
+     * and writes are held until a later load has succeeded.
      */
-    bootstrap(): Promise<void> {
-      if (!booted) {
-        booted = Promise.resolve();
-        const loaded = backend.loadNow({ since: 0 });
-        if (loaded) {
-          absorb(loaded);
-          outbox.open();
-        } else {
-          failedStart = true;
-          retryLater(RETRY_DELAYS_MS);
-        }
-      }
-      return booted;
-    },
+    bootstrap: (): Promise<void> => (booted ??= start()),
     isBooted: () => booted !== undefined,
 
     getItem(key: string): string | null {
@@ -213,15 +183,16 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
     },
     setItem(key: string, value: unknown) {
       const text = String(value);
-      const given = givenInPart.get(key);
-      if (!given) completeValue(key);
-      // Nobody deletes what they haven't seen.
+      const seen = seenInPart.get(key);
+      if (!seen) completeValue(key);
+      // A plug-in that was given a part of the value deletes nothing outside it.
       const changes = Object.entries(changesToText(copy.parts, key, text)).filter(
-        ([part, to]) => to !== null || !given || given.has(part),
+        ([part, to]) => to !== null || !seen || seen.has(part),
       );
-      write(Object.fromEntries(changes), key, given ? undefined : text);
+      write(Object.fromEntries(changes), key, seen ? undefined : text);
     },
     removeItem(key: string) {
+      startNow();
       write(changesToText(copy.parts, key, null), key);
     },
 
@@ -241,6 +212,7 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
 
     clientId: () => clientId,
     snapshot(): Record<string, string> {
+      startNow();
       const keys = [...copy.parts.keys()].filter((part) => !partAbove(part));
       return Object.fromEntries(keys.map((key) => [key, store.getItem(key) as string]));
     },
@@ -249,7 +221,7 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
 
     ...createLocalMembers(storage),
 
-    /** Sends waiting changes without waiting for the window to end. */
+    /** Sends pending changes without waiting for the window to end. */
     _flush: outbox.flush,
     /** One load now, if none has succeeded yet; completes with whether this one did. */
     _loadRetryNow: async (): Promise<boolean> => !outbox.isOpen() && refresh(),
@@ -257,29 +229,37 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
 
   return {
     store,
-    /** The same values in parts, for whoever keeps thousands of records. */
+    /** The same values in parts, for lists of thousands of records. Reading them never does I/O. */
     parts: {
       /** The JSON of a part, except what `leaveOut` names; null when there is none. */
       read: (part: string, leaveOut?: string) => copy.parts.read(part, leaveOut),
-      /** The parts right below, in order; of a long list maybe only the last. */
+      /** The parts right below, in order; of a long history maybe only the last. */
       below: (part: string) => copy.parts.below(part),
-      complete,
       /** Writes what differs. `json` writes out what isn't taken apart. */
       write(part: string, value: unknown, json?: (value: any) => string) {
         const patch = changesTo(copy.parts, part, value, json);
         if (Object.keys(patch).length > 0) write(patch, valueKeyOf(part));
       },
+      /** Completes when all of a history is here, or when the server doesn't answer. */
+      loadHistory: histories.load,
+      /** The earlier messages of these histories have come. */
+      historiesArrived: histories.arrived,
       /** Another page has changed these parts. */
       changed: partsChanged,
     },
     /** The persona's memory has changed elsewhere, or may have while the page was cut off. */
     memoryChange,
-    fillUp,
-    /** To be called when the person comes back: while a device sleeps, its live stream can die without a word. */
+    fillUp: histories.fillUp,
+    /** Makes the whole copy complete, in one blocking request: for plug-ins, which read records without waiting. */
+    completeNow() {
+      startNow();
+      histories.completeNow();
+    },
+    /** To be called when the page is shown again: while a device sleeps, its live stream can end without an event. */
     catchUp() {
       if (outbox.isOpen()) void refresh();
     },
-    /** To be called while the page goes away. */
+    /** To be called while the page is being closed. */
     leave() {
       if (outbox.isOpen()) return outbox.leave();
       const held = outbox.withdraw();
