@@ -1,15 +1,15 @@
 /**
- * How values that grow for years are kept and sent: in parts, so that a change costs as much as
- * what changed, and two pages that change different records don't get in each other's way.
+ * Long values are kept and sent in parts, so that a change costs as much as what changed, and pages
+ * that change different records don't overwrite each other.
  *
- * Records stand apart by their members, and lists of records by the records' ids, as deep as
- * `LEVELS` says: `ostrel_open_conversations/<id>/messages/<id>`. The text of a part is JSON. `{}`
- * and `[]` stand for what lies below. Before the text of a list's record stands its place in the list.
+ * A record has a part for each member, a list of records one for each id, as deep as `LEVELS` says:
+ * `ostrel_open_conversations/<id>/messages/<id>`. The text of a part is JSON, `{}` and `[]` where
+ * there are parts below. The text of a record in a list begins with its place, a number.
  */
 import { isRecord } from './json.ts';
 import type { PartTree, StorePatch } from './protocol.ts';
 
-/** How deep each value is taken apart; any other stays whole. */
+/** How many levels of each value are taken apart. Values that aren't listed stay whole. */
 const LEVELS: Readonly<Record<string, number>> = {
   ostrel_open_conversations: 3,
   ostrel_open_character_cards: 2,
@@ -36,11 +36,11 @@ export function valueKeyOf(part: string): string {
   return Object.hasOwn(LEVELS, key) ? key : part;
 }
 
-/** Whether a text is a whole value that belongs in parts. Older pages kept such back. */
+/** Whether a text is a whole value that belongs in parts. Older versions staged such values. */
 export const isWhole = (part: string, text: string | null) =>
   Object.hasOwn(LEVELS, part) && text !== null && !/^(\[\]|\{\})$/.test(text);
 
-/** The part that this one lies in; empty for a whole value. */
+/** The part above this one; '' for a value. */
 export const partAbove = (part: string) =>
   part.includes('/') && valueKeyOf(part) !== part ? part.slice(0, part.lastIndexOf('/')) : '';
 
@@ -59,16 +59,16 @@ export function partsIn(tree: PartTree): Map<string, string | null> {
   return parts;
 }
 
-/** Where the record of a list stands. */
+/** The place of a record in its list. */
 const placeOf = (text: string) => Number.parseFloat(text);
 
-/** No JSON has a space behind a leading number. */
+/** The text without its place. In JSON itself, no leading number is followed by a space. */
 const jsonOf = (text: string) => (/^-?\d/.test(text) ? text.slice(text.indexOf(' ') + 1) : text);
 
 /** The fingerprint of a part that has never been there. */
 export const NEVER_THERE = '-';
 
-/** Tells texts apart, and is short enough to be kept. */
+/** A short hash that tells texts apart. */
 export function fingerprint(text: string | null): string {
   if (text === null) return '';
   let [a, b] = [0x9e3779b9, 0x85ebca6b];
@@ -81,7 +81,7 @@ export function fingerprint(text: string | null): string {
 
 const NONE: readonly string[] = [];
 
-/** Values in parts. */
+/** Values in parts, in memory. */
 export class Parts {
   readonly #texts = new Map<string, string>();
   readonly #below = new Map<string, Set<string>>();
@@ -95,7 +95,7 @@ export class Parts {
     return this.#texts.get(part);
   }
 
-  /** Fills a store that is empty, a fifth of the time that single parts take. What lies nowhere is left out. */
+  /** Fills empty `Parts`, in a third of the time that single ones take. Skips what has no part above. */
   fill(tree: PartTree) {
     for (const above in tree) {
       if (above && !this.#texts.has(above)) continue;
@@ -107,7 +107,7 @@ export class Parts {
     }
   }
 
-  /** Null removes the part with all that lies below. Returns whether anything changed. */
+  /** Null removes the part and all below it. Returns whether anything changed. */
   put(part: string, text: string | null): boolean {
     const above = partAbove(part);
     if (text === null) {
@@ -123,7 +123,7 @@ export class Parts {
     return true;
   }
 
-  /** Most parts come last or stay where they are. Only others cost a new look at the whole list. */
+  /** Keeps the cached order of a list when a record is appended or keeps its place, else drops it. */
   #putInOrder(part: string, above: string, text: string, known: string | undefined) {
     const siblings = this.#below.get(above) ?? new Set();
     this.#below.set(above, siblings.add(part));
@@ -134,7 +134,7 @@ export class Parts {
     else this.#inOrder.delete(above);
   }
 
-  /** The parts right below, in the order of their list. */
+  /** The parts directly below, in the order of their list. */
   below(part: string): readonly string[] {
     const known = this.#inOrder.get(part);
     if (known) return known;
@@ -149,7 +149,7 @@ export class Parts {
     return parts;
   }
 
-  /** What a part says with all that lies below, except what `leaveOut` names. */
+  /** The JSON of a part with all below it, except the member `leaveOut`. */
   read(part: string, leaveOut?: string): string | null {
     const text = this.#texts.get(part);
     if (text === undefined) return null;
@@ -172,24 +172,24 @@ export class Parts {
   keys = () => this.#texts.keys();
 }
 
-/** What has to change so that `key` says `text`. */
+/** The patch after which the value under `key` is `text`. */
 export function changesToText(parts: Parts, key: string, text: string | null): StorePatch {
-  // Also what is not known here may be there.
+  // The server may have it even if this page doesn't.
   if (text === null) return { [key]: null, ...removalBelow(parts, key) };
   if (!(LEVELS[key]! > 0)) return parts.get(key) === text ? {} : { [key]: text };
   try {
     const value: unknown = JSON.parse(text);
-    // Only what would read the same again is taken apart.
+    // Values must read back to the letter, so other spellings of JSON stay whole.
     if (JSON.stringify(value) === text) return changesTo(parts, key, value);
   } catch {
-    // It stays whole, as it is.
+    // No JSON: it stays whole.
   }
   return { ...removalBelow(parts, key), ...(parts.get(key) !== text && { [key]: text }) };
 }
 
 /**
- * What has to change so that `part` says `value`. Members behind a getter were never read, so they
- * are as they were. `json` writes out what isn't taken apart further.
+ * The patch after which `part` is `value`. A member behind a getter hasn't been decoded yet, so it
+ * hasn't changed. `json` writes what isn't taken apart further.
  */
 export function changesTo(
   parts: Parts,
@@ -203,7 +203,7 @@ export function changesTo(
 
   function write(at: string, it: unknown, levels: number, place: string) {
     const below = parts.below(at);
-    // Nearly always, a long list is as it was except for its end.
+    // Fast path: long lists mostly change at their end.
     const kept = levels === 1 && Array.isArray(it) ? countKept(parts, below, it, json) : 0;
     const gone = new Set(kept > 0 ? below.slice(kept) : below);
     const records =
@@ -233,7 +233,7 @@ export function changesTo(
   }
 }
 
-/** How many records at the beginning of a list stand where they stood and say what they said. */
+/** How many records at the beginning of a list are unchanged. */
 function countKept(
   parts: Parts,
   below: readonly string[],
@@ -251,8 +251,8 @@ function countKept(
 }
 
 /**
- * Ids don't come back, names of members do, perhaps before the server has heard that they were
- * gone. So each member below is removed by name.
+ * A record of a list takes everything below with it, since its id isn't used again. Members may be
+ * written again before the server has seen the removal, so each is removed by its own key.
  */
 function removal(parts: Parts, part: string): StorePatch {
   if (parts.get(part) === undefined) return {};
@@ -264,11 +264,11 @@ function removalBelow(parts: Parts, part: string): StorePatch {
   return joined(parts.below(part).map((inner) => removal(parts, inner)));
 }
 
-/** Several patches as one. There may be more of them than a call takes arguments. */
+/** Several patches as one. Not by `Object.assign(...patches)`: there may be more than a call takes arguments. */
 export const joined = (patches: readonly StorePatch[]): StorePatch =>
   Object.fromEntries(patches.flatMap(Object.entries<string | null>));
 
-/** Records keep the places they have, as long as their order allows it. */
+/** Places for records in this order. As many as possible keep the place that they have. */
 function placesFor(parts: Parts, list: string, keys: readonly string[], before: string | undefined): number[] {
   const known = keys.map((key) => placeOf(parts.get(key) ?? ''));
   if (before === undefined && known.every(Number.isNaN)) {
@@ -294,17 +294,14 @@ function placesFor(parts: Parts, list: string, keys: readonly string[], before: 
   });
 }
 
-/**
- * What is added at an end stands by the clock there, so that what two devices have added without
- * hearing of each other comes in the order in which it happened.
- */
+/** At the ends of a list, places are times: what two devices append while offline is merged in the order in which it happened. */
 function placeBetween(last: number, next: number): number {
   if (Number.isNaN(last)) return Number.isNaN(next) ? 0 : Math.min(next - 1, -Date.now());
   const middle = (last + next) / 2;
   return middle > last && middle < next ? middle : Math.max(last + 1, Date.now());
 }
 
-/** The records of a list from one on by their ids; null when it is none, or when an id is missing or not unique. */
+/** By id, the records of a list from an index on. Null when it is no list, or an id is missing or not unique. */
 function recordsById(value: unknown, from: number, isTaken: (id: string) => boolean): Map<string, object> | null {
   if (!Array.isArray(value)) return null;
   const records = new Map<string, object>();

@@ -2,12 +2,12 @@ import { Store } from './store/index.ts';
 
 const reactions: { keys: readonly string[]; react: () => void }[] = [];
 
-/** Registers what to read again when another device has changed one of these keys. */
+/** Registers a reaction to changes of these keys by another device. */
 export function whenChangedElsewhere(keys: readonly string[], react: () => void) {
   reactions.push({ keys, react });
 }
 
-/** Keeps this page equal to what the person does on other devices. */
+/** Follows what the user changes on other devices. */
 export function startMultiDeviceSync() {
   Store.subscribeRemote((changed) => {
     for (const { keys, react } of reactions) {

@@ -83,7 +83,7 @@ export function lastMessage(conversation: Conversation): ChatMessage | undefined
 
 const TEXTS = ['title', 'botName', 'botAvatar', 'worldSetting', 'characterPrompt'] as const;
 
-/** Everybody may rely on texts where a text belongs. */
+/** Older versions and plug-ins may have stored other types. All code may rely on texts here. */
 export function inTodaysForm(conversation: Conversation): Conversation {
   const wrong = TEXTS.filter((name) => !['string', 'undefined'].includes(typeof conversation[name]));
   const { providerId, model } = conversation.modelPair ?? {};
@@ -98,7 +98,7 @@ export function inTodaysForm(conversation: Conversation): Conversation {
 
 const textOf = (value: unknown) => (typeof value === 'object' ? '' : String(value));
 
-/** Whatever was stored, everybody may rely on a list of messages with ids and texts. */
+/** Makes a list of messages, each with an id and a text, of whatever was stored. */
 export function messagesFrom(stored: unknown, conversationId: string): ChatMessage[] {
   const messages = Array.isArray(stored) ? stored.filter(isRecord) : [];
   for (const message of messages) {
@@ -108,7 +108,7 @@ export function messagesFrom(stored: unknown, conversationId: string): ChatMessa
   return withOwnIds(messages as ChatMessage[], conversationId);
 }
 
-/** The same ids at each start, since others may refer to them. */
+/** Replaces missing and repeated ids, at each start by the same ones: favourites refer to them. */
 export function withOwnIds<T extends { id: string }>(records: T[], prefix: string): T[] {
   const known = new Set(records.map(({ id }) => id));
   const taken = new Set<string>();
@@ -125,8 +125,8 @@ export function withOwnIds<T extends { id: string }>(records: T[], prefix: strin
 }
 
 /**
- * The conversations as they are stored. What is known stays the same object, since a turn may be
- * at work on it; of it only what `changed` names is read again, or everything.
+ * The conversations as they are stored. Known ones stay the same objects, since a running turn holds
+ * them. `changed` names the parts to read again; without it, all are.
  */
 export function readConversations(known: readonly Conversation[], changed?: readonly string[]): Conversation[] {
   const touched = changed && new Set(changed.flatMap((part) => [part, part.split('/').slice(0, 2).join('/')]));
@@ -141,7 +141,7 @@ export function readConversations(known: readonly Conversation[], changed?: read
   });
 }
 
-/** One that can't be read shows what is left of it: a message that is missing here would be deleted with the next save. */
+/** A damaged message shows its raw text: left out, it would be deleted with the next save. */
 function readMessage(part: string): ChatMessage {
   const stored = readPart(part);
   const message = isRecord(stored) ? stored : { role: 'ai', text: parts.read(part) };

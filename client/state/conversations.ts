@@ -24,7 +24,7 @@ export function saveConversations() {
   changes.conversations.call();
 }
 
-/** The picture in full size lives as long as its turn. */
+/** Pictures in full size are kept only for the running turn. */
 const withoutRequestImage = (value: Partial<ChatMessage> | null) =>
   JSON.stringify(value?.imageRequestDataUrl ? { ...value, imageRequestDataUrl: undefined } : value);
 
@@ -47,13 +47,13 @@ export function loadConversations() {
   changes.conversations.call();
 }
 
-/** `changed` names the parts that have changed, if only those have to be read. */
+/** `changed` names the parts to read again; without it, all are. */
 function readList(changed?: string[]) {
   const isApart = parts.below(CONVERSATIONS_KEY).length > 0;
   state.conversations = isApart ? readConversations(state.conversations, changed) : readWholeList();
 }
 
-/** One that can't be taken apart, from an older version or another hand. What can't be read leaves the list in memory as it is. */
+/** For a list that isn't kept in parts, since its records lack ids. An unreadable one leaves the list in memory as it is. */
 function readWholeList(): Conversation[] {
   const stored = readStored(CONVERSATIONS_KEY, Array.isArray, { absent: [], unreadable: null });
   if (!stored) return state.conversations;

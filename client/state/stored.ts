@@ -1,4 +1,4 @@
-/** How the person's records lie in the store: one JSON text under each key. */
+/** Reads and writes the user's records, each a JSON text under its key of the store. */
 import { Store } from '../platform/store/index.ts';
 
 /**

@@ -7,7 +7,7 @@ type Child = [name: string, value: string];
 
 export type PartRows = ReturnType<typeof openRows>;
 
-/** The parts of all values in their table. Each row bears the number of the newest write that pages have to hear of. */
+/** The table of all parts. A row's `rev` is the revision of the last write that pages must hear of. */
 export function openRows(database: DatabaseSync) {
   /** Rows as arrays are three times as fast as rows as objects. */
   const asArrays = (sql: string) => {
@@ -44,7 +44,7 @@ export function openRows(database: DatabaseSync) {
   return {
     revision: () => Number(newest.get()?.rev ?? 0),
     all: () => (all.all() as unknown as Row[]).map(entryOf),
-    /** What pages that know everything up to a revision have to hear; deletions as null. */
+    /** The parts written after a revision, null for tombstones. */
     newsSince(rev: number): PartTree {
       const parts: PartTree = {};
       // Without a prototype, since a name may also be `__proto__`.
@@ -73,20 +73,20 @@ export function openRows(database: DatabaseSync) {
       }
       return { parts, next: last };
     },
-    /** A part's text, null once it was deleted, and the write that it stems from. */
+    /** A part's text, null for a tombstone, and the save that wrote it. */
     find: (part: string) => one.get(...splitPart(part)) as { value: string | null; save: string } | undefined,
-    /** Null deletes the part with all that lies below. */
+    /** Null deletes the part and all below it. */
     put(part: string, text: string | null, save: string, rev: number) {
       if (text === null) clear.run({ part, rev });
       const [above, name] = splitPart(part);
       put.run({ above, name, text, save, rev });
     },
-    /** What stands is said once more. */
+    /** Tells pages of a part once more, unchanged. */
     repeat: (part: string, rev: number) => void repeat.run(rev, ...splitPart(part)),
-    /** The same for whatever was said last, if there is anything yet. */
+    /** The same for the part that was written last, if there is any. */
     repeatNewest: (rev: number) => void repeatNewest.run(rev),
-    /** Whoever slept since before `rev` reads everything anew. */
-    forgetDeleted: (rev: number) => void forget.run(rev),
+    /** Removes old tombstones. A page that was offline since before `rev` gets a full snapshot. */
+    dropTombstones: (rev: number) => void forget.run(rev),
   };
 }
 

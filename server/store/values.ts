@@ -19,8 +19,8 @@ import {
 import { transaction } from '../database.ts';
 import { openRows, type PartRows } from './rows.ts';
 
-/** So many writes back, pages that slept can still be told what was deleted. */
-const REMEMBERED_WRITES = 100_000;
+/** For so many revisions tombstones are kept. A page that was offline for longer gets a full snapshot. */
+const TOMBSTONE_REVISIONS = 100_000;
 
 /** Of each history a page gets so many messages at its start: enough to show what was said last. */
 const HISTORY_END = 2;
@@ -31,19 +31,19 @@ const OPEN_HISTORY_END = 40;
 export interface Written {
   /** 0 when there was nothing to change. */
   rev: number;
-  /** What stands now in the written parts. */
+  /** The written parts as they are now. */
   data: StorePatch;
-  /** That of it which was newer than the write. */
+  /** Those of them where something newer stands. */
   late: StorePatch;
 }
 
-/** A person's values, each write numbered. */
+/** All values. Each write makes a revision. */
 export interface Values {
   /** The values as texts, all or the named; null for one that doesn't exist. */
   texts(keys?: readonly string[]): StorePatch;
-  /** The number of the newest write, 0 before the first. */
+  /** 0 before the first write. */
   revision(): number;
-  /** How often the database was rescued. */
+  /** How often the database was damaged and rescued. */
   damage: number;
   /** What a page needs at its start: all parts, but of histories only the end. `cut` names those that have more. */
   outline(): { parts: PartTree; cut: string[] };
@@ -80,16 +80,16 @@ export function openValues(database: DatabaseSync): Values {
         (replaceable &&
           !replaceable.includes(fingerprint(standing)) &&
           (known || !replaceable.includes(NEVER_THERE))) ||
-        // Whatever is said in a deleted conversation is deleted with it.
+        // What is added to a deleted record is deleted with it.
         (above && typeof rows.find(above)?.value !== 'string');
       if (isLate) late[part] = standing;
-      // Other pages of the writer's browser may show what came too late.
+      // Other tabs of the writer's browser may show the staged text that came too late.
       if (known && (isLate || text === standing)) rows.repeat(part, rev);
       else if (!isLate) rows.put(part, text, save, rev);
     }
-    // The next write must not get the same number: a page that heard this one would think that it knows the next, too.
+    // Each write needs a revision of its own, or a page that heard this one would take the next for known.
     if (revision() < rev) rows.repeatNewest(rev);
-    rows.forgetDeleted(rev - REMEMBERED_WRITES);
+    rows.dropTombstones(rev - TOMBSTONE_REVISIONS);
     return { rev: revision(), data: { ...patch, ...late }, late };
   }
 
@@ -106,7 +106,7 @@ export function openValues(database: DatabaseSync): Values {
     outline: () => outlineOf(rows),
     history: (part) => ({ [part]: Object.fromEntries(rows.children(part)) }),
     historiesAfter: rows.historiesAfter,
-    since: (rev) => (rev < revision() - REMEMBERED_WRITES || rev > revision() ? null : rows.newsSince(rev)),
+    since: (rev) => (rev < revision() - TOMBSTONE_REVISIONS || rev > revision() ? null : rows.newsSince(rev)),
     write: ({ data, parts, save, bases }) =>
       transaction(database, () => {
         const changes = Object.entries(data).map(([key, text]) =>
