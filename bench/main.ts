@@ -7,6 +7,7 @@ import { readConfig } from '../server/config.ts';
 import { launchBrowser } from '../test/browser.ts';
 import { startFakeProvider } from '../test/fake-provider.ts';
 import { measureLongHistory } from './long-history.ts';
+import { measureManyConversations } from './many-conversations.ts';
 import { printRows } from './measure.ts';
 import { measureOpenConversation } from './open-conversation.ts';
 import { measurePageStart } from './page-start.ts';
@@ -30,6 +31,7 @@ try {
     await measureWrites(server.url, config.dataDir, 200_000),
     ...(await measureOpenConversation(browser, server.url, provider)),
     ...(await measureLongHistory(browser, provider)),
+    ...(await measureManyConversations(browser)),
   ]);
 } finally {
   await browser.close();

@@ -1,5 +1,5 @@
 import type { Browser } from 'playwright-core';
-import { revealed } from '../test/browser.ts';
+import { revealed, until } from '../test/browser.ts';
 import { serverProcess } from '../test/server-process.ts';
 import { middle, type Row } from './measure.ts';
 import { watchBlocks } from './watch-blocks.ts';
@@ -7,8 +7,9 @@ import { watchBlocks } from './watch-blocks.ts';
 const CONVERSATIONS = 2000;
 const MESSAGES_EACH = 50;
 const RUNS = 9;
-/** By then everything has been fetched, or the case has failed anyway. */
 const WATCHED_MS = 5000;
+/** After this long without a request, everything has come. */
+const QUIET_MS = 1000;
 
 const UNITS = {
   'page opened to page shown': 'ms',
@@ -48,12 +49,18 @@ async function measure(browser: Browser, conversations: number): Promise<number[
   for (let run = 0; run < RUNS; run++) {
     const page = await context.newPage();
     let requests = 0;
-    page.on('request', () => requests++);
+    let lastRequest = 0;
+    page.on('request', () => {
+      requests++;
+      lastRequest = Date.now();
+    });
     await page.goto('/');
     await revealed(page);
     const shownAfter = await page.evaluate(() => performance.now());
-    await page.waitForTimeout(WATCHED_MS - shownAfter);
-    runs.push([shownAfter, requests, await page.evaluate(() => window.watch.blocked)]);
+    await page.waitForTimeout(Math.max(0, WATCHED_MS - shownAfter));
+    const blocked = await page.evaluate(() => window.watch.blocked);
+    await until(() => Date.now() - lastRequest > QUIET_MS, 60_000);
+    runs.push([shownAfter, requests, blocked]);
     await page.close();
   }
   await context.close();
