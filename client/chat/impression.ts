@@ -3,6 +3,7 @@ import { cutText } from '../base/text.ts';
 import { getCurrentConversation, state } from '../state/app-state.ts';
 import { effectiveCardForConversation } from '../state/cards/binding.ts';
 import { getUserProfileName, MAX_IMPRESSION, saveUserProfile } from '../state/profile/index.ts';
+import { loadHistory } from '../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../state/records.ts';
 import { callChatAPI } from './call-chat.ts';
 import { NO_WORDS } from './prompt/dialogue.ts';
@@ -32,7 +33,8 @@ export async function requestUserImpression(): Promise<ImpressionResult> {
 
 async function writeImpression(): Promise<ImpressionResult> {
   const conversation = getCurrentConversation();
-  const dialogue = (conversation?.messages ?? []).filter((message) => !message.hidden).slice(-DIALOGUE_MESSAGES);
+  const messages = conversation ? await loadHistory(conversation) : [];
+  const dialogue = messages.filter((message) => !message.hidden).slice(-DIALOGUE_MESSAGES);
   const memories = memory.current?.formatMemoryForPrompt(DIARY_ENTRIES) ?? '';
   if (dialogue.length === 0 && !memories) return { ok: false, reason: 'empty' };
 
