@@ -7,6 +7,9 @@ import type { Copy } from './copy.ts';
 /** One request's share, some thousand messages. Decoding what has come blocks the page: some 20 ms for this much Chinese. */
 const PAGE_CHARACTERS = 600_000;
 
+/** The first moments of the page belong to what the user sees first. */
+const REST_MS = 300;
+
 /** So many parts are taken in one task, a few milliseconds' work. Only a longer history takes longer. */
 const SLICE = 2000;
 
@@ -32,11 +35,12 @@ export function createHistories(backend: StoreBackend, copy: Copy) {
     mayFill = true;
     if (isFilling) return;
     isFilling = true;
+    await later(REST_MS);
     while (copy.cut.size > 0) {
       const page = await backend.load({ after: cursor, limit: PAGE_CHARACTERS });
       if (!page) break;
       for (const slice of slicesOf(page.parts)) {
-        await nextTask();
+        await later();
         take(slice);
       }
       cursor = page.next ?? '';
@@ -48,7 +52,7 @@ export function createHistories(backend: StoreBackend, copy: Copy) {
 
   async function request(list: string) {
     const loaded = await backend.load({ history: list });
-    await nextTask();
+    await later();
     requests.delete(list);
     if (loaded) take(loaded.parts);
   }
@@ -112,4 +116,4 @@ function* slicesOf(tree: PartTree): Generator<PartTree> {
   yield slice;
 }
 
-const nextTask = () => new Promise((next) => setTimeout(next));
+const later = (ms = 0) => new Promise((wait) => setTimeout(wait, ms));
