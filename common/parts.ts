@@ -50,6 +50,7 @@ export function splitPart(part: string): [above: string, name: string] {
   return [above, above ? part.slice(above.length + 1) : part];
 }
 
+/** The parts of a tree by their keys. */
 export function partsIn(tree: PartTree): Map<string, string | null> {
   const parts = new Map<string, string | null>();
   for (const above in tree) {
