@@ -100,12 +100,13 @@ const textOf = (value: unknown) => (typeof value === 'object' ? '' : String(valu
 
 /** Makes a list of messages, each with an id and a text, of whatever was stored. */
 export function messagesFrom(stored: unknown, conversationId: string): ChatMessage[] {
-  const messages = Array.isArray(stored) ? stored.filter(isRecord) : [];
-  for (const message of messages) {
-    // Older versions called it `content`.
-    if (typeof message.text !== 'string') message.text = textOf(message.text ?? message.content ?? '');
-  }
-  return withOwnIds(messages as ChatMessage[], conversationId);
+  return withOwnIds(Array.isArray(stored) ? stored.filter(isRecord).map(withText) : [], conversationId);
+}
+
+/** Older versions called the text `content`. */
+function withText(message: Record<string, unknown>): ChatMessage {
+  if (typeof message.text !== 'string') message.text = textOf(message.text ?? message.content ?? '');
+  return message as unknown as ChatMessage;
 }
 
 /** Replaces missing and repeated ids, at each start by the same ones: favourites refer to them. */
@@ -144,8 +145,9 @@ export function readConversations(known: readonly Conversation[], changed?: read
 /** A damaged message shows its raw text: left out, it would be deleted with the next save. */
 function readMessage(part: string): ChatMessage {
   const stored = readPart(part);
-  const message = isRecord(stored) ? stored : { role: 'ai', text: parts.read(part) };
-  return messagesFrom([{ ...message, id: nameOf(part) }], '')[0]!;
+  const message: Record<string, unknown> = isRecord(stored) ? stored : { role: 'ai', text: parts.read(part) };
+  message.id = nameOf(part);
+  return withText(message);
 }
 
 function follow<T extends { id: string }>(

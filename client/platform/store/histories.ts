@@ -55,6 +55,8 @@ export function createHistories(backend: StoreBackend, copy: Copy) {
     await later();
     requests.delete(list);
     if (loaded) take(loaded.parts);
+    // The caller decodes the history next, which is long enough for a task of its own.
+    await later();
   }
 
   return {
