@@ -16,10 +16,7 @@ export const ROUTES = {
   changePassword: '/api/auth/change-password',
 } as const;
 
-/** The store key that names the open conversation. A page gets more of its history at the start. */
-export const OPEN_CONVERSATION_KEY = 'ostrel_open_current_conv';
-
-/** The writing page's name, so that the server doesn't send it its own change back. */
+/** Names the page that writes, so that the server leaves it out of the broadcast. */
 export const STORE_CLIENT_HEADER = 'X-Store-Client';
 
 /** Set by the relay on replies from the provider, to tell them from the relay's own error messages. */
@@ -27,6 +24,9 @@ export const RELAYED_HEADER = 'X-Relayed';
 
 /** Key to text; null deletes the key. */
 export type StorePatch = Record<string, string | null>;
+
+/** The store key that names the open conversation. A page gets more of its history at the start. */
+export const OPEN_CONVERSATION_KEY = 'ostrel_open_current_conv';
 
 /** What a patch in parts says, grouped by the part above, '' for values. It takes half the room when there are thousands. */
 export type PartTree = Record<string, Record<string, string | null>>;

@@ -1,4 +1,4 @@
-import type { DatabaseSync } from 'node:sqlite';
+import type { DatabaseSync, StatementSync } from 'node:sqlite';
 import { splitPart } from '../../common/parts.ts';
 import type { PartTree } from '../../common/protocol.ts';
 
@@ -7,27 +7,32 @@ type Child = [name: string, value: string];
 
 export type PartRows = ReturnType<typeof openRows>;
 
-/** The table of all parts. A row's `rev` is the revision of the last write that pages must hear of. */
+/** The parts of all values in their table. Each row bears the number of the newest write that pages have to hear of. */
 export function openRows(database: DatabaseSync) {
-  /** Rows as arrays are three times as fast as rows as objects. */
-  const asArrays = (sql: string) => {
-    const statement = database.prepare(sql);
-    statement.setReturnArrays(true);
-    return statement;
-  };
-  const find = (condition: string) => asArrays(`SELECT above, name, value FROM store_parts WHERE ${condition}`);
+  const find = (rest: string) => database.prepare(`SELECT above, name, value FROM store_parts WHERE ${rest}`);
   const inside = "value IS NOT NULL AND (above = :part OR above > :part || '/' AND above < :part || '0')";
 
-  const all = find('value IS NOT NULL');
-  const news = find('rev > ?');
-  const below = find(inside);
-  const children = asArrays('SELECT name, value FROM store_parts WHERE above = ? AND value IS NOT NULL');
+  /** Rows as arrays are three times as fast as rows as objects. */
+  function asArrays(statement: StatementSync) {
+    statement.setReturnArrays(true);
+    return statement;
+  }
+  const all = asArrays(find('value IS NOT NULL'));
+  const news = asArrays(find('rev > ?'));
+  const below = asArrays(find(inside));
+  const children = asArrays(
+    database.prepare('SELECT name, value FROM store_parts WHERE above = ? AND value IS NOT NULL'),
+  );
   const end = asArrays(
-    'SELECT name, value FROM store_parts WHERE above = ? AND value IS NOT NULL ORDER BY CAST(value AS REAL) DESC LIMIT ?',
+    database.prepare(`
+      SELECT name, value FROM store_parts WHERE above = ? AND value IS NOT NULL
+      ORDER BY CAST(value AS REAL) DESC LIMIT ?`),
   );
   // Only what lies in a record of a list has two names above it.
   const nextHistory = asArrays(
-    "SELECT above FROM store_parts WHERE above > ? AND above LIKE '%/%/%' AND value IS NOT NULL ORDER BY above LIMIT 1",
+    database.prepare(`
+      SELECT above FROM store_parts WHERE above > ? AND above LIKE '%/%/%' AND value IS NOT NULL
+      ORDER BY above LIMIT 1`),
   );
   const one = database.prepare('SELECT value, save FROM store_parts WHERE above = ? AND name = ?');
   const newest = database.prepare('SELECT max(rev) AS rev FROM store_parts');
