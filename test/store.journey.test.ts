@@ -77,7 +77,8 @@ describe.skipIf(!CHROMIUM)('the user’s data', () => {
     await page.reload();
     await until(async () => 'ostrel_open_tasks' in (await server.stored()));
     expect(await server.stored()).toMatchObject({
-      ostrel_open_settings: '{"mine":true}',
+      // The page may have completed them with today's defaults meanwhile.
+      ostrel_open_settings: expect.stringMatching(/^(?!.*"defaults").*"mine":true/),
       ostrel_open_tasks: '["new"]',
     });
   });
