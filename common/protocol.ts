@@ -16,7 +16,7 @@ export const ROUTES = {
   changePassword: '/api/auth/change-password',
 } as const;
 
-/** Names the page that writes, so that the server leaves it out of the broadcast. */
+/** The writing page's name, so that the server doesn't send it its own change back. */
 export const STORE_CLIENT_HEADER = 'X-Store-Client';
 
 /** Set by the relay on replies from the provider, to tell them from the relay's own error messages. */

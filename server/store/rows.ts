@@ -7,7 +7,7 @@ type Child = [name: string, value: string];
 
 export type PartRows = ReturnType<typeof openRows>;
 
-/** The parts of all values in their table. Each row bears the number of the newest write that pages have to hear of. */
+/** The table of all parts. A row's `rev` is the revision of the last write that pages must hear of. */
 export function openRows(database: DatabaseSync) {
   const find = (rest: string) => database.prepare(`SELECT above, name, value FROM store_parts WHERE ${rest}`);
   const inside = "value IS NOT NULL AND (above = :part OR above > :part || '/' AND above < :part || '0')";
