@@ -1,5 +1,7 @@
 /** One user message on its way to the persona's committed reply. */
+import { unlessStopped } from '../../base/unless-stopped.ts';
 import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
+import { loadHistory } from '../../state/conversation-records.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { agent } from '../services.ts';
@@ -30,6 +32,8 @@ export async function handleUserInput(
     const voice = configuredSpeech();
     const japanese = voice !== null && state.settings.ttsLang === 'japanese';
     const options = turnOptions(turn, conversation, japanese);
+    // Right after the start, the page may lack messages that belong into the prompt.
+    await unlessStopped(turn.signal, () => loadHistory(conversation));
     const text = await runAttempts(turn, options);
     // Without its conversation the reply must not act either.
     if (!findConversation(conversation.id)) return turn.settle('dropped');
