@@ -9,6 +9,9 @@ import type { ChatMessage, Conversation } from './records.ts';
 
 export const CONVERSATIONS_KEY = 'ostrel_open_conversations';
 
+/** So many messages are decoded in some 10 ms. */
+const SLICE = 4000;
+
 const partOf = (conversation: Conversation) => partKey(CONVERSATIONS_KEY, conversation.id);
 const messagesPart = (conversationPart: string) => partKey(conversationPart, 'messages');
 const readPart = (part: string, leaveOut?: string): unknown => parseJson(parts.read(part, leaveOut) ?? '');
@@ -30,11 +33,17 @@ function withLazyMessages(conversation: Conversation, list: string): Conversatio
     return messages;
   };
   return Object.defineProperty(conversation, 'messages', {
-    get: () => become(messagesFrom(readPart(list) ?? parts.below(list).map(readMessage), conversation.id)),
+    get: () => become(decodeMessages(list, conversation.id)),
     set: become,
     enumerable: true,
     configurable: true,
   });
+}
+
+function decodeMessages(list: string, conversationId: string): ChatMessage[] {
+  const apart = parts.below(list);
+  // A list whose messages lack ids is kept whole.
+  return apart.length > 0 ? apart.map(readMessage) : messagesFrom(readPart(list), conversationId);
 }
 
 const hasDecodedMessages = (conversation: Conversation) =>
@@ -51,8 +60,27 @@ export function historyEnd(conversation: Conversation, count: number): readonly 
 
 /** All messages. `conversation.messages` may only hold the last until this has completed. Without a server, completes with what there is. */
 export async function loadHistory(conversation: Conversation): Promise<ChatMessage[]> {
-  await parts.loadHistory(messagesPart(partOf(conversation)));
+  const list = messagesPart(partOf(conversation));
+  await parts.loadHistory(list);
+  if (!hasDecodedMessages(conversation) && parts.below(list).length > SLICE) await decodeInSlices(conversation, list);
   return conversation.messages;
+}
+
+/** Decodes a long history in several tasks, so that the page reacts in between. */
+async function decodeInSlices(conversation: Conversation, list: string) {
+  const decoded = new Map<string, { text: string | null; message: ChatMessage }>();
+  const all = parts.below(list);
+  for (let start = 0; start + SLICE < all.length; start += SLICE) {
+    for (const part of all.slice(start, start + SLICE))
+      decoded.set(part, { text: parts.read(part), message: readMessage(part) });
+    await new Promise((later) => setTimeout(later));
+    // Something has read the messages meanwhile, and perhaps changed them.
+    if (hasDecodedMessages(conversation)) return;
+  }
+  conversation.messages = parts.below(list).map((part) => {
+    const known = decoded.get(part);
+    return known && known.text === parts.read(part) ? known.message : readMessage(part);
+  });
 }
 
 /**

@@ -164,3 +164,18 @@ test('pictures in full size are never stored, and an unchanged list is not writt
   saveConversations();
   expect(written).toEqual([KEYS.conversations]);
 });
+
+test('a long history is decoded in several tasks, and takes in what changes meanwhile', async () => {
+  const ids = Array.from({ length: 9000 }, (_, at) => `m${at}`);
+  emptyStore({ [KEYS.conversations]: [conversation('long', ids)] });
+  loadConversations();
+  const [long] = state.conversations as [Conversation];
+  const whole = loadHistory(long);
+  await Promise.resolve();
+  const [first, , ...others] = conversation('long', ids).messages;
+  changeElsewhere(KEYS.conversations, [{ id: 'long', messages: [{ ...first, text: 'edited' }, ...others] }]);
+  const messages = await whole;
+  expect(messages).toHaveLength(8999);
+  expect(messages.slice(0, 2).map(({ text }) => text)).toEqual(['edited', 'm2']);
+  expect(long.messages).toBe(messages);
+});

@@ -22,7 +22,10 @@ import { openRows, type PartRows } from './rows.ts';
 /** For so many revisions tombstones are kept. A page that was offline for longer gets a full snapshot. */
 const TOMBSTONE_REVISIONS = 100_000;
 
-/** Of each history a page gets so many messages at its start: enough to show what was said last. */
+const CONVERSATIONS = 'ostrel_open_conversations';
+
+/** At its start a page gets the end of the first histories, as many as a list shows, to say what was said last. */
+const SHOWN_HISTORIES = 40;
 const HISTORY_END = 2;
 
 /** And of the open one: enough to fill a screen. */
@@ -120,25 +123,30 @@ export function openValues(database: DatabaseSync): Values {
 function outlineOf(rows: PartRows) {
   const parts: PartTree = {};
   const cut: string[] = [];
-  const open = partKey(partKey('ostrel_open_conversations', rows.find(OPEN_CONVERSATION_KEY)?.value ?? ''), 'messages');
+  const open = partKey(partKey(CONVERSATIONS, rows.find(OPEN_CONVERSATION_KEY)?.value ?? ''), 'messages');
 
   function take(above: string, children: readonly (readonly [name: string, text: string])[]) {
     parts[above] = Object.fromEntries(children);
-    for (const [name, text] of children) {
+    for (const [index, [name, text]] of children.entries()) {
       const isList = text === '[]';
       if (!isList && !text.endsWith('{}')) continue;
       const part = above ? `${above}/${name}` : name;
-      if (!isList || !partAbove(above)) {
-        take(part, rows.children(part));
-        continue;
-      }
-      // A list in a record of a list is a history.
-      const count = part === open ? OPEN_HISTORY_END : HISTORY_END;
-      const end = rows.end(part, count);
-      if (end.length === count) cut.push(part);
-      take(part, end);
+      if (isList && partAbove(above)) continue;
+      const below = rows.children(part);
+      take(part, isList ? inOrder(below) : below);
+      if (above === CONVERSATIONS && below.some(([name]) => name === 'messages')) takeEnd(`${part}/messages`, index);
     }
+  }
+  function takeEnd(history: string, index: number) {
+    const count = history === open ? OPEN_HISTORY_END : index < SHOWN_HISTORIES ? HISTORY_END : 0;
+    const end = count > 0 ? rows.end(history, count) : [];
+    if (end.length === count) cut.push(history);
+    if (end.length > 0) parts[history] = Object.fromEntries(end);
   }
   take('', rows.children(''));
   return { parts, cut };
 }
+
+/** The records of a list by their places, with which their texts begin. */
+const inOrder = (records: readonly (readonly [name: string, text: string])[]) =>
+  records.toSorted(([, one], [, other]) => Number.parseFloat(one) - Number.parseFloat(other));

@@ -87,6 +87,8 @@ function drawNextSlice() {
   requestAnimationFrame(() =>
     setTimeout(() => {
       isSliceAwaited = false;
+      // Until the page is shown, more rows would only delay it.
+      if ('uiBoot' in document.documentElement.dataset) return drawNextSlice();
       maxRows += SLICE_ROWS;
       renderFolderList();
     }),

@@ -13,7 +13,7 @@ const EXT_BRANCH_OFF_Y = 6;
 export type ExtTab = AppState['_extTab'];
 
 const group = () => document.getElementById('settingsExtNav')!;
-const branch = () => document.querySelector<HTMLElement>('.ext-nav-children')!;
+const branch = () => elements.settingsPanel!.querySelector<HTMLElement>('.ext-nav-children')!;
 const pages = () => [...document.querySelectorAll('#tab-mods .ext-panel')];
 
 export function switchExtTab(name: ExtTab) {

@@ -32,7 +32,7 @@ function activeAction(): string {
 /** The settings' button is never marked, and the diary has none. */
 function syncRailActive() {
   const active = activeAction();
-  for (const button of document.querySelectorAll<HTMLElement>('.sidebar-rail-btn')) {
+  for (const button of elements.sidebar!.querySelectorAll<HTMLElement>('.sidebar-rail-btn')) {
     const isActive = button.dataset.railAction === active && active !== 'settings';
     button.classList.toggle('active', isActive);
     button.ariaCurrent = isActive ? 'page' : null;
