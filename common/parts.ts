@@ -81,11 +81,13 @@ export function fingerprint(text: string | null): string {
 }
 
 const NONE: readonly string[] = [];
+const NO_TEXTS: ReadonlyMap<string, string> = new Map();
 
 /** Values in parts, in memory. */
 export class Parts {
-  readonly #texts = new Map<string, string>();
-  readonly #below = new Map<string, Set<string>>();
+  /** By part, the texts directly below it, by their names in the key. Below '' lie the values. */
+  readonly #below = new Map<string, Map<string, string>>();
+  /** Lists in their order, as far as somebody has asked for it. */
   readonly #inOrder = new Map<string, string[]>();
 
   constructor(parts: Iterable<readonly [part: string, text: string]> = []) {
@@ -93,44 +95,41 @@ export class Parts {
   }
 
   get(part: string): string | undefined {
-    return this.#texts.get(part);
+    const [above, name] = splitPart(part);
+    return this.#below.get(above)?.get(name);
   }
 
-  /** Fills empty `Parts`, in a third of the time that single ones take. Skips what has no part above. */
+  /** Fills empty `Parts`, much faster than one by one. Skips what has no part above. */
   fill(tree: PartTree) {
     for (const above in tree) {
-      if (above && !this.#texts.has(above)) continue;
-      const children = tree[above]!;
-      const parts = Object.keys(children).map((name) => (above ? `${above}/${name}` : name));
-      let index = 0;
-      for (const name in children) this.#texts.set(parts[index++]!, children[name]!);
-      if (above) this.#below.set(above, new Set(parts));
+      if (above && this.get(above) === undefined) continue;
+      this.#below.set(above, new Map(Object.entries(tree[above] as Record<string, string>)));
     }
   }
 
   /** Null removes the part and all below it. Returns whether anything changed. */
   put(part: string, text: string | null): boolean {
-    const above = partAbove(part);
+    const [above, name] = splitPart(part);
+    const siblings = this.#below.get(above) ?? new Map<string, string>();
     if (text === null) {
-      for (const inner of this.#below.get(part) ?? []) this.put(inner, null);
-      this.#below.get(above)?.delete(part);
+      for (const inner of siblings.has(name) ? (this.#below.get(part)?.keys() ?? NONE) : NONE)
+        this.put(`${part}/${inner}`, null);
+      this.#below.delete(part);
       this.#inOrder.delete(above);
-      return this.#texts.delete(part);
+      return siblings.delete(name);
     }
-    const known = this.#texts.get(part);
+    const known = siblings.get(name);
     if (known === text) return false;
-    if (above) this.#putInOrder(part, above, text, known);
-    this.#texts.set(part, text);
+    this.#keepOrder(part, above, text, known);
+    this.#below.set(above, siblings.set(name, text));
     return true;
   }
 
   /** Keeps the cached order of a list when a record is appended or keeps its place, else drops it. */
-  #putInOrder(part: string, above: string, text: string, known: string | undefined) {
-    const siblings = this.#below.get(above) ?? new Set();
-    this.#below.set(above, siblings.add(part));
+  #keepOrder(part: string, above: string, text: string, known: string | undefined) {
     const order = this.#inOrder.get(above);
     if (!order || (known !== undefined && Object.is(placeOf(known), placeOf(text)))) return;
-    const last = this.#texts.get(order.at(-1) ?? '');
+    const last = this.get(order.at(-1) ?? '');
     if (known === undefined && last !== undefined && placeOf(text) > placeOf(last)) order.push(part);
     else this.#inOrder.delete(above);
   }
@@ -139,38 +138,52 @@ export class Parts {
   below(part: string): readonly string[] {
     const known = this.#inOrder.get(part);
     if (known) return known;
-    const found = this.#below.get(part);
-    if (!found) return NONE;
-    const parts = [...found];
-    if (this.#texts.get(part)?.endsWith('[]')) {
-      const places = new Map(parts.map((inner) => [inner, placeOf(this.#texts.get(inner)!)]));
-      parts.sort((a, b) => places.get(a)! - places.get(b)! || (a < b ? -1 : 1));
+    const texts = this.textsBelow(part);
+    const names = [...texts.keys()];
+    if (this.get(part)?.endsWith('[]')) {
+      const places = new Map(names.map((name) => [name, placeOf(texts.get(name)!)]));
+      names.sort((a, b) => places.get(a)! - places.get(b)! || (a < b ? -1 : 1));
     }
-    this.#inOrder.set(part, parts);
+    const parts = names.map((name) => `${part}/${name}`);
+    if (parts.length > 0) this.#inOrder.set(part, parts);
     return parts;
+  }
+
+  /** The texts directly below a part, by their names in the key. */
+  textsBelow(part: string): ReadonlyMap<string, string> {
+    return this.#below.get(part) ?? NO_TEXTS;
   }
 
   /** The JSON of a part with all below it, except the member `leaveOut`. */
   read(part: string, leaveOut?: string): string | null {
-    const text = this.#texts.get(part);
+    const text = this.get(part);
     if (text === undefined) return null;
-    const json = partAbove(part) ? jsonOf(text) : text;
-    const below = this.#below.get(part);
-    if (!below?.size || json.length !== 2) return json;
-    if (json === '[]')
-      return `[${this.below(part)
-        .map((inner) => this.read(inner))
-        .join(',')}]`;
-    const members = [...below].filter((inner) => inner !== leaveOut);
-    return `{${members.map((inner) => `${JSON.stringify(nameOf(inner))}:${this.read(inner)}`).join(',')}}`;
+    return this.#json(part, partAbove(part) ? jsonOf(text) : text, leaveOut);
   }
 
-  get size(): number {
-    return this.#texts.size;
+  #json(part: string, json: string, leaveOut?: string): string {
+    const texts = json.length === 2 ? this.textsBelow(part) : NO_TEXTS;
+    if (texts.size === 0) return json;
+    if (json === '[]') {
+      const records = this.below(part).map((inner) => this.#json(inner, jsonOf(this.get(inner)!)));
+      return `[${records.join(',')}]`;
+    }
+    const members: string[] = [];
+    for (const [name, text] of texts) {
+      const inner = `${part}/${name}`;
+      if (inner !== leaveOut) members.push(`${JSON.stringify(decode(name))}:${this.#json(inner, jsonOf(text))}`);
+    }
+    return `{${members.join(',')}}`;
   }
 
-  /** The keys of all parts. */
-  keys = () => this.#texts.keys();
+  get isEmpty(): boolean {
+    return this.textsBelow('').size === 0;
+  }
+
+  /** The keys of all parts, each behind the part above it. */
+  *keys(): Generator<string> {
+    for (const [above, texts] of this.#below) for (const name of texts.keys()) yield above ? `${above}/${name}` : name;
+  }
 }
 
 /** The patch after which the value under `key` is `text`. */
@@ -205,7 +218,7 @@ export function changesTo(
   function write(at: string, it: unknown, levels: number, place: string) {
     const below = parts.below(at);
     // Fast path: long lists mostly change at their end.
-    const kept = levels === 1 && Array.isArray(it) ? countKept(parts, below, it, json) : 0;
+    const kept = levels === 1 && Array.isArray(it) ? countKept(parts.textsBelow(at), at, it, below, json) : 0;
     const gone = new Set(kept > 0 ? below.slice(kept) : below);
     const records =
       levels > 0
@@ -236,16 +249,17 @@ export function changesTo(
 
 /** How many records at the beginning of a list are unchanged. */
 function countKept(
-  parts: Parts,
-  below: readonly string[],
+  texts: ReadonlyMap<string, string>,
+  at: string,
   list: readonly unknown[],
+  below: readonly string[],
   json: (value: any) => string,
 ): number {
   const changed = below.findIndex((part, index) => {
     const record = list[index];
     const id = isRecord(record) && record.id;
     if (typeof id !== 'string' || !id || !part.endsWith(`/${id}`)) return true;
-    const [known, text] = [parts.get(part)!, json(record)];
+    const [known, text] = [texts.get(part.slice(at.length + 1))!, json(record)];
     return !known.endsWith(text) || known.indexOf(' ') + 1 + text.length !== known.length;
   });
   return changed < 0 ? below.length : changed;

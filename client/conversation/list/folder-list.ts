@@ -16,7 +16,7 @@ import { deleteCategory, promptCreateCategory, renameCategoryPrompt } from '../l
 import { actionButton, conversationRowContent, openConversationContextMenu } from './conversation-row.ts';
 
 /** As many rows as a tall screen shows are drawn at once. The others follow in slices, so that the page reacts meanwhile. */
-const FIRST_ROWS = 30;
+const FIRST_ROWS = 20;
 const SLICE_ROWS = 200;
 
 const list = elements.folderList!;

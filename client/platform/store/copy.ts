@@ -158,7 +158,7 @@ export function createCopy(dirty: () => (part: string) => boolean) {
     /** Takes an answer of the server. `staged` are changes that it hasn't seen yet; they show already. */
     takeSnapshot({ parts: tree, whole, cut: ends, rev }: LoadedStore, staged: StorePatch): string[] {
       // Before the first snapshot there is nothing to compare with, unless this page has written something.
-      const isFirst = whole && parts.size + bases.size === 0;
+      const isFirst = whole && parts.isEmpty && bases.size === 0;
       const taken = isFirst ? fill(tree) : takeTree(tree, whole, rev, staged);
       const changed = [...taken, ...put(new Map(Object.entries(staged)))];
       if (whole) cut.clear();
