@@ -71,7 +71,7 @@ async function start(config: Config): Promise<RunningServer> {
   app.route('/', storeRoutes(values, live));
   app.route('/', rescueRoutes(config.dataDir));
   app.route('/', logRoutes(log));
-  app.route('/', relayRoutes({ log, addresses: config.addresses }));
+  app.route('/', relayRoutes(log));
   app.route('/', pageRoutes(config.pageDir));
   app.notFound((c) => {
     if (!c.req.path.startsWith('/api/')) return c.text('没有这个页面。', 404);

@@ -11,8 +11,6 @@ export interface Config {
   dataDir: string;
   /** The lowest level for log file and console. */
   logLevel: LogLevel;
-  /** URLs of fake providers for tests, by the providers' names in `common/addresses.ts`. */
-  addresses: Record<string, string>;
   /** The built page. */
   pageDir: string;
 }
@@ -30,7 +28,6 @@ export function readConfig(env: Record<string, string | undefined>): Config {
     host: env.OSTREL_HOST || undefined,
     dataDir: resolve(env.OSTREL_DATA_DIR || join(homedir(), '.ostrel')),
     logLevel,
-    addresses: env.OSTREL_ADDRESSES ? (JSON.parse(env.OSTREL_ADDRESSES) as Record<string, string>) : {},
     pageDir: resolve(import.meta.dirname, '../dist'),
   };
 }

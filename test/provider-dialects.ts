@@ -1,6 +1,6 @@
 import { float32ToWavBase64 } from '../client/chat/speech/wav.ts';
-import { ADDRESSES } from '../common/addresses.ts';
-import { standIns } from '../server/addresses.ts';
+import { ADDRESSES } from '../client/base/addresses.ts';
+import { standIns } from './stand-ins.ts';
 import {
   anthropicError,
   anthropicMessages,

@@ -13,7 +13,10 @@ async function freePort(): Promise<number> {
   return port;
 }
 
-/** The real server in a process of its own. Its data directory stays when the process is killed. */
+/**
+ * The real server in a process of its own. Its data directory stays when the process is killed.
+ * `OSTREL_ADDRESSES` names fake providers, see `stand-ins.ts`.
+ */
 export async function serverProcess(env: Record<string, string> = {}) {
   const dataDir = await mkdtemp(join(tmpdir(), 'ostrel-test-'));
   const port = await freePort();
@@ -21,7 +24,8 @@ export async function serverProcess(env: Record<string, string> = {}) {
   let child: ChildProcess | undefined;
 
   async function start() {
-    const started = spawn(process.execPath, SERVER, {
+    const preload = env.OSTREL_ADDRESSES ? ['--import', './test/stand-ins.ts'] : [];
+    const started = spawn(process.execPath, [...preload, ...SERVER], {
       cwd: ROOT,
       env: { ...process.env, OSTREL_PORT: String(port), OSTREL_DATA_DIR: dataDir, ...env },
       stdio: ['ignore', 'ignore', 'inherit'],

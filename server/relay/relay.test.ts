@@ -35,7 +35,7 @@ beforeAll(async () => {
   await once(provider.listen(0, '127.0.0.1'), 'listening');
   await once(server.listen(0), 'listening');
   app.get('/own', (c) => c.text('all keys'));
-  app.route('/', relayRoutes({ log, addresses: { openai: `http://${address(provider)}/stand-in` } }));
+  app.route('/', relayRoutes(log));
 });
 beforeEach(() => {
   received = [];
@@ -234,10 +234,4 @@ test.for<[string, Partial<RelayRequest>, object]>([
   const body = await reply.text();
   expect(JSON.parse(body)).toMatchObject({ ok: false, ...expected });
   expect(body + JSON.stringify(log.tail({}))).not.toContain('secret');
-});
-
-test('a fake provider gets the requests for the one that it replaces', async () => {
-  answer = (request, reply) => reply.end(request.url);
-  expect(await (await relay({ url: 'https://api.openai.com/v1/models?a=b' })).text()).toBe('/stand-in/v1/models?a=b');
-  expect(() => relayRoutes({ log, addresses: { nobody: 'http://127.0.0.1' } })).toThrow('nobody');
 });

@@ -5,7 +5,6 @@ import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 import { Hono } from 'hono';
 import * as v from 'valibot';
 import { type LogLevel, RELAYED_HEADER, type RelayFailure, ROUTES } from '../../common/protocol.ts';
-import { standIns } from '../addresses.ts';
 import { readJson, Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import { askProvider, isWebAddress, Unreachable } from './provider.ts';
@@ -25,14 +24,13 @@ const Asked = v.object({
 });
 
 /** Sends the page's requests to AI providers, many of which a browser would block as cross-origin. */
-export function relayRoutes({ log, addresses }: { log: Log; addresses: Record<string, string> }) {
-  const standIn = standIns(addresses);
+export function relayRoutes(log: Log) {
   const routes = new Hono<{ Bindings: HttpBindings }>();
 
   routes.post(ROUTES.relay, async (c) => {
     const asked = await readJson(c, Asked, MAX_BODY_BYTES);
     const { method } = asked;
-    const url = standIn(readUrl(asked.url));
+    const url = readUrl(asked.url);
     const headers = readHeaders(asked.headers);
     const ownPort = c.env.incoming.socket.localPort!;
     const timeoutMs = Math.min(Math.max(asked.timeoutMs, 1), LONGEST_TIMEOUT_MS);

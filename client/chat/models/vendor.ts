@@ -1,4 +1,4 @@
-import { ADDRESSES } from '../../../common/addresses.ts';
+import { ADDRESSES } from '../../base/addresses.ts';
 
 /**
  * Whether a URL's host is the vendor's domain or a subdomain of it. Only the host counts: this decides which

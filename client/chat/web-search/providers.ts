@@ -1,5 +1,5 @@
 /** The search services: where each is reached, how it is asked and how its reply is read. */
-import { ADDRESSES } from '../../../common/addresses.ts';
+import { ADDRESSES } from '../../base/addresses.ts';
 import { state } from '../../state/app-state.ts';
 import {
   DEFAULT_SEARCH_PROVIDER,

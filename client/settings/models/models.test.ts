@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { ADDRESSES } from '../../../common/addresses.ts';
+import { ADDRESSES } from '../../base/addresses.ts';
 import { emptyStore, values } from '../../../test/memory-store.ts';
 import { chatModelKey } from '../../chat/models/pairs.ts';
 import { state } from '../../state/app-state.ts';

@@ -1,4 +1,4 @@
-import { ADDRESSES } from '../../../common/addresses.ts';
+import { ADDRESSES } from '../../base/addresses.ts';
 import { DEEPSEEK_DIRECT_BASE_URL } from '../config/formats.ts';
 import { DASHSCOPE_SYNC_URL } from '../config/presets.ts';
 import { DEFAULT_SEARCH_PROVIDER } from '../config/search-providers.ts';

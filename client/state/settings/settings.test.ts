@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { ADDRESSES } from '../../../common/addresses.ts';
+import { ADDRESSES } from '../../base/addresses.ts';
 import { changeElsewhere, emptyStore, values, written } from '../../../test/memory-store.ts';
 import { startMultiDeviceSync } from '../../platform/multi-device-sync.ts';
 import { state } from '../app-state.ts';

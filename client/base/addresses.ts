@@ -1,6 +1,6 @@
 /**
  * The URLs of all AI providers and search services that the product knows. Presets build theirs on these
- * and no other file names a host, so that tests can redirect every request (OSTREL_ADDRESSES).
+ * and no other file names a host.
  */
 export const ADDRESSES = {
   deepseek: 'https://api.deepseek.com',
