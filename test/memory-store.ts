@@ -22,9 +22,6 @@ export const serverReached = port<[isThere: boolean]>('');
 /** The keys of all writes and removals so far, in order. */
 export const written: string[] = [];
 
-type Listener = (keys: string[]) => void;
-const listeners = new Set<Listener>();
-
 export const Store = {
   getItem: (key: string) => held.read(key),
   setItem(key: string, value: unknown) {
@@ -34,7 +31,6 @@ export const Store = {
     written.push(key);
     held.put(key, null);
   },
-  subscribeRemote: (listener: Listener) => void listeners.add(listener),
   _flush() {},
 };
 
@@ -78,5 +74,4 @@ export function emptyStore(content: Record<string, unknown> = {}) {
 /** What another page of the same person writes. */
 export function changeElsewhere(key: string, value: unknown) {
   parts.changed.call(values.set(key, asText(value)));
-  for (const listener of listeners) listener([key]);
 }

@@ -1,22 +1,15 @@
-import { Store } from './store/index.ts';
+import { valueKeyOf } from '../../common/parts.ts';
+import { port } from '../base/port.ts';
+import { parts, Store } from './store/index.ts';
 
-const reactions: { keys: readonly string[]; react: () => void }[] = [];
+const changedElsewhere = port<[keys: ReadonlySet<string>]>('[Store] 应用远端改动时出错（不影响本地）');
 
-/** Registers a reaction to changes of these keys by another device. */
+parts.changed.add((changed) => changedElsewhere.call(new Set(changed.map(valueKeyOf))));
+
+/** Calls `react` when another device has changed one of these values. */
 export function whenChangedElsewhere(keys: readonly string[], react: () => void) {
-  reactions.push({ keys, react });
+  changedElsewhere.add((changed) => keys.some((key) => changed.has(key)) && react());
 }
 
-/** Follows what the user changes on other devices. */
-export function startMultiDeviceSync() {
-  Store.subscribeRemote((changed) => {
-    for (const { keys, react } of reactions) {
-      if (!keys.some((key) => changed.includes(key))) continue;
-      try {
-        react();
-      } catch (error) {
-        console.warn('[Store] 应用远端改动时出错（不影响本地）', error);
-      }
-    }
-  });
-}
+/** Begins to receive what the user changes on other devices. */
+export const startMultiDeviceSync = () => void Store.subscribeRemote();

@@ -1,6 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { changeElsewhere, cutHistory, emptyStore, putPart, values, written } from '../../test/memory-store.ts';
-import { startMultiDeviceSync } from '../platform/multi-device-sync.ts';
 import { state } from './app-state.ts';
 import { historyEnd, lastMessage, loadHistory } from './conversation-records.ts';
 import { loadConversations, loadFavorites, saveConversations } from './conversations.ts';
@@ -11,8 +10,6 @@ const KEYS = {
   categories: 'ostrel_open_categories',
   favorites: 'ostrel_open_favorites',
 };
-
-startMultiDeviceSync();
 
 const message = (id: string): ChatMessage => ({ id, role: 'user', text: id, timestamp: '12:00' });
 const conversation = (id: string, messageIds: string[], more: Partial<Conversation> = {}): Conversation => ({

@@ -1,6 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { changeElsewhere, emptyStore, values, written } from '../../../test/memory-store.ts';
-import { startMultiDeviceSync } from '../../platform/multi-device-sync.ts';
 import { state } from '../app-state.ts';
 import { changes } from '../changes.ts';
 import { DEFAULT_CHARACTER_CARD } from '../persona/default-card.ts';
@@ -11,8 +10,6 @@ import { addCard, currentCard, deleteCard, editCard, loadCharacterCard, switchCa
 const CARDS = 'ostrel_open_character_cards';
 const CURRENT = 'ostrel_open_current_card';
 const SINGLE = 'ostrel_open_character_card';
-
-startMultiDeviceSync();
 
 const CONTENT = { title: '', worldSetting: '山城', characterPrompt: '守夜人', greeting: '来了' };
 const card = (id: string, name = id): CardEntry => ({ id, name, ...CONTENT });

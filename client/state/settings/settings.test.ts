@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ADDRESSES } from '../../base/addresses.ts';
 import { changeElsewhere, emptyStore, values, written } from '../../../test/memory-store.ts';
-import { startMultiDeviceSync } from '../../platform/multi-device-sync.ts';
 import { state } from '../app-state.ts';
 import { changes } from '../changes.ts';
 import { freshSettings } from './defaults.ts';
@@ -15,8 +14,6 @@ import {
   saveApiSecrets,
   setProviderSecret,
 } from './index.ts';
-
-startMultiDeviceSync();
 
 const RECORD = 'ostrel_open_settings';
 const TABLE = 'didevurude_open_api_secrets';
