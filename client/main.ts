@@ -7,7 +7,7 @@ import { startConversation } from './conversation/index.ts';
 import { startMultiDeviceSync } from './platform/multi-device-sync.ts';
 import { fillUp, Store } from './platform/store/index.ts';
 import { openAnnouncementDeferred } from './services/welcome-notice.ts';
-import { startSettings } from './settings/panel.ts';
+import { startSettings } from './settings/index.ts';
 import { followViewport } from './shell/frame/viewport.ts';
 import { startShell } from './shell/index.ts';
 import { loadCharacterCard } from './state/cards/index.ts';

@@ -1,24 +1,18 @@
-/** The settings panel: how it starts, opens and closes. */
-import { startAll } from '../base/start.ts';
+/** The settings panel: how it opens and closes. */
 import { closeOverlay, openOverlay, view, whenOverlay } from '../state/view.ts';
 import { closablePanel } from '../ui/overlay.ts';
 import { elements } from '../ui/elements.ts';
 import { gapField } from '../ui/error-alert.ts';
 import { isNarrow } from '../base/layout.ts';
-import { closeCselect, initSettingsDropdowns } from '../ui/option-list.ts';
-import { startAccessSection } from './access/section.ts';
-import { startExtBranch, toggleExtBranch } from './frame/extensions.ts';
+import { closeCselect } from '../ui/option-list.ts';
+import { toggleExtBranch } from './frame/extensions.ts';
 import { settingsSections } from './frame/sections.ts';
-import { closeSettingsSubpage, startSettingsSubpage } from './frame/subpage.ts';
-import { startSettingsTabs } from './frame/tabs.ts';
+import { closeSettingsSubpage } from './frame/subpage.ts';
 import { repairReferences } from './models/bindings.ts';
 import { openMissingField } from './models/gap-field.ts';
-import { startModelsPage, stepBackOnModelsPage } from './models/models-page.ts';
+import { stepBackOnModelsPage } from './models/models-page.ts';
 import { resetModelSectionPage } from './models/page.ts';
-import { startPersonaForm } from './persona-form.ts';
-import { startPlainSettings } from './plain/index.ts';
-import { flushAutoSave, startAutoSave } from './save.ts';
-import { startWebSearchForm } from './web-search/form.ts';
+import { flushAutoSave } from './save.ts';
 
 export const openSettings = () => openOverlay('settings');
 
@@ -26,22 +20,7 @@ export function closeSettingsPanel() {
   if (view.overlay === 'settings') closeOverlay();
 }
 
-export const startSettings = () =>
-  startAll([
-    ['人设设置', startPersonaForm],
-    ['模型设置', startModelsPage],
-    ['常规设置', startPlainSettings],
-    ['联网搜索设置', startWebSearchForm],
-    ['访问密码设置', startAccessSection],
-    ['自动保存', () => startAutoSave(elements.settingsPanel!)],
-    ['设置下拉列表', initSettingsDropdowns],
-    ['设置分类', startSettingsTabs],
-    ['扩展分类', startExtBranch],
-    ['设置子页', startSettingsSubpage],
-    ['设置面板开关', startPanel],
-  ]);
-
-function startPanel() {
+export function startSettingsPanel() {
   const { fill, opened, closing } = settingsSections;
   // An older version or another device may have left references to providers that are gone.
   fill.add(repairReferences);
