@@ -6,7 +6,7 @@ import {
   resolveOutputTokenLimit,
 } from '../state/config/chat-limits.ts';
 import { activeChatSettings } from './models/pairs.ts';
-import { requestReply } from './providers/request.ts';
+import { requestChat } from './providers/request.ts';
 import { wireFormatOf } from './providers/formats.ts';
 import { systemText } from './providers/messages.ts';
 import { freshReplyInfo, type ChatCallOptions, type ChatTarget, type RequestMessage } from './types.ts';
@@ -31,7 +31,7 @@ export async function callChatAPI(
   const timeoutMs = options.timeoutMs ?? (options.thinking ? CHAT_TIMEOUT_THINKING_MS : CHAT_TIMEOUT_DEFAULT_MS);
   const roles = merged.map((message) => message.role).join(',');
   console.info(`[Chat] ${wire.id} 发送 ${merged.length} 条：${roles}，输出上限 ${maxTokens ?? '服务商默认'}`);
-  return requestReply(wire, merged, { ...options, maxTokens, timeoutMs }, target);
+  return requestChat(wire, merged, { ...options, maxTokens, timeoutMs }, target);
 }
 
 /** The limit that is sent when a caller requests this one; null for the provider's default. */

@@ -17,7 +17,7 @@ export function startMainArea() {
   startHistoryView();
   startTurnStatus();
   changes.view.add(showMainPart);
-  conversationOpened.add(scrollToEnd);
+  conversationOpened.add(showOpened);
   // The open conversation was deleted, here or on another device.
   changes.conversations.add(() => view.chat === 'conversation' && !getCurrentConversation() && leaveConversation());
 
@@ -42,7 +42,7 @@ function showMainPart() {
   document.body.classList.toggle('mm-in-conv', inConversation);
 }
 
-function scrollToEnd() {
+function showOpened() {
   const conversation = getCurrentConversation();
   const lastMessage = conversation && historyEnd(conversation, 1)[0];
   // The page was left before the reply came.

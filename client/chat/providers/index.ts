@@ -4,7 +4,7 @@ import { parseSseData, readSse } from '../../base/stream/sse.ts';
 import { accumulateToolCall, collectToolCalls, parseToolArgs } from '../../base/stream/tool-calls.ts';
 import { chatFormatOf } from '../../state/config/formats.ts';
 import type { ChatAdapter } from '../types.ts';
-import { requestReply } from './request.ts';
+import { requestChat } from './request.ts';
 import { anthropic, anthropicToolCalls, convertOpenAIToAnthropicMessages } from './anthropic.ts';
 import { WIRE_FORMATS, wireFormatOf } from './formats.ts';
 import { openAiToolCalls, toToolCall } from './messages.ts';
@@ -22,7 +22,7 @@ const ofEachFormat = <Value>(member: (format: WireFormat) => Value) =>
 const PROVIDERS = ofEachFormat<ChatAdapter>(
   (format) =>
     (...request) =>
-      requestReply(format, ...request),
+      requestChat(format, ...request),
 );
 
 export const ChatProviders = {

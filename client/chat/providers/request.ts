@@ -12,7 +12,7 @@ import { sendWithoutRefusedFields } from './refusals.ts';
 import type { RequestBody, WireFormat } from './wire-format.ts';
 
 /** One request, from the messages to the reply's text. */
-export async function requestReply(
+export async function requestChat(
   wire: WireFormat,
   messages: RequestMessage[],
   options: ChatCallOptions,

@@ -14,7 +14,7 @@ export { pendingAutomaticVoiceMessageIds } from './deliver.ts';
 export { activeReplyAborts, stopAiReply, stopRepliesOf, turnEvents, type TurnEvent } from './turn.ts';
 
 /**
- * Answers a user message that is already part of its conversation. Callers needn't wait:
+ * Saves and answers a user message that the caller has added to its conversation. Callers needn't wait:
  * `turnEvents` tells how it goes, and at the end why there is no reply.
  */
 export async function handleUserInput(

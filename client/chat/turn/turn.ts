@@ -84,6 +84,8 @@ export class Turn {
     if (activeReplyAborts.has(this.#key)) return false;
     activeReplyAborts.set(this.#key, this.#abort);
     state.thinkingMessageId = this.message.id;
+    state.voiceState = 'thinking';
+    changes.voiceState.call();
     beginTurnTrace(this.message.id, this.#trace);
     this.tell({ type: 'begin' });
     return true;

@@ -1,8 +1,7 @@
 /** Puts the user's message into its conversation and asks for the reply. */
 import { generateId } from '../../base/ids.ts';
 import { handleUserInput } from '../../chat/turn/index.ts';
-import { getCurrentConversation, state } from '../../state/app-state.ts';
-import { changes } from '../../state/changes.ts';
+import { getCurrentConversation } from '../../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { switchConversation } from '../../state/view.ts';
 import { refreshAutoConversationTitle } from '../lifecycle/auto-title.ts';
@@ -61,9 +60,7 @@ function sendMessage(text: string) {
   switchConversation(conversation.id);
 }
 
-/** Asks for the reply to a message; also again, when none came. */
+/** Begins the turn of a message, also again when no reply came. `turnEvents` tells how it goes. */
 export function requestReply(message: ChatMessage, conversation: Conversation) {
-  state.voiceState = 'thinking';
-  changes.voiceState.call();
   void handleUserInput(message, conversation);
 }
