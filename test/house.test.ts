@@ -1,4 +1,4 @@
-import { globSync, readFileSync } from 'node:fs';
+import { existsSync, globSync, readFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { expect, test } from 'vitest';
 
@@ -74,4 +74,12 @@ test('state and chat open no dialogs: they tell what happened, and screens ask a
     ({ file, target }) => /^client\/(state|chat)\//.test(file) && target.startsWith('client/ui/'),
   );
   expect(listed(wrong)).toEqual([]);
+});
+
+test('the files that ARCHITECTURE.md names are there', () => {
+  const text = readFileSync(join(ROOT, 'ARCHITECTURE.md'), 'utf8');
+  const paths = [...text.matchAll(/`([\w-]+\/[\w/-]*(?:\.ts)?)`/g)].map(([, path]) => path as string);
+  const isMissing = (path: string) => [ROOT, join(ROOT, 'client')].every((from) => !existsSync(join(from, path)));
+  expect(paths).not.toEqual([]);
+  expect(paths.filter(isMissing)).toEqual([]);
 });

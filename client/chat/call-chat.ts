@@ -11,7 +11,10 @@ import { wireFormatOf } from './providers/formats.ts';
 import { systemText } from './providers/messages.ts';
 import { freshReplyInfo, type ChatCallOptions, type ChatTarget, type RequestMessage } from './types.ts';
 
-/** Asks a chat model, by default the default one, and returns its visible reply. Every chat request goes through here. */
+/**
+ * Asks a chat model, by default the default one, and returns its visible reply. All of the page's chat requests go
+ * through here, except those that describe a picture (`roleplay/vision.ts`).
+ */
 export async function callChatAPI(
   messages: RequestMessage[],
   options: ChatCallOptions = {},
