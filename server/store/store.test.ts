@@ -57,23 +57,23 @@ test('work that fails half-way leaves nothing behind', () => {
 });
 
 test('nothing old takes the place of something newer', async () => {
-  await write({ data: { a: '3', b: null }, save: 'p-3' });
-  expect(await write({ data: { a: '2', b: '2', c: '2' }, save: 'p-2' })).toMatchObject({
+  await write({ data: { changed: '3', deleted: null }, save: 'page-3' });
+  expect(await write({ data: { changed: '2', deleted: '2', untouched: '2' }, save: 'page-2' })).toMatchObject({
     ok: true,
-    late: { a: '3', b: null },
+    late: { changed: '3', deleted: null },
   });
   const keptBack = {
     parts: true as const,
-    data: { d: 'mine' },
-    bases: { d: [fingerprint(null), fingerprint('mine')] },
+    data: { offline: 'mine' },
+    bases: { offline: [fingerprint(null), fingerprint('mine')] },
   };
   expect(await write(keptBack)).not.toHaveProperty('late');
   expect(await write(keptBack)).not.toHaveProperty('late');
-  await write({ data: { d: 'theirs' } });
-  expect(await write(keptBack)).toMatchObject({ late: { d: 'theirs' } });
+  await write({ data: { offline: 'theirs' } });
+  expect(await write(keptBack)).toMatchObject({ late: { offline: 'theirs' } });
   const { data } = await read();
-  expect(data).toMatchObject({ a: '3', c: '2' });
-  expect(data).not.toHaveProperty('b');
+  expect(data).toMatchObject({ changed: '3', untouched: '2' });
+  expect(data).not.toHaveProperty('deleted');
 });
 
 test('each write has a number of its own, also one that comes too late and leaves nothing', async () => {

@@ -25,6 +25,13 @@ export function rememberModelImageVerdict(verdict: boolean | null, baseUrl: stri
   persistSettings();
 }
 
+/** Only a guess from the model's name, for a hint in the settings. */
+export function visionModelLooksMultimodal(model: string): boolean {
+  return /gpt-4o|gpt-4\.1|gpt-5|gemini|claude-3|claude-4|glm-4v|glm-4\.5v|pixtral|llava|internvl|minicpm-v|vision|multimodal|\bo[34]\b|qwen\S*vl/i.test(
+    model,
+  );
+}
+
 const REFUSAL =
   /not a multimodal|not multimodal|does not support (image|vision|multimodal model)|(vision|image).*not supported|(不支持|无法).{0,4}图片/i;
 

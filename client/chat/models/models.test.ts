@@ -18,13 +18,13 @@ import { detectThinkingVendor } from './thinking.ts';
 const provider = (id: string, changes: Partial<ProviderProfile> = {}): ProviderProfile => {
   return { id, name: id, apiFormat: 'anthropic', baseUrl: `https://${id}.test`, model: 'old', ...changes };
 };
-const pair = (providerId: string, model = 'm'): ChatModelPair => ({ providerId, model });
+const pair = (providerId: string, model = 'usual'): ChatModelPair => ({ providerId, model });
 
 beforeEach(() => {
   state.settings = {
     ...freshSettings(),
     apiKey: 'flat key',
-    chatProviders: [provider('a'), provider('b', { baseUrl: '', apiFormat: 'unheard-of' })],
+    chatProviders: [provider('a'), provider('bare', { baseUrl: '', apiFormat: 'unheard-of' })],
     chatProviderKeys: { a: 'key of a' },
     defaultChatModel: pair('a'),
   };
@@ -34,7 +34,7 @@ test('URL, format and key come from the chosen provider', () => {
   expect(activeChatSettings()).toMatchObject({
     apiFormat: 'anthropic',
     baseUrl: 'https://a.test',
-    model: 'm',
+    model: 'usual',
     apiKey: 'key of a',
   });
   state.settings.defaultChatModel = pair('a', ' typed by hand ');
@@ -42,7 +42,7 @@ test('URL, format and key come from the chosen provider', () => {
 });
 
 test('a provider without a URL or key never gets another provider’s', () => {
-  state.settings.defaultChatModel = pair('b');
+  state.settings.defaultChatModel = pair('bare');
   expect(activeChatSettings()).toMatchObject({ apiFormat: 'openai-compatible', baseUrl: '', apiKey: '' });
   expect(() => getChatBaseUrl(activeChatSettings())).toThrow('请先在设置中填写 API Base URL');
 });
@@ -54,7 +54,7 @@ test.each([pair('deleted'), pair('a', ' '), pair(''), null])(
     expect(conversationChatSettings(conversation)).toBeNull();
     expect(effectiveConversationModel(conversation)).toBe('');
     state.settings.memoryModelPair = broken;
-    expect(memoryChatSettings()).toMatchObject({ model: 'm', apiKey: 'key of a' });
+    expect(memoryChatSettings()).toMatchObject({ model: 'usual', apiKey: 'key of a' });
     state.settings.defaultChatModel = broken ?? pair('');
     expect(activeChatSettings()).toMatchObject({ model: state.settings.model, apiKey: 'flat key' });
   },
@@ -66,9 +66,14 @@ test.each([
   ['https://foreign.test/dashscope.aliyuncs.com', ' '],
   ['https://bucket.aliyuncs.com', ' '],
 ])('the key of DashScope’s speech services is sent to no other host: %s', (baseUrl, key) => {
-  Object.assign(state.settings, { baseUrl, apiKey: ' ', dashscopeApiKey: 'speech key', chatProviderKeys: { b: ' ' } });
+  Object.assign(state.settings, {
+    baseUrl,
+    apiKey: ' ',
+    dashscopeApiKey: 'speech key',
+    chatProviderKeys: { bare: ' ' },
+  });
   state.settings.chatProviders[1]!.baseUrl = baseUrl;
-  for (const model of [pair('b'), pair('')]) {
+  for (const model of [pair('bare'), pair('')]) {
     state.settings.defaultChatModel = model;
     expect(activeChatSettings().apiKey).toBe(key);
   }
@@ -92,17 +97,17 @@ test('the open conversation and the memory can have models of their own', () => 
 });
 
 test('the fallback chain keeps its order and skips the model that has just failed', () => {
-  state.settings.fallbackChatModels = [pair('b'), pair('a'), pair('deleted'), pair('a', 'n'), pair('b')];
+  state.settings.fallbackChatModels = [pair('bare'), pair('a'), pair('deleted'), pair('a', 'other'), pair('bare')];
   const chain = () => fallbackChatChainSettings().map(({ baseUrl, model }) => `${baseUrl} ${model}`);
-  expect(chain()).toEqual([' m', 'https://a.test n', ' m']);
+  expect(chain()).toEqual([' usual', 'https://a.test other', ' usual']);
   state.settings.defaultChatModel = pair('deleted');
-  expect(chain()).toEqual([' m', 'https://a.test m', 'https://a.test n', ' m']);
+  expect(chain()).toEqual([' usual', 'https://a.test usual', 'https://a.test other', ' usual']);
 });
 
 test.each<[string, ChatModelPair[], string[]]>([
   ['no fallback', [], []],
-  ['itself as a fallback', [pair('a', 'own'), pair('a', 'n')], ['m', 'n']],
-  ['the default somewhere in the chain', [pair('a', 'n'), pair('a')], ['n', 'm']],
+  ['itself as a fallback', [pair('a', 'own'), pair('a', 'other')], ['usual', 'other']],
+  ['the default somewhere in the chain', [pair('a', 'other'), pair('a')], ['other', 'usual']],
 ])('after a conversation’s own model comes the default, with %s', (_, fallbackChatModels, models) => {
   Object.assign(state.settings, { fallbackChatModels });
   const chain = fallbackChatChainSettings({ id: 'c', messages: [], modelPair: pair('a', 'own') });
@@ -129,9 +134,9 @@ test.each([
 test.each([
   [`${ADDRESSES.openai}/v1`, 'claude-sonnet-4', 'openai'],
   ['https://eu.anthropic.com', 'gpt-5', 'anthropic'],
-  [ADDRESSES.deepseek, 'm', 'deepseek'],
-  ['https://api.deepseek.com.a.test', 'm', 'generic'],
-  ['https://notdeepseek.com/api.deepseek.com', 'm', 'generic'],
+  [ADDRESSES.deepseek, 'usual', 'deepseek'],
+  ['https://api.deepseek.com.a.test', 'usual', 'generic'],
+  ['https://notdeepseek.com/api.deepseek.com', 'usual', 'generic'],
   ['https://a.test', 'Claude-Opus', 'anthropic'],
   ['https://a.test', 'o3-mini', 'openai'],
   ['no address', 'deepseek-reasoner', 'deepseek'],
@@ -141,12 +146,12 @@ test.each([
 
 test('the image verdict is valid for one model at one URL', () => {
   expect(cachedModelImageVerdict()).toBeNull();
-  rememberModelImageVerdict(false, 'https://a.test//', ' m ');
+  rememberModelImageVerdict(false, 'https://a.test//', ' usual ');
   expect(cachedModelImageVerdict()).toBe(false);
-  state.settings.defaultChatModel = pair('a', 'n');
+  state.settings.defaultChatModel = pair('a', 'other');
   expect(cachedModelImageVerdict()).toBeNull();
   state.settings.defaultChatModel = pair('a');
-  rememberModelImageVerdict(null, 'https://a.test', 'm');
+  rememberModelImageVerdict(null, 'https://a.test', 'usual');
   expect(cachedModelImageVerdict()).toBeNull();
   expect(state.settings.chatModelVisionKey).toBe('');
 });
