@@ -2,7 +2,7 @@ import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { callChatAPI } from '../call-chat.ts';
 import { chatProviderToSettings } from '../models/pairs.ts';
 import type { ChatTarget } from '../types.ts';
-import { askProvider, requireTarget, type AuxiliaryOptions } from './targets.ts';
+import { askAuxiliaryModel, requireTarget, type AuxiliaryOptions } from './targets.ts';
 
 interface EmbeddingResult {
   /** One vector per text, in the order of the texts. */
@@ -28,7 +28,7 @@ export async function callEmbeddingAPI(
     const embeddings = await keywordVectors(input, chatProviderToSettings(provider, model));
     return { embeddings, model, dims: embeddings[0]!.length, fallback: 'chat-keywords' };
   }
-  const embeddings = readVectors(await askProvider(target, '/embeddings', { input }), input.length);
+  const embeddings = readVectors(await askAuxiliaryModel(target, '/embeddings', { input }), input.length);
   return { embeddings, model, dims: embeddings[0]!.length };
 }
 

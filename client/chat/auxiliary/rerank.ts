@@ -3,7 +3,7 @@ import { parseJson } from '../../base/json.ts';
 import { callChatAPI } from '../call-chat.ts';
 import { chatProviderToSettings } from '../models/pairs.ts';
 import type { ChatTarget } from '../types.ts';
-import { askProvider, requireTarget, type AuxiliaryOptions } from './targets.ts';
+import { askAuxiliaryModel, requireTarget, type AuxiliaryOptions } from './targets.ts';
 
 /** How well a document answers the query. */
 interface RerankScore {
@@ -43,7 +43,7 @@ export async function callRerankAPI(
     const results = await rerankByChat(query, candidates, chatProviderToSettings(provider, model));
     return { results: results.slice(0, top || undefined), model, fallback: 'chat-llm' };
   }
-  const payload = await askProvider(target, '/rerank', {
+  const payload = await askAuxiliaryModel(target, '/rerank', {
     query,
     documents: candidates,
     ...(top > 0 && { top_n: top }),

@@ -101,7 +101,7 @@ export function requireTarget(kind: AuxiliaryKind, { providerId, conversation }:
 }
 
 /** Sends a request to a dedicated provider and returns its reply. The model is added to the body. */
-export async function askProvider(target: ModelTarget, path: string, body: object): Promise<any> {
+export async function askAuxiliaryModel(target: ModelTarget, path: string, body: object): Promise<any> {
   const { provider, model } = target;
   const name = NAMES[target.kind];
   const gap = auxiliaryGap(provider);

@@ -3,7 +3,7 @@ import { ADDRESSES } from '../../base/addresses.ts';
 import { state } from '../../state/app-state.ts';
 import {
   DEFAULT_SEARCH_PROVIDER,
-  SEARCH_PROVIDERS as KNOWN_PROVIDERS,
+  SEARCH_PROVIDER_IDS,
   type SearchProviderId,
 } from '../../state/config/search-providers.ts';
 import { bearerHeaders } from '../models/base-url.ts';
@@ -37,7 +37,8 @@ const TAVILY_SITE = ADDRESSES.tavily.replace('//api.', '//');
 
 export const SEARCH_PROVIDERS: Readonly<Record<SearchProviderId, SearchProviderDef>> = Object.freeze({
   tavily: {
-    ...KNOWN_PROVIDERS.tavily,
+    label: 'Tavily',
+    maxResultsLimit: 20,
     endpoint: `${ADDRESSES.tavily}/search`,
     keyHint: 'tvly-...',
     keyUrl: TAVILY_SITE,
@@ -62,7 +63,8 @@ export const SEARCH_PROVIDERS: Readonly<Record<SearchProviderId, SearchProviderD
     },
   },
   custom: {
-    ...KNOWN_PROVIDERS.custom,
+    label: '自定义',
+    maxResultsLimit: 100,
     endpoint: () => state.settings.searchCustomEndpoint,
     keyHint: '你的 Key',
     keyUrl: '',
@@ -74,10 +76,8 @@ export const SEARCH_PROVIDERS: Readonly<Record<SearchProviderId, SearchProviderD
   },
 });
 
-const IDS = Object.keys(SEARCH_PROVIDERS) as SearchProviderId[];
-
 export function currentSearchProvider(): { id: SearchProviderId; def: SearchProviderDef } {
-  const id = IDS.find((known) => known === state.settings.searchProvider) ?? DEFAULT_SEARCH_PROVIDER;
+  const id = SEARCH_PROVIDER_IDS.find((known) => known === state.settings.searchProvider) ?? DEFAULT_SEARCH_PROVIDER;
   return { id, def: SEARCH_PROVIDERS[id] };
 }
 
@@ -85,7 +85,7 @@ export const searchKey = (id: SearchProviderId) => state.settings[`searchApiKey_
 
 /** The fallback for a service: the first other one that has a key, else empty. */
 export const alternateSearchProviderId = (primary: SearchProviderId) =>
-  IDS.find((id) => id !== primary && searchKey(id)) ?? '';
+  SEARCH_PROVIDER_IDS.find((id) => id !== primary && searchKey(id)) ?? '';
 
 export const resolveSearchEndpoint = ({ endpoint }: SearchProviderDef) =>
   (typeof endpoint === 'string' ? endpoint : endpoint()).trim();

@@ -13,7 +13,7 @@ import { modelsPage } from './page.ts';
  * Asks the provider as its detail describes it now. `ask` returns the function that shows the outcome.
  * It isn't called if the user has left the detail, since they would take it for the next provider's.
  */
-export async function askProvider(
+export async function askByButton(
   button: HTMLButtonElement,
   runningText: string,
   kind: ModelKind,

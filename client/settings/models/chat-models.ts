@@ -9,7 +9,7 @@ import { isComposingKey } from '../../ui/keyboard.ts';
 import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
 import { draw, html, repeat, type TemplateResult } from '../../ui/template.ts';
 import { changeSettings } from '../save.ts';
-import { askProvider, alertModelListFailure } from './ask-provider.ts';
+import { askByButton, alertModelListFailure } from './ask-provider.ts';
 import { openMissingField } from './gap-field.ts';
 import { findProvider } from './kinds.ts';
 import { modelsPage } from './page.ts';
@@ -113,7 +113,7 @@ function availableRow(id: string, model: string, isShown: boolean): TemplateResu
 }
 
 const fetchModels = (button: HTMLButtonElement, id: string) =>
-  askProvider(button, '⏳ 获取中…', 'chat', id, async ({ baseUrl, apiFormat }) => {
+  askByButton(button, '⏳ 获取中…', 'chat', id, async ({ baseUrl, apiFormat }) => {
     try {
       const models = await fetchModelList(baseUrl, getProviderSecret(id), apiFormat);
       changeSettings(() => addKnownModels(id, models));
@@ -125,7 +125,7 @@ const fetchModels = (button: HTMLButtonElement, id: string) =>
 
 /** Sends one small request. A model that thinks needs some tokens before it answers. */
 const testChatModel = (button: HTMLButtonElement, id: string, model: string) =>
-  askProvider(button, '测试中…', 'chat', id, async (provider) => {
+  askByButton(button, '测试中…', 'chat', id, async (provider) => {
     if (!provider.baseUrl.trim()) throw new ClientApiError('APP_BAD_URL', '请先填写 API Base URL');
     const messages = [
       { role: 'system' as const, content: '这是连接测试。' },

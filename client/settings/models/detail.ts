@@ -13,7 +13,7 @@ import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
 import { draw } from '../../ui/template.ts';
 import { changeSettings, endEditing, autoSave, show } from '../save.ts';
 import { freeTestButton } from '../test-button.ts';
-import { askProvider, alertModelListFailure } from './ask-provider.ts';
+import { askByButton, alertModelListFailure } from './ask-provider.ts';
 import { startChatModels } from './chat-models.ts';
 import { TEST_CONNECTION } from './connection-tests.ts';
 import { DETAIL_FIELDS, editMember, memberText } from './detail-fields.ts';
@@ -127,7 +127,7 @@ function updateMimoTtsModelUI(model: string) {
 }
 
 const testConnection = (button: HTMLButtonElement, kind: Exclude<ModelKind, 'chat'>, id: string) =>
-  askProvider(button, '测试中…', kind, id, async (provider) => {
+  askByButton(button, '测试中…', kind, id, async (provider) => {
     const { ok, title, text } = await TEST_CONNECTION[kind](provider);
     if (title) return () => void showCustomAlert(text, title, { plain: true });
     return () => {
@@ -138,7 +138,7 @@ const testConnection = (button: HTMLButtonElement, kind: Exclude<ModelKind, 'cha
   });
 
 const fetchModels = (button: HTMLButtonElement, kind: ModelKind, id: string) =>
-  askProvider(button, '⏳ 获取中…', kind, id, async ({ baseUrl }) => {
+  askByButton(button, '⏳ 获取中…', kind, id, async ({ baseUrl }) => {
     try {
       const models = await fetchModelList(baseUrl, getProviderSecret(id), DEFAULT_CHAT_FORMAT);
       const current = findProvider(kind, id);

@@ -1,9 +1,6 @@
-/** The web search services. Their requests are in `client/chat/web-search/`. */
-export const SEARCH_PROVIDERS = Object.freeze({
-  tavily: { label: 'Tavily', maxResultsLimit: 20 },
-  custom: { label: '自定义', maxResultsLimit: 100 },
-});
+/** The web search services. `client/chat/web-search/` knows how each is asked. */
+export const SEARCH_PROVIDER_IDS = ['tavily', 'custom'] as const;
 
-export type SearchProviderId = keyof typeof SEARCH_PROVIDERS;
+export type SearchProviderId = (typeof SEARCH_PROVIDER_IDS)[number];
 
 export const DEFAULT_SEARCH_PROVIDER = 'tavily';

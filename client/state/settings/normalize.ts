@@ -8,7 +8,7 @@ import {
   LEGACY_BASE_URL_REWRITE,
 } from '../config/formats.ts';
 import { ASR_PROTOCOL_PRESETS, TTS_PROTOCOL_PRESETS } from '../config/presets.ts';
-import { SEARCH_PROVIDERS } from '../config/search-providers.ts';
+import { SEARCH_PROVIDER_IDS } from '../config/search-providers.ts';
 import type { ChatModelPair, McpServerConfig, ProviderProfile } from '../records.ts';
 import { DEFAULT_SETTINGS, freshSettings, THINKING_EFFORTS, type Settings } from './defaults.ts';
 
@@ -21,7 +21,7 @@ const CHOICES: Readonly<Record<string, readonly string[]>> = {
   ttsProvider: TTS_PROTOCOL_PRESETS.map(({ id }) => id),
   asrProvider: ASR_PROTOCOL_PRESETS.map(({ id }) => id),
   agentBackend: ['accessibility', 'module'],
-  searchProvider: Object.keys(SEARCH_PROVIDERS),
+  searchProvider: SEARCH_PROVIDER_IDS,
   searchCustomAuth: ['bearer', 'raw', 'x-api-key', 'none'],
   tavilySearchDepth: ['basic', 'advanced'],
 };
@@ -57,8 +57,7 @@ export function normalizeSettings(stored: StoredSettings): Settings {
 
 function normalizeMember(name: string, value: unknown): unknown {
   // The key of a search service that no longer exists.
-  if (name.startsWith('searchApiKey_') && !Object.hasOwn(SEARCH_PROVIDERS, name.slice('searchApiKey_'.length)))
-    return '';
+  if (name.startsWith('searchApiKey_') && !SEARCH_PROVIDER_IDS.some((id) => name === `searchApiKey_${id}`)) return '';
 
   // Unknown settings may come from a newer version. (`in` would also find "constructor".)
   if (!Object.hasOwn(DEFAULT_SETTINGS, name)) return value;
