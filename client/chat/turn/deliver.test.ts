@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { emptyStore, values } from '../../../test/memory-store.ts';
-import { provideMemory } from '../../../test/services.ts';
 import { pluginHost } from '../../platform/runtime.ts';
 import { state } from '../../state/app-state.ts';
 import { loadConversations } from '../../state/conversations.ts';
@@ -8,7 +7,6 @@ import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { callAI } from '../roleplay/call-ai.ts';
 import { speech, type SpeakResult, type SpeechService } from '../services.ts';
-import { summariseWhenDue } from './deliver.ts';
 import {
   activeReplyAborts,
   handleUserInput,
@@ -167,25 +165,4 @@ test('in Chinese the reply itself is spoken', async () => {
   await say();
   expect(course).toContain('speaks 你好。');
   expect(vi.mocked(callAI).mock.lastCall![1]).toMatchObject({ includeVoiceJp: false });
-});
-
-test.each([
-  [true, 0, [15, 30]],
-  [true, 2, [3, 6, 9, 12, 15, 18, 21, 24, 27, 30]],
-  [true, 20, [20]],
-  [false, 3, []],
-])('notes are taken: %s, every %i rounds', async (autoMemory, memoryEvery, expected) => {
-  vi.useFakeTimers();
-  Object.assign(state.settings, { autoMemory, memoryEvery });
-  const noted: number[] = [];
-  for (let round = 1; round <= 30; round += 1) {
-    provideMemory({ requestMemorySummary: async () => void noted.push(round) });
-    const messages = (['user', 'ai'] as const).flatMap((role) =>
-      Array<ChatMessage>(round).fill({ id: '', role, text: '', timestamp: '' }),
-    );
-    void summariseWhenDue({ id: 'c', messages });
-    await vi.advanceTimersByTimeAsync(800);
-  }
-  expect(noted).toEqual(expected);
-  vi.useRealTimers();
 });

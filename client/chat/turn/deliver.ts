@@ -4,18 +4,14 @@ import { live2dService } from '../../platform/runtime.ts';
 import { Store } from '../../platform/store/index.ts';
 import { currentAgentAccess } from '../../state/agent-access.ts';
 import { findConversation, state } from '../../state/app-state.ts';
-import { loadHistory } from '../../state/conversation-records.ts';
 import { saveConversations } from '../../state/conversations.ts';
-import type { ChatMessage, Conversation } from '../../state/records.ts';
-import { agent, memory, speech, type SpeechService } from '../services.ts';
+import type { ChatMessage } from '../../state/records.ts';
+import { agent, speech, type SpeechService } from '../services.ts';
 import { estimateVoiceDurationSeconds } from '../speakable-text.ts';
+import { summariseWhenDue } from './auto-memory.ts';
 import type { Reply } from './reply.ts';
 import { holdToolReply } from './tool-replies.ts';
 import { guarded, type Turn } from './turn.ts';
-
-const MEMORY_EVERY_DEFAULT = 15;
-const MEMORY_EVERY_LEAST = 3;
-const MEMORY_DELAY_MS = 800;
 
 /** The replies that are about to speak by themselves. Until they have, they can't be played by hand. */
 export const pendingAutomaticVoiceMessageIds = new Set<string>();
@@ -85,23 +81,6 @@ function commitReply(turn: Turn, reply: ChatMessage) {
       conversationId: conversation.id,
     });
   void summariseWhenDue(conversation);
-}
-
-/** Every few messages of the user, the persona notes down what is worth remembering. */
-export async function summariseWhenDue(conversation: Conversation) {
-  const { autoMemory, memoryEvery } = state.settings;
-  if (!autoMemory) return;
-  try {
-    // Soon after a start the page may know only the end of the conversation.
-    const rounds = (await loadHistory(conversation)).filter(({ role }) => role === 'user').length;
-    if (rounds % Math.max(MEMORY_EVERY_LEAST, memoryEvery || MEMORY_EVERY_DEFAULT) !== 0) return;
-
-    console.log(`[记忆] 自动整理触发（第 ${rounds} 轮）`);
-    await new Promise((later) => setTimeout(later, MEMORY_DELAY_MS));
-    await memory.current?.requestMemorySummary(conversation.id);
-  } catch (error) {
-    console.warn('[记忆] 自动整理失败:', error);
-  }
 }
 
 /** Null when there is no speech output or nothing to speak with. */

@@ -75,7 +75,8 @@ export function loadCharacterCards() {
 
 whenChangedElsewhere([CARDS_KEY, CURRENT_CARD_KEY, SINGLE_CARD_KEY], loadCharacterCard);
 
-/** Changes to the list of cards. Another device may replace the list at any time, so cards go by their ids. */
+// Another device may replace the list at any time, so all changes go by a card's id.
+
 export const UNNAMED = '未命名';
 
 export function switchCard(id: string) {
