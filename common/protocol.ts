@@ -14,6 +14,7 @@ export const ROUTES = {
   logTail: '/api/logs/tail',
   authStatus: '/api/auth/status',
   changePassword: '/api/auth/change-password',
+  rescue: '/api/rescue',
 } as const;
 
 /** The writing page's name, so that the server doesn't send it its own change back. */
@@ -108,6 +109,21 @@ export interface AuthStatus {
   passwordManagedByConfig: boolean;
   /** URLs of the server for other devices. */
   addresses?: string[];
+}
+
+/** GET /api/rescue: how a damaged database was rescued, until DELETE says that the user has seen it. */
+export interface RescueReply {
+  ok: true;
+  rescue: Rescue | null;
+}
+
+export interface Rescue {
+  /** The folder that keeps the damaged file. */
+  folder: string;
+  /** The number of rows that could be read. */
+  rows: number;
+  /** Nothing was lost. */
+  complete: boolean;
 }
 
 /** POST /api/relay */

@@ -1,5 +1,5 @@
 /** Tells the user when the local server is gone or refuses to save, and when data or keys were lost. */
-import { RESCUE_ROUTE, type RescueReply } from '../../common/rescue.ts';
+import { ROUTES, type RescueReply } from '../../common/protocol.ts';
 import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { serverReached } from '../platform/store/index.ts';
 import { secretsLost } from '../state/settings/index.ts';
@@ -56,7 +56,7 @@ function showStoreSaveAlert({ code, message = '' }: StoreSaveFailure) {
 let told = '';
 
 async function tellOfRescue() {
-  const { rescue }: RescueReply = await (await fetch(RESCUE_ROUTE)).json();
+  const { rescue }: RescueReply = await (await fetch(ROUTES.rescue)).json();
   if (!rescue || rescue.folder === told) return;
   told = rescue.folder;
   const rest = rescue.complete
@@ -67,5 +67,5 @@ async function tellOfRescue() {
     '数据文件损坏过',
     { plain: true },
   );
-  await fetch(RESCUE_ROUTE, { method: 'DELETE' });
+  await fetch(ROUTES.rescue, { method: 'DELETE' });
 }

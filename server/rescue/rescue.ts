@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writ
 import { basename, dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { Hono } from 'hono';
-import { type Rescue, RESCUE_ROUTE, type RescueReply } from '../../common/rescue.ts';
+import { type Rescue, type RescueReply, ROUTES } from '../../common/protocol.ts';
 import { isDamage } from '../sqlite-errors.ts';
 import { copyReadable, NOTHING } from './copy.ts';
 
@@ -109,8 +109,8 @@ function readNotice(dataDir: string): Rescue | null {
 /** Keeps the result of a rescue until the user has seen it. */
 export function rescueRoutes(dataDir: string) {
   const routes = new Hono();
-  routes.get(RESCUE_ROUTE, (c) => c.json({ ok: true, rescue: readNotice(dataDir) } satisfies RescueReply));
-  routes.delete(RESCUE_ROUTE, (c) => {
+  routes.get(ROUTES.rescue, (c) => c.json({ ok: true, rescue: readNotice(dataDir) } satisfies RescueReply));
+  routes.delete(ROUTES.rescue, (c) => {
     rmSync(noticeFile(dataDir), { force: true });
     return c.json({ ok: true });
   });
