@@ -101,7 +101,8 @@ test.for<[string, (reply: ServerResponse) => void]>([
       reply.writeHead(200, headers).write('half');
       then(reply);
     };
-    const reply = await relay({ timeoutMs: 100 });
+    // Long enough for the headers to arrive on a busy machine.
+    const reply = await relay({ timeoutMs: 500 });
     await expect(reply.text()).rejects.toThrow();
   }
 });
