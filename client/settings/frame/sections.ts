@@ -14,6 +14,8 @@ export const settingsSections = {
   fill: port<[]>('[Settings] 填写设置时出错:'),
   /** The panel is visible: start what takes time, such as asking the server. */
   opened: port<[]>('[Settings] 打开设置时出错:'),
+  /** The user has chosen a tab, perhaps the one that was shown already. */
+  tabChosen: port<[]>('[Settings] 切换设置分类时出错:'),
   /** The panel is about to close: finish or stop what is going on. */
   closing: port<[]>('[Settings] 关闭设置时出错:'),
 };

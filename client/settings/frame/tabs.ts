@@ -8,6 +8,7 @@ import { isNarrow } from '../../base/layout.ts';
 import { findProvider } from '../models/kinds.ts';
 import { modelsPage, modelsPageMoved, resetModelSectionPage, type ModelView } from '../models/page.ts';
 import { ensureExtTab, isExtBranchOpen, switchExtTab, toggleExtBranch, type ExtTab } from './extensions.ts';
+import { settingsSections } from './sections.ts';
 import { closeSettingsSubpage } from './subpage.ts';
 
 export function switchSettingsTab(name: string) {
@@ -30,6 +31,8 @@ export function switchSettingsTab(name: string) {
     toggleExtBranch(false);
   }
   syncSettingsTitle();
+  settingsSections.tabChosen.call();
+  // For plug-ins.
   document.dispatchEvent(new CustomEvent('ostrel:settings-tab', { detail: { name } }));
 }
 

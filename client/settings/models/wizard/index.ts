@@ -62,8 +62,7 @@ export function startModelWizard() {
     event.stopPropagation();
     stepBack();
   });
-  settingsSections.closing.add(dropDraft);
-  document.addEventListener('ostrel:settings-tab', dropDraft);
+  for (const end of [settingsSections.closing, settingsSections.tabChosen]) end.add(dropDraft);
 }
 
 /** The first empty field, or the new step itself. On a phone the keyboard would cover the form. */
