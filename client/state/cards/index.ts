@@ -59,7 +59,7 @@ export function loadCharacterCard() {
  * An empty list gets the persona in use as its first card. Normalised cards are only saved if an id had to change:
  * a page that starts must not overwrite what the user is typing on another device.
  */
-export function loadCharacterCards() {
+function loadCharacterCards() {
   const stored = readStored(CARDS_KEY, Array.isArray, { absent: [], unreadable: state.characterCards });
   const cards = stored.filter((card) => !RETIRED_BUILTIN_CARD_IDS.includes(card?.id));
   const currentId = Store.getItem(CURRENT_CARD_KEY) ?? '';
