@@ -18,6 +18,7 @@ export const values = {
 
 export const leaving = port<[]>('');
 export const serverReached = port<[isThere: boolean]>('');
+export const saveFailed = port<[detail: { code: string; message: string }]>('');
 
 /** The keys of all writes and removals so far, in order. */
 export const written: string[] = [];

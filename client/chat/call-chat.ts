@@ -1,10 +1,6 @@
 import { connectionGap, type Gap } from '../base/gap.ts';
 import { ClientApiError } from '../base/errors/client-api-error.ts';
-import {
-  CHAT_TIMEOUT_DEFAULT_MS,
-  CHAT_TIMEOUT_THINKING_MS,
-  resolveOutputTokenLimit,
-} from '../state/config/chat-limits.ts';
+import { CHAT_TIMEOUT_DEFAULT_MS, CHAT_TIMEOUT_THINKING_MS, resolveOutputTokenLimit } from './limits.ts';
 import { activeChatSettings } from './models/pairs.ts';
 import { requestChat } from './providers/request.ts';
 import { wireFormatOf } from './providers/formats.ts';

@@ -1,6 +1,6 @@
 /** Shows what the chat tells the user beside the conversation, whatever they are looking at. */
 import { chatNotice } from '../chat/notices.ts';
-import { VisionFailure } from '../chat/roleplay/vision-failure.ts';
+import { VisionFailure } from '../chat/roleplay/vision.ts';
 import { turnEvents } from '../chat/turn/index.ts';
 import { showCustomAlert } from '../ui/dialogs.ts';
 import { showClientApiError } from '../ui/error-alert.ts';

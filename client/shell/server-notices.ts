@@ -1,7 +1,7 @@
 /** Tells the user when the local server is gone or refuses to save, and when data or keys were lost. */
 import { ROUTES, type RescueReply } from '../../common/protocol.ts';
 import { ClientApiError } from '../base/errors/client-api-error.ts';
-import { serverReached } from '../platform/store/index.ts';
+import { saveFailed, serverReached } from '../platform/store/index.ts';
 import { secretsLost } from '../state/settings/index.ts';
 import { showCustomAlert } from '../ui/dialogs.ts';
 import { showClientApiError } from '../ui/error-alert.ts';
@@ -10,16 +10,8 @@ import { showToast } from '../ui/toast.ts';
 /** The user needn't hear of a restart, which is over by then. */
 const RESTART_MS = 5000;
 
-/** The detail of the store's event. */
-interface StoreSaveFailure {
-  code?: string;
-  message?: string;
-}
-
 export function startServerNotices() {
-  addEventListener('ostrel:store-save-failed', (event) =>
-    showStoreSaveAlert((event as CustomEvent<StoreSaveFailure>).detail),
-  );
+  saveFailed.add(showStoreSaveAlert);
   secretsLost.add((names) =>
     showToast(`有 ${names.length} 项 API Key 无法解密（${names.join('、')}），请到设置里重新填写`, {
       kind: 'danger',
@@ -41,7 +33,7 @@ export function startServerNotices() {
   });
 }
 
-function showStoreSaveAlert({ code, message = '' }: StoreSaveFailure) {
+function showStoreSaveAlert({ code, message }: { code: string; message: string }) {
   // The changes wait in the browser until the user has logged in.
   if (code === 'LOCAL_SERVER_UNAUTHORIZED') return showClientApiError(new ClientApiError(code, message));
   const title = code === 'KEY_TOO_LARGE' ? '数据太大，没能保存' : '没能保存';

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
-import { ClientApiError } from './client-api-error.ts';
-import { toClientApiError } from './coerce.ts';
+import { ClientApiError, toClientApiError } from './client-api-error.ts';
 import { extractProviderErrorMessage, inferApiErrorCode } from './reply-errors.ts';
 
 test.each([

@@ -1,7 +1,6 @@
 import { gapNeed } from '../gap.ts';
 import { cutText } from '../text.ts';
-import type { ClientApiError } from './client-api-error.ts';
-import { toClientApiError } from './coerce.ts';
+import { type ClientApiError, toClientApiError } from './client-api-error.ts';
 
 interface ErrorPresentation {
   title: string;

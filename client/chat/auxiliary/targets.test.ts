@@ -2,9 +2,8 @@ import { beforeEach, expect, test } from 'vitest';
 import { state } from '../../state/app-state.ts';
 import type { ChatModelPair, Conversation, ProviderProfile } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
-import { chatModelBindingValue } from './bindings.ts';
+import { chatModelBindingValue, resolveModelFingerprint, resolveModelProvider } from './targets.ts';
 import { chatKeywordVector } from './embedding.ts';
-import { resolveModelFingerprint, resolveModelProvider } from './targets.ts';
 
 const provider = (id: string, more: Partial<ProviderProfile> = {}): ProviderProfile => {
   return { id, name: id, apiFormat: '', baseUrl: ` https://${id}.test/v1 `, model: ` ${id}-model `, ...more };

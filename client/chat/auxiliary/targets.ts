@@ -8,7 +8,6 @@ import type { Conversation, ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
 import { bearerHeaders, checkedAddress } from '../models/base-url.ts';
 import { chatProviderById } from '../models/pairs.ts';
-import { isChatCurrentBinding, isChatModelBinding, parseChatModelBinding } from './bindings.ts';
 
 /** Embedding turns texts into vectors; rerank scores documents against a query. */
 type AuxiliaryKind = 'embedding' | 'rerank';
@@ -114,4 +113,32 @@ export async function askAuxiliaryModel(target: ModelTarget, path: string, body:
   const result = await postJsonFromDevice(url, { model, ...body }, headers, { timeoutMs: 60_000 });
   if (!result.ok || reportsFailure(result.payload)) throwProviderResponseError(result, `${name}请求失败`);
   return result.payload;
+}
+
+/**
+ * A binding is the setting that names the provider for embedding or reranking: empty for none, the id of a dedicated
+ * provider, "chat:" for the chat model in use, or "chat:provider:model".
+ */
+const CHAT_PREFIX = 'chat:';
+
+export function isChatModelBinding(binding: string): boolean {
+  return binding.startsWith(CHAT_PREFIX);
+}
+
+export function isChatCurrentBinding(binding: string): boolean {
+  return binding === CHAT_PREFIX;
+}
+
+export function chatCurrentBindingValue(): string {
+  return CHAT_PREFIX;
+}
+
+export function chatModelBindingValue(providerId: string, model: string): string {
+  return `${CHAT_PREFIX}${providerId}:${model}`;
+}
+
+/** The named chat model; null for every other binding. A model's name may contain colons. */
+export function parseChatModelBinding(binding: string): { providerId: string; model: string } | null {
+  const [, providerId, model] = /^chat:([^:]+):(.+)$/s.exec(binding) ?? [];
+  return providerId && model ? { providerId, model } : null;
 }

@@ -5,7 +5,7 @@ import { DEFAULT_CHAT_FORMAT, isChatFormat } from '../../state/config/formats.ts
 import type { ChatModelPair, Conversation, ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
 import type { ChatTarget } from '../types.ts';
-import { isVendorUrl } from './vendor.ts';
+import { isVendorUrl } from './base-url.ts';
 
 export function chatProviderById(id: string): ProviderProfile | null {
   return state.settings.chatProviders.find((provider) => provider.id === id) ?? null;

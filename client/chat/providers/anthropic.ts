@@ -2,7 +2,7 @@
 import { textChunk } from '../../base/stream/consume.ts';
 import { readPayload } from '../../base/stream/sse.ts';
 import { collectToolCalls, parseToolArgs } from '../../base/stream/tool-calls.ts';
-import { ANTHROPIC_MIN_MAX_TOKENS } from '../../state/config/chat-limits.ts';
+import { ANTHROPIC_MIN_MAX_TOKENS } from '../limits.ts';
 import { CHAT_API_FORMATS } from '../../state/config/formats.ts';
 import type { ToolCall } from '../../state/records.ts';
 import { bearerHeaders, withVersion } from '../models/base-url.ts';

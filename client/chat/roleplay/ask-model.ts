@@ -1,11 +1,6 @@
-import { ClientApiError } from '../../base/errors/client-api-error.ts';
-import { isAbortError } from '../../base/errors/coerce.ts';
+import { ClientApiError, isAbortError } from '../../base/errors/client-api-error.ts';
 import { state } from '../../state/app-state.ts';
-import {
-  EMPTY_OUTPUT_RETRY_TOKEN_LIMIT,
-  ROLEPLAY_OUTPUT_TOKEN_LIMITS,
-  roomierTokenLimit,
-} from '../../state/config/chat-limits.ts';
+import { EMPTY_OUTPUT_RETRY_TOKEN_LIMIT, ROLEPLAY_OUTPUT_TOKEN_LIMITS, roomierTokenLimit } from '../limits.ts';
 import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config/sampling.ts';
 import { callChatAPI, outputLimitFor } from '../call-chat.ts';
 import { buildLayeredRoleplayMessages, buildLegacyRoleplayMessages } from '../prompt/index.ts';

@@ -2,7 +2,7 @@
  * A reply in two stages: first a narration in the third person, whose tags and tool calls are carried out, then its
  * retelling in the persona's own voice, which is what the user reads.
  */
-import { isAbortError } from '../../base/errors/coerce.ts';
+import { isAbortError } from '../../base/errors/client-api-error.ts';
 import { state } from '../../state/app-state.ts';
 import { FIRST_PERSON_CONVERT_PROMPT, THINKING_LANGUAGE_PROMPT, VOICE_SCRIPT_SECTION } from '../prompt/texts.ts';
 import { systemMessages } from '../prompt/tiers.ts';

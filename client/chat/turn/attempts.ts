@@ -1,4 +1,4 @@
-import { toClientApiError } from '../../base/errors/coerce.ts';
+import { toClientApiError } from '../../base/errors/client-api-error.ts';
 import { cutText } from '../../base/text.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import type { Conversation } from '../../state/records.ts';

@@ -4,7 +4,7 @@ import { emptyStore } from '../../../test/memory-store.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
 import { getClientErrorPresentation } from '../../base/errors/presentation.ts';
 import { state } from '../../state/app-state.ts';
-import { CHAT_TIMEOUT_DEFAULT_MS } from '../../state/config/chat-limits.ts';
+import { CHAT_TIMEOUT_DEFAULT_MS } from '../limits.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { handleUserInput, turnEvents } from './index.ts';

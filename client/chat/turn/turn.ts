@@ -1,5 +1,5 @@
 /** A turn: one user message on its way to a reply, and what it tells about that. */
-import { isAbortError } from '../../base/errors/coerce.ts';
+import { isAbortError } from '../../base/errors/client-api-error.ts';
 import { port } from '../../base/port.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';

@@ -4,12 +4,20 @@ import { changes } from '../../state/changes.ts';
 import { leavePage, view } from '../../state/view.ts';
 import { isComposingKey } from '../../ui/keyboard.ts';
 import { controls } from '../../ui/controls.ts';
-import { elements } from '../../ui/elements.ts';
 import { dropStrayClicks } from '../../ui/stray-clicks.ts';
-import { startPictures } from './picture-chip.ts';
-import { isProcessingPicture, pendingComposerImage, pictureChanged } from './picture.ts';
+import {
+  attachPicture,
+  consumePendingComposerImage,
+  isProcessingPicture,
+  pendingComposerImage,
+  pictureChanged,
+} from './picture.ts';
 import { submitText } from './submit.ts';
-import { startToolsMenu } from './tools-menu.ts';
+import { closeComposerToolsMenu, startToolsMenu } from './tools-menu.ts';
+import { onFileChosen } from '../../ui/picture.ts';
+import { showCustomAlert } from '../../ui/dialogs.ts';
+import { elements } from '../../ui/elements.ts';
+import { draw, html, nothing } from '../../ui/template.ts';
 
 /** The send button becomes the stop button, and then the microphone. A click this soon was meant for the button before. */
 const DOUBLE_TAP_MS = 500;
@@ -131,4 +139,43 @@ function fitHeight(input: HTMLTextAreaElement) {
 
 function syncComposerPlaceholder() {
   conversation.input.placeholder = view.narrow ? '和欧丝翠说点什么…' : '和欧丝翠说点什么...（Enter 发送）';
+}
+
+/** Chooses a picture and shows it in the composer until it is sent. */
+const menuEntries = [elements.initialComposerImageBtn, elements.composerImageBtn] as HTMLButtonElement[];
+const chips = [elements.initialComposerImagePreview!, elements.composerImagePreview!];
+
+export function startPictures() {
+  const input = elements.composerImageInput as HTMLInputElement;
+  for (const entry of menuEntries) {
+    entry.addEventListener('click', () => {
+      closeComposerToolsMenu();
+      input.click();
+    });
+  }
+  onFileChosen(input, (file) => {
+    attachPicture(file).catch((error: Error) =>
+      showCustomAlert(error.message || '图片处理失败，请更换一张图片。', '无法添加图片'),
+    );
+  });
+  pictureChanged.add(drawPicture);
+}
+
+function drawPicture() {
+  const picture = pendingComposerImage();
+  for (const entry of menuEntries) entry.disabled = isProcessingPicture();
+  const chip = picture
+    ? html`<img src=${picture.dataUrl} alt=${picture.name || '待发送图片'} /><button
+          type="button"
+          class="composer-image-remove"
+          aria-label="移除图片"
+          @click=${() => consumePendingComposerImage()}
+        >
+          ×
+        </button>`
+    : nothing;
+  for (const box of chips) {
+    box.classList.toggle('hidden', !picture);
+    draw(box, chip);
+  }
 }

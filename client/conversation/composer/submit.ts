@@ -2,7 +2,7 @@
 import { generateId } from '../../base/ids.ts';
 import { handleUserInput } from '../../chat/turn/index.ts';
 import { getCurrentConversation } from '../../state/app-state.ts';
-import type { ChatMessage, Conversation } from '../../state/records.ts';
+import type { ChatMessage } from '../../state/records.ts';
 import { switchConversation } from '../../state/view.ts';
 import { refreshAutoConversationTitle } from '../lifecycle/auto-title.ts';
 import { createConversation } from '../lifecycle/conversations.ts';
@@ -56,11 +56,6 @@ function sendMessage(text: string) {
   };
   conversation.messages.push(attachComposerImageToMessage(message, consumePendingComposerImage()));
   void refreshAutoConversationTitle(conversation);
-  requestReply(message, conversation);
-  switchConversation(conversation.id);
-}
-
-/** Begins the turn of a message, also again when no reply came. `turnEvents` tells how it goes. */
-export function requestReply(message: ChatMessage, conversation: Conversation) {
   void handleUserInput(message, conversation);
+  switchConversation(conversation.id);
 }

@@ -4,13 +4,13 @@
  */
 import { guard } from 'lit-html/directives/guard.js';
 import { cutText } from '../../base/text.ts';
+import { handleUserInput } from '../../chat/turn/index.ts';
 import { conversationBotAvatar, conversationBotName } from '../../state/cards/binding.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { elements } from '../../ui/elements.ts';
 import { growingText } from '../../ui/grow-text.ts';
 import { fadeOut, prefersReducedMotion } from '../../ui/motion.ts';
 import { draw, html, icon, nothing, type TemplateResult } from '../../ui/template.ts';
-import { requestReply } from '../composer/submit.ts';
 import { boundCardInitial, personaFace } from '../persona-face.ts';
 import { isReplyStopped, isUnanswered, replySoFar, type LiveTurn } from '../turns/live-turns.ts';
 import { nextRevealedLength } from '../turns/preview-text.ts';
@@ -105,7 +105,7 @@ const previewBubble = (conversation: Conversation, text: string) =>
 
 function resendLine(conversation: Conversation, message: ChatMessage): TemplateResult {
   const resend = () => {
-    requestReply(message, conversation);
+    void handleUserInput(message, conversation);
     // The line goes, and the focus with it.
     elements.conversationHistory!.focus({ preventScroll: true });
   };

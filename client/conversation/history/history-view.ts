@@ -3,7 +3,7 @@
  * messages follow in slices, so that the page reacts meanwhile.
  */
 import { turnTraceChanged } from '../../chat/turn/trace.ts';
-import { turnEvents } from '../../chat/turn/turn.ts';
+import { turnEvents } from '../../chat/turn/index.ts';
 import { getCurrentConversation } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { historyEnd, loadHistory } from '../../state/conversation-records.ts';

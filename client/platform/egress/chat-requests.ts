@@ -1,5 +1,4 @@
-import { ClientApiError } from '../../base/errors/client-api-error.ts';
-import { isAbortError } from '../../base/errors/coerce.ts';
+import { ClientApiError, isAbortError } from '../../base/errors/client-api-error.ts';
 import { consumeStream, type OnDelta, type StreamFormat } from '../../base/stream/consume.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { getNativeByokHttpPlugin } from '../runtime.ts';

@@ -7,6 +7,9 @@ import { createStore } from './store.ts';
 /** Whether the server answers: called with each connection and each break of the live stream. */
 export const serverReached = port<[isThere: boolean]>('[Store] 显示连接状态时出错:');
 
+/** The server has refused a save. */
+export const saveFailed = port<[{ code: string; message: string }]>('[Store] 保存失败的提示没能显示:');
+
 const clientId = `c${Math.random().toString(36).slice(2)}${Date.now().toString(36)}`;
 
 const { store, parts, memoryChange, fillUp, completeNow, catchUp, leave } = createStore({
@@ -20,7 +23,11 @@ const { store, parts, memoryChange, fillUp, completeNow, catchUp, leave } = crea
       received,
       () => (serverReached.call(false), cutOff()),
     ),
-  saveFailed: (detail) => window.dispatchEvent(new CustomEvent('ostrel:store-save-failed', { detail })),
+  saveFailed(detail) {
+    saveFailed.call(detail);
+    // For plug-ins.
+    window.dispatchEvent(new CustomEvent('ostrel:store-save-failed', { detail }));
+  },
 });
 
 /** The page's store. */

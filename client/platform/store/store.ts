@@ -39,6 +39,7 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
   const histories = createHistories(backend, copy);
   const partsChanged = port<[parts: string[]]>('[Store] 变更回调出错');
   const remoteChange = port<Parameters<RemoteChange>>('[Store] 变更回调出错');
+  let plugInListeners = 0;
   const memoryChange = port<[]>('[Store] 记忆刷新出错');
 
   let booted: Promise<void> | undefined;
@@ -55,10 +56,24 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
     const keys = [...new Set(changed.map(valueKeyOf))];
     console.log(`[Store] 收到其它设备的改动：${keys.length} 项`);
     partsChanged.call(changed);
-    // Lazy: few listeners read the texts, and those of long lists take a while to put together.
+    if (plugInListeners === 0) return;
+    // Plug-ins can't wait for whole values.
+    histories.completeNow();
+    // Lazy: putting a long list together takes a while, and few read the texts.
     const patch: StorePatch = {};
-    for (const key of keys) Object.defineProperty(patch, key, { enumerable: true, get: () => store.getItem(key) });
+    for (const key of keys) Object.defineProperty(patch, key, { enumerable: true, get: () => copy.text(key) });
     remoteChange.call(keys, patch);
+  }
+
+  function addPlugInListener(onChange: RemoteChange): () => void {
+    const leave = remoteChange.add(onChange);
+    plugInListeners += 1;
+    let isThere = true;
+    return () => {
+      if (isThere) plugInListeners -= 1;
+      isThere = false;
+      leave();
+    };
   }
 
   async function start() {
@@ -198,7 +213,7 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
 
     /** Calls `onChange` with the keys that another page has changed and the whole change. */
     subscribeRemote(onChange?: RemoteChange): () => void {
-      const leave = typeof onChange === 'function' ? remoteChange.add(onChange) : () => {};
+      const leave = typeof onChange === 'function' ? addPlugInListener(onChange) : () => {};
       if (!listening) {
         listening = true;
         try {

@@ -3,8 +3,7 @@
  * All of it changes the settings in memory; `changeSettings` saves.
  */
 import { firstReady } from '../../base/gap.ts';
-import { isChatModelBinding, parseChatModelBinding } from '../../chat/auxiliary/bindings.ts';
-import { boundChatPair } from '../../chat/auxiliary/targets.ts';
+import { boundChatPair, isChatModelBinding, parseChatModelBinding } from '../../chat/auxiliary/targets.ts';
 import { chatModelKey, chatProviderById, parseChatModelKey } from '../../chat/models/pairs.ts';
 import { activeTtsProvider } from '../../chat/speech/output-settings.ts';
 import { state } from '../../state/app-state.ts';

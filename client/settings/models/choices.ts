@@ -1,5 +1,5 @@
 /** The options of the selects and pickers for models. */
-import { chatCurrentBindingValue } from '../../chat/auxiliary/bindings.ts';
+import { chatCurrentBindingValue } from '../../chat/auxiliary/targets.ts';
 import { chatModelPairOptions, providerName } from '../../chat/models/pairs.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 
