@@ -95,10 +95,13 @@ export function addEarlierMessages(conversations: readonly Conversation[], lists
   );
   for (const conversation of decoded) {
     const list = messagesPart(partOf(conversation));
-    const later = conversation.messages.splice(0);
-    const known = new Set(later.map(({ id }) => partKey(list, id)));
-    for (const part of parts.below(list)) if (!known.has(part)) conversation.messages.push(readMessage(part));
-    for (const message of later) conversation.messages.push(message);
+    const known = new Map(conversation.messages.splice(0).map((message) => [partKey(list, message.id), message]));
+    for (const part of parts.below(list)) {
+      conversation.messages.push(known.get(part) ?? readMessage(part));
+      known.delete(part);
+    }
+    // Not saved yet.
+    for (const message of known.values()) conversation.messages.push(message);
   }
   return decoded.length > 0;
 }

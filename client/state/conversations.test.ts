@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { changeElsewhere, cutHistory, emptyStore, putPart, values, written } from '../../test/memory-store.ts';
+import { changeElsewhere, cutHistory, emptyStore, parts, putPart, values, written } from '../../test/memory-store.ts';
 import { state } from './app-state.ts';
 import { historyEnd, lastMessage, loadHistory } from './conversation-records.ts';
 import { loadConversations, loadFavorites, saveConversations } from './conversations.ts';
@@ -85,6 +85,21 @@ test('earlier messages come in front of those that were read, and no save before
   long.messages = messages.filter((each) => each !== last);
   saveConversations();
   expect(values.get(KEYS.conversations)).toBe(JSON.stringify([conversation('long', ['a', 'b', 'new'])]));
+});
+
+test('an early message that another page changes keeps its place when those around it arrive', async () => {
+  state.conversations = [conversation('long', ['a', 'b', 'c', 'd'])];
+  saveConversations();
+  const list = `${KEYS.conversations}/long/messages`;
+  const stored = parts.read(`${list}/a`);
+  cutHistory(list);
+  state.conversations = [];
+  loadConversations();
+  const [long] = state.conversations as [Conversation];
+  expect(long.messages).toHaveLength(2);
+  putPart(`${list}/a`, `0 ${stored}`);
+  parts.changed.call([`${list}/a`]);
+  expect(await loadHistory(long)).toEqual(['a', 'b', 'c', 'd'].map(message));
 });
 
 test('damage to one message or member costs no other, and nothing more with the next save', () => {

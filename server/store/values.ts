@@ -131,7 +131,8 @@ function outlineOf(rows: PartRows) {
       const isList = text === '[]';
       if (!isList && !text.endsWith('{}')) continue;
       const part = above ? `${above}/${name}` : name;
-      if (isList && partAbove(above)) continue;
+      // Another list in a conversation, of a plug-in, comes whole: the page would save it as it came.
+      if (isList && partAbove(above) && name === 'messages') continue;
       const below = rows.children(part);
       take(part, isList ? inOrder(below) : below);
       if (above === CONVERSATIONS && below.some(([name]) => name === 'messages')) takeEnd(`${part}/messages`, index);

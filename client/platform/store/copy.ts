@@ -40,8 +40,8 @@ export function createCopy(dirty: () => (part: string) => boolean) {
   }
 
   /** Ids aren't used again. So a new record, staged and sent once more, must not undo its deletion by another page. */
-  const isNewRecord = (part: string) =>
-    parts.get(part) === undefined && !revs.has(part) && parts.get(partAbove(part))?.endsWith('[]');
+  const isNewRecord = (part: string, { [partAbove(part)]: list = parts.get(partAbove(part)) }: StorePatch) =>
+    parts.get(part) === undefined && !revs.has(part) && list?.endsWith('[]');
 
   /** Takes what stood on the server at revision `rev`; returns the parts that changed. */
   function take(entries: Iterable<Entry>, rev: number, isFullSnapshot = false): string[] {
@@ -51,8 +51,7 @@ export function createCopy(dirty: () => (part: string) => boolean) {
       if (isDirty(part)) {
         if (rev >= (deferred.get(part)?.rev ?? 0)) deferred.set(part, { text, rev });
       } else if (rev >= (revs.get(part) ?? snapshotRev)) {
-        if (isFullSnapshot) revs.delete(part);
-        else revs.set(part, rev);
+        if (!isFullSnapshot) revs.set(part, rev);
         newer.set(part, text);
       }
     }
@@ -117,7 +116,8 @@ export function createCopy(dirty: () => (part: string) => boolean) {
     write(patch: StorePatch, key: string, text?: string) {
       const isDirty = dirty();
       for (const part of Object.keys(patch)) {
-        if (!isDirty(part)) bases.set(part, [isNewRecord(part) ? NEVER_THERE : fingerprint(parts.get(part) ?? null)]);
+        if (!isDirty(part))
+          bases.set(part, [isNewRecord(part, patch) ? NEVER_THERE : fingerprint(parts.get(part) ?? null)]);
       }
       put(new Map(Object.entries(patch)));
       if (text !== undefined) texts.set(key, text);
@@ -157,8 +157,12 @@ export function createCopy(dirty: () => (part: string) => boolean) {
 
     /** Takes an answer of the server. `staged` are changes that it hasn't seen yet; they show already. */
     takeSnapshot({ parts: tree, whole, cut: ends, rev }: LoadedStore, staged: StorePatch): string[] {
+      // A later load has overtaken this one, and may have left histories cut.
+      if (whole && rev < snapshotRev) return [];
       // Before the first snapshot there is nothing to compare with, unless this page has written something.
       const isFirst = whole && parts.isEmpty && bases.size === 0;
+      // The live stream may have told of writes to messages that are still to come.
+      if (whole) for (const [part, written] of revs) if (written <= rev) revs.delete(part);
       const taken = isFirst ? fill(tree) : takeTree(tree, whole, rev, staged);
       const changed = [...taken, ...put(new Map(Object.entries(staged)))];
       if (whole) cut.clear();

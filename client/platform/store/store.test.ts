@@ -234,6 +234,47 @@ test('earlier messages come when a screen waits for them, or in the background',
   expect(arrived.map((lists) => lists.map((list) => list.at(-10)))).toEqual([['b'], ['a', 'c']]);
 });
 
+test('earlier messages come whole after a start without the server, whatever was heard or loaded meanwhile', async () => {
+  const fake = fakeServer({ [TALKS]: JSON.stringify([talk('long', ...NINE)]) });
+  fake.server.up = false;
+  const page = await openPage(fake, browser());
+  const edited = { id: 'm1', text: 'edited' };
+  const all = [{ id: 'm0' }, edited, ...talk('', ...NINE).messages.slice(2)];
+  fake.server.write({ data: { [TALKS]: JSON.stringify([{ id: 'long', messages: all }]) } });
+  await vi.advanceTimersByTimeAsync(100);
+  fake.server.up = true;
+  page.reconnect();
+  page.reconnect();
+  await vi.advanceTimersByTimeAsync(5);
+  // Overtakes the second of these loads.
+  fake.server.latency = 1;
+  fake.server.write({ data: { [THEME]: 'dark' } });
+  page.catchUp();
+  void page.fillUp();
+  await settle();
+  expect(JSON.parse(page.store.getItem(TALKS)!)[0].messages).toEqual(all);
+});
+
+test('a message whose delivery is repeated does not undo its deletion by another page', async () => {
+  const fake = fakeServer({ [TALKS]: '[]' });
+  const storage = browser();
+  const page = await openPage(fake, storage);
+  page.store.setItem(TALKS, JSON.stringify([talk('new', 'deleted', 'kept')]));
+  page.close();
+  await settle();
+  fake.server.write({ parts: true, data: { [`${TALKS}/new/messages/deleted`]: null } });
+  await openPage(fake, storage);
+  await settle();
+  expect(JSON.parse(fake.server.data[TALKS]!)).toEqual([talk('new', 'kept')]);
+});
+
+test('only messages come late: other lists of a conversation are whole from the start', async () => {
+  const scenes = NINE.map((id) => ({ id }));
+  const fake = fakeServer({ [TALKS]: JSON.stringify([{ ...talk('long', ...NINE), scenes }]) });
+  const { parts } = await openPage(fake, browser());
+  expect(parts.read(`${TALKS}/long`, `${TALKS}/long/messages`)).toBe(JSON.stringify({ id: 'long', scenes }));
+});
+
 test('a plug-in reads everything, by one request, even while the first load is under way', async () => {
   const talks = JSON.stringify(['a', 'b', 'c'].map((id) => talk(id, ...NINE)));
   const fake = fakeServer({ [TALKS]: talks });
