@@ -54,7 +54,9 @@ function buildFolder(folder, sources, args, failure) {
   const changed = [...sources, 'vite.config.ts', 'package-lock.json'].map((name) => newest(join(ROOT, name)));
   if (existsSync(stamp) && statSync(stamp).mtimeMs > Math.max(...changed)) return;
   const started = new Date();
-  if (run(['node_modules/vite/bin/vite.js', 'build', '--logLevel', 'warn', ...args]) !== 0) fail(failure);
+  // Vite refuses a second build of a project, and `npm run dev` never ends its own.
+  const vite = ['node_modules/vite/bin/vite.js', 'build', '--bypass-lock', '--logLevel', 'warn'];
+  if (run([...vite, ...args]) !== 0) fail(failure);
   writeFileSync(stamp, '');
   // What was edited during the build may not be in it.
   utimesSync(stamp, started, started);
