@@ -107,4 +107,27 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
     await page.click('[data-conv-id="short"]');
     await expect.poll(() => count(page)).toBe(2);
   });
+
+  test('scrolls up without a jump, whatever the height of what comes into sight', async () => {
+    await openLong(page);
+    await expect.poll(() => count(page)).toBe(MESSAGES);
+    const jumps = page.evaluate(async () => {
+      const found: string[] = [];
+      const rowAt = () => document.elementFromPoint(700, 400)?.closest('.message-item') ?? null;
+      for (let frames = 0; frames < 240; frames++) {
+        const row = rowAt();
+        const top = row?.getBoundingClientRect().top ?? 0;
+        await new Promise(requestAnimationFrame);
+        // Whoever scrolls up sees every row go down.
+        if (row && row.getBoundingClientRect().top < top - 1) found.push(row.id);
+      }
+      return found;
+    });
+    await page.mouse.move(700, 400);
+    for (let i = 0; i < 120; i++) {
+      await page.mouse.wheel(0, -300);
+      await page.waitForTimeout(16);
+    }
+    expect(await jumps).toEqual([]);
+  });
 });

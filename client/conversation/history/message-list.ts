@@ -22,7 +22,8 @@ import { messageRow, type RowLook } from './message-row.ts';
 /** A row comes near the screen: plug-ins fill its slot, speech tells what went wrong. */
 export const messageRowShown = port<[row: HTMLElement, message: ChatMessage]>('[Chat] 消息行的附加内容出错:');
 
-const CHUNK_ROWS = 50;
+/** A chunk is laid out as a whole when it comes near the screen, which blocks the page for a few milliseconds. */
+const CHUNK_ROWS = 20;
 /** How long a frame draws chunks. The browser needs about as long again to take them in. */
 const SLICE_MS = 12;
 
@@ -226,9 +227,7 @@ export function beginList() {
 export const watchRows = () =>
   whenNearScreen(elements.conversationHistory!, (element) => {
     const chunk = chunkOf.get(element);
-    if (chunk && !chunk.isDrawn) chunk.draw();
-    const message = messageAround(element);
-    if (message) chunkOf.get(element.parentElement!)!.draw([message]);
+    chunk?.draw(chunk.messages);
   });
 
 /** All rows of the persona take its picture from here. */
