@@ -23,7 +23,7 @@ import { messageRow, type RowLook } from './message-row.ts';
 export const messageRowShown = port<[row: HTMLElement, message: ChatMessage]>('[Chat] 消息行的附加内容出错:');
 
 /** A chunk is laid out as a whole when it comes near the screen, which blocks the page for a few milliseconds. */
-const CHUNK_ROWS = 20;
+const CHUNK_ROWS = 40;
 /** How long a frame draws chunks. The browser needs about as long again to take them in. */
 const SLICE_MS = 12;
 
