@@ -45,11 +45,7 @@ async function measure(browser: Browser, provider: FakeProvider, messages: numbe
       chatProviders: [{ id: 'p', baseUrl: provider.url, model: 'm' }],
     }),
   };
-  await fetch(`${server.url}/api/store`, {
-    method: 'POST',
-    headers: { 'content-type': 'application/json' },
-    body: JSON.stringify({ data }),
-  });
+  await server.write(data);
   // As on the next day.
   await server.kill();
   await server.start();

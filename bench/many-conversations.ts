@@ -35,11 +35,7 @@ async function measure(browser: Browser, conversations: number): Promise<number[
     ostrel_open_conversations: JSON.stringify(Array.from({ length: conversations }, (_, at) => conversation(at))),
     ostrel_open_settings: JSON.stringify({ announcementAgreed: true }),
   };
-  await fetch(`${server.url}/api/store`, {
-    method: 'POST',
-    headers: { 'content-type': 'application/json' },
-    body: JSON.stringify({ data }),
-  });
+  await server.write(data);
   // As on the next day.
   await server.kill();
   await server.start();

@@ -79,11 +79,7 @@ describe.skipIf(!CHROMIUM)('whoever uses the keyboard alone', () => {
         chatProviders: [{ id: 'p', baseUrl: provider.url, model: 'm' }],
       }),
     };
-    await fetch(`${shared.server.url}/api/store`, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ data }),
-    });
+    await shared.server.write(data);
     const page = await open();
     await listen(page);
     for (const key of ['Tab', 'Enter']) await page.keyboard.press(key);
@@ -109,11 +105,7 @@ describe.skipIf(!CHROMIUM)('whoever uses the keyboard alone', () => {
       ostrel_open_settings: JSON.stringify(settings),
       ostrel_open_conversations: JSON.stringify(conversations),
     };
-    await fetch(`${shared.server.url}/api/store`, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ data }),
-    });
+    await shared.server.write(data);
     const page = await open();
     const press = (selector: string) => page.press(selector, 'Enter');
     await press('[data-conv-id="two"] [data-action="delete"]');
@@ -145,11 +137,7 @@ describe.skipIf(!CHROMIUM)('whoever zooms in and uses the keyboard', () => {
       ostrel_open_categories: JSON.stringify([{ id: 'trips', name: '旅途' }]),
       ostrel_open_current_conv: 'three',
     };
-    await fetch(`${shared.server.url}/api/store`, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ data }),
-    });
+    await shared.server.write(data);
     const page = await (
       await shared.browser.newContext({ baseURL: shared.server.url, viewport: { width: 640, height: 400 } })
     ).newPage();

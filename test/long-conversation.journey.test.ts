@@ -48,11 +48,7 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
   let page: Page;
   beforeEach(async () => {
     const data = Object.fromEntries(Object.entries(DATA).map(([key, value]) => [key, JSON.stringify(value)]));
-    await fetch(`${shared.server.url}/api/store`, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ data }),
-    });
+    await shared.server.write(data);
     page = await shared.open({ viewport: { width: 1280, height: 800 } });
   }, 30_000);
 

@@ -52,11 +52,7 @@ describe.skipIf(!CHROMIUM)('the conversation screen', () => {
       },
     };
     const data = Object.fromEntries(Object.entries(records).map(([key, value]) => [key, JSON.stringify(value)]));
-    await fetch(`${shared.server.url}/api/store`, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ data }),
-    });
+    await shared.server.write(data);
     page = await shared.open({ viewport: { width: 1280, height: 800 } });
   });
 

@@ -58,6 +58,11 @@ export async function serverProcess(env: Record<string, string> = {}) {
     pid: () => child?.pid as number,
     start,
     kill,
+    /** Writes values, as another device would. */
+    async write(data: Record<string, string>) {
+      const headers = { 'content-type': 'application/json' };
+      await fetch(`${url}/api/store`, { method: 'POST', headers, body: JSON.stringify({ data }) });
+    },
     /** All values in the server's store. */
     async stored(): Promise<Record<string, string>> {
       return (await (await fetch(`${url}/api/store`)).json()).data;

@@ -27,11 +27,7 @@ describe.skipIf(!CHROMIUM)('a finger', () => {
       messages: [{ id: `m${at}`, role: 'user', text: '嗯' }],
     }));
     const data = { ostrel_open_conversations: JSON.stringify(conversations) };
-    await fetch(`${shared.server.url}/api/store`, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ data }),
-    });
+    await shared.server.write(data);
     const page = await shared.open({
       viewport: { width, height: 800 },
       isMobile,

@@ -135,7 +135,9 @@ function outlineOf(rows: PartRows) {
       if (isList && partAbove(above) && name === 'messages') continue;
       const below = rows.children(part);
       take(part, isList ? inOrder(below) : below);
-      if (above === CONVERSATIONS && below.some(([name]) => name === 'messages')) takeEnd(`${part}/messages`, index);
+      // Messages without ids are one text, which is here already.
+      const isHistory = ([child, list]: readonly [string, string]) => child === 'messages' && list === '[]';
+      if (above === CONVERSATIONS && below.some(isHistory)) takeEnd(`${part}/messages`, index);
     }
   }
   function takeEnd(history: string, index: number) {

@@ -22,7 +22,7 @@ import { messageRow, type RowLook } from './message-row.ts';
 /** A row comes near the screen: plug-ins fill its slot, speech tells what went wrong. */
 export const messageRowShown = port<[row: HTMLElement, message: ChatMessage]>('[Chat] 消息行的附加内容出错:');
 
-/** A chunk is laid out as a whole when it comes near the screen, which blocks the page for a few milliseconds. */
+/** A chunk is laid out as a whole when it comes near the screen: with a formula in every reply, some 45 ms of work. */
 const CHUNK_ROWS = 40;
 /** How long a frame draws chunks. The browser needs about as long again to take them in. */
 const SLICE_MS = 12;
