@@ -15,6 +15,13 @@ export const ROUTES = {
   authStatus: '/api/auth/status',
   changePassword: '/api/auth/change-password',
   rescue: '/api/rescue',
+  agentRoots: '/api/agent/roots',
+  agentList: '/api/agent/ls',
+  agentRead: '/api/agent/read',
+  agentWrite: '/api/agent/write',
+  agentDelete: '/api/agent/delete',
+  agentCommand: '/api/agent/exec',
+  claimTask: '/api/tasks/claim',
 } as const;
 
 /** The writing page's name, so that the server doesn't send it its own change back. */
@@ -141,6 +148,86 @@ export interface RelayFailure {
   ok: false;
   relayError: true;
   message: string;
+}
+
+/**
+ * The persona's operations on the computer. Each request carries the access level that the page goes by
+ * as `access`; the server's own decides if it is stricter. A refusal has `ok: false` and a `message`.
+ */
+export interface AgentReply {
+  ok: boolean;
+  /** Why it failed, for the model and the user. */
+  message?: string;
+}
+
+/** GET /api/agent/roots */
+export interface AgentRootsReply extends AgentReply {
+  roots?: AgentRoot[];
+}
+
+/** A folder of the user's, such as the desktop, where it really lies. */
+export interface AgentRoot {
+  label: string;
+  path: string;
+}
+
+/** GET /api/agent/ls; without a path, the persona's own workspace. */
+export interface AgentListReply extends AgentReply {
+  path?: string;
+  entries?: { name: string; type: 'dir' | 'file'; link?: boolean }[];
+}
+
+/** GET /api/agent/read */
+export interface AgentReadReply extends AgentReply {
+  path?: string;
+  content?: string;
+}
+
+/** POST /api/agent/write. `overwrite` is the user's consent, also to a new file. */
+export interface AgentWriteRequest {
+  access: string;
+  path: string;
+  content: string;
+  overwrite: boolean;
+}
+
+export interface AgentWriteReply extends AgentReply {
+  path?: string;
+  /** Nothing is written yet: the user has to agree first. */
+  needOverwrite?: true;
+  needCreate?: true;
+}
+
+/** POST /api/agent/delete. `confirmed` is the user's consent. */
+export interface AgentDeleteRequest {
+  access: string;
+  path: string;
+  confirmed: boolean;
+}
+
+export interface AgentDeleteReply extends AgentReply {
+  path?: string;
+  wasDir?: boolean;
+  /** Nothing is deleted yet: the user has to agree first. */
+  needDelete?: true;
+  isDir?: boolean;
+}
+
+/** POST /api/agent/exec. The command ends when the page drops the request. */
+export interface AgentCommandRequest {
+  access: string;
+  command: string;
+  /** Of the reply that asked for the user's consent. */
+  approvalToken?: string;
+}
+
+export interface AgentCommandReply extends AgentReply {
+  /** What the command printed, also when it failed. */
+  text?: string;
+  /** Nothing has run yet: the user has to agree first. */
+  needApproval?: true;
+  reasons?: string[];
+  approvalToken?: string;
 }
 
 export type LogLevel = 'DEBUG' | 'INFO' | 'WARN' | 'ERROR' | 'CRITICAL';

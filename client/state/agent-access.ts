@@ -1,16 +1,12 @@
+import { accessLevel, type AgentAccess } from '../../common/agent-access.ts';
 import { state } from './app-state.ts';
 
-/** What the persona may do on this computer, from nothing to everything without asking. */
-export const AGENT_ACCESS_LEVELS = Object.freeze(['off', 'strict', 'auto', 'full'] as const);
+/** What the persona may do on this computer now. Ask each time: the user may change it while she works. */
+export const currentAgentAccess = (): AgentAccess => accessLevel(state.settings.agentAccess);
 
-export type AgentAccess = (typeof AGENT_ACCESS_LEVELS)[number];
+export const agentAccessDisabled = () => currentAgentAccess() === 'off';
 
-/** Falls back to "strict", which asks before each change. */
-export function currentAgentAccess(): AgentAccess {
-  const stored = state.settings.agentAccess.trim();
-  return AGENT_ACCESS_LEVELS.find((level) => level === stored) ?? 'strict';
-}
+/** With "strict", the user confirms each deletion. */
+export const agentAccessAllowsDelete = () => ['strict', 'full'].includes(currentAgentAccess());
 
-export function agentAccessDisabled(): boolean {
-  return currentAgentAccess() === 'off';
-}
+export const agentAccessAsksBeforeChange = () => currentAgentAccess() === 'strict';

@@ -44,6 +44,8 @@ export interface Written {
 export interface Values {
   /** The values as texts, all or the named; null for one that doesn't exist. */
   texts(keys?: readonly string[]): StorePatch;
+  /** The text of one part; null when there is none. */
+  part(part: string): string | null;
   /** 0 before the first write. */
   revision(): number;
   /** How often the database was damaged and rescued. */
@@ -104,6 +106,7 @@ export function openValues(database: DatabaseSync): Values {
         [...parts.keys()].filter((part) => !partAbove(part)).map((key) => [key, parts.read(key)]),
       );
     },
+    part: (part) => rows.find(part)?.value ?? null,
     revision,
     damage: Number(database.prepare('PRAGMA application_id').get()!.application_id),
     outline: () => outlineOf(rows),

@@ -1,4 +1,4 @@
-import type { AgentAccess } from '../../state/agent-access.ts';
+import type { AgentAccess } from '../../../common/agent-access.ts';
 
 interface AgentCapabilities {
   access: Exclude<AgentAccess, 'off'>;

@@ -1,6 +1,6 @@
 import { isRecord } from '../../base/json.ts';
 import { cutText } from '../../base/text.ts';
-import { AGENT_ACCESS_LEVELS } from '../agent-access.ts';
+import { AGENT_ACCESS_LEVELS } from '../../../common/agent-access.ts';
 import {
   CHAT_API_FORMATS,
   chatFormatOf,

@@ -1,0 +1,11 @@
+/** What the persona may do on the computer, from nothing to everything without asking. */
+export const AGENT_ACCESS_LEVELS = Object.freeze(['off', 'strict', 'auto', 'full'] as const);
+
+export type AgentAccess = (typeof AGENT_ACCESS_LEVELS)[number];
+
+/** A missing or unknown level counts as "strict", which asks before each change. */
+export const accessLevel = (value: unknown): AgentAccess =>
+  AGENT_ACCESS_LEVELS.find((level) => level === String(value).trim()) ?? 'strict';
+
+export const stricterAccess = (a: AgentAccess, b: AgentAccess): AgentAccess =>
+  AGENT_ACCESS_LEVELS.indexOf(a) < AGENT_ACCESS_LEVELS.indexOf(b) ? a : b;

@@ -1,0 +1,18 @@
+import type { Context } from 'hono';
+import { getCookie } from 'hono/cookie';
+import { accessLevel, stricterAccess, type AgentAccess } from '../../common/agent-access.ts';
+import { parseJson } from '../../common/json.ts';
+import { SESSION_COOKIE } from '../guard.ts';
+import type { Values } from '../store/values.ts';
+
+const STORED_LEVEL = 'ostrel_open_settings/agentAccess';
+
+/**
+ * The level that holds for one step. A request only claims one; where the stored one is stricter, it
+ * counts, so that a page that missed the user's change can't act on the old level.
+ */
+export const accessFor = (claimed: unknown, values: Pick<Values, 'part'>): AgentAccess =>
+  stricterAccess(accessLevel(claimed), accessLevel(parseJson(values.part(STORED_LEVEL) ?? '')));
+
+/** Whom a consent belongs to. Without an access password, all pages on this computer are one. */
+export const loginOf = (c: Context): string => getCookie(c, SESSION_COOKIE) ?? '';

@@ -1,0 +1,41 @@
+import { randomBytes } from 'node:crypto';
+
+const GOOD_FOR_MS = 30 * 60 * 1000;
+
+/** One question that the server has put to the user. */
+interface Question {
+  /** Whose page asks. */
+  login: string;
+  /** What is to be done, such as "overwrite". */
+  kind: string;
+  /** To what, to the letter: a path or a command. */
+  subject: string;
+}
+
+/** What the user was asked. A page can answer only a question that the server has put, and only once. */
+export interface Consents {
+  /** Notes that the question has been put, and returns its token. */
+  ask(question: Question): string;
+  /** Whether the question was put before. It is used up by that. With `token`, only the one of that very question counts. */
+  redeem(question: Question, token?: string): boolean;
+}
+
+export function openConsents(now = Date.now): Consents {
+  const asked = new Map<string, { token: string; until: number }>();
+  const keyOf = ({ login, kind, subject }: Question) => JSON.stringify([login, kind, subject]);
+
+  return {
+    ask(question) {
+      for (const [key, { until }] of asked) if (until <= now()) asked.delete(key);
+      const token = randomBytes(24).toString('base64url');
+      asked.set(keyOf(question), { token, until: now() + GOOD_FOR_MS });
+      return token;
+    },
+    redeem(question, token) {
+      const key = keyOf(question);
+      const known = asked.get(key);
+      if (!known || known.until <= now() || (token !== undefined && token !== known.token)) return false;
+      return asked.delete(key);
+    },
+  };
+}
