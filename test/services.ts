@@ -3,16 +3,12 @@ import { agent, memory, type AgentService, type MemoryService } from '../client/
 /** An agent and a memory that are there and do nothing, but for what a test says of them. */
 export function provideAgent(owner: Partial<AgentService> = {}): AgentService {
   const whole: AgentService = {
-    tags: { TAG_NAMES: [], strip: (text) => text, drive() {} },
     promptTexts: () => [],
     agentToolOptions: () => null,
     hasOperation: () => false,
     resetAgentContinueBudget() {},
-    beginBatch() {},
     maybeAutoExpression: () => false,
-    runToolCalls: async () => {},
-    maybeNudgeSilentAgentTurn: () => false,
-    extractAndCreateTasks: () => 0,
+    carryOut() {},
     detectAgentRoots: async () => {},
     ...owner,
   };

@@ -2,7 +2,7 @@
 import { service } from '../base/service.ts';
 import type { ChatMessage, Conversation, ToolCall } from '../state/records.ts';
 import type { Settings } from '../state/settings/defaults.ts';
-import type { FunctionTool, ReplyInfo } from './types.ts';
+import type { ChatTarget, FunctionTool, ReplyInfo, TurnKey } from './types.ts';
 
 export interface SpeakResult {
   /** Stopped, or replaced by another playback. */
@@ -54,6 +54,8 @@ export interface PromptTurn {
   /** The user's words. */
   text: string;
   conversation: Conversation | null;
+  /** The model that the prompt is for. */
+  model: ChatTarget;
 }
 
 /** The places in the prompt that the agent fills. The layouts decide on their order and on which of them apply. */
@@ -77,23 +79,26 @@ export interface AgentToolOptions {
   directImage?: boolean;
 }
 
+/** What a reply asks for, by tools or else by tags. */
+export interface ReplyActions {
+  /** The reply with its tags. */
+  taggedText: string;
+  toolCalls: ToolCall[];
+}
+
 export interface AgentService {
-  /** Operations that the model triggers by tags in its reply. */
-  tags: { readonly TAG_NAMES: readonly string[]; strip(text: string): string; drive(text: string): void };
   agentToolOptions(): AgentToolOptions | null;
   /** The texts for one place of the prompt; may be empty. */
   promptTexts(place: AgentPromptPlace, turn: PromptTurn): string[];
   /** Whether this operation, such as `web_search`, exists at all, whatever the settings allow. */
   hasOperation(name: string): boolean;
-  resetAgentContinueBudget(): void;
-  /** Clears the user's stop of the previous turn. */
-  beginBatch(): void;
-  maybeAutoExpression(text: string): boolean;
-  runToolCalls(calls: ToolCall[], options: { access: string; conversationId: string }): Promise<unknown>;
-  maybeNudgeSilentAgentTurn(userText: string, replyText: string): boolean;
-  extractAndCreateTasks(text: string): number;
   /** Finds the paths of the computer's folders for the prompt. */
   detectAgentRoots(): Promise<unknown>;
+  /** The user has written again: what the persona still does for their previous message gets no further step. */
+  resetAgentContinueBudget(turn: TurnKey): void;
+  maybeAutoExpression(text: string): boolean;
+  /** Does what the persona's reply asks for, once it is part of the conversation. */
+  carryOut(turn: TurnKey, actions: ReplyActions): void;
 }
 
 export interface PluginService {

@@ -1,6 +1,13 @@
 import type { OnDelta } from '../base/stream/consume.ts';
 import type { ToolCall } from '../state/records.ts';
 
+/** Names a turn. */
+export interface TurnKey {
+  conversationId: string;
+  /** The user's message. */
+  messageId: string;
+}
+
 export type ContentPart = { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string } };
 
 /** A message in the shape of chat completions. The wire formats translate it. */

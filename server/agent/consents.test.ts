@@ -18,7 +18,11 @@ test('a token answers its own question alone, for half an hour', () => {
   const consents = openConsents(() => now);
   const old = consents.ask(question);
   const token = consents.ask(question);
-  expect([old, token.length > 30, consents.redeem(question, old)]).toEqual([expect.not.stringMatching(token), true, false]);
+  expect([old, token.length > 30, consents.redeem(question, old)]).toEqual([
+    expect.not.stringMatching(token),
+    true,
+    false,
+  ]);
   now = 30 * 60 * 1000 - 1;
   expect(consents.redeem(question, token)).toBe(true);
   const late = consents.ask(question);

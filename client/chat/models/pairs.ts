@@ -57,6 +57,10 @@ export function conversationChatSettings(conversation: Conversation | null | und
   return pairTarget(conversation?.modelPair);
 }
 
+/** The model that answers in a conversation: its own or the default one. */
+export const chatSettingsOf = (conversation: Conversation | null): ChatTarget =>
+  conversationChatSettings(conversation) ?? activeChatSettings();
+
 export function memoryChatSettings(): ChatTarget {
   return pairTarget(state.settings.memoryModelPair) ?? activeChatSettings();
 }

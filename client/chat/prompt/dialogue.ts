@@ -20,10 +20,15 @@ export function getRecentHistoryMessages(
 ): RequestMessage[] {
   const messages = conversation?.messages ?? [];
   const isAnswered = answered?.role === 'user' && answered.text === text;
-  const recent = (isAnswered ? messages.filter((message) => message !== answered) : messages).slice(-HISTORY_LENGTH);
+  const recent = messages
+    .filter((message) => !(isAnswered && message === answered) && !isBare(message))
+    .slice(-HISTORY_LENGTH);
   const paired = pairedCalls(recent);
   return recent.map((message) => historyMessage(message, paired));
 }
+
+/** A reply of tags alone, which were carried out. */
+const isBare = ({ hidden, text, toolCalls = [] }: ChatMessage) => Boolean(hidden) && !text && toolCalls.length === 0;
 
 /**
  * The calls that are directly followed by their results, together with these results. Providers refuse requests with

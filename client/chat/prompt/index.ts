@@ -17,7 +17,7 @@ const LEGACY_DIARY_DAYS = 7;
 export function buildLayeredRoleplayMessages(text: string, options: PromptOptions = {}): RequestMessage[] {
   return layeredPrompt({
     ...gatherInputs(text, options),
-    memory: memory.current?.formatRoleplayMemoryForPrompt(text) ?? '',
+    memory: memory.current?.formatRoleplayMemoryForPrompt(options.request ?? text) ?? '',
   });
 }
 
@@ -26,7 +26,7 @@ export function buildLegacyRoleplayMessages(text: string, options: PromptOptions
   return legacyPrompt({
     ...gatherInputs(text, options),
     memory: memory.current?.formatMemoryForPrompt(LEGACY_DIARY_DAYS) ?? '',
-    relatedMemories: memory.current?.getRelatedMemories(text) ?? [],
+    relatedMemories: memory.current?.getRelatedMemories(options.request ?? text) ?? [],
   });
 }
 

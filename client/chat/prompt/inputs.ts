@@ -5,11 +5,17 @@ import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { effectiveCardForConversation } from '../../state/cards/binding.ts';
 import { buildUserProfileSystemMessage } from '../../state/profile/index.ts';
 import type { CharacterCard, ChatMessage, Conversation } from '../../state/records.ts';
+import { chatSettingsOf } from '../models/pairs.ts';
 import { agent, plugins, type AgentPromptPlace, type PromptTurn } from '../services.ts';
+import type { ChatTarget } from '../types.ts';
 
 type PromptPlace = AgentPromptPlace | 'pluginHints';
 
 export interface PromptOptions {
+  /** The model that is asked; by default the one that answers in the conversation. */
+  model?: ChatTarget;
+  /** The user's words, when the text is a notice of the system. The memory and the agent go by them. */
+  request?: string;
   /** The conversation of the turn; by default the current one. */
   conversation?: Conversation | null;
   /** The message that is being answered; by default the last one. */
@@ -23,7 +29,7 @@ export interface PromptOptions {
 
 /** Everything in a prompt except the memory, which each layout takes in its own form. */
 export interface PromptInputs {
-  /** The user's words. */
+  /** What is to be answered: the user's words, or a notice of the system. */
   text: string;
   conversation: Conversation | null;
   answered?: ChatMessage;
@@ -48,6 +54,8 @@ export interface PromptInputs {
 export function gatherInputs(
   text: string,
   {
+    model,
+    request = text,
     conversation = getCurrentConversation(),
     answered,
     imageDataUrl,
@@ -68,7 +76,7 @@ export function gatherInputs(
     hasAgent: agent.current !== null,
     inPhoneShell: IS_NATIVE_APP,
     computerOff: agentAccessDisabled(),
-    ask: (place) => askPlace(place, { text, conversation }),
+    ask: (place) => askPlace(place, { text: request, conversation, model: model ?? chatSettingsOf(conversation) }),
   };
 }
 

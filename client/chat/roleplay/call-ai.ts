@@ -1,7 +1,7 @@
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { isPictureRefusal, noteAskedModel, notePictureRefused, notePictureTaken } from '../models/image-verdict.ts';
-import { activeChatSettings, conversationChatSettings } from '../models/pairs.ts';
+import { chatSettingsOf } from '../models/pairs.ts';
 import { agent, memory } from '../services.ts';
 import type { ChatTarget } from '../types.ts';
 import { askModel, buildRoleplayMessages } from './ask-model.ts';
@@ -19,16 +19,16 @@ export async function callAI(
   target: ChatTarget | null = null,
 ): Promise<string> {
   const { conversation = getCurrentConversation(), directImage, signal } = options;
-  const model = target ?? conversationChatSettings(conversation) ?? activeChatSettings();
+  const model = target ?? chatSettingsOf(conversation);
   noteAskedModel(model);
 
   const picture = isSafeComposerImageDataUrl(options.imageDataUrl) ? options.imageDataUrl : '';
   const described = picture && !directImage ? await relayPicture(text, picture, signal) : null;
   const words = described ?? text;
-  await prefetchForPrompt(words);
+  await prefetchForPrompt(options.request ?? words);
 
   const generate = state.settings.thirdPerson ? generateThirdPersonReply : generateReply;
-  return generate(words, { ...options, conversation, imageDataUrl: described ? '' : picture }, model);
+  return generate(words, { ...options, conversation, model, imageDataUrl: described ? '' : picture }, model);
 }
 
 /** The prompt is built synchronously, from caches that are filled here. Without them it is only less informed. */

@@ -7,7 +7,7 @@ import { callAI } from '../roleplay/call-ai.ts';
 import type { ReplyChunk, RoleplayCallOptions, UnfinishedReply } from '../roleplay/options.ts';
 import { agent } from '../services.ts';
 import { freshReplyInfo, type ChatTarget, type ReplyInfo } from '../types.ts';
-import type { Turn } from './turn.ts';
+import { guarded, type Turn } from './turn.ts';
 
 const RETRYABLE_CHAT_CODES: readonly string[] = [
   'REQUEST_TIMEOUT',
@@ -40,9 +40,9 @@ export function turnOptions(turn: Turn, conversation: Conversation, includeVoice
     },
     onPhase: (phase) => turn.tell({ type: 'phase', phase }),
     replyInfo: freshReplyInfo(),
-    // A picture of the phone's screen takes the place of the user's.
-    ...agent.current?.agentToolOptions(),
   };
+  // A picture of the phone's screen takes the place of the user's.
+  guarded(() => Object.assign(options, agent.current?.agentToolOptions()));
   return options;
 }
 

@@ -2,7 +2,6 @@
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { live2dService } from '../../platform/runtime.ts';
 import { Store } from '../../platform/store/index.ts';
-import { currentAgentAccess } from '../../state/agent-access.ts';
 import { findConversation, state } from '../../state/app-state.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import type { ChatMessage } from '../../state/records.ts';
@@ -23,7 +22,7 @@ export const pendingAutomaticVoiceMessageIds = new Set<string>();
 export async function deliverReply(turn: Turn, reply: Reply, voice: SpeechService | null): Promise<void> {
   const { message } = reply;
   const { id } = message;
-  const commit = once(() => commitReply(turn, message));
+  const commit = once(() => commitReply(turn, reply));
   if (!voice) return commit();
 
   pendingAutomaticVoiceMessageIds.add(id);
@@ -62,24 +61,22 @@ function once(action: () => void): () => void {
   };
 }
 
-/** Puts the reply into its conversation. One that was deleted meanwhile stays deleted. */
-function commitReply(turn: Turn, reply: ChatMessage) {
+/** Puts the reply into its conversation, and does what it asks for. One that was deleted meanwhile stays deleted. */
+function commitReply(turn: Turn, { message, taggedText }: Reply) {
   const conversation = findConversation(turn.conversationId);
   if (!conversation) return turn.settle('dropped');
 
-  if (reply.toolCalls && !reply.hidden) holdToolReply(conversation.id, turn.message.id, reply.id);
+  if (message.toolCalls && !message.hidden) holdToolReply(conversation.id, turn.messageId, message.id);
   conversation.updatedAt = new Date().toISOString();
-  turn.commit(reply, conversation);
+  turn.commit(message, conversation);
   saveConversations();
   // A reply has cost time and money: write it now, without the debounce.
   Store._flush();
-  turn.settle('replied', { tools: Boolean(reply.toolCalls) });
+  turn.settle('replied', { tools: Boolean(message.toolCalls) });
 
-  if (reply.toolCalls)
-    void agent.current?.runToolCalls(reply.toolCalls, {
-      access: currentAgentAccess(),
-      conversationId: conversation.id,
-    });
+  // What the user has stopped acts no more.
+  if (!turn.signal.aborted)
+    guarded(() => agent.current?.carryOut(turn, { taggedText, toolCalls: message.toolCalls ?? [] }));
   void summariseWhenDue(conversation);
 }
 

@@ -7,7 +7,7 @@ import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { agent } from '../services.ts';
 import { runAttempts, turnOptions } from './attempts.ts';
 import { configuredSpeech, deliverReply } from './deliver.ts';
-import { carryOut, readReply } from './reply.ts';
+import { readReply } from './reply.ts';
 import { guarded, Turn } from './turn.ts';
 
 export { pendingAutomaticVoiceMessageIds } from './deliver.ts';
@@ -27,7 +27,7 @@ export async function handleUserInput(
   try {
     saveConversations();
     guarded(() => agent.current?.maybeAutoExpression(message.text));
-    guarded(() => agent.current?.resetAgentContinueBudget());
+    guarded(() => agent.current?.resetAgentContinueBudget(turn));
 
     const voice = configuredSpeech();
     const japanese = voice !== null && state.settings.ttsLang === 'japanese';
@@ -39,9 +39,7 @@ export async function handleUserInput(
     if (!findConversation(conversation.id)) return turn.settle('dropped');
 
     const reply = readReply(text, options);
-    const isStopped = turn.signal.aborted;
-    if (!isStopped) carryOut(reply, message.text);
-    await deliverReply(turn, reply, isStopped ? null : voice);
+    await deliverReply(turn, reply, turn.signal.aborted ? null : voice);
   } catch (error) {
     endWithoutReply(turn, error);
   } finally {

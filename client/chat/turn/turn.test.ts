@@ -122,15 +122,14 @@ test('a reply that stays cut off is kept and says so', async () => {
 });
 
 test('a user who stops the second try keeps what was shown, and it acts no more', async () => {
-  const drive = vi.fn();
-  provideAgent({ tags: { TAG_NAMES: [], strip: (text) => text, drive } });
+  const { carryOut } = withAgent();
   provider.answer(
     speaks({ text: '茶在桌上。', tokens: 5000 }),
     (...received) => void (stopAiReply(), silence(...received)),
   );
   await say();
   expect(conversation.messages[1]).toMatchObject({ text: '茶在', cutOff: true });
-  expect([course().at(-2), drive.mock.calls]).toEqual(['commit', []]);
+  expect([course().at(-2), carryOut.mock.calls]).toEqual(['commit', []]);
 });
 
 test.each([0, 1])('in the third person, too, whichever stage lacked room: %i', async (stage) => {
@@ -247,7 +246,7 @@ test('in the third person, the user gets the persona’s words and the narrator�
     speaks({ text: '我笑了。', reasoning: '二' }),
   );
   await say();
-  expect(texts()).toEqual(['在吗', '我笑了。\n[表情:微笑] [任务:明天 14:00 开会]']);
+  expect(texts()).toEqual(['在吗', '我笑了。']);
   expect(streamed()).toBe('我笑了。');
   expect(told('reasoning')).toMatchObject([
     { text: '一', phase: 1 },
@@ -268,42 +267,43 @@ test('a narration that can’t be retold is the reply', async () => {
   expect(told('phase').at(-1)!.phase).toMatchObject({ index: 2, text: '忙', state: 'error' });
 });
 
-function withAgent(more: Pick<Partial<AgentService>, 'maybeAutoExpression'> = {}) {
-  const tags = { TAG_NAMES: ['表情'], strip: (text: string) => text.replace(/\[.*?\]/g, ''), drive: vi.fn() };
+function withAgent(more: Partial<AgentService> = {}) {
   const tools = [{ type: 'function' as const, function: { name: 'open' } }];
-  const agentToolOptions = () => ({ tools, replyInfo: freshReplyInfo() });
-  const runToolCalls = vi.fn().mockResolvedValue(undefined);
-  const owner = { tags, agentToolOptions, runToolCalls, extractAndCreateTasks: vi.fn(), ...more };
-  provideAgent(owner);
-  return owner;
+  const carryOut = vi.fn();
+  provideAgent({ agentToolOptions: () => ({ tools, replyInfo: freshReplyInfo() }), carryOut, ...more });
+  return { carryOut };
 }
 
-test('a reply acts by its tags, and whatever fails of that costs nothing else', async () => {
+test('a reply acts once it is part of the conversation, and whatever fails of that costs nothing else', async () => {
   const fail = () => {
-    throw new Error('The expression is missing');
+    throw new Error('The agent is broken');
   };
-  const { tags, extractAndCreateTasks } = withAgent({ maybeAutoExpression: fail });
-  tags.drive.mockImplementation(fail);
+  const { carryOut } = withAgent({ maybeAutoExpression: fail, agentToolOptions: fail });
+  carryOut.mockImplementation(() => {
+    expect(texts()).toEqual(['在吗', '好。']);
+    fail();
+  });
   provider.answer(speaks({ text: '好。[表情:微笑]' }));
   await say();
-  expect(texts()).toEqual(['在吗', '好。']);
-  expect(tags.drive).toHaveBeenCalledWith('好。[表情:微笑]');
-  expect(extractAndCreateTasks).toHaveBeenCalledWith('好。[表情:微笑]');
+  expect(carryOut.mock.calls).toMatchObject([
+    [
+      { conversationId: 'c', messageId: 'u' },
+      { taggedText: '好。[表情:微笑]', toolCalls: [] },
+    ],
+  ]);
+  expect(told('end')).toMatchObject([{ outcome: 'replied' }]);
 });
 
 test.each([
   ['好。[表情:微笑]', { text: '好。' }],
   ['[表情:微笑]', { text: '', hidden: true }],
-])('a reply that calls tools acts by them alone: %s', async (text, reply) => {
-  const { tags, runToolCalls } = withAgent();
+])('a reply that calls tools: %s', async (text, reply) => {
+  const { carryOut } = withAgent();
   provider.answer(speaks({ text, toolCalls: [{ name: 'open', arguments: '{"app":"地图"}' }] }));
   await say();
+  const { toolCalls } = conversation.messages[1]!;
   expect(conversation.messages[1]).toMatchObject({ ...reply, toolCalls: [{ name: 'open', args: { app: '地图' } }] });
-  expect(runToolCalls).toHaveBeenCalledWith(conversation.messages[1]!.toolCalls, {
-    access: 'strict',
-    conversationId: 'c',
-  });
-  expect(tags.drive).not.toHaveBeenCalled();
+  expect(carryOut).toHaveBeenCalledWith(expect.anything(), { taggedText: text, toolCalls });
   expect(told('end')).toMatchObject([{ outcome: 'replied', tools: true }]);
 });
 
@@ -317,13 +317,13 @@ test('a conversation that another device changed gets the reply', async () => {
 });
 
 test('a conversation that was deleted stays deleted', async () => {
-  const { tags } = withAgent();
+  const { carryOut } = withAgent();
   provider.answer((request, response) => {
     state.conversations = [];
     return speaks()(request, response);
   });
   await say();
   expect(state).toMatchObject({ conversations: [], voiceState: 'idle' });
-  expect(tags.drive).not.toHaveBeenCalled();
+  expect(carryOut).not.toHaveBeenCalled();
   expect(told('end')).toMatchObject([{ outcome: 'dropped', failure: undefined }]);
 });

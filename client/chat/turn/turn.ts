@@ -6,13 +6,8 @@ import { changes } from '../../state/changes.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import type { TurnPhase } from '../roleplay/options.ts';
 import { speech } from '../services.ts';
+import type { TurnKey } from '../types.ts';
 import { appendTurnReasoning, beginTurnTrace, createTurnTrace, keepTurnTrace, recordTurnPhase } from './trace.ts';
-
-export interface TurnKey {
-  conversationId: string;
-  /** The user's message. */
-  messageId: string;
-}
 
 /** "dropped": the conversation was deleted meanwhile, and the reply with it. */
 export type TurnOutcome = 'replied' | 'stopped' | 'failed' | 'dropped';
@@ -55,7 +50,7 @@ export function stopRepliesOf(conversationId: string): void {
 }
 
 /** It can be stopped until it is released, and ends once. */
-export class Turn {
+export class Turn implements TurnKey {
   readonly message: ChatMessage;
   readonly conversationId: string;
   readonly #key: string;
@@ -69,6 +64,10 @@ export class Turn {
     this.message = message;
     this.conversationId = conversationId;
     this.#key = `${conversationId}:${message.id}`;
+  }
+
+  get messageId(): string {
+    return this.message.id;
   }
 
   get signal(): AbortSignal {

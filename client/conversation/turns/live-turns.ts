@@ -1,5 +1,6 @@
 /** The running turns as screens show them, and the messages that got no reply. */
-import { turnEvents, type TurnKey } from '../../chat/turn/turn.ts';
+import { turnEvents } from '../../chat/turn/turn.ts';
+import type { TurnKey } from '../../chat/types.ts';
 import { sanitizeStreamingPreviewText } from './preview-text.ts';
 
 export interface LiveTurn extends TurnKey {

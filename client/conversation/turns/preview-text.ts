@@ -1,10 +1,8 @@
 /** What of a reply may be shown while the model is still writing it. */
-import { TAG_NAMES } from '../../chat/roleplay/reply-tags.ts';
-import { agent } from '../../chat/services.ts';
+import { stripReplyTags, TAG_NAMES } from '../../chat/roleplay/reply-tags.ts';
 import { stripThinkTags } from '../../chat/thoughts.ts';
 
 // Each reaches to the end of the text while it is still open.
-const TAGS = new RegExp(`\\[(?:${TAG_NAMES.join('|')})[:：][^\\]]*(?:\\]|$)`, 'g');
 const SCENES = /<scene>[^<\r\n]*(?:<\/scene>|(?:<\/?\w*)?$)/gi;
 const VOICE = /<voice_jp>[\s\S]*?(?:<\/voice_jp>|$)/gi;
 
@@ -12,8 +10,7 @@ const THOUGHTS = ['<think>', '<thinking>', '[think]', '</think>', '</thinking>',
 const MARKERS = ['<voice_jp>', '<scene>', ...THOUGHTS, ...TAG_NAMES.map((name) => `[${name}`)];
 
 export function sanitizeStreamingPreviewText(text: string): string {
-  const said = stripThinkTags(text);
-  const visible = (agent.current?.tags.strip(said) ?? said).replace(VOICE, '').replace(SCENES, '').replace(TAGS, '');
+  const visible = stripReplyTags(stripThinkTags(text)).replace(VOICE, '').replace(SCENES, '');
   return withoutPartialTag(visible).trim();
 }
 

@@ -1,6 +1,6 @@
 /** The header above the main area: the title of what is shown, and the model that answers. */
 import { chatGap } from '../../chat/call-chat.ts';
-import { activeChatSettings, conversationChatSettings, effectiveConversationModel } from '../../chat/models/pairs.ts';
+import { activeChatSettings, chatSettingsOf, effectiveConversationModel } from '../../chat/models/pairs.ts';
 import { openConversationPromptEditor } from '../../conversation/own-settings/editor.ts';
 import { getCurrentConversation } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
@@ -39,7 +39,7 @@ function syncHeaderCopy() {
     ? PAGE_COPY[shown]
     : [title || DEFAULT_CHARACTER_CARD.name, model ? `${model} · ${PERSONA_TITLE}` : PERSONA_TITLE];
   elements.rdModelLabel!.textContent = model || 'BYOK 模型';
-  const isReady = chatGap(conversationChatSettings(conversation) ?? activeChatSettings()) === null;
+  const isReady = chatGap(chatSettingsOf(conversation)) === null;
   modelPill().classList.toggle('is-empty', !isReady);
   modelPill().title = `模型与会话人设${isReady ? '' : '（这个模型还没设置好）'}`;
   elements.currentConversationTitle!.textContent = heading;

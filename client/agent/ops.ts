@@ -1,0 +1,180 @@
+/**
+ * Everything that the persona can do, each operation defined once: the model calls it as a tool or by a
+ * tag in its reply. Skills are listed beside them; they can be read but never run.
+ */
+import type { FunctionTool } from '../chat/types.ts';
+import type { TurnToolItem } from '../chat/turn/trace.ts';
+import type { AgentRun } from './run.ts';
+
+export interface OperationResult {
+  ok: boolean;
+  /** What the model reads about it. */
+  text: string;
+  /** The user didn't allow it, or stopped it. */
+  refused?: boolean;
+}
+
+export interface OperationContext {
+  run: AgentRun;
+  /** The operation's row in the view of the turn. Null when that is not in memory any more. */
+  row: TurnToolItem | null;
+}
+
+/** Reports failures as results. */
+type Executor = (args: Record<string, unknown>, context: OperationContext) => Promise<OperationResult>;
+
+/** A routine is called each time, for facts that change while the page is open. */
+type Manual = string | (() => string);
+
+export interface OperationEntry {
+  name: string;
+  /** The name that the model calls; empty for skills. */
+  tool: string;
+  ns: string;
+  kind: 'tool' | 'knowledge';
+  /** One line, sent with every request. */
+  desc: string;
+  schema: object | null;
+  risk: 'safe' | 'sensitive' | 'dangerous';
+  system: boolean;
+  /** Offered as a tool only, since no tag leads to it. */
+  indexHidden?: boolean;
+  /** Words of the user for which the manual is sent along where tools may not work. */
+  hints?: string[];
+  /** Whether it can be used now. This narrows what is offered; executors check for themselves. */
+  available(): boolean;
+  manual?: Manual;
+}
+
+type Definition = Pick<OperationEntry, 'name' | 'tool'> &
+  Partial<Pick<OperationEntry, 'ns' | 'desc' | 'schema' | 'risk' | 'system' | 'indexHidden' | 'hints' | 'available'>>;
+
+const entries = new Map<string, OperationEntry>();
+const executors = new Map<string, Executor>();
+
+const ofKind = (kind: OperationEntry['kind']) => [...entries.values()].filter((entry) => entry.kind === kind);
+
+/** A test that fails counts as no. */
+function isAvailable(entry: OperationEntry): boolean {
+  try {
+    return Boolean(entry.available());
+  } catch {
+    return false;
+  }
+}
+
+const indexLine = (name: string, { desc }: OperationEntry) => `${name} — ${desc}`;
+
+function entryNamed(name: string, failure: string): OperationEntry {
+  const entry = entries.get(name);
+  if (!entry) throw new Error(failure + name);
+  return entry;
+}
+
+export const OstrelOps = {
+  define(definition: Definition): OperationEntry {
+    const name = definition.name.trim();
+    const tool = definition.tool.trim();
+    if (!name) throw new Error('操作必须有 name');
+    if (entries.has(name)) throw new Error(`操作重名（同一份定义不该注册两次）：${name}`);
+    if (!/^[a-z]\w*$/i.test(tool)) throw new Error(`工具名必须是 ASCII snake_case：${tool}`);
+    if (ofKind('tool').some((entry) => entry.tool === tool)) throw new Error(`工具名重名：${tool}`);
+    const entry: OperationEntry = {
+      name,
+      tool,
+      ns: definition.ns ?? '',
+      kind: 'tool',
+      desc: definition.desc ?? '',
+      schema: definition.schema ?? { type: 'object', properties: {} },
+      risk: definition.risk ?? 'sensitive',
+      system: definition.system !== false,
+      indexHidden: definition.indexHidden === true,
+      hints: (definition.hints ?? []).filter(Boolean),
+      available: definition.available ?? (() => true),
+    };
+    entries.set(name, entry);
+    return entry;
+  },
+
+  /** A skill. One that is known already keeps its first description. */
+  registerKnowledge(id: string, desc: string) {
+    const name = `skill:${id.trim()}`;
+    if (entries.has(name)) return;
+    entries.set(name, {
+      name,
+      tool: '',
+      ns: 'skill',
+      kind: 'knowledge',
+      desc,
+      schema: null,
+      risk: 'safe',
+      system: false,
+      available: () => true,
+    });
+  },
+
+  undefine(name: string): boolean {
+    executors.delete(name.trim());
+    return entries.delete(name.trim());
+  },
+
+  setExec(name: string, executor: Executor) {
+    entryNamed(name, 'setExec 的操作还没注册：');
+    if (typeof executor !== 'function') throw new Error(`setExec 需要函数：${name}`);
+    executors.set(name, executor);
+  },
+
+  setManual(name: string, manual: Manual) {
+    entryNamed(name, 'setManual 的操作还没注册：').manual = manual;
+  },
+
+  /** Empty when there is none. */
+  manualFor(id: string): string {
+    const manual = OstrelOps.resolve(id)?.manual ?? '';
+    try {
+      return typeof manual === 'function' ? String(manual() || '') : manual;
+    } catch (error) {
+      console.warn(`[Agent] ${id} 的说明没能写出来:`, error);
+      return '';
+    }
+  },
+
+  get: (name: string): OperationEntry | null => entries.get(name) ?? null,
+
+  /** By its own name or, failing that, by its tool's. */
+  resolve(id: string): OperationEntry | null {
+    const name = id.trim();
+    return entries.get(name) ?? ofKind('tool').find(({ tool }) => tool === name) ?? null;
+  },
+
+  list: (kind?: OperationEntry['kind']): OperationEntry[] => (kind ? ofKind(kind) : [...entries.values()]),
+
+  availableOps: (): OperationEntry[] => ofKind('tool').filter(isAvailable),
+
+  toolsForAccess: (): FunctionTool[] =>
+    OstrelOps.availableOps().map(({ tool, desc, schema }) => ({
+      type: 'function',
+      function: { name: tool, description: desc, parameters: schema! },
+    })),
+
+  /** One line for each operation, then one for each skill, which begins with "skill:". */
+  indexLines: (): string[] => [
+    ...OstrelOps.availableOps().flatMap((entry) => (entry.indexHidden ? [] : indexLine(entry.tool, entry))),
+    ...ofKind('knowledge')
+      .filter(isAvailable)
+      .map((entry) => indexLine(entry.name, entry)),
+  ],
+
+  /** The operations that the user's words point to. */
+  opsForIntent: (text: string): OperationEntry[] =>
+    OstrelOps.availableOps().filter(({ hints }) => hints?.some((hint) => text.includes(hint))),
+
+  /** Runs an operation, also one that isn't offered now. */
+  async invoke(id: string, args: Record<string, unknown>, context: OperationContext): Promise<OperationResult> {
+    const entry = OstrelOps.resolve(id);
+    if (!entry) return { ok: false, text: `未知操作：${id}` };
+    if (entry.kind !== 'tool') return { ok: false, text: `这条目是技能（纯知识），不能执行：${entry.name}` };
+    const execute = executors.get(entry.name);
+    return execute ? execute(args, context) : { ok: false, text: `操作没有实现：${entry.name}` };
+  },
+};

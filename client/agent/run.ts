@@ -1,0 +1,123 @@
+/** What the persona does for a message of the user, from her reply until she is done, stopped or superseded. */
+import { port } from '../base/port.ts';
+import type { TurnKey } from '../chat/types.ts';
+import { findConversation, state } from '../state/app-state.ts';
+import { changes } from '../state/changes.ts';
+
+/** The runs that are doing something, oldest first. */
+const runs = new Set<AgentRun>();
+
+/** A run has begun, ended, or come to its next step. */
+export const agentRunsChanged = port<[]>('[Agent] 显示进度时出错:');
+
+export class AgentRun implements TurnKey {
+  readonly conversationId: string;
+  /** The user's message; empty for what the persona begins by herself. */
+  readonly messageId: string;
+  /** Steps in a row that brought nothing. */
+  stalledSteps = 0;
+  /** Replies in a row that only talked. */
+  narrationStreak = 0;
+  /** A failed operation may be tried once more. */
+  mayRetry = true;
+  /** One of its operations has succeeded. */
+  hasSucceeded = false;
+  step = 0;
+  /** What is going on, in the user's words. */
+  action = '';
+
+  readonly #stop = new AbortController();
+  readonly #over = new AbortController();
+  #operations = 0;
+  #isThinking = false;
+
+  constructor({ conversationId, messageId }: TurnKey) {
+    this.conversationId = conversationId;
+    this.messageId = messageId;
+  }
+
+  /** Aborted when the user stops the run, for good: ends an operation at once. */
+  get signal(): AbortSignal {
+    return this.#stop.signal;
+  }
+
+  /** Aborted also when the run ends or a newer message supersedes it: no model is asked any more. */
+  get over(): AbortSignal {
+    return this.#over.signal;
+  }
+
+  /** The next step begins with a thought, and the operation that follows belongs to it. */
+  think() {
+    this.#begin('正在思考下一步', true);
+    this.#isThinking = true;
+  }
+
+  /**
+   * Brings an operation to its end in sight of the user. That holds also for a superseded run: what was begun
+   * stays stoppable.
+   */
+  async operate<T>(action: string, operation: () => Promise<T>): Promise<T> {
+    this.#begin(action, !this.#isThinking);
+    this.#isThinking = false;
+    this.#operations += 1;
+    try {
+      return await operation();
+    } finally {
+      this.#operations -= 1;
+      this.#leaveWhenOver();
+    }
+  }
+
+  /** Names what is going on more exactly. */
+  tell(action: string) {
+    this.action = action;
+    agentRunsChanged.call();
+  }
+
+  /** No further step follows. */
+  end() {
+    this.#over.abort();
+    this.#leaveWhenOver();
+  }
+
+  stop() {
+    this.#stop.abort();
+    this.#operations = 0;
+    this.end();
+  }
+
+  #begin(action: string, isNextStep: boolean) {
+    if (this.signal.aborted) return;
+    if (isNextStep) this.step += 1;
+    runs.add(this);
+    this.tell(action);
+  }
+
+  #leaveWhenOver() {
+    if (!this.over.aborted || this.#operations > 0 || !runs.delete(this)) return;
+    agentRunsChanged.call();
+  }
+}
+
+/** The run that the user should see: the newest in the open conversation, or else the newest of all. */
+export function shownRun(): AgentRun | null {
+  const isOpen = ({ conversationId }: AgentRun) => conversationId === state.currentConversationId;
+  return [...runs].findLast(isOpen) ?? [...runs].at(-1) ?? null;
+}
+
+/** Before the user's next message is answered. An operation that has begun still comes to its end. */
+export function supersedeRuns(conversationId: string) {
+  for (const run of runs) if (run.conversationId === conversationId) run.end();
+}
+
+/** Everything that goes on in a conversation. Returns the stopped runs. */
+export function stopRuns(conversationId: string): AgentRun[] {
+  const stopped = [...runs].filter((run) => run.conversationId === conversationId);
+  for (const run of stopped) run.stop();
+  return stopped;
+}
+
+// A deleted conversation takes its runs along.
+changes.conversations.add(() => {
+  for (const { conversationId } of runs) if (!findConversation(conversationId)) stopRuns(conversationId);
+});

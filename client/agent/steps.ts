@@ -1,0 +1,55 @@
+/** Runs one operation in sight of the user, whichever way the model asked for it. */
+import { cutText } from '../base/text.ts';
+import { recordTurnTool, updateTurnTool } from '../chat/turn/trace.ts';
+import { OstrelOps, type OperationResult } from './ops.ts';
+import type { AgentRun } from './run.ts';
+
+const MAX_SHOWN_ARGS = 300;
+const MAX_SHOWN_RESULT = 4000;
+
+/** Executors name their row more exactly, and report failures as results. */
+export async function perform(run: AgentRun, name: string, args: Record<string, unknown>): Promise<OperationResult> {
+  const label = OstrelOps.resolve(name)?.tool || name.trim() || '（未知名）';
+  const summary = summarizeToolArgs(args);
+  const row = recordTurnTool(run.messageId, {
+    kind: 'tool',
+    title: `调用 ${label}`,
+    summary,
+    args: summary,
+    state: 'running',
+  });
+  const result = await attempt(run, () => OstrelOps.invoke(name, args, { run, row }));
+  updateTurnTool(row, {
+    state: result.ok ? 'ok' : result.refused ? 'stopped' : 'error',
+    result: shownResult(result.text),
+  });
+  return result;
+}
+
+/** For a step that can't be carried out at all. */
+export function refuse(run: AgentRun, name: string, args: Record<string, unknown>, reason: string): OperationResult {
+  const summary = summarizeToolArgs(args);
+  const title = `调用 ${name.trim() || '（未知名）'}`;
+  recordTurnTool(run.messageId, { kind: 'tool', title, summary, args: summary, state: 'error', result: reason });
+  return { ok: false, text: reason };
+}
+
+async function attempt(run: AgentRun, operation: () => Promise<OperationResult>): Promise<OperationResult> {
+  if (run.signal.aborted) return { ok: false, refused: true, text: '用户已停止本次操作，这一步没有执行。' };
+  try {
+    const result = await run.operate('操作', operation);
+    return run.signal.aborted && !result.ok
+      ? { ok: false, refused: true, text: '用户中途停止了这一步，它可能只做了一部分。' }
+      : result;
+  } catch (error) {
+    return { ok: false, text: (error as Error).message || '执行出错' };
+  }
+}
+
+function summarizeToolArgs(args: Record<string, unknown>): string {
+  const text = JSON.stringify(args);
+  return text.length > MAX_SHOWN_ARGS ? `${cutText(text, MAX_SHOWN_ARGS)}…` : text;
+}
+
+const shownResult = (text: string) =>
+  text.length > MAX_SHOWN_RESULT ? `${cutText(text, MAX_SHOWN_RESULT)}\n…（已截断）` : text;
