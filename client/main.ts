@@ -2,6 +2,7 @@
 import './first.ts';
 import './globals.ts';
 import './platform/install-entry.ts';
+import { startAgent } from './agent-exec/index.ts';
 import { startAll } from './base/start.ts';
 import { startConversation } from './conversation/index.ts';
 import { startMultiDeviceSync } from './platform/multi-device-sync.ts';
@@ -28,6 +29,7 @@ await startAll([
   ['用户资料', loadUserProfile],
   ['多设备同步', startMultiDeviceSync],
   ['页面宽度', watchWidth],
+  ['AI 操作', startAgent],
   ['设置面板', startSettings],
   ['对话画面', startConversation],
   ['欢迎说明', openAnnouncementDeferred],

@@ -22,6 +22,8 @@ export class AgentRun implements TurnKey {
   mayRetry = true;
   /** One of its operations has succeeded. */
   hasSucceeded = false;
+  /** What was done so far and what came of it, a line each. */
+  readonly steps: string[] = [];
   step = 0;
   /** What is going on, in the user's words. */
   action = '';

@@ -1,10 +1,12 @@
 /** Runs one operation in sight of the user, whichever way the model asked for it. */
 import { cutText } from '../base/text.ts';
+import { unlessStopped } from '../base/unless-stopped.ts';
 import { recordTurnTool, updateTurnTool } from '../chat/turn/trace.ts';
 import { OstrelOps, type OperationResult } from './ops.ts';
 import type { AgentRun } from './run.ts';
 
 const MAX_SHOWN_ARGS = 300;
+const MAX_RECALLED_ARGS = 100;
 const MAX_SHOWN_RESULT = 4000;
 
 /** Executors name their row more exactly, and report failures as results. */
@@ -19,6 +21,7 @@ export async function perform(run: AgentRun, name: string, args: Record<string, 
     state: 'running',
   });
   const result = await attempt(run, () => OstrelOps.invoke(name, args, { run, row }));
+  run.steps.push(`${label} ${cutText(summary, MAX_RECALLED_ARGS)}：${result.ok ? '成功' : '没有成功'}`);
   updateTurnTool(row, {
     state: result.ok ? 'ok' : result.refused ? 'stopped' : 'error',
     result: shownResult(result.text),
@@ -37,11 +40,9 @@ export function refuse(run: AgentRun, name: string, args: Record<string, unknown
 async function attempt(run: AgentRun, operation: () => Promise<OperationResult>): Promise<OperationResult> {
   if (run.signal.aborted) return { ok: false, refused: true, text: '用户已停止本次操作，这一步没有执行。' };
   try {
-    const result = await run.operate('操作', operation);
-    return run.signal.aborted && !result.ok
-      ? { ok: false, refused: true, text: '用户中途停止了这一步，它可能只做了一部分。' }
-      : result;
+    return await run.operate('操作', () => unlessStopped(run.signal, operation));
   } catch (error) {
+    if (run.signal.aborted) return { ok: false, refused: true, text: '用户中途停止了这一步，它可能只做了一部分。' };
     return { ok: false, text: (error as Error).message || '执行出错' };
   }
 }

@@ -73,6 +73,8 @@ export function getNativeSecretsPlugin(): ByokSecretsPlugin | null {
 export interface Live2dService {
   isOpen?(): boolean;
   isVoiceMuted?(): boolean;
+  /** Shows what the tags of a reply say. */
+  drivePresentation?(taggedText: string): void;
   speakStart?(): void;
   speakEnd?(): void;
 }

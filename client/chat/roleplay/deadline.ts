@@ -1,8 +1,12 @@
-/** Rejects once `ms` have passed and aborts the operation, so that its stream can't write into the next attempt. */
+/**
+ * Rejects once `ms` have passed and aborts the operation, so that its stream can't write into the next attempt.
+ * `failure` names what has taken longer than so many minutes.
+ */
 export async function withChatDeadline<T>(
   operation: (signal: AbortSignal) => Promise<T>,
   ms: number,
   signal?: AbortSignal | null,
+  failure = (minutes: number) => `对话请求超过 ${minutes} 分钟没有返回，已停止等待。`,
 ): Promise<T> {
   const request = new AbortController();
   const stop = () => request.abort();
@@ -12,7 +16,8 @@ export async function withChatDeadline<T>(
   let timer: ReturnType<typeof setTimeout> | undefined;
   const deadline = new Promise<never>((_, fail) => {
     timer = setTimeout(() => {
-      fail(deadlinePassed(ms));
+      // A plain `Error`: the turn doesn't retry it, since the user has waited long enough.
+      fail(Object.assign(new Error(failure(Math.round(ms / 60_000))), { code: 'REQUEST_TIMEOUT_HARD' }));
       stop();
     }, ms);
   });
@@ -22,12 +27,4 @@ export async function withChatDeadline<T>(
     clearTimeout(timer);
     signal?.removeEventListener('abort', stop);
   }
-}
-
-/** A plain `Error`: the turn doesn't retry it, since the user has waited long enough. */
-function deadlinePassed(ms: number): Error {
-  const minutes = Math.round(ms / 60_000);
-  return Object.assign(new Error(`对话请求超过 ${minutes} 分钟没有返回，已停止等待。`), {
-    code: 'REQUEST_TIMEOUT_HARD',
-  });
 }

@@ -3,7 +3,8 @@ import type { ChatMessage } from '../../state/records.ts';
 import { isCutOff } from '../reply.ts';
 import { stripReplyTags } from '../roleplay/reply-tags.ts';
 import { splitVoiceReply } from '../roleplay/voice-script.ts';
-import type { TurnOptions } from './attempts.ts';
+import type { RoleplayCallOptions } from '../roleplay/options.ts';
+import type { ReplyInfo } from '../types.ts';
 
 export interface Reply {
   /** As it will stand in the conversation. */
@@ -15,7 +16,10 @@ export interface Reply {
 }
 
 /** What the model wrote, taken apart. */
-export function readReply(text: string, { includeVoiceJp, replyInfo }: TurnOptions): Reply {
+export function readReply(
+  text: string,
+  { includeVoiceJp = false, replyInfo }: Pick<RoleplayCallOptions, 'includeVoiceJp'> & { replyInfo: ReplyInfo },
+): Reply {
   const { displayText, voiceJp } = includeVoiceJp ? splitVoiceReply(text) : { displayText: text, voiceJp: '' };
   const message: ChatMessage = {
     id: generateId(),

@@ -26,10 +26,10 @@ beforeEach(() => {
   holdToolReply('c', 'asked', 'reply');
 });
 
-const ids = () => conversation.messages.map(({ id }) => id);
+const ids = () => conversation.messages.map(({ id, hidden }) => (hidden ? `${id} (hidden)` : id));
 
 test.each([
-  ['gives way to a better one', true, true, ['asked'], false],
+  ['gives way to a better one', true, true, ['asked', 'reply (hidden)'], false],
   ['is shown when its tools brought something', false, true, ['asked', 'reply'], false],
   ['stays out of sight when they did not', false, false, ['asked', 'reply'], true],
 ])('a reply that asked for tools %s', (_, hasNewReply, succeeded, left, isPending) => {

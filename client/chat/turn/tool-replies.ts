@@ -34,15 +34,16 @@ export function agentMarkPendingReply(messageId: string, anySucceeded: boolean) 
   if (reply) reply.succeeded = anySucceeded;
 }
 
-/** Removes the pending reply when there is a new one; otherwise shows it if one of its tools succeeded. */
+/** Hides the pending reply for good when there is a new one; otherwise shows it if one of its tools succeeded. */
 export function settlePendingToolReply(messageId: string, hasNewReply: boolean) {
   const reply = pending.get(messageId);
   if (!reply || reply.settled) return;
   reply.settled = true;
   if (hasNewReply || reply.succeeded) pending.delete(messageId);
-  const conversation = findConversation(reply.conversationId);
-  if (hasNewReply && conversation) {
-    conversation.messages = conversation.messages.filter(({ id }) => id !== reply.id);
+  const message = findConversation(reply.conversationId)?.messages.findLast(({ id }) => id === reply.id);
+  if (hasNewReply && message) {
+    // It stays for the model: without their call, the results of its tools would be the user's words.
+    message.hidden = true;
     saveConversations();
   } else changes.conversations.call();
 }

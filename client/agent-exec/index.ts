@@ -1,0 +1,17 @@
+import { agentToolOptions, carryOut } from '../agent/loop.ts';
+import { OstrelOps } from '../agent/ops.ts';
+import { supersedeRuns } from '../agent/run.ts';
+import { agent } from '../chat/services.ts';
+
+/** Gives the persona her operations, and tells the chat of them. */
+export function startAgent() {
+  agent.provide({
+    agentToolOptions,
+    promptTexts: () => [],
+    hasOperation: (name) => OstrelOps.get(name) !== null,
+    detectAgentRoots: async () => {},
+    resetAgentContinueBudget: ({ conversationId }) => supersedeRuns(conversationId),
+    maybeAutoExpression: () => false,
+    carryOut: (turn, actions) => void carryOut(turn, actions),
+  });
+}

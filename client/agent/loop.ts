@@ -1,0 +1,237 @@
+/** She acts, reads what came of it and takes the next step, until she is done, stopped or superseded. */
+import { toClientApiError } from '../base/errors/client-api-error.ts';
+import { cutText } from '../base/text.ts';
+import { unlessStopped } from '../base/unless-stopped.ts';
+import { fallbackChatChainSettings } from '../chat/models/pairs.ts';
+import { callAI } from '../chat/roleplay/call-ai.ts';
+import { withChatDeadline } from '../chat/roleplay/deadline.ts';
+import type { AgentToolOptions, ReplyActions } from '../chat/services.ts';
+import { readReply, type Reply } from '../chat/turn/reply.ts';
+import { agentMarkPendingReply, settlePendingToolReply } from '../chat/turn/tool-replies.ts';
+import { finishTurnTrace } from '../chat/turn/trace.ts';
+import { freshReplyInfo, type TurnKey } from '../chat/types.ts';
+import { IS_NATIVE_APP, live2dService } from '../platform/runtime.ts';
+import { findConversation } from '../state/app-state.ts';
+import { saveConversations } from '../state/conversations.ts';
+import type { ToolCall } from '../state/records.ts';
+import { continueNotice, failureNotice } from './notices.ts';
+import { OstrelOps, type OperationResult } from './ops.ts';
+import { insertAgentResult, insertToolResult } from './results.ts';
+import { AgentRun } from './run.ts';
+import { perform, refuse } from './steps.ts';
+import { dispatchOperations, OstrelTags, type TagStep } from './tags.ts';
+
+/** After so many steps in a row that brought nothing, she gives up. */
+const AGENT_STALL_FUSE = 3;
+/** So many replies in a row that only talk are answered with a nudge. */
+const AGENT_NARRATION_NUDGE_LIMIT = 3;
+/** Reasoning counts as output, and a step is useless without its operation. */
+const AGENT_CONTINUE_OUTPUT_TOKEN_LIMIT = 4096;
+const AGENT_CONTINUE_CALL_DEADLINE_MS = 180_000;
+const RETRY_PAUSE_MS = 800;
+const MAX_FAILURE = 600;
+
+/** Does what a reply asks for, and goes on from there. Nobody needs to wait. */
+export async function carryOut(turn: TurnKey, reply: ReplyActions): Promise<void> {
+  const run = new AgentRun(turn);
+  try {
+    let next: ReplyActions | null = reply;
+    while (next && !run.over.aborted) next = await act(run, next);
+  } catch (error) {
+    if (!run.over.aborted) console.error('[Agent] 操作中断:', error);
+  }
+  if (run.step === 0) return;
+  // The results of its tools follow a reply directly, so the user's stop is noted last.
+  if (run.signal.aborted) insertAgentResult(run, stopped());
+  settlePendingToolReply(run.messageId, false);
+  finishTurnTrace(run.conversationId, run.messageId);
+  run.end();
+}
+
+const stopped = () =>
+  `已停止：用户手动中止了 AI 的${IS_NATIVE_APP ? '手机' : ''}操作，后续动作没有执行。如需继续，请重新告诉 AI 要做什么，或让它先说明刚才做到哪一步。`;
+
+/** The tools that can be called now, with a record for the reply's calls. Null when there are none. */
+export function agentToolOptions(): AgentToolOptions | null {
+  const tools = OstrelOps.toolsForAccess();
+  return tools.length > 0 ? { tools, replyInfo: freshReplyInfo() } : null;
+}
+
+/** Carries out one reply and returns the next that asks for something; null when she is done. */
+async function act(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Promise<ReplyActions | null> {
+  if (toolCalls.length > 0) {
+    await runToolCalls(run, toolCalls);
+    return continueAgentLoop(run);
+  }
+  const results = await runTags(run, dispatchOperations(taggedText));
+  try {
+    live2dService()?.drivePresentation?.(taggedText);
+  } catch (error) {
+    console.warn('[Tags] 表现层驱动失败:', error);
+  }
+  if (results.some(({ ok }) => ok)) return continueAgentLoop(run);
+  const failures = results.filter(({ refused }) => !refused).map(({ text }) => text);
+  return failures.length > 0 ? explainAgentFailure(run, failures.join('\n')) : null;
+}
+
+/** One after another, each with a result, so that the model sees an answer to every call. */
+async function runToolCalls(run: AgentRun, calls: readonly ToolCall[]) {
+  for (const call of calls) {
+    const result = await runToolCall(run, call);
+    insertToolResult(run, call.id, result);
+    count(run, result);
+  }
+  finishTurnTrace(run.conversationId, run.messageId);
+  agentMarkPendingReply(run.messageId, run.hasSucceeded);
+}
+
+async function runToolCall(run: AgentRun, { name, args, badArgs }: ToolCall): Promise<OperationResult> {
+  if (!OstrelOps.resolve(name)) return refuse(run, name, args, `没有这项能力：${name}。`);
+  if (badArgs) return refuse(run, name, args, '参数不是合法 JSON，这一步没有执行。请重新调用，并给出完整参数。');
+  return perform(run, name, args);
+}
+
+/** One after another, since a command may need the file before it. Successes and refusals are noted for the model. */
+async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise<OperationResult[]> {
+  const results: OperationResult[] = [];
+  for (const step of steps) {
+    if ('notice' in step) {
+      insertAgentResult(run, step.notice);
+      continue;
+    }
+    const result = await perform(run, step.operation, step.args);
+    results.push(result);
+    count(run, result);
+  }
+  const hasSucceeded = results.some(({ ok }) => ok);
+  for (const { ok, refused, text } of results)
+    // Failures alone are explained to the user; beside a success, she reads of them with the rest.
+    if (ok || refused || hasSucceeded)
+      insertAgentResult(run, text || '（这一步已完成，没有输出）', { asContext: true });
+  return results;
+}
+
+function count(run: AgentRun, { ok }: OperationResult) {
+  // A step that the user stopped says nothing about the model.
+  if (run.signal.aborted) return;
+  run.hasSucceeded ||= ok;
+  run.stalledSteps = ok ? 0 : run.stalledSteps + 1;
+}
+
+/** Asks her to go on from the results, until a reply asks for something again. Null when she is done. */
+async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
+  while (!run.over.aborted) {
+    if (run.stalledSteps >= AGENT_STALL_FUSE) {
+      console.warn(`[Agent] 连续 ${run.stalledSteps} 步没有进展，停下来`);
+      insertAgentResult(
+        run,
+        `（连续 ${run.stalledSteps} 步都没能真正做成任何一步，先停下来。如果某一步一直失败，先把那个问题解决掉；要我接着做就跟我说一声。）`,
+      );
+      return null;
+    }
+    run.think();
+    const reply = await askOn(run);
+    if (!reply) return null;
+
+    const acts = isActing(reply);
+    run.narrationStreak = acts ? 0 : run.narrationStreak + 1;
+    // Of several closing words, the first are enough.
+    if (acts || run.narrationStreak === 1) addReply(run, reply);
+    if (acts) return actionsOf(reply);
+    if (run.narrationStreak > AGENT_NARRATION_NUDGE_LIMIT) return null;
+  }
+  return null;
+}
+
+/** The next reply, at the second attempt from a fallback model if there is one. Null when both fail, which the user reads. */
+async function askOn(run: AgentRun): Promise<Reply | null> {
+  const notice = continueNotice(run, requestOf(run));
+  try {
+    return await ask(run, notice);
+  } catch (error) {
+    if (run.over.aborted) throw error;
+    console.warn(`[Agent] 续跑失败（${toClientApiError(error).code}），重试一次`);
+  }
+  await unlessStopped(run.over, () => new Promise((later) => setTimeout(later, RETRY_PAUSE_MS)));
+  try {
+    return await ask(run, notice, true);
+  } catch (error) {
+    if (run.over.aborted) throw error;
+    console.error('[Agent] 续跑失败:', error);
+    const reason = cutText((error as Error).message || '未知原因', 300);
+    insertAgentResult(
+      run,
+      `续跑失败：这一步没能继续（${reason}）。\n⚠️ 任务**没有**完成，我也不会当作做完了 —— 刚才那一步的结果还在，你处理完这个问题后跟我说一声「继续」，我就接着往下走。\n（常见原因：网络不稳 / 服务商限流或额度用尽 / API Key 或地址失效。）`,
+    );
+    return null;
+  }
+}
+
+async function ask(run: AgentRun, notice: string, useFallback = false): Promise<Reply> {
+  const conversation = findConversation(run.conversationId);
+  const model = useFallback ? fallbackChatChainSettings(conversation)[0] : null;
+  const options = {
+    replyInfo: freshReplyInfo(),
+    ...agentToolOptions(),
+    conversation,
+    request: requestOf(run),
+    maxTokens: AGENT_CONTINUE_OUTPUT_TOKEN_LIMIT,
+    deadlineMs: AGENT_CONTINUE_CALL_DEADLINE_MS,
+  };
+  const start = performance.now();
+  // Also while the request is being prepared, where no signal reaches.
+  const text = await unlessStopped(run.over, () =>
+    withChatDeadline(
+      (signal) => callAI(notice, { ...options, signal }, model),
+      AGENT_CONTINUE_CALL_DEADLINE_MS,
+      run.over,
+      (minutes) => `这一步超过 ${minutes} 分钟没有任何结果，已停止等待。`,
+    ),
+  );
+  console.log(`[Agent] 第 ${run.step} 步决定用时 ${((performance.now() - start) / 1000).toFixed(1)} 秒`);
+  return readReply(text, options);
+}
+
+/** The user's words that began the run. */
+const requestOf = ({ conversationId, messageId }: AgentRun) =>
+  findConversation(conversationId)?.messages.findLast(({ id }) => id === messageId)?.text ?? '';
+
+const actionsOf = ({ message, taggedText }: Reply): ReplyActions => ({
+  taggedText,
+  toolCalls: message.toolCalls ?? [],
+});
+
+const isActing = (reply: Reply) =>
+  Boolean(reply.message.toolCalls) || OstrelTags.extractOperations(reply.taggedText).length > 0;
+
+/** The first new words take the place of a reply that was held back until its tools had run. */
+function addReply(run: AgentRun, { message }: Reply) {
+  const conversation = findConversation(run.conversationId);
+  if (!conversation) return;
+  if (!message.hidden) settlePendingToolReply(run.messageId, true);
+  conversation.messages.push(message);
+  conversation.updatedAt = new Date().toISOString();
+  saveConversations();
+}
+
+/** She tells the user why it didn't work, and once for each request she may try again. */
+async function explainAgentFailure(run: AgentRun, failure: string): Promise<ReplyActions | null> {
+  const reason = cutText(failure, MAX_FAILURE);
+  const { mayRetry } = run;
+  run.mayRetry = false;
+  run.think();
+  const notice = failureNotice(reason, mayRetry);
+  const isEmpty = (error: unknown) => toClientApiError(error).code === 'EMPTY_MODEL_OUTPUT';
+  const reply = await ask(run, notice)
+    .catch((error) => (isEmpty(error) ? ask(run, notice) : null))
+    .catch(() => null);
+  if (run.over.aborted) return null;
+
+  const retries = reply !== null && mayRetry && isActing(reply);
+  if (reply && (retries || reply.message.text)) {
+    // What isn't carried out mustn't look like a call without its result.
+    if (!retries) delete reply.message.toolCalls;
+    addReply(run, reply);
+  } else insertAgentResult(run, `操作失败：${reason}`);
+  return retries ? actionsOf(reply) : null;
+}

@@ -1,0 +1,38 @@
+/** What the system tells the model between the steps of a run. The user never reads it. */
+import type { AgentRun } from './run.ts';
+
+const MAX_REQUEST = 2000;
+/** So many steps are recalled: the conversation's last messages hold only the latest. */
+const MAX_STEPS = 30;
+
+const RULES = `规则：
+1. 还要接着操作，就现在调用工具，或照常写 [操作:…] 标签（用户看不到），由系统执行。
+2. 只有结果明确写着成功，才能以角色的口吻自然地把结果告诉用户，这时不再写操作标签。
+3. 哪一步失败了、没有被允许或不支持，就不要重复同一步：换个办法，或如实说明。一批操作带回几个结果时，有一个成功就说明事情办成了，后面的失败推翻不了前面的成功（再删一次已经删掉的文件，会说路径不存在，那恰好证明第一次删成了）。
+4. 看说明、列目录这类步骤不产生用户要的东西，不算完成任务。收尾之前，先确认用户要的东西（例如文件真的写好了）已经有了；没有就接着做，或如实说还没有。
+5. 不提“系统通知”“标签”这类字眼，但也不能为了自然而编造：没执行的就说没执行，失败的就说失败。
+6. 紧接着你上一句话往下说，用户已经看过那句了：不重新开场，不复述任务，不再问要不要帮忙。前面说了要去做，现在就说做好了、放在哪里，或者没做成、为什么。如果这一步只是中间步骤，先不要收尾，直接写下一个操作；全部做完（或确定做不到）时，才用一句话交代结果。）`;
+
+const NUDGE =
+  '（系统内部通知：你上一条回复没有输出任何 [操作:…] 标签，也没有明确宣布任务完成 —— 只说不做的话，什么都不会发生，任务就停在这里了。任务还没做完就**现在**输出下一步的操作标签；只有全部做完，才用一句话收尾。）';
+
+/** Asks the model to go on from the results. It is reminded of what the user wants, which may be many messages ago. */
+export function continueNotice(run: AgentRun, request: string): string {
+  const steps = run.steps.slice(-MAX_STEPS).map((step) => `· ${step}`);
+  const parts = [
+    '（系统内部通知：你刚才发起的那一步已经执行，它的结果已经以【AI 操作结果】或工具结果的形式放进对话。先看懂结果，再决定下一步。',
+    request && `用户这次要你做的是：\n${shortened(request)}`,
+    steps.length > 1 && `为此已经走过的步骤：\n${steps.join('\n')}`,
+    RULES,
+    run.narrationStreak > 0 && NUDGE,
+  ];
+  return parts.filter(Boolean).join('\n');
+}
+
+export function failureNotice(reason: string, mayRetry: boolean): string {
+  const retry =
+    '\n（如果上面的原因里已经写着正确的位置，就在解释的同时，立刻用正确的路径重新发起这个操作，照常写出 [操作:…] 标签，用户看不到它；不要只是道歉。）';
+  return `（系统内部通知：你刚才尝试的操作失败了，原因：${reason}。请以角色的口吻，自然、真诚地向用户说明为什么没有做成，并给出可行的办法，例如检查 AI 权限、路径是否正确、服务是否在运行。不要提“系统通知”“标签”这类字眼，就像一个真的试过、碰上了问题的人那样解释和道歉。）${mayRetry ? retry : ''}`;
+}
+
+const shortened = (text: string) => (text.length > MAX_REQUEST ? `${text.slice(0, MAX_REQUEST)}…` : text);
