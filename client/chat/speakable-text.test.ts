@@ -5,6 +5,7 @@ test.each([
   ['（微笑）你好……！！走吧，。', '你好……！走吧'],
   ['（她（轻轻（地））说）【旁白】好的。', '好的'],
   ['（微笑）', ''],
+  ['[操作:电脑命令 echo "["]好了', '好了'],
   ['～好，、！是吗？！', '好！是吗'],
 ])('the spoken part of %s', (written, spoken) => {
   expect(sanitizeTtsText(written)).toBe(spoken);

@@ -1,12 +1,13 @@
 /** The part of a text that is spoken, and how long that takes. */
 import { state } from '../state/app-state.ts';
+import { stripReplyTags } from './roleplay/reply-tags.ts';
 
 /** Stage directions in brackets. Nested ones are removed one layer at a time. */
 const DIRECTIONS = /（[^（）]*）|\([^()]*\)|【[^【】]*】|\[[^[\]]*\]/g;
 const DIRECTION_LAYERS = 4;
 
 export function sanitizeTtsText(text: string, stripKana = false): string {
-  let spoken = String(text ?? '').trim();
+  let spoken = stripReplyTags(String(text ?? ''));
   for (let layer = 0; layer < DIRECTION_LAYERS; layer++) spoken = spoken.replace(DIRECTIONS, ' ');
   if (stripKana) spoken = spoken.replace(/[\u3040-\u30ff]/g, '');
   return spoken

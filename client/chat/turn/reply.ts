@@ -21,14 +21,15 @@ export function readReply(
   { includeVoiceJp = false, replyInfo }: Pick<RoleplayCallOptions, 'includeVoiceJp'> & { replyInfo: ReplyInfo },
 ): Reply {
   const { displayText, voiceJp } = includeVoiceJp ? splitVoiceReply(text) : { displayText: text, voiceJp: '' };
+  const cutOff = isCutOff(replyInfo.finishReason);
   const message: ChatMessage = {
     id: generateId(),
     role: 'ai',
-    text: stripReplyTags(displayText),
+    text: stripReplyTags(displayText, cutOff),
     voiceJp,
     timestamp: new Date().toLocaleTimeString(),
   };
-  if (isCutOff(replyInfo.finishReason)) message.cutOff = true;
+  if (cutOff) message.cutOff = true;
   if (replyInfo.toolCalls.length > 0) message.toolCalls = replyInfo.toolCalls;
   // It only acts.
   if (!message.text) message.hidden = true;

@@ -18,9 +18,17 @@ test.each([
   expect(sanitizeStreamingPreviewText(written)).toBe(shown);
 });
 
+test('no word appears and vanishes again while a tag is arriving', () => {
+  const reply =
+    '看[图]。[操作:保存文件 a.md|- [x] 一 [[动作:挥手] 二]]好，[操作:电脑命令 grep "[^]]*" a; echo "]"]“好”了。[表情:"哈]\n走吧 [';
+  const steps = Array.from(reply, (_, end) => sanitizeStreamingPreviewText(reply.slice(0, end + 1)));
+  for (const [i, shown] of steps.entries()) expect(shown.startsWith(steps[i - 1] ?? '')).toBe(true);
+  expect(steps.at(-1)).toBe('看[图]。好，“好”了。\n走吧');
+});
+
 test('a long hostile text costs no time', () => {
   const start = performance.now();
-  for (const piece of ['<voice_jp>', '[表情:', '<scene>', '<think>[think]'])
+  for (const piece of ['<voice_jp>', '[表情:', '[表情:[]', ' "[', '<scene>', '<think>[think]'])
     sanitizeStreamingPreviewText(piece.repeat(20_000));
   expect(performance.now() - start).toBeLessThan(1000);
 });

@@ -10,8 +10,8 @@ const THOUGHTS = ['<think>', '<thinking>', '[think]', '</think>', '</thinking>',
 const MARKERS = ['<voice_jp>', '<scene>', ...THOUGHTS, ...TAG_NAMES.map((name) => `[${name}`)];
 
 export function sanitizeStreamingPreviewText(text: string): string {
-  const visible = stripReplyTags(stripThinkTags(text)).replace(VOICE, '').replace(SCENES, '');
-  return withoutPartialTag(visible).trim();
+  const written = withoutPartialTag(stripThinkTags(text));
+  return stripReplyTags(written, true).replace(VOICE, '').replace(SCENES, '').trim();
 }
 
 /** A marker arrives in pieces; its first characters wait until it is clear what they are. */
