@@ -173,23 +173,34 @@ test('a request that fails twice is never taken for the end of the task', async 
 }, 10_000);
 
 test('tags act one after another, and their results lead on', async () => {
-  await act('好。[操作:file_write /a][操作:file_write /b]', [], speaks({ text: '写好了。' }));
-  expect(write.mock.calls.map(([args]) => args)).toEqual([{ path: '/a' }, { path: '/b' }]);
+  await act('好。[操作:保存文件 /a][操作:保存文件 /b]', [], speaks({ text: '写好了。' }));
+  expect(write.mock.calls.map(([args]) => args)).toMatchObject([{ path: '/a' }, { path: '/b' }]);
   expect(shown()).toEqual(['好。', '写好了。']);
 });
 
 test('a failed tag is explained, with one retry for each request of the user', async () => {
   write.mockResolvedValue({ ok: false, text: '路径不存在' });
-  const retries = speaks({ text: '换个地方试试。[操作:file_write /b]' });
-  await act('好。[操作:file_write /a]', [], retries);
+  const retries = speaks({ text: '换个地方试试。[操作:保存文件 /b]' });
+  await act('好。[操作:保存文件 /a]', [], retries);
   expect([write.mock.calls.length, provider.requests.length]).toEqual([2, 2]);
   expect(notices().map((notice) => notice.includes('重新发起'))).toEqual([true, false]);
   expect(shown()).toEqual(['好。', '换个地方试试。', '换个地方试试。']);
 });
 
+test('a tag that can’t be read is written anew', async () => {
+  await act(
+    '好。[操作:保存文件 /a|:[ 唉]',
+    [],
+    speaks({ text: '再来。[操作:保存文件 /a|唉]' }),
+    speaks({ text: '好了。' }),
+  );
+  expect(write.mock.calls.map(([args]) => args)).toEqual([{ path: '/a', content: '唉' }]);
+  expect(notices()[0]).toContain('方括号不成对');
+});
+
 test('a refused tag is known to the model, and nothing follows by itself', async () => {
   write.mockResolvedValue({ ok: false, refused: true, text: '用户没有允许' });
-  await act('好。[操作:file_write /a]', [], speaks());
+  await act('好。[操作:保存文件 /a]', [], speaks());
   expect(provider.requests).toHaveLength(0);
   expect(conversation.messages.at(-1)).toMatchObject({ hidden: true, text: '【AI 操作结果】\n用户没有允许' });
 });

@@ -99,7 +99,8 @@ async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise<Operat
       insertAgentResult(run, step.notice);
       continue;
     }
-    const result = await perform(run, step.operation, step.args);
+    const result =
+      'failure' in step ? refuse(run, '操作标签', {}, step.failure) : await perform(run, step.operation, step.args);
     results.push(result);
     count(run, result);
   }

@@ -73,6 +73,10 @@ export function getNativeSecretsPlugin(): ByokSecretsPlugin | null {
 export interface Live2dService {
   isOpen?(): boolean;
   isVoiceMuted?(): boolean;
+  /** Begins and ends the video call. */
+  open?(): void;
+  close?(): void;
+  setExpression?(name: string): void;
   /** Shows what the tags of a reply say. */
   drivePresentation?(taggedText: string): void;
   speakStart?(): void;
