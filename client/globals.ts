@@ -4,6 +4,8 @@
  */
 import { OstrelDiag } from '../common/diagnostics.ts';
 import { OstrelReadme } from './base/markdown/index.ts';
+import { OstrelOps } from './agent/ops.ts';
+import { OstrelTags } from './agent/tags.ts';
 import { ChatProviders, ChatStream } from './chat/providers/index.ts';
 import { runtimeFacts } from './platform/runtime.ts';
 import { Store } from './platform/store/index.ts';
@@ -16,6 +18,8 @@ const published = {
   Store,
   ChatStream,
   ChatProviders,
+  OstrelOps,
+  OstrelTags,
   OstrelRuntime: runtimeFacts,
   OstrelDiag,
   OstrelTheme,

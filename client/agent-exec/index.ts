@@ -1,3 +1,4 @@
+import { maybeAutoExpression } from '../agent/expressions.ts';
 import { agentToolOptions, carryOut } from '../agent/loop.ts';
 import { OstrelOps } from '../agent/ops.ts';
 import { supersedeRuns } from '../agent/run.ts';
@@ -11,7 +12,7 @@ export function startAgent() {
     hasOperation: (name) => OstrelOps.get(name) !== null,
     detectAgentRoots: async () => {},
     resetAgentContinueBudget: ({ conversationId }) => supersedeRuns(conversationId),
-    maybeAutoExpression: () => false,
+    maybeAutoExpression,
     carryOut: (turn, actions) => void carryOut(turn, actions),
   });
 }
