@@ -3,7 +3,7 @@ import { renderInline } from '../../base/markdown/inline.ts';
 import { isComposingKey } from '../keyboard.ts';
 import { elements } from '../elements.ts';
 import { closeOverlayPanel, focusDialog, giveFocusBack, openOverlayPanel } from '../overlay.ts';
-import { draw, html, nothing, unsafeHTML } from '../template.ts';
+import { draw, html, unsafeHTML } from '../template.ts';
 import { literalText } from './literal.ts';
 
 export interface ModalOptions {
@@ -14,6 +14,8 @@ export interface ModalOptions {
   plain?: boolean;
   /** A command or a path that the user must see exactly, below the message. */
   literal?: string;
+  /** What the user should know about the literal, below it. In the markup of the message. */
+  note?: string;
   /** Asks for a line of text, which then is the answer; null when it was cancelled. */
   input?: boolean;
   defaultValue?: string;
@@ -67,6 +69,8 @@ export async function openCustomModal(options: ModalOptions): Promise<unknown> {
   try {
     const field = fillModal(options);
     openOverlayPanel(modal);
+    // It may still show an earlier question, as far as that was scrolled.
+    for (const part of modal.querySelectorAll('*')) part.scrollTop = 0;
     takeFocus(options, field, settled.signal);
     return await nextAnswer(options, field, settled.signal);
   } finally {
@@ -84,6 +88,7 @@ function fillModal(options: ModalOptions): Field | null {
     title = '提示',
     message = '',
     literal = '',
+    note = '',
     confirmText = '确定',
     cancelText = '取消',
     altText = '',
@@ -99,7 +104,9 @@ function fillModal(options: ModalOptions): Field | null {
 
   const body = elements.customModalMessage!;
   const text = options.plain ? message : unsafeHTML(renderInline(message));
-  draw(body, [text, literal ? html`<pre class="modal-literal">${literalText(literal)}</pre>` : nothing]);
+  const withLiteral = () =>
+    html`<div>${text}</div><pre class="modal-literal">${literalText(literal)}</pre><div>${unsafeHTML(renderInline(note))}</div>`;
+  draw(body, literal ? withLiteral() : text);
   show(body, message !== '' || literal !== '');
 
   const isEditor = Boolean(options.input && options.editor);
@@ -181,7 +188,8 @@ function nextAnswer(options: ModalOptions, field: Field | null, signal: AbortSig
         (event) => {
           // Layers below that close on a click outside of them stay open.
           event.stopPropagation();
-          act();
+          // The second click of a double click was meant for what lay there before, such as an earlier question.
+          if (event.detail < 2) act();
         },
         { signal },
       );
