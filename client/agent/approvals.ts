@@ -5,22 +5,30 @@ import type { AgentRun } from './run.ts';
 export interface Approval {
   /** What is to be done, in a word. */
   action: string;
-  /** What it means, in simple markup. */
+  /** Destroys something, or may do harm that can't be undone. */
+  dangerous?: boolean;
+  /** What the persona wants, in simple markup. */
   message: string;
   /** The command or path, shown to the letter. */
   literal: string;
+  /** What follows from it, in simple markup. */
+  note: string;
 }
 
 /** True when the user allowed it. A stop withdraws the question, which then counts as refused. */
-export async function requestApproval(run: AgentRun, { action, message, literal }: Approval): Promise<boolean> {
+export async function requestApproval(run: AgentRun, approval: Approval): Promise<boolean> {
+  const { action, dangerous = false, message, literal, note } = approval;
+  const interrupted = run.action;
   run.tell(`等你确认：${action}`);
   const answer = await showCustomModal({
-    title: '危险操作确认',
+    title: `${dangerous ? '危险' : '敏感'}操作确认：${action}`,
     message,
     literal,
+    note,
     confirmText: '允许这次',
     cancelText: '拒绝',
     signal: run.signal,
   });
+  run.tell(interrupted);
   return answer === true && !run.signal.aborted;
 }
