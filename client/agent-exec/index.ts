@@ -3,14 +3,17 @@ import { agentToolOptions, carryOut } from '../agent/loop.ts';
 import { OstrelOps } from '../agent/ops.ts';
 import { supersedeRuns } from '../agent/run.ts';
 import { agent } from '../chat/services.ts';
+import { startComputerOperations } from './computer/operations.ts';
+import { detectAgentRoots } from './computer/roots.ts';
 
 /** Gives the persona her operations, and tells the chat of them. */
 export function startAgent() {
+  startComputerOperations();
   agent.provide({
     agentToolOptions,
     promptTexts: () => [],
     hasOperation: (name) => OstrelOps.get(name) !== null,
-    detectAgentRoots: async () => {},
+    detectAgentRoots,
     resetAgentContinueBudget: ({ conversationId }) => supersedeRuns(conversationId),
     maybeAutoExpression,
     carryOut: (turn, actions) => void carryOut(turn, actions),
