@@ -36,6 +36,9 @@ export type StorePatch = Record<string, string | null>;
 /** The store key that names the open conversation. A page gets more of its history at the start. */
 export const OPEN_CONVERSATION_KEY = 'ostrel_open_current_conv';
 
+/** The store key of the scheduled tasks. The server looks there whether a task is still to be done. */
+export const TASK_STORE_KEY = 'ostrel_open_tasks';
+
 /** What a patch in parts says, grouped by the part above, '' for values. It takes half the room when there are thousands. */
 export type PartTree = Record<string, Record<string, string | null>>;
 
@@ -228,6 +231,19 @@ export interface AgentCommandReply extends AgentReply {
   needApproval?: true;
   reasons?: string[];
   approvalToken?: string;
+}
+
+/** POST /api/tasks/claim: the page wants to remind the user of a due task. */
+export interface TaskClaim {
+  id: string;
+  /** When it was due. */
+  nextAt: number;
+}
+
+export interface TaskClaimed {
+  ok: true;
+  /** For how long no other page may do it. 0: this page may not. */
+  holdsMs: number;
 }
 
 export type LogLevel = 'DEBUG' | 'INFO' | 'WARN' | 'ERROR' | 'CRITICAL';

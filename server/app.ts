@@ -17,6 +17,7 @@ import { isDamage } from './sqlite-errors.ts';
 import { openLive } from './store/live.ts';
 import { storeRoutes } from './store/routes.ts';
 import { openValues } from './store/values.ts';
+import { taskRoutes } from './tasks/routes.ts';
 
 /** Tells this server apart from any other program that answers on the port. */
 const NAME = 'ostrel';
@@ -69,6 +70,7 @@ async function start(config: Config): Promise<RunningServer> {
   app.get(ROUTES.serverInfo, (c) => c.json({ ok: true, name: NAME }));
   app.route('/', accessRoutes({ access, listener, log }));
   app.route('/', storeRoutes(values, live));
+  app.route('/', taskRoutes(values));
   app.route('/', rescueRoutes(config.dataDir));
   app.route('/', logRoutes(log));
   app.route('/', relayRoutes(log));

@@ -11,6 +11,15 @@ import { UNTITLED } from './auto-title.ts';
 
 /** Opens the new conversation. Until its first message, the home view shows. */
 export function createConversation(categoryId = state.activeCategoryId): Conversation {
+  const conversation = addConversation(categoryId);
+  setCurrentConversation(conversation.id);
+  saveConversations();
+  showInitialState();
+  return conversation;
+}
+
+/** The caller saves it. */
+export function addConversation(categoryId = state.activeCategoryId): Conversation {
   const now = new Date().toISOString();
   const conversation: Conversation = {
     id: generateId(),
@@ -27,9 +36,6 @@ export function createConversation(categoryId = state.activeCategoryId): Convers
     messages: [],
   };
   state.conversations.unshift(conversation);
-  setCurrentConversation(conversation.id);
-  saveConversations();
-  showInitialState();
   return conversation;
 }
 

@@ -1,0 +1,38 @@
+/** What the persona promised to come back for. */
+import { cutText } from '../../base/text.ts';
+import { conversationBotName } from '../../state/cards/binding.ts';
+import { state } from '../../state/app-state.ts';
+import { view } from '../../state/view.ts';
+import { showToast } from '../../ui/toast.ts';
+import { checkScheduledTasks, reminded, type CarryOut, type Reminder } from './reminders.ts';
+import { startTaskSection } from './section.ts';
+
+export { extractAndCreateTasks } from './tasks.ts';
+
+const POLL_MS = 30_000;
+const TOAST_MS = 12_000;
+/** About three lines of a toast. */
+const MAX_TOAST = 80;
+
+/** Draws the list in the settings, and from now on reminds the user while the page is open. */
+export function startScheduledTasks(carryOut: CarryOut) {
+  startTaskSection();
+  reminded.add(showReminder);
+  const poll = async () => {
+    await checkScheduledTasks(carryOut).catch((error) => console.error('[任务] 到点的任务没能提醒:', error));
+    setTimeout(poll, POLL_MS);
+  };
+  setTimeout(poll, POLL_MS);
+}
+
+/** Beside the message, which the user may not have before their eyes. */
+function showReminder({ task, conversation, text }: Reminder) {
+  const name = conversationBotName(conversation);
+  const isInSight = view.mainPart === 'conversation' && !view.cover && state.currentConversationId === conversation.id;
+  if (!isInSight) showToast(`${name}：${cutText(text, MAX_TOAST)}`, { duration: TOAST_MS });
+  try {
+    if (Notification.permission === 'granted') new Notification(`DidevuRude · ${name}`, { body: task.content });
+  } catch {
+    // Some browsers have none, or allow them only to service workers.
+  }
+}

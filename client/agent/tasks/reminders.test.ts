@@ -1,0 +1,130 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { emptyStore, values } from '../../../test/memory-store.ts';
+import { callAI } from '../../chat/roleplay/call-ai.ts';
+import { state } from '../../state/app-state.ts';
+import { loadConversations } from '../../state/conversations.ts';
+import type { ChatMessage, Conversation } from '../../state/records.ts';
+import { showInitialState, switchConversation } from '../../state/view.ts';
+import { checkScheduledTasks } from './reminders.ts';
+import { cancelScheduledTask, listScheduledTasks, type ScheduledTask } from './tasks.ts';
+
+vi.mock('../../chat/roleplay/call-ai.ts');
+
+const HOUR = 60 * 60_000;
+const hello: ChatMessage = { id: 'm', role: 'user', text: '你好', timestamp: '' };
+const task = (id: string, nextAt = 1, intervalMs = 0): ScheduledTask => ({
+  id,
+  content: `提醒我${id}`,
+  intervalMs,
+  nextAt,
+  createdAt: 0,
+});
+
+/** What the server answers to each claim. */
+const claim = vi.fn<(address: string, request: RequestInit) => Promise<Response>>();
+const granted = async () => Response.json({ ok: true, holdsMs: 180_000 });
+const carryOut = vi.fn();
+vi.stubGlobal('fetch', claim);
+
+function have(tasks: ScheduledTask[], conversations: Partial<Conversation>[]) {
+  emptyStore({ ostrel_open_tasks: tasks, ostrel_open_conversations: conversations });
+  state.currentConversationId = null;
+  loadConversations();
+  showInitialState();
+}
+const texts = (id: string) => state.conversations.find((it) => it.id === id)?.messages.map(({ text }) => text);
+
+beforeEach(() => {
+  for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {});
+  claim.mockReset().mockImplementation(granted);
+  carryOut.mockReset();
+  vi.mocked(callAI).mockReset().mockResolvedValue('该喝水啦。[表情:微笑]');
+  have([task('喝水')], [{ id: 'old', updatedAt: '2026-01-01', messages: [hello] }]);
+});
+
+test('the persona reminds in her own words, and her tags act', async () => {
+  await checkScheduledTasks(carryOut);
+  expect(texts('old')).toEqual(['你好', '该喝水啦。']);
+  expect(listScheduledTasks()).toEqual([]);
+  expect(JSON.parse(claim.mock.calls[0]![1].body as string)).toEqual({ id: '喝水', nextAt: 1 });
+  expect(vi.mocked(callAI).mock.calls[0]).toMatchObject([
+    '（定时提醒任务）请以你的角色身份，用一两句话自然提醒我这件事，不要提及"定时任务"或"提醒"：提醒我喝水',
+    { request: '提醒我喝水', conversation: { id: 'old' } },
+  ]);
+  expect(carryOut.mock.calls).toEqual([
+    [
+      { conversationId: 'old', messageId: '' },
+      { taggedText: '该喝水啦。[表情:微笑]', toolCalls: [] },
+    ],
+  ]);
+});
+
+test('it comes where the user is, else where they last were, else in a new conversation', async () => {
+  const places = [
+    { id: 'old', updatedAt: '2026-01-01', messages: [hello] },
+    { id: 'empty', updatedAt: '2026-03-01', messages: [] },
+    { id: 'last', updatedAt: '2026-02-01', messages: [hello] },
+  ];
+  have([task('喝水')], places);
+  await checkScheduledTasks(carryOut);
+  expect(texts('last')).toHaveLength(2);
+  have([task('喝水')], places);
+  switchConversation('old');
+  await checkScheduledTasks(carryOut);
+  expect(texts('old')).toHaveLength(2);
+  have([task('喝水')], []);
+  await checkScheduledTasks(carryOut);
+  expect(state.conversations.map(({ messages }) => messages.length)).toEqual([1]);
+  expect(values.get('ostrel_open_conversations')).toContain('该喝水啦。');
+});
+
+test('without words of hers the task’s own text comes, and the other tasks don’t wait for her', async () => {
+  have([task('吃药', 2, HOUR), task('喝水')], [{ id: 'old', messages: [hello] }]);
+  vi.mocked(callAI).mockRejectedValue(new Error('no model'));
+  await checkScheduledTasks(carryOut);
+  expect(texts('old')).toEqual(['你好', '到时间了：提醒我喝水', '到时间了：提醒我吃药']);
+  expect([vi.mocked(callAI).mock.calls.length, carryOut.mock.calls.length]).toEqual([1, 0]);
+  expect(listScheduledTasks()).toEqual([task('吃药', expect.any(Number), HOUR)]);
+});
+
+test('a model that says nothing doesn’t hold up the reminder', async () => {
+  vi.useFakeTimers();
+  vi.mocked(callAI).mockReturnValue(new Promise(() => {}));
+  const done = checkScheduledTasks(carryOut);
+  await vi.advanceTimersByTimeAsync(60_000);
+  await done;
+  vi.useRealTimers();
+  expect(texts('old')).toEqual(['你好', '到时间了：提醒我喝水']);
+});
+
+test.each<[string, () => Promise<Response>]>([
+  ['another page has it', async () => Response.json({ ok: true, holdsMs: 0 })],
+  ['the server is gone', async () => Promise.reject(new TypeError('Failed to fetch'))],
+  ['the login has ended', async () => Response.json({ ok: false }, { status: 401 })],
+])('the task waits while %s', async (_, answer) => {
+  claim.mockImplementation(answer);
+  await checkScheduledTasks(carryOut);
+  expect([texts('old'), listScheduledTasks()]).toEqual([['你好'], [task('喝水')]]);
+});
+
+test.each<[string, () => void, rest: number]>([
+  ['cancelled', () => cancelScheduledTask('喝水'), 0],
+  ['left to another device while this one slept', () => vi.setSystemTime(Date.now() + HOUR), 1],
+])('no reminder comes of a task that was %s meanwhile', async (_, happens, rest) => {
+  vi.mocked(callAI).mockImplementation(async () => {
+    happens();
+    return '该喝水啦。';
+  });
+  await checkScheduledTasks(carryOut);
+  vi.useRealTimers();
+  expect([texts('old'), listScheduledTasks().length]).toEqual([['你好'], rest]);
+});
+
+test('a conversation that was deleted meanwhile stays deleted', async () => {
+  vi.mocked(callAI).mockImplementation(async () => {
+    state.conversations = state.conversations.filter(({ id }) => id !== 'old');
+    return '该喝水啦。';
+  });
+  await checkScheduledTasks(carryOut);
+  expect(state.conversations.map(({ messages }) => messages.map(({ text }) => text))).toEqual([['该喝水啦。']]);
+});

@@ -1,0 +1,110 @@
+/** Reminds the user of what is due: once for all pages and devices, and if possible in the persona's own words. */
+import { ROUTES, type TaskClaim, type TaskClaimed } from '../../../common/protocol.ts';
+import { port } from '../../base/port.ts';
+import { callAI } from '../../chat/roleplay/call-ai.ts';
+import { withChatDeadline } from '../../chat/roleplay/deadline.ts';
+import { stripReplyTags } from '../../chat/roleplay/reply-tags.ts';
+import type { ReplyActions } from '../../chat/services.ts';
+import type { TurnKey } from '../../chat/types.ts';
+import { addConversation } from '../../conversation/lifecycle/conversations.ts';
+import { Store } from '../../platform/store/index.ts';
+import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
+import { historyEnd, loadHistory } from '../../state/conversation-records.ts';
+import { saveConversations } from '../../state/conversations.ts';
+import type { Conversation } from '../../state/records.ts';
+import { view } from '../../state/view.ts';
+import { completeScheduledTask, listScheduledTasks, type ScheduledTask } from './tasks.ts';
+
+/** Does what a reply asks for, except for new tasks: she would promise the same with each reminder. */
+export type CarryOut = (turn: TurnKey, actions: ReplyActions) => unknown;
+
+export interface Reminder {
+  task: ScheduledTask;
+  conversation: Conversation;
+  text: string;
+}
+
+/** A reminder has been added to its conversation. */
+export const reminded = port<[Reminder]>('[任务] 提醒没能显示:');
+
+const CLAIM_TIMEOUT_MS = 10_000;
+/** A reminder should come on time, so after this the plain one must do. */
+const WRITING_LIMIT_MS = 60_000;
+
+/** One after another, the earliest first: many may be due when the page starts. */
+export async function checkScheduledTasks(carryOut: CarryOut) {
+  const now = Date.now();
+  let canAsk = true;
+  for (const task of listScheduledTasks().filter(({ nextAt }) => nextAt <= now)) {
+    const claimedUntil = await claimTask(task);
+    if (claimedUntil === 0) continue;
+    const place = placeForReminder();
+    const reply: string = canAsk ? await askForWords(task, place) : '';
+    // What has failed or taken too long just now would hold up the others as well.
+    canAsk = reply !== '';
+    // While the computer slept, another device may have taken over.
+    if (Date.now() < claimedUntil) remind(task, place, reply, carryOut);
+  }
+}
+
+/** Until when no other page does it; 0 when this one may not. Without an answer, the task waits for the next look. */
+async function claimTask({ id, nextAt }: ScheduledTask): Promise<number> {
+  const now = Date.now();
+  try {
+    const reply = await fetch(ROUTES.claimTask, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ id, nextAt } satisfies TaskClaim),
+      signal: AbortSignal.timeout(CLAIM_TIMEOUT_MS),
+    });
+    const { holdsMs }: TaskClaimed = await reply.json();
+    return reply.ok && holdsMs > 0 ? now + holdsMs : 0;
+  } catch {
+    return 0;
+  }
+}
+
+/** The conversation on the screen, else the one last used. Null when there is none. */
+function placeForReminder(): Conversation | null {
+  const open = view.chat === 'conversation' ? getCurrentConversation() : null;
+  if (open) return open;
+  const used = state.conversations.filter((conversation) => historyEnd(conversation, 1).length > 0);
+  const timeOf = ({ updatedAt = '' }: Conversation) => updatedAt;
+  const candidates = used.length > 0 ? used : state.conversations;
+  return candidates.toSorted((one, other) => (timeOf(one) < timeOf(other) ? 1 : -1))[0] ?? null;
+}
+
+/** Empty when the model can't be asked or says nothing in time. */
+async function askForWords({ content }: ScheduledTask, conversation: Conversation | null): Promise<string> {
+  const notice = `（定时提醒任务）请以你的角色身份，用一两句话自然提醒我这件事，不要提及"定时任务"或"提醒"：${content}`;
+  try {
+    return await withChatDeadline(async (signal) => {
+      // Right after the start, the page may lack messages that belong into the prompt.
+      if (conversation) await loadHistory(conversation);
+      return callAI(notice, { conversation, request: content, signal });
+    }, WRITING_LIMIT_MS);
+  } catch (error) {
+    console.warn(`[任务] 「${content}」没能由角色来说，改发原文:`, error);
+    return '';
+  }
+}
+
+/** The task is done in the same save that adds the message, so that neither is ever stored without the other. */
+function remind(task: ScheduledTask, place: Conversation | null, reply: string, carryOut: CarryOut) {
+  if (!completeScheduledTask(task)) return;
+  const conversation = findConversation(place?.id ?? null) ?? placeForReminder() ?? addConversation();
+  const text = stripReplyTags(reply) || `到时间了：${task.content}`;
+  conversation.messages.push({
+    // The same on each device, should two have written it after all.
+    id: `${task.id}_${task.nextAt}`,
+    role: 'ai',
+    text,
+    timestamp: new Date().toLocaleTimeString(),
+  });
+  conversation.updatedAt = new Date().toISOString();
+  saveConversations();
+  Store._flush();
+  console.log(`[任务] 已提醒「${task.content}」`);
+  reminded.call({ task, conversation, text });
+  if (reply) carryOut({ conversationId: conversation.id, messageId: '' }, { taggedText: reply, toolCalls: [] });
+}

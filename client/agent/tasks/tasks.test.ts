@@ -1,0 +1,87 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { changeElsewhere, emptyStore, values } from '../../../test/memory-store.ts';
+import { chatNotice } from '../../chat/notices.ts';
+import {
+  cancelScheduledTask,
+  completeScheduledTask,
+  extractAndCreateTasks,
+  listScheduledTasks,
+  type ScheduledTask,
+} from './tasks.ts';
+
+const KEY = 'ostrel_open_tasks';
+const HOUR = 60 * 60_000;
+const DAY = 24 * HOUR;
+
+const notices = vi.fn();
+chatNotice.add(notices);
+
+beforeEach(() => {
+  emptyStore();
+  notices.mockClear();
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+
+test('a reply’s tags become tasks, and one notice tells of them', () => {
+  vi.setSystemTime(new Date(2026, 11, 19, 22, 0));
+  expect(extractAndCreateTasks('好。[任务:明天 14:00 开会][任务:][表情:微笑][任务：每天 09:00 喝水]')).toBe(2);
+  vi.useRealTimers();
+  expect(listScheduledTasks().map(({ content }) => content)).toEqual(['喝水', '开会']);
+  expect(notices.mock.calls).toEqual([
+    [{ title: '定时任务', message: '✅ 已为你创建 2 个定时任务（下次：12/20 09:00），到点我会主动提醒你。' }],
+  ]);
+  expect(extractAndCreateTasks('好。[任务:]')).toBe(0);
+  expect(notices).toHaveBeenCalledTimes(1);
+});
+
+const task = (id: string, nextAt: number, intervalMs = 0): ScheduledTask => ({
+  id,
+  content: id,
+  intervalMs,
+  nextAt,
+  createdAt: 0,
+});
+
+test('a change touches its own task alone', () => {
+  emptyStore({ [KEY]: [task('here', 1), task('there', 2)] });
+  changeElsewhere(KEY, [task('here', 1), task('there', 3), task('new', 4)]);
+  cancelScheduledTask('here');
+  expect(listScheduledTasks()).toEqual([task('there', 3), task('new', 4)]);
+});
+
+test('what can’t be read counts as no task, and is put aside once', () => {
+  emptyStore({ [KEY]: '{"a' });
+  expect(listScheduledTasks()).toEqual([]);
+  expect(listScheduledTasks()).toEqual([]);
+  expect(values.get(`ostrel_unreadable_${KEY}`)).toBe('{"a');
+  expect(console.error).toHaveBeenCalledTimes(1);
+  emptyStore({ [KEY]: [null, { id: 'x' }, task('whole', 1)] });
+  expect(listScheduledTasks()).toEqual([task('whole', 1)]);
+});
+
+test('a task that is done goes; one that was cancelled or done meanwhile isn’t done again', () => {
+  emptyStore({ [KEY]: [task('once', 5), task('other', 5)] });
+  expect(completeScheduledTask(task('once', 5))).toBe(true);
+  expect(completeScheduledTask(task('once', 5))).toBe(false);
+  expect(completeScheduledTask(task('other', 4))).toBe(false);
+  expect(listScheduledTasks()).toEqual([task('other', 5)]);
+});
+
+// The clocks change on the 29th.
+vi.stubEnv('TZ', 'Europe/Berlin');
+const march = (day: number, hours: number, minutes = 0) => new Date(2026, 2, day, hours, minutes).getTime();
+
+test.each<[string, intervalMs: number, now: number, next: number]>([
+  ['20 s late', DAY, march(20, 9) + 20_000, march(21, 9)],
+  ['a week away', DAY, march(27, 11), march(28, 9)],
+  ['across summer time', DAY, march(31, 8, 30), march(31, 9)],
+  ['right after the first summer morning', DAY, march(29, 9) + 1, march(30, 9)],
+  ['every three hours', 3 * HOUR, march(20, 16), march(20, 18)],
+  ['every week', 7 * DAY, march(20, 9), march(27, 9)],
+])('the next time is a whole number of periods from the planned one: %s', (_, intervalMs, now, next) => {
+  const planned = task('x', march(20, 9), intervalMs);
+  emptyStore({ [KEY]: [planned] });
+  completeScheduledTask(planned, now);
+  expect(listScheduledTasks()).toEqual([{ ...planned, nextAt: next }]);
+});
