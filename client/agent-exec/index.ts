@@ -2,6 +2,7 @@ import { maybeAutoExpression } from '../agent/expressions.ts';
 import { agentToolOptions, carryOut } from '../agent/loop.ts';
 import { OstrelOps } from '../agent/ops.ts';
 import { supersedeRuns } from '../agent/run.ts';
+import { extractAndCreateTasks } from '../agent/tasks/index.ts';
 import { agent } from '../chat/services.ts';
 import { startComputerOperations } from './computer/operations.ts';
 import { detectAgentRoots } from './computer/roots.ts';
@@ -16,6 +17,9 @@ export function startAgent() {
     detectAgentRoots,
     resetAgentContinueBudget: ({ conversationId }) => supersedeRuns(conversationId),
     maybeAutoExpression,
-    carryOut: (turn, actions) => void carryOut(turn, actions),
+    carryOut(turn, actions) {
+      extractAndCreateTasks(actions.taggedText);
+      void carryOut(turn, actions);
+    },
   });
 }

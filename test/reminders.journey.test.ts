@@ -1,0 +1,45 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { CHROMIUM, openPage, until } from './browser.ts';
+import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
+import { speaks } from './provider-dialects.ts';
+import { stage } from './stage.ts';
+
+const said = (page: Page) => page.locator('.message-item .whitespace-pre-wrap').allTextContents();
+
+describe.skipIf(!CHROMIUM)('a reminder', () => {
+  let provider: FakeProvider;
+  beforeAll(async () => void (provider = await startFakeProvider()));
+  afterAll(() => provider.close());
+  const on = stage(() => ({ OSTREL_ADDRESSES: JSON.stringify({ deepseek: provider.url }) }));
+
+  test('is promised in one page and comes once, in all of them', async () => {
+    const context = await on.browser.newContext({ baseURL: on.server.url });
+    await context.clock.install();
+    const page = await openPage(context);
+    await page.click('#headerSettingsBtn');
+    await page.click('[data-settings-tab="tab-model"]');
+    await page.click('[data-model-view="providers"]');
+    await page.fill('.cpc-key', 'sk-secret');
+    await page.click('#closeSettings');
+
+    provider.answer(speaks({ text: '好，记下了。[任务:30分钟后 提醒我喝水]' }));
+    await page.click('#initialTextInput');
+    await page.keyboard.type('半小时后提醒我喝水');
+    await page.keyboard.press('Enter');
+    const notice = page.getByRole('dialog', { name: '定时任务' });
+    await notice.getByText('已为你创建 1 个定时任务').waitFor();
+    await notice.getByText('确定').click();
+    await until(async () => (await on.server.stored()).ostrel_open_tasks?.includes('提醒我喝水') === true);
+
+    const pages = [page, await openPage(context)];
+    provider.answer(speaks({ text: '该喝水啦。' }));
+    const before = provider.requests.length;
+    await context.clock.fastForward('31:00');
+    for (const each of pages)
+      await expect.poll(() => said(each)).toEqual(['半小时后提醒我喝水', '好，记下了。', '该喝水啦。']);
+    await context.clock.fastForward('05:00');
+    expect(provider.requests.length - before).toBe(1);
+    expect((await on.server.stored()).ostrel_open_tasks).toBe('[]');
+  });
+});
