@@ -70,9 +70,9 @@ test.each<[string, ChatMessage[], RequestMessage[]]>([
     [sentCalling(sentCall('b')), sentResult('b')],
   ],
   [
-    'a result that came too late',
-    [calling(call('a')), stored('user', 'hello?'), result('a')],
-    [persona(' '), user('hello?'), observed('seen')],
+    'a result that came after the user had written again',
+    [calling(call('a'), call('b')), result('a'), stored('user', 'hello?'), result('b')],
+    [sentCalling(sentCall('a'), sentCall('b')), sentResult('a'), sentResult('b'), user('hello?')],
   ],
   [
     'a result whose call is out of reach, before a call of the same id',

@@ -20,15 +20,27 @@ export function getRecentHistoryMessages(
 ): RequestMessage[] {
   const messages = conversation?.messages ?? [];
   const isAnswered = answered?.role === 'user' && answered.text === text;
-  const recent = messages
-    .filter((message) => !(isAnswered && message === answered) && !isBare(message))
-    .slice(-HISTORY_LENGTH);
+  const said = messages.filter((message) => !(isAnswered && message === answered) && !isBare(message));
+  const recent = resultsBehindCalls(said.slice(-HISTORY_LENGTH));
   const paired = pairedCalls(recent);
   return recent.map((message) => historyMessage(message, paired));
 }
 
 /** A reply of tags alone, which were carried out. */
 const isBare = ({ hidden, text, toolCalls = [] }: ChatMessage) => Boolean(hidden) && !text && toolCalls.length === 0;
+
+/** The user may have written while a tool was running. Its result still belongs directly behind its call. */
+function resultsBehindCalls(messages: readonly ChatMessage[]): ChatMessage[] {
+  const groups: ChatMessage[][] = [];
+  const open = new Map<string, ChatMessage[]>();
+  for (const message of messages) {
+    const group = message.role === 'tool' && open.get(message.toolCallId ?? '');
+    if (group) group.push(message);
+    else groups.push([message]);
+    for (const { id } of message.toolCalls ?? []) open.set(id, groups.at(-1)!);
+  }
+  return groups.flat();
+}
 
 /**
  * The calls that are directly followed by their results, together with these results. Providers refuse requests with
