@@ -5,6 +5,8 @@ import { ROUTES } from '../common/protocol.ts';
 import { openAccess } from './access/access.ts';
 import { localUrl, openListener } from './access/network.ts';
 import { accessRoutes } from './access/routes.ts';
+import { checkWorkspace } from './agent/files/reach.ts';
+import { agentRoutes } from './agent/routes.ts';
 import type { Config } from './config.ts';
 import { closeDamaged, openDatabase } from './database.ts';
 import { guard } from './guard.ts';
@@ -51,6 +53,7 @@ async function urlOfRunningServer({ host = '127.0.0.1', port }: Config): Promise
 }
 
 async function start(config: Config): Promise<RunningServer> {
+  await checkWorkspace(config);
   const access = openAccess(config.dataDir);
   const database = openDatabase(config.dataDir);
   const values = openValues(database);
@@ -74,6 +77,7 @@ async function start(config: Config): Promise<RunningServer> {
   app.route('/', rescueRoutes(config.dataDir));
   app.route('/', logRoutes(log));
   app.route('/', relayRoutes(log));
+  app.route('/', agentRoutes({ ...config, values, log }));
   app.route('/', pageRoutes(config.pageDir));
   app.notFound((c) => {
     if (!c.req.path.startsWith('/api/')) return c.text('没有这个页面。', 404);

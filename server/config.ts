@@ -11,6 +11,9 @@ export interface Config {
   dataDir: string;
   /** The lowest level for log file and console. */
   logLevel: LogLevel;
+  /** The persona's own folder on this computer. */
+  workspace: string;
+  programDir: string;
   /** The built page. */
   pageDir: string;
 }
@@ -23,11 +26,14 @@ export function readConfig(env: Record<string, string | undefined>): Config {
   const logLevel = (env.OSTREL_LOG_LEVEL || 'INFO').toUpperCase() as LogLevel;
   if (!LEVELS.includes(logLevel))
     throw new Error(`OSTREL_LOG_LEVEL 只能是 ${LEVELS.join('、')}：${env.OSTREL_LOG_LEVEL}`);
+  const programDir = resolve(import.meta.dirname, '..');
   return {
     port,
     host: env.OSTREL_HOST || undefined,
     dataDir: resolve(env.OSTREL_DATA_DIR || join(homedir(), '.ostrel')),
     logLevel,
-    pageDir: resolve(import.meta.dirname, '../dist'),
+    workspace: resolve(env.OSTREL_WORKSPACE || join(homedir(), 'ostrel-workspace')),
+    programDir,
+    pageDir: join(programDir, 'dist'),
   };
 }

@@ -19,6 +19,7 @@ async function freePort(): Promise<number> {
  */
 export async function serverProcess(env: Record<string, string> = {}) {
   const dataDir = await mkdtemp(join(tmpdir(), 'ostrel-test-'));
+  const workspace = `${dataDir}-workspace`;
   const port = await freePort();
   const url = `http://127.0.0.1:${port}`;
   let child: ChildProcess | undefined;
@@ -27,7 +28,7 @@ export async function serverProcess(env: Record<string, string> = {}) {
     const preload = env.OSTREL_ADDRESSES ? ['--import', './test/stand-ins.ts'] : [];
     const started = spawn(process.execPath, [...preload, ...SERVER], {
       cwd: ROOT,
-      env: { ...process.env, OSTREL_PORT: String(port), OSTREL_DATA_DIR: dataDir, ...env },
+      env: { ...process.env, OSTREL_PORT: String(port), OSTREL_DATA_DIR: dataDir, OSTREL_WORKSPACE: workspace, ...env },
       stdio: ['ignore', 'ignore', 'inherit'],
     });
     child = started;
@@ -55,6 +56,7 @@ export async function serverProcess(env: Record<string, string> = {}) {
   return {
     url,
     dataDir,
+    workspace,
     pid: () => child?.pid as number,
     start,
     kill,
@@ -69,7 +71,7 @@ export async function serverProcess(env: Record<string, string> = {}) {
     },
     async end() {
       await kill();
-      await rm(dataDir, { recursive: true, force: true });
+      for (const folder of [dataDir, workspace]) await rm(folder, { recursive: true, force: true });
     },
   };
 }

@@ -1,0 +1,101 @@
+import { randomUUID } from 'node:crypto';
+import { access, constants, lstat, mkdir, open, rename, rm, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { Refused } from '../../http.ts';
+import { encodeText, UTF_8 } from './encoding.ts';
+import { checkIsFile, readStart } from './read.ts';
+import { checkChangeable, checkDeletable, type Grounds } from './reach.ts';
+import { inFolder, realEntry, realPath } from './real-paths.ts';
+
+/** What is to be changed, as it was found before the user is asked. */
+export interface Target {
+  /** The real path. */
+  path: string;
+  kind: 'new' | 'file' | 'folder';
+}
+
+/** Follows a link to the file that will be written. */
+export async function findForWriting(given: string, grounds: Grounds): Promise<Target> {
+  const path = await realPath(given);
+  await checkChangeable(path, grounds);
+  const found = await stat(path).catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== 'ENOENT') throw error;
+  });
+  if (found) checkIsFile(found);
+  return { path, kind: found ? 'file' : 'new' };
+}
+
+/**
+ * Replaces the file as a whole, so that a full disk or a crash leaves the old one. A new file takes the place of nothing
+ * that has appeared there meanwhile.
+ */
+export async function writeText({ path, kind }: Target, text: string, grounds: Grounds) {
+  await mkdir(dirname(path), { recursive: true });
+  await inFolder(
+    dirname(path),
+    (folder) => checkChangeable(folder, grounds),
+    async (folder) => {
+      const file = join(folder, basename(path));
+      const draft = join(folder, `.ostrel-${randomUUID()}.tmp`);
+      const made = [draft];
+      try {
+        if (kind === 'new') {
+          await writeNew(draft, encodeText(text, UTF_8));
+          // Renaming alone would replace whatever is there.
+          await (await open(file, 'wx')).close();
+          made.push(file);
+        } else {
+          await access(file, constants.W_OK);
+          const old = await readStart(file, grounds);
+          await writeNew(draft, encodeText(text, old.format), old.file);
+        }
+        await rename(draft, file);
+      } catch (error) {
+        for (const each of made) await rm(each, { force: true });
+        throw error;
+      }
+    },
+  );
+}
+
+/** With the permissions and the owner of the file that it will replace. */
+async function writeNew(path: string, bytes: Buffer, old?: { mode: bigint; uid: bigint; gid: bigint }) {
+  const mode = old && Number(old.mode) & 0o777;
+  const handle = await open(path, 'wx', mode);
+  try {
+    await handle.writeFile(bytes);
+    if (old) {
+      // Only an administrator may give a file to someone else.
+      await handle.chown(Number(old.uid), Number(old.gid)).catch(() => {});
+      await handle.chmod(mode!);
+    }
+    await handle.sync();
+  } finally {
+    await handle.close();
+  }
+}
+
+/** A link is itself meant, not what it leads to. */
+export async function findForDeletion(given: string, grounds: Grounds): Promise<Target> {
+  const path = await realEntry(given);
+  const found = await lstat(path);
+  await checkDeletable(path, grounds);
+  return { path, kind: found.isDirectory() ? 'folder' : 'file' };
+}
+
+export async function remove({ path, kind }: Target, grounds: Grounds) {
+  await inFolder(
+    dirname(path),
+    (folder) => checkChangeable(folder, grounds),
+    async (folder) => {
+      try {
+        await rm(join(folder, basename(path)), { recursive: kind === 'folder', maxRetries: 3 });
+      } catch (error) {
+        if (kind === 'file') throw error;
+        const { code } = error as NodeJS.ErrnoException;
+        const message = `${path} 没有全部删掉（${code}），里面可能已经少了一部分。可以列出来看看还剩什么。`;
+        throw new Refused(409, 'HALF_DELETED', message);
+      }
+    },
+  );
+}

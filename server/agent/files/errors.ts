@@ -1,0 +1,27 @@
+import { Refused } from '../../http.ts';
+
+/** By the system's error code: what happened, and what can be done. */
+const REASONS: Record<string, string> = {
+  ENOENT: '没有找到。可以先列出上一级文件夹，看看真正的名字',
+  ENOTDIR: '路径的中间或末尾是文件，不是文件夹',
+  EEXIST: '刚刚出现了同名的文件，没有覆盖它。可以先读一读它，或换一个名字',
+  EACCES: '没有权限，或者文件是只读的。请换一个位置，或让用户自己来改',
+  EPERM: '系统不允许，文件可能正被别的程序使用。请让用户关掉那个程序再试',
+  EBUSY: '文件正被别的程序使用。请让用户关掉那个程序再试',
+  EROFS: '这个磁盘只能读，不能写。请换一个位置',
+  ENOSPC: '磁盘空间不足，没有写入。请让用户腾出一些空间再试',
+  EDQUOT: '磁盘空间不足，没有写入。请让用户腾出一些空间再试',
+  ENAMETOOLONG: '名字太长了。请换一个短一些的',
+  ELOOP: '链接绕成了圈，或刚刚被换掉。请直接写出真正的位置',
+};
+
+/** Turns an error of the file system into a refusal that the persona can act on. */
+export async function explained<T>(path: string, work: () => Promise<T>): Promise<T> {
+  try {
+    return await work();
+  } catch (error) {
+    const { code, errno } = error as NodeJS.ErrnoException;
+    if (!code || errno === undefined) throw error;
+    throw new Refused(409, code, `${path}：${REASONS[code] ?? `没有成功，系统报告的原因是 ${code}`}。`);
+  }
+}

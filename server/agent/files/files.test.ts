@@ -1,0 +1,247 @@
+import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
+import type { Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { chmod, link, mkdir, mkdtemp, readdir, readFile, rename, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createAdaptorServer } from '@hono/node-server';
+import { Hono } from 'hono';
+import { afterAll, beforeEach, expect, test } from 'vitest';
+import { Refused } from '../../http.ts';
+import { openLog } from '../../log/log.ts';
+import { openConsents } from '../consents.ts';
+import { findForDeletion } from './change.ts';
+import { checkWorkspace } from './reach.ts';
+import { inFolder } from './real-paths.ts';
+import { fileRoutes } from './routes.ts';
+
+const root = await mkdtemp(join(tmpdir(), 'ostrel-files-'));
+const home = join(root, 'home');
+const dataDir = join(home, '.ostrel');
+const programDir = join(home, 'program');
+const workspace = join(home, 'work');
+const grounds = { home, dataDir, programDir, workspace };
+const log = openLog({ directory: join(root, 'logs'), level: 'CRITICAL' });
+
+let stored = 'full';
+const values = { part: () => JSON.stringify(stored) };
+const app = new Hono()
+  .route('/', fileRoutes({ ...grounds, values, consents: openConsents(), log }, home))
+  .onError((error, c) => (error instanceof Refused ? c.json(error.body, error.status) : c.text(error.stack!, 500)));
+const server = createAdaptorServer({ fetch: app.fetch }) as Server;
+await once(server.listen(0, '127.0.0.1'), 'listening');
+
+beforeEach(async () => {
+  stored = 'full';
+  await rm(home, { recursive: true, force: true });
+  for (const folder of [dataDir, programDir, workspace]) await mkdir(folder, { recursive: true });
+  await writeFile(join(dataDir, 'secret.txt'), 'secret');
+  await writeFile(join(programDir, 'main.js'), 'program');
+});
+afterAll(async () => {
+  server.close();
+  log.close();
+  await rm(root, { recursive: true });
+});
+
+async function send(step: string, args: Record<string, unknown>, login = '') {
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/api/agent/${step}`;
+  const body = { access: 'full', ...args };
+  const reply =
+    step === 'ls' || step === 'read' || step === 'roots'
+      ? await fetch(`${url}?${new URLSearchParams(body as Record<string, string>)}`)
+      : await fetch(url, {
+          method: 'POST',
+          headers: { 'content-type': 'application/json', cookie: `ostrel_session=${login}` },
+          body: JSON.stringify(body),
+        });
+  return reply.json();
+}
+const put = (path: string, content: string | Buffer = 'old') => writeFile(join(workspace, path), content);
+const textOf = (path: string) => readFile(join(workspace, path), 'utf8').catch(() => null);
+
+const DONE = { ok: true };
+const REFUSED = { ok: false, message: expect.stringMatching(/\p{Script=Han}/u) };
+
+test.for([
+  ['off', REFUSED, REFUSED, REFUSED, REFUSED],
+  [
+    'strict',
+    DONE,
+    { ok: false, needCreate: true },
+    { ok: false, needOverwrite: true },
+    { ok: false, needDelete: true, isDir: false },
+  ],
+  ['auto', DONE, DONE, DONE, REFUSED],
+  ['full', DONE, DONE, DONE, DONE],
+] as const)('level %s, as the user set it or as the page claims', async ([level, look, create, overwrite, remove]) => {
+  for (const claimed of [level, 'full']) {
+    stored = claimed === level ? 'full' : level;
+    await put('old.txt');
+    await rm(join(workspace, 'new.txt'), { force: true });
+    expect(await send('roots', { access: claimed })).toMatchObject(look);
+    expect(await send('ls', { access: claimed })).toMatchObject(look);
+    expect(await send('read', { access: claimed, path: 'old.txt' })).toMatchObject(look);
+    expect(await send('write', { access: claimed, path: 'new.txt', content: 'new' })).toMatchObject(create);
+    expect(await textOf('new.txt')).toBe(create === DONE ? 'new' : null);
+    expect(await send('write', { access: claimed, path: 'old.txt', content: 'new' })).toMatchObject(overwrite);
+    expect(await textOf('old.txt')).toBe(overwrite === DONE ? 'new' : 'old');
+    expect(await send('delete', { access: claimed, path: 'old.txt' })).toMatchObject(remove);
+    expect(await textOf('old.txt')).toBe(remove === DONE ? null : overwrite === DONE ? 'new' : 'old');
+  }
+});
+
+test('the user’s consent counts once, for what was asked, and for whom', async () => {
+  const write = (overwrite: boolean, login = 'a') =>
+    send('write', { access: 'strict', path: 'a.txt', content: 'new', overwrite }, login);
+  expect(await write(true)).toMatchObject({ needCreate: true });
+  expect(await write(true, 'b')).toMatchObject({ needCreate: true });
+  // It was leave to create.
+  await put('a.txt');
+  expect(await write(true)).toMatchObject({ needOverwrite: true });
+  expect(await write(true)).toMatchObject(DONE);
+  expect(await write(true)).toMatchObject({ needOverwrite: true });
+
+  const remove = () => send('delete', { access: 'strict', path: 'a.txt', confirmed: true });
+  expect(await remove()).toMatchObject({ needDelete: true, isDir: false });
+  await rm(join(workspace, 'a.txt'));
+  await mkdir(join(workspace, 'a.txt'));
+  expect(await remove()).toMatchObject({ needDelete: true, isDir: true });
+  expect(await remove()).toMatchObject({ ok: true, wasDir: true });
+});
+
+test('a link that is turned after the question takes no consent along', async () => {
+  await put('harmless.txt');
+  await put('dear.txt', 'dear');
+  const turn = async (to: string) => {
+    await rm(join(workspace, 'link'), { force: true });
+    await symlink(to, join(workspace, 'link'));
+  };
+  const write = (overwrite: boolean) => send('write', { access: 'strict', path: 'link', content: 'new', overwrite });
+  await turn('harmless.txt');
+  expect(await write(false)).toMatchObject({ needOverwrite: true, path: join(workspace, 'harmless.txt') });
+  await turn('dear.txt');
+  expect(await write(true)).toMatchObject({ needOverwrite: true, path: join(workspace, 'dear.txt') });
+  expect(await textOf('dear.txt')).toBe('dear');
+});
+
+test('no spelling and no link leads into the data directory, or changes the program', async () => {
+  await symlink(dataDir, join(workspace, 'folder'));
+  await symlink(join(dataDir, 'secret.txt'), join(workspace, 'file'));
+  await symlink('folder', join(workspace, 'again'));
+  await link(join(dataDir, 'secret.txt'), join(workspace, 'hard'));
+  await symlink(programDir, join(workspace, 'program'));
+  const linux =
+    process.platform === 'linux' ? [`/proc/self/root${dataDir}`, `/proc/self/cwd/../../../../../../..${dataDir}`] : [];
+  const folders = [dataDir, '~/.ostrel', '../x/../.ostrel/.', 'folder', 'again', ...linux];
+  const files = [...folders.map((folder) => `${folder}/secret.txt`), 'file', 'hard'];
+  for (const path of folders) expect(await send('ls', { path }), path).toMatchObject({ code: 'OUT_OF_REACH' });
+  for (const path of files) expect(await send('read', { path }), path).toMatchObject({ code: 'OUT_OF_REACH' });
+  for (const path of [...files, ...folders.map((folder) => `${folder}/new/x`), '../program/main.js', 'program/new'])
+    expect(await send('write', { path, content: '' }), path).toMatchObject({ code: 'OUT_OF_REACH' });
+  for (const path of [`${dataDir}/secret.txt`, 'folder/secret.txt', 'program/main.js'])
+    expect(await send('delete', { path }), path).toMatchObject({ code: 'OUT_OF_REACH' });
+  expect(await send('read', { path: 'program/main.js' })).toMatchObject({ content: 'program' });
+  expect([await readdir(dataDir), await readdir(programDir)]).toEqual([['secret.txt'], ['main.js']]);
+});
+
+test.runIf(process.platform === 'linux')('a folder stays the one that was checked', async () => {
+  const folder = join(workspace, 'folder');
+  await mkdir(folder);
+  await put('folder/a.txt');
+  const found = await inFolder(
+    folder,
+    async () => {
+      await rename(folder, join(workspace, 'moved'));
+      await symlink(dataDir, folder);
+    },
+    (held) => readdir(held),
+  );
+  expect(found).toEqual(['a.txt']);
+});
+
+test('what holds the system, the user’s files or this program can’t be deleted', async () => {
+  await symlink(home, join(root, 'way'));
+  const throughLink = { ...grounds, workspace: join(root, 'way/work') };
+  // Only looked up: a mistake here must cost nothing.
+  for (const path of [
+    '/',
+    '/proc',
+    home,
+    root,
+    workspace,
+    dataDir,
+    programDir,
+    join(root, 'way'),
+    join(root, 'way/work'),
+  ])
+    await expect(findForDeletion(path, throughLink), path).rejects.toMatchObject({ body: { code: 'OUT_OF_REACH' } });
+  await rm(join(root, 'way'));
+});
+
+test('a link is deleted, not what it leads to', async () => {
+  await mkdir(join(workspace, 'kept'));
+  await put('kept/a.txt');
+  await mkdir(join(workspace, 'gone'));
+  for (const name of ['link', 'gone/link']) await symlink(join(workspace, 'kept'), join(workspace, name));
+  await symlink(dataDir, join(workspace, 'data'));
+  await symlink('nowhere', join(workspace, 'dead'));
+  for (const path of ['link/', 'data', 'dead']) expect(await send('delete', { path })).toMatchObject({ wasDir: false });
+  expect(await send('delete', { path: 'gone' })).toMatchObject({ wasDir: true });
+  expect([await readdir(workspace), await textOf('kept/a.txt'), await readdir(dataDir)]).toEqual([
+    ['kept'],
+    'old',
+    ['secret.txt'],
+  ]);
+});
+
+test('a file is replaced whole, in its encoding and with its rights, also through a link', async () => {
+  await put('gbk.bat', Buffer.from('c4e3', 'hex'));
+  await chmod(join(workspace, 'gbk.bat'), 0o750);
+  await symlink('gbk.bat', join(workspace, 'link'));
+  const path = join(workspace, 'gbk.bat');
+  expect(await send('write', { path: 'link', content: '好' })).toMatchObject({ ok: true, path });
+  expect([(await readFile(path)).toString('hex'), (await stat(path)).mode & 0o777]).toEqual(['bac3', 0o750]);
+  expect(await send('read', { path: 'link' })).toEqual({ ok: true, path, content: '好' });
+  expect((await readdir(workspace)).sort()).toEqual(['gbk.bat', 'link']);
+
+  expect(await send('write', { path: 'new/folder/a.txt', content: '' })).toMatchObject(DONE);
+  expect(await send('read', { path: 'new/folder/a.txt' })).toMatchObject({ content: '' });
+});
+
+test('what is too long is cut, and a note says so', async () => {
+  await put('long.txt', '好'.repeat(49_999) + '😀'.repeat(1_000_000));
+  const { content } = await send('read', { path: 'long.txt' });
+  expect([content.slice(49_998, 50_003), content.length < 50_200]).toEqual(['好\n\n（没', true]);
+  await put('fits.txt', '好'.repeat(50_000));
+  expect((await send('read', { path: 'fits.txt' })).content).toBe('好'.repeat(50_000));
+
+  await mkdir(join(workspace, 'many'));
+  for (let each = 0; each < 1003; each++) await mkdir(join(workspace, `many/${each}`));
+  const { entries } = await send('ls', { path: 'many' });
+  expect([entries.length, entries[0], entries[1000].name]).toEqual([
+    1001,
+    { name: '0', type: 'dir' },
+    expect.stringContaining('还有 3 项'),
+  ]);
+});
+
+test('what isn’t a text file is refused, without waiting for it', async () => {
+  execFileSync('mkfifo', [join(workspace, 'pipe')]);
+  await put('picture', Buffer.from([0x89, 0x50, 0, 1]));
+  await symlink('nowhere', join(workspace, 'dead'));
+  for (const path of ['pipe', 'picture', '/dev/zero', '.', 'missing', 'dead', 'picture/x', ''])
+    expect(await send('read', { path }), path).toMatchObject(REFUSED);
+  for (const path of ['pipe', '/dev/null', '.', 'dead', 'picture/x', ''])
+    expect(await send('write', { path, content: 'x' }), path).toMatchObject(REFUSED);
+  for (const path of ['pipe', 'picture', 'missing']) expect(await send('ls', { path }), path).toMatchObject(REFUSED);
+});
+
+test('the workspace lies outside data and program', async () => {
+  await symlink(dataDir, join(root, 'way'));
+  for (const inside of [dataDir, join(dataDir, 'not/yet'), join(programDir, 'x'), join(root, 'way/x')])
+    await expect(checkWorkspace({ ...grounds, workspace: inside })).rejects.toThrow('OSTREL_WORKSPACE');
+  await checkWorkspace({ ...grounds, workspace: join(root, 'not/yet') });
+  await rm(join(root, 'way'));
+});

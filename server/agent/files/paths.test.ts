@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest';
+import { absolutePath } from './paths.ts';
+
+const linux = {
+  home: '/home/me',
+  workspace: '/home/me/work',
+  knownFolders: async () => ({ desktop: '/home/me/桌面', documents: '/data/docs', downloads: '/home/me/dl' }),
+};
+const windows = {
+  home: 'C:\\Users\\我',
+  workspace: 'C:\\Users\\我\\work',
+  knownFolders: async () => ({ desktop: 'D:\\桌面', documents: 'E:\\', downloads: '\\\\nas\\home\\dl' }),
+};
+
+test.for([
+  ['a.txt', '/home/me/work/a.txt'],
+  [' ../a b.txt ', '/home/me/a b.txt'],
+  ['~', '/home/me'],
+  ['~/x/..//y', '/home/me/y'],
+  ['~other', '/home/me/work/~other'],
+  ['%DESKTOP%', '/home/me/桌面'],
+  ['%Desktop%\\a\\b.txt', '/home/me/桌面/a/b.txt'],
+  ['%documents%/a', '/data/docs/a'],
+  ['100%/x%', '/home/me/work/100%/x%'],
+])('on Linux, %s is %s', async ([text, path]) => {
+  expect(await absolutePath(text!, linux, 'linux')).toBe(path);
+});
+
+test.for([
+  ['a.txt', 'C:\\Users\\我\\work\\a.txt'],
+  ['c:/Users/x', 'c:\\Users\\x'],
+  ['D:', 'D:\\'],
+  ['D:a.txt', 'D:\\a.txt'],
+  ['\\a.txt', 'C:\\a.txt'],
+  ['~\\a.txt', 'C:\\Users\\我\\a.txt'],
+  ['%DESKTOP%\\a.txt', 'D:\\桌面\\a.txt'],
+  ['%DOCUMENTS%\\a.txt', 'E:\\a.txt'],
+  ['%DOWNLOADS%', '\\\\nas\\home\\dl'],
+  ['\\\\?\\C:\\Users\\x. .\\.ostrel...\\.. \\a ', 'C:\\Users\\x\\a'],
+  ['\\\\.\\C:\\x', 'C:\\x'],
+  ['//?/UNC/localhost/C$/x', '\\\\localhost\\C$\\x'],
+])('on Windows, %s is %s', async ([text, path]) => {
+  expect(await absolutePath(text!, windows, 'win32')).toBe(path);
+});
+
+test.for([
+  ['', 'linux'],
+  ['a\0b', 'linux'],
+  ['C:\\Users\\x', 'darwin'],
+  ['%APPDATA%\\x', 'linux'],
+  ['%constructor%', 'linux'],
+  ['a.txt:hidden', 'win32'],
+  ['C:\\.ostrel::$INDEX_ALLOCATION\\x', 'win32'],
+  ['\\\\.\\PhysicalDrive0', 'win32'],
+  ['\\\\.\\pipe\\x', 'win32'],
+  ['\\\\localhost\\pipe\\x', 'win32'],
+  ['\\\\?\\GLOBALROOT\\Device\\x', 'win32'],
+  ['\\??\\C:\\x', 'win32'],
+  ['C:\\x\\nul.txt', 'win32'],
+  ['COM1 ', 'win32'],
+] as const)('%s on %s is refused', async ([text, platform]) => {
+  const bases = platform === 'win32' ? windows : linux;
+  await expect(absolutePath(text, bases, platform)).rejects.toMatchObject({ body: { ok: false } });
+});

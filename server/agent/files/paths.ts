@@ -1,0 +1,65 @@
+import { posix, win32 } from 'node:path';
+import { Refused } from '../../http.ts';
+import { FOLDERS, type KnownFolders } from './known-folders.ts';
+
+/** What paths can begin with, or are relative to. */
+export interface Bases {
+  home: string;
+  workspace: string;
+  knownFolders(): Promise<KnownFolders>;
+}
+
+/**
+ * The absolute path that a text of the model names: `%DESKTOP%\a.txt`, `~/a.txt`, or relative to the workspace.
+ * Links are not followed yet.
+ */
+export async function absolutePath(text: string, bases: Bases, platform = process.platform): Promise<string> {
+  const path = await withoutAlias(text.trim(), bases);
+  if (!path) throw new Refused(400, 'NO_PATH', '没有给出路径。');
+  if (path.includes('\0')) throw invalid(path);
+  if (platform === 'win32') return win32.resolve(bases.workspace, plainWindowsPath(path));
+  if (/^[a-z]:[\\/]/i.test(path))
+    throw new Refused(400, 'NO_DRIVES', `这台电脑不是 Windows，没有盘符：${path}。请用 ~ 或 %DESKTOP% 这样的写法。`);
+  return posix.resolve(bases.workspace, path);
+}
+
+async function withoutAlias(path: string, { home, knownFolders }: Bases): Promise<string> {
+  const start = /^(?:~|%([^%\\/]+)%)(?=[\\/]|$)/.exec(path);
+  if (!start) return path;
+  const rest = path.slice(start[0].length);
+  const folder = FOLDERS.find((name) => name === start[1]?.toLowerCase());
+  if (start[1] && !folder)
+    throw new Refused(
+      400,
+      'UNKNOWN_ALIAS',
+      `不认识 ${start[0]}。能用的有 %DESKTOP%、%DOCUMENTS%、%DOWNLOADS% 和 ~，或者写完整路径。`,
+    );
+  const base = folder ? (await knownFolders())[folder] : home;
+  // Models write the aliases with a backslash on every system.
+  return base + (rest.startsWith('\\') ? rest.replaceAll('\\', '/') : rest);
+}
+
+const DEVICE_NAME = /^(con|prn|aux|nul|conin\$|conout\$|(com|lpt)[\d¹²³]) *(\.|$)/i;
+const DEVICE_SHARE = /^\\\\[^\\]+\\(pipe|mailslot)$/i;
+
+/**
+ * Windows reads a path literally after `\\?\`, and otherwise drops dots and blanks at the end of a name. Here both give
+ * the same path. Devices, pipes and alternate data streams (`a.txt:hidden`) are refused.
+ */
+function plainWindowsPath(path: string): string {
+  const given = path.replaceAll('/', '\\');
+  const prefix = /^\\\\[?.]\\(unc\\)?/i.exec(given);
+  const plain = prefix ? (prefix[1] ? '\\\\' : '') + given.slice(prefix[0].length) : given;
+  const root = /^(\\\\[^\\]+\\[^\\]+|[a-z]:)/i.exec(plain)?.[0] ?? '';
+  const names = plain
+    .slice(root.length)
+    .split('\\')
+    .map((name) => (/^\.\.? *$/.test(name) ? name.trimEnd() : name.replace(/[. ]+$/, '')));
+  const isDevice = (prefix && !root) || DEVICE_SHARE.test(root) || names.some((name) => DEVICE_NAME.test(name));
+  // oxlint-disable-next-line no-control-regex
+  if (isDevice || names.some((name) => /[<>:"|?*\0-\x1f]/.test(name))) throw invalid(path);
+  return root + (root && '\\') + names.join('\\');
+}
+
+const invalid = (path: string) =>
+  new Refused(400, 'BAD_PATH', `这不是文件或文件夹的路径：${path.replaceAll('\0', '')}。请换一个名字，或写完整路径。`);

@@ -1,0 +1,67 @@
+import type { BigIntStats } from 'node:fs';
+import { lstat, readdir, stat } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { Refused } from '../../http.ts';
+import type { AgentSetting } from '../setting.ts';
+import { identity, identityOf, isWithin, realPath, upwards } from './real-paths.ts';
+
+/** The folders by which it is decided what file operations may touch. */
+export type Grounds = Pick<AgentSetting, 'dataDir' | 'programDir' | 'workspace'> & { home: string };
+
+const outOfReach = (message: string) => new Refused(403, 'OUT_OF_REACH', message);
+
+/** Called at the server's start. Throws with a message for the user. */
+export async function checkWorkspace({ workspace, dataDir, programDir }: Omit<Grounds, 'home'>) {
+  for (const folder of [dataDir, programDir]) {
+    if (await isWithin(await realPath(workspace), folder))
+      throw new Error(`AI 的工作区 ${workspace} 不能放在 ${folder} 里。请用 OSTREL_WORKSPACE 换一个文件夹。`);
+  }
+}
+
+// The others take real paths, and throw when the persona has to keep her hands off.
+
+export async function checkReadable(path: string, { dataDir }: Grounds) {
+  if (await isWithin(path, dataDir)) throw inData(path);
+}
+
+const inData = (path: string) =>
+  outOfReach(`${path} 在本程序的数据目录里。那里存着用户的对话和密钥，AI 不能看，也不能改。`);
+
+/** A file can have a second path by a hard link, which doesn't tell of the first. */
+export async function checkNotLinked(file: BigIntStats, { dataDir }: Grounds) {
+  if (file.nlink < 2n) return;
+  for (const name of await readdir(dataDir, { recursive: true })) {
+    if ((await identityOf(join(dataDir, name))) === identity(file)) throw inData(name);
+  }
+}
+
+export async function checkChangeable(path: string, grounds: Grounds) {
+  await checkReadable(path, grounds);
+  if (await isWithin(path, grounds.programDir)) throw outOfReach(`${path} 是本程序自己的文件，AI 只能看，不能改。`);
+}
+
+export async function checkDeletable(path: string, grounds: Grounds) {
+  if (dirname(path) === path) throw outOfReach(`${path} 是整个磁盘，不能删除。`);
+  await checkChangeable(dirname(path), grounds);
+  const entry = await identityOf(path, lstat);
+  for (const folder of [grounds.home, grounds.workspace, grounds.dataDir, grounds.programDir]) {
+    // The path that is set may lead through links, which are needed as well.
+    for (const above of [...upwards(folder), ...upwards(await realPath(folder))]) {
+      if ((await identityOf(above, lstat)) === entry)
+        throw outOfReach(`${path} 不能删除：它是用户目录、AI 的工作区、本程序或本程序的数据，或者装着其中一个。`);
+    }
+  }
+  if (await holdsDrive(path, (await stat(dirname(path))).dev))
+    throw outOfReach(`${path} 不能删除：它是另一个磁盘，或者里面连着另一个磁盘。`);
+}
+
+/** Whether another drive is mounted there or below, all of which would be deleted, too. */
+async function holdsDrive(path: string, drive: number): Promise<boolean> {
+  const found = await lstat(path);
+  if (!found.isDirectory()) return false;
+  if (found.dev !== drive) return true;
+  for (const entry of await readdir(path, { withFileTypes: true })) {
+    if (entry.isDirectory() && (await holdsDrive(join(path, entry.name), drive))) return true;
+  }
+  return false;
+}

@@ -1,0 +1,83 @@
+import type { BigIntStats } from 'node:fs';
+import { constants, lstat, mkdir, open, readdir, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { buffer } from 'node:stream/consumers';
+import type { AgentListReply, AgentReadReply } from '../../../common/protocol.ts';
+import { Refused } from '../../http.ts';
+import { decodeText, type Format, UTF_8 } from './encoding.ts';
+import { checkNotLinked, checkReadable, type Grounds } from './reach.ts';
+import { inFolder, realPath } from './real-paths.ts';
+
+const MAX_ENTRIES = 1000;
+const MAX_CHARACTERS = 50_000;
+/** Enough for as many characters in any encoding. */
+const MAX_BYTES = 4 * MAX_CHARACTERS;
+
+export async function listFolder(path: string, grounds: Grounds): Promise<AgentListReply> {
+  if (path === grounds.workspace) await mkdir(path, { recursive: true });
+  const real = await realPath(path);
+  return inFolder(
+    real,
+    (folder) => checkReadable(folder, grounds),
+    async (folder) => {
+      const found = await readdir(folder, { withFileTypes: true });
+      found.sort((a, b) => (a.name < b.name ? -1 : 1));
+      const entries: AgentListReply['entries'] = [];
+      for (const entry of found.slice(0, MAX_ENTRIES)) {
+        const link = entry.isSymbolicLink();
+        const target = link ? await stat(join(folder, entry.name)).catch(() => entry) : entry;
+        entries.push({ name: entry.name, type: target.isDirectory() ? 'dir' : 'file', ...(link && { link }) });
+      }
+      const left = found.length - entries.length;
+      if (left > 0) entries.push({ name: `（还有 ${left} 项没有列出）`, type: 'file' });
+      return { ok: true, path: real, entries };
+    },
+  );
+}
+
+export async function readText(path: string, grounds: Grounds): Promise<AgentReadReply> {
+  const real = await realPath(path);
+  const { text, isCut, file } = await inFolder(
+    dirname(real),
+    (folder) => checkReadable(folder, grounds),
+    (folder) => readStart(join(folder, basename(real)), grounds),
+  );
+  if (text === null) throw new Refused(415, 'NOT_TEXT', `${real} 不是文本文件，读不出文字。`);
+  if (!isCut && text.length <= MAX_CHARACTERS) return { ok: true, path: real, content: text };
+  // Not half of a character that takes two.
+  const shown = text.slice(0, MAX_CHARACTERS).replace(/[\uD800-\uDBFF]$/, '');
+  const size = `${Math.ceil(Number(file.size) / 1024)} KB`;
+  const note = `（没有读完：这里只有开头的 ${shown.length} 个字符，整个文件有 ${size}。后面的可以用命令分段看。不要拿这一部分去覆盖原文件。）`;
+  return { ok: true, path: real, content: `${shown}\n\n${note}` };
+}
+
+interface Start {
+  /** Null when the file isn't text. */
+  text: string | null;
+  format: Format;
+  /** The file has more. */
+  isCut: boolean;
+  file: BigIntStats;
+}
+
+/** The beginning of a file: a large one isn't read whole. */
+export async function readStart(path: string, grounds: Grounds): Promise<Start> {
+  // Opening a pipe would wait for its other end, and opening a device may already set it going.
+  checkIsFile(await lstat(path));
+  const handle = await open(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+  try {
+    const file = await handle.stat({ bigint: true });
+    checkIsFile(file);
+    await checkNotLinked(file, grounds);
+    const bytes = await buffer(handle.createReadStream({ end: MAX_BYTES, autoClose: false }));
+    const isCut = bytes.length > MAX_BYTES;
+    return { ...(decodeText(bytes, isCut) ?? { text: null, format: UTF_8 }), isCut, file };
+  } finally {
+    await handle.close();
+  }
+}
+
+export function checkIsFile(found: { isFile(): boolean }) {
+  if (!found.isFile())
+    throw new Refused(409, 'NOT_A_FILE', '这不是普通文件，不能读写。如果是文件夹，可以列出它的内容。');
+}

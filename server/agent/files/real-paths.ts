@@ -1,0 +1,65 @@
+import { constants, open, readlink, realpath, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { Refused } from '../../http.ts';
+
+/** Where a path leads through all links, also when nothing is there yet. */
+export async function realPath(path: string): Promise<string> {
+  try {
+    return await realpath(path);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+  }
+  const entry = await realEntry(path);
+  const target = await readlink(entry).catch(() => null);
+  if (target === null) return entry;
+  throw new Refused(409, 'DEAD_LINK', `${entry} 是一个链接，它指向的 ${target} 已经不在了。请直接写出要用的位置。`);
+}
+
+/** The same for the folders above. A link at the end is itself what is meant. */
+export const realEntry = async (path: string): Promise<string> =>
+  dirname(path) === path ? path : join(await realPath(dirname(path)), basename(path));
+
+/** The path and those of all folders above it. */
+export function* upwards(path: string): Generator<string> {
+  yield path;
+  if (dirname(path) !== path) yield* upwards(dirname(path));
+}
+
+/** The same for every path of a file or folder, be it in other case, shortened, or over a share of this computer. */
+export const identity = ({ dev, ino }: { dev: bigint; ino: bigint }) => `${dev}:${ino}`;
+
+/** Null when nothing is there. With `lstat` in place of `stat`, a link has an identity of its own. */
+export async function identityOf(path: string, look = stat): Promise<string | null> {
+  const found = await look(path, { bigint: true }).catch(() => null);
+  return found && identity(found);
+}
+
+/** Whether a real path is that of the folder or leads into it. */
+export async function isWithin(path: string, folder: string): Promise<boolean> {
+  const real = await realPath(folder);
+  const wanted = await identityOf(real);
+  for (const above of upwards(path)) {
+    if (above === real || (wanted && (await identityOf(above)) === wanted)) return true;
+  }
+  return false;
+}
+
+/**
+ * Opens a folder, checks where it really lies, and only then works in it. The work gets a path that nobody can lead
+ * elsewhere meanwhile, by putting a link in the place of a folder. That takes Linux: on other systems, Node can only go
+ * by the name.
+ */
+export async function inFolder<T>(
+  folder: string,
+  check: (folder: string) => Promise<void>,
+  work: (folder: string) => Promise<T>,
+): Promise<T> {
+  const handle = process.platform === 'linux' ? await open(folder, constants.O_DIRECTORY) : undefined;
+  const held = handle ? `/proc/self/fd/${handle.fd}` : folder;
+  try {
+    await check(await realpath(held));
+    return await work(held);
+  } finally {
+    await handle?.close();
+  }
+}

@@ -1,0 +1,115 @@
+import { homedir } from 'node:os';
+import { type Context, Hono } from 'hono';
+import * as v from 'valibot';
+import type { AgentAccess } from '../../../common/agent-access.ts';
+import { type AgentDeleteReply, type AgentRootsReply, type AgentWriteReply, ROUTES } from '../../../common/protocol.ts';
+import { readJson, Refused } from '../../http.ts';
+import { accessFor, loginOf } from '../access.ts';
+import type { AgentSetting } from '../setting.ts';
+import { findForDeletion, findForWriting, remove, type Target, writeText } from './change.ts';
+import { explained } from './errors.ts';
+import { openKnownFolders } from './known-folders.ts';
+import { absolutePath } from './paths.ts';
+import { listFolder, readText } from './read.ts';
+import { identityOf } from './real-paths.ts';
+
+const MAX_BODY_BYTES = 32 * 1024 * 1024;
+
+/** The page leaves out what the model didn't give. */
+const step = { access: v.optional(v.unknown()), path: v.optional(v.string(), '') };
+const Write = v.object({ ...step, content: v.string(), overwrite: v.optional(v.boolean()) });
+const Delete = v.object({ ...step, confirmed: v.optional(v.boolean()) });
+
+/** The persona's file operations, as far as the user's access level lets her. */
+export function fileRoutes(setting: AgentSetting, home = homedir()) {
+  const { values, consents, log, workspace } = setting;
+  const grounds = { ...setting, home };
+  const knownFolders = openKnownFolders(home);
+  const routes = new Hono();
+
+  const locate = (path: string) => absolutePath(path, { home, workspace, knownFolders });
+
+  function levelFor(access: unknown): AgentAccess {
+    const level = accessFor(access, values);
+    if (level !== 'off') return level;
+    throw new Refused(
+      403,
+      'AGENT_OFF',
+      '用户关闭了 AI 对这台电脑的操作。需要的话，请用户在「设置 → 能力 → AI 权限」里打开。',
+    );
+  }
+
+  /** Whether the user has agreed to this very change. If not, the question counts as put, and the page has to ask it. */
+  function isAgreed(c: Context, kind: string, { path }: Target, claim = false): boolean {
+    const question = { login: loginOf(c), kind, subject: path };
+    if (claim && consents.redeem(question)) return true;
+    consents.ask(question);
+    return false;
+  }
+
+  routes.get(ROUTES.agentRoots, async (c) => {
+    levelFor(c.req.query('access'));
+    const { desktop, documents, downloads } = await knownFolders();
+    const roots = [
+      { label: '桌面', path: desktop },
+      { label: '文档', path: documents },
+      { label: '下载', path: downloads },
+      { label: '用户目录', path: home },
+    ];
+    const isThere = await Promise.all(roots.map(({ path }) => identityOf(path)));
+    const found = roots.filter((_, at) => isThere[at]);
+    return c.json({ ok: true, roots: [...found, { label: '工作区', path: workspace }] } satisfies AgentRootsReply);
+  });
+
+  routes.get(ROUTES.agentList, async (c) => {
+    levelFor(c.req.query('access'));
+    const path = await locate(c.req.query('path')?.trim() || workspace);
+    return c.json(await explained(path, () => listFolder(path, grounds)));
+  });
+
+  routes.get(ROUTES.agentRead, async (c) => {
+    levelFor(c.req.query('access'));
+    const path = await locate(c.req.query('path') ?? '');
+    return c.json(await explained(path, () => readText(path, grounds)));
+  });
+
+  routes.post(ROUTES.agentWrite, async (c) => {
+    const asked = await readJson(c, Write, MAX_BODY_BYTES);
+    const level = levelFor(asked.access);
+    const path = await locate(asked.path);
+    const target = await explained(path, () => findForWriting(path, grounds));
+    const isNew = target.kind === 'new';
+    if (level === 'strict' && !isAgreed(c, isNew ? 'create' : 'overwrite', target, asked.overwrite)) {
+      const question = isNew
+        ? { needCreate: true as const, message: `${target.path} 还不存在，新建要先得到用户同意。` }
+        : { needOverwrite: true as const, message: `${target.path} 已经存在，覆盖要先得到用户同意。` };
+      return c.json({ ok: false, path: target.path, ...question } satisfies AgentWriteReply);
+    }
+    await explained(path, () => writeText(target, asked.content, grounds));
+    log.info('Agent', `${isNew ? '新建' : '覆盖'}了文件：${target.path}`);
+    return c.json({ ok: true, path: target.path } satisfies AgentWriteReply);
+  });
+
+  routes.post(ROUTES.agentDelete, async (c) => {
+    const asked = await readJson(c, Delete, MAX_BODY_BYTES);
+    const level = levelFor(asked.access);
+    if (level === 'auto')
+      throw new Refused(
+        403,
+        'NO_DELETION',
+        '当前的 AI 权限是「自动通过（禁止删除）」，不能删除文件。请用户自己删，或在「设置 → 能力 → AI 权限」里换一档。',
+      );
+    const path = await locate(asked.path);
+    const target = await explained(path, () => findForDeletion(path, grounds));
+    const isDir = target.kind === 'folder';
+    if (level === 'strict' && !isAgreed(c, `delete ${target.kind}`, target, asked.confirmed)) {
+      const message = `删除 ${target.path} 要先得到用户同意。`;
+      return c.json({ ok: false, path: target.path, needDelete: true, isDir, message } satisfies AgentDeleteReply);
+    }
+    await explained(path, () => remove(target, grounds));
+    log.info('Agent', `删除了${isDir ? '文件夹' : '文件'}：${target.path}`);
+    return c.json({ ok: true, path: target.path, wasDir: isDir } satisfies AgentDeleteReply);
+  });
+
+  return routes;
+}

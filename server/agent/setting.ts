@@ -1,0 +1,17 @@
+import type { Log } from '../log/log.ts';
+import type { Values } from '../store/values.ts';
+import type { Consents } from './consents.ts';
+
+/** What every operation of the persona on this computer goes by. */
+export interface AgentSetting {
+  /** Hold the access level that the user has set. */
+  values: Pick<Values, 'part'>;
+  consents: Consents;
+  log: Log;
+  /** Out of the persona's reach. */
+  dataDir: string;
+  /** The program itself: readable, but not to be changed. */
+  programDir: string;
+  /** Where she works when no folder is named. Created when it is needed. */
+  workspace: string;
+}
