@@ -43,14 +43,12 @@ export async function checkChangeable(path: string, grounds: Grounds) {
 export async function checkDeletable(path: string, grounds: Grounds) {
   if (dirname(path) === path) throw outOfReach(`${path} 是整个磁盘，不能删除。`);
   await checkChangeable(dirname(path), grounds);
-  const entry = await identityOf(path, lstat);
-  for (const folder of [grounds.home, grounds.workspace, grounds.dataDir, grounds.programDir]) {
-    // The path that is set may lead through links, which are needed as well.
-    for (const above of [...upwards(folder), ...upwards(await realPath(folder))]) {
-      if ((await identityOf(above, lstat)) === entry)
-        throw outOfReach(`${path} 不能删除：它是用户目录、AI 的工作区、本程序或本程序的数据，或者装着其中一个。`);
-    }
-  }
+  const needed = [grounds.home, grounds.workspace, grounds.dataDir, grounds.programDir];
+  // A path that is set may lead through links, which are needed as well.
+  const ways = [...needed, ...(await Promise.all(needed.map(realPath)))].flatMap(upwards);
+  const identities = await Promise.all(ways.map((way) => identityOf(way, lstat)));
+  if (identities.includes(await identityOf(path, lstat)))
+    throw outOfReach(`${path} 不能删除：它是用户目录、AI 的工作区、本程序或本程序的数据，或者装着其中一个。`);
   if (await holdsDrive(path, (await stat(dirname(path))).dev))
     throw outOfReach(`${path} 不能删除：它是另一个磁盘，或者里面连着另一个磁盘。`);
 }
@@ -60,8 +58,6 @@ async function holdsDrive(path: string, drive: number): Promise<boolean> {
   const found = await lstat(path);
   if (!found.isDirectory()) return false;
   if (found.dev !== drive) return true;
-  for (const entry of await readdir(path, { withFileTypes: true })) {
-    if (entry.isDirectory() && (await holdsDrive(join(path, entry.name), drive))) return true;
-  }
-  return false;
+  const folders = (await readdir(path, { withFileTypes: true })).filter((entry) => entry.isDirectory());
+  return (await Promise.all(folders.map(({ name }) => holdsDrive(join(path, name), drive)))).includes(true);
 }

@@ -20,10 +20,8 @@ export const realEntry = async (path: string): Promise<string> =>
   dirname(path) === path ? path : join(await realPath(dirname(path)), basename(path));
 
 /** The path and those of all folders above it. */
-export function* upwards(path: string): Generator<string> {
-  yield path;
-  if (dirname(path) !== path) yield* upwards(dirname(path));
-}
+export const upwards = (path: string): string[] =>
+  dirname(path) === path ? [path] : [path, ...upwards(dirname(path))];
 
 /** The same for every path of a file or folder, be it in other case, shortened, or over a share of this computer. */
 export const identity = ({ dev, ino }: { dev: bigint; ino: bigint }) => `${dev}:${ino}`;
@@ -37,11 +35,10 @@ export async function identityOf(path: string, look = stat): Promise<string | nu
 /** Whether a real path is that of the folder or leads into it. */
 export async function isWithin(path: string, folder: string): Promise<boolean> {
   const real = await realPath(folder);
+  if (upwards(path).includes(real)) return true;
   const wanted = await identityOf(real);
-  for (const above of upwards(path)) {
-    if (above === real || (wanted && (await identityOf(above)) === wanted)) return true;
-  }
-  return false;
+  const found = await Promise.all(upwards(path).map((above) => identityOf(above)));
+  return wanted !== null && found.includes(wanted);
 }
 
 /**
