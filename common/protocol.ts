@@ -195,6 +195,7 @@ export interface AgentWriteRequest {
 }
 
 export interface AgentWriteReply extends AgentReply {
+  /** Where the file really lies, which is also what the user agrees to: the path asked for may be a link. */
   path?: string;
   /** Nothing is written yet: the user has to agree first. */
   needOverwrite?: true;

@@ -56,7 +56,6 @@ export async function serverProcess(env: Record<string, string> = {}) {
   return {
     url,
     dataDir,
-    workspace,
     pid: () => child?.pid as number,
     start,
     kill,

@@ -3,6 +3,7 @@ import { getCookie } from 'hono/cookie';
 import { accessLevel, stricterAccess, type AgentAccess } from '../../common/agent-access.ts';
 import { parseJson } from '../../common/json.ts';
 import { SESSION_COOKIE } from '../guard.ts';
+import { Refused } from '../http.ts';
 import type { Values } from '../store/values.ts';
 
 const STORED_LEVEL = 'ostrel_open_settings/agentAccess';
@@ -13,6 +14,17 @@ const STORED_LEVEL = 'ostrel_open_settings/agentAccess';
  */
 export const accessFor = (claimed: unknown, values: Pick<Values, 'part'>): AgentAccess =>
   stricterAccess(accessLevel(claimed), accessLevel(parseJson(values.part(STORED_LEVEL) ?? '')));
+
+/** The same, but throws the refusal when the user has switched all operations off. */
+export function activeAccessFor(claimed: unknown, values: Pick<Values, 'part'>): Exclude<AgentAccess, 'off'> {
+  const level = accessFor(claimed, values);
+  if (level !== 'off') return level;
+  throw new Refused(
+    403,
+    'ACCESS_OFF',
+    'AI 权限是「关闭」，不能碰这台电脑。用户可以在「设置 → 能力 → AI 权限」里打开。',
+  );
+}
 
 /** Whom a consent belongs to. Without an access password, all pages on this computer are one. */
 export const loginOf = (c: Context): string => getCookie(c, SESSION_COOKIE) ?? '';

@@ -3,6 +3,8 @@ import { openConsents } from './consents.ts';
 import { fileRoutes } from './files/routes.ts';
 import type { AgentSetting } from './setting.ts';
 
+export type { AgentSetting } from './setting.ts';
+
 /** The persona's operations on this computer: files and commands. */
 export function agentRoutes(given: Omit<AgentSetting, 'consents'>) {
   const setting: AgentSetting = { ...given, consents: openConsents() };

@@ -1,10 +1,9 @@
 import { homedir } from 'node:os';
 import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
-import type { AgentAccess } from '../../../common/agent-access.ts';
 import { type AgentDeleteReply, type AgentRootsReply, type AgentWriteReply, ROUTES } from '../../../common/protocol.ts';
 import { readJson, Refused } from '../../http.ts';
-import { accessFor, loginOf } from '../access.ts';
+import { activeAccessFor, loginOf } from '../access.ts';
 import type { AgentSetting } from '../setting.ts';
 import { findForDeletion, findForWriting, remove, type Target, writeText } from './change.ts';
 import { explained } from './errors.ts';
@@ -29,15 +28,7 @@ export function fileRoutes(setting: AgentSetting, home = homedir()) {
 
   const locate = (path: string) => absolutePath(path, { home, workspace, knownFolders });
 
-  function levelFor(access: unknown): AgentAccess {
-    const level = accessFor(access, values);
-    if (level !== 'off') return level;
-    throw new Refused(
-      403,
-      'AGENT_OFF',
-      '用户关闭了 AI 对这台电脑的操作。需要的话，请用户在「设置 → 能力 → AI 权限」里打开。',
-    );
-  }
+  const levelFor = (claimed: unknown) => activeAccessFor(claimed, values);
 
   /** Whether the user has agreed to this very change. If not, the question counts as put, and the page has to ask it. */
   function isAgreed(c: Context, kind: string, { path }: Target, claim = false): boolean {
@@ -97,7 +88,7 @@ export function fileRoutes(setting: AgentSetting, home = homedir()) {
       throw new Refused(
         403,
         'NO_DELETION',
-        '当前的 AI 权限是「自动通过（禁止删除）」，不能删除文件。请用户自己删，或在「设置 → 能力 → AI 权限」里换一档。',
+        'AI 权限是「自动通过（禁止删除）」，不能删除文件。请用户自己删，或在「设置 → 能力 → AI 权限」里改成别的。',
       );
     const path = await locate(asked.path);
     const target = await explained(path, () => findForDeletion(path, grounds));
