@@ -1,12 +1,12 @@
 import { buildUserProfileSystemMessage } from '../../state/profile/index.ts';
 import type { CharacterCard } from '../../state/records.ts';
-import { agent, memory } from '../services.ts';
+import { memory } from '../services.ts';
 import type { RequestMessage } from '../types.ts';
-import { gatherInputs, type PromptOptions } from './inputs.ts';
+import { actionGuide, gatherInputs, type PromptOptions } from './inputs.ts';
 import { layeredPrompt } from './layered.ts';
 import { legacyPrompt } from './legacy.ts';
 import { cardText, worldText } from './persona.ts';
-import { HOST_ACTION_TAG_GUIDE, ROLEPLAY_CORE_PROTOCOL } from './texts.ts';
+import { ROLEPLAY_CORE_PROTOCOL } from './texts.ts';
 import { promptTexts, systemMessages } from './tiers.ts';
 
 export type { PromptOptions } from './inputs.ts';
@@ -37,7 +37,7 @@ export function buildCharacterSystemMessages(card: CharacterCard, { tiered = fal
       [1, ROLEPLAY_CORE_PROTOCOL],
       [2, worldText(card)],
       [2, cardText(card)],
-      [1, agent.current !== null && HOST_ACTION_TAG_GUIDE],
+      [1, actionGuide()],
       [2, buildUserProfileSystemMessage()],
     ],
     { tiered },

@@ -1,5 +1,5 @@
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
-import { IS_NATIVE_APP } from '../../platform/runtime.ts';
+import { IS_NATIVE_APP, live2dService } from '../../platform/runtime.ts';
 import { agentAccessDisabled } from '../../state/agent-access.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { effectiveCardForConversation } from '../../state/cards/binding.ts';
@@ -8,6 +8,7 @@ import type { CharacterCard, ChatMessage, Conversation } from '../../state/recor
 import { chatSettingsOf } from '../models/pairs.ts';
 import { agent, plugins, type AgentPromptPlace, type PromptTurn } from '../services.ts';
 import type { ChatTarget } from '../types.ts';
+import { hostActionTagGuide } from './texts.ts';
 
 type PromptPlace = AgentPromptPlace | 'pluginHints';
 
@@ -41,8 +42,12 @@ export interface PromptInputs {
   thinking: boolean;
   includeVoiceJp: boolean;
   thirdPerson: boolean;
-  /** There is an agent, which carries out tags and tool calls. */
-  hasAgent: boolean;
+  /** How to set reminders and use the app by tags; empty without an agent to carry them out. */
+  actionGuide: string;
+  /** Tags can move the persona's picture. */
+  hasPresentation: boolean;
+  /** The full conversations can be searched. */
+  canSearch: boolean;
   /** On the phone there is no computer to operate. */
   inPhoneShell: boolean;
   /** The user has switched off all operations. */
@@ -73,11 +78,20 @@ export function gatherInputs(
     thinking: state.settings.thinkingMode,
     includeVoiceJp,
     thirdPerson,
-    hasAgent: agent.current !== null,
+    actionGuide: actionGuide(),
+    hasPresentation: agent.current !== null && live2dService() !== null,
+    canSearch: agent.current?.hasOperation('recall_search') ?? false,
     inPhoneShell: IS_NATIVE_APP,
     computerOff: agentAccessDisabled(),
     ask: (place) => askPlace(place, { text: request, conversation, model: model ?? chatSettingsOf(conversation) }),
   };
+}
+
+export function actionGuide(): string {
+  if (!agent.current) return '';
+  const calls = live2dService() ? ['打开视频通话', '结束通话'] : [];
+  const memory = agent.current.hasOperation('app_memory') ? ['整理记忆'] : [];
+  return hostActionTagGuide([...calls, ...memory]);
 }
 
 /** A failure here must not keep the prompt from being built. */

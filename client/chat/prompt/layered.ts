@@ -3,7 +3,6 @@ import { buildRoleplayUserContent, getRecentHistoryMessages } from './dialogue.t
 import type { PromptInputs } from './inputs.ts';
 import { cardText, getConversationPromptText, personaName, worldText } from './persona.ts';
 import {
-  HOST_ACTION_TAG_GUIDE,
   imageRules,
   memoryRules,
   PROMPT_TIER_RULES,
@@ -27,7 +26,8 @@ export function layeredPrompt({
   thinking,
   includeVoiceJp,
   thirdPerson,
-  hasAgent,
+  actionGuide,
+  canSearch,
   inPhoneShell,
   computerOff,
   ask,
@@ -40,10 +40,10 @@ export function layeredPrompt({
     [1, thinking && THINKING_LANGUAGE_PROMPT],
     [2, worldText(card)],
     [2, cardText(card)],
-    [1, hasAgent && HOST_ACTION_TAG_GUIDE],
+    [1, actionGuide],
     [2, profile],
     [2, getConversationPromptText(conversation)],
-    [1, memory && memoryRules(name, hasAgent)],
+    [1, memory && memoryRules(name, canSearch)],
     [5, memory && `# 本轮参考记忆数据\n<reference_memory>\n${memory}\n</reference_memory>`],
     [1, image && `# 图片对话中的角色一致性\n${imageRules(name)}`],
     [1, includeVoiceJp && VOICE_SCRIPT_SECTION],

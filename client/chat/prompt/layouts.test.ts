@@ -14,7 +14,9 @@ const BARE: PromptInputs = {
   thinking: false,
   includeVoiceJp: false,
   thirdPerson: false,
-  hasAgent: false,
+  actionGuide: '',
+  hasPresentation: false,
+  canSearch: false,
   inPhoneShell: false,
   computerOff: false,
   ask: () => [],
@@ -32,7 +34,9 @@ const FULL: PromptInputs = {
   image: 'data:image/png;base64,AAAA',
   thinking: true,
   includeVoiceJp: true,
-  hasAgent: true,
+  actionGuide: 'guide',
+  hasPresentation: true,
+  canSearch: true,
   ask: (place) => (place === 'pluginHints' ? ['hint 1', 'hint 2'] : [place]),
 };
 
@@ -55,7 +59,7 @@ test('the layered prompt with everything', () => {
     `1 ${THINKING_LANGUAGE_PROMPT}`,
     '2 # 世界观设定',
     '2 # 角色卡',
-    '1 # Agent Skill：应用操作与定时任务',
+    '1 guide',
     '2 profile',
     '2 # 当前会话专属设定（仅本会话有效）',
     '1 # 记忆使用规则',
@@ -105,8 +109,8 @@ test.each<[string, Partial<PromptInputs>, string[]]>([
   expect(outline(systemText(layeredPrompt({ ...BARE, ...inputs, memory: '' })))).toEqual(blocks);
 });
 
-test('the search tool is mentioned only when there is an agent', () => {
-  expect(systemText(layeredPrompt({ ...BARE, memory: 'tea', hasAgent: true }))).toContain('recall_search');
+test('the search tool is mentioned only when there is one', () => {
+  expect(systemText(layeredPrompt({ ...BARE, memory: 'tea', canSearch: true }))).toContain('recall_search');
   expect(systemText(layeredPrompt({ ...BARE, memory: 'tea' }))).not.toContain('recall_search');
 });
 

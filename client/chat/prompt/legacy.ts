@@ -38,7 +38,7 @@ export function legacyPrompt({
   thinking,
   includeVoiceJp,
   thirdPerson,
-  hasAgent,
+  hasPresentation,
   computerOff,
   ask,
 }: PromptInputs & LegacyMemory): RequestMessage[] {
@@ -55,7 +55,7 @@ export function legacyPrompt({
     [5, related && `# 当前话题的相关记忆\n${related}`],
     [5, memory && `# 一般长期记忆\n${memory}`],
     [1, image && `# 图片对话中的角色一致性（最高优先级）\n${imageRules(name)}`],
-    [3, hasAgent && PRESENTATION_TAG_GUIDE],
+    [3, hasPresentation && PRESENTATION_TAG_GUIDE],
     [4, ask('phone')],
     [4, computerOff && ask('computerOff')],
     [4, ask('command')],

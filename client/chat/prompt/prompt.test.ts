@@ -1,13 +1,14 @@
 import { afterEach, expect, test } from 'vitest';
 import { provideAgent } from '../../../test/services.ts';
+import { pluginHost } from '../../platform/runtime.ts';
 import { state } from '../../state/app-state.ts';
 import type { Conversation } from '../../state/records.ts';
 import { agent } from '../services.ts';
 import { buildCharacterSystemMessages, buildLayeredRoleplayMessages, buildLegacyRoleplayMessages } from './index.ts';
-import { HOST_ACTION_TAG_GUIDE } from './texts.ts';
 
 afterEach(() => {
   agent.provide(null);
+  pluginHost.provide(null);
 });
 
 const conversation = (id: string): Conversation => ({
@@ -38,10 +39,13 @@ test('a picture that is no data URL is left out', () => {
   expect(messages.at(-1)).toEqual({ role: 'user', content: 'hi' });
 });
 
-test('tags are taught only when there is an agent', () => {
+test('the guide to the tags names only what they lead to', () => {
   const taught = () =>
-    buildCharacterSystemMessages(state.characterCard).some(({ content }) => content === HOST_ACTION_TAG_GUIDE);
-  expect(taught()).toBe(false);
+    JSON.stringify(buildCharacterSystemMessages(state.characterCard)).match(/\[(任务:频率|操作:[^\]]+)/g);
+  expect(taught()).toBeNull();
   provideAgent();
-  expect(taught()).toBe(true);
+  expect(taught()).toEqual(['[任务:频率']);
+  provideAgent({ hasOperation: (name) => name === 'app_memory' });
+  pluginHost.provide({ service: () => ({}) });
+  expect(taught()).toEqual(['[操作:打开视频通话', '[操作:结束通话', '[操作:整理记忆', '[任务:频率']);
 });

@@ -1,0 +1,64 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { sendWithoutRefusedFields } from '../chat/providers/refusals.ts';
+import type { PromptTurn } from '../chat/services.ts';
+import { noteToolsWork, shouldTeachTags } from './channel.ts';
+import { OstrelOps } from './ops.ts';
+import { agentCapabilityText, agentIntentManualText, agentToolConductText } from './prompt-texts.ts';
+
+const model = { apiFormat: 'openai', baseUrl: 'https://a.example/v1', model: 'one', apiKey: '' };
+const turn: PromptTurn = { text: '把桌面上的文件删掉', conversation: null, model };
+
+afterEach(() => {
+  for (const { name } of OstrelOps.list()) OstrelOps.undefine(name);
+});
+
+const marks = (text: string) => text.match(/· \S+|\[操作:[^\]\s]+ /g) ?? [];
+
+test('the prompt speaks only of operations that can be used now', () => {
+  expect([agentCapabilityText(turn, '# roots'), agentToolConductText(), agentIntentManualText(turn, '')]).toEqual([
+    '',
+    '',
+    '',
+  ]);
+
+  OstrelOps.define({ name: 'file_write', tool: 'save_file', hints: ['桌面'] });
+  OstrelOps.define({ name: 'file_delete', tool: 'delete_file', hints: ['删掉'], available: () => false });
+  OstrelOps.registerKnowledge('tea', 'how to make tea');
+  OstrelOps.setManual('file_write', 'writes');
+  OstrelOps.setManual('file_delete', 'deletes');
+  const text = agentCapabilityText(turn, '# roots');
+  // No tag leads to a skill.
+  expect(marks(text)).toEqual(['· save_file', '[操作:保存文件 ']);
+  expect(text).toContain('# roots');
+  expect(agentToolConductText()).toBeTruthy();
+  expect(agentIntentManualText(turn, '')).toMatch(/\nwrites$/);
+});
+
+test('what several manuals say is said once, and not again what stands elsewhere', () => {
+  for (const name of ['one', 'two']) {
+    OstrelOps.define({ name, tool: name, hints: ['桌面'] });
+    OstrelOps.setManual(name, `uses ${name}\nshared\n# roots\n/home`);
+  }
+  const [, ...lines] = agentIntentManualText(turn, '\n# roots\n/home').split('\n');
+  expect(lines).toEqual(['uses one', 'shared', '', 'uses two']);
+});
+
+test('tags are taught until a tool has worked, and again to the model whose gateway refuses tools', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const other = { ...model, model: 'two' };
+  const taught = () => [model, other].map(shouldTeachTags);
+  expect(taught()).toEqual([true, true]);
+
+  noteToolsWork();
+  expect(taught()).toEqual([false, false]);
+  OstrelOps.define({ name: 'file_write', tool: 'save_file', hints: ['桌面'] });
+  OstrelOps.setManual('file_write', 'writes');
+  OstrelOps.registerKnowledge('tea', 'how to make tea');
+  expect(marks(agentCapabilityText(turn, ''))).toEqual(['· save_file', '· skill:tea']);
+  expect(agentIntentManualText(turn, '')).toBe('');
+
+  const refusal = { ok: false, status: 400, rawText: '', payload: { error: { param: 'tools' } } };
+  await sendWithoutRefusedFields({ tools: [] }, model, async () => refusal);
+  expect(taught()).toEqual([true, false]);
+  expect(marks(agentCapabilityText(turn, ''))).toEqual(['· save_file', '[操作:保存文件 ']);
+});
