@@ -232,6 +232,7 @@ test.each([
     { message: '"auto" tool choice requires --enable-auto-tool-choice and --tool-call-parser to be set' },
     'tools',
   ],
+  ['SiliconFlow’s words', { code: 20037, message: 'Function call is not supported for this model.' }, 'tools'],
   [
     'OpenAI’s advice',
     { error: { message: "'max_tokens' is not supported. Use 'max_completion_tokens' instead.", param: 'max_tokens' } },
@@ -251,11 +252,15 @@ test.each([
   expect(ChatProviders.rejectedRequestParam({ ...reply, status: 422 })).toBeNull();
 });
 
-test('a refusal with the status 422 counts, too', async () => {
-  const detail = [{ type: 'extra_forbidden', loc: ['body', 'thinking'], msg: 'Extra inputs are not permitted' }];
-  provider.answer(json({ detail }, 422), speaks());
+test.each([
+  [422, { detail: [{ loc: ['body', 'thinking'], msg: 'Extra inputs are not permitted' }] }, 'thinking'],
+  [500, { error: { message: 'tools param requires --jinja flag', type: 'server_error' } }, 'tools'],
+  [404, { error: { message: 'No endpoints found that support tool use.', code: 404 } }, 'tools'],
+])('a refusal with the status %i counts, too', async (status, refusal, field) => {
+  const fields = 'thinking tools temperature top_p';
+  provider.answer(json(refusal, status), speaks());
   expect(await ask('openai-compatible')).toMatchObject({ text: '你好。' });
-  expect(sent()).toEqual(['thinking tools temperature top_p', 'tools temperature top_p']);
+  expect(sent()).toEqual([fields, fields.replace(`${field} `, '')]);
 });
 
 test.each([

@@ -62,9 +62,13 @@ export async function sendWithoutRefusedFields(
   }
 }
 
+/** How llama.cpp and OpenRouter refuse tools, with a status that otherwise means something else. */
+const TOOLS_REFUSED = /tools param requires|support tool use/;
+
 /** Servers that validate requests against a schema answer 422 where others answer 400. */
 function asBadRequest(result: EgressResult): EgressResult {
-  return result.status === 422 ? { ...result, status: 400 } : result;
+  const isRefusal = result.status === 422 || (!result.ok && TOOLS_REFUSED.test(result.rawText));
+  return isRefusal ? { ...result, status: 400 } : result;
 }
 
 const THINKING_FIELDS = ['thinking', 'reasoning_effort', 'reasoning', 'output_config'];
@@ -93,7 +97,9 @@ const PARAPHRASES: readonly [field: string, complaint: RegExp][] = [
     'max_tokens',
     /max_(completion_)?tokens\W+(is (not supported|too large)|must be less)|range of \W*max_tokens|max_tokens\W+参数非法/,
   ],
+  ['tools', TOOLS_REFUSED],
   ['tools', /tool choice requires/], // vLLM started without a parser for tool calls
+  ['tools', /function call\w* is not (supported|enabled)|not support function call/], // by the model
 ];
 
 /** The field that a reply with status 400 refuses; null when it names none that can be left out. */
