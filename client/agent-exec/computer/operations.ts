@@ -92,7 +92,7 @@ export function startComputerOperations() {
       name: 'pc_command',
       tool: 'run_command',
       ns: 'pc',
-      desc: '在用户的电脑上执行一条命令（cmd / PowerShell），返回它的输出。',
+      desc: '在用户的电脑上执行一条命令，返回它的输出。',
       schema: texts({ command: '要执行的命令原文' }),
       hints: ['命令', 'cmd', 'powershell', '命令行', '执行一下', '跑一下'],
     },
