@@ -1,18 +1,23 @@
 import { maybeAutoExpression } from '../agent/expressions.ts';
+import { startHelpTool } from '../agent/help.ts';
 import { agentToolOptions, carryOut } from '../agent/loop.ts';
 import { OstrelOps } from '../agent/ops.ts';
 import { supersedeRuns } from '../agent/run.ts';
 import { extractAndCreateTasks } from '../agent/tasks/index.ts';
 import { agent } from '../chat/services.ts';
+import { startComputerManuals } from './computer/manuals.ts';
 import { startComputerOperations } from './computer/operations.ts';
 import { detectAgentRoots } from './computer/roots.ts';
+import { agentPromptTexts } from './prompt-texts.ts';
 
 /** Gives the persona her operations, and tells the chat of them. */
 export function startAgent() {
   startComputerOperations();
+  startComputerManuals();
+  startHelpTool();
   agent.provide({
     agentToolOptions,
-    promptTexts: () => [],
+    promptTexts: agentPromptTexts,
     hasOperation: (name) => OstrelOps.get(name) !== null,
     detectAgentRoots,
     resetAgentContinueBudget: ({ conversationId }) => supersedeRuns(conversationId),

@@ -14,6 +14,7 @@ import { IS_NATIVE_APP, live2dService } from '../platform/runtime.ts';
 import { findConversation } from '../state/app-state.ts';
 import { saveConversations } from '../state/conversations.ts';
 import type { ToolCall } from '../state/records.ts';
+import { noteToolsWork } from './channel.ts';
 import { continueNotice, failureNotice } from './notices.ts';
 import { OstrelOps, type OperationResult } from './ops.ts';
 import { insertAgentResult, insertToolResult } from './results.ts';
@@ -88,7 +89,9 @@ async function runToolCalls(run: AgentRun, calls: readonly ToolCall[]) {
 async function runToolCall(run: AgentRun, { name, args, badArgs }: ToolCall): Promise<OperationResult> {
   if (!OstrelOps.resolve(name)) return refuse(run, name, args, `没有这项能力：${name}。`);
   if (badArgs) return refuse(run, name, args, '参数不是合法 JSON，这一步没有执行。请重新调用，并给出完整参数。');
-  return perform(run, name, args);
+  const result = await perform(run, name, args);
+  noteToolsWork();
+  return result;
 }
 
 /** One after another, since a command may need the file before it. Successes and refusals are noted for the model. */

@@ -1,4 +1,5 @@
 /** What the system tells the model between the steps of a run. The user never reads it. */
+import { cutText } from '../base/text.ts';
 import type { AgentRun } from './run.ts';
 
 const MAX_REQUEST = 2000;
@@ -35,4 +36,4 @@ export function failureNotice(reason: string, mayRetry: boolean): string {
   return `（系统内部通知：你刚才尝试的操作失败了，原因：${reason}。请以角色的口吻，自然、真诚地向用户说明为什么没有做成，并给出可行的办法，例如检查 AI 权限、路径是否正确、服务是否在运行。不要提“系统通知”“标签”这类字眼，就像一个真的试过、碰上了问题的人那样解释和道歉。）${mayRetry ? retry : ''}`;
 }
 
-const shortened = (text: string) => (text.length > MAX_REQUEST ? `${text.slice(0, MAX_REQUEST)}…` : text);
+const shortened = (text: string) => (text.length > MAX_REQUEST ? `${cutText(text, MAX_REQUEST)}…` : text);

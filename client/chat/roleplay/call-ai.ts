@@ -28,7 +28,7 @@ export async function callAI(
   await prefetchForPrompt(options.request ?? words);
 
   const generate = state.settings.thirdPerson ? generateThirdPersonReply : generateReply;
-  return generate(words, { ...options, conversation, model, imageDataUrl: described ? '' : picture }, model);
+  return generate(words, { ...options, conversation, imageDataUrl: described ? '' : picture }, model);
 }
 
 /** The prompt is built synchronously, from caches that are filled here. Without them it is only less informed. */
@@ -39,7 +39,7 @@ async function prefetchForPrompt(text: string) {
 async function generateReply(text: string, options: RoleplayCallOptions, model: ChatTarget): Promise<string> {
   const showsPicture = Boolean(options.directImage && options.imageDataUrl);
   try {
-    const reply = await askModel(buildRoleplayMessages(text, options), options, model);
+    const reply = await askModel(buildRoleplayMessages(text, { ...options, model }), options, model);
     if (showsPicture) notePictureTaken(model);
     return reply;
   } catch (error) {

@@ -19,7 +19,7 @@ export interface UnfinishedReply {
   info: ReplyInfo;
 }
 
-export interface RoleplayCallOptions extends PromptOptions {
+export interface RoleplayCallOptions extends Omit<PromptOptions, 'model'> {
   /** The persona's model gets the picture itself, not a vision model's description. */
   directImage?: boolean;
   /** By default, the limits of role-play replies apply. */

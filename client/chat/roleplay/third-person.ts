@@ -45,7 +45,7 @@ async function narrate(text: string, options: RoleplayCallOptions, model: ChatTa
     onNotice: (reason) => options.onNotice?.(reason, null),
     onDelta: onDelta && ((chunk) => chunk.kind === 'reasoning' && onDelta({ ...chunk, phase: 1 })),
   };
-  const narration = (await askModel(buildRoleplayMessages(text, narrator), narrator, model)).trim();
+  const narration = (await askModel(buildRoleplayMessages(text, { ...narrator, model }), narrator, model)).trim();
   const acts = Boolean(replyInfo?.toolCalls.length);
   onPhase?.({
     index: 1,
