@@ -1,0 +1,45 @@
+import { delimiter } from 'node:path';
+
+/** What every program of the user's finds. All else may have come with this server alone, such as keys. */
+const KEPT = new RegExp(
+  `^(${[
+    'PATH|HOME|USER|LOGNAME|SHELL|LANG|LANGUAGE|LC_\\w+|TZ|TMPDIR',
+    'DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|XDG_\\w+|DBUS_SESSION_BUS_ADDRESS|SSH_AUTH_SOCK',
+    'HTTPS?_PROXY|ALL_PROXY|NO_PROXY|\\w+_HOME|GOPATH|PYENV_ROOT|NVM_DIR',
+    // Windows
+    'SYSTEMROOT|SYSTEMDRIVE|WINDIR|COMSPEC|PATHEXT|TEMP|TMP|OS|PUBLIC|PSMODULEPATH',
+    'USERNAME|USERDOMAIN|USERPROFILE|COMPUTERNAME|HOMEDRIVE|HOMEPATH|APPDATA|LOCALAPPDATA|ONEDRIVE',
+    'ALLUSERSPROFILE|PROGRAMDATA|PROGRAMFILES(\\(X86\\))?|PROGRAMW6432|COMMONPROGRAM\\w+(\\(X86\\))?|PROCESSOR_\\w+|NUMBER_OF_PROCESSORS',
+  ].join('|')})$`,
+  'i',
+);
+const OWN = /^(OSTREL|NODE|NPM)_/i;
+
+/** Nobody can answer a program's questions, page through its output or see its colours. */
+const UNATTENDED = {
+  TERM: 'dumb',
+  GIT_OPTIONAL_LOCKS: '0',
+  NO_COLOR: '1',
+  PAGER: 'cat',
+  GIT_PAGER: 'cat',
+  GIT_TERMINAL_PROMPT: '0',
+  // Otherwise Python keeps its output back, and it is lost when the command is stopped.
+  PYTHONUNBUFFERED: '1',
+  PYTHONIOENCODING: 'utf-8',
+};
+
+/** The environment of a command, from the server's own. */
+export function commandEnvironment(own: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const kept = Object.entries(own).filter(([name]) => KEPT.test(name) && !OWN.test(name));
+  return {
+    ...Object.fromEntries(kept.map(([name, value]) => [name, /^path$/i.test(name) ? withoutModules(value!) : value])),
+    ...UNATTENDED,
+  };
+}
+
+/** `npm start` puts the project's own programs in front of the user's. */
+const withoutModules = (path: string) =>
+  path
+    .split(delimiter)
+    .filter((folder) => !folder.includes('node_modules'))
+    .join(delimiter);

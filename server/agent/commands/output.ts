@@ -1,0 +1,80 @@
+import { isUtf8 } from 'node:buffer';
+import { stripVTControlCharacters } from 'node:util';
+
+/** At most 20,000 characters reach the page, with a note on how the command ended. */
+const LONGEST = 19_900;
+/** Enough for all characters that are shown, whatever their encoding. */
+const KEPT_BYTES = 4 * LONGEST;
+
+/** What a command prints: the beginning and the end, however much it is. */
+export function collectOutput() {
+  let start = Buffer.alloc(0);
+  let end = Buffer.alloc(0);
+  let total = 0;
+
+  return {
+    add(chunk: Buffer) {
+      if (total < KEPT_BYTES) start = Buffer.concat([start, chunk.subarray(0, KEPT_BYTES - total)]);
+      end = Buffer.concat([end, chunk.subarray(-KEPT_BYTES)]).subarray(-KEPT_BYTES);
+      total += chunk.length;
+    },
+    /** As a terminal would show it, without colours. A note stands for what is missing. */
+    text(): string {
+      const missing = total - start.length - end.length;
+      if (missing > 0) return shorten(readable(wholeCharacters(start)), readable(wholeCharacters(end)), total);
+      const rest = end.subarray(end.length - (total - start.length));
+      const text = readable(Buffer.concat([start, rest]));
+      return text.length > LONGEST ? shorten(text, text, total) : text;
+    },
+  };
+}
+
+function shorten(start: string, end: string, total: number): string {
+  const note = `\n…（输出共 ${Math.ceil(total / 1024)} KB，中间的部分省略了；要看那一部分，请用更精确的命令）…\n`;
+  const half = (LONGEST - note.length) / 2;
+  // Neither half may end in half an emoji.
+  return start.slice(0, half).replace(/[\uD800-\uDBFF]$/, '') + note + end.slice(-half).replace(/^[\uDC00-\uDFFF]/, '');
+}
+
+/** Without the pieces of UTF-8 characters that were cut at the beginning and the end. */
+function wholeCharacters(bytes: Buffer): Buffer {
+  const isInside = (byte: number | undefined) => byte !== undefined && (byte & 0xc0) === 0x80;
+  let from = 0;
+  while (from < 3 && isInside(bytes[from])) from++;
+  let to = bytes.length;
+  while (to > bytes.length - 3 && isInside(bytes[to - 1])) to--;
+  return bytes.subarray(from, bytes[to - 1]! >= 0xc0 ? to - 1 : to);
+}
+
+function readable(bytes: Buffer): string {
+  return stripVTControlCharacters(decode(bytes))
+    .replaceAll('\r\n', '\n')
+    .split('\n')
+    .map(lastState)
+    .join('\n')
+    .replace(CONTROL, '');
+}
+
+/** Programs on a Chinese Windows print GBK, whatever their console is set to, beside others that print UTF-8. */
+function decode(bytes: Buffer): string {
+  if (isUtf8(bytes)) return bytes.toString();
+  const lines: string[] = [];
+  for (let from = 0; from <= bytes.length;) {
+    const found = bytes.indexOf('\n', from);
+    const to = found < 0 ? bytes.length : found;
+    const line = bytes.subarray(from, to);
+    lines.push(isUtf8(line) ? line.toString() : GBK.decode(line));
+    from = to + 1;
+  }
+  return lines.join('\n');
+}
+
+const GBK = new TextDecoder('gbk');
+// oxlint-disable-next-line no-control-regex
+const CONTROL = /[\0-\x08\x0b-\x1f\x7f]/g;
+
+/** Progress bars return to the beginning of their line to overwrite it. */
+function lastState(line: string): string {
+  const shown = line.replace(/\r+$/, '');
+  return shown.slice(shown.lastIndexOf('\r') + 1);
+}

@@ -1,0 +1,138 @@
+import { spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import type { Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { createAdaptorServer } from '@hono/node-server';
+import { Hono } from 'hono';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { AgentAccess } from '../../../common/agent-access.ts';
+import { type AgentCommandReply, type AgentCommandRequest, ROUTES } from '../../../common/protocol.ts';
+import { Refused } from '../../http.ts';
+import { openLog } from '../../log/log.ts';
+import { openConsents } from '../consents.ts';
+import { commandRoutes } from './routes.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'ostrel-commands-'));
+const log = openLog({ directory: join(folder, 'logs'), level: 'CRITICAL' });
+let stored: AgentAccess = 'full';
+
+const app = new Hono().onError((error, c) =>
+  error instanceof Refused ? c.json(error.body, error.status) : c.text(String(error), 500),
+);
+app.route(
+  '/',
+  commandRoutes({
+    values: { part: () => JSON.stringify(stored) },
+    consents: openConsents(),
+    log,
+    dataDir: join(folder, 'data'),
+    programDir: join(folder, 'program'),
+    workspace: join(folder, 'workspace'),
+  }),
+);
+const server = createAdaptorServer({ fetch: app.fetch }) as Server;
+beforeAll(() => once(server.listen(0, '127.0.0.1'), 'listening'));
+afterAll(() => {
+  server.closeAllConnections();
+  server.close();
+  log.close();
+  rmSync(folder, { recursive: true });
+});
+
+async function ask(
+  request: Partial<AgentCommandRequest>,
+  { cookie = '', signal = null as AbortSignal | null } = {},
+): Promise<AgentCommandReply> {
+  const { port } = server.address() as AddressInfo;
+  const reply = await fetch(`http://127.0.0.1:${port}${ROUTES.agentCommand}`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json', cookie },
+    body: JSON.stringify({ access: 'full', ...request }),
+    signal,
+  });
+  return reply.json();
+}
+
+test('the stricter level decides what is refused, asked, and run', async () => {
+  const table = [
+    ['off', 'echo hi', { ok: false, message: expect.stringContaining('关闭') }],
+    ['strict', 'echo hi', { ok: false, needApproval: true, reasons: [], approvalToken: expect.any(String) }],
+    ['auto', 'echo hi', { ok: true, text: 'hi\n' }],
+    ['auto', 'rm -f x', { ok: false, needApproval: true, reasons: ['删除文件'] }],
+    ['full', 'rm -f x', { ok: true, text: '' }],
+  ] as const;
+  for (const [level, command, reply] of table) {
+    stored = 'full';
+    expect(await ask({ access: level, command })).toMatchObject(reply);
+    stored = level;
+    expect(await ask({ command })).toMatchObject(reply);
+  }
+  stored = 'full';
+});
+
+test('a token lets the login that asked run that very command, once', async () => {
+  const access = 'auto';
+  const command = 'rm -f x; echo done';
+  const mine = { cookie: 'ostrel_session=me' };
+  const { approvalToken = '' } = await ask({ access, command }, mine);
+  for (const [request, who] of [
+    [{ access, command, approvalToken }, { cookie: 'ostrel_session=you' }],
+    [{ access, command: `${command} `, approvalToken }, mine],
+    [{ access, command: 'rm -f y', approvalToken }, mine],
+  ] as const)
+    expect(await ask(request, who)).toMatchObject({ ok: false, needApproval: true });
+  expect(await ask({ access, command, approvalToken }, mine)).toEqual({ ok: true, text: 'done\n' });
+  expect(await ask({ access, command, approvalToken }, mine)).toMatchObject({ ok: false, needApproval: true });
+});
+
+test('a failed command says what it printed and how it ended, and has no message', async () => {
+  expect(await ask({ command: 'echo out; echo err >&2; echo more; exit 3' })).toEqual({
+    ok: false,
+    text: 'out\nerr\nmore\n（命令没有成功：退出码 3）',
+  });
+});
+
+/** The processes with this mark on their command line: the `sleep`s, and the shells that start them. */
+const running = (mark: string) =>
+  spawnSync('pgrep', ['-f', `sleep ${mark}`], { encoding: 'utf8' })
+    .stdout.split('\n')
+    .filter(Boolean)
+    .map(Number);
+
+/** Each starts `sleep` in another way. */
+const CHILDREN = {
+  plain: 'sleep N',
+  'in the background': 'sleep N & sleep N & wait',
+  'deaf to SIGTERM and SIGHUP': "trap '' TERM HUP INT; sleep N; sleep N",
+  'in a session of its own': 'setsid sleep N',
+  'without its parent': '(setsid sleep N &); sleep N',
+  'without the environment': 'env -i setsid sleep N & wait',
+  'many, that start more': 'f() { while :; do sleep N & sleep 0.02; done; }; f & f & wait',
+};
+
+test.for(Object.entries(CHILDREN))('when the page goes, a child %s ends', async ([, command], { task }) => {
+  const mark = `9${process.pid}${task.name.length}`;
+  const page = new AbortController();
+  const reply = ask({ command: command.replaceAll('N', mark) }, { signal: page.signal }).catch(() => 'gone');
+  while (running(mark).length < 2) await wait(10);
+  await wait(100);
+  const stopped = performance.now();
+  page.abort();
+  while (running(mark).length > 0) await wait(1);
+  const took = performance.now() - stopped;
+  if (process.env.MEASURE) console.log(command, Math.round(took), 'ms');
+  expect(took).toBeLessThan(2000);
+  expect(await reply).toBe('gone');
+});
+
+test('a program that a finished command has left open goes on, and nobody waits for it', async () => {
+  const mark = `8${process.pid}`;
+  expect(await ask({ command: `sleep ${mark} & echo opened` })).toEqual({ ok: true, text: 'opened\n' });
+  const [opened] = running(mark);
+  process.kill(opened!);
+  expect(existsSync(join(folder, 'workspace'))).toBe(true);
+});

@@ -1,0 +1,60 @@
+import { homedir, tmpdir } from 'node:os';
+import type { HttpBindings } from '@hono/node-server';
+import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
+import { Hono } from 'hono';
+import * as v from 'valibot';
+import { type AgentCommandReply, ROUTES } from '../../../common/protocol.ts';
+import { readJson, Refused } from '../../http.ts';
+import { accessFor, loginOf } from '../access.ts';
+import type { AgentSetting } from '../routes.ts';
+import { runCommand } from './run.ts';
+import { dangersOf } from './verdict/verdict.ts';
+
+/** Windows allows no longer texts in the environment, where PowerShell finds its command. */
+const LONGEST = 30_000;
+
+const Asked = v.object({
+  access: v.optional(v.string()),
+  command: v.pipe(v.string(), v.regex(/^[^\0]*\S[^\0]*$/)),
+  approvalToken: v.optional(v.string()),
+});
+
+/** Runs the persona's commands on this computer. */
+export function commandRoutes({ values, consents, log, workspace, dataDir, programDir }: AgentSetting) {
+  const routes = new Hono<{ Bindings: HttpBindings }>();
+
+  routes.post(ROUTES.agentCommand, async (c) => {
+    const { access, command, approvalToken } = await readJson(c, Asked, 1024 * 1024);
+    if (command.length > LONGEST)
+      throw new Refused(400, 'COMMAND_TOO_LONG', '命令太长了。请先把内容写进一个文件，再用短一点的命令处理它。');
+    const level = accessFor(access, values);
+    if (level === 'off') throw new Refused(403, 'ACCESS_OFF', 'AI 权限是「关闭」，不能在这台电脑上执行命令。');
+    if (level !== 'full') {
+      const question = { login: loginOf(c), kind: 'command', subject: command };
+      const reasons = dangersOf(command, {
+        platform: process.platform,
+        home: homedir(),
+        temporary: tmpdir(),
+        workspace,
+        dataDir,
+        programDir,
+        path: process.env.PATH ?? '',
+      });
+      const isAsked = level === 'strict' || reasons.length > 0;
+      if (isAsked && !(approvalToken && consents.redeem(question, approvalToken))) {
+        const asking = { needApproval: true, reasons, approvalToken: consents.ask(question) } as const;
+        return c.json({ ok: false, message: '这条命令要先由用户同意。', ...asking } satisfies AgentCommandReply);
+      }
+    }
+
+    const pageLeft = c.req.raw.signal;
+    const started = performance.now();
+    const outcome = await runCommand(command, workspace, pageLeft);
+    // Without the command: it may hold a password.
+    const how = pageLeft.aborted ? '已停止' : outcome.ok ? '成功' : '失败';
+    log.info('Agent', `电脑命令${how}，用了 ${Math.round(performance.now() - started)} ms`);
+    return pageLeft.aborted ? RESPONSE_ALREADY_SENT : c.json(outcome satisfies AgentCommandReply);
+  });
+
+  return routes;
+}

@@ -1,0 +1,103 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { mkdirSync } from 'node:fs';
+import { setTimeout as wait } from 'node:timers/promises';
+import { commandEnvironment } from './environment.ts';
+import { collectOutput } from './output.ts';
+import { endProcesses } from './processes.ts';
+
+const LONGEST_MS = 120_000;
+/** For what a command has printed just before its end. */
+const LAST_OUTPUT_MS = 200;
+
+export interface Outcome {
+  ok: boolean;
+  /** What it printed, and how it ended unless it went well. */
+  text: string;
+}
+
+/** Ends what still runs when the server exits, however that comes about. */
+const running = new Set<() => void>();
+process.on('exit', () => running.forEach((end) => end()));
+
+/**
+ * Runs a command in `folder` until it ends, `stopped` is aborted, or the time is up; the last two end all that it
+ * has started. What a command that ended by itself has left in the background, such as a program that it opened
+ * for the user, runs on.
+ */
+export async function runCommand(
+  command: string,
+  folder: string,
+  stopped: AbortSignal,
+  longestMs = LONGEST_MS,
+): Promise<Outcome> {
+  mkdirSync(folder, { recursive: true });
+  const mark = randomUUID();
+  const child = startShell(command, folder, { ...commandEnvironment(process.env), COMMAND_ID: mark });
+  const output = collectOutput();
+  child.stdout!.on('data', output.add);
+  const closed = once(child, 'close').catch(() => {});
+
+  const end = () => endProcesses(child.pid!, mark);
+  let late = false;
+  const timer = setTimeout(() => {
+    late = true;
+    end();
+  }, longestMs);
+  running.add(end);
+  stopped.addEventListener('abort', end);
+  // The page may have gone before the command had started.
+  if (stopped.aborted) end();
+  try {
+    const [code, signal] = await once(child, 'exit');
+    // A program in the background may keep the output open for good.
+    await Promise.race([closed, wait(LAST_OUTPUT_MS)]);
+    if (code === 0) return { ok: true, text: output.text() };
+    const how = late
+      ? `超过 ${longestMs / 1000} 秒还没有结束，已经停止`
+      : code === null
+        ? `被 ${signal} 终止`
+        : `退出码 ${code}`;
+    return { ok: false, text: `${output.text().trimEnd()}\n（命令没有成功：${how}）`.trimStart() };
+  } finally {
+    clearTimeout(timer);
+    running.delete(end);
+    stopped.removeEventListener('abort', end);
+    child.stdout!.off('data', output.add).resume();
+  }
+}
+
+/** Errors go the same way as all other output, so that they come in order. */
+function startShell(command: string, cwd: string, env: NodeJS.ProcessEnv): ChildProcess {
+  if (process.platform === 'win32') {
+    return spawn('cmd.exe', ['/d', '/s', '/c', `"${POWERSHELL}"`], {
+      cwd,
+      env: { ...env, COMMAND_TEXT: POWERSHELL_START + command + POWERSHELL_END },
+      stdio: ['ignore', 'pipe', 'ignore'],
+      windowsHide: true,
+      windowsVerbatimArguments: true,
+    });
+  }
+  return spawn('/bin/sh', ['-c', 'exec /bin/sh -c "$1" 2>&1', 'sh', command], {
+    cwd,
+    env,
+    stdio: ['ignore', 'pipe', 'ignore'],
+    // In a group of its own.
+    detached: true,
+  });
+}
+
+/** The text of the command comes in the environment: on a command line it would have to be quoted for two shells. */
+const POWERSHELL =
+  'chcp 65001 >nul & powershell.exe -NoLogo -NoProfile -NonInteractive -Command ". ([scriptblock]::Create($env:COMMAND_TEXT))" 2>&1';
+
+/** Windows PowerShell reads and writes files in the system's code page otherwise, and draws progress bars. */
+const POWERSHELL_START = `$ProgressPreference = 'SilentlyContinue'
+$OutputEncoding = New-Object Text.UTF8Encoding $false
+$PSDefaultParameterValues['*:Encoding'] = 'utf8'
+`;
+
+/** Without it, every failure of a program has exit code 1. */
+const POWERSHELL_END = `
+if (-not $?) { if ($LASTEXITCODE) { exit $LASTEXITCODE } else { exit 1 } }`;

@@ -1,0 +1,136 @@
+import { existsSync, realpathSync, statSync } from 'node:fs';
+import { posix, win32 } from 'node:path';
+import { Unclear } from './shell.ts';
+
+/** The folders that a verdict goes by. */
+export interface Ground {
+  platform: NodeJS.Platform;
+  home: string;
+  /** For temporary files. */
+  temporary: string;
+  /** Where commands begin. */
+  workspace: string;
+  /** Out of her reach. */
+  dataDir: string;
+  /** Not to be changed. */
+  programDir: string;
+  /** The folders that programs are found in, as the variable PATH has them. */
+  path: string;
+}
+
+/** Every `cd` doubles the folders that a command may be in. */
+const MANY_FOLDERS = 100;
+
+/** Which files the words of a command may mean. */
+export function openPlaces(ground: Ground) {
+  const isWindows = ground.platform === 'win32';
+  const { resolve, dirname, basename, join, sep, delimiter, isAbsolute, relative } = isWindows ? win32 : posix;
+  /** Where a command may be after `cd`: nobody knows which of them have worked. */
+  const folders = [ground.workspace];
+  const dataDirs = spellings(ground.dataDir);
+
+  /** The path itself, and where it leads through links. */
+  function spellings(path: string): string[] {
+    return [...new Set([resolve(path), realPath(path)])];
+  }
+
+  function realPath(path: string): string {
+    try {
+      return realpathSync.native(path);
+    } catch {
+      const parent = dirname(path);
+      return parent === path ? path : join(realPath(parent), basename(path));
+    }
+  }
+
+  /** All files that a word may mean as a path. */
+  function pathsOf(word: string): string[] {
+    const path = /^~(?=[\\/]|$)/.test(word) ? ground.home + word.slice(1) : word;
+    // Joined as text: `link/..` is the folder above the link's target.
+    return (isAbsolute(path) ? [path] : folders.map((folder) => folder + sep + path)).flatMap(spellings);
+  }
+
+  const namesIn = (path: string) => path.split(/[\\/]/).filter(Boolean);
+
+  /** Whether a path, possibly with `*` and `?`, leads into the data directory, or to a folder that holds it. */
+  function meets(path: string, where: 'inside' | 'above'): boolean {
+    const names = namesIn(path);
+    return dataDirs.map(namesIn).some((data) => {
+      const length = Math.min(names.length, data.length);
+      const isLong = names.length >= data.length;
+      return isLong === (where === 'inside') && data.slice(0, length).every((name, i) => fits(names[i]!, name));
+    });
+  }
+
+  /** Windows drops dots and blanks at the end of a name. Some systems don't tell capital letters from small ones. */
+  function fits(pattern: string, name: string): boolean {
+    const plain = (isWindows ? pattern.replace(/[. ]+$/, '') : pattern).toLowerCase();
+    const [start, end] = [/^[^*?[]*/.exec(plain)![0], /[^*?\]]*$/.exec(plain)![0]];
+    const full = name.toLowerCase();
+    return start === plain ? full === plain : full.startsWith(start) && full.endsWith(end);
+  }
+
+  /** The parts of a word that may be paths: `--file=x`, `-fx`, `-Path:x`, `a,b`. */
+  const partsOf = (word: string) => [
+    ...new Set([
+      ...word.split(/[=,]/),
+      word,
+      ...(/^[-/]/.test(word) ? [word.slice(2), word.replace(/^[-/]\w+:/, '')] : []),
+    ]),
+  ];
+
+  const isInside = (path: string, folder: string) => {
+    const way = relative(folder, path);
+    return way !== '..' && !way.startsWith('..' + sep) && !isAbsolute(way);
+  };
+
+  /** Where programs are found, or start by themselves. */
+  const isSpecial = (path: string) =>
+    /[\\/](Library|AppData|(Windows)?PowerShell|Start Menu)([\\/]|$)/i.test(path) ||
+    ground.path.split(delimiter).some((folder) => folder && isInside(path, folder));
+
+  return {
+    folders: folders as readonly string[],
+    /** A file that is named in a way that hides which one it is. */
+    isOdd(word: string): boolean {
+      if (/[*?[].*\.\./.test(word) || /^~[^\\/]/.test(word)) return true;
+      if (!isWindows) return /^\/(dev\/(?!null$)|proc\/(self|thread-self|\d|.*[*?[]))/.test(word);
+      // Other computers, drives with a folder of their own, and streams (`a.txt:hidden`).
+      const path = word.replace(/^[-/]\w+:/, '');
+      return /^[\\/]{2}|::|^[a-z]:(?![\\/]|$)|^[a-z]:?[^:]*[\\/][^:]*:|^(?!env|hklm|hkcu)[a-z]{2,}:/i.test(path);
+    },
+    reachesData: (word: string) => partsOf(word).some((part) => pathsOf(part).some((path) => meets(path, 'inside'))),
+    /** Whether the data directory lies below the folder that is named, or the current one. */
+    holdsData: (words: string[]) => [...words, '.'].some((word) => pathsOf(word).some((path) => meets(path, 'above'))),
+    enter(word: string) {
+      const entered = pathsOf(word).filter((path) => !folders.includes(path));
+      if (folders.push(...entered) > MANY_FOLDERS) throw new Unclear();
+    },
+    /** Whether writing there changes at most an ordinary file in the workspace, or adds one elsewhere. */
+    isFree(word: string): boolean {
+      if (word === '/dev/null') return true;
+      // Several files in PowerShell.
+      if (word.includes(',')) return false;
+      return pathsOf(word).every((path) => {
+        // `HKCU:\\…` is in the registry, and `a.txt:b` is hidden.
+        if (isWindows && /^..+:/.test(path)) return false;
+        if (meets(path, 'inside') || spellings(ground.programDir).some((folder) => isInside(path, folder)))
+          return false;
+        const base = [ground.workspace, ground.home, ground.temporary]
+          .flatMap(spellings)
+          .find((folder) => isInside(path, folder));
+        // Hidden files are settings, and many of them name programs to run.
+        if (!base || namesIn(relative(base, path)).some((name) => name.startsWith('.'))) return false;
+        const isOwn = spellings(ground.workspace).includes(base);
+        return isOwn || !(/[*?[]/.test(path) || existsSync(path) || isSpecial(path));
+      });
+    },
+    /** The file that results from copying `source` to `target`. */
+    copyOf: (source: string, target: string) =>
+      pathsOf(target).some((path) => statSync(path, { throwIfNoEntry: false })?.isDirectory())
+        ? target + sep + basename(source)
+        : target,
+  };
+}
+
+export type Places = ReturnType<typeof openPlaces>;

@@ -1,0 +1,39 @@
+import type { Program } from './program.ts';
+
+/** One word of a command, without its quotes. */
+export interface Word {
+  text: string;
+  /** Part of it is only known when the command runs. */
+  open?: boolean;
+  /** It begins with `*` or the like, and may turn into the names of files that look like options. */
+  globbed?: boolean;
+}
+
+/** One program that a command runs. */
+export interface Call {
+  /** The program and its arguments. */
+  words: Word[];
+  /** Files that its input is read from. */
+  reads: Word[];
+  /** Files that its output is written to. */
+  writes: Word[];
+  /** What PowerShell's pipe hands it objects from; an empty call if that is no program. */
+  input?: Call;
+}
+
+/** What the verdict has to know of a shell. Both spell the user's home folder `~`. */
+export interface Shell {
+  /** All programs that a command runs, in their order. Throws `Unclear` at whatever it doesn't know for sure. */
+  read(command: string): Call[];
+  /** What is known of the program that this name runs. */
+  program(name: string): Program | string | undefined;
+}
+
+/** Why the user is asked about a command that can't be taken apart. */
+export class Unclear extends Error {
+  constructor(message = '写法复杂，无法确定它会做什么') {
+    super(message);
+  }
+}
+
+export const newCall = (): Call => ({ words: [], reads: [], writes: [] });
