@@ -20,26 +20,35 @@ export function endProcesses(root: number, mark: string) {
     spawnSync('taskkill', ['/pid', String(root), '/t', '/f'], { stdio: 'ignore', windowsHide: true, timeout: 5000 });
     return;
   }
+  // From here on, most of them do nothing more.
+  send('SIGSTOP', -root);
   const ended = new Set<number>();
-  const belongs = (each: Process) =>
-    each.pid === root || each.group === root || ended.has(each.parent) || each.has(mark);
+  const strangers = new Set<number>();
+  const isOwn = (each: Process) => {
+    if (each.pid === root || each.group === root) return true;
+    // An environment is read once: it takes longer than all the rest.
+    if (!strangers.has(each.pid) && each.has(mark)) return true;
+    strangers.add(each.pid);
+    return false;
+  };
   // While some are being ended, others may start more.
-  for (let left = true; left;) {
+  for (;;) {
     const running = runningProcesses().filter(({ pid }) => !ended.has(pid));
-    const before = ended.size;
-    // All are found before the first is ended: its children would lose their parent.
-    for (let size = -1; size < ended.size;) {
-      size = ended.size;
-      for (const each of running) if (!ended.has(each.pid) && belongs(each)) ended.add(each.pid);
+    const family = new Set([...ended, ...running.filter(isOwn).map(({ pid }) => pid)]);
+    // This goes on through the children that it adds. All are found before the first is ended: they would lose their parent.
+    for (const parent of family) for (const each of running) if (each.parent === parent) family.add(each.pid);
+    const found = running.filter(({ pid }) => family.has(pid));
+    if (found.length === 0) return;
+    for (const { pid } of found) {
+      ended.add(pid);
+      send('SIGKILL', pid);
     }
-    for (const { pid } of running) if (ended.has(pid)) kill(pid);
-    left = ended.size > before;
   }
 }
 
-function kill(pid: number) {
+function send(signal: NodeJS.Signals, pid: number) {
   try {
-    process.kill(pid, 'SIGKILL');
+    process.kill(pid, signal);
   } catch {
     // It has ended by itself, or belongs to another user.
   }

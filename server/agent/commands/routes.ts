@@ -14,7 +14,7 @@ import { dangersOf } from './verdict/verdict.ts';
 const LONGEST = 30_000;
 
 const Asked = v.object({
-  access: v.optional(v.string()),
+  access: v.optional(v.unknown()),
   command: v.pipe(v.string(), v.regex(/^[^\0]*\S[^\0]*$/)),
   approvalToken: v.optional(v.string()),
 });

@@ -1,4 +1,4 @@
-import { existsSync, realpathSync, statSync } from 'node:fs';
+import { existsSync, readlinkSync, realpathSync, statSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
 import { Unclear } from './shell.ts';
 
@@ -39,8 +39,19 @@ export function openPlaces(ground: Ground) {
       return realpathSync.native(path);
     } catch {
       const parent = dirname(path);
-      return parent === path ? path : join(realPath(parent), basename(path));
+      return parent === path ? path : targetOf(join(realPath(parent), basename(path)));
     }
+  }
+
+  /** A link whose target is missing would still lead there when it is written to. */
+  function targetOf(path: string): string {
+    let target: string;
+    try {
+      target = readlinkSync(path);
+    } catch {
+      return path;
+    }
+    return realPath(resolve(dirname(path), target));
   }
 
   /** All files that a word may mean as a path. */

@@ -12,6 +12,8 @@ for (const folder of ['work/sub', '.ostrel', 'Desktop', 'repository'])
 for (const file of ['work/old.txt', 'Desktop/old.txt', '.ostrel/config.json']) writeFileSync(join(home, file), '');
 symlinkSync(join(home, '.ostrel'), join(home, 'work/link'));
 symlinkSync(join(home, 'Desktop/old.txt'), join(home, 'work/linked.txt'));
+symlinkSync('../.ostrel/new.txt', join(home, 'work/dangling.txt'));
+symlinkSync('loop.txt', join(home, 'work/loop.txt'));
 
 const linux: Ground = {
   platform: 'linux',
@@ -103,6 +105,8 @@ test.for(lines`
   crontab -r
   echo x > ~/Desktop/old.txt
   echo x > linked.txt
+  echo x > dangling.txt
+  echo x > loop.txt
   echo x > ~/.bashrc
   echo x > .git/config
   echo x > ~/bin/ls

@@ -27,7 +27,7 @@ export function dangersOf(command: string, ground: Ground): string[] {
 /** Each may be a path, and is looked for on the disk. */
 const MANY_WORDS = 500;
 const UNKNOWN_FILE = '无法确定它会用到哪个文件';
-const REACHES_DATA = '会读到或改动本应用自己的数据';
+const REACHES_DATA = '会用到本程序自己的数据';
 
 function dangerOf({ words, reads, writes, input }: Call, shell: Shell, places: Places): string | undefined {
   const files = dangerOfFiles([...reads, ...writes], places);
@@ -67,7 +67,7 @@ function dangerOfArguments(program: Program, args: Word[], otherwise: string, pl
   const sorted = sortArguments(program, args);
   if (!sorted) return otherwise;
   const { operands } = sorted;
-  if (first && !first.test(operands.shift()?.text ?? '')) return otherwise;
+  if (first && !isKnown(operands.shift(), first)) return otherwise;
   if (program.prints) return undefined;
 
   const named = dangerOfFiles([...sorted.reads, ...sorted.writes], places);
@@ -80,21 +80,24 @@ function dangerOfArguments(program: Program, args: Word[], otherwise: string, pl
     const [command, ...others] = operands;
     // `git --version`
     if (!command) return args.length > 0 ? undefined : otherwise;
-    const known = Object.hasOwn(commands, command.text) ? commands[command.text] : undefined;
+    const known = !command.open && Object.hasOwn(commands, command.text) && commands[command.text];
     return known ? dangerOfArguments(known, others, otherwise, places) : otherwise;
   }
-  if (allowed) return operands.every((word) => !word.open && allowed.test(word.text)) ? undefined : otherwise;
-
+  if (allowed) return operands.every((word) => isKnown(word, allowed)) ? undefined : otherwise;
   const files = program.writes === 'first' ? operands.slice(0, 1) : operands;
-  const texts = files.map((word) => word.text);
-  const danger = dangerOfFiles(files, places);
-  if (danger) return danger;
-  if (program.searches && places.holdsData(texts)) return REACHES_DATA;
-  for (const folder of texts.length === 0 && program.moves === 'home' ? ['~'] : texts)
-    if (program.moves) places.enter(folder);
-  const written = [...sorted.writes.map((word) => word.text), ...writtenFiles(program.writes, texts, places)];
-  const isNamed = !program.writes || written.length > 0;
-  return isNamed && written.every(places.isFree) ? undefined : otherwise;
+  return dangerOfFiles(files, places) ?? dangerOfUse(program, files, sorted.writes, otherwise, places);
+}
+
+const isKnown = (word: Word | undefined, pattern: RegExp) => Boolean(word && !word.open && pattern.test(word.text));
+
+/** What the program does with its files. */
+function dangerOfUse(program: Program, files: Word[], named: Word[], otherwise: string, places: Places) {
+  const paths = files.map((word) => word.text);
+  if (program.searches && places.holdsData(paths)) return REACHES_DATA;
+  if (program.moves) (paths.length === 0 && program.moves === 'home' ? ['~'] : paths).forEach(places.enter);
+  const written = [...named.map((word) => word.text), ...writtenFiles(program.writes, paths, places)];
+  if (program.writes && written.length === 0) return otherwise;
+  return written.every(places.isFree) ? undefined : otherwise;
 }
 
 function writtenFiles(writes: Program['writes'], operands: string[], places: Places): string[] {
