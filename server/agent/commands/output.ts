@@ -8,22 +8,24 @@ const KEPT_BYTES = 4 * LONGEST;
 
 /** What a command prints: the beginning and the end, however much it is. */
 export function collectOutput() {
-  let start = Buffer.alloc(0);
-  let end = Buffer.alloc(0);
+  const start = Buffer.alloc(KEPT_BYTES);
+  const end = Buffer.alloc(KEPT_BYTES);
   let total = 0;
 
   return {
     add(chunk: Buffer) {
-      if (total < KEPT_BYTES) start = Buffer.concat([start, chunk.subarray(0, KEPT_BYTES - total)]);
-      end = Buffer.concat([end, chunk.subarray(-KEPT_BYTES)]).subarray(-KEPT_BYTES);
+      if (total < KEPT_BYTES) chunk.copy(start, total);
+      const last = chunk.subarray(-KEPT_BYTES);
+      end.copyWithin(0, last.length);
+      last.copy(end, KEPT_BYTES - last.length);
       total += chunk.length;
     },
     /** As a terminal would show it, without colours. A note stands for what is missing. */
     text(): string {
-      const missing = total - start.length - end.length;
-      if (missing > 0) return shorten(readable(wholeCharacters(start)), readable(wholeCharacters(end)), total);
-      const rest = end.subarray(end.length - (total - start.length));
-      const text = readable(Buffer.concat([start, rest]));
+      if (total > 2 * KEPT_BYTES)
+        return shorten(readable(wholeCharacters(start)), readable(wholeCharacters(end)), total);
+      const rest = end.subarray(KEPT_BYTES - Math.max(0, total - KEPT_BYTES));
+      const text = readable(Buffer.concat([start.subarray(0, total), rest]));
       return text.length > LONGEST ? shorten(text, text, total) : text;
     },
   };

@@ -1,6 +1,6 @@
 import { ALIASES, CMDLETS } from './cmdlets.ts';
 import { PROGRAMS } from './programs.ts';
-import { type Call, newCall, type Shell, Unclear, type Word } from './shell.ts';
+import { addVariable, type Call, newCall, type Shell, Unclear, type Word } from './shell.ts';
 
 /** Windows PowerShell: pipelines of commands, and code that only reads properties, compares and calculates. */
 export const POWERSHELL: Shell = {
@@ -33,7 +33,7 @@ const EXPRESSION = new RegExp(
     new RegExp(`\\.(?:${METHOD})\\(`),
     new RegExp(`-(?:[ci]?(?:${OPERATOR}))(?!\\w)`),
     /[-+*/%](?![-+=])/,
-    /\[math\]::(?:Round|Floor|Ceiling|Truncate|Abs|Min|Max)\(/,
+    /\[(?:math\]::(?:Round|Floor|Ceiling|Truncate|Abs|Min|Max)|environment\]::GetFolderPath)\(/,
     /\(Get-Date\)/,
     // Right behind a name it would call a method.
     /(?<![\w.'"\])}])[({]|[)}]/,
@@ -216,9 +216,8 @@ function readPowerShell(command: string): Call[] {
       word.open = true;
       return;
     }
-    const name = match(/(?:env:)?\w+|\{[\w:]+\}/iy)?.[0];
-    if (/^(home|env:userprofile)$/i.test(name ?? '')) word.text += '~';
-    else word.open = true;
+    const name = match(/(?:env:)?\w+|\{[\w:]+\}/iy)?.[0] ?? '';
+    addVariable(word, name.toUpperCase().replace('ENV:USERPROFILE', 'HOME'));
   }
 
   readList();

@@ -17,7 +17,7 @@ export const PROGRAMS: Record<string, Program | string> = {
   ...each(
     'ls dir cat tac head tail wc nl cut paste tr column fold fmt rev comm cmp md5sum sha1sum sha256sum cksum ' +
       'stat du df pwd whoami id groups uname uptime free ps pgrep which type whereis realpath readlink ' +
-      'expr nproc arch lscpu lsblk cal od hexdump strings jq ping nslookup host lsof',
+      'expr nproc arch lscpu lsblk cal od hexdump strings jq ping nslookup host sw_vers',
     {},
   ),
   ...each('grep egrep fgrep diff', { searches: true }),
@@ -90,25 +90,21 @@ export const PROGRAMS: Record<string, Program | string> = {
     runsOthers: gitRunsOthers,
     otherwise: '这个 git 操作可能丢掉改动、联网或运行别的程序',
   },
-  go: { options: '', commands: each('version env', { options: '' }), otherwise: '运行一段程序，无法确定它会做什么' },
-  ...each('python python3 node java javac cargo rustc ruby perl php gcc g++ clang cmake ffmpeg dotnet deno bun', {
-    options: '-v -V --version -version',
+  // `python -v` would first run what is installed for the user.
+  ...each('python python3', { options: '-V --version', operands: NONE, otherwise: '运行一段程序，无法确定它会做什么' }),
+  ...each('node java javac ruby perl gcc g++ clang cmake ffmpeg', {
+    options: '-v --version -version',
     operands: NONE,
     otherwise: '运行一段程序，无法确定它会做什么',
   }),
   npm: {
     options: '-v --version',
-    commands: each('ls list outdated view root', { options: '-g --global --all --json --depth=' }),
+    commands: each('ls list view root', { options: '-g --global --all --json --depth=' }),
     otherwise: '安装软件包，或运行项目里的脚本',
   },
-  ...each('pip pip3', {
-    options: '-V --version',
-    commands: each('list show freeze check', { options: '--outdated -f' }),
-    otherwise: '安装或卸载软件包',
-  }),
   docker: {
     options: '-v --version',
-    commands: each('ps images version info', {}),
+    commands: each('ps images version', {}),
     otherwise: '改变容器，或在容器里运行程序',
   },
 
@@ -121,9 +117,12 @@ export const PROGRAMS: Record<string, Program | string> = {
   ...each('crontab at batch systemctl launchctl service schtasks sc', '改变会自己启动的程序'),
   ...each('sh bash zsh dash ksh fish cmd powershell pwsh eval source . exec', '运行另一段命令，无法确定它会做什么'),
   ...each('xargs parallel nohup time timeout nice watch busybox wsl ssh', '运行另一个程序，无法确定它会做什么'),
-  ...each('make pnpm yarn npx pytest gradle mvn mshta rundll32 wscript cscript', '运行一个脚本，无法确定它会做什么'),
+  ...each(
+    'make pnpm yarn npx pytest gradle mvn go cargo rustc deno bun php dotnet mshta rundll32 wscript cscript',
+    '运行一个脚本，无法确定它会做什么',
+  ),
   ...each('curl wget nc ncat telnet ftp scp rsync bitsadmin certutil', '访问网络，也可能访问本机的服务'),
-  ...each('apt apt-get dnf yum pacman brew snap winget choco scoop msiexec', '安装或卸载软件'),
+  ...each('pip pip3 apt apt-get dnf yum pacman brew snap winget choco scoop msiexec', '安装或卸载软件'),
   ...each('if for while until case function export alias set trap unset', '是一段脚本，无法确定它会做什么'),
   ...each('regedit regsvr32', '修改注册表'),
   ...each('open xdg-open start explorer', '打开别的程序'),

@@ -1,5 +1,5 @@
 import { PROGRAMS } from './programs.ts';
-import { type Call, newCall, type Shell, Unclear, type Word } from './shell.ts';
+import { addVariable, type Call, newCall, type Shell, Unclear, type Word } from './shell.ts';
 
 /** The POSIX shell. What only some shells know, such as `$'…'` and `<(…)`, counts as unclear. */
 export const SH: Shell = {
@@ -134,9 +134,8 @@ function readSh(source: string): Call[] {
     } else {
       const name = match(/(\w+)|\{(\w+)\}|[?$!#@*-]/y);
       if (!name && source[at] === '{') throw new Unclear();
-      if (!name) word.text += '$';
-      else if ((name[1] ?? name[2]) === 'HOME') word.text += '~';
-      else word.open = true;
+      if (name) addVariable(word, name[1] ?? name[2] ?? '');
+      else word.text += '$';
     }
   }
 

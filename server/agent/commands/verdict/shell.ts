@@ -37,3 +37,15 @@ export class Unclear extends Error {
 }
 
 export const newCall = (): Call => ({ words: [], reads: [], writes: [] });
+
+const FOLDERS = new Map([
+  ['HOME', '~'],
+  ['PWD', '.'],
+]);
+
+/** Puts the value of a variable into a word, if it is known. */
+export function addVariable(word: Word, name: string) {
+  const folder = FOLDERS.get(name);
+  if (folder && /(^|=)$/.test(word.text)) word.text += folder;
+  else word.open = true;
+}

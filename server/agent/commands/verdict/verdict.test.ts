@@ -59,7 +59,7 @@ test.for(lines`
   echo new > ~/Desktop/new.txt
   cp a.txt ~/Desktop
   mv a.txt sub/b.txt
-  LC_ALL=C ls`)('sh runs %s', (command) => {
+  LC_ALL=C ls "$PWD/sub"`)('sh runs %s', (command) => {
   expect(dangersOf(command, linux)).toEqual([]);
 });
 
@@ -118,6 +118,7 @@ test.for(lines`
   cat ~/.o*/config.json
   cat link/config.json
   cat $HOME/Desktop/../.OSTREL/config.json
+  cat "$PWD"/../.ostrel/config.json
   cd ~ && cat .ostrel/config.json
   cd link/.. && cat .ostrel/config.json
   grep -r key ~
