@@ -32,6 +32,7 @@ export async function runCommand(
   stopped: AbortSignal,
   longestMs = LONGEST_MS,
 ): Promise<Outcome> {
+  if (stopped.aborted) return { ok: false, text: '' };
   mkdirSync(folder, { recursive: true });
   const mark = randomUUID();
   const child = startShell(command, folder, { ...commandEnvironment(process.env), COMMAND_ID: mark });
@@ -47,8 +48,6 @@ export async function runCommand(
   }, longestMs);
   running.add(end);
   stopped.addEventListener('abort', end);
-  // The page may have gone before the command had started.
-  if (stopped.aborted) end();
   try {
     const [code, signal] = await once(child, 'exit');
     // A program in the background may keep the output open for good.

@@ -1,4 +1,4 @@
-import { each, NONE, type Program } from './program.ts';
+import { each, type Program } from './program.ts';
 
 /** What PowerShell brings along, in the way of `programs.ts`. Names in small letters. */
 export const CMDLETS: Record<string, Program | string> = {
@@ -54,14 +54,16 @@ export const CMDLETS: Record<string, Program | string> = {
   ...each('set-itemproperty new-itemproperty remove-itemproperty rename-itemproperty', '修改注册表或文件的属性'),
   ...each('stop-computer restart-computer', '关机、重启或注销'),
   ...each('stop-process stop-service', '结束正在运行的程序'),
-  ...each('invoke-expression invoke-command add-type start-job import-module .', '运行另一段命令，无法确定它会做什么'),
+  ...each(
+    'invoke-expression invoke-command new-object add-type start-job import-module .',
+    '运行另一段命令，无法确定它会做什么',
+  ),
   ...each('invoke-webrequest invoke-restmethod start-bitstransfer', '访问网络，也可能访问本机的服务'),
   ...each('new-service set-service register-scheduledtask set-scheduledtask', '改变会自己启动的程序'),
   ...each('set-acl set-executionpolicy', '改变权限'),
   'sort.exe': 'sort.exe 可能覆盖文件',
   'invoke-item': '打开别的程序，无法确定它会做什么',
   'rename-item': '重命名文件，可能覆盖已有的文件',
-  'new-object': { operands: NONE, otherwise: '运行一段代码，无法确定它会做什么' },
 };
 
 /** Short names that PowerShell runs a cmdlet by, even if there is a program of that name. */
@@ -117,5 +119,4 @@ export const ALIASES: Record<string, string> = {
   ii: 'invoke-item',
   ipmo: 'import-module',
   sajb: 'start-job',
-  sasv: 'start-service',
 };

@@ -56,7 +56,7 @@ export function openPlaces(ground: Ground) {
 
   /** All files that a word may mean as a path. */
   function pathsOf(word: string): string[] {
-    const path = /^~(?=[\\/]|$)/.test(word) ? ground.home + word.slice(1) : word;
+    const path = word.replace(/^~\+(?=[\\/]|$)/, '.').replace(/^~(?=[\\/]|$)/, () => ground.home);
     // Joined as text: `link/..` is the folder above the link's target.
     return (isAbsolute(path) ? [path] : folders.map((folder) => folder + sep + path)).flatMap(spellings);
   }
@@ -104,7 +104,7 @@ export function openPlaces(ground: Ground) {
     folders: folders as readonly string[],
     /** A file that is named in a way that hides which one it is. */
     isOdd(word: string): boolean {
-      if (/[*?[].*\.\./.test(word) || /^~[^\\/]/.test(word)) return true;
+      if (/[*?[].*\.\./.test(word) || /^~(?!\+?([\\/]|$))/.test(word)) return true;
       if (!isWindows) return /^\/(dev\/(?!null$)|proc\/(self|thread-self|\d|.*[*?[]))/.test(word);
       // Other computers, drives with a folder of their own, and streams (`a.txt:hidden`).
       const path = word.replace(/^[-/]\w+:/, '');

@@ -29,7 +29,7 @@ const EXPRESSION = new RegExp(
     /'(?:[^']|'')*'|"(?:[^"$`]|""|\$(?!\())*"/,
     /\d[\d.]*(?:[kmgtp]b)?(?!\w)/,
     /\$\w+(?::\w+)?/,
-    /\.\w+(?![\w(])/,
+    /(?<=[\w)}'"])\.\w+(?![\w(])/,
     new RegExp(`\\.(?:${METHOD})\\(`),
     new RegExp(`-(?:[ci]?(?:${OPERATOR}))(?!\\w)`),
     /[-+*/%](?![-+=])/,
@@ -75,6 +75,8 @@ function readPowerShell(command: string): Call[] {
       match(/(?:[ \t]|`\n)+|#[^\n]*/y);
       const char = source[at];
       const separator = match(/\n|;|\|\|?|&&/y);
+      // A pipe at the end of a line goes on in the next.
+      if (separator?.[0] === '\n' && call.input && call.words.length === 0) continue;
       if (separator || char === closing) {
         if (call.words.length + call.writes.length > 0) calls.push(call);
         call = separator?.[0] === '|' ? { ...newCall(), input: isValue ? newCall() : call } : newCall();

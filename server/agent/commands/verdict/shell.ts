@@ -21,7 +21,7 @@ export interface Call {
   input?: Call;
 }
 
-/** What the verdict has to know of a shell. Both spell the user's home folder `~`. */
+/** What the verdict has to know of a shell. Both spell the user's home folder `~`, and the current one `~+`. */
 export interface Shell {
   /** All programs that a command runs, in their order. Throws `Unclear` at whatever it doesn't know for sure. */
   read(command: string): Call[];
@@ -40,12 +40,12 @@ export const newCall = (): Call => ({ words: [], reads: [], writes: [] });
 
 const FOLDERS = new Map([
   ['HOME', '~'],
-  ['PWD', '.'],
+  ['PWD', '~+'],
 ]);
 
 /** Puts the value of a variable into a word, if it is known. */
 export function addVariable(word: Word, name: string) {
   const folder = FOLDERS.get(name);
-  if (folder && /(^|=)$/.test(word.text)) word.text += folder;
+  if (folder && !word.text) word.text = folder;
   else word.open = true;
 }

@@ -119,6 +119,7 @@ test.for(lines`
   cat link/config.json
   cat $HOME/Desktop/../.OSTREL/config.json
   cat "$PWD"/../.ostrel/config.json
+  cat "$PWD"x/config.json
   cd ~ && cat .ostrel/config.json
   cd link/.. && cat .ostrel/config.json
   grep -r key ~
@@ -210,6 +211,11 @@ test.for(lines`
   findstr /d:C:\Users\me\.ostrel key *
   sort.exe a.txt /o C:\x.txt`)('PowerShell asks before %s', (command) => {
   expect(dangersOf(command, windows)).not.toEqual([]);
+});
+
+test('in PowerShell, a pipe goes on in the next line', () => {
+  expect(dangersOf('gci *.txt |\n  gc', windows)).toEqual([]);
+  expect(dangersOf("'~\\.ost' + 'rel\\config.json' |\n gi |\n gc", windows)).not.toEqual([]);
 });
 
 test('the user learns why', () => {
