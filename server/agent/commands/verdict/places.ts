@@ -1,4 +1,4 @@
-import { existsSync, readlinkSync, realpathSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, readlinkSync, realpathSync, statSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
 import { Unclear } from './shell.ts';
 
@@ -20,6 +20,7 @@ export interface Ground {
 
 /** Every `cd` doubles the folders that a command may be in. */
 const MANY_FOLDERS = 100;
+const MANY_ENTRIES = 20_000;
 
 /** Which files the words of a command may mean. */
 export function openPlaces(ground: Ground) {
@@ -27,6 +28,7 @@ export function openPlaces(ground: Ground) {
   const { resolve, dirname, basename, join, sep, delimiter, isAbsolute, relative } = isWindows ? win32 : posix;
   /** Where a command may be after `cd`: nobody knows which of them have worked. */
   const folders = [ground.workspace];
+  let entriesSeen = 0;
   const dataDirs = spellings(ground.dataDir);
 
   /** The path itself, and where it leads through links. */
@@ -58,7 +60,27 @@ export function openPlaces(ground: Ground) {
   function pathsOf(word: string): string[] {
     const path = word.replace(/^~\+(?=[\\/]|$)/, '.').replace(/^~(?=[\\/]|$)/, () => ground.home);
     // Joined as text: `link/..` is the folder above the link's target.
-    return (isAbsolute(path) ? [path] : folders.map((folder) => folder + sep + path)).flatMap(spellings);
+    const paths = isAbsolute(path) ? [path] : folders.map((folder) => folder + sep + path);
+    return [...paths, ...paths.flatMap((each) => linksIn(each))].flatMap(spellings);
+  }
+
+  /** The links that a path with `*` and the like leads to, or through. `folder` is the part that is already found. */
+  function linksIn(path: string, folder = ''): string[] {
+    const [, way = '', pattern, rest] = /^(.*?[\\/])??([^\\/]*[*?[][^\\/]*)(.*)$/s.exec(path) ?? [];
+    if (!pattern) return [];
+    return entriesOf(folder + way).flatMap((entry) => {
+      if (!fits(pattern, entry.name)) return [];
+      const found = folder + way + entry.name;
+      const further = rest && !entry.isFile() ? linksIn(rest, found) : [];
+      return entry.isSymbolicLink() ? [found + rest, ...further] : further;
+    });
+  }
+
+  function entriesOf(folder: string) {
+    const entries = existsSync(folder) ? readdirSync(folder, { withFileTypes: true }) : [];
+    entriesSeen += entries.length;
+    if (entriesSeen > MANY_ENTRIES) throw new Unclear();
+    return entries;
   }
 
   const namesIn = (path: string) => path.split(/[\\/]/).filter(Boolean);

@@ -20,7 +20,14 @@ export const PROGRAMS: Record<string, Program | string> = {
       'expr nproc arch lscpu lsblk cal od hexdump strings jq ping nslookup host sw_vers',
     {},
   ),
-  ...each('grep egrep fgrep diff', { searches: true }),
+  // Neither follows the links in a folder.
+  ...each('grep egrep fgrep', {
+    options:
+      '-r -n -i -l -c -v -w -x -o -h -H -s -q -E -F -P -A= -B= -C= -m= --color= --include= --exclude= --exclude-dir=',
+    first: /^/,
+    searches: true,
+  }),
+  diff: { options: '-u -q -s -w -b -B -i -y -U= --color=' },
   cd: { options: '', moves: 'home' },
   command: { options: '-v= -V=', operands: NONE },
   date: { options: '-u -R -I -d= --date= --iso-8601', operands: /^\+/ },

@@ -117,6 +117,9 @@ test.for(lines`
   cat ~/.ostrel/config.json
   cat ~/.o*/config.json
   cat link/config.json
+  cat l*/config.json
+  grep -r key l*
+  grep -R key .
   cat $HOME/Desktop/../.OSTREL/config.json
   cat "$PWD"/../.ostrel/config.json
   cat "$PWD"x/config.json
