@@ -18,9 +18,8 @@ export interface Ground {
   path: string;
 }
 
-/** Every `cd` doubles the folders that a command may be in. */
-const MANY_FOLDERS = 100;
-const MANY_ENTRIES = 20_000;
+/** So many places are looked up on the disk before a command counts as unclear: the server waits for it. */
+const MOST_PLACES = 5000;
 
 /** Which files the words of a command may mean. */
 export function openPlaces(ground: Ground) {
@@ -28,7 +27,7 @@ export function openPlaces(ground: Ground) {
   const { resolve, dirname, basename, join, sep, delimiter, isAbsolute, relative } = isWindows ? win32 : posix;
   /** Where a command may be after `cd`: nobody knows which of them have worked. */
   const folders = [ground.workspace];
-  let entriesSeen = 0;
+  let seen = 0;
   const dataDirs = spellings(ground.dataDir);
 
   /** The path itself, and where it leads through links. */
@@ -37,6 +36,7 @@ export function openPlaces(ground: Ground) {
   }
 
   function realPath(path: string): string {
+    count(1);
     try {
       return realpathSync.native(path);
     } catch {
@@ -61,26 +61,32 @@ export function openPlaces(ground: Ground) {
     const path = word.replace(/^~\+(?=[\\/]|$)/, '.').replace(/^~(?=[\\/]|$)/, () => ground.home);
     // Joined as text: `link/..` is the folder above the link's target.
     const paths = isAbsolute(path) ? [path] : folders.map((folder) => folder + sep + path);
-    return [...paths, ...paths.flatMap((each) => linksIn(each))].flatMap(spellings);
+    return [...paths, ...paths.flatMap((each) => linksIn(each.split(/[\\/]/)))].flatMap(spellings);
   }
 
   /** The links that a path with `*` and the like leads to, or through. `folder` is the part that is already found. */
-  function linksIn(path: string, folder = ''): string[] {
-    const [, way = '', pattern, rest] = /^(.*?[\\/])??([^\\/]*[*?[][^\\/]*)(.*)$/s.exec(path) ?? [];
-    if (!pattern) return [];
-    return entriesOf(folder + way).flatMap((entry) => {
-      if (!fits(pattern, entry.name)) return [];
-      const found = folder + way + entry.name;
-      const further = rest && !entry.isFile() ? linksIn(rest, found) : [];
-      return entry.isSymbolicLink() ? [found + rest, ...further] : further;
+  function linksIn(names: string[], folder: string[] = []): string[] {
+    const at = names.findIndex((name) => /[*?[]/.test(name));
+    if (at < 0) return [];
+    const above = [...folder, ...names.slice(0, at)];
+    const rest = names.slice(at + 1);
+    return entriesOf(above.join(sep) + sep).flatMap((entry) => {
+      if (!fits(names[at]!, entry.name)) return [];
+      const found = [...above, entry.name];
+      const further = entry.isFile() ? [] : linksIn(rest, found);
+      return entry.isSymbolicLink() ? [[...found, ...rest].join(sep), ...further] : further;
     });
   }
 
   function entriesOf(folder: string) {
     const entries = existsSync(folder) ? readdirSync(folder, { withFileTypes: true }) : [];
-    entriesSeen += entries.length;
-    if (entriesSeen > MANY_ENTRIES) throw new Unclear();
+    count(entries.length);
     return entries;
+  }
+
+  function count(places: number) {
+    seen += places;
+    if (seen > MOST_PLACES) throw new Unclear();
   }
 
   const namesIn = (path: string) => path.split(/[\\/]/).filter(Boolean);
@@ -136,8 +142,7 @@ export function openPlaces(ground: Ground) {
     /** Whether the data directory lies below the folder that is named, or the current one. */
     holdsData: (words: string[]) => [...words, '.'].some((word) => pathsOf(word).some((path) => meets(path, 'above'))),
     enter(word: string) {
-      const entered = pathsOf(word).filter((path) => !folders.includes(path));
-      if (folders.push(...entered) > MANY_FOLDERS) throw new Unclear();
+      folders.push(...pathsOf(word).filter((path) => !folders.includes(path)));
     },
     /** Whether writing there changes at most an ordinary file in the workspace, or adds one elsewhere. */
     isFree(word: string): boolean {

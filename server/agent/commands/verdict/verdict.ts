@@ -15,17 +15,13 @@ export function dangersOf(command: string, ground: Ground): string[] {
   const shell = ground.platform === 'win32' ? POWERSHELL : SH;
   const places = openPlaces(ground);
   try {
-    const calls = shell.read(command);
-    if (calls.flatMap((call) => call.words).length > MANY_WORDS) throw new Unclear();
-    return [...new Set(calls.flatMap((call) => dangerOf(call, shell, places) ?? []))];
+    return [...new Set(shell.read(command).flatMap((call) => dangerOf(call, shell, places) ?? []))];
   } catch (error) {
     // Brackets without end may also exhaust the stack.
     return [error instanceof Unclear ? error.message : new Unclear().message];
   }
 }
 
-/** Each may be a path, and is looked for on the disk. */
-const MANY_WORDS = 500;
 const UNKNOWN_FILE = '无法确定它会用到哪个文件';
 const REACHES_DATA = '会用到本程序自己的数据';
 
@@ -36,7 +32,7 @@ function dangerOf({ words, reads, writes, input }: Call, shell: Shell, places: P
 
   const [name, ...args] = words;
   if (!name) return undefined;
-  if (name.open || (name.globbed && name.text !== '[') || /[\\/]/.test(name.text))
+  if (name.open || (name.globbed && name.text !== '[') || /^$|[\\/]/.test(name.text))
     return '运行一个脚本或程序，无法确定它会做什么';
   if (/^\w+\+?=/.test(name.text)) return '改变环境变量，可能影响接下来运行的程序';
   const program = shell.program(name.text);
