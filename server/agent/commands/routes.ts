@@ -5,8 +5,8 @@ import { Hono } from 'hono';
 import * as v from 'valibot';
 import { type AgentCommandReply, ROUTES } from '../../../common/protocol.ts';
 import { readJson, Refused } from '../../http.ts';
-import { accessFor, loginOf } from '../access.ts';
-import type { AgentSetting } from '../routes.ts';
+import { activeAccessFor, loginOf } from '../access.ts';
+import type { AgentSetting } from '../setting.ts';
 import { runCommand } from './run.ts';
 import { dangersOf } from './verdict/verdict.ts';
 
@@ -27,8 +27,7 @@ export function commandRoutes({ values, consents, log, workspace, dataDir, progr
     const { access, command, approvalToken } = await readJson(c, Asked, 1024 * 1024);
     if (command.length > LONGEST)
       throw new Refused(400, 'COMMAND_TOO_LONG', '命令太长了。请先把内容写进一个文件，再用短一点的命令处理它。');
-    const level = accessFor(access, values);
-    if (level === 'off') throw new Refused(403, 'ACCESS_OFF', 'AI 权限是「关闭」，不能在这台电脑上执行命令。');
+    const level = activeAccessFor(access, values);
     if (level !== 'full') {
       const question = { login: loginOf(c), kind: 'command', subject: command };
       const reasons = dangersOf(command, {
