@@ -1,4 +1,3 @@
-import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import type { Server } from 'node:http';
@@ -11,6 +10,7 @@ import { Hono } from 'hono';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AgentAccess } from '../../../common/agent-access.ts';
 import { type AgentCommandReply, type AgentCommandRequest, ROUTES } from '../../../common/protocol.ts';
+import { processesWith, SETSID } from '../../../test/processes.ts';
 import { Refused } from '../../http.ts';
 import { openLog } from '../../log/log.ts';
 import { openConsents } from '../consents.ts';
@@ -96,21 +96,16 @@ test('a failed command says what it printed and how it ended, and has no message
   });
 });
 
-/** The processes with this mark on their command line: the `sleep`s, and the shells that start them. */
-const running = (mark: string) =>
-  spawnSync('pgrep', ['-f', `sleep ${mark}`], { encoding: 'utf8' })
-    .stdout.split('\n')
-    .filter(Boolean)
-    .map(Number);
+const running = (mark: string) => processesWith(`sleep ${mark}`);
 
 /** Each starts `sleep` in another way. */
 const CHILDREN = {
   plain: 'sleep N',
   'in the background': 'sleep N & sleep N & wait',
   'deaf to SIGTERM and SIGHUP': "trap '' TERM HUP INT; sleep N; sleep N",
-  'in a session of its own': 'setsid sleep N',
-  'without its parent': '(setsid sleep N &); sleep N',
-  'without the environment': 'env -i setsid sleep N & wait',
+  'in a session of its own': `${SETSID} sleep N`,
+  'without its parent': `(${SETSID} sleep N &); sleep N`,
+  'without the environment': `env -i ${SETSID} sleep N & wait`,
   'many, that start more': 'f() { while :; do sleep N & sleep 0.02; done; }; f & f & wait',
 };
 
@@ -123,9 +118,7 @@ test.for(Object.entries(CHILDREN))('when the page goes, a child %s ends', async 
   const stopped = performance.now();
   page.abort();
   while (running(mark).length > 0) await wait(1);
-  const took = performance.now() - stopped;
-  if (process.env.MEASURE) console.log(command, Math.round(took), 'ms');
-  expect(took).toBeLessThan(2000);
+  expect(performance.now() - stopped).toBeLessThan(2000);
   expect(await reply).toBe('gone');
 });
 
