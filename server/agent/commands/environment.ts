@@ -18,11 +18,12 @@ const OWN = /^(OSTREL|NODE|NPM)_/i;
 /** Nobody can answer a program's questions, page through its output or see its colours. */
 const UNATTENDED = {
   TERM: 'dumb',
-  GIT_OPTIONAL_LOCKS: '0',
   NO_COLOR: '1',
   PAGER: 'cat',
   GIT_PAGER: 'cat',
   GIT_TERMINAL_PROMPT: '0',
+  // `git status` only looks: it writes nothing, and so runs no hook.
+  GIT_OPTIONAL_LOCKS: '0',
   // Otherwise Python keeps its output back, and it is lost when the command is stopped.
   PYTHONUNBUFFERED: '1',
   PYTHONIOENCODING: 'utf-8',

@@ -22,8 +22,10 @@ export function collectOutput() {
     },
     /** As a terminal would show it, without colours. A note stands for what is missing. */
     text(): string {
-      if (total > 2 * KEPT_BYTES)
-        return shorten(readable(wholeCharacters(start)), readable(wholeCharacters(end)), total);
+      if (total > 2 * KEPT_BYTES) {
+        const [last, first] = [characterStart(start, KEPT_BYTES - 1, -1), characterStart(end, 0, 1)];
+        return shorten(readable(start.subarray(0, last)), readable(end.subarray(first)), total);
+      }
       const rest = end.subarray(KEPT_BYTES - Math.max(0, total - KEPT_BYTES));
       const text = readable(Buffer.concat([start.subarray(0, total), rest]));
       return text.length > LONGEST ? shorten(text, text, total) : text;
@@ -38,14 +40,10 @@ function shorten(start: string, end: string, total: number): string {
   return start.slice(0, half).replace(/[\uD800-\uDBFF]$/, '') + note + end.slice(-half).replace(/^[\uDC00-\uDFFF]/, '');
 }
 
-/** Without the pieces of UTF-8 characters that were cut at the beginning and the end. */
-function wholeCharacters(bytes: Buffer): Buffer {
-  const isInside = (byte: number | undefined) => byte !== undefined && (byte & 0xc0) === 0x80;
-  let from = 0;
-  while (from < 3 && isInside(bytes[from])) from++;
-  let to = bytes.length;
-  while (to > bytes.length - 3 && isInside(bytes[to - 1])) to--;
-  return bytes.subarray(from, bytes[to - 1]! >= 0xc0 ? to - 1 : to);
+/** The nearest place where a UTF-8 character begins, so that none is cut in two. */
+function characterStart(bytes: Buffer, at: number, step: 1 | -1): number {
+  for (let tried = 0; tried < 3 && (bytes[at]! & 0xc0) === 0x80; tried++) at += step;
+  return at;
 }
 
 function readable(bytes: Buffer): string {
