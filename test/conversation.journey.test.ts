@@ -15,7 +15,7 @@ const distanceToBottom = (page: Page) =>
     .locator('#conversationHistory')
     .evaluate((box) => Math.round(box.scrollHeight - box.clientHeight - box.scrollTop));
 /** What a screen reader was told last; it skips what is inert. */
-const heard = (page: Page) => page.locator('body > [role="status"]:not([inert]).sr-only').textContent();
+const heard = (page: Page) => page.locator('#turnStatus:not([inert])').textContent();
 
 describe.skipIf(!CHROMIUM)('a conversation', () => {
   let provider: FakeProvider;

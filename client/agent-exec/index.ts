@@ -2,6 +2,7 @@ import { maybeAutoExpression } from '../agent/expressions.ts';
 import { startHelpTool } from '../agent/help.ts';
 import { agentToolOptions, carryOut } from '../agent/loop.ts';
 import { OstrelOps } from '../agent/ops.ts';
+import { startRunBar } from '../agent/run-bar.ts';
 import { supersedeRuns } from '../agent/run.ts';
 import { extractAndCreateTasks } from '../agent/tasks/index.ts';
 import { agent } from '../chat/services.ts';
@@ -15,6 +16,7 @@ export function startAgent() {
   startComputerOperations();
   startComputerManuals();
   startHelpTool();
+  startRunBar();
   agent.provide({
     agentToolOptions,
     promptTexts: agentPromptTexts,

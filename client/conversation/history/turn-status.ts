@@ -29,7 +29,7 @@ function statusAfter(event: TurnEvent): string | null {
 }
 
 /** The words without their markup, a block a line. */
-function plainText(text: string): string {
+export function plainText(text: string): string {
   const box = document.createElement('div');
   box.innerHTML = renderMessageText(text);
   return [...box.childNodes].map(({ textContent }) => textContent).join('\n');

@@ -1,0 +1,61 @@
+/** The bar above everything else that tells what the persona is doing, with the button that stops her. */
+import { plainText } from '../conversation/history/turn-status.ts';
+import { findConversation, state } from '../state/app-state.ts';
+import { changes } from '../state/changes.ts';
+import type { ChatMessage } from '../state/records.ts';
+import { giveFocusBack } from '../ui/overlay.ts';
+import { dropStrayClicks } from '../ui/stray-clicks.ts';
+import { agentRunsChanged, shownRun, stopRuns, type AgentRun } from './run.ts';
+
+const part = (id: string) => document.getElementById(id)!;
+
+const isOpen = ({ conversationId }: AgentRun) => conversationId === state.currentConversationId;
+
+/** What the persona said last, as far as the user sees it. */
+const lastWords = ({ conversationId }: AgentRun): ChatMessage | undefined =>
+  findConversation(conversationId)?.messages.findLast(({ role, hidden }) => role === 'ai' && !hidden);
+
+export function startRunBar() {
+  const bar = part('agentRunBar');
+  const status = part('agentRunStatus');
+  let shown: AgentRun | null = null;
+  let heardId: string | undefined;
+  let focusedBefore: Element | null = null;
+
+  function follow() {
+    const before = shown;
+    shown = shownRun();
+    if (shown) {
+      part('agentRunPlace').textContent = isOpen(shown)
+        ? ''
+        : `在「${findConversation(shown.conversationId)?.title}」里`;
+      part('agentRunStep').textContent = `第 ${shown.step} 步 · ${shown.action}`;
+    }
+    if (!before !== !shown) showBar(shown !== null);
+    tell(before);
+  }
+
+  function showBar(isShown: boolean) {
+    const hadFocus = bar.contains(document.activeElement);
+    bar.togglePopover(isShown);
+    // The rest of the page makes room.
+    document.body.classList.toggle('has-run-bar', isShown);
+    if (hadFocus) giveFocusBack(focusedBefore);
+  }
+
+  /** For screen readers: what she says meanwhile, but not every step. */
+  function tell(before: AgentRun | null) {
+    if (!before && shown) status.textContent = 'AI 正在操作';
+    if (before?.signal.aborted) status.textContent = '已停止';
+    const words = shown ? lastWords(shown) : undefined;
+    if (words && words.id !== heardId && before === shown && isOpen(before!))
+      status.textContent = plainText(words.text);
+    heardId = words?.id;
+  }
+
+  bar.addEventListener('focusin', ({ relatedTarget }) => (focusedBefore = relatedTarget as Element | null));
+  // On a phone the settings lie there as soon as the bar is gone.
+  dropStrayClicks(bar);
+  part('agentStopBtn').addEventListener('click', () => shown && stopRuns(shown.conversationId));
+  for (const change of [agentRunsChanged, changes.view, changes.conversations]) change.add(follow);
+}
