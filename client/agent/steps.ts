@@ -5,9 +5,9 @@ import { recordTurnTool, updateTurnTool } from '../chat/turn/trace.ts';
 import { OstrelOps, type OperationResult } from './ops.ts';
 import type { AgentRun } from './run.ts';
 
-const MAX_SHOWN_ARGS = 300;
+const MAX_SUMMARY = 300;
 const MAX_RECALLED_ARGS = 100;
-const MAX_SHOWN_RESULT = 4000;
+const MAX_SHOWN = 4000;
 
 /** Executors name their row more exactly, and report failures as results. */
 export async function perform(run: AgentRun, name: string, args: Record<string, unknown>): Promise<OperationResult> {
@@ -17,14 +17,14 @@ export async function perform(run: AgentRun, name: string, args: Record<string, 
     kind: 'tool',
     title: `调用 ${label}`,
     summary,
-    args: summary,
+    args: shownArgs(args),
     state: 'running',
   });
   const result = await attempt(run, () => OstrelOps.invoke(name, args, { run, row }));
   run.steps.push(`${label} ${cutText(summary, MAX_RECALLED_ARGS)}：${result.ok ? '成功' : '没有成功'}`);
   updateTurnTool(row, {
     state: result.ok ? 'ok' : result.refused ? 'stopped' : 'error',
-    result: shownResult(result.text),
+    result: shown(result.text),
   });
   return result;
 }
@@ -33,7 +33,14 @@ export async function perform(run: AgentRun, name: string, args: Record<string, 
 export function refuse(run: AgentRun, name: string, args: Record<string, unknown>, reason: string): OperationResult {
   const summary = summarizeToolArgs(args);
   const title = `调用 ${name.trim() || '（未知名）'}`;
-  recordTurnTool(run.messageId, { kind: 'tool', title, summary, args: summary, state: 'error', result: reason });
+  recordTurnTool(run.messageId, {
+    kind: 'tool',
+    title,
+    summary,
+    args: shownArgs(args),
+    state: 'error',
+    result: reason,
+  });
   return { ok: false, text: reason };
 }
 
@@ -49,8 +56,11 @@ async function attempt(run: AgentRun, operation: () => Promise<OperationResult>)
 
 function summarizeToolArgs(args: Record<string, unknown>): string {
   const text = JSON.stringify(args);
-  return text.length > MAX_SHOWN_ARGS ? `${cutText(text, MAX_SHOWN_ARGS)}…` : text;
+  return text.length > MAX_SUMMARY ? `${cutText(text, MAX_SUMMARY)}…` : text;
 }
 
-const shownResult = (text: string) =>
-  text.length > MAX_SHOWN_RESULT ? `${cutText(text, MAX_SHOWN_RESULT)}\n…（已截断）` : text;
+/** Cut text by text, so that they can still be read one by one. */
+const shownArgs = (args: Record<string, unknown>) =>
+  JSON.stringify(args, (_, value) => (typeof value === 'string' ? shown(value) : value));
+
+const shown = (text: string) => (text.length > MAX_SHOWN ? `${cutText(text, MAX_SHOWN)}\n…（已截断）` : text);

@@ -33,6 +33,9 @@ const ICONS: Readonly<Record<string, string>> = {
   browser: 'browser',
 };
 
+/** What they tell of is a path. */
+const FILE_KINDS = ['search', 'read', 'write', 'file'];
+
 const BLOCK_VALUE_LENGTH = 80;
 
 /** Nothing for a message without steps to show. */
@@ -51,21 +54,28 @@ export function turnProcess(message: ChatMessage, folds: Folds): TemplateResult 
     return guard([entry.version, isRowOpen], () => processRow(entry, isRowOpen, () => folds.toggle(key)));
   };
   return html`<div id="turn-process-${id}" class="turn-process ${isOpen ? 'is-expanded' : ''}">
-    <button type="button" class="turn-summary" aria-expanded=${isOpen} @click=${() => folds.toggle(id)}>
+    <button type="button" class="turn-summary" aria-expanded=${isOpen} @click=${inSight(() => folds.toggle(id))}>
       ${bits}<span class="turn-summary-toggle">${icon('chev-r')}</span>
     </button>
     ${isOpen ? repeat(processEntries(trace, withReasoning), ({ key }) => key, row) : nothing}
   </div>`;
 }
 
+/** What opens at the lower edge would else stay below it. */
+const inSight = (toggle: () => void) => (event: Event) => {
+  const { parentElement } = event.currentTarget as Element;
+  toggle();
+  parentElement!.scrollIntoView({ block: 'nearest' });
+};
+
 function processRow(entry: ProcessEntry, isOpen: boolean, toggle: () => void): TemplateResult {
   const { key, kind, state, title, summary, duration } = entry;
   return html`<div class="process-row ${isOpen ? 'is-open' : ''}" data-key=${key} data-kind=${kind} data-state=${state}>
-    <button type="button" class="process-row-head" aria-expanded=${isOpen} @click=${toggle}>
+    <button type="button" class="process-row-head" aria-expanded=${isOpen} @click=${inSight(toggle)}>
       <span class="process-row-icon">${icon(ICONS[kind] ?? 'clock')}</span>
       <span class="process-state"></span>
       <span class="process-row-title">${title}</span>
-      <span class="process-row-summary">${summary}</span>
+      <span class="process-row-summary">${cuttable(summary, kind)}</span>
       <span class="process-row-duration" ?hidden=${!duration}>${duration}</span>
       <span class="process-row-status">${processStateLabel(state)}</span>
       <span class="process-row-chevron">${icon('chev-r')}</span>
@@ -74,17 +84,24 @@ function processRow(entry: ProcessEntry, isOpen: boolean, toggle: () => void): T
   </div>`;
 }
 
-const body = ({ reasoning, details }: ProcessEntry) =>
+/** Where it doesn't fit, the end is cut; of a path, the folders. */
+function cuttable(text: string, kind: string) {
+  const lastSlash = Math.max(...['/', '\\'].map((slash) => text.lastIndexOf(slash, text.length - 2)));
+  const nameAt = FILE_KINDS.includes(kind) ? lastSlash + 1 : 0;
+  return html`<span>${text.slice(0, nameAt)}</span><span>${text.slice(nameAt)}</span>`;
+}
+
+const body = ({ kind, reasoning, details }: ProcessEntry) =>
   reasoning === undefined
-    ? details().map(detail)
+    ? details().map((each) => detail(each, kind))
     : html`<div class="process-reasoning">${growingText(reasoning)}</div>`;
 
-const detail = ({ label, text, args }: ProcessDetail) =>
+const detail = ({ label, text, args }: ProcessDetail, kind: string) =>
   html`<div class="process-row-label">${label}</div>
     ${
       args
         ? html`<div class="process-args">${args.map(argument)}</div>`
-        : html`<pre class="process-phase-text">${growingText(text ?? '')}</pre>`
+        : html`<pre class=${kind === 'phase' ? 'process-phase-text' : ''}>${growingText(text ?? '')}</pre>`
     }`;
 
 function argument({ key, value }: ProcessArg): TemplateResult {
