@@ -47,9 +47,9 @@ export function startRunBar() {
   function tell(before: AgentRun | null) {
     if (!before && shown) status.textContent = 'AI 正在操作';
     if (before?.signal.aborted) status.textContent = '已停止';
-    const words = shown ? lastWords(shown) : undefined;
-    if (words && words.id !== heardId && before === shown && isOpen(before!))
-      status.textContent = plainText(words.text);
+    const run = shown ?? before;
+    const words = run && lastWords(run);
+    if (words && run === before && words.id !== heardId && isOpen(run)) status.textContent = plainText(words.text);
     heardId = words?.id;
   }
 

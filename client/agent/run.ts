@@ -101,10 +101,15 @@ export class AgentRun implements TurnKey {
   }
 }
 
-/** The run that the user should see: the newest in the open conversation, or else the newest of all. */
+/**
+ * The run that the user should see: the newest in the open conversation, or else the newest of all. After her closing
+ * words the persona is only asked whether she is done, which is nothing to look at.
+ */
 export function shownRun(): AgentRun | null {
-  const isOpen = ({ conversationId }: AgentRun) => conversationId === state.currentConversationId;
-  return [...runs].findLast(isOpen) ?? [...runs].at(-1) ?? null;
+  const working = [...runs].filter(({ narrationStreak }) => narrationStreak === 0);
+  return (
+    working.findLast(({ conversationId }) => conversationId === state.currentConversationId) ?? working.at(-1) ?? null
+  );
 }
 
 /** Before the user's next message is answered. An operation that has begun still comes to its end. */
