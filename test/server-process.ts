@@ -56,6 +56,8 @@ export async function serverProcess(env: Record<string, string> = {}) {
   return {
     url,
     dataDir,
+    /** Where the persona works when no folder is named. Made when it is needed. */
+    workspace,
     pid: () => child?.pid as number,
     start,
     kill,

@@ -1,0 +1,109 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { AgentAccess } from '../common/agent-access.ts';
+import { CHROMIUM } from './browser.ts';
+import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
+import { speaks } from './provider-dialects.ts';
+import { stage } from './stage.ts';
+
+const calls = (name: string, args: object) =>
+  speaks({ text: '', toolCalls: [{ name, arguments: JSON.stringify(args) }] });
+
+const conversation = (id: string, title: string) => ({
+  id,
+  title,
+  messages: [{ id: `${id}-1`, role: 'ai', text: '我在。', timestamp: '' }],
+});
+
+const said = (page: Page) => page.locator('.message-item .whitespace-pre-wrap').allTextContents();
+const bar = (page: Page) => page.locator('#agentRunBar');
+
+async function say(page: Page, words: string) {
+  await page.click('#textInput');
+  await page.keyboard.insertText(words);
+  await page.keyboard.press('Enter');
+}
+
+describe.skipIf(!CHROMIUM)('the persona on the computer', () => {
+  let provider: FakeProvider;
+  beforeAll(async () => void (provider = await startFakeProvider()));
+  afterAll(() => provider.close());
+  const shared = stage();
+
+  async function open(agentAccess: AgentAccess): Promise<Page> {
+    const records = {
+      ostrel_open_conversations: [conversation('task', '整理清单'), conversation('tea', '喝茶')],
+      ostrel_open_current_conv: 'task',
+      ostrel_open_settings: {
+        announcementAgreed: true,
+        agentAccess,
+        chatProviders: [{ id: 'p', baseUrl: provider.url, model: 'm' }],
+      },
+    };
+    const data = Object.entries(records).map(([key, value]) => [
+      key,
+      typeof value === 'string' ? value : JSON.stringify(value),
+    ]);
+    await shared.server.write(Object.fromEntries(data));
+    return shared.open({ viewport: { width: 1280, height: 800 } });
+  }
+
+  test('goes on after a failure and a refusal until the task is done, and writes only what the user allows', async () => {
+    const page = await open('strict');
+    const { workspace } = shared.server;
+    const [refused, allowed] = ['日记.md', '清单.md'].map((name) => join(workspace, name)) as [string, string];
+    provider.answer(
+      calls('read_file', { path: join(workspace, '没有.md') }),
+      calls('save_file', { path: refused, content: '不该有' }),
+      calls('save_file', { path: allowed, content: '牛奶\n面包' }),
+      speaks({ text: '清单写好了。' }),
+    );
+    await say(page, '把清单写下来');
+    const question = page.getByRole('dialog', { name: '操作确认' });
+    await question.getByText(refused).waitFor();
+    await question.getByText('拒绝').click();
+    await question.getByText(allowed).waitFor();
+    await expect.poll(() => bar(page).textContent()).toContain('第 3 步');
+    await question.getByText('允许这次').click();
+
+    await expect.poll(() => said(page)).toEqual(['我在。', '把清单写下来', '清单写好了。']);
+    await bar(page).waitFor({ state: 'hidden' });
+    // What a screen reader was told last.
+    expect(await page.textContent('#agentRunStatus')).toBe('清单写好了。');
+    expect(await page.locator('.turn-summary').textContent()).toMatch(/1 个操作完成·1 个失败·1 个已停止/);
+    expect([await readdir(workspace), await readFile(allowed, 'utf8')]).toEqual([['清单.md'], '牛奶\n面包']);
+  });
+
+  test('works by tags where the model knows no tools', async () => {
+    const page = await open('auto');
+    const path = join(shared.server.workspace, '诗 [一].md');
+    const tags = (text: string) => speaks({ text, refuses: ['tools'] });
+    provider.answer(tags(''), tags(`我这就写。[操作:保存文件 ${path}|春眠不觉晓]`), tags('写好了。'));
+    await say(page, '写首诗存下来');
+    await expect.poll(() => said(page)).toEqual(['我在。', '写首诗存下来', '我这就写。', '写好了。']);
+    expect(await readFile(path, 'utf8')).toBe('春眠不觉晓');
+  });
+
+  test('stops at once, also from another conversation, and leaves that one alone', async () => {
+    const page = await open('full');
+    const before = provider.requests.length;
+    provider.answer(calls('run_command', { command: 'sleep 60' }), speaks({ text: '茶好了。' }));
+    await say(page, '等一分钟');
+    await bar(page).getByText('第 1 步 · 执行命令').waitFor();
+
+    await page.click('#showSidebar');
+    await page.locator('.conversation-item').getByText('喝茶').click();
+    await bar(page).getByText('在「整理清单」里').waitFor();
+    await say(page, '来杯茶');
+    await expect.poll(() => said(page)).toEqual(['我在。', '来杯茶', '茶好了。']);
+    await bar(page).getByText('停止').click();
+    await bar(page).waitFor({ state: 'hidden' });
+
+    await page.locator('.conversation-item').getByText('整理清单').click();
+    await expect.poll(() => said(page)).toEqual(['我在。', '等一分钟', expect.stringContaining('已停止：')]);
+    expect(await page.locator('.turn-summary').textContent()).toMatch(/1 个已停止/);
+    expect(provider.requests).toHaveLength(before + 2);
+  });
+});
