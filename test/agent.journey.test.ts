@@ -91,7 +91,7 @@ describe.skipIf(!CHROMIUM)('the persona on the computer', () => {
     const before = provider.requests.length;
     provider.answer(calls('run_command', { command: 'sleep 60' }), speaks({ text: '茶好了。' }));
     await say(page, '等一分钟');
-    await bar(page).getByText('第 1 步 · 执行命令').waitFor();
+    await bar(page).getByText('第 1 步 · 执行命令 sleep 60').waitFor();
 
     await page.click('#showSidebar');
     await page.locator('.conversation-item').getByText('喝茶').click();

@@ -110,7 +110,9 @@ function define(
   OstrelOps.setExec(definition.name, async (given, context) => {
     const args = given as Args;
     updateTurnTool(context.row, { ...label, summary: args.command || args.path || NO_PATH });
-    context.run.tell(label.title);
+    // The bar has little room, and a file's name tells more than its folders.
+    const subject = args.command || String(args.path ?? '').replace(/^.*[\\/](?=.)/s, '');
+    context.run.tell(`${label.title} ${subject}`);
     try {
       if (IS_NATIVE_APP) throw new Error(NO_COMPUTER);
       return { ok: true, text: await step(args, context) };
