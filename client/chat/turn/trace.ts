@@ -193,6 +193,8 @@ function storedTrace(value: unknown): TurnTrace | null {
 const soundItem = (item: Record<string, unknown>) => ({
   ...item,
   ...texts(item, 'key', 'kind', 'title', 'summary', 'args', 'result', 'text', 'state'),
+  // The page that ran it is gone.
+  ...(item.state === 'running' && { state: 'stopped' }),
 });
 
 const texts = (record: Record<string, unknown>, ...members: string[]) =>

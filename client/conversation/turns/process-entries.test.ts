@@ -74,10 +74,10 @@ test('both stages of a reply can be read, and blank thoughts are none', () => {
 
 test('what was stored is drawn as far as it is sound', () => {
   const trace = begunTrace();
-  recordTurnTool('asked', { title: '读取文件' });
+  recordTurnTool('asked', { title: '读取文件', state: 'running' });
   const stored = JSON.parse(JSON.stringify(trace));
   expect(processEntries(storedTrace({ ...stored, timeline: [null, { kind: 'tool' }] })!, true)).toMatchObject([
-    { title: '读取文件' },
+    { title: '读取文件', state: 'stopped' },
   ]);
   const hostile = storedTrace({
     timeline: [
