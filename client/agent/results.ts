@@ -1,5 +1,6 @@
 /** Puts what came of an operation into the conversation that asked for it, whatever is on the screen. */
 import { generateId } from '../base/ids.ts';
+import { AGENT_RESULT_HEADING } from '../chat/turn/tool-replies.ts';
 import { findConversation } from '../state/app-state.ts';
 import { saveConversations } from '../state/conversations.ts';
 import type { ChatMessage } from '../state/records.ts';
@@ -14,7 +15,7 @@ export function insertToolResult(run: AgentRun, toolCallId: string, { ok, text }
 
 /** What came of an operation that was asked for by a tag, or a notice of the system. `asContext`: for the model alone. */
 export function insertAgentResult(run: AgentRun, text: string, { asContext = false } = {}) {
-  insert(run, { role: 'ai', text: `【AI 操作结果】\n${text}`, ...(asContext && { hidden: true }) });
+  insert(run, { role: 'ai', text: `${AGENT_RESULT_HEADING}\n${text}`, ...(asContext && { hidden: true }) });
 }
 
 function insert({ conversationId }: AgentRun, message: Pick<ChatMessage, 'role' | 'text'> & Partial<ChatMessage>) {

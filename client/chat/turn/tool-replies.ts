@@ -7,6 +7,9 @@ import { changes } from '../../state/changes.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import { conversationOpened } from '../../state/view.ts';
 
+/** Begins what the system says about an operation in the persona's place. */
+export const AGENT_RESULT_HEADING = '【AI 操作结果】';
+
 interface PendingReply {
   conversationId: string;
   id: string;

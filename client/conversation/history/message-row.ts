@@ -4,6 +4,7 @@ import { unsafeHTML } from 'lit-html/directives/unsafe-html.js';
 import { safeAttrId } from '../../base/html.ts';
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import { estimateVoiceDurationSeconds, formatVoiceDuration } from '../../chat/speakable-text.ts';
+import { AGENT_RESULT_HEADING } from '../../chat/turn/tool-replies.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { html, icon, nothing, type TemplateResult } from '../../ui/template.ts';
 import { timeOfDay } from '../../ui/time-of-day.ts';
@@ -65,7 +66,7 @@ export function messageRow(
           ></div
           >${isComplete ? picture(message) : nothing}<div class="whitespace-pre-wrap" ?hidden=${isUser && !words}
             >${isComplete ? formatted(message.text, words, look) : words}</div
-          >${isComplete ? [message.cutOff ? cutOffNote : nothing, isUser ? nothing : voiceCard(message)] : nothing}</div
+          >${isComplete ? [message.cutOff ? cutOffNote : nothing, isUser || message.text.startsWith(AGENT_RESULT_HEADING) ? nothing : voiceCard(message)] : nothing}</div
         ></div
       ></div
     ></div
