@@ -198,6 +198,11 @@ test('a tag that can’t be read is written anew', async () => {
   expect(notices()[0]).toContain('方括号不成对');
 });
 
+test('a broken tag in the middle of a task isn’t taken for mere talk', async () => {
+  await act('', [call()], speaks({ text: '接着写。[操作:保存文件 /b|春眠' }), speaks({ text: '没写成。' }));
+  expect(notices()[1]).toContain('操作标签没有写完整');
+});
+
 test('a refused tag is known to the model, and nothing follows by itself', async () => {
   write.mockResolvedValue({ ok: false, refused: true, text: '用户没有允许' });
   await act('好。[操作:保存文件 /a]', [], speaks());

@@ -148,9 +148,8 @@ export const OstrelTags = {
 
   strip: (text?: string | null): string => stripReplyTags(text ?? ''),
 
-  /** What stands in the operation tags of a reply. */
-  extractOperations: (text: string): string[] =>
-    operationTags(text).flatMap(({ content, isWhole }) => (isWhole ? content : [])),
+  /** What stands in the operation tags of a reply, also in those that can't be carried out. */
+  extractOperations: (text: string): string[] => operationTags(text).map(({ content }) => content),
 
   /** For operations that only a plug-in can carry out. Returns a function that removes the handler. */
   registerOperationHandler(test: OperationHandler['test'], run: OperationHandler['run']): () => void {
