@@ -3,7 +3,6 @@ import './first.ts';
 import './globals.ts';
 import './platform/install-entry.ts';
 import { startAgent } from './agent-exec/index.ts';
-import { carryOut } from './agent/loop.ts';
 import { startScheduledTasks } from './agent/tasks/index.ts';
 import { startAll } from './base/start.ts';
 import { startConversation } from './conversation/index.ts';
@@ -36,6 +35,6 @@ await startAll([
   ['对话画面', startConversation],
   ['欢迎说明', openAnnouncementDeferred],
   ['显示页面', () => window.OstrelUiGate?.ready()],
-  ['定时任务', () => startScheduledTasks(carryOut)],
+  ['定时任务', startScheduledTasks],
   ['较早的消息', fillUp],
 ]);

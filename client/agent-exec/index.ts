@@ -4,7 +4,6 @@ import { agentToolOptions, carryOut } from '../agent/loop.ts';
 import { OstrelOps } from '../agent/ops.ts';
 import { startRunBar } from '../agent/run-bar.ts';
 import { supersedeRuns } from '../agent/run.ts';
-import { extractAndCreateTasks } from '../agent/tasks/index.ts';
 import { agent } from '../chat/services.ts';
 import { startComputerManuals } from './computer/manuals.ts';
 import { startComputerOperations } from './computer/operations.ts';
@@ -24,9 +23,6 @@ export function startAgent() {
     detectAgentRoots,
     resetAgentContinueBudget: ({ conversationId }) => supersedeRuns(conversationId),
     maybeAutoExpression,
-    carryOut(turn, actions) {
-      extractAndCreateTasks(actions.taggedText);
-      void carryOut(turn, actions);
-    },
+    carryOut,
   });
 }

@@ -4,12 +4,14 @@ import { emptyStore } from '../../test/memory-store.ts';
 import { speaks } from '../../test/provider-dialects.ts';
 import { holdToolReply, isPendingToolReply } from '../chat/turn/tool-replies.ts';
 import { beginTurnTrace, createTurnTrace, turnTrace } from '../chat/turn/trace.ts';
+import { pluginHost } from '../platform/runtime.ts';
 import { state } from '../state/app-state.ts';
 import type { ChatMessage, Conversation, ToolCall } from '../state/records.ts';
 import { freshSettings } from '../state/settings/defaults.ts';
 import { carryOut } from './loop.ts';
 import { OstrelOps, type OperationResult } from './ops.ts';
 import { shownRun, stopRuns, supersedeRuns } from './run.ts';
+import { listScheduledTasks } from './tasks/tasks.ts';
 
 const turn = { conversationId: 'c', messageId: 'u' };
 const message = (id: string, role: ChatMessage['role'], text: string, more: Partial<ChatMessage> = {}) => ({
@@ -176,6 +178,38 @@ test('tags act one after another, and their results lead on', async () => {
   await act('好。[操作:保存文件 /a][操作:保存文件 /b]', [], speaks({ text: '写好了。' }));
   expect(write.mock.calls.map(([args]) => args)).toMatchObject([{ path: '/a' }, { path: '/b' }]);
   expect(shown()).toEqual(['好。', '写好了。']);
+});
+
+test('her face doesn’t wait for what she does', async () => {
+  const saved = Promise.withResolvers<OperationResult>();
+  write.mockReturnValue(saved.promise);
+  const drivePresentation = vi.fn();
+  pluginHost.provide({ service: () => ({ drivePresentation }) });
+  const done = act('好。[表情:微笑][操作:保存文件 /a]', [], speaks({ text: '写好了。' }));
+  await vi.waitUntil(() => write.mock.calls.length === 1);
+  expect(drivePresentation.mock.calls).toEqual([['好。[表情:微笑][操作:保存文件 /a]']]);
+  pluginHost.provide(null);
+  saved.resolve(ok);
+  await done;
+});
+
+test('she may promise a reminder with any reply to the user, and knows that she did', async () => {
+  await act(
+    '好。[任务:每天 09:00 喝水]',
+    [call()],
+    wants(),
+    speaks({ text: '写好了，明天叫你。[任务:明天 08:00 开会]' }),
+  );
+  expect(
+    listScheduledTasks()
+      .map(({ content }) => content)
+      .sort(),
+  ).toEqual(['喝水', '开会']);
+  expect(notices()[0]).toContain('定时任务 每天 09:00 喝水：已安排');
+
+  emptyStore();
+  await carryOut({ conversationId: 'c', messageId: '' }, { taggedText: '喝水啦。[任务:明天 喝水]', toolCalls: [] });
+  expect(listScheduledTasks()).toEqual([]);
 });
 
 test('a failed tag is explained, with one retry for each request of the user', async () => {

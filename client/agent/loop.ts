@@ -21,6 +21,8 @@ import { insertAgentResult, insertToolResult } from './results.ts';
 import { AgentRun } from './run.ts';
 import { perform, refuse } from './steps.ts';
 import { dispatchOperations, OstrelTags, type TagStep } from './tags.ts';
+import { taskTags } from './tasks/grammar.ts';
+import { extractAndCreateTasks } from './tasks/tasks.ts';
 
 /** After so many steps in a row that brought nothing, she gives up. */
 const AGENT_STALL_FUSE = 3;
@@ -36,6 +38,7 @@ const MAX_FAILURE = 600;
 export async function carryOut(turn: TurnKey, reply: ReplyActions): Promise<void> {
   const run = new AgentRun(turn);
   try {
+    createTasks(run, reply.taggedText);
     let next: ReplyActions | null = reply;
     while (next && !run.over.aborted) next = await act(run, next);
   } catch (error) {
@@ -64,12 +67,14 @@ async function act(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Prom
     await runToolCalls(run, toolCalls);
     return continueAgentLoop(run);
   }
-  const results = await runTags(run, dispatchOperations(taggedText));
+  const steps = dispatchOperations(taggedText);
+  // Her face doesn't wait for the operations, which may take minutes.
   try {
     live2dService()?.drivePresentation?.(taggedText);
   } catch (error) {
     console.warn('[Tags] 表现层驱动失败:', error);
   }
+  const results = await runTags(run, steps);
   if (results.some(({ ok }) => ok)) return continueAgentLoop(run);
   const failures = results.filter(({ refused }) => !refused).map(({ text }) => text);
   return failures.length > 0 ? explainAgentFailure(run, failures.join('\n')) : null;
@@ -208,10 +213,18 @@ const actionsOf = ({ message, taggedText }: Reply): ReplyActions => ({
 const isActing = (reply: Reply) =>
   Boolean(reply.message.toolCalls) || OstrelTags.extractOperations(reply.taggedText).length > 0;
 
+/** What she promises to remind the user of. Later replies of the run know of it, so that she doesn't promise it again. */
+function createTasks(run: AgentRun, taggedText: string) {
+  // In a reminder, which answers no message, she would promise the same each time.
+  if (run.messageId && extractAndCreateTasks(taggedText) > 0)
+    run.steps.push(`定时任务 ${taskTags(taggedText).join('、')}：已安排`);
+}
+
 /** The first new words take the place of a reply that was held back until its tools had run. */
-function addReply(run: AgentRun, { message }: Reply) {
+function addReply(run: AgentRun, { message, taggedText }: Reply) {
   const conversation = findConversation(run.conversationId);
   if (!conversation) return;
+  createTasks(run, taggedText);
   if (!message.hidden) settlePendingToolReply(run.messageId, true);
   conversation.messages.push(message);
   conversation.updatedAt = new Date().toISOString();

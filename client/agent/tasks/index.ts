@@ -4,10 +4,8 @@ import { conversationBotName } from '../../state/cards/binding.ts';
 import { state } from '../../state/app-state.ts';
 import { view } from '../../state/view.ts';
 import { showToast } from '../../ui/toast.ts';
-import { checkScheduledTasks, reminded, type CarryOut, type Reminder } from './reminders.ts';
+import { checkScheduledTasks, reminded, type Reminder } from './reminders.ts';
 import { startTaskSection } from './section.ts';
-
-export { extractAndCreateTasks } from './tasks.ts';
 
 const POLL_MS = 30_000;
 const TOAST_MS = 12_000;
@@ -15,11 +13,11 @@ const TOAST_MS = 12_000;
 const MAX_TOAST = 80;
 
 /** Draws the list in the settings, and from now on reminds the user while the page is open. */
-export function startScheduledTasks(carryOut: CarryOut) {
+export function startScheduledTasks() {
   startTaskSection();
   reminded.add(showReminder);
   const poll = async () => {
-    await checkScheduledTasks(carryOut).catch((error) => console.error('[任务] 到点的任务没能提醒:', error));
+    await checkScheduledTasks().catch((error) => console.error('[任务] 到点的任务没能提醒:', error));
     setTimeout(poll, POLL_MS);
   };
   setTimeout(poll, POLL_MS);

@@ -5,10 +5,12 @@ import { state } from '../../state/app-state.ts';
 import { loadConversations } from '../../state/conversations.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { showInitialState, switchConversation } from '../../state/view.ts';
+import { carryOut } from '../loop.ts';
 import { checkScheduledTasks } from './reminders.ts';
 import { cancelScheduledTask, listScheduledTasks, type ScheduledTask } from './tasks.ts';
 
 vi.mock('../../chat/roleplay/call-ai.ts');
+vi.mock('../loop.ts');
 
 const HOUR = 60 * 60_000;
 const hello: ChatMessage = { id: 'm', role: 'user', text: '你好', timestamp: '' };
@@ -23,7 +25,6 @@ const task = (id: string, nextAt = 1, intervalMs = 0): ScheduledTask => ({
 /** What the server answers to each claim. */
 const claim = vi.fn<(address: string, request: RequestInit) => Promise<Response>>();
 const granted = async () => Response.json({ ok: true, holdsMs: 180_000 });
-const carryOut = vi.fn();
 vi.stubGlobal('fetch', claim);
 
 function have(tasks: ScheduledTask[], conversations: Partial<Conversation>[]) {
@@ -37,13 +38,13 @@ const texts = (id: string) => state.conversations.find((it) => it.id === id)?.me
 beforeEach(() => {
   for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {});
   claim.mockReset().mockImplementation(granted);
-  carryOut.mockReset();
+  vi.mocked(carryOut).mockClear();
   vi.mocked(callAI).mockReset().mockResolvedValue('该喝水啦。[表情:微笑]');
   have([task('喝水')], [{ id: 'old', updatedAt: '2026-01-01', messages: [hello] }]);
 });
 
 test('the persona reminds in her own words, and her tags act', async () => {
-  await checkScheduledTasks(carryOut);
+  await checkScheduledTasks();
   expect(texts('old')).toEqual(['你好', '该喝水啦。']);
   expect(listScheduledTasks()).toEqual([]);
   expect(JSON.parse(claim.mock.calls[0]![1].body as string)).toEqual({ id: '喝水', nextAt: 1 });
@@ -51,7 +52,7 @@ test('the persona reminds in her own words, and her tags act', async () => {
     '（定时提醒任务）请以你的角色身份，用一两句话自然提醒我这件事，不要提及"定时任务"或"提醒"：提醒我喝水',
     { request: '提醒我喝水', conversation: { id: 'old' } },
   ]);
-  expect(carryOut.mock.calls).toEqual([
+  expect(vi.mocked(carryOut).mock.calls).toEqual([
     [
       { conversationId: 'old', messageId: '' },
       { taggedText: '该喝水啦。[表情:微笑]', toolCalls: [] },
@@ -66,14 +67,14 @@ test('it comes where the user is, else where they last were, else in a new conve
     { id: 'last', updatedAt: '2026-02-01', messages: [hello] },
   ];
   have([task('喝水')], places);
-  await checkScheduledTasks(carryOut);
+  await checkScheduledTasks();
   expect(texts('last')).toHaveLength(2);
   have([task('喝水')], places);
   switchConversation('old');
-  await checkScheduledTasks(carryOut);
+  await checkScheduledTasks();
   expect(texts('old')).toHaveLength(2);
   have([task('喝水')], []);
-  await checkScheduledTasks(carryOut);
+  await checkScheduledTasks();
   expect(state.conversations.map(({ messages }) => messages.length)).toEqual([1]);
   expect(values.get('ostrel_open_conversations')).toContain('该喝水啦。');
 });
@@ -81,16 +82,16 @@ test('it comes where the user is, else where they last were, else in a new conve
 test('without words of hers the task’s own text comes, and the other tasks don’t wait for her', async () => {
   have([task('吃药', 2, HOUR), task('喝水')], [{ id: 'old', messages: [hello] }]);
   vi.mocked(callAI).mockRejectedValue(new Error('no model'));
-  await checkScheduledTasks(carryOut);
+  await checkScheduledTasks();
   expect(texts('old')).toEqual(['你好', '到时间了：提醒我喝水', '到时间了：提醒我吃药']);
-  expect([vi.mocked(callAI).mock.calls.length, carryOut.mock.calls.length]).toEqual([1, 0]);
+  expect([vi.mocked(callAI).mock.calls.length, vi.mocked(carryOut).mock.calls.length]).toEqual([1, 0]);
   expect(listScheduledTasks()).toEqual([task('吃药', expect.any(Number), HOUR)]);
 });
 
 test('a model that says nothing doesn’t hold up the reminder', async () => {
   vi.useFakeTimers();
   vi.mocked(callAI).mockReturnValue(new Promise(() => {}));
-  const done = checkScheduledTasks(carryOut);
+  const done = checkScheduledTasks();
   await vi.advanceTimersByTimeAsync(60_000);
   await done;
   vi.useRealTimers();
@@ -103,7 +104,7 @@ test.each<[string, () => Promise<Response>]>([
   ['the login has ended', async () => Response.json({ ok: false }, { status: 401 })],
 ])('the task waits while %s', async (_, answer) => {
   claim.mockImplementation(answer);
-  await checkScheduledTasks(carryOut);
+  await checkScheduledTasks();
   expect([texts('old'), listScheduledTasks()]).toEqual([['你好'], [task('喝水')]]);
 });
 
@@ -115,7 +116,7 @@ test.each<[string, () => void, rest: number]>([
     happens();
     return '该喝水啦。';
   });
-  await checkScheduledTasks(carryOut);
+  await checkScheduledTasks();
   vi.useRealTimers();
   expect([texts('old'), listScheduledTasks().length]).toEqual([['你好'], rest]);
 });
@@ -125,6 +126,6 @@ test('a conversation that was deleted meanwhile stays deleted', async () => {
     state.conversations = state.conversations.filter(({ id }) => id !== 'old');
     return '该喝水啦。';
   });
-  await checkScheduledTasks(carryOut);
+  await checkScheduledTasks();
   expect(state.conversations.map(({ messages }) => messages.map(({ text }) => text))).toEqual([['该喝水啦。']]);
 });

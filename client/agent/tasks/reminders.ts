@@ -4,8 +4,6 @@ import { port } from '../../base/port.ts';
 import { callAI } from '../../chat/roleplay/call-ai.ts';
 import { withChatDeadline } from '../../chat/roleplay/deadline.ts';
 import { stripReplyTags } from '../../chat/roleplay/reply-tags.ts';
-import type { ReplyActions } from '../../chat/services.ts';
-import type { TurnKey } from '../../chat/types.ts';
 import { addConversation } from '../../conversation/lifecycle/conversations.ts';
 import { Store } from '../../platform/store/index.ts';
 import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
@@ -13,10 +11,8 @@ import { historyEnd, loadHistory } from '../../state/conversation-records.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import type { Conversation } from '../../state/records.ts';
 import { view } from '../../state/view.ts';
+import { carryOut } from '../loop.ts';
 import { completeScheduledTask, listScheduledTasks, type ScheduledTask } from './tasks.ts';
-
-/** Does what a reply asks for, except for new tasks: she would promise the same with each reminder. */
-export type CarryOut = (turn: TurnKey, actions: ReplyActions) => unknown;
 
 export interface Reminder {
   task: ScheduledTask;
@@ -32,7 +28,7 @@ const CLAIM_TIMEOUT_MS = 10_000;
 const WRITING_LIMIT_MS = 60_000;
 
 /** One after another, the earliest first: many may be due when the page starts. */
-export async function checkScheduledTasks(carryOut: CarryOut) {
+export async function checkScheduledTasks() {
   const now = Date.now();
   let canAsk = true;
   for (const task of listScheduledTasks().filter(({ nextAt }) => nextAt <= now)) {
@@ -43,7 +39,7 @@ export async function checkScheduledTasks(carryOut: CarryOut) {
     // What has failed or taken too long just now would hold up the others as well.
     canAsk = reply !== '';
     // While the computer slept, another device may have taken over.
-    if (Date.now() < claimedUntil) remind(task, place, reply, carryOut);
+    if (Date.now() < claimedUntil) remind(task, place, reply);
   }
 }
 
@@ -90,7 +86,7 @@ async function askForWords({ content }: ScheduledTask, conversation: Conversatio
 }
 
 /** The task is done in the same save that adds the message, so that neither is ever stored without the other. */
-function remind(task: ScheduledTask, place: Conversation | null, reply: string, carryOut: CarryOut) {
+function remind(task: ScheduledTask, place: Conversation | null, reply: string) {
   if (!completeScheduledTask(task)) return;
   const conversation = findConversation(place?.id ?? null) ?? placeForReminder() ?? addConversation();
   const text = stripReplyTags(reply) || `到时间了：${task.content}`;
@@ -106,5 +102,5 @@ function remind(task: ScheduledTask, place: Conversation | null, reply: string, 
   Store._flush();
   console.log(`[任务] 已提醒「${task.content}」`);
   reminded.call({ task, conversation, text });
-  if (reply) carryOut({ conversationId: conversation.id, messageId: '' }, { taggedText: reply, toolCalls: [] });
+  if (reply) void carryOut({ conversationId: conversation.id, messageId: '' }, { taggedText: reply, toolCalls: [] });
 }
