@@ -39,6 +39,8 @@ export interface OperationEntry {
   system: boolean;
   /** Offered as a tool only, since no tag leads to it. */
   indexHidden?: boolean;
+  /** How a reply asks for it where the model can't call tools. Missing when no tag leads to it. */
+  tag?: string;
   /** Words of the user for which the manual is sent along where tools may not work. */
   hints?: string[];
   /** Whether it can be used now. This narrows what is offered; executors check for themselves. */
@@ -46,8 +48,8 @@ export interface OperationEntry {
   manual?: Manual;
 }
 
-type Definition = Pick<OperationEntry, 'name' | 'tool'> &
-  Partial<Pick<OperationEntry, 'ns' | 'desc' | 'schema' | 'risk' | 'system' | 'indexHidden' | 'hints' | 'available'>>;
+export type OperationDefinition = Pick<OperationEntry, 'name' | 'tool'> &
+  Partial<Omit<OperationEntry, 'name' | 'tool' | 'kind' | 'manual'>>;
 
 const entries = new Map<string, OperationEntry>();
 const executors = new Map<string, Executor>();
@@ -72,7 +74,7 @@ function entryNamed(name: string, failure: string): OperationEntry {
 }
 
 export const OstrelOps = {
-  define(definition: Definition): OperationEntry {
+  define(definition: OperationDefinition): OperationEntry {
     const name = definition.name.trim();
     const tool = definition.tool.trim();
     if (!name) throw new Error('操作必须有 name');
@@ -89,6 +91,7 @@ export const OstrelOps = {
       risk: definition.risk ?? 'sensitive',
       system: definition.system !== false,
       indexHidden: definition.indexHidden === true,
+      tag: definition.tag,
       hints: (definition.hints ?? []).filter(Boolean),
       available: definition.available ?? (() => true),
     };

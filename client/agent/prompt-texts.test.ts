@@ -23,8 +23,14 @@ test('the prompt speaks only of operations that can be used now', () => {
     '',
   ]);
 
-  OstrelOps.define({ name: 'file_write', tool: 'save_file', hints: ['桌面'] });
-  OstrelOps.define({ name: 'file_delete', tool: 'delete_file', hints: ['删掉'], available: () => false });
+  OstrelOps.define({ name: 'file_write', tool: 'save_file', tag: '[操作:保存文件 路径]', hints: ['桌面'] });
+  OstrelOps.define({
+    name: 'file_delete',
+    tool: 'delete_file',
+    tag: '[操作:删除文件 路径]',
+    hints: ['删掉'],
+    available: () => false,
+  });
   OstrelOps.registerKnowledge('tea', 'how to make tea');
   OstrelOps.setManual('file_write', 'writes');
   OstrelOps.setManual('file_delete', 'deletes');
@@ -53,7 +59,7 @@ test('tags are taught until a tool has worked, and again to the model whose gate
 
   noteToolsWork();
   expect(taught()).toEqual([false, false]);
-  OstrelOps.define({ name: 'file_write', tool: 'save_file', hints: ['桌面'] });
+  OstrelOps.define({ name: 'file_write', tool: 'save_file', tag: '[操作:保存文件 路径]', hints: ['桌面'] });
   OstrelOps.setManual('file_write', 'writes');
   OstrelOps.registerKnowledge('tea', 'how to make tea');
   expect(marks(agentCapabilityText(turn, ''))).toEqual(['· save_file', '· skill:tea']);

@@ -22,15 +22,6 @@ const ACCESS_NOTES: Record<Level, string> = {
 
 const USE_TOOLS = '能调用工具时，直接调用。';
 
-/** By the names of the operations. */
-const TAG_EXAMPLES: Record<string, string> = {
-  file_ls: '[操作:列出文件 %DESKTOP%]',
-  file_read: '[操作:查看文件 路径]',
-  file_write: '[操作:保存文件 路径|内容]',
-  file_delete: '[操作:删除文件 路径]',
-  pc_command: '[操作:电脑命令 命令原文]',
-};
-
 const TAG_RULES =
   '标签要写完整、闭合，独占一行，里面的方括号要成对。路径不能省，像 [操作:写入文件] 这样只有动词的会失败。竖线后面只放要写进文件的内容：只给路径会建出一个空文件，在正文里描述写了什么，不算写入。';
 
@@ -60,7 +51,7 @@ export function agentCapabilityText({ model }: PromptTurn, rootsText: string): s
 }
 
 function tagGuide(): string {
-  const examples = OstrelOps.availableOps().flatMap(({ name }) => TAG_EXAMPLES[name] ?? []);
+  const examples = OstrelOps.availableOps().flatMap(({ tag }) => tag ?? []);
   const intro = `${USE_TOOLS}如果服务商不支持工具，就在回复里写标签，触发同样的能力（用户看不到标签）：`;
   return [intro, ...examples, TAG_RULES].join('\n');
 }

@@ -12,7 +12,7 @@ import {
   ROUTES,
 } from '../../../common/protocol.ts';
 import { requestApproval } from '../../agent/approvals.ts';
-import { type OperationContext, OstrelOps } from '../../agent/ops.ts';
+import { type OperationContext, type OperationDefinition, OstrelOps } from '../../agent/ops.ts';
 import type { AgentRun } from '../../agent/run.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { updateTurnTool } from '../../chat/turn/trace.ts';
@@ -42,6 +42,7 @@ export function startComputerOperations() {
       ns: 'file',
       desc: '列出电脑上某个目录里的文件与文件夹；桌面/文档/下载可用 %DESKTOP% 这类别名。',
       schema: texts({ path: '目录的绝对路径；省略则列 Agent 工作区' }, []),
+      tag: '[操作:列出文件 %DESKTOP%]',
       risk: 'safe',
       hints: ['列出', '目录', '文件夹'],
     },
@@ -55,6 +56,7 @@ export function startComputerOperations() {
       ns: 'file',
       desc: '读取电脑上一个文本文件的内容。',
       schema: texts({ path: '文件的绝对路径' }),
+      tag: '[操作:查看文件 路径]',
       risk: 'safe',
       hints: ['读取', '读一下', '打开文件'],
     },
@@ -68,6 +70,7 @@ export function startComputerOperations() {
       ns: 'file',
       desc: '在电脑上写入一个文本文件（新建或覆盖原有内容）。',
       schema: texts({ path: '文件的绝对路径', content: '要写进文件的文本本身' }),
+      tag: '[操作:保存文件 路径|内容]',
       hints: ['写入', '保存', '新建', '创建', '生成', '写到', '写进', '记到', '桌面', '文档', '下载', '文件'],
     },
     { kind: 'write', title: '写入文件' },
@@ -80,6 +83,7 @@ export function startComputerOperations() {
       ns: 'file',
       desc: '删除电脑上的一个文件或目录（不进回收站、无法恢复）。',
       schema: texts({ path: '要删除的绝对路径' }),
+      tag: '[操作:删除文件 路径]',
       risk: 'dangerous',
       hints: ['删除', '删掉', '移除', '清掉', '清空'],
       available: () => hasComputer() && agentAccessAllowsDelete(),
@@ -94,6 +98,7 @@ export function startComputerOperations() {
       ns: 'pc',
       desc: '在用户的电脑上执行一条命令，返回它的输出。',
       schema: texts({ command: '要执行的命令原文' }),
+      tag: '[操作:电脑命令 命令原文]',
       hints: ['命令', 'cmd', 'powershell', '命令行', '执行一下', '跑一下'],
     },
     { kind: 'command', title: '执行命令' },
@@ -101,11 +106,7 @@ export function startComputerOperations() {
   );
 }
 
-function define(
-  definition: Parameters<typeof OstrelOps.define>[0],
-  label: { kind: string; title: string },
-  step: Step,
-) {
+function define(definition: OperationDefinition, label: { kind: string; title: string }, step: Step) {
   OstrelOps.define({ available: hasComputer, ...definition });
   OstrelOps.setExec(definition.name, async (given, context) => {
     const args = given as Args;
