@@ -8,10 +8,10 @@ import type { AgentPromptPlace } from '../chat/services.ts';
 import { state } from '../state/app-state.ts';
 import { startComputerManuals } from './computer/manuals.ts';
 import { startComputerOperations } from './computer/operations.ts';
-import { agentRootsText } from './computer/roots.ts';
+import { agentRootsText, runsPowerShell } from './computer/roots.ts';
 import { agentPromptTexts } from './prompt-texts.ts';
 
-vi.mock('./computer/roots.ts', () => ({ agentRootsText: vi.fn() }));
+vi.mock('./computer/roots.ts', () => ({ agentRootsText: vi.fn(), runsPowerShell: vi.fn() }));
 
 startComputerOperations();
 startComputerManuals();
@@ -56,11 +56,10 @@ test('each tag that the prompt teaches leads to its operation', () => {
 });
 
 test.each([
-  ['C:\\Users\\me\\Desktop', 'PowerShell'],
-  ['\\\\server\\me\\Desktop', 'PowerShell'],
-  ['/Users/me/Desktop', 'sh'],
-])('with the desktop in %s, commands are explained for %s', async (path, shell) => {
-  vi.mocked(agentRootsText).mockReturnValue(`# （**不要**猜 C:\\Users\\<用户名>\\Desktop）\n桌面 = ${path}`);
+  ['PowerShell', true],
+  ['sh', false],
+])('commands are explained for %s where it runs them', async (shell, isPowerShell) => {
+  vi.mocked(runsPowerShell).mockReturnValue(isPowerShell);
   for (const text of [textAt('command'), (await help('run_command')).text])
     expect(text.match(/PowerShell|\bsh\b/)?.[0]).toBe(shell);
 });

@@ -2,8 +2,7 @@
 import type { AgentAccess } from '../../../common/agent-access.ts';
 import { OstrelOps } from '../../agent/ops.ts';
 import { currentAgentAccess } from '../../state/agent-access.ts';
-import { agentRootsText } from './roots.ts';
-import { runsPowerShell } from './shell.ts';
+import { agentRootsText, runsPowerShell } from './roots.ts';
 
 const ACCESS_PHRASES: Record<AgentAccess, string> = {
   off: '关闭（现在碰不到这台电脑上的文件，也不能执行命令）',

@@ -6,7 +6,7 @@ import { ACCESS_LABELS } from '../../agent/prompt-texts.ts';
 import type { PromptTurn } from '../../chat/services.ts';
 import { live2dService } from '../../platform/runtime.ts';
 import { agentAccessDisabled, currentAgentAccess } from '../../state/agent-access.ts';
-import { runsPowerShell } from './shell.ts';
+import { runsPowerShell } from './roots.ts';
 
 const WHEN_ASKED: Record<Exclude<AgentAccess, 'off'>, string> = {
   strict:

@@ -27,3 +27,15 @@ test('the server is asked until it knows the folders, and then never again', asy
   Object.assign(state.settings, { agentAccess: 'off' });
   expect(agentRootsText()).toBe('');
 });
+
+test.each([
+  ['C:\\Users\\me\\Desktop', true],
+  ['\\\\server\\me\\Desktop', true],
+  ['/Users/me/Desktop', false],
+])('with the desktop in %s, commands run in PowerShell: %s', async (path, expected) => {
+  vi.stubGlobal('fetch', async () => Response.json({ ok: true, roots: [{ label: '桌面', path }] }));
+  vi.resetModules();
+  const roots = await import('./roots.ts');
+  await roots.detectAgentRoots();
+  expect(roots.runsPowerShell()).toBe(expected);
+});

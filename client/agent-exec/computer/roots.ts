@@ -30,6 +30,9 @@ async function askServer(): Promise<AgentRoot[] | null> {
   }
 }
 
+/** Whether commands run in PowerShell, as on Windows, and not in `sh`. The folders' paths tell; false while nothing is known. */
+export const runsPowerShell = () => (roots ?? []).some(({ path }) => /^([a-z]:|\\\\)/i.test(path));
+
 /** For the prompt; empty while nothing is known. */
 export function agentRootsText(): string {
   const places = (roots ?? []).filter(({ path }) => path);
