@@ -1,6 +1,7 @@
+import { agentToolOptions } from '../agent/channel.ts';
 import { maybeAutoExpression } from '../agent/expressions.ts';
 import { startHelpTool } from '../agent/help.ts';
-import { agentToolOptions, carryOut } from '../agent/loop.ts';
+import { carryOut } from '../agent/loop.ts';
 import { OstrelOps } from '../agent/ops.ts';
 import { startRunBar } from '../agent/run-bar.ts';
 import { supersedeRuns } from '../agent/run.ts';

@@ -19,7 +19,7 @@ startHelpTool();
 
 beforeEach(() => {
   state.settings.agentAccess = 'strict';
-  vi.mocked(agentRootsText).mockReturnValue('\n# roots\n桌面 = C:\\Users\\me\\Desktop');
+  vi.mocked(agentRootsText).mockReturnValue('# roots\n桌面 = C:\\Users\\me\\Desktop');
 });
 
 const model = { apiFormat: 'openai', baseUrl: 'https://a.example/v1', model: 'one', apiKey: '' };

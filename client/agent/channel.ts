@@ -1,6 +1,14 @@
 /** Which way a model can ask for operations: by calling tools, or by writing tags into its reply. */
 import { toolsAllowedFor } from '../chat/providers/refusals.ts';
-import type { ChatTarget } from '../chat/types.ts';
+import type { AgentToolOptions } from '../chat/services.ts';
+import { type ChatTarget, freshReplyInfo } from '../chat/types.ts';
+import { OstrelOps } from './ops.ts';
+
+/** The tools that can be called now, with a record for the reply's calls. Null when there are none. */
+export function agentToolOptions(): AgentToolOptions | null {
+  const tools = OstrelOps.toolsForAccess();
+  return tools.length > 0 ? { tools, replyInfo: freshReplyInfo() } : null;
+}
 
 /** Offering tools proves nothing: some gateways drop them without a word. */
 let toolsWork = false;

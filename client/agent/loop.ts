@@ -5,17 +5,17 @@ import { unlessStopped } from '../base/unless-stopped.ts';
 import { fallbackChatChainSettings } from '../chat/models/pairs.ts';
 import { callAI } from '../chat/roleplay/call-ai.ts';
 import { withChatDeadline } from '../chat/roleplay/deadline.ts';
-import type { AgentToolOptions, ReplyActions } from '../chat/services.ts';
+import type { ReplyActions } from '../chat/services.ts';
 import { readReply, type Reply } from '../chat/turn/reply.ts';
 import { agentMarkPendingReply, settlePendingToolReply } from '../chat/turn/tool-replies.ts';
 import { finishTurnTrace } from '../chat/turn/trace.ts';
 import { freshReplyInfo, type TurnKey } from '../chat/types.ts';
-import { IS_NATIVE_APP, live2dService } from '../platform/runtime.ts';
+import { live2dService } from '../platform/runtime.ts';
 import { findConversation } from '../state/app-state.ts';
 import { saveConversations } from '../state/conversations.ts';
 import type { ToolCall } from '../state/records.ts';
-import { noteToolsWork } from './channel.ts';
-import { continueNotice, failureNotice } from './notices.ts';
+import { agentToolOptions, noteToolsWork } from './channel.ts';
+import { continueNotice, failureNotice, stalledNotice, stoppedNotice, unansweredNotice } from './notices.ts';
 import { OstrelOps, type OperationResult } from './ops.ts';
 import { insertAgentResult, insertToolResult } from './results.ts';
 import { AgentRun } from './run.ts';
@@ -46,19 +46,10 @@ export async function carryOut(turn: TurnKey, reply: ReplyActions): Promise<void
   }
   if (run.step === 0) return;
   // The results of its tools follow a reply directly, so the user's stop is noted last.
-  if (run.signal.aborted) insertAgentResult(run, stopped());
+  if (run.signal.aborted) insertAgentResult(run, stoppedNotice());
   settlePendingToolReply(run.messageId, false);
   finishTurnTrace(run.conversationId, run.messageId);
   run.end();
-}
-
-const stopped = () =>
-  `已停止：用户手动中止了 AI 的${IS_NATIVE_APP ? '手机' : ''}操作，后续动作没有执行。如需继续，请重新告诉 AI 要做什么，或让它先说明刚才做到哪一步。`;
-
-/** The tools that can be called now, with a record for the reply's calls. Null when there are none. */
-export function agentToolOptions(): AgentToolOptions | null {
-  const tools = OstrelOps.toolsForAccess();
-  return tools.length > 0 ? { tools, replyInfo: freshReplyInfo() } : null;
 }
 
 /** Carries out one reply and returns the next that asks for something; null when she is done. */
@@ -132,10 +123,7 @@ async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
   while (!run.over.aborted) {
     if (run.stalledSteps >= AGENT_STALL_FUSE) {
       console.warn(`[Agent] 连续 ${run.stalledSteps} 步没有进展，停下来`);
-      insertAgentResult(
-        run,
-        `（连续 ${run.stalledSteps} 步都没能真正做成任何一步，先停下来。如果某一步一直失败，先把那个问题解决掉；要我接着做就跟我说一声。）`,
-      );
+      insertAgentResult(run, stalledNotice(run));
       return null;
     }
     run.think();
@@ -167,11 +155,7 @@ async function askOn(run: AgentRun): Promise<Reply | null> {
   } catch (error) {
     if (run.over.aborted) throw error;
     console.error('[Agent] 续跑失败:', error);
-    const reason = cutText((error as Error).message || '未知原因', 300);
-    insertAgentResult(
-      run,
-      `续跑失败：这一步没能继续（${reason}）。\n⚠️ 任务**没有**完成，我也不会当作做完了 —— 刚才那一步的结果还在，你处理完这个问题后跟我说一声「继续」，我就接着往下走。\n（常见原因：网络不稳 / 服务商限流或额度用尽 / API Key 或地址失效。）`,
-    );
+    insertAgentResult(run, unansweredNotice(error as Error));
     return null;
   }
 }

@@ -1,5 +1,6 @@
-/** What the system tells the model between the steps of a run. The user never reads it. */
+/** What the system says during a run: to the model between its steps, and to the user where it ends early. */
 import { cutText } from '../base/text.ts';
+import { IS_NATIVE_APP } from '../platform/runtime.ts';
 import type { AgentRun } from './run.ts';
 
 const MAX_REQUEST = 2000;
@@ -37,3 +38,17 @@ export function failureNotice(reason: string, mayRetry: boolean): string {
 }
 
 const shortened = (text: string) => (text.length > MAX_REQUEST ? `${cutText(text, MAX_REQUEST)}…` : text);
+
+// The rest is for the user, in the persona's place.
+
+export const stoppedNotice = () =>
+  `已停止：用户手动中止了 AI 的${IS_NATIVE_APP ? '手机' : ''}操作，后续动作没有执行。如需继续，请重新告诉 AI 要做什么，或让它先说明刚才做到哪一步。`;
+
+export const stalledNotice = ({ stalledSteps }: AgentRun) =>
+  `（连续 ${stalledSteps} 步都没能真正做成任何一步，先停下来。如果某一步一直失败，先把那个问题解决掉；要我接着做就跟我说一声。）`;
+
+/** The model couldn't be asked for the next step. */
+export function unansweredNotice({ message }: Error): string {
+  const reason = cutText(message || '未知原因', 300);
+  return `续跑失败：这一步没能继续（${reason}）。\n⚠️ 任务**没有**完成，我也不会当作做完了 —— 刚才那一步的结果还在，你处理完这个问题后跟我说一声「继续」，我就接着往下走。\n（常见原因：网络不稳 / 服务商限流或额度用尽 / API Key 或地址失效。）`;
+}

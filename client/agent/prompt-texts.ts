@@ -45,7 +45,7 @@ export function agentCapabilityText({ model }: PromptTurn, rootsText: string): s
     teachTags ? tagGuide() : USE_TOOLS,
     ACCESS_NOTES[access],
     '没有执行就是没有执行，照实说。',
-    rootsText.trim(),
+    rootsText,
   ];
   return pieces.filter(Boolean).join('\n\n');
 }

@@ -31,7 +31,7 @@ function fileManual(usage: string): string {
   const lines = [
     usage,
     accessLine(),
-    agentRootsText().trim(),
+    agentRootsText(),
     '路径要写**绝对路径**；不确定目标目录里有什么、或不确定路径拼得对不对时，先用 list_files 看一眼那个目录，不要凭印象猜。',
   ];
   return lines.filter(Boolean).join('\n');

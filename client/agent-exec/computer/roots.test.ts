@@ -19,7 +19,6 @@ test('the server is asked until it knows the folders, and then never again', asy
   expect(ask.mock.calls.map(([url]) => url)).toEqual(Array(2).fill('/api/agent/roots?access=full'));
 
   expect(agentRootsText().split('\n')).toEqual([
-    '',
     expect.stringMatching(/^# 这台电脑的真实位置/),
     '桌面 = D:\\桌面',
     expect.stringContaining('%DESKTOP%'),

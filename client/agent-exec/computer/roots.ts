@@ -38,7 +38,6 @@ export function agentRootsText(): string {
   const places = (roots ?? []).filter(({ path }) => path);
   if (agentAccessDisabled() || places.length === 0) return '';
   return [
-    '',
     '# 这台电脑的真实位置（用户可能把桌面/文档移动过，**不要**按惯例猜 C:\\Users\\<用户名>\\Desktop）',
     ...places.map(({ label, path }) => `${label} = ${path}`),
     '需要这些位置时直接用上面的绝对路径，或用别名 %DESKTOP% / %DOCUMENTS% / %DOWNLOADS%（服务端会自动换成真实路径）。路径猜错会直接失败，所以不确定就先 [操作:列出文件 %DESKTOP%] 看一眼。',
