@@ -15,7 +15,10 @@ export interface Approval {
   note: string;
 }
 
-/** True when the user allowed it. A stop withdraws the question, which then counts as refused. */
+/**
+ * True when the user allowed it. A stop withdraws the question, which then counts as refused. Whether they need to be
+ * asked, the operation decides before: by the server's answer, or by the access level.
+ */
 export async function requestApproval(run: AgentRun, approval: Approval): Promise<boolean> {
   const { action, dangerous = false, message, literal, note } = approval;
   const interrupted = run.action;

@@ -201,7 +201,7 @@ const isActing = (reply: Reply) =>
 function createTasks(run: AgentRun, taggedText: string) {
   // In a reminder, which answers no message, she would promise the same each time.
   if (run.messageId && extractAndCreateTasks(taggedText) > 0)
-    run.steps.push(`定时任务 ${taskTags(taggedText).join('、')}：已安排`);
+    run.record.push(`定时任务 ${taskTags(taggedText).join('、')}：已安排`);
 }
 
 /** The first new words take the place of a reply that was held back until its tools had run. */

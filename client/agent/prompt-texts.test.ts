@@ -1,11 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { hostActionTagGuide } from '../chat/prompt/texts.ts';
 import { sendWithoutRefusedFields } from '../chat/providers/refusals.ts';
 import type { PromptTurn } from '../chat/services.ts';
 import { noteToolsWork, shouldTeachTags } from './channel.ts';
 import { OstrelOps } from './ops.ts';
 import { agentCapabilityText, agentIntentManualText, agentToolConductText } from './prompt-texts.ts';
-import { parseTaskTag } from './tasks/grammar.ts';
 
 const model = { apiFormat: 'openai', baseUrl: 'https://a.example/v1', model: 'one', apiKey: '' };
 const turn: PromptTurn = { text: '把桌面上的文件删掉', conversation: null, model };
@@ -69,17 +67,4 @@ test('tags are taught until a tool has worked, and again to the model whose gate
   await sendWithoutRefusedFields({ tools: [] }, model, async () => refusal);
   expect(taught()).toEqual([true, false]);
   expect(marks(agentCapabilityText(turn, ''))).toEqual(['· save_file', '[操作:保存文件 ']);
-});
-
-test('every time that the prompt teaches for reminders is understood', () => {
-  const taught = hostActionTagGuide([]).match(/\[任务:[^频].*?\]|“.*?”/g)!;
-  const contents = taught.map((text) => parseTaskTag(text.replace(/[“”]/g, ''))?.content);
-  expect(contents).toEqual([
-    '提醒我喝水',
-    '提醒我开周会',
-    '起来活动一下',
-    '提醒我开会',
-    '提醒我休息',
-    ...Array(3).fill('定时提醒'),
-  ]);
 });

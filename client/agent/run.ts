@@ -22,15 +22,16 @@ export class AgentRun implements TurnKey {
   mayRetry = true;
   /** One of its operations has succeeded. */
   hasSucceeded = false;
-  /** What was done so far and what came of it, a line each. */
-  readonly steps: string[] = [];
+  /** What was done so far and what came of it, a line each. The model is reminded of it. */
+  readonly record: string[] = [];
+  /** The number of the current step. */
   step = 0;
   /** What is going on, in the user's words. */
   action = '';
 
   readonly #stop = new AbortController();
   readonly #over = new AbortController();
-  #operations = 0;
+  #isOperating = false;
   #isThinking = false;
 
   constructor({ conversationId, messageId }: TurnKey) {
@@ -61,11 +62,11 @@ export class AgentRun implements TurnKey {
   async operate<T>(action: string, operation: () => Promise<T>): Promise<T> {
     this.#begin(action, !this.#isThinking);
     this.#isThinking = false;
-    this.#operations += 1;
+    this.#isOperating = true;
     try {
       return await operation();
     } finally {
-      this.#operations -= 1;
+      this.#isOperating = false;
       this.#leaveWhenOver();
     }
   }
@@ -84,7 +85,7 @@ export class AgentRun implements TurnKey {
 
   stop() {
     this.#stop.abort();
-    this.#operations = 0;
+    this.#isOperating = false;
     this.end();
   }
 
@@ -96,7 +97,7 @@ export class AgentRun implements TurnKey {
   }
 
   #leaveWhenOver() {
-    if (!this.over.aborted || this.#operations > 0 || !runs.delete(this)) return;
+    if (!this.over.aborted || this.#isOperating || !runs.delete(this)) return;
     agentRunsChanged.call();
   }
 }

@@ -21,7 +21,7 @@ export async function perform(run: AgentRun, name: string, args: Record<string, 
     state: 'running',
   });
   const result = await attempt(run, () => OstrelOps.invoke(name, args, { run, row }));
-  run.steps.push(`${label} ${cutText(summary, MAX_RECALLED_ARGS)}：${result.ok ? '成功' : '没有成功'}`);
+  run.record.push(`${label} ${cutText(summary, MAX_RECALLED_ARGS)}：${result.ok ? '成功' : '没有成功'}`);
   updateTurnTool(row, {
     state: result.ok ? 'ok' : result.refused ? 'stopped' : 'error',
     result: shown(result.text),

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { hostActionTagGuide } from '../../chat/prompt/texts.ts';
 import { parseTaskTag } from './grammar.ts';
 
 // A Sunday.
@@ -37,3 +38,16 @@ test.each<[string, content: string, nextAt: number, intervalMs?: number]>([
 test.each(['', '[任务:]', '[任务： ]', '每999999999999999天 喝水'])('no task: %j', (text) =>
   expect(parseTaskTag(text, NOW)).toBeNull(),
 );
+
+test('every time that the prompt teaches for reminders is understood', () => {
+  const taught = hostActionTagGuide([]).match(/\[任务:[^频].*?\]|“.*?”/g)!;
+  const contents = taught.map((text) => parseTaskTag(text.replace(/[“”]/g, ''))?.content);
+  expect(contents).toEqual([
+    '提醒我喝水',
+    '提醒我开周会',
+    '起来活动一下',
+    '提醒我开会',
+    '提醒我休息',
+    ...Array(3).fill('定时提醒'),
+  ]);
+});
