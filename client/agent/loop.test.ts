@@ -180,17 +180,18 @@ test('tags act one after another, and their results lead on', async () => {
   expect(shown()).toEqual(['好。', '写好了。']);
 });
 
-test('her face doesn’t wait for what she does', async () => {
+test('her face follows each reply, and doesn’t wait for what she does', async () => {
   const saved = Promise.withResolvers<OperationResult>();
   write.mockReturnValue(saved.promise);
   const drivePresentation = vi.fn();
   pluginHost.provide({ service: () => ({ drivePresentation }) });
-  const done = act('好。[表情:微笑][操作:保存文件 /a]', [], speaks({ text: '写好了。' }));
+  const done = act('好。[表情:微笑][操作:保存文件 /a]', [], speaks({ text: '写好了。[表情:开心]' }));
   await vi.waitUntil(() => write.mock.calls.length === 1);
   expect(drivePresentation.mock.calls).toEqual([['好。[表情:微笑][操作:保存文件 /a]']]);
-  pluginHost.provide(null);
   saved.resolve(ok);
   await done;
+  pluginHost.provide(null);
+  expect(drivePresentation.mock.calls.slice(1)).toEqual([['写好了。[表情:开心]']]);
 });
 
 test('she may promise a reminder with any reply to the user, and knows that she did', async () => {

@@ -60,15 +60,20 @@ async function act(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Prom
   }
   const steps = dispatchOperations(taggedText);
   // Her face doesn't wait for the operations, which may take minutes.
+  present(taggedText);
+  const results = await runTags(run, steps);
+  if (results.some(({ ok }) => ok)) return continueAgentLoop(run);
+  const failures = results.filter(({ refused }) => !refused).map(({ text }) => text);
+  return failures.length > 0 ? explainAgentFailure(run, failures.join('\n')) : null;
+}
+
+/** Her expression, her movements and the like. */
+function present(taggedText: string) {
   try {
     live2dService()?.drivePresentation?.(taggedText);
   } catch (error) {
     console.warn('[Tags] 表现层驱动失败:', error);
   }
-  const results = await runTags(run, steps);
-  if (results.some(({ ok }) => ok)) return continueAgentLoop(run);
-  const failures = results.filter(({ refused }) => !refused).map(({ text }) => text);
-  return failures.length > 0 ? explainAgentFailure(run, failures.join('\n')) : null;
 }
 
 /** One after another, each with a result, so that the model sees an answer to every call. */
@@ -205,10 +210,12 @@ function createTasks(run: AgentRun, taggedText: string) {
 }
 
 /** The first new words take the place of a reply that was held back until its tools had run. */
-function addReply(run: AgentRun, { message, taggedText }: Reply) {
+function addReply(run: AgentRun, reply: Reply) {
+  const { message, taggedText } = reply;
   const conversation = findConversation(run.conversationId);
   if (!conversation) return;
   createTasks(run, taggedText);
+  if (!isActing(reply)) present(taggedText);
   if (!message.hidden) settlePendingToolReply(run.messageId, true);
   conversation.messages.push(message);
   conversation.updatedAt = new Date().toISOString();
