@@ -6,19 +6,16 @@ import {
   type AgentDeleteRequest,
   type AgentListReply,
   type AgentReadReply,
-  type AgentReply,
   type AgentWriteReply,
   type AgentWriteRequest,
   ROUTES,
 } from '../../../common/protocol.ts';
-import { requestApproval } from '../../agent/approvals.ts';
 import { type OperationContext, type OperationDefinition, OstrelOps } from '../../agent/ops.ts';
-import type { AgentRun } from '../../agent/run.ts';
-import { isRecord, parseJson } from '../../base/json.ts';
 import { updateTurnTool } from '../../chat/turn/trace.ts';
 import { IS_NATIVE_APP } from '../../platform/runtime.ts';
-import { agentAccessAllowsDelete, agentAccessDisabled, currentAgentAccess } from '../../state/agent-access.ts';
-import { type Question, questionBeforeCommand, questionBeforeDeleting, questionBeforeWriting } from './questions.ts';
+import { agentAccessAllowsDelete, agentAccessDisabled } from '../../state/agent-access.ts';
+import { get, NotAllowed, post, succeeded, withConsent } from '../server-requests.ts';
+import { questionBeforeCommand, questionBeforeDeleting, questionBeforeWriting } from './questions.ts';
 
 /** As the model wrote them. The server refuses what it can't use. */
 type Args = Record<'path' | 'content' | 'command', string>;
@@ -26,11 +23,8 @@ type Args = Record<'path' | 'content' | 'command', string>;
 /** Completes with what the model reads. Throws when the step failed. */
 type Step = (args: Args, context: OperationContext) => Promise<string>;
 
-class NotAllowed extends Error {}
-
 const NO_PATH = '（未提供路径）';
 const NO_COMPUTER = '当前是安卓 App，电脑命令只支持电脑侧；手机文件请走手机操作。请在电脑上运行本应用后用浏览器打开。';
-const OUTDATED = '用户允许以后，权限或目标又有了变化，所以这一步没有执行。仍然需要的话请重新来一次，用户会再确认。';
 
 const hasComputer = () => !IS_NATIVE_APP && !agentAccessDisabled();
 
@@ -165,49 +159,4 @@ async function runCommand({ command }: Args, context: OperationContext) {
   };
   const { text } = await withConsent(context, send, (reply) => questionBeforeCommand(reply, command));
   return text?.trim() || '（命令已执行，没有输出）';
-}
-
-/** Sends the request and, where the server leaves it to the user, once more with their consent. */
-async function withConsent<Reply extends AgentReply>(
-  { run, row }: OperationContext,
-  send: (consent: Reply | null) => Promise<Reply>,
-  questionFor: (reply: Reply) => Question | null,
-): Promise<Reply> {
-  const reply = await send(null);
-  const question = questionFor(reply);
-  if (!question) return succeeded(reply);
-  updateTurnTool(row, { result: question.waiting });
-  if (!(await requestApproval(run, question))) throw new NotAllowed(question.refused);
-  updateTurnTool(row, { result: question.allowed, resetTimer: true });
-  const final = await send(reply);
-  if (questionFor(final)) throw new Error(OUTDATED);
-  return succeeded(final);
-}
-
-function succeeded<Reply extends AgentReply>(reply: Reply): Reply {
-  if (!reply.ok) throw new Error(reply.message || '未知错误');
-  return reply;
-}
-
-function get<Reply extends AgentReply>(run: AgentRun, route: string, path: string): Promise<Reply> {
-  const query = new URLSearchParams({ access: currentAgentAccess(), ...(path && { path }) });
-  return answerOf(run, `${route}?${query}`);
-}
-
-function post<Request, Reply extends AgentReply>(run: AgentRun, route: string, request: Omit<Request, 'access'>) {
-  return answerOf<Reply>(run, route, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ access: currentAgentAccess(), ...request }),
-  });
-}
-
-async function answerOf<Reply extends AgentReply>(run: AgentRun, url: string, request?: RequestInit): Promise<Reply> {
-  try {
-    const response = await fetch(url, { ...request, signal: run.signal });
-    const reply = parseJson(await response.text());
-    return isRecord(reply) ? (reply as Reply) : ({ ok: false, message: `HTTP ${response.status}` } as Reply);
-  } catch (error) {
-    throw new Error(`与本机服务的连接出了问题：${(error as Error).message}`, { cause: error });
-  }
 }

@@ -1,16 +1,7 @@
 /** What the user is asked before the persona changes something on the computer, and what becomes of the answer. */
 import type { AgentCommandReply, AgentDeleteReply, AgentWriteReply } from '../../../common/protocol.ts';
-import type { Approval } from '../../agent/approvals.ts';
 import { agentAccessAsksBeforeChange } from '../../state/agent-access.ts';
-
-export interface Question extends Approval {
-  /** Shown with the step while the user decides. */
-  waiting: string;
-  /** Shown once they have allowed it. */
-  allowed: string;
-  /** For the model, when they haven't. */
-  refused: string;
-}
+import type { Question } from '../server-requests.ts';
 
 const FEWER_QUESTIONS = '（想少打扰：设置 → 能力 → AI 权限，切到「自动通过」或「完全访问」。）';
 
