@@ -7,20 +7,18 @@ import { callAI } from '../chat/roleplay/call-ai.ts';
 import { withChatDeadline } from '../chat/roleplay/deadline.ts';
 import type { ReplyActions } from '../chat/services.ts';
 import { readReply, type Reply } from '../chat/turn/reply.ts';
-import { agentMarkPendingReply, settlePendingToolReply } from '../chat/turn/tool-replies.ts';
+import { settlePendingToolReply } from '../chat/turn/tool-replies.ts';
 import { finishTurnTrace } from '../chat/turn/trace.ts';
 import { freshReplyInfo, type TurnKey } from '../chat/types.ts';
 import { live2dService } from '../platform/runtime.ts';
 import { findConversation } from '../state/app-state.ts';
 import { saveConversations } from '../state/conversations.ts';
-import type { ToolCall } from '../state/records.ts';
-import { agentToolOptions, noteToolsWork } from './channel.ts';
+import { agentToolOptions } from './channel.ts';
 import { continueNotice, failureNotice, stalledNotice, stoppedNotice, unansweredNotice } from './notices.ts';
-import { OstrelOps, type OperationResult } from './ops.ts';
-import { insertAgentResult, insertToolResult } from './results.ts';
+import { insertAgentResult } from './results.ts';
 import { AgentRun } from './run.ts';
-import { perform, refuse } from './steps.ts';
-import { dispatchOperations, OstrelTags, type TagStep } from './tags.ts';
+import { runTags, runToolCalls } from './steps.ts';
+import { dispatchOperations, OstrelTags } from './tags.ts';
 import { taskTags } from './tasks/grammar.ts';
 import { extractAndCreateTasks } from './tasks/tasks.ts';
 
@@ -74,53 +72,6 @@ function present(taggedText: string) {
   } catch (error) {
     console.warn('[Tags] 表现层驱动失败:', error);
   }
-}
-
-/** One after another, each with a result, so that the model sees an answer to every call. */
-async function runToolCalls(run: AgentRun, calls: readonly ToolCall[]) {
-  for (const call of calls) {
-    const result = await runToolCall(run, call);
-    insertToolResult(run, call.id, result);
-    count(run, result);
-  }
-  finishTurnTrace(run.conversationId, run.messageId);
-  agentMarkPendingReply(run.messageId, run.hasSucceeded);
-}
-
-async function runToolCall(run: AgentRun, { name, args, badArgs }: ToolCall): Promise<OperationResult> {
-  if (!OstrelOps.resolve(name)) return refuse(run, name, args, `没有这项能力：${name}。`);
-  if (badArgs) return refuse(run, name, args, '参数不是合法 JSON，这一步没有执行。请重新调用，并给出完整参数。');
-  const result = await perform(run, name, args);
-  noteToolsWork();
-  return result;
-}
-
-/** One after another, since a command may need the file before it. Successes and refusals are noted for the model. */
-async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise<OperationResult[]> {
-  const results: OperationResult[] = [];
-  for (const step of steps) {
-    if ('notice' in step) {
-      insertAgentResult(run, step.notice);
-      continue;
-    }
-    const result =
-      'failure' in step ? refuse(run, '操作标签', {}, step.failure) : await perform(run, step.operation, step.args);
-    results.push(result);
-    count(run, result);
-  }
-  const hasSucceeded = results.some(({ ok }) => ok);
-  for (const { ok, refused, text } of results)
-    // Failures alone are explained to the user; beside a success, she reads of them with the rest.
-    if (ok || refused || hasSucceeded)
-      insertAgentResult(run, text || '（这一步已完成，没有输出）', { asContext: true });
-  return results;
-}
-
-function count(run: AgentRun, { ok }: OperationResult) {
-  // A step that the user stopped says nothing about the model.
-  if (run.signal.aborted) return;
-  run.hasSucceeded ||= ok;
-  run.stalledSteps = ok ? 0 : run.stalledSteps + 1;
 }
 
 /** Asks her to go on from the results, until a reply asks for something again. Null when she is done. */

@@ -1,16 +1,68 @@
-/** Runs one operation in sight of the user, whichever way the model asked for it. */
+/** Runs the operations that one reply asks for, by tools or by tags, in sight of the user. */
 import { cutText } from '../base/text.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
-import { recordTurnTool, updateTurnTool } from '../chat/turn/trace.ts';
+import { agentMarkPendingReply } from '../chat/turn/tool-replies.ts';
+import { finishTurnTrace, recordTurnTool, updateTurnTool } from '../chat/turn/trace.ts';
+import type { ToolCall } from '../state/records.ts';
+import { noteToolsWork } from './channel.ts';
 import { OstrelOps, type OperationResult } from './ops.ts';
+import { insertAgentResult, insertToolResult } from './results.ts';
 import type { AgentRun } from './run.ts';
+import type { TagStep } from './tags.ts';
 
 const MAX_SUMMARY = 300;
 const MAX_RECALLED_ARGS = 100;
 const MAX_SHOWN = 4000;
 
+/** One after another, each with a result, so that the model sees an answer to every call. */
+export async function runToolCalls(run: AgentRun, calls: readonly ToolCall[]) {
+  for (const call of calls) {
+    const result = await runToolCall(run, call);
+    insertToolResult(run, call.id, result);
+    count(run, result);
+  }
+  finishTurnTrace(run.conversationId, run.messageId);
+  agentMarkPendingReply(run.messageId, run.hasSucceeded);
+}
+
+async function runToolCall(run: AgentRun, { name, args, badArgs }: ToolCall): Promise<OperationResult> {
+  if (!OstrelOps.resolve(name)) return refuse(run, name, args, `没有这项能力：${name}。`);
+  if (badArgs) return refuse(run, name, args, '参数不是合法 JSON，这一步没有执行。请重新调用，并给出完整参数。');
+  const result = await perform(run, name, args);
+  noteToolsWork();
+  return result;
+}
+
+/** One after another, since a command may need the file before it. Successes and refusals are noted for the model. */
+export async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise<OperationResult[]> {
+  const results: OperationResult[] = [];
+  for (const step of steps) {
+    if ('notice' in step) {
+      insertAgentResult(run, step.notice);
+      continue;
+    }
+    const result =
+      'failure' in step ? refuse(run, '操作标签', {}, step.failure) : await perform(run, step.operation, step.args);
+    results.push(result);
+    count(run, result);
+  }
+  const hasSucceeded = results.some(({ ok }) => ok);
+  for (const { ok, refused, text } of results)
+    // Failures alone are explained to the user; beside a success, she reads of them with the rest.
+    if (ok || refused || hasSucceeded)
+      insertAgentResult(run, text || '（这一步已完成，没有输出）', { asContext: true });
+  return results;
+}
+
+function count(run: AgentRun, { ok }: OperationResult) {
+  // A step that the user stopped says nothing about the model.
+  if (run.signal.aborted) return;
+  run.hasSucceeded ||= ok;
+  run.stalledSteps = ok ? 0 : run.stalledSteps + 1;
+}
+
 /** Executors name their row more exactly, and report failures as results. */
-export async function perform(run: AgentRun, name: string, args: Record<string, unknown>): Promise<OperationResult> {
+async function perform(run: AgentRun, name: string, args: Record<string, unknown>): Promise<OperationResult> {
   const label = OstrelOps.resolve(name)?.tool || name.trim() || '（未知名）';
   const summary = summarizeToolArgs(args);
   const row = recordTurnTool(run.messageId, {
@@ -30,7 +82,7 @@ export async function perform(run: AgentRun, name: string, args: Record<string, 
 }
 
 /** For a step that can't be carried out at all. */
-export function refuse(run: AgentRun, name: string, args: Record<string, unknown>, reason: string): OperationResult {
+function refuse(run: AgentRun, name: string, args: Record<string, unknown>, reason: string): OperationResult {
   const summary = summarizeToolArgs(args);
   const title = `调用 ${name.trim() || '（未知名）'}`;
   recordTurnTool(run.messageId, {
