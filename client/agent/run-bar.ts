@@ -1,5 +1,5 @@
 /** The bar above everything else that tells what the persona is doing, with the button that stops her. */
-import { plainText } from '../conversation/history/turn-status.ts';
+import { plainText } from '../conversation/history/message-text.ts';
 import { findConversation, state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 import type { ChatMessage } from '../state/records.ts';

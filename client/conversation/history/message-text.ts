@@ -23,5 +23,12 @@ export function renderMessageText(text: unknown): string {
   );
 }
 
+/** The words without their markup, a block a line. */
+export function plainText(text: string): string {
+  const box = document.createElement('div');
+  box.innerHTML = renderMessageText(text);
+  return [...box.childNodes].map(({ textContent }) => textContent).join('\n');
+}
+
 /** Whether there is more to a text than its characters. */
 export const isFormatted = (text: string) => text.includes('$') || isChatMarkdown(text);

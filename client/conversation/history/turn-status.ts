@@ -2,7 +2,7 @@
 import { turnEvents, type TurnEvent } from '../../chat/turn/index.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
-import { CUT_OFF, renderMessageText } from './message-text.ts';
+import { CUT_OFF, plainText } from './message-text.ts';
 
 export function startTurnStatus() {
   const status = document.getElementById('turnStatus')!;
@@ -26,11 +26,4 @@ function statusAfter(event: TurnEvent): string | null {
     return plainText(event.message.text) + (event.message.cutOff ? `\n${CUT_OFF.note}${CUT_OFF.hint}` : '');
   if (event.type === 'end' && event.outcome !== 'replied') return event.outcome === 'stopped' ? '已停止回复' : '';
   return null;
-}
-
-/** The words without their markup, a block a line. */
-export function plainText(text: string): string {
-  const box = document.createElement('div');
-  box.innerHTML = renderMessageText(text);
-  return [...box.childNodes].map(({ textContent }) => textContent).join('\n');
 }
