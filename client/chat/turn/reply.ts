@@ -5,6 +5,7 @@ import { stripReplyTags } from '../roleplay/reply-tags.ts';
 import { splitVoiceReply } from '../roleplay/voice-script.ts';
 import type { RoleplayCallOptions } from '../roleplay/options.ts';
 import type { ReplyInfo } from '../types.ts';
+import { AGENT_RESULT_HEADING } from './tool-replies.ts';
 
 export interface Reply {
   /** As it will stand in the conversation. */
@@ -25,7 +26,8 @@ export function readReply(
   const message: ChatMessage = {
     id: generateId(),
     role: 'ai',
-    text: stripReplyTags(displayText, cutOff),
+    // Under this heading only the system speaks.
+    text: stripReplyTags(displayText.replaceAll(AGENT_RESULT_HEADING, ''), cutOff),
     voiceJp,
     timestamp: new Date().toLocaleTimeString(),
   };

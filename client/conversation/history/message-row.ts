@@ -10,6 +10,8 @@ import { html, icon, nothing, type TemplateResult } from '../../ui/template.ts';
 import { timeOfDay } from '../../ui/time-of-day.ts';
 import { CUT_OFF, isFormatted, messageDisplayText, renderMessageText } from './message-text.ts';
 
+const NOTICE_SPEAKER = AGENT_RESULT_HEADING.slice(1, -1);
+
 /** What the rows of a conversation say beside the messages' own words. */
 export interface RowLook {
   user: string;
@@ -38,13 +40,16 @@ export function messageRow(
   const id = safeAttrId(message.id);
   const isUser = message.role === 'user';
   const by = isUser ? 'user' : 'ai';
-  const speaker = isUser ? look.user : look.persona;
+  // The system stands in the persona's place, but doesn't speak in her name.
+  const isNotice = !isUser && message.text.startsWith(AGENT_RESULT_HEADING);
+  const speaker = isUser ? look.user : isNotice ? NOTICE_SPEAKER : look.persona;
   const face = isUser ? '' : `${look.initial && 'is-bound-card'} ${look.hasFace ? 'has-bot-avatar' : ''}`;
-  const words = messageDisplayText(message.text);
+  const text = isNotice ? message.text.slice(AGENT_RESULT_HEADING.length) : message.text;
+  const words = messageDisplayText(text);
   // Screen readers jump from message to message by the roles "article" and "heading".
   return html`<div
     id="msg-${id}"
-    class="message-item message-item-${by} ${face}"
+    class="message-item message-item-${by} ${isNotice ? 'is-notice' : face}"
     role="article"
     aria-label=${speaker}
     data-card-initial=${(!isUser && look.initial) || nothing}
@@ -65,8 +70,8 @@ export function messageRow(
             ><span class="message-slot-actions" data-message-id=${id}></span
           ></div
           >${isComplete ? picture(message) : nothing}<div class="whitespace-pre-wrap" ?hidden=${isUser && !words}
-            >${isComplete ? formatted(message.text, words, look) : words}</div
-          >${isComplete ? [message.cutOff ? cutOffNote : nothing, isUser || message.text.startsWith(AGENT_RESULT_HEADING) ? nothing : voiceCard(message)] : nothing}</div
+            >${isComplete ? formatted(text, words, look) : words}</div
+          >${isComplete ? [message.cutOff ? cutOffNote : nothing, isUser || isNotice ? nothing : voiceCard(message)] : nothing}</div
         ></div
       ></div
     ></div
