@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { AgentAccess } from '../common/agent-access.ts';
 import { CHROMIUM } from './browser.ts';
-import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
+import { silence, startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
 import { stage } from './stage.ts';
 
@@ -105,5 +105,15 @@ describe.skipIf(!CHROMIUM)('the persona on the computer', () => {
     await expect.poll(() => said(page)).toEqual(['我在。', '等一分钟', expect.stringContaining('已停止：')]);
     expect(await page.locator('.turn-summary').textContent()).toMatch(/1 个已停止/);
     expect(provider.requests).toHaveLength(before + 2);
+  });
+
+  test('whoever reloads the page reads that she was interrupted, and not in her own name', async () => {
+    const page = await open('full');
+    provider.answer(calls('list_files', {}), silence);
+    await say(page, '看看有什么');
+    await bar(page).getByText('第 2 步 · 正在思考').waitFor();
+    await page.reload();
+    await expect.poll(() => said(page)).toEqual(['我在。', '看看有什么', expect.stringContaining('已中断：')]);
+    expect(await page.locator('.ai-speaker-name').allTextContents()).toEqual(['欧丝翠', 'AI 操作结果']);
   });
 });

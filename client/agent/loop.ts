@@ -11,12 +11,20 @@ import { settlePendingToolReply } from '../chat/turn/tool-replies.ts';
 import { finishTurnTrace } from '../chat/turn/trace.ts';
 import { freshReplyInfo, type TurnKey } from '../chat/types.ts';
 import { live2dService } from '../platform/runtime.ts';
+import { leaving } from '../platform/store/index.ts';
 import { findConversation } from '../state/app-state.ts';
 import { saveConversations } from '../state/conversations.ts';
 import { agentToolOptions } from './channel.ts';
-import { continueNotice, failureNotice, stalledNotice, stoppedNotice, unansweredNotice } from './notices.ts';
+import {
+  continueNotice,
+  failureNotice,
+  INTERRUPTED_NOTICE,
+  stalledNotice,
+  stoppedNotice,
+  unansweredNotice,
+} from './notices.ts';
 import { insertAgentResult } from './results.ts';
-import { AgentRun } from './run.ts';
+import { AgentRun, workingRuns } from './run.ts';
 import { runTags, runToolCalls } from './steps.ts';
 import { dispatchOperations, OstrelTags } from './tags.ts';
 import { taskTags } from './tasks/grammar.ts';
@@ -49,6 +57,15 @@ export async function carryOut(turn: TurnKey, reply: ReplyActions): Promise<void
   finishTurnTrace(run.conversationId, run.messageId);
   run.end();
 }
+
+// Nobody goes on with a run when its page is gone. The user finds that out when they return.
+leaving.add((isClosing) => {
+  for (const run of isClosing ? workingRuns() : []) {
+    finishTurnTrace(run.conversationId, run.messageId);
+    insertAgentResult(run, INTERRUPTED_NOTICE);
+    run.end();
+  }
+});
 
 /** Carries out one reply and returns the next that asks for something; null when she is done. */
 async function act(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Promise<ReplyActions | null> {

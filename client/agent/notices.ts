@@ -39,10 +39,14 @@ export function failureNotice(reason: string, mayRetry: boolean): string {
 
 const shortened = (text: string) => (text.length > MAX_REQUEST ? `${cutText(text, MAX_REQUEST)}…` : text);
 
-// The rest is for the user, in the persona's place.
+// The rest is for the user.
 
 export const stoppedNotice = () =>
   `已停止：用户手动中止了 AI 的${IS_NATIVE_APP ? '手机' : ''}操作，后续动作没有执行。如需继续，请重新告诉 AI 要做什么，或让它先说明刚才做到哪一步。`;
+
+/** The page was closed or loaded anew. */
+export const INTERRUPTED_NOTICE =
+  '已中断：页面关闭或刷新时，AI 还没有做完，后续动作没有执行。如需继续，请重新告诉 AI 要做什么，或让它先说明刚才做到哪一步。';
 
 export const stalledNotice = ({ stalledSteps }: AgentRun) =>
   `（连续 ${stalledSteps} 步都没能真正做成任何一步，先停下来。如果某一步一直失败，先把那个问题解决掉；要我接着做就跟我说一声。）`;

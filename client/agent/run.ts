@@ -102,12 +102,12 @@ export class AgentRun implements TurnKey {
   }
 }
 
-/**
- * The run that the user should see: the newest in the open conversation, or else the newest of all. After her closing
- * words the persona is only asked whether she is done, which is nothing to look at.
- */
+/** After her closing words the persona is only asked whether she is done, which is nothing to look at. */
+export const workingRuns = (): AgentRun[] => [...runs].filter(({ narrationStreak }) => narrationStreak === 0);
+
+/** The run that the user should see: the newest in the open conversation, or else the newest of all. */
 export function shownRun(): AgentRun | null {
-  const working = [...runs].filter(({ narrationStreak }) => narrationStreak === 0);
+  const working = workingRuns();
   return (
     working.findLast(({ conversationId }) => conversationId === state.currentConversationId) ?? working.at(-1) ?? null
   );

@@ -35,10 +35,10 @@ export const Store = store;
 export { completeNow, fillUp, memoryChange, parts };
 
 /** The page is being hidden or closed: edits that wait for a debounce are written now. */
-export const leaving = port<[]>('[Store] 离开页面前没能写回:');
+export const leaving = port<[isClosing: boolean]>('[Store] 离开页面前没能写回:');
 
 addEventListener('pagehide', () => {
-  leaving.call();
+  leaving.call(true);
   leave();
 });
 // A page restored from the back/forward cache never learnt what became of its last beacon.
@@ -46,6 +46,6 @@ addEventListener('pageshow', ({ persisted }) => persisted && store._flush());
 document.addEventListener('visibilitychange', () => {
   if (document.visibilityState === 'visible') return catchUp();
   // A phone may end a hidden page without another event.
-  leaving.call();
+  leaving.call(false);
   store._flush();
 });
