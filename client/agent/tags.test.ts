@@ -49,7 +49,7 @@ test.each([
   ['电脑命令 del 列出文件.txt', run('del 列出文件.txt')],
   ['电脑命令 grep "[^]]*" a.txt; echo ${a[0]}', run('grep "[^]]*" a.txt; echo ${a[0]}')],
   ['run_command cd /tmp\nls', run('cd /tmp\nls')],
-  ['执行命令', { notice: expect.stringContaining('没有给出要执行的命令') }],
+  ['执行命令', { failure: expect.stringContaining('没有给出要执行的命令') }],
 ])('[操作:%s] is understood', (content, step) => {
   expect(dispatchOperations(`好。[操作:${content}]看看。`)).toEqual([step]);
   expect(dispatchOperations(`[操作： ${content} ]`)).toEqual([step]);

@@ -66,7 +66,7 @@ function onComputer(read: (rest: string) => TagStep): Reading {
 }
 
 function commandStep(command: string): TagStep {
-  return command ? { operation: 'pc_command', args: { command } } : { notice: NO_COMMAND };
+  return command ? { operation: 'pc_command', args: { command } } : { failure: NO_COMMAND };
 }
 
 function deletionStep(rest: string): TagStep {
