@@ -123,8 +123,9 @@ function texts(descriptions: Record<string, string>, required = Object.keys(desc
   return { type: 'object', properties: Object.fromEntries(properties), required };
 }
 
-async function list({ path }: Args, { run }: OperationContext) {
+async function list({ path }: Args, { run, row }: OperationContext) {
   const { path: folder, entries = [] } = succeeded(await get<AgentListReply>(run, ROUTES.agentList, path));
+  if (!path) updateTurnTool(row, { summary: folder });
   const lines = entries.map(
     ({ name, type, link }) => `${type === 'dir' ? '📁' : '📄'} ${name}${link ? '（链接）' : ''}`,
   );
