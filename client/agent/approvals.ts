@@ -1,6 +1,6 @@
 /** Asks the user before the persona does something that they should decide. */
 import { showCustomModal } from '../ui/dialogs.ts';
-import type { AgentRun } from './run.ts';
+import { placeOf, type AgentRun } from './run.ts';
 
 export interface Approval {
   /** What is to be done, in a word. */
@@ -23,8 +23,9 @@ export async function requestApproval(run: AgentRun, approval: Approval): Promis
   const { action, dangerous = false, message, literal, note } = approval;
   const interrupted = run.action;
   run.tell(`等你确认：${action}`);
+  const place = placeOf(run);
   const answer = await showCustomModal({
-    title: `${dangerous ? '危险' : '敏感'}操作确认：${action}`,
+    title: `${dangerous ? '危险' : '敏感'}操作确认：${action}${place && `（${place}）`}`,
     message,
     literal,
     note,

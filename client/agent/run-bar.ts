@@ -1,15 +1,13 @@
 /** The bar above everything else that tells what the persona is doing, with the button that stops her. */
 import { plainText } from '../conversation/history/message-text.ts';
-import { findConversation, state } from '../state/app-state.ts';
+import { findConversation } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 import type { ChatMessage } from '../state/records.ts';
 import { giveFocusBack } from '../ui/overlay.ts';
 import { dropStrayClicks } from '../ui/stray-clicks.ts';
-import { agentRunsChanged, shownRun, stopRuns, type AgentRun } from './run.ts';
+import { agentRunsChanged, placeOf, shownRun, stopRuns, type AgentRun } from './run.ts';
 
 const part = (id: string) => document.getElementById(id)!;
-
-const isOpen = ({ conversationId }: AgentRun) => conversationId === state.currentConversationId;
 
 /** What the persona said last, as far as the user sees it. */
 const lastWords = ({ conversationId }: AgentRun): ChatMessage | undefined =>
@@ -26,9 +24,7 @@ export function startRunBar() {
     const before = shown;
     shown = shownRun();
     if (shown) {
-      part('agentRunPlace').textContent = isOpen(shown)
-        ? ''
-        : `在「${findConversation(shown.conversationId)?.title}」里`;
+      part('agentRunPlace').textContent = placeOf(shown);
       part('agentRunStep').textContent = `第 ${shown.step} 步 · ${shown.action}`;
     }
     if (!before !== !shown) showBar(shown !== null);
@@ -49,7 +45,7 @@ export function startRunBar() {
     if (before?.signal.aborted) status.textContent = '已停止';
     const run = shown ?? before;
     const words = run && lastWords(run);
-    if (words && run === before && words.id !== heardId && isOpen(run)) status.textContent = plainText(words.text);
+    if (words && run === before && words.id !== heardId && !placeOf(run)) status.textContent = plainText(words.text);
     heardId = words?.id;
   }
 

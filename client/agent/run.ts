@@ -113,6 +113,10 @@ export function shownRun(): AgentRun | null {
   );
 }
 
+/** Tells the user where a run goes on; empty when that is the open conversation. */
+export const placeOf = ({ conversationId }: AgentRun): string =>
+  conversationId === state.currentConversationId ? '' : `在「${findConversation(conversationId)?.title}」里`;
+
 /** Before the user's next message is answered. An operation that has begun still comes to its end. */
 export function supersedeRuns(conversationId: string) {
   for (const run of runs) if (run.conversationId === conversationId) run.end();

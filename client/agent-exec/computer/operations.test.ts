@@ -19,6 +19,7 @@ let row: TurnToolItem;
 beforeEach(() => {
   ask.mockReset();
   setAccess('strict');
+  Object.assign(state, { conversations: [{ id: 'c', title: '清单', messages: [] }], currentConversationId: 'c' });
   beginTurnTrace('m', createTurnTrace());
   run = new AgentRun({ conversationId: 'c', messageId: 'm' });
   row = recordTurnTool('m', { state: 'running' })!;
@@ -187,6 +188,14 @@ test('a stop ends the request, or withdraws the question and no other', async ()
   await answer('别的问题', 'customModalConfirmBtn');
   expect(await other).toBe(true);
   expect(ask).toHaveBeenCalledTimes(2);
+});
+
+test('a question from another conversation says where she asks it', async () => {
+  state.currentConversationId = 'other';
+  ask.mockImplementationOnce(async () => Response.json({ ok: false, needCreate: true }));
+  const refused = invoke('file_write', { path: 'a', content: '' });
+  await answer('敏感操作确认：新建文件（在「清单」里）', 'customModalCancelBtn');
+  expect(await refused).toMatchObject({ refused: true });
 });
 
 test('the second click of a double click doesn’t answer the next question', async () => {
