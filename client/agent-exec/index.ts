@@ -1,10 +1,9 @@
 import { agentToolOptions } from '../agent/channel.ts';
 import { maybeAutoExpression } from '../agent/expressions.ts';
 import { startHelpTool } from '../agent/help.ts';
-import { carryOut } from '../agent/loop.ts';
+import { carryOut, makeWay } from '../agent/loop.ts';
 import { OstrelOps } from '../agent/ops.ts';
 import { startRunBar } from '../agent/run-bar.ts';
-import { supersedeRuns } from '../agent/run.ts';
 import { agent } from '../chat/services.ts';
 import { startComputerManuals } from './computer/manuals.ts';
 import { startComputerOperations } from './computer/operations.ts';
@@ -22,7 +21,7 @@ export function startAgent() {
     promptTexts: agentPromptTexts,
     hasOperation: (name) => OstrelOps.get(name) !== null,
     detectAgentRoots,
-    resetAgentContinueBudget: ({ conversationId }) => supersedeRuns(conversationId),
+    resetAgentContinueBudget: makeWay,
     maybeAutoExpression,
     carryOut,
   });

@@ -8,9 +8,9 @@ import { pluginHost } from '../platform/runtime.ts';
 import { state } from '../state/app-state.ts';
 import type { ChatMessage, Conversation, ToolCall } from '../state/records.ts';
 import { freshSettings } from '../state/settings/defaults.ts';
-import { carryOut } from './loop.ts';
+import { carryOut, makeWay } from './loop.ts';
 import { OstrelOps, type OperationResult } from './ops.ts';
-import { shownRun, stopRuns, supersedeRuns } from './run.ts';
+import { shownRun, stopRuns } from './run.ts';
 import { listScheduledTasks } from './tasks/tasks.ts';
 
 const turn = { conversationId: 'c', messageId: 'u' };
@@ -161,11 +161,13 @@ test('a newer message ends the run quietly, but not the operation that has begun
   write.mockReturnValue(saved.promise);
   const done = act('', [call()], speaks());
   await vi.waitUntil(() => write.mock.calls.length === 1);
-  supersedeRuns('c');
+  makeWay(turn);
   expect(shownRun()).not.toBeNull();
   saved.resolve(ok);
   await done;
   expect([results(), provider.requests.length, shownRun()]).toEqual([['已保存'], 0, null]);
+  // The reply to the new message knows what is left to do.
+  expect(conversation.messages.find(({ hidden, text }) => hidden && text.includes('帮我写一首诗'))).toBeDefined();
 });
 
 test('a request that fails twice is never taken for the end of the task', async () => {

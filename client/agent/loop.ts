@@ -21,10 +21,11 @@ import {
   INTERRUPTED_NOTICE,
   stalledNotice,
   stoppedNotice,
+  supersededNotice,
   unansweredNotice,
 } from './notices.ts';
 import { insertAgentResult } from './results.ts';
-import { AgentRun, workingRuns } from './run.ts';
+import { AgentRun, supersedeRuns, workingRuns } from './run.ts';
 import { runTags, runToolCalls } from './steps.ts';
 import { dispatchOperations, OstrelTags } from './tags.ts';
 import { taskTags } from './tasks/grammar.ts';
@@ -56,6 +57,14 @@ export async function carryOut(turn: TurnKey, reply: ReplyActions): Promise<void
   settlePendingToolReply(run.messageId, false);
   finishTurnTrace(run.conversationId, run.messageId);
   run.end();
+}
+
+/** Before the user's next message is answered. With that reply, she may take up the rest of her work. */
+export function makeWay({ conversationId }: TurnKey) {
+  for (const run of workingRuns())
+    if (run.conversationId === conversationId && !run.over.aborted)
+      insertAgentResult(run, supersededNotice(requestOf(run)), { asContext: true });
+  supersedeRuns(conversationId);
 }
 
 // Nobody goes on with a run when its page is gone. The user finds that out when they return.

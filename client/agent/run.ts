@@ -117,7 +117,7 @@ export function shownRun(): AgentRun | null {
 export const placeOf = ({ conversationId }: AgentRun): string =>
   conversationId === state.currentConversationId ? '' : `在「${findConversation(conversationId)?.title}」里`;
 
-/** Before the user's next message is answered. An operation that has begun still comes to its end. */
+/** Ends what goes on in a conversation, but for an operation that has begun. */
 export function supersedeRuns(conversationId: string) {
   for (const run of runs) if (run.conversationId === conversationId) run.end();
 }
