@@ -66,7 +66,7 @@ async function act(taggedText: string, toolCalls: ToolCall[], ...answers: Answer
   conversation.messages.push(
     message('reply', 'ai', text, { hidden: !text, ...(toolCalls.length > 0 && { toolCalls }) }),
   );
-  if (toolCalls.length > 0) holdToolReply('c', 'u', 'reply');
+  if (toolCalls.length > 0) holdToolReply(turn, 'reply', false);
   provider.answer(...answers);
   await carryOut(turn, { taggedText, toolCalls });
 }

@@ -66,7 +66,7 @@ function commitReply(turn: Turn, { message, taggedText }: Reply) {
   const conversation = findConversation(turn.conversationId);
   if (!conversation) return turn.settle('dropped');
 
-  if (message.toolCalls && !message.hidden) holdToolReply(conversation.id, turn.messageId, message.id);
+  if (message.toolCalls && !message.hidden) holdToolReply(turn, message.id, turn.isTyped);
   conversation.updatedAt = new Date().toISOString();
   turn.commit(message, conversation);
   saveConversations();

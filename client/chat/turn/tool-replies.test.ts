@@ -23,7 +23,7 @@ beforeEach(() => {
   conversation = { id: 'c', messages: [message('asked', 'user'), reply] };
   state.conversations = [conversation, { id: 'other', messages: [] }];
   switchConversation('c');
-  holdToolReply('c', 'asked', 'reply');
+  holdToolReply({ conversationId: 'c', messageId: 'asked' }, 'reply', false);
 });
 
 const ids = () => conversation.messages.map(({ id, hidden }) => (hidden ? `${id} (hidden)` : id));
@@ -44,4 +44,14 @@ test('a reply that the user has seen is never taken away', () => {
   switchConversation('c');
   settlePendingToolReply('asked', true);
   expect([ids(), isPendingToolReply('reply')]).toEqual([['asked', 'reply'], false]);
+});
+
+test.each([
+  [true, ['asked', 'reply (hidden)']],
+  [false, ['asked', 'reply']],
+])('what the user has read while it was typed goes only for a better reply (%s)', (hasNewReply, left) => {
+  holdToolReply({ conversationId: 'c', messageId: 'asked' }, 'reply', true);
+  expect(isPendingToolReply('reply')).toBe(false);
+  settlePendingToolReply('asked', hasNewReply);
+  expect([ids(), isPendingToolReply('reply')]).toEqual([left, false]);
 });

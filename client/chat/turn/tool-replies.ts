@@ -1,11 +1,13 @@
 /**
  * Replies that called tools. They stay out of the history until the agent has run the tools: a better
- * reply may replace them. Opening the conversation anew shows them. A turn is named by the user's message.
+ * reply may replace them. What the user has read while it was typed stays until then. Opening the conversation
+ * anew shows all of them. A turn is named by the user's message.
  */
 import { findConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import { conversationOpened } from '../../state/view.ts';
+import type { TurnKey } from '../types.ts';
 
 /** Begins what the system says about an operation in the persona's place. */
 export const AGENT_RESULT_HEADING = '【AI 操作结果】';
@@ -13,6 +15,7 @@ export const AGENT_RESULT_HEADING = '【AI 操作结果】';
 interface PendingReply {
   conversationId: string;
   id: string;
+  isRead: boolean;
   succeeded: boolean;
   settled: boolean;
 }
@@ -20,10 +23,11 @@ interface PendingReply {
 const pending = new Map<string, PendingReply>();
 
 export const isPendingToolReply = (replyId: string) =>
-  pending.size > 0 && [...pending.values()].some(({ id }) => id === replyId);
+  pending.size > 0 && [...pending.values()].some(({ id, isRead }) => id === replyId && !isRead);
 
-export function holdToolReply(conversationId: string, messageId: string, id: string) {
-  pending.set(messageId, { conversationId, id, succeeded: false, settled: false });
+export function holdToolReply({ conversationId, messageId }: TurnKey, id: string, isTyped: boolean) {
+  const isRead = isTyped && conversationId === state.currentConversationId;
+  pending.set(messageId, { conversationId, id, isRead, succeeded: false, settled: false });
 }
 
 conversationOpened.add(() => {

@@ -56,6 +56,8 @@ export class Turn implements TurnKey {
   readonly #key: string;
   readonly #abort = new AbortController();
   readonly #trace = createTurnTrace();
+  /** Screens have shown words of the reply while the model wrote it. */
+  isTyped = false;
   #outcome: TurnOutcome = 'dropped';
   #tools = false;
   #failure: unknown;
@@ -93,6 +95,7 @@ export class Turn implements TurnKey {
   /** The trace holds the news before a screen hears of it. */
   tell(news: TurnNews) {
     if (news.type === 'reasoning') appendTurnReasoning(this.#trace, news.text, news.phase);
+    if (news.type === 'text' || news.type === 'notice') this.isTyped = news.type === 'text';
     if (news.type === 'phase') recordTurnPhase(this.#trace, news.phase);
     turnEvents.call({ conversationId: this.conversationId, messageId: this.message.id, ...news });
   }
