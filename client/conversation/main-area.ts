@@ -1,4 +1,5 @@
 /** What fills the main area: the home view, the open conversation, or a page over both. */
+import { lastSaid } from '../chat/turn/tool-replies.ts';
 import { IS_MOBILE_DEVICE } from '../platform/runtime.ts';
 import { getCurrentConversation, state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
@@ -10,6 +11,9 @@ import { scrollChatToBottom, watchChatScroll } from './history/history-scroll.ts
 import { drawHistory, startHistoryView } from './history/history-view.ts';
 import { startTurnStatus } from './history/turn-status.ts';
 import { markUnanswered } from './turns/live-turns.ts';
+
+/** Enough to find the last words behind the results of operations. */
+const LAST_MESSAGES = 20;
 
 export function startMainArea() {
   startChatNotices();
@@ -44,7 +48,7 @@ function showMainPart() {
 
 function showOpened() {
   const conversation = getCurrentConversation();
-  const lastMessage = conversation && historyEnd(conversation, 1)[0];
+  const lastMessage = conversation && lastSaid(historyEnd(conversation, LAST_MESSAGES));
   // The page was left before the reply came.
   if (lastMessage?.role === 'user') markUnanswered(lastMessage.id);
   drawHistory();

@@ -2,7 +2,14 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { state } from '../../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { switchConversation } from '../../state/view.ts';
-import { agentMarkPendingReply, holdToolReply, isPendingToolReply, settlePendingToolReply } from './tool-replies.ts';
+import {
+  agentMarkPendingReply,
+  AGENT_RESULT_HEADING,
+  holdToolReply,
+  isPendingToolReply,
+  lastSaid,
+  settlePendingToolReply,
+} from './tool-replies.ts';
 
 vi.mock('../../base/layout.ts', () => ({ isNarrow: () => false }));
 
@@ -54,4 +61,13 @@ test.each([
   expect(isPendingToolReply('reply')).toBe(false);
   settlePendingToolReply('asked', hasNewReply);
   expect([ids(), isPendingToolReply('reply')]).toEqual([left, false]);
+});
+
+test('what a task still brings after the next message is no answer to it', () => {
+  const late = [
+    message('t', 'tool', { hidden: true }),
+    message(`${AGENT_RESULT_HEADING}\n好了`, 'ai', { hidden: true }),
+  ];
+  expect(lastSaid([message('asked', 'user'), ...late])?.id).toBe('asked');
+  expect(lastSaid([message('asked', 'user'), message('', 'ai', { hidden: true, toolCalls }), ...late])?.id).toBe('');
 });

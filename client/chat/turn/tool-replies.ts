@@ -6,11 +6,18 @@
 import { findConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { saveConversations } from '../../state/conversations.ts';
+import type { ChatMessage } from '../../state/records.ts';
 import { conversationOpened } from '../../state/view.ts';
 import type { TurnKey } from '../types.ts';
 
 /** Begins what the system says about an operation in the persona's place. */
 export const AGENT_RESULT_HEADING = '【AI 操作结果】';
+
+const isHiddenResult = ({ role, hidden, text }: ChatMessage) =>
+  role === 'tool' || (hidden === true && text.startsWith(AGENT_RESULT_HEADING));
+
+/** The last message of the user or the persona. The results of earlier operations may follow it. */
+export const lastSaid = (messages: readonly ChatMessage[]) => messages.findLast((message) => !isHiddenResult(message));
 
 interface PendingReply {
   conversationId: string;

@@ -2,6 +2,7 @@
  * The open conversation, drawn from the records at most once a frame. It opens at its end; the earlier
  * messages follow in slices, so that the page reacts meanwhile.
  */
+import { lastSaid } from '../../chat/turn/tool-replies.ts';
 import { turnTraceChanged } from '../../chat/turn/trace.ts';
 import { turnEvents } from '../../chat/turn/index.ts';
 import { getCurrentConversation } from '../../state/app-state.ts';
@@ -81,7 +82,7 @@ function drawFrame() {
   const isDrawn = drawSlice();
 
   // Of several replies that are to come, the newest.
-  const isTyping = drawHistoryEnd(conversation, messages.at(-1), runningTurns(conversation.id).at(-1), isOpening);
+  const isTyping = drawHistoryEnd(conversation, lastSaid(messages), runningTurns(conversation.id).at(-1), isOpening);
   stickChatScrollToBottom();
   if (isTyping || !isDrawn) drawFrameSoon();
 }
