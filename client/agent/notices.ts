@@ -1,4 +1,5 @@
 /** What the system says during a run: to the model between its steps, and to the user where it ends early. */
+import { getClientErrorPresentation } from '../base/errors/presentation.ts';
 import { cutText } from '../base/text.ts';
 import { IS_NATIVE_APP } from '../platform/runtime.ts';
 import type { AgentRun } from './run.ts';
@@ -56,7 +57,9 @@ export const stalledNotice = ({ stalledSteps }: AgentRun) =>
   `（连续 ${stalledSteps} 步都没能真正做成任何一步，先停下来。如果某一步一直失败，先把那个问题解决掉；要我接着做就跟我说一声。）`;
 
 /** The model couldn't be asked for the next step. */
-export function unansweredNotice({ message }: Error): string {
-  const reason = cutText(message || '未知原因', 300);
+export function unansweredNotice(error: Error): string {
+  // Providers give their reasons in English.
+  const { title } = getClientErrorPresentation(error);
+  const reason = `${title}：${cutText(error.message || '未知原因', 300)}`;
   return `续跑失败：这一步没能继续（${reason}）。\n⚠️ 任务**没有**完成，我也不会当作做完了 —— 刚才那一步的结果还在，你处理完这个问题后跟我说一声「继续」，我就接着往下走。\n（常见原因：网络不稳 / 服务商限流或额度用尽 / API Key 或地址失效。）`;
 }
