@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { commandEnvironment } from './environment.ts';
 import { collectOutput } from './output.ts';
@@ -70,13 +71,17 @@ export async function runCommand(
 /** Errors go the same way as all other output, so that they come in order. */
 function startShell(command: string, cwd: string, env: NodeJS.ProcessEnv): ChildProcess {
   if (process.platform === 'win32') {
-    return spawn('cmd.exe', ['/d', '/s', '/c', `"${POWERSHELL}"`], {
-      cwd,
-      env: { ...env, COMMAND_TEXT: POWERSHELL_START + command + POWERSHELL_END },
-      stdio: ['ignore', 'pipe', 'ignore'],
-      windowsHide: true,
-      windowsVerbatimArguments: true,
-    });
+    return spawn(
+      join(process.env.SystemRoot ?? 'C:\\Windows', 'System32/cmd.exe'),
+      ['/d', '/s', '/c', `"${POWERSHELL}"`],
+      {
+        cwd,
+        env: { ...env, COMMAND_TEXT: POWERSHELL_START + command + POWERSHELL_END },
+        stdio: ['ignore', 'pipe', 'ignore'],
+        windowsHide: true,
+        windowsVerbatimArguments: true,
+      },
+    );
   }
   return spawn('/bin/sh', ['-c', 'exec /bin/sh -c "$1" 2>&1', 'sh', command], {
     cwd,
@@ -87,12 +92,19 @@ function startShell(command: string, cwd: string, env: NodeJS.ProcessEnv): Child
   });
 }
 
-/** The text of the command comes in the environment: on a command line it would have to be quoted for two shells. */
+/**
+ * The text of the command comes in the environment: on a command line it would have to be quoted for two shells.
+ * Programs are named by their whole paths, or a `chcp.bat` in the workspace would run in place of the system's.
+ */
 const POWERSHELL =
-  'chcp 65001 >nul & powershell.exe -NoLogo -NoProfile -NonInteractive -Command ". ([scriptblock]::Create($env:COMMAND_TEXT))" 2>&1';
+  '%SystemRoot%\\System32\\chcp.com 65001 >nul & %SystemRoot%\\System32\\WindowsPowerShell\\v1.0\\powershell.exe -NoLogo -NoProfile -NonInteractive -Command ". ([scriptblock]::Create($env:COMMAND_TEXT))" 2>&1';
 
-/** Windows PowerShell reads and writes files in the system's code page otherwise, and draws progress bars. */
-const POWERSHELL_START = `$ProgressPreference = 'SilentlyContinue'
+/**
+ * Windows PowerShell reads and writes files in the system's code page otherwise, and draws progress bars. It would also
+ * look for its own cmdlets in the modules of the user's folder first, where anybody may have put others of that name.
+ */
+const POWERSHELL_START = `$env:PSModulePath = "$PSHOME\\Modules;$env:PSModulePath"
+$ProgressPreference = 'SilentlyContinue'
 $OutputEncoding = New-Object Text.UTF8Encoding $false
 $PSDefaultParameterValues['*:Encoding'] = 'utf8'
 `;
