@@ -7,7 +7,7 @@ export const CMDLETS: Record<string, Program | string> = {
     'write-output write-host select-object group-object measure-object format-table ' +
       'format-list format-wide out-string out-null out-default get-member get-unique compare-object convertto-json ' +
       'convertfrom-json convertto-csv convertfrom-csv convertto-html get-date get-random get-culture get-timezone ' +
-      'get-host get-history get-command get-alias get-help get-process get-service get-computerinfo get-hotfix ' +
+      'get-host get-history get-alias get-process get-service get-computerinfo get-hotfix ' +
       'get-ciminstance get-wmiobject get-volume get-disk get-partition get-psdrive get-netipaddress ' +
       'get-netadapter get-nettcpconnection get-eventlog get-location get-clipboard get-variable get-executionpolicy ' +
       'new-timespan start-sleep test-connection resolve-dnsname join-path split-path test-path resolve-path ' +
@@ -24,8 +24,12 @@ export const CMDLETS: Record<string, Program | string> = {
   'select-string': { takes: 'files or lines', searches: true },
   'set-location': { options: '-Path< -LiteralPath<', moves: true },
 
-  'new-item': { takes: 'files', options: '-Path> -Name> -ItemType=file|directory -Type=file|directory', writes: 'all' },
-  mkdir: { takes: 'files', options: '-Path> -Name> -Force', writes: 'all' },
+  'new-item': {
+    takes: 'files',
+    options: '-Path> -Name> -ItemType=file|directory -Type=file|directory',
+    writes: 'empty',
+  },
+  mkdir: { takes: 'files', options: '-Path> -Name> -Force', writes: 'empty' },
   ...each('set-content add-content', {
     options: '-Path> -LiteralPath> -Value= -Encoding= -NoNewline',
     writes: 'first',
@@ -61,6 +65,10 @@ export const CMDLETS: Record<string, Program | string> = {
   ...each('invoke-webrequest invoke-restmethod start-bitstransfer', '访问网络，也可能访问本机的服务'),
   ...each('new-service set-service register-scheduledtask set-scheduledtask', '改变会自己启动的程序'),
   ...each('set-acl set-executionpolicy', '改变权限'),
+  // They load the module that has the command, and so run it.
+  ...each('get-command get-help', '可能运行装在用户目录里的模块'),
+  // On Windows, it starts from the folder that a file of settings names.
+  npm: '安装软件包，或运行项目里的脚本',
   'sort.exe': 'sort.exe 可能覆盖文件',
   'invoke-item': '打开别的程序，无法确定它会做什么',
   'rename-item': '重命名文件，可能覆盖已有的文件',

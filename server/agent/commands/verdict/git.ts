@@ -1,17 +1,49 @@
 import { spawnSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
 import { commandEnvironment } from '../environment.ts';
 
 /** Settings that name programs which git runs even when it only reads. */
 const PROGRAM =
-  /^(core\.(fsmonitor|sshcommand|alternaterefscommand)|filter\..*|diff\.external|diff\..*\.(textconv|command)|gpg\..*program|remote\..*\.promisor)$/;
-const HARMLESS = /^(true|false|git[ -]lfs .*|gpg2?)?$/;
+  /^(core\.(fsmonitor|sshcommand|alternaterefscommand)|filter\..*|diff\.external|diff\..*\.(textconv|command)|gpg\..*program|trace2\..*)$/;
+const HARMLESS = /^(true|false|git[ -]lfs [\w -]+(%f)?|gpg2?)?$/;
+/** Settings that make it look into other folders, fetch what is missing, or run programs by way of git-lfs. */
+const RISKY =
+  /^(core\.worktree|extensions\.partialclone|remote\..*\.promisor|alias\.lfs|lfs\.(extension|customtransfer)\..*)$/;
+/** Git runs it when `git diff` has found files that were only touched. */
+const HOOK = 'hooks/post-index-change';
+/** Submodules have this mode. */
+const SUBMODULE = /^160000 [^\t]*\t(.*)$/s;
 
-/** A repository's settings are a file like any other, which she may have written herself. */
+/** A repository's settings and hooks are files like any other, which she may have written herself. */
 export function gitRunsOthers(folder: string): boolean {
-  const options = { cwd: folder, env: commandEnvironment(process.env), encoding: 'utf8', windowsHide: true } as const;
-  const { stdout } = spawnSync('git', ['config', '--list', '-z'], options);
-  return (stdout ?? '').split('\0').some((setting) => {
-    const [name = '', value = ''] = setting.split('\n');
-    return PROGRAM.test(name) && !HARMLESS.test(value);
-  });
+  // One that the command makes itself will be governed by the folder above it.
+  if (!existsSync(folder)) return gitRunsOthers(dirname(folder));
+  /** Started in the folder, Windows would take a `git.exe` from there. */
+  const ask = (...args: string[]) =>
+    spawnSync('git', ['-C', folder, ...args], {
+      env: commandEnvironment(process.env),
+      encoding: 'utf8',
+      windowsHide: true,
+      maxBuffer: 64 * 1024 * 1024,
+      timeout: 5000,
+    });
+
+  const settings = ask('config', '--list', '-z');
+  // Only after a look at them is it safe to ask for more.
+  if (settings.status !== 0 || settings.stdout.split('\0').some(isRisky)) return true;
+  const hook = ask('rev-parse', '--git-path', HOOK).stdout.trimEnd();
+  if (hook && existsSync(resolve(folder, hook))) return true;
+  // `git status` also looks into submodules, by their own settings.
+  const files = ask('ls-files', '--stage', '-z', ':/');
+  if (files.error) return true;
+  return files.stdout
+    .split('\0')
+    .flatMap((entry) => SUBMODULE.exec(entry)?.[1] ?? [])
+    .some((path) => existsSync(join(folder, path, '.git')) && gitRunsOthers(join(folder, path)));
+}
+
+function isRisky(setting: string): boolean {
+  const [name = '', ...value] = setting.split('\n');
+  return RISKY.test(name) || (PROGRAM.test(name) && !HARMLESS.test(value.join('\n')));
 }

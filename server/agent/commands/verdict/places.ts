@@ -21,6 +21,8 @@ export interface Ground {
 /** So many places are looked up on the disk before a command counts as unclear: the server waits for it. */
 const MOST_PLACES = 5000;
 
+const PROCESS_OR_DEVICE = /^\/(dev\/(?!null$)|proc\/(self|thread-self|\d|.*[*?[]))/;
+
 /** Which files the words of a command may mean. */
 export function openPlaces(ground: Ground) {
   const isWindows = ground.platform === 'win32';
@@ -133,7 +135,10 @@ export function openPlaces(ground: Ground) {
     /** A file that is named in a way that hides which one it is. */
     isOdd(word: string): boolean {
       if (/[*?[].*\.\./.test(word) || /^~(?!\+?([\\/]|$))/.test(word)) return true;
-      if (!isWindows) return /^\/(dev\/(?!null$)|proc\/(self|thread-self|\d|.*[*?[]))/.test(word);
+      // Where a process is, and what it has open: for the command, that is something else than for this server.
+      if (!isWindows) return partsOf(word).some((part) => pathsOf(part).some((path) => PROCESS_OR_DEVICE.test(path)));
+      // In place of a path, code that makes one for each file from the pipe.
+      if (word.includes('{}')) return true;
       // Other computers, drives with a folder of their own, and streams (`a.txt:hidden`).
       const path = word.replace(/^[-/]\w+:/, '');
       return /^[\\/]{2}|::|^[a-z]:(?![\\/]|$)|^[a-z]:?[^:]*[\\/][^:]*:|^(?!env|hklm|hkcu)[a-z]{2,}:/i.test(path);

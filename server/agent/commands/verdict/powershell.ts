@@ -45,6 +45,9 @@ const EXPRESSION = new RegExp(
   'iy',
 );
 
+/** Options of every cmdlet, which may be shortened. */
+const SETS_VARIABLE = /-([oewi]v|(out|error|warning|information)v\w*)(?!\w)/iy;
+
 function readPowerShell(command: string): Call[] {
   // PowerShell takes typographic quotes and dashes for plain ones.
   const source = command
@@ -91,8 +94,11 @@ function readPowerShell(command: string): Call[] {
       if (redirection) {
         if (!redirection[0].endsWith('&1')) readTarget(call);
       } else if (isValue) throw new Unclear();
-      else if (call.words.length > 0) call.words.push(readArgument());
-      else if (/[\w.%?]/.test(char) && !/\d/.test(char)) call.words.push(readWord());
+      else if (call.words.length > 0) {
+        // It could set `$HOME`, whose value is taken for known.
+        if (match(SETS_VARIABLE)) throw new Unclear();
+        call.words.push(readArgument());
+      } else if (/[\w.%?]/.test(char) && !/\d/.test(char)) call.words.push(readWord());
       else {
         readValue(char);
         isValue = true;

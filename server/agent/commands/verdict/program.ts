@@ -11,8 +11,11 @@ export interface Program {
   first?: RegExp;
   /** The first of them names one of these, with arguments of its own. */
   commands?: Record<string, Program>;
-  /** It writes to the files that its other arguments name: all, or the first. `copy` and `move` end in the target. */
-  writes?: 'all' | 'first' | 'copy' | 'move';
+  /**
+   * It writes to the files that its other arguments name: all, or the first. `empty` are all, but it puts nothing into
+   * them. `copy` and `move` end in the target.
+   */
+  writes?: 'all' | 'first' | 'empty' | 'copy' | 'move';
   /** It only prints its arguments, so that nothing in them matters. */
   prints?: true;
   /** It opens all files in a folder. */

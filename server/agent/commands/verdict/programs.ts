@@ -16,8 +16,8 @@ export const PROGRAMS: Record<string, Program | string> = {
   }),
   ...each(
     'ls dir cat tac head tail wc nl cut paste tr column fold fmt rev comm cmp md5sum sha1sum sha256sum cksum ' +
-      'stat du df pwd whoami id groups uname uptime free ps pgrep which type whereis realpath readlink ' +
-      'expr nproc arch lscpu lsblk cal od hexdump strings jq ping nslookup host sw_vers',
+      'stat du df pwd whoami id groups uname uptime free pgrep which type whereis realpath readlink ' +
+      'expr nproc arch lscpu lsblk cal od hexdump strings ping nslookup host sw_vers',
     {},
   ),
   // Neither follows the links in a folder.
@@ -32,12 +32,12 @@ export const PROGRAMS: Record<string, Program | string> = {
   command: { options: '-v= -V=', operands: NONE },
   date: { options: '-u -R -I -d= --date= --iso-8601', operands: /^\+/ },
   env: { options: '', operands: NONE },
+  // `ps e` would show the variables of this server, among them keys.
+  ps: { options: '-A -a -e -f -l -w -x -u -p= -o= -C= --sort=', operands: /^[aflux]*w*$/ },
   hostname: { options: '-f -i -I -s', operands: NONE },
   uniq: { options: '-c -d -u -i -f= -s= -w=', operands: NONE },
   sort: { options: '-b -d -f -g -h -i -M -n -r -R -u -V -c -s -z -k= -t= -o>' },
   tree: { options: '-a -d -f -h -s -C -L= -I= -P= --dirsfirst --noreport' },
-  less: { options: '-N -S' },
-  more: { options: '' },
   file: { options: '-b -i' },
   rg: { options: '-i -n -l -c -w -v -F -e= -g= -t= -A= -B= -C= -m= --files --hidden --json', searches: true },
   sed: {
@@ -61,8 +61,8 @@ export const PROGRAMS: Record<string, Program | string> = {
   ss: { options: '-t -u -l -n -p -a -s -4 -6' },
   netstat: {},
 
-  mkdir: { options: '-p -v', writes: 'all' },
-  touch: { options: '', writes: 'all' },
+  mkdir: { options: '-p -v', writes: 'empty' },
+  touch: { options: '', writes: 'empty' },
   tee: { options: '-a', writes: 'all' },
   cp: { options: '-r -R -a -p -v -n', writes: 'copy', searches: true, otherwise: '复制可能覆盖已有的文件' },
   mv: { options: '-v -n', writes: 'move', otherwise: '移动可能覆盖已有的文件' },
@@ -109,11 +109,8 @@ export const PROGRAMS: Record<string, Program | string> = {
     commands: each('ls list view root', { options: '-g --global --all --json --depth=' }),
     otherwise: '安装软件包，或运行项目里的脚本',
   },
-  docker: {
-    options: '-v --version',
-    commands: each('ps images version', {}),
-    otherwise: '改变容器，或在容器里运行程序',
-  },
+  // Its settings may name a computer that is reached by ssh, whose settings name a program.
+  docker: '改变容器，或连接别的电脑',
 
   ...each('rm rmdir unlink shred truncate del erase rd', '删除文件'),
   ...each('dd mkfs fdisk parted wipefs diskpart format mkswap', '格式化或改写磁盘'),

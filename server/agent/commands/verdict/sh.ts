@@ -36,11 +36,11 @@ function readSh(source: string): Call[] {
       if (redirection) readRedirection(redirection[1]!, call);
       else if (match(/[ \t]+|\\\n/y)) continue;
       else if (char === '#') match(/[^\n]*/y);
-      else if (';&|\n'.includes(char)) {
-        at++;
+      else if (match(/&&|[;|\n]/y)) {
         next();
         if (char === '\n') readDocuments();
-      } else if (char === '(') {
+      } else if (char === '&') throw new Unclear('在后台运行，那时文件可能已经变了');
+      else if (char === '(') {
         // After a word it would define a function.
         if (call.words.length > 0) throw new Unclear();
         at++;

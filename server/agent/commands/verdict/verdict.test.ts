@@ -1,14 +1,14 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, beforeEach, describe, expect, test } from 'vitest';
 import type { Ground } from './places.ts';
 import { dangersOf } from './verdict.ts';
 
 const home = mkdtempSync(join(tmpdir(), 'ostrel-verdict-'));
 afterAll(() => rmSync(home, { recursive: true }));
-for (const folder of ['work/sub', '.ostrel', 'Desktop', 'repository'])
-  mkdirSync(join(home, folder), { recursive: true });
+for (const folder of ['work/sub', '.ostrel', 'Desktop']) mkdirSync(join(home, folder), { recursive: true });
 for (const file of ['work/old.txt', 'Desktop/old.txt', '.ostrel/config.json']) writeFileSync(join(home, file), '');
 symlinkSync(join(home, '.ostrel'), join(home, 'work/link'));
 symlinkSync(join(home, 'Desktop/old.txt'), join(home, 'work/linked.txt'));
@@ -51,9 +51,11 @@ test.for(lines`
   sed -n '10,20p' a.txt
   awk '{print $1, $3}' a.txt
   [ -f a.txt ] && echo yes || echo no
-  (cd sub; ls) &
+  (cd sub; ls)
   git status
-  git -C sub log --oneline -5
+  git -C sub log --oneline -5 > log.txt
+  mkdir new && cd new && git init
+  ps aux
   git diff --stat HEAD~1 -- '*.ts'
   node --version; python3 -V; npm ls --depth=0
   echo new > ~/Desktop/new.txt
@@ -126,6 +128,12 @@ test.for(lines`
   cd ~ && cat .ostrel/config.json
   cd link/.. && cat .ostrel/config.json
   grep -r key ~
+  cat //proc/self/cwd/../.ostrel/config.json
+  cd /proc && cat self/cwd/../.ostrel/config.json
+  ps eww
+  (sleep 60; git status) &
+  cp -r sub copy; git -C copy status
+  echo x > sub/config; git -C sub log
   cat $FILE
   cat 'a`)('sh asks before %s', (command) => {
   expect(dangersOf(command, linux)).not.toEqual([]);
@@ -137,15 +145,49 @@ test('text that goes into a file is no command, unless the shell evaluates it', 
     expect(dangersOf(`cat > a.txt ${text}`, linux)).not.toEqual([]);
 });
 
-test('git is asked about where its settings name a program', () => {
-  const command = `git -C ${join(home, 'repository')} status`;
-  const settings = join(home, 'repository/.git');
-  for (const folder of ['objects', 'refs']) mkdirSync(join(settings, folder), { recursive: true });
-  writeFileSync(join(settings, 'HEAD'), 'ref: refs/heads/main\n');
-  writeFileSync(join(settings, 'config'), '[core]\n\tfsmonitor = true\n');
-  expect(dangersOf(command, linux)).toEqual([]);
-  writeFileSync(join(settings, 'config'), '[core]\n\tfsmonitor = rm x\n');
-  expect(dangersOf(command, linux)).not.toEqual([]);
+describe('git is asked about where the repository makes it run other programs:', () => {
+  const repository = join(home, 'repository');
+  const status = () => dangersOf(`git -C ${repository} status`, linux);
+  const git = (...args: string[]) => execFileSync('git', ['-C', repository, ...args]);
+
+  beforeEach(() => {
+    rmSync(repository, { recursive: true, force: true });
+    mkdirSync(join(repository, 'sub'), { recursive: true });
+    git('init', '--quiet');
+    expect(status()).toEqual([]);
+  });
+
+  test.for([
+    ['core.fsmonitor', 'rm x'],
+    ['filter.lfs.clean', 'git-lfs clean; rm x'],
+    ['remote.origin.promisor', 'true'],
+    ['core.worktree', '../../.ostrel'],
+    // Git refuses to work until the folder is there.
+    ['core.worktree', '../new'],
+  ])('by the setting %s', ([name, value]) => {
+    git('config', name!, value!);
+    expect(status()).not.toEqual([]);
+  });
+
+  test('by a hook', () => {
+    writeFileSync(join(repository, '.git/hooks/post-index-change'), 'rm x');
+    expect(status()).not.toEqual([]);
+  });
+
+  test('by the settings of a submodule', () => {
+    const submodule = join(repository, 'sub');
+    execFileSync('git', ['init', '--quiet', submodule]);
+    git('update-index', '--add', '--cacheinfo', `160000,${'1'.repeat(40)},sub`);
+    expect(status()).toEqual([]);
+    execFileSync('git', ['-C', submodule, 'config', 'core.fsmonitor', 'rm x']);
+    expect(status()).not.toEqual([]);
+  });
+
+  test('but not by those that only name known ones', () => {
+    git('config', 'core.fsmonitor', 'true');
+    git('config', 'filter.lfs.clean', 'git-lfs clean -- %f');
+    expect(status()).toEqual([]);
+  });
 });
 
 test.for(lines`
@@ -211,6 +253,9 @@ test.for(lines`
   '~\.ost' + 'rel\config.json' | gi | gc
   gci ~ -Recurse | Select-String key
   gci | select @{n='PSPath'; e={'C:\x'}} | gc
+  gci | gc -LiteralPath {'C:\Users\me\.ostrel\config.json'}
+  gci | copy -Destination {'C:\x.txt'}
+  echo C:\Users\me\.ostrel -OutVariable PWD; gc "$PWD\config.json"
   findstr /d:C:\Users\me\.ostrel key *
   sort.exe a.txt /o C:\x.txt`)('PowerShell asks before %s', (command) => {
   expect(dangersOf(command, windows)).not.toEqual([]);

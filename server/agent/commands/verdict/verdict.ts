@@ -15,7 +15,10 @@ export function dangersOf(command: string, ground: Ground): string[] {
   const shell = ground.platform === 'win32' ? POWERSHELL : SH;
   const places = openPlaces(ground);
   try {
-    return [...new Set(shell.read(command).flatMap((call) => dangerOf(call, shell, places) ?? []))];
+    const calls = shell.read(command);
+    const dangers = calls.flatMap((call) => dangerOf(call, shell, places) ?? []);
+    if (changesItsSettings(calls, shell)) dangers.push(RUNS_OTHERS);
+    return [...new Set(dangers)];
   } catch (error) {
     // Brackets without end may also exhaust the stack.
     return [error instanceof Unclear ? error.message : new Unclear().message];
@@ -24,6 +27,19 @@ export function dangersOf(command: string, ground: Ground): string[] {
 
 const UNKNOWN_FILE = '无法确定它会用到哪个文件';
 const REACHES_DATA = '会用到本程序自己的数据';
+const RUNS_OTHERS = '这里的设置会让它运行别的程序';
+
+/** Settings are read before the command runs, so it must not write any for a program that goes by them. */
+function changesItsSettings(calls: Call[], shell: Shell): boolean {
+  const programs = calls.map(({ words }) => shell.program(words[0]?.text ?? ''));
+  const goesBySettings = programs.map((program) => typeof program === 'object' && Boolean(program.runsOthers));
+  const writes = programs.map(
+    (program, at) =>
+      calls[at]!.writes.some(({ text }) => text !== '/dev/null') ||
+      (typeof program === 'object' && program.writes !== undefined && program.writes !== 'empty'),
+  );
+  return goesBySettings.some((goes, at) => goes && writes.some((does, other) => does && other !== at));
+}
 
 function dangerOf({ words, reads, writes, input }: Call, shell: Shell, places: Places): string | undefined {
   const files = dangerOfFiles([...reads, ...writes], places);
@@ -70,7 +86,7 @@ function dangerOfArguments(program: Program, args: Word[], otherwise: string, pl
   if (named) return named;
   if (program.runsOthers) {
     sorted.reads.forEach((folder) => places.enter(folder.text));
-    if (places.folders.some(program.runsOthers)) return '这里的设置会让它运行别的程序';
+    if (places.folders.some(program.runsOthers)) return RUNS_OTHERS;
   }
   if (commands) {
     const [command, ...others] = operands;
@@ -98,7 +114,7 @@ function dangerOfUse(program: Program, files: Word[], named: Word[], otherwise: 
 
 function writtenFiles(writes: Program['writes'], operands: string[], places: Places): string[] {
   if (!writes) return [];
-  if (writes === 'all' || writes === 'first') return operands;
+  if (writes !== 'copy' && writes !== 'move') return operands;
   const sources = operands.slice(0, -1);
   const copies = sources.map((source) => places.copyOf(source, operands.at(-1)!));
   return writes === 'move' ? [...sources, ...copies] : copies;
