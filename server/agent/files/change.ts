@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { access, constants, lstat, mkdir, open, rename, rm, stat } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { access, constants, lstat, mkdir, open, readdir, rename, rm, rmdir, stat, unlink } from 'node:fs/promises';
+import { basename, dirname, join, sep } from 'node:path';
 import { Refused } from '../../http.ts';
 import { encodeText, UTF_8 } from './encoding.ts';
 import { checkIsFile, readStart } from './read.ts';
@@ -83,19 +83,41 @@ export async function findForDeletion(given: string, grounds: Grounds): Promise<
   return { path, kind: found.isDirectory() ? 'folder' : 'file' };
 }
 
-export async function remove({ path, kind }: Target, grounds: Grounds) {
+/** A stop leaves what isn't deleted yet. */
+export async function remove({ path, kind }: Target, grounds: Grounds, stopped: AbortSignal) {
   await inFolder(
     dirname(path),
     (folder) => checkChangeable(folder, grounds),
     async (folder) => {
+      const entry = join(folder, basename(path));
       try {
-        await rm(join(folder, basename(path)), { recursive: kind === 'folder', maxRetries: 3 });
+        await (kind === 'folder' ? removeFolder(Buffer.from(entry), stopped) : rm(entry, { maxRetries: 3 }));
       } catch (error) {
         if (kind === 'file') throw error;
-        const { code } = error as NodeJS.ErrnoException;
-        const message = `${path} 没有全部删掉（${code}），里面可能已经少了一部分。可以列出来看看还剩什么。`;
+        const reason = stopped.aborted ? '已停止' : (error as NodeJS.ErrnoException).code;
+        const message = `${path} 没有全部删掉（${reason}），里面可能已经少了一部分。可以列出来看看还剩什么。`;
         throw new Refused(409, 'HALF_DELETED', message);
       }
     },
   );
 }
+
+/** So many files are deleted side by side. */
+const BATCH = 100;
+
+/** Names stay bytes, since old archives leave some that are no UTF-8. */
+async function removeFolder(folder: Buffer, stopped: AbortSignal) {
+  const entries = await readdir(folder, { withFileTypes: true, encoding: 'buffer' });
+  const pathOf = ({ name }: { name: Buffer }) => Buffer.concat([folder, Buffer.from(sep), name]);
+  const files = entries.filter((entry) => !entry.isDirectory()).map(pathOf);
+  for (let at = 0; at < files.length; at += BATCH) {
+    stopped.throwIfAborted();
+    await Promise.all(files.slice(at, at + BATCH).map(removeFile));
+  }
+  for (const entry of entries) if (entry.isDirectory()) await removeFolder(pathOf(entry), stopped);
+  stopped.throwIfAborted();
+  await rmdir(folder);
+}
+
+/** Windows refuses files that are read-only or in use at first, and shows some folders of a cloud's drive as files. */
+const removeFile = (path: Buffer) => unlink(path).catch(() => rm(path, { recursive: true, maxRetries: 3 }));

@@ -18,6 +18,7 @@ import {
 } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { createAdaptorServer } from '@hono/node-server';
 import { Hono } from 'hono';
 import { afterAll, beforeEach, expect, test } from 'vitest';
@@ -58,7 +59,7 @@ afterAll(async () => {
   await rm(root, { recursive: true });
 });
 
-async function send(step: string, args: Record<string, unknown>, login = '') {
+async function send(step: string, args: Record<string, unknown>, login = '', signal: AbortSignal | null = null) {
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/api/agent/${step}`;
   const body = { access: 'full', ...args };
   const reply =
@@ -68,6 +69,7 @@ async function send(step: string, args: Record<string, unknown>, login = '') {
           method: 'POST',
           headers: { 'content-type': 'application/json', cookie: `ostrel_session=${login}` },
           body: JSON.stringify(body),
+          signal,
         });
   return reply.json();
 }
@@ -181,6 +183,24 @@ test('what holds the system, the user’s files or this program can’t be delet
   for (const path of ['/', home, root, workspace, dataDir, programDir, join(root, 'way'), join(root, 'way/work')])
     await expect(findForDeletion(path, throughLink), path).rejects.toMatchObject({ body: { code: 'OUT_OF_REACH' } });
   await rm(join(root, 'way'));
+});
+
+test('when the page goes, a deletion stops where it is', async () => {
+  const folder = join(workspace, 'large');
+  for (let part = 0; part < 60; part++) {
+    await mkdir(join(folder, String(part)), { recursive: true });
+    await Promise.all(Array.from({ length: 100 }, (_, at) => put(`large/${part}/${at}`)));
+  }
+  const page = new AbortController();
+  const reply = send('delete', { path: 'large' }, '', page.signal).catch(() => 'gone');
+  while ((await readdir(folder)).length === 60);
+  page.abort();
+  expect(await reply).toBe('gone');
+  await wait(100);
+  const left = await readdir(folder);
+  expect(left).not.toEqual([]);
+  await wait(200);
+  expect(await readdir(folder)).toEqual(left);
 });
 
 test('a link is deleted, not what it leads to', async () => {

@@ -83,6 +83,8 @@ export function fileRoutes(setting: AgentSetting, home = homedir()) {
 
   routes.post(ROUTES.agentDelete, async (c) => {
     const asked = await readJson(c, Delete, MAX_BODY_BYTES);
+    // Only known from here on, and a look through a large folder takes a while.
+    const pageLeft = c.req.raw.signal;
     const level = levelFor(asked.access);
     if (level === 'auto')
       throw new Refused(
@@ -97,7 +99,7 @@ export function fileRoutes(setting: AgentSetting, home = homedir()) {
       const message = `删除 ${target.path} 要先得到用户同意。`;
       return c.json({ ok: false, path: target.path, needDelete: true, isDir, message } satisfies AgentDeleteReply);
     }
-    await explained(path, () => remove(target, grounds));
+    await explained(path, () => remove(target, grounds, pageLeft));
     log.info('Agent', `删除了${isDir ? '文件夹' : '文件'}：${target.path}`);
     return c.json({ ok: true, path: target.path, wasDir: isDir } satisfies AgentDeleteReply);
   });
