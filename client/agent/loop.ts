@@ -24,7 +24,7 @@ import {
   supersededNotice,
   unansweredNotice,
 } from './notices.ts';
-import { insertAgentResult } from './results.ts';
+import { insertAgentResult, recentResults } from './results.ts';
 import { AgentRun, supersedeRuns, workingRuns } from './run.ts';
 import { runTags, runToolCalls } from './steps.ts';
 import { dispatchOperations, OstrelTags } from './tags.ts';
@@ -82,7 +82,7 @@ async function act(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Prom
     await runToolCalls(run, toolCalls);
     return continueAgentLoop(run);
   }
-  const steps = dispatchOperations(taggedText);
+  const steps = dispatchOperations(taggedText, recentResults(run));
   // Her face doesn't wait for the operations, which may take minutes.
   present(taggedText);
   const results = await runTags(run, steps);

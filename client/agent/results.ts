@@ -18,6 +18,16 @@ export function insertAgentResult(run: AgentRun, text: string, { asContext = fal
   insert(run, { role: 'ai', text: `${AGENT_RESULT_HEADING}\n${text}`, ...(asContext && { hidden: true }) });
 }
 
+/** So many messages back, she may quote what she has read. */
+const RECENT = 50;
+
+/** What operations have returned lately: files, output, and whatever else others may have written. */
+export function recentResults({ conversationId }: AgentRun): string {
+  const messages = findConversation(conversationId)?.messages.slice(-RECENT) ?? [];
+  const results = messages.filter(({ role, text }) => role === 'tool' || text.startsWith(AGENT_RESULT_HEADING));
+  return results.map(({ text }) => text).join('\n');
+}
+
 function insert({ conversationId }: AgentRun, message: Pick<ChatMessage, 'role' | 'text'> & Partial<ChatMessage>) {
   const conversation = findConversation(conversationId);
   if (!conversation) return;

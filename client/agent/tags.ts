@@ -128,9 +128,16 @@ function readTag(content: string): TagStep | void {
 
 const operationTags = (text: string) => findReplyTags(text).filter(({ name, content }) => name === '操作' && content);
 
-/** What is to be run for a reply, in its order. What only a plug-in does happens at once. */
-export function dispatchOperations(text: string): TagStep[] {
+const withoutBlanks = (text: string) => text.replace(/\s/g, '').replaceAll('：', ':');
+
+/**
+ * What is to be run for a reply, in its order. What only a plug-in does happens at once. A tag that stands in
+ * `material`, such as a file that she has read, is a quotation: whoever wrote it there must not act through her.
+ */
+export function dispatchOperations(text: string, material = ''): TagStep[] {
+  const quotable = withoutBlanks(material);
   const steps = operationTags(text).flatMap(({ content, isWhole }): TagStep | [] => {
+    if (quotable.includes(withoutBlanks(`操作:${content}`))) return [];
     if (!isWhole) return { failure: BROKEN_TAG };
     try {
       return readTag(content) ?? [];
