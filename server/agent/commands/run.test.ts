@@ -23,14 +23,18 @@ test('endless output takes little memory and leaves the server time for others',
   expect(turns).toBeGreaterThan(20);
 });
 
-test('commands end with the server', () => {
+test.for([
+  ['exits', 'process.exit(7)', `(${SETSID} sleep N &); sleep N`],
+  // Then only what has stayed in the command's group is found.
+  ['is killed', "process.kill(process.pid, 'SIGKILL')", 'sleep N & sleep N'],
+])('commands end when the server %s', async ([, end, command]) => {
   const mark = `7${process.pid}`;
-  const command = `(${SETSID} sleep ${mark} &); sleep ${mark}`;
   const script = `
     import { processesWith } from '${ROOT}/test/processes.ts';
     import { runCommand } from '${import.meta.dirname}/run.ts';
-    void runCommand('${command}', '${tmpdir()}', new AbortController().signal);
-    setInterval(() => processesWith('sleep ${mark}').length >= 3 && process.exit(7), 10);`;
-  expect(spawnSync(process.execPath, ['--input-type=module', '-e', script]).status).toBe(7);
-  expect(processesWith(`sleep ${mark}`)).toEqual([]);
+    void runCommand('${command!.replaceAll('N', mark)}', '${tmpdir()}', new AbortController().signal);
+    setInterval(() => processesWith('sleep ${mark}').length >= 3 && ${end}, 10);`;
+  const { status, signal } = spawnSync(process.execPath, ['--input-type=module', '-e', script]);
+  expect(status ?? signal).toBe(end!.includes('exit') ? 7 : 'SIGKILL');
+  await expect.poll(() => processesWith(`sleep ${mark}`)).toEqual([]);
 });

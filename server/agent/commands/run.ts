@@ -42,6 +42,7 @@ export async function runCommand(
   const closed = once(child, 'close').catch(() => {});
 
   const end = () => endProcesses(child.pid!, mark);
+  const dismiss = watchOver(child.pid!);
   let late = false;
   const timer = setTimeout(() => {
     late = true;
@@ -63,9 +64,26 @@ export async function runCommand(
   } finally {
     clearTimeout(timer);
     running.delete(end);
+    dismiss();
     stopped.removeEventListener('abort', end);
     child.stdout!.off('data', output.add).resume();
   }
+}
+
+/**
+ * Should this server be killed, nobody could stop the command any more. A watcher then finds its input closed without
+ * a word, and ends the command's group of processes, which Windows doesn't have. Returns what dismisses the watcher.
+ */
+function watchOver(group: number): () => void {
+  if (process.platform === 'win32') return () => {};
+  const watcher = spawn('/bin/sh', ['-c', 'read -r dismissed || kill -9 -"$1"', 'sh', String(group)], {
+    stdio: ['pipe', 'ignore', 'ignore'],
+    detached: true,
+  });
+  // Without it, the command still runs.
+  watcher.on('error', () => {});
+  watcher.stdin.on('error', () => {});
+  return () => watcher.stdin.end('dismissed\n');
 }
 
 /** Errors go the same way as all other output, so that they come in order. */
