@@ -75,6 +75,11 @@ test.each<[string, ChatMessage[], RequestMessage[]]>([
     [sentCalling(sentCall('a'), sentCall('b')), sentResult('a'), sentResult('b'), user('hello?')],
   ],
   [
+    'what was said before a long task',
+    [stored('user', 'sort my files'), ...Array.from({ length: 20 }, () => [calling(call('a')), result('a')]).flat()],
+    [user('sort my files'), ...Array.from({ length: 6 }, () => [sentCalling(sentCall('a')), sentResult('a')]).flat()],
+  ],
+  [
     'a result whose call is out of reach, before a call of the same id',
     [
       calling(call('a')),

@@ -21,9 +21,19 @@ export function getRecentHistoryMessages(
   const messages = conversation?.messages ?? [];
   const isAnswered = answered?.role === 'user' && answered.text === text;
   const said = messages.filter((message) => !(isAnswered && message === answered) && !isBare(message));
-  const recent = resultsBehindCalls(said.slice(-HISTORY_LENGTH));
+  const recent = resultsBehindCalls(newest(said));
   const paired = pairedCalls(recent);
   return recent.map((message) => historyMessage(message, paired));
+}
+
+/**
+ * The steps of a long task don't push out what was said before it. Otherwise, when the user asks her to go on, she
+ * wouldn't know with what.
+ */
+function newest(messages: readonly ChatMessage[]): ChatMessage[] {
+  const spoken = messages.filter(({ role, hidden }) => role !== 'tool' && !hidden);
+  const kept = new Set([...messages.slice(-HISTORY_LENGTH), ...spoken.slice(-HISTORY_LENGTH)]);
+  return messages.filter((message) => kept.has(message));
 }
 
 /** A reply of tags alone, which were carried out. */
