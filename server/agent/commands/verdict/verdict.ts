@@ -52,7 +52,9 @@ function dangerOf({ words, reads, writes, input }: Call, shell: Shell, places: P
     return '运行一个脚本或程序，无法确定它会做什么';
   if (/^\w+\+?=/.test(name.text)) return '改变环境变量，可能影响接下来运行的程序';
   const program = shell.program(name.text);
-  if (program === undefined) return `不认识 ${name.text}，无法确定它会做什么`;
+  // The user reads this: it must be a name, and not what somebody wants to tell them.
+  const known = /^[\w.+-]{1,40}$/.test(name.text) ? ` ${name.text}` : '这个程序';
+  if (program === undefined) return `不认识${known}，无法确定它会做什么`;
   if (typeof program === 'string') return program;
   if (program.takes && input && !namesNoOthers(input, program.takes, shell)) return UNKNOWN_FILE;
   const otherwise = program.otherwise ?? `${name.text} 的这种用法可能改动文件或运行别的程序`;
