@@ -15,10 +15,19 @@ const HOOK = 'hooks/post-index-change';
 /** Submodules have this mode. */
 const SUBMODULE = /^160000 [^\t]*\t(.*)$/s;
 
+/** The server waits for the look into each of them. */
+const MOST_FOLDERS = 10;
+
 /** A repository's settings and hooks are files like any other, which she may have written herself. */
-export function gitRunsOthers(folder: string): boolean {
-  // One that the command makes itself will be governed by the folder above it.
-  if (!existsSync(folder)) return gitRunsOthers(dirname(folder));
+export function gitRunsOthers(folders: readonly string[]): boolean {
+  const existing = new Set(folders.map(existingFolder));
+  return existing.size > MOST_FOLDERS || [...existing].some(runsOthersIn);
+}
+
+/** One that the command makes itself will be governed by the folder above it. */
+const existingFolder = (folder: string): string => (existsSync(folder) ? folder : existingFolder(dirname(folder)));
+
+function runsOthersIn(folder: string): boolean {
   /** Started in the folder, Windows would take a `git.exe` from there. */
   const ask = (...args: string[]) =>
     spawnSync('git', ['-C', folder, ...args], {
@@ -40,7 +49,7 @@ export function gitRunsOthers(folder: string): boolean {
   return files.stdout
     .split('\0')
     .flatMap((entry) => SUBMODULE.exec(entry)?.[1] ?? [])
-    .some((path) => existsSync(join(folder, path, '.git')) && gitRunsOthers(join(folder, path)));
+    .some((path) => existsSync(join(folder, path, '.git')) && runsOthersIn(join(folder, path)));
 }
 
 function isRisky(setting: string): boolean {

@@ -22,8 +22,8 @@ export interface Program {
   searches?: true;
   /** What follows may work in the folder that it names; without one, `home` is meant. */
   moves?: true | 'home';
-  /** Whether its settings in this folder make it run other programs. */
-  runsOthers?: (folder: string) => boolean;
+  /** Whether its settings make it run other programs in one of these folders. */
+  runsOthers?: (folders: readonly string[]) => boolean;
   /** The pipe may name the files that it opens, by objects of certain kinds only. Lines of text name none. */
   takes?: 'files' | 'files or lines';
   /** What it hands on through the pipe, if that is known. */

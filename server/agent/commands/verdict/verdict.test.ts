@@ -273,6 +273,7 @@ test('the user learns why', () => {
 
 test('a monster is judged in a moment', () => {
   const monsters = ['('.repeat(30_000), 'cd a;'.repeat(6000), `cat ${'*a'.repeat(15_000)}`, '"'.repeat(30_000)];
+  monsters.push('git status;'.repeat(2000), `${'cd x;cd y;cd z;'} git status`);
   monsters.push(`${'cd a;'.repeat(6)} ls ${'x '.repeat(10_000)}`);
   for (const ground of [linux, windows]) {
     for (const command of monsters) {

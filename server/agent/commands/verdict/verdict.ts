@@ -17,7 +17,7 @@ export function dangersOf(command: string, ground: Ground): string[] {
   try {
     const calls = shell.read(command);
     const dangers = calls.flatMap((call) => dangerOf(call, shell, places) ?? []);
-    if (changesItsSettings(calls, shell)) dangers.push(RUNS_OTHERS);
+    if (dangers.length === 0 && runsOthers(calls, shell, places)) dangers.push('这里的设置会让它运行别的程序');
     return [...new Set(dangers)];
   } catch (error) {
     // Brackets without end may also exhaust the stack.
@@ -27,18 +27,19 @@ export function dangersOf(command: string, ground: Ground): string[] {
 
 const UNKNOWN_FILE = '无法确定它会用到哪个文件';
 const REACHES_DATA = '会用到本程序自己的数据';
-const RUNS_OTHERS = '这里的设置会让它运行别的程序';
 
-/** Settings are read before the command runs, so it must not write any for a program that goes by them. */
-function changesItsSettings(calls: Call[], shell: Shell): boolean {
+/** Whether a program of the command goes by settings that make it run others. */
+function runsOthers(calls: Call[], shell: Shell, places: Places): boolean {
   const programs = calls.map(({ words }) => shell.program(words[0]?.text ?? ''));
-  const goesBySettings = programs.map((program) => typeof program === 'object' && Boolean(program.runsOthers));
+  const tests = programs.map((program) => (typeof program === 'object' ? program.runsOthers : undefined));
+  // Settings are read before the command runs, so no other part of it may write any.
   const writes = programs.map(
     (program, at) =>
       calls[at]!.writes.some(({ text }) => text !== '/dev/null') ||
       (typeof program === 'object' && program.writes !== undefined && program.writes !== 'empty'),
   );
-  return goesBySettings.some((goes, at) => goes && writes.some((does, other) => does && other !== at));
+  if (tests.some((test, at) => test && writes.some((does, other) => does && other !== at))) return true;
+  return [...new Set(tests)].some((test) => test?.(places.folders));
 }
 
 function dangerOf({ words, reads, writes, input }: Call, shell: Shell, places: Places): string | undefined {
@@ -86,10 +87,7 @@ function dangerOfArguments(program: Program, args: Word[], otherwise: string, pl
 
   const named = dangerOfFiles([...sorted.reads, ...sorted.writes], places);
   if (named) return named;
-  if (program.runsOthers) {
-    sorted.reads.forEach((folder) => places.enter(folder.text));
-    if (places.folders.some(program.runsOthers)) return RUNS_OTHERS;
-  }
+  if (program.runsOthers) sorted.reads.forEach((folder) => places.enter(folder.text));
   if (commands) {
     const [command, ...others] = operands;
     // `git --version`
