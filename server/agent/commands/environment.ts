@@ -39,7 +39,7 @@ export function commandEnvironment(own: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
 }
 
 /** `npm start` puts the project's own programs in front of the user's. */
-const withoutModules = (path: string) =>
+export const withoutModules = (path: string) =>
   path
     .split(delimiter)
     .filter((folder) => !folder.includes('node_modules'))

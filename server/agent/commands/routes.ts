@@ -7,6 +7,7 @@ import { type AgentCommandReply, ROUTES } from '../../../common/protocol.ts';
 import { readJson, Refused } from '../../http.ts';
 import { activeAccessFor, loginOf } from '../access.ts';
 import type { AgentSetting } from '../setting.ts';
+import { withoutModules } from './environment.ts';
 import { runCommand } from './run.ts';
 import { dangersOf } from './verdict/verdict.ts';
 
@@ -37,7 +38,7 @@ export function commandRoutes({ values, consents, log, workspace, dataDir, progr
         workspace,
         dataDir,
         programDir,
-        path: process.env.PATH ?? '',
+        path: withoutModules(process.env.PATH ?? ''),
       });
       const isAsked = level === 'strict' || reasons.length > 0;
       if (isAsked && !(approvalToken && consents.redeem(question, approvalToken))) {

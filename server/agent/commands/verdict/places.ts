@@ -23,6 +23,9 @@ const MOST_PLACES = 5000;
 
 const PROCESS_OR_DEVICE = /^\/(dev\/(?!null$)|proc\/(self|thread-self|\d|.*[*?[]))/;
 
+/** Which a program's file may have on Windows, without being called by it. */
+const ENDINGS = ['', '.ps1', '.com', '.exe', '.bat', '.cmd', '.vbs', '.js', '.wsf', '.py'];
+
 /** Which files the words of a command may mean. */
 export function openPlaces(ground: Ground) {
   const isWindows = ground.platform === 'win32';
@@ -130,15 +133,30 @@ export function openPlaces(ground: Ground) {
     /[\\/](Library|AppData|(Windows)?PowerShell|Start Menu)([\\/]|$)/i.test(path) ||
     ground.path.split(delimiter).some((folder) => folder && isInside(path, folder));
 
+  /** Whether the system would find a program where she may have put it, or changed it. */
+  function isReplaceable(program: string): boolean {
+    const found = ground.path
+      .split(delimiter)
+      .flatMap((folder) => ENDINGS.map((ending) => resolve(ground.workspace, folder, program + ending)))
+      .find((file) => existsSync(file));
+    const own = [ground.workspace, ground.home, ground.temporary].flatMap(spellings);
+    return found !== undefined && spellings(found).some((file) => own.some((folder) => isInside(file, folder)));
+  }
+  const replaceable = new Map<string, boolean>();
+
   return {
+    isReplaceable(program: string): boolean {
+      if (!replaceable.has(program)) replaceable.set(program, isReplaceable(program));
+      return replaceable.get(program)!;
+    },
     folders: folders as readonly string[],
     /** A file that is named in a way that hides which one it is. */
     isOdd(word: string): boolean {
       if (/[*?[].*\.\./.test(word) || /^~(?!\+?([\\/]|$))/.test(word)) return true;
       // Where a process is, and what it has open: for the command, that is something else than for this server.
       if (!isWindows) return partsOf(word).some((part) => pathsOf(part).some((path) => PROCESS_OR_DEVICE.test(path)));
-      // In place of a path, code that makes one for each file from the pipe.
-      if (word.includes('{}')) return true;
+      // In place of a path, code that makes one for each file from the pipe. And `findstr` takes a list of files.
+      if (/\{\}|^[-/]f:/i.test(word)) return true;
       // Other computers, drives with a folder of their own, and streams (`a.txt:hidden`).
       const path = word.replace(/^[-/]\w+:/, '');
       return /^[\\/]{2}|::|^[a-z]:(?![\\/]|$)|^[a-z]:?[^:]*[\\/][^:]*:|^(?!env|hklm|hkcu)[a-z]{2,}:/i.test(path);

@@ -8,8 +8,9 @@ import { dangersOf } from './verdict.ts';
 
 const home = mkdtempSync(join(tmpdir(), 'ostrel-verdict-'));
 afterAll(() => rmSync(home, { recursive: true }));
-for (const folder of ['work/sub', '.ostrel', 'Desktop']) mkdirSync(join(home, folder), { recursive: true });
-for (const file of ['work/old.txt', 'Desktop/old.txt', '.ostrel/config.json']) writeFileSync(join(home, file), '');
+for (const folder of ['work/sub', '.ostrel', 'Desktop', 'bin']) mkdirSync(join(home, folder), { recursive: true });
+for (const file of ['work/old.txt', 'Desktop/old.txt', '.ostrel/config.json', 'bin/rg'])
+  writeFileSync(join(home, file), '');
 symlinkSync(join(home, '.ostrel'), join(home, 'work/link'));
 symlinkSync(join(home, 'Desktop/old.txt'), join(home, 'work/linked.txt'));
 symlinkSync('../.ostrel/new.txt', join(home, 'work/dangling.txt'));
@@ -22,7 +23,7 @@ const linux: Ground = {
   workspace: join(home, 'work'),
   dataDir: join(home, '.ostrel'),
   programDir: join(home, 'program'),
-  path: `/usr/bin:${join(home, 'bin')}`,
+  path: `${join(home, 'bin')}:/usr/bin`,
 };
 const windows: Ground = {
   platform: 'win32',
@@ -131,6 +132,7 @@ test.for(lines`
   cat //proc/self/cwd/../.ostrel/config.json
   cd /proc && cat self/cwd/../.ostrel/config.json
   ps eww
+  rg x
   (sleep 60; git status) &
   cp -r sub copy; git -C copy status
   echo x > sub/config; git -C sub log
@@ -257,6 +259,8 @@ test.for(lines`
   gci | copy -Destination {'C:\x.txt'}
   echo C:\Users\me\.ostrel -OutVariable PWD; gc "$PWD\config.json"
   findstr /d:C:\Users\me\.ostrel key *
+  findstr /f:list.txt key
+  cd env:; Set-Content PATH C:\Users\me\work; ipconfig
   sort.exe a.txt /o C:\x.txt`)('PowerShell asks before %s', (command) => {
   expect(dangersOf(command, windows)).not.toEqual([]);
 });

@@ -57,6 +57,7 @@ function dangerOf({ words, reads, writes, input }: Call, shell: Shell, places: P
   const known = /^[\w.+-]{1,40}$/.test(name.text) ? ` ${name.text}` : '这个程序';
   if (program === undefined) return `不认识${known}，无法确定它会做什么`;
   if (typeof program === 'string') return program;
+  if (!program.anyCase && places.isReplaceable(name.text)) return `${name.text} 装在用户目录里，可能被改过`;
   if (program.takes && input && !namesNoOthers(input, program.takes, shell)) return UNKNOWN_FILE;
   const otherwise = program.otherwise ?? `${name.text} 的这种用法可能改动文件或运行别的程序`;
   return dangerOfArguments(program, args, otherwise, places);
