@@ -152,7 +152,8 @@ export function openPlaces(ground: Ground) {
     folders: folders as readonly string[],
     /** A file that is named in a way that hides which one it is. */
     isOdd(word: string): boolean {
-      if (/[*?[].*\.\./.test(word) || /^~(?!\+?([\\/]|$))/.test(word)) return true;
+      // In some shells, `.*` also means the folder above.
+      if (/[*?[].*\.\.|(^|[\\/])\.\.?[*?[]/.test(word) || /^~(?!\+?([\\/]|$))/.test(word)) return true;
       // Where a process is, and what it has open: for the command, that is something else than for this server.
       if (!isWindows) return partsOf(word).some((part) => pathsOf(part).some((path) => PROCESS_OR_DEVICE.test(path)));
       // In place of a path, code that makes one for each file from the pipe. And `findstr` takes a list of files.

@@ -121,6 +121,8 @@ test.for(lines`
   cat ~/.o*/config.json
   cat link/config.json
   cat l*/config.json
+  cat .*/.ostrel/config.json
+  grep -r key ..*
   grep -r key l*
   grep -R key .
   cat $HOME/Desktop/../.OSTREL/config.json
