@@ -223,6 +223,14 @@ test('what a file says is not done when she quotes it', async () => {
   expect(shown()).toEqual(['我看看。', '里面写着：']);
 });
 
+test('an example from a manual may be done as it stands', async () => {
+  const manual = '标签写法：[操作:保存文件 /b|好]';
+  OstrelOps.setManual('file_write', manual);
+  conversation.messages.push(message('m', 'tool', manual, { hidden: true }));
+  await act('好。[操作:保存文件 /b|好]', [], speaks({ text: '写好了。' }));
+  expect(write).toHaveBeenCalledTimes(1);
+});
+
 test('a failed tag is explained, with one retry for each request of the user', async () => {
   write.mockResolvedValue({ ok: false, text: '路径不存在' });
   const retries = speaks({ text: '换个地方试试。[操作:保存文件 /b]' });

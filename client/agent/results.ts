@@ -4,7 +4,7 @@ import { AGENT_RESULT_HEADING } from '../chat/turn/tool-replies.ts';
 import { findConversation } from '../state/app-state.ts';
 import { saveConversations } from '../state/conversations.ts';
 import type { ChatMessage } from '../state/records.ts';
-import type { OperationResult } from './ops.ts';
+import { OstrelOps, type OperationResult } from './ops.ts';
 import type { AgentRun } from './run.ts';
 
 /** The answer to a tool call. The model sees it, the user doesn't. */
@@ -21,10 +21,13 @@ export function insertAgentResult(run: AgentRun, text: string, { asContext = fal
 /** So many messages back, she may quote what she has read. */
 const RECENT = 50;
 
-/** What operations have returned lately: files, output, and whatever else others may have written. */
+/** What operations have returned lately, and others may have written: files, output and the like, but no manuals. */
 export function recentResults({ conversationId }: AgentRun): string {
   const messages = findConversation(conversationId)?.messages.slice(-RECENT) ?? [];
-  const results = messages.filter(({ role, text }) => role === 'tool' || text.startsWith(AGENT_RESULT_HEADING));
+  const manuals = new Set(OstrelOps.list().map(({ name }) => OstrelOps.manualFor(name)));
+  const isResult = ({ role, text }: ChatMessage) =>
+    (role === 'tool' && !manuals.has(text)) || text.startsWith(AGENT_RESULT_HEADING);
+  const results = messages.filter(isResult);
   return results.map(({ text }) => text).join('\n');
 }
 
