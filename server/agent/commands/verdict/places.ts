@@ -21,7 +21,8 @@ export interface Ground {
 /** So many places are looked up on the disk before a command counts as unclear: the server waits for it. */
 const MOST_PLACES = 5000;
 
-const PROCESS_OR_DEVICE = /^\/(dev\/(?!null$)|proc\/(self|thread-self|\d|.*[*?[]))/;
+/** On macOS, `/.vol` has every file by its number. */
+const OTHER_NAMES = /^\/(\.vol\/|dev\/(?!null$)|proc\/(self|thread-self|\d|.*[*?[]))/;
 
 /** Which a program's file may have on Windows, without being called by it. */
 const ENDINGS = ['', '.ps1', '.com', '.exe', '.bat', '.cmd', '.vbs', '.js', '.wsf', '.py'];
@@ -155,7 +156,7 @@ export function openPlaces(ground: Ground) {
       // In some shells, `.*` also means the folder above.
       if (/[*?[].*\.\.|(^|[\\/])\.\.?[*?[]/.test(word) || /^~(?!\+?([\\/]|$))/.test(word)) return true;
       // Where a process is, and what it has open: for the command, that is something else than for this server.
-      if (!isWindows) return partsOf(word).some((part) => pathsOf(part).some((path) => PROCESS_OR_DEVICE.test(path)));
+      if (!isWindows) return partsOf(word).some((part) => pathsOf(part).some((path) => OTHER_NAMES.test(path)));
       // In place of a path, code that makes one for each file from the pipe. And `findstr` takes a list of files.
       if (/\{\}|^[-/]f:/i.test(word)) return true;
       // Other computers, drives with a folder of their own, and streams (`a.txt:hidden`).

@@ -131,6 +131,7 @@ test.for(lines`
   cd ~ && cat .ostrel/config.json
   cd link/.. && cat .ostrel/config.json
   grep -r key ~
+  cat /.vol/16777231/1234
   cat //proc/self/cwd/../.ostrel/config.json
   cd /proc && cat self/cwd/../.ostrel/config.json
   ps eww
