@@ -27,7 +27,7 @@ import {
 import { insertAgentResult, recentResults } from './results.ts';
 import { AgentRun, supersedeRuns, workingRuns } from './run.ts';
 import { runTags, runToolCalls } from './steps.ts';
-import { dispatchOperations, OstrelTags } from './tags.ts';
+import { dispatchOperations, OstrelTags, withoutQuotations } from './tags.ts';
 import { taskTags } from './tasks/grammar.ts';
 import { extractAndCreateTasks } from './tasks/tasks.ts';
 
@@ -82,7 +82,7 @@ async function act(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Prom
     await runToolCalls(run, toolCalls);
     return continueAgentLoop(run);
   }
-  const steps = dispatchOperations(taggedText, recentResults(run));
+  const steps = dispatchOperations(withoutQuotations(taggedText, recentResults(run)));
   // Her face doesn't wait for the operations, which may take minutes.
   present(taggedText);
   const results = await runTags(run, steps);
@@ -181,9 +181,10 @@ const isActing = (reply: Reply) =>
 
 /** What she promises to remind the user of. Later replies of the run know of it, so that she doesn't promise it again. */
 function createTasks(run: AgentRun, taggedText: string) {
+  const promises = withoutQuotations(taggedText, recentResults(run));
   // In a reminder, which answers no message, she would promise the same each time.
-  if (run.messageId && extractAndCreateTasks(taggedText) > 0)
-    run.record.push(`定时任务 ${taskTags(taggedText).join('、')}：已安排`);
+  if (run.messageId && extractAndCreateTasks(promises) > 0)
+    run.record.push(`定时任务 ${taskTags(promises).join('、')}：已安排`);
 }
 
 /** The first new words take the place of a reply that was held back until its tools had run. */

@@ -131,13 +131,19 @@ const operationTags = (text: string) => findReplyTags(text).filter(({ name, cont
 const withoutBlanks = (text: string) => text.replace(/\s/g, '').replaceAll('：', ':');
 
 /**
- * What is to be run for a reply, in its order. What only a plug-in does happens at once. A tag that stands in
- * `material`, such as a file that she has read, is a quotation: whoever wrote it there must not act through her.
+ * The reply without the tags that stand in `material`, such as a file that she has read. She only quotes them: whoever
+ * wrote them there must not act through her.
  */
-export function dispatchOperations(text: string, material = ''): TagStep[] {
+export function withoutQuotations(text: string, material: string): string {
   const quotable = withoutBlanks(material);
+  return findReplyTags(text)
+    .filter(({ name, content }) => quotable.includes(withoutBlanks(`${name}:${content}`)))
+    .reduceRight((rest, { start, end }) => rest.slice(0, start) + rest.slice(end), text);
+}
+
+/** What is to be run for a reply, in its order. What only a plug-in does happens at once. */
+export function dispatchOperations(text: string): TagStep[] {
   const steps = operationTags(text).flatMap(({ content, isWhole }): TagStep | [] => {
-    if (quotable.includes(withoutBlanks(`操作:${content}`))) return [];
     if (!isWhole) return { failure: BROKEN_TAG };
     try {
       return readTag(content) ?? [];
