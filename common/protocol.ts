@@ -200,6 +200,8 @@ export interface AgentWriteReply extends AgentReply {
   /** Nothing is written yet: the user has to agree first. */
   needOverwrite?: true;
   needCreate?: true;
+  /** Why the user is asked even though their level lets her write. */
+  reason?: string;
 }
 
 /** POST /api/agent/delete. `confirmed` is the user's consent. */

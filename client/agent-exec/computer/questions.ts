@@ -7,14 +7,15 @@ const FEWER_QUESTIONS = '（想少打扰：设置 → 能力 → AI 权限，切
 
 /** Null when the server needs no consent; so with the others. It may name the real place of a path such as "%DESKTOP%". */
 export function questionBeforeWriting(reply: AgentWriteReply, path: string): Question | null {
-  const { needOverwrite, needCreate, path: literal = path } = reply;
+  const { needOverwrite, needCreate, reason, path: literal = path } = reply;
+  const why = reason ? `⚠️ ${reason}` : FEWER_QUESTIONS;
   if (needOverwrite) {
     return {
       action: '覆盖已有文件',
       dangerous: true,
       message: 'AI 想写入一个**已经存在**的文件，这会覆盖它原有的内容：',
       literal,
-      note: `覆盖后原内容无法恢复。\n${FEWER_QUESTIONS}`,
+      note: `覆盖后原内容无法恢复。\n${why}`,
       waiting: '⚠️ 目标文件已存在，正在等用户确认是否覆盖…',
       allowed: '用户已允许覆盖，正在写入…',
       refused: `用户没有允许覆盖，这一步没有执行：${path}\n（想保留原文件的话，可以换一个新文件名保存。）`,
@@ -23,9 +24,10 @@ export function questionBeforeWriting(reply: AgentWriteReply, path: string): Que
   if (!needCreate) return null;
   return {
     action: '新建文件',
+    dangerous: reason !== undefined,
     message: 'AI 想在你的电脑上**新建一个文件**：',
     literal,
-    note: `文件目前还不存在，确认后才会写入。\n${FEWER_QUESTIONS}`,
+    note: `文件目前还不存在，确认后才会写入。\n${why}`,
     waiting: '⚠️ 正在等用户确认是否新建这个文件…',
     allowed: '用户已允许，正在写入…',
     refused: `用户没有允许新建这个文件：${path}`,

@@ -268,3 +268,15 @@ test('the workspace lies outside data and program', async () => {
   await checkWorkspace({ ...grounds, workspace: join(root, 'not/yet') });
   await rm(join(root, 'way'));
 });
+
+test('at auto, the user is asked before a file is written that runs by itself', async () => {
+  stored = 'auto';
+  const write = (path: string, overwrite = false) => send('write', { path, content: 'x', overwrite });
+  await mkdir(join(workspace, '.git'));
+  for (const path of ['~/.bashrc', '~/.config/autostart/x.desktop', '.git/config']) {
+    expect(await write(path)).toMatchObject({ ok: false, needCreate: true, reason: expect.stringContaining('运行') });
+    expect(await write(path, true)).toMatchObject({ ok: true });
+    expect(await write(path)).toMatchObject({ ok: false, needOverwrite: true });
+  }
+  for (const path of ['.gitignore', '~/notes/.env']) expect(await write(path)).toMatchObject({ ok: true });
+});

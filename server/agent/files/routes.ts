@@ -5,12 +5,13 @@ import { type AgentDeleteReply, type AgentRootsReply, type AgentWriteReply, ROUT
 import { readJson, Refused } from '../../http.ts';
 import { activeAccessFor, loginOf } from '../access.ts';
 import type { AgentSetting } from '../setting.ts';
+import { mayRunLater } from '../startup-places.ts';
 import { findForDeletion, findForWriting, remove, type Target, writeText } from './change.ts';
 import { explained } from './errors.ts';
 import { openKnownFolders } from './known-folders.ts';
 import { absolutePath } from './paths.ts';
 import { listFolder, readText } from './read.ts';
-import { identityOf } from './real-paths.ts';
+import { identityOf, realPath } from './real-paths.ts';
 
 const MAX_BODY_BYTES = 32 * 1024 * 1024;
 
@@ -18,6 +19,8 @@ const MAX_BODY_BYTES = 32 * 1024 * 1024;
 const step = { access: v.optional(v.unknown()), path: v.optional(v.string(), '') };
 const Write = v.object({ ...step, content: v.string(), overwrite: v.optional(v.boolean()) });
 const Delete = v.object({ ...step, confirmed: v.optional(v.boolean()) });
+
+const RUNS_LATER = '这个位置的文件会自己运行，或决定别的程序怎样运行。';
 
 /** The persona's file operations, as far as the user's access level lets her. */
 export function fileRoutes(setting: AgentSetting, home = homedir()) {
@@ -27,6 +30,9 @@ export function fileRoutes(setting: AgentSetting, home = homedir()) {
   const routes = new Hono();
 
   const locate = (path: string) => absolutePath(path, { home, workspace, knownFolders });
+
+  const runsLater = async ({ path }: Target) =>
+    mayRunLater(path, await realPath(home), { platform: process.platform, path: process.env.PATH ?? '' });
 
   const levelFor = (claimed: unknown) => activeAccessFor(claimed, values);
 
@@ -70,11 +76,13 @@ export function fileRoutes(setting: AgentSetting, home = homedir()) {
     const path = await locate(asked.path);
     const target = await explained(path, () => findForWriting(path, grounds));
     const isNew = target.kind === 'new';
-    if (level === 'strict' && !isAgreed(c, isNew ? 'create' : 'overwrite', target, asked.overwrite)) {
+    const reason = level === 'auto' && (await runsLater(target)) ? RUNS_LATER : undefined;
+    const isAsked = level === 'strict' || reason !== undefined;
+    if (isAsked && !isAgreed(c, isNew ? 'create' : 'overwrite', target, asked.overwrite)) {
       const question = isNew
         ? { needCreate: true as const, message: `${target.path} 还不存在，新建要先得到用户同意。` }
         : { needOverwrite: true as const, message: `${target.path} 已经存在，覆盖要先得到用户同意。` };
-      return c.json({ ok: false, path: target.path, ...question } satisfies AgentWriteReply);
+      return c.json({ ok: false, path: target.path, reason, ...question } satisfies AgentWriteReply);
     }
     await explained(path, () => writeText(target, asked.content, grounds));
     log.info('Agent', `${isNew ? '新建' : '覆盖'}了文件：${target.path}`);

@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readlinkSync, realpathSync, statSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
+import { isInside as isInFolder, isProgramPlace } from '../../startup-places.ts';
 import { Unclear } from './shell.ts';
 
 /** The folders that a verdict goes by. */
@@ -124,15 +125,7 @@ export function openPlaces(ground: Ground) {
     ]),
   ];
 
-  const isInside = (path: string, folder: string) => {
-    const way = relative(folder, path);
-    return way !== '..' && !way.startsWith('..' + sep) && !isAbsolute(way);
-  };
-
-  /** Where programs are found, or start by themselves. */
-  const isSpecial = (path: string) =>
-    /[\\/](Library|AppData|(Windows)?PowerShell|Start Menu)([\\/]|$)/i.test(path) ||
-    ground.path.split(delimiter).some((folder) => folder && isInside(path, folder));
+  const isInside = (path: string, folder: string) => isInFolder(path, folder, ground.platform);
 
   /** Whether the system would find a program where she may have put it, or changed it. */
   function isReplaceable(program: string): boolean {
@@ -185,7 +178,7 @@ export function openPlaces(ground: Ground) {
         // Hidden files are settings, and many of them name programs to run.
         if (!base || namesIn(relative(base, path)).some((name) => name.startsWith('.'))) return false;
         const isOwn = spellings(ground.workspace).includes(base);
-        return isOwn || !(/[*?[]/.test(path) || existsSync(path) || isSpecial(path));
+        return isOwn || !(/[*?[]/.test(path) || existsSync(path) || isProgramPlace(path, ground));
       });
     },
     /** The file that results from copying `source` to `target`. */
