@@ -96,6 +96,11 @@ test('a failed command says what it printed and how it ended, and has no message
   });
 });
 
+test('what no shell could run is refused at once', async () => {
+  for (const command of ['', ' \n', 'ls\0', `${'a'.repeat(900_000)}\0\0`])
+    expect(await ask({ command })).toMatchObject({ ok: false, code: 'BAD_REQUEST' });
+});
+
 const running = (mark: string) => processesWith(`sleep ${mark}`);
 
 /** Each starts `sleep` in another way. */

@@ -16,7 +16,10 @@ const LONGEST = 30_000;
 
 const Asked = v.object({
   access: v.optional(v.unknown()),
-  command: v.pipe(v.string(), v.regex(/^[^\0]*\S[^\0]*$/)),
+  command: v.pipe(
+    v.string(),
+    v.check((command) => command.trim() !== '' && !command.includes('\0')),
+  ),
   approvalToken: v.optional(v.string()),
 });
 
