@@ -22,6 +22,9 @@ export interface Ground {
 /** So many places are looked up on the disk before a command counts as unclear: the server waits for it. */
 const MOST_PLACES = 5000;
 
+/** Linux opens no longer path. Without an end, looking at a word could take minutes. */
+const LONGEST_PATH = 4096;
+
 /** On macOS, `/.vol` has every file by its number. */
 const OTHER_NAMES = /^\/(\.vol\/|dev\/(?!null$)|proc\/(self|thread-self|\d|.*[*?[]))/;
 
@@ -146,6 +149,7 @@ export function openPlaces(ground: Ground) {
     folders: folders as readonly string[],
     /** A file that is named in a way that hides which one it is. */
     isOdd(word: string): boolean {
+      if (word.length > LONGEST_PATH) return true;
       // In some shells, `.*` also means the folder above.
       if (/[*?[].*\.\.|(^|[\\/])\.\.?[*?[]/.test(word) || /^~(?!\+?([\\/]|$))/.test(word)) return true;
       // Where a process is, and what it has open: for the command, that is something else than for this server.

@@ -188,6 +188,16 @@ describe('git is asked about where the repository makes it run other programs:',
     expect(status()).not.toEqual([]);
   });
 
+  test('by submodules that lead in a circle, without an end', () => {
+    for (const name of ['a', 'b']) {
+      mkdirSync(join(repository, name));
+      writeFileSync(join(repository, name, '.git'), 'gitdir: ../.git');
+      for (const link of ['a', 'b']) symlinkSync('.', join(repository, name, link));
+      git('update-index', '--add', '--cacheinfo', `160000,${'1'.repeat(40)},${name}`);
+    }
+    expect(status()).not.toEqual([]);
+  });
+
   test('but not by those that only name known ones', () => {
     git('config', 'core.fsmonitor', 'true');
     git('config', 'filter.lfs.clean', 'git-lfs clean -- %f');
@@ -281,6 +291,7 @@ test('the user learns why', () => {
 test('a monster is judged in a moment', () => {
   const monsters = ['('.repeat(30_000), 'cd a;'.repeat(6000), `cat ${'*a'.repeat(15_000)}`, '"'.repeat(30_000)];
   monsters.push('git status;'.repeat(2000), `${'cd x;cd y;cd z;'} git status`);
+  monsters.push(`ls ../${'['.repeat(29_000)}]a`);
   monsters.push(`${'cd a;'.repeat(6)} ls ${'x '.repeat(10_000)}`);
   for (const ground of [linux, windows]) {
     for (const command of monsters) {
