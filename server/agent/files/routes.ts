@@ -31,8 +31,10 @@ export function fileRoutes(setting: AgentSetting, home = homedir()) {
 
   const locate = (path: string) => absolutePath(path, { home, workspace, knownFolders });
 
-  const runsLater = async ({ path }: Target) =>
-    mayRunLater(path, await realPath(home), { platform: process.platform, path: process.env.PATH ?? '' });
+  async function runsLater({ path }: Target): Promise<boolean> {
+    const folders = { home: await realPath(home), workspace: await realPath(workspace) };
+    return mayRunLater(path, folders, { platform: process.platform, path: process.env.PATH ?? '' });
+  }
 
   const levelFor = (claimed: unknown) => activeAccessFor(claimed, values);
 
