@@ -10,14 +10,11 @@ const STORED_LEVEL = 'ostrel_open_settings/agentAccess';
 
 /**
  * The level that holds for one step. A request only claims one; where the stored one is stricter, it
- * counts, so that a page that missed the user's change can't act on the old level.
+ * counts, so that a page that missed the user's change can't act on the old level. Throws when the user
+ * has switched all operations off.
  */
-export const accessFor = (claimed: unknown, values: Pick<Values, 'part'>): AgentAccess =>
-  stricterAccess(accessLevel(claimed), accessLevel(parseJson(values.part(STORED_LEVEL) ?? '')));
-
-/** The same, but throws the refusal when the user has switched all operations off. */
 export function activeAccessFor(claimed: unknown, values: Pick<Values, 'part'>): Exclude<AgentAccess, 'off'> {
-  const level = accessFor(claimed, values);
+  const level = stricterAccess(accessLevel(claimed), accessLevel(parseJson(values.part(STORED_LEVEL) ?? '')));
   if (level !== 'off') return level;
   throw new Refused(
     403,
