@@ -99,6 +99,14 @@ test('history: the message being answered is left out even when newer ones exist
   expect(getRecentHistoryMessages('now', { id: '', messages }, messages[0])).toEqual([user('and then')]);
 });
 
+test('history: the newest results are whole, and of earlier ones the beginning stays', () => {
+  const file = '字'.repeat(50_000);
+  const results = Array.from({ length: 6 }, () => stored('ai', file, { hidden: true }));
+  const sent = getRecentHistoryMessages('now', { id: '', messages: [stored('user', file), ...results] });
+  expect(sent.map(({ content }) => Math.round(content!.length / 1000))).toEqual([50, 0, 0, 0, 0, 10, 50]);
+  expect(sent[1]!.content).toMatch(/字…（较早的结果/);
+});
+
 test('a picture without words gets a default text', () => {
   const picture = 'data:image/png;base64,AAAA';
   expect(buildRoleplayUserContent(' look ', '')).toBe('look');

@@ -1,9 +1,15 @@
+import { cutText } from '../../base/text.ts';
 import type { ChatMessage, Conversation, ToolCall } from '../../state/records.ts';
 import { extractTextContent } from '../reply.ts';
 import { stripThinkTags } from '../thoughts.ts';
 import type { ContentPart, RequestMessage, RequestToolCall } from '../types.ts';
 
 const HISTORY_LENGTH = 12;
+/** What operations have returned may be whole files. Together they get so many characters, the newest first. */
+const RESULTS_LENGTH = 60_000;
+/** Of each, the beginning stays. It says what was done. */
+const RESULT_START = 300;
+const SHORTENED = '…（较早的结果，后面的部分这里省略了；还用得着就再取一次。）';
 const OBSERVATION = '【系统内部观察结果（不是用户发言）；只当判断下一步的依据，绝不要复述或转述给用户】';
 
 /** In place of an empty text, such as that of a picture alone: some providers refuse requests with empty messages. */
@@ -21,7 +27,7 @@ export function getRecentHistoryMessages(
   const messages = conversation?.messages ?? [];
   const isAnswered = answered?.role === 'user' && answered.text === text;
   const said = messages.filter((message) => !(isAnswered && message === answered) && !isBare(message));
-  const recent = resultsBehindCalls(newest(said));
+  const recent = shortenResults(resultsBehindCalls(newest(said)));
   const paired = pairedCalls(recent);
   return recent.map((message) => historyMessage(message, paired));
 }
@@ -52,6 +58,20 @@ function resultsBehindCalls(messages: readonly ChatMessage[]): ChatMessage[] {
   return groups.flat();
 }
 
+function shortenResults(messages: readonly ChatMessage[]): ChatMessage[] {
+  let left = RESULTS_LENGTH;
+  const shorten = (message: ChatMessage) => {
+    if (!isResult(message)) return message;
+    const text = cutText(message.text, Math.max(left, RESULT_START));
+    left -= text.length;
+    return text === message.text ? message : { ...message, text: text + SHORTENED };
+  };
+  return messages.toReversed().map(shorten).toReversed();
+}
+
+const isResult = ({ role, hidden, toolCalls = [] }: ChatMessage) =>
+  role === 'tool' || (role === 'ai' && Boolean(hidden) && toolCalls.length === 0);
+
 /**
  * The calls that are directly followed by their results, together with these results. Providers refuse requests with
  * a call without its result, or a result without its call.
@@ -68,12 +88,11 @@ function pairedCalls(messages: readonly ChatMessage[]): Set<ToolCall | ChatMessa
 }
 
 function historyMessage(message: ChatMessage, paired: Set<ToolCall | ChatMessage>): RequestMessage {
-  const { role, text, hidden, toolCalls = [], toolCallId } = message;
+  const { role, text, toolCalls = [], toolCallId } = message;
   if (role === 'user') return { role, content: text || NO_WORDS };
   if (paired.has(message)) return { role: 'tool', tool_call_id: toolCallId, content: text };
   // The outcome of an operation. The model must not take it for the persona's own words.
-  const observed = role === 'tool' || (hidden && toolCalls.length === 0);
-  if (observed) return { role: 'user', content: `${OBSERVATION}\n${extractTextContent(text)}` };
+  if (isResult(message)) return { role: 'user', content: `${OBSERVATION}\n${extractTextContent(text)}` };
 
   const content = stripThinkTags(extractTextContent(text)) || NO_WORDS;
   const calls = toolCalls.filter((call) => paired.has(call));
