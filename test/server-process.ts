@@ -1,5 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, realpath, rm } from 'node:fs/promises';
 import { createServer, type AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -18,7 +18,8 @@ async function freePort(): Promise<number> {
  * `OSTREL_ADDRESSES` names fake providers, see `stand-ins.ts`.
  */
 export async function serverProcess(env: Record<string, string> = {}) {
-  const dataDir = await mkdtemp(join(tmpdir(), 'ostrel-test-'));
+  // The persona goes by real paths, and the system's temporary folder may be a link.
+  const dataDir = await mkdtemp(join(await realpath(tmpdir()), 'ostrel-test-'));
   const workspace = `${dataDir}-workspace`;
   const port = await freePort();
   const url = `http://127.0.0.1:${port}`;
