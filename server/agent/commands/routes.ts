@@ -6,6 +6,7 @@ import * as v from 'valibot';
 import { type AgentCommandReply, ROUTES } from '../../../common/protocol.ts';
 import { readJson, Refused } from '../../http.ts';
 import { activeAccessFor, loginOf } from '../access.ts';
+import { explained } from '../files/errors.ts';
 import type { AgentSetting } from '../setting.ts';
 import { withoutModules } from './environment.ts';
 import { runCommand } from './run.ts';
@@ -52,7 +53,7 @@ export function commandRoutes({ values, consents, log, workspace, dataDir, progr
 
     const pageLeft = c.req.raw.signal;
     const started = performance.now();
-    const outcome = await runCommand(command, workspace, pageLeft);
+    const outcome = await explained(workspace, () => runCommand(command, workspace, pageLeft));
     // Without the command: it may hold a password.
     const how = pageLeft.aborted ? '已停止' : outcome.ok ? '成功' : '失败';
     log.info('Agent', `电脑命令${how}，用了 ${Math.round(performance.now() - started)} ms`);

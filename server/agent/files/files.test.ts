@@ -269,6 +269,15 @@ test('the workspace lies outside data and program', async () => {
   await rm(join(root, 'way'));
 });
 
+test('a workspace on an unplugged drive keeps nothing else from working', async () => {
+  await put('a.txt');
+  await symlink('/unplugged', join(root, 'drive'));
+  const unplugged = { ...grounds, workspace: join(root, 'drive') };
+  await checkWorkspace(unplugged);
+  expect(await findForDeletion(join(workspace, 'a.txt'), unplugged)).toMatchObject({ kind: 'file' });
+  await rm(join(root, 'drive'));
+});
+
 test('at auto, the user is asked before a file is written that runs by itself', async () => {
   stored = 'auto';
   const write = (path: string, overwrite = false) => send('write', { path, content: 'x', overwrite });

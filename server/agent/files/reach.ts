@@ -3,7 +3,7 @@ import { lstat, readdir, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { Refused } from '../../http.ts';
 import type { AgentSetting } from '../setting.ts';
-import { identity, identityOf, isWithin, realPath, upwards } from './real-paths.ts';
+import { configuredPath, identity, identityOf, isWithin, upwards } from './real-paths.ts';
 
 /** The folders by which it is decided what file operations may touch. */
 export type Grounds = Pick<AgentSetting, 'dataDir' | 'programDir' | 'workspace'> & { home: string };
@@ -12,8 +12,9 @@ const outOfReach = (message: string) => new Refused(403, 'OUT_OF_REACH', message
 
 /** Called at the server's start. Throws with a message for the user. */
 export async function checkWorkspace({ workspace, dataDir, programDir }: Omit<Grounds, 'home'>) {
+  const path = await configuredPath(workspace);
   for (const folder of [dataDir, programDir]) {
-    if (await isWithin(await realPath(workspace), folder))
+    if (await isWithin(path, folder))
       throw new Error(`AI 的工作区 ${workspace} 不能放在 ${folder} 里。请用 OSTREL_WORKSPACE 换一个文件夹。`);
   }
 }
@@ -45,7 +46,7 @@ export async function checkDeletable(path: string, grounds: Grounds) {
   await checkChangeable(dirname(path), grounds);
   const needed = [grounds.home, grounds.workspace, grounds.dataDir, grounds.programDir];
   // A path that is set may lead through links, which are needed as well.
-  const ways = [...needed, ...(await Promise.all(needed.map(realPath)))].flatMap(upwards);
+  const ways = [...needed, ...(await Promise.all(needed.map(configuredPath)))].flatMap(upwards);
   const identities = await Promise.all(ways.map((way) => identityOf(way, lstat)));
   if (identities.includes(await identityOf(path, lstat)))
     throw outOfReach(`${path} 不能删除：它是用户目录、AI 的工作区、本程序或本程序的数据，或者装着其中一个。`);

@@ -19,6 +19,9 @@ export async function realPath(path: string): Promise<string> {
 export const realEntry = async (path: string): Promise<string> =>
   dirname(path) === path ? path : join(await realPath(dirname(path)), basename(path));
 
+/** Where a folder from the settings leads. It may be out of reach, such as on an unplugged drive, and few steps need it. */
+export const configuredPath = (path: string): Promise<string> => realPath(path).catch(() => path);
+
 /** The path and those of all folders above it. */
 export const upwards = (path: string): string[] =>
   dirname(path) === path ? [path] : [path, ...upwards(dirname(path))];

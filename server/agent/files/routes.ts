@@ -11,7 +11,7 @@ import { explained } from './errors.ts';
 import { openKnownFolders } from './known-folders.ts';
 import { absolutePath } from './paths.ts';
 import { listFolder, readText } from './read.ts';
-import { identityOf, realPath } from './real-paths.ts';
+import { configuredPath, identityOf } from './real-paths.ts';
 
 const MAX_BODY_BYTES = 32 * 1024 * 1024;
 
@@ -32,7 +32,7 @@ export function fileRoutes(setting: AgentSetting, home = homedir()) {
   const locate = (path: string) => absolutePath(path, { home, workspace, knownFolders });
 
   async function runsLater({ path }: Target): Promise<boolean> {
-    const folders = { home: await realPath(home), workspace: await realPath(workspace) };
+    const folders = { home: await configuredPath(home), workspace: await configuredPath(workspace) };
     return mayRunLater(path, folders, { platform: process.platform, path: process.env.PATH ?? '' });
   }
 
