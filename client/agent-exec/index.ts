@@ -25,4 +25,6 @@ export function startAgent() {
     maybeAutoExpression,
     carryOut,
   });
+  // Windows takes a second or two to answer, for which the first message needn't wait.
+  void detectAgentRoots();
 }
