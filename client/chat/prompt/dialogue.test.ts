@@ -80,15 +80,14 @@ test.each<[string, ChatMessage[], RequestMessage[]]>([
     [user('sort my files'), ...Array.from({ length: 6 }, () => [sentCalling(sentCall('a')), sentResult('a')]).flat()],
   ],
   [
-    'a result whose call is out of reach, before a call of the same id',
-    [
-      calling(call('a')),
-      result('a'),
-      calling(call('a')),
-      result('a'),
-      ...lines(0, 9).map((text) => stored('user', text)),
-    ],
-    [observed('seen'), sentCalling(sentCall('a')), sentResult('a'), ...lines(0, 9).map(user)],
+    'a result whose call is gone, before a call of the same id',
+    [result('a'), calling(call('a')), result('a')],
+    [observed('seen'), sentCalling(sentCall('a')), sentResult('a')],
+  ],
+  [
+    'all results of a reply that called many tools',
+    [calling(...lines(0, 15).map(call)), ...lines(0, 15).map(result), stored('ai', 'done')],
+    [sentCalling(...lines(0, 15).map((id) => sentCall(id))), ...lines(0, 15).map(sentResult), persona('done')],
   ],
 ])('history: %s', (_, messages, sent) => {
   expect(getRecentHistoryMessages('now', { id: '', messages })).toEqual(sent);

@@ -27,26 +27,32 @@ export function getRecentHistoryMessages(
   const messages = conversation?.messages ?? [];
   const isAnswered = answered?.role === 'user' && answered.text === text;
   const said = messages.filter((message) => !(isAnswered && message === answered) && !isBare(message));
-  const recent = shortenResults(resultsBehindCalls(newest(said)));
+  const recent = shortenResults(newest(resultsBehindCalls(said)));
   const paired = pairedCalls(recent);
   return recent.map((message) => historyMessage(message, paired));
 }
 
 /**
  * The steps of a long task don't push out what was said before it. Otherwise, when the user asks her to go on, she
- * wouldn't know with what.
+ * wouldn't know with what. Nor do the many results of one reply push out each other.
  */
-function newest(messages: readonly ChatMessage[]): ChatMessage[] {
-  const spoken = messages.filter(({ role, hidden }) => role !== 'tool' && !hidden);
-  const kept = new Set([...messages.slice(-HISTORY_LENGTH), ...spoken.slice(-HISTORY_LENGTH)]);
-  return messages.filter((message) => kept.has(message));
+function newest(groups: readonly ChatMessage[][]): ChatMessage[] {
+  const messages = groups.flat();
+  const last = new Set(messages.slice(-HISTORY_LENGTH));
+  const spoken = new Set(messages.filter(({ role, hidden }) => role !== 'tool' && !hidden).slice(-HISTORY_LENGTH));
+  return groups.flatMap((group) =>
+    group.some((message) => last.has(message)) ? group : group.filter((message) => spoken.has(message)),
+  );
 }
 
 /** A reply of tags alone, which were carried out. */
 const isBare = ({ hidden, text, toolCalls = [] }: ChatMessage) => Boolean(hidden) && !text && toolCalls.length === 0;
 
-/** The user may have written while a tool was running. Its result still belongs directly behind its call. */
-function resultsBehindCalls(messages: readonly ChatMessage[]): ChatMessage[] {
+/**
+ * Each message with the results of its calls. The user may have written while a tool was running, but its result still
+ * belongs directly behind its call.
+ */
+function resultsBehindCalls(messages: readonly ChatMessage[]): ChatMessage[][] {
   const groups: ChatMessage[][] = [];
   const open = new Map<string, ChatMessage[]>();
   for (const message of messages) {
@@ -55,7 +61,7 @@ function resultsBehindCalls(messages: readonly ChatMessage[]): ChatMessage[] {
     else groups.push([message]);
     for (const { id } of message.toolCalls ?? []) open.set(id, groups.at(-1)!);
   }
-  return groups.flat();
+  return groups;
 }
 
 function shortenResults(messages: readonly ChatMessage[]): ChatMessage[] {
