@@ -176,6 +176,11 @@ test('a request that fails twice is never taken for the end of the task', async 
   expect(shown()).toEqual([expect.stringMatching(/^【AI 操作结果】\n续跑失败.*余额不足/)]);
 }, 10_000);
 
+test('a failure after her closing words doesn’t tell the user that the task isn’t done', async () => {
+  await act('', [call()], speaks({ text: '写好了。' }), json({ error: { message: '余额不足' } }, 402));
+  expect(shown()).toEqual(['写好了。']);
+}, 10_000);
+
 test('tags act one after another, and their results lead on', async () => {
   await act('好。[操作:保存文件 /a][操作:保存文件 /b]', [], speaks({ text: '写好了。' }));
   expect(write.mock.calls.map(([args]) => args)).toMatchObject([{ path: '/a' }, { path: '/b' }]);

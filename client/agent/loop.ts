@@ -137,7 +137,8 @@ async function askOn(run: AgentRun): Promise<Reply | null> {
   } catch (error) {
     if (run.over.aborted) throw error;
     console.error('[Agent] 续跑失败:', error);
-    insertAgentResult(run, unansweredNotice(error as Error));
+    // After her closing words, the task may well be done: she was only asked whether it is.
+    if (run.narrationStreak === 0) insertAgentResult(run, unansweredNotice(error as Error));
     return null;
   }
 }
