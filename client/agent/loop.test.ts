@@ -134,6 +134,12 @@ test('three steps without any success end the run, and nudges don’t start the 
   expect(shown().at(-1)).toContain('连续 3 步都没能真正做成任何一步');
 });
 
+test('a step that succeeds with the same result again and again ends the run, too', async () => {
+  await act('', [call()], wants());
+  expect(write).toHaveBeenCalledTimes(4);
+  expect(shown().at(-1)).toContain('先停下来');
+});
+
 test('the user’s stop ends an operation at once and for good', async () => {
   write.mockReturnValue(new Promise(() => {}));
   const done = act('我来。', [call('save_file', '1'), call('save_file', '2')], wants());

@@ -28,6 +28,8 @@ export class AgentRun implements TurnKey {
   step = 0;
   /** What is going on, in the user's words. */
   action = '';
+  /** Steps together with their results: taken again, they bring nothing new. */
+  readonly known = new Set<string>();
 
   readonly #stop = new AbortController();
   readonly #over = new AbortController();

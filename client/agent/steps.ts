@@ -19,7 +19,7 @@ export async function runToolCalls(run: AgentRun, calls: readonly ToolCall[]) {
   for (const call of calls) {
     const result = await runToolCall(run, call);
     insertToolResult(run, call.id, result);
-    count(run, result);
+    count(run, result, [call.name, call.args]);
   }
   finishTurnTrace(run.conversationId, run.messageId);
   agentMarkPendingReply(run.messageId, run.hasSucceeded);
@@ -44,7 +44,7 @@ export async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise
     const result =
       'failure' in step ? refuse(run, '操作标签', {}, step.failure) : await perform(run, step.operation, step.args);
     results.push(result);
-    count(run, result);
+    count(run, result, step);
   }
   const hasSucceeded = results.some(({ ok }) => ok);
   for (const { ok, refused, text } of results)
@@ -54,11 +54,14 @@ export async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise
   return results;
 }
 
-function count(run: AgentRun, { ok }: OperationResult) {
+function count(run: AgentRun, { ok, text }: OperationResult, step: unknown) {
   // A step that the user stopped says nothing about the model.
   if (run.signal.aborted) return;
   run.hasSucceeded ||= ok;
-  run.stalledSteps = ok ? 0 : run.stalledSteps + 1;
+  // Some models repeat a step that succeeds for ever, and each time costs money.
+  const outcome = JSON.stringify([step, text]);
+  run.stalledSteps = ok && !run.known.has(outcome) ? 0 : run.stalledSteps + 1;
+  run.known.add(outcome);
 }
 
 /** Executors name their row more exactly, and report failures as results. */
