@@ -165,15 +165,18 @@ test('a stop while the model thinks drops what it says', async () => {
 test('a newer message ends the run quietly, but not the operation that has begun', async () => {
   const saved = Promise.withResolvers<OperationResult>();
   write.mockReturnValue(saved.promise);
-  const done = act('', [call()], speaks());
+  const done = act('', [call(), call('save_file', 'y')], speaks());
   await vi.waitUntil(() => write.mock.calls.length === 1);
+  shownRun()!.tell('写入文件 诗.txt');
   makeWay(turn);
   expect(shownRun()).not.toBeNull();
   saved.resolve(ok);
   await done;
-  expect([results(), provider.requests.length, shownRun()]).toEqual([['已保存'], 0, null]);
-  // The reply to the new message knows what is left to do.
-  expect(conversation.messages.find(({ hidden, text }) => hidden && text.includes('帮我写一首诗'))).toBeDefined();
+  expect(results()).toEqual(['已保存', '用户又说了话，这一步还没有执行。']);
+  expect([write.mock.calls.length, provider.requests.length, shownRun()]).toEqual([1, 0, null]);
+  // The reply to the new message knows what is under way, and what is left to do.
+  const notice = conversation.messages.find(({ hidden, text }) => hidden && text.includes('帮我写一首诗'));
+  expect(notice!.text).toContain('不要重复它：写入文件 诗.txt');
 });
 
 test('a request that fails twice is never taken for the end of the task', async () => {

@@ -63,7 +63,7 @@ export async function carryOut(turn: TurnKey, reply: ReplyActions): Promise<void
 export function makeWay({ conversationId }: TurnKey) {
   for (const run of workingRuns())
     if (run.conversationId === conversationId && !run.over.aborted)
-      insertAgentResult(run, supersededNotice(requestOf(run)), { asContext: true });
+      insertAgentResult(run, supersededNotice(run.operation, requestOf(run)), { asContext: true });
   supersedeRuns(conversationId);
 }
 

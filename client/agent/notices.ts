@@ -38,9 +38,12 @@ export function failureNotice(reason: string, mayRetry: boolean): string {
   return `（系统内部通知：你刚才尝试的操作失败了，原因：${reason}。请以角色的口吻，自然、真诚地向用户说明为什么没有做成，并给出可行的办法，例如检查 AI 权限、路径是否正确、服务是否在运行。不要提“系统通知”“标签”这类字眼，就像一个真的试过、碰上了问题的人那样解释和道歉。）${mayRetry ? retry : ''}`;
 }
 
-/** For the reply to what the user says while she works, which would otherwise know nothing of the steps that are left. */
-export const supersededNotice = (request: string) =>
-  `用户在你做事的中途又说了话，所以后面的步骤还没有做。先回应这句话；只要用户没有叫停，也没有改主意，就在同一条回复里发起下一步，接着做完。正在执行的那一步会自己做完，不要重复它。\n原来要你做的是：\n${shortened(request)}`;
+/**
+ * For the reply to what the user says while she works, which would otherwise know nothing of the steps that are left,
+ * nor of the one that is under way: its call is sent only with its result.
+ */
+export const supersededNotice = (operation: string, request: string) =>
+  `用户在你做事的中途又说了话，所以后面的步骤还没有做。先回应这句话；只要用户没有叫停，也没有改主意，就在同一条回复里发起下一步，接着做完。${operation && `正在执行的那一步会自己做完，不要重复它：${shortened(operation)}`}\n原来要你做的是：\n${shortened(request)}`;
 
 const shortened = (text: string) => (text.length > MAX_REQUEST ? `${cutText(text, MAX_REQUEST)}…` : text);
 

@@ -51,6 +51,11 @@ export class AgentRun implements TurnKey {
     return this.#over.signal;
   }
 
+  /** What is being carried out right now; empty while she thinks. */
+  get operation(): string {
+    return this.#isOperating ? this.action : '';
+  }
+
   /** The next step begins with a thought, and the operation that follows belongs to it. */
   think() {
     this.#begin('正在思考下一步', true);

@@ -101,6 +101,8 @@ function refuse(run: AgentRun, name: string, args: Record<string, unknown>, reas
 
 async function attempt(run: AgentRun, operation: () => Promise<OperationResult>): Promise<OperationResult> {
   if (run.signal.aborted) return { ok: false, refused: true, text: '用户已停止本次操作，这一步没有执行。' };
+  // The reply to the newer message decides whether it is still wanted.
+  if (run.over.aborted) return { ok: false, refused: true, text: '用户又说了话，这一步还没有执行。' };
   try {
     return await run.operate('操作', () => unlessStopped(run.signal, operation));
   } catch (error) {
