@@ -190,6 +190,13 @@ test('a failure after her closing words doesn’t tell the user that the task is
   expect(shown()).toEqual(['写好了。']);
 }, 10_000);
 
+test('what nobody will read isn’t retold in the persona’s voice', async () => {
+  state.settings.thirdPerson = true;
+  await act('', [call()], speaks({ text: '她写好了。' }));
+  // The closing words and their retelling, and three nudges.
+  expect(provider.requests).toHaveLength(5);
+});
+
 test('tags act one after another, and their results lead on', async () => {
   await act('好。[操作:保存文件 /a][操作:保存文件 /b]', [], speaks({ text: '写好了。' }));
   expect(write.mock.calls.map(([args]) => args)).toMatchObject([{ path: '/a' }, { path: '/b' }]);

@@ -151,6 +151,7 @@ async function ask(run: AgentRun, notice: string, useFallback = false): Promise<
     ...agentToolOptions(),
     conversation,
     request: requestOf(run),
+    onlyActs: run.narrationStreak > 0,
     maxTokens: AGENT_CONTINUE_OUTPUT_TOKEN_LIMIT,
     deadlineMs: AGENT_CONTINUE_CALL_DEADLINE_MS,
   };

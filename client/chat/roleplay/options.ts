@@ -32,5 +32,7 @@ export interface RoleplayCallOptions extends Omit<PromptOptions, 'model'> {
   onNotice?: ((reason: string, unfinished: UnfinishedReply | null) => void) | null;
   onPhase?: ((phase: TurnPhase) => void) | null;
   tools?: FunctionTool[];
+  /** What the reply asks for counts. Without that, nobody reads it. */
+  onlyActs?: boolean;
   replyInfo?: ReplyInfo;
 }

@@ -20,11 +20,12 @@ export async function generateThirdPersonReply(
 ): Promise<string> {
   const narration = await narrate(text, options, model);
   if (!narration) return '';
+  const tags = extractReplyTags(narration);
+  if (options.onlyActs && !tags && !options.replyInfo?.toolCalls.length) return narration;
   try {
     const retelling = await retell(narration, options, model);
     if (!retelling) return narration;
     // The retelling leaves the tags out, but they have to be carried out.
-    const tags = extractReplyTags(narration);
     return tags ? `${closeVoiceScript(retelling)}\n${tags}` : retelling;
   } catch (error) {
     if (isAbortError(error)) throw error;
