@@ -137,7 +137,7 @@ test('three steps without any success end the run, and nudges don’t start the 
 test('a step that succeeds with the same result again and again ends the run, too', async () => {
   await act('', [call()], wants());
   expect(write).toHaveBeenCalledTimes(4);
-  expect(shown().at(-1)).toContain('先停下来');
+  expect(shown().at(-1)).toContain('一直在重复同样的操作');
 });
 
 test('the user’s stop ends an operation at once and for good', async () => {

@@ -56,8 +56,10 @@ export const stoppedNotice = () =>
 export const INTERRUPTED_NOTICE =
   '已中断：页面关闭或刷新时，AI 还没有做完，后续动作没有执行。如需继续，请重新告诉 AI 要做什么，或让它先说明刚才做到哪一步。';
 
-export const stalledNotice = ({ stalledSteps }: AgentRun) =>
-  `（连续 ${stalledSteps} 步都没能真正做成任何一步，先停下来。如果某一步一直失败，先把那个问题解决掉；要我接着做就跟我说一声。）`;
+export const stalledNotice = ({ stalledSteps, repeats }: AgentRun) =>
+  repeats
+    ? `（连续 ${stalledSteps} 步都没有新的进展，一直在重复同样的操作，先停下来。要我接着做就跟我说一声。）`
+    : `（连续 ${stalledSteps} 步都没能真正做成任何一步，先停下来。如果某一步一直失败，先把那个问题解决掉；要我接着做就跟我说一声。）`;
 
 /** The model couldn't be asked for the next step. */
 export function unansweredNotice(error: Error): string {

@@ -16,6 +16,10 @@ export class AgentRun implements TurnKey {
   readonly messageId: string;
   /** Steps in a row that brought nothing. */
   stalledSteps = 0;
+  /** Steps together with their results: taken again, they bring nothing new. */
+  readonly known = new Set<string>();
+  /** The last step has succeeded, but was such a repetition. */
+  repeats = false;
   /** Replies in a row that only talked. */
   narrationStreak = 0;
   /** A failed operation may be tried once more. */
@@ -28,8 +32,6 @@ export class AgentRun implements TurnKey {
   step = 0;
   /** What is going on, in the user's words. */
   action = '';
-  /** Steps together with their results: taken again, they bring nothing new. */
-  readonly known = new Set<string>();
 
   readonly #stop = new AbortController();
   readonly #over = new AbortController();

@@ -60,7 +60,8 @@ function count(run: AgentRun, { ok, text }: OperationResult, step: unknown) {
   run.hasSucceeded ||= ok;
   // Some models repeat a step that succeeds for ever, and each time costs money.
   const outcome = JSON.stringify([step, text]);
-  run.stalledSteps = ok && !run.known.has(outcome) ? 0 : run.stalledSteps + 1;
+  run.repeats = ok && run.known.has(outcome);
+  run.stalledSteps = ok && !run.repeats ? 0 : run.stalledSteps + 1;
   run.known.add(outcome);
 }
 
