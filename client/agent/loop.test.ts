@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { json, silence, startFakeProvider, type Answer, type FakeProvider } from '../../test/fake-provider.ts';
-import { emptyStore } from '../../test/memory-store.ts';
+import { emptyStore, values } from '../../test/memory-store.ts';
 import { speaks } from '../../test/provider-dialects.ts';
 import { holdToolReply, isPendingToolReply } from '../chat/turn/tool-replies.ts';
 import { beginTurnTrace, createTurnTrace, turnTrace } from '../chat/turn/trace.ts';
@@ -177,6 +177,17 @@ test('a newer message ends the run quietly, but not the operation that has begun
   // The reply to the new message knows what is under way, and what is left to do.
   const notice = conversation.messages.find(({ hidden, text }) => hidden && text.includes('帮我写一首诗'));
   expect(notice!.text).toContain('不要重复它：写入文件 诗.txt');
+});
+
+test.each([
+  ['tools', '我来写。', [call()]],
+  ['tags', '我来写。[操作:保存文件 /a|b][任务:明天 再写]', []],
+])('a reply that comes after the user has written again does nothing: %s', async (_, text, toolCalls) => {
+  conversation.messages.push(message('later', 'user', '算了，别写'));
+  await act(text, toolCalls, speaks());
+  expect([write.mock.calls.length, provider.requests.length, shownRun()]).toEqual([0, 0, null]);
+  expect(results()).toEqual(toolCalls.map(() => '用户又说了话，这一步还没有执行。'));
+  expect(values.has('ostrel_open_tasks')).toBe(false);
 });
 
 test('a request that fails twice is never taken for the end of the task', async () => {

@@ -44,19 +44,27 @@ const MAX_FAILURE = 600;
 /** Does what a reply asks for, and goes on from there. Nobody needs to wait. */
 export async function carryOut(turn: TurnKey, reply: ReplyActions): Promise<void> {
   const run = new AgentRun(turn);
+  // The reply to the newer message answers this one as well, perhaps with "never mind".
+  if (hasNewerMessage(turn)) run.end();
+  else createTasks(run, reply.taggedText);
   try {
-    createTasks(run, reply.taggedText);
-    let next: ReplyActions | null = reply;
+    let next = await act(run, reply);
     while (next && !run.over.aborted) next = await act(run, next);
   } catch (error) {
     if (!run.over.aborted) console.error('[Agent] 操作中断:', error);
   }
-  if (run.step === 0) return;
+  if (run.step === 0 && reply.toolCalls.length === 0) return;
   // The results of its tools follow a reply directly, so the user's stop is noted last.
   if (run.signal.aborted) insertAgentResult(run, stoppedNotice());
   settlePendingToolReply(run.messageId, false);
   finishTurnTrace(run.conversationId, run.messageId);
   run.end();
+}
+
+/** Whether the user has written again before this reply came. */
+function hasNewerMessage({ conversationId, messageId }: TurnKey): boolean {
+  const newest = findConversation(conversationId)?.messages.findLast(({ role }) => role === 'user');
+  return messageId !== '' && newest !== undefined && newest.id !== messageId;
 }
 
 /** Before the user's next message is answered. With that reply, she may take up the rest of her work. */
