@@ -1,22 +1,22 @@
 import { expect, test } from 'vitest';
 import { mayRunLater } from './startup-places.ts';
 
-const unix = { home: '/home/me', workspace: '/home/me/.work' };
-const mac = { home: '/Users/me', workspace: '/Users/me/work' };
+const unix = { home: '/me', workspace: '/me/.work' };
+const mac = { home: '/u/me', workspace: '/u/me/work' };
 const windows = { home: 'C:\\Users\\me', workspace: 'C:\\Users\\me\\work' };
 
 test.for([
-  ['/home/me/.bashrc', unix, true],
-  ['/home/me/notes/.env', unix, false],
-  ['/home/me/.work/.gitignore', unix, false],
-  ['/home/me/.work/.git/hooks/post-commit', unix, true],
-  ['/home/me/.bashrc', { ...unix, workspace: '/home/me' }, true],
+  ['/me/.bashrc', unix, true],
+  ['/me/notes/.env', unix, false],
+  ['/me/.work/.gitignore', unix, false],
+  ['/me/.work/.git/hooks/post-commit', unix, true],
+  ['/me/.bashrc', { ...unix, workspace: '/me' }, true],
   ['/etc/cron.d/x', unix, true],
   ['/data/etc/x.txt', unix, false],
   ['/opt/tools/ls', unix, true],
-  ['/Users/me/Library/LaunchAgents/x.plist', mac, true],
-  ['/Users/me/Library/Mobile Documents/com~apple~CloudDocs/诗.md', mac, false],
-  ['/Users/me/work/.GIT/config', mac, true],
+  ['/u/me/Library/LaunchAgents/x.plist', mac, true],
+  ['/u/me/Library/Mobile Documents/com~apple~CloudDocs/诗.md', mac, false],
+  ['/u/me/work/.GIT/config', mac, true],
   ['C:\\Users\\me\\AppData\\Roaming\\Microsoft\\Windows\\Start Menu\\Programs\\Startup\\x.bat', windows, true],
   ['D:\\桌面\\诗.md', windows, false],
 ] as const)('%s may run later or not', ([path, folders, expected]) => {

@@ -2,9 +2,9 @@ import { expect, test } from 'vitest';
 import { absolutePath } from './paths.ts';
 
 const linux = {
-  home: '/home/me',
-  workspace: '/home/me/work',
-  knownFolders: async () => ({ desktop: '/home/me/桌面', documents: '/data/docs', downloads: '/home/me/dl' }),
+  home: '/me',
+  workspace: '/me/work',
+  knownFolders: async () => ({ desktop: '/me/桌面', documents: '/data/docs', downloads: '/me/dl' }),
 };
 const windows = {
   home: 'C:\\Users\\我',
@@ -13,15 +13,15 @@ const windows = {
 };
 
 test.for([
-  ['a.txt', '/home/me/work/a.txt'],
-  [' ../a b.txt ', '/home/me/a b.txt'],
-  ['~', '/home/me'],
-  ['~/x/..//y', '/home/me/y'],
-  ['~other', '/home/me/work/~other'],
-  ['%DESKTOP%', '/home/me/桌面'],
-  ['%Desktop%\\a\\b.txt', '/home/me/桌面/a/b.txt'],
+  ['a.txt', '/me/work/a.txt'],
+  [' ../a b.txt ', '/me/a b.txt'],
+  ['~', '/me'],
+  ['~/x/..//y', '/me/y'],
+  ['~other', '/me/work/~other'],
+  ['%DESKTOP%', '/me/桌面'],
+  ['%Desktop%\\a\\b.txt', '/me/桌面/a/b.txt'],
   ['%documents%/a', '/data/docs/a'],
-  ['100%/x%', '/home/me/work/100%/x%'],
+  ['100%/x%', '/me/work/100%/x%'],
 ])('on Linux, %s is %s', async ([text, path]) => {
   expect(await absolutePath(text!, linux, 'linux')).toBe(path);
 });
