@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { mayRunLater } from './startup-places.ts';
 
 const unix = { home: '/me', workspace: '/me/.work' };
-const mac = { home: '/u/me', workspace: '/u/me/work' };
+const mac = { home: '/u/me', workspace: '/u/me/own' };
 const windows = { home: 'C:\\Users\\me', workspace: 'C:\\Users\\me\\work' };
 
 test.for([
@@ -16,7 +16,7 @@ test.for([
   ['/opt/tools/ls', unix, true],
   ['/u/me/Library/LaunchAgents/x.plist', mac, true],
   ['/u/me/Library/Mobile Documents/com~apple~CloudDocs/诗.md', mac, false],
-  ['/u/me/work/.GIT/config', mac, true],
+  ['/u/me/own/.GIT/config', mac, true],
   ['C:\\Users\\me\\AppData\\Roaming\\Microsoft\\Windows\\Start Menu\\Programs\\Startup\\x.bat', windows, true],
   ['D:\\桌面\\诗.md', windows, false],
 ] as const)('%s may run later or not', ([path, folders, expected]) => {

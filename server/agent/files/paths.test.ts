@@ -3,7 +3,7 @@ import { absolutePath } from './paths.ts';
 
 const linux = {
   home: '/me',
-  workspace: '/me/work',
+  workspace: '/me/own',
   knownFolders: async () => ({ desktop: '/me/桌面', documents: '/data/docs', downloads: '/me/dl' }),
 };
 const windows = {
@@ -13,15 +13,15 @@ const windows = {
 };
 
 test.for([
-  ['a.txt', '/me/work/a.txt'],
+  ['a.txt', '/me/own/a.txt'],
   [' ../a b.txt ', '/me/a b.txt'],
   ['~', '/me'],
   ['~/x/..//y', '/me/y'],
-  ['~other', '/me/work/~other'],
+  ['~other', '/me/own/~other'],
   ['%DESKTOP%', '/me/桌面'],
   ['%Desktop%\\a\\b.txt', '/me/桌面/a/b.txt'],
   ['%documents%/a', '/data/docs/a'],
-  ['100%/x%', '/me/work/100%/x%'],
+  ['100%/x%', '/me/own/100%/x%'],
 ])('on Linux, %s is %s', async ([text, path]) => {
   expect(await absolutePath(text!, linux, 'linux')).toBe(path);
 });
