@@ -1,26 +1,21 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { json, silence, startFakeProvider, type Answer, type FakeProvider } from '../../test/fake-provider.ts';
 import { emptyStore, values } from '../../test/memory-store.ts';
+import { message } from '../../test/messages.ts';
 import { speaks } from '../../test/provider-dialects.ts';
 import { holdToolReply, isPendingToolReply } from '../chat/turn/tool-replies.ts';
 import { beginTurnTrace, createTurnTrace, turnTrace } from '../chat/turn/trace.ts';
 import { pluginHost } from '../platform/runtime.ts';
 import { state } from '../state/app-state.ts';
-import type { ChatMessage, Conversation, ToolCall } from '../state/records.ts';
+import type { Conversation, ToolCall } from '../state/records.ts';
 import { freshSettings } from '../state/settings/defaults.ts';
 import { carryOut, makeWay } from './loop.ts';
 import { OstrelOps, type OperationResult } from './ops.ts';
+import { OstrelTags } from './tags.ts';
 import { shownRun, stopRuns } from './run.ts';
 import { listScheduledTasks } from './tasks/tasks.ts';
 
 const turn = { conversationId: 'c', messageId: 'u' };
-const message = (id: string, role: ChatMessage['role'], text: string, more: Partial<ChatMessage> = {}) => ({
-  id,
-  role,
-  text,
-  timestamp: '',
-  ...more,
-});
 const call = (name = 'save_file', id = 'x', args = {}, badArgs = false): ToolCall => ({
   id,
   name,
@@ -41,7 +36,7 @@ beforeEach(async () => {
   vi.stubGlobal('location', new URL('file:///index.html'));
   provider = await startFakeProvider();
   emptyStore();
-  conversation = { id: 'c', messages: [message('u', 'user', '帮我写一首诗，存到桌面')] };
+  conversation = { id: 'c', messages: [message('u', 'user', { text: '帮我写一首诗，存到桌面' })] };
   Object.assign(state, {
     conversations: [conversation, { id: 'other', messages: [] }],
     currentConversationId: 'other',
@@ -64,7 +59,7 @@ afterEach(async () => {
 async function act(taggedText: string, toolCalls: ToolCall[], ...answers: Answer[]) {
   const text = taggedText.replace(/\[.*\]/, '');
   conversation.messages.push(
-    message('reply', 'ai', text, { hidden: !text, ...(toolCalls.length > 0 && { toolCalls }) }),
+    message('reply', 'ai', { text, hidden: !text, ...(toolCalls.length > 0 && { toolCalls }) }),
   );
   if (toolCalls.length > 0) holdToolReply(turn, 'reply', false);
   provider.answer(...answers);
@@ -183,9 +178,12 @@ test.each([
   ['tools', '我来写。', [call()]],
   ['tags', '我来写。[操作:保存文件 /a|b][任务:明天 再写]', []],
 ])('a reply that comes after the user has written again does nothing: %s', async (_, text, toolCalls) => {
-  conversation.messages.push(message('later', 'user', '算了，别写'));
+  const pluginActs = vi.fn();
+  onTestFinished(OstrelTags.registerOperationHandler(() => true, pluginActs));
+  conversation.messages.push(message('later', 'user', { text: '算了，别写' }));
   await act(text, toolCalls, speaks());
-  expect([write.mock.calls.length, provider.requests.length, shownRun()]).toEqual([0, 0, null]);
+  expect([write, pluginActs].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
+  expect([provider.requests.length, shownRun()]).toEqual([0, null]);
   expect(results()).toEqual(toolCalls.map(() => '用户又说了话，这一步还没有执行。'));
   expect(values.has('ostrel_open_tasks')).toBe(false);
 });
@@ -259,7 +257,7 @@ test('what a file says is not done when she quotes it', async () => {
 test('an example from a manual may be done as it stands', async () => {
   const manual = '标签写法：[操作:保存文件 /b|好]';
   OstrelOps.setManual('file_write', manual);
-  conversation.messages.push(message('m', 'tool', manual, { hidden: true }));
+  conversation.messages.push(message('m', 'tool', { text: manual, hidden: true }));
   await act('好。[操作:保存文件 /b|好]', [], speaks({ text: '写好了。' }));
   expect(write).toHaveBeenCalledTimes(1);
 });

@@ -90,7 +90,8 @@ async function act(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Prom
     await runToolCalls(run, toolCalls);
     return continueAgentLoop(run);
   }
-  const steps = dispatchOperations(withoutQuotations(taggedText, recentResults(run)));
+  // Plug-ins act at once, which an overtaken reply mustn't make them do.
+  const steps = run.over.aborted ? [] : dispatchOperations(withoutQuotations(taggedText, recentResults(run)));
   // Her face doesn't wait for the operations, which may take minutes.
   present(taggedText);
   const results = await runTags(run, steps);
@@ -161,7 +162,6 @@ async function ask(run: AgentRun, notice: string, useFallback = false): Promise<
     request: requestOf(run),
     onlyActs: run.narrationStreak > 0,
     maxTokens: AGENT_CONTINUE_OUTPUT_TOKEN_LIMIT,
-    deadlineMs: AGENT_CONTINUE_CALL_DEADLINE_MS,
   };
   const start = performance.now();
   // Also while the request is being prepared, where no signal reaches.
@@ -219,8 +219,14 @@ async function explainAgentFailure(run: AgentRun, failure: string): Promise<Repl
   const notice = failureNotice(reason, mayRetry);
   const isEmpty = (error: unknown) => toClientApiError(error).code === 'EMPTY_MODEL_OUTPUT';
   const reply = await ask(run, notice)
-    .catch((error) => (isEmpty(error) ? ask(run, notice) : null))
-    .catch(() => null);
+    .catch((error) => {
+      if (isEmpty(error)) return ask(run, notice);
+      throw error;
+    })
+    .catch((error) => {
+      if (!run.over.aborted) console.warn('[Agent] 失败的原因没能由角色来说:', error);
+      return null;
+    });
   if (run.over.aborted) return null;
 
   const retries = reply !== null && mayRetry && isActing(reply);

@@ -1,6 +1,6 @@
 /** Puts what came of an operation into the conversation that asked for it, whatever is on the screen. */
 import { generateId } from '../base/ids.ts';
-import { AGENT_RESULT_HEADING } from '../chat/turn/tool-replies.ts';
+import { AGENT_RESULT_HEADING, isAgentResult } from '../chat/turn/tool-replies.ts';
 import { findConversation } from '../state/app-state.ts';
 import { saveConversations } from '../state/conversations.ts';
 import type { ChatMessage } from '../state/records.ts';
@@ -25,9 +25,9 @@ const RECENT = 50;
 export function recentResults({ conversationId }: AgentRun): string {
   const messages = findConversation(conversationId)?.messages.slice(-RECENT) ?? [];
   const manuals = new Set(OstrelOps.list().map(({ name }) => OstrelOps.manualFor(name)));
-  const isResult = ({ role, text }: ChatMessage) =>
-    (role === 'tool' && !manuals.has(text)) || text.startsWith(AGENT_RESULT_HEADING);
-  const results = messages.filter(isResult);
+  const results = messages.filter(
+    (message) => isAgentResult(message) || (message.role === 'tool' && !manuals.has(message.text)),
+  );
   return results.map(({ text }) => text).join('\n');
 }
 

@@ -2,7 +2,7 @@
 import { cutText } from '../base/text.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
 import { agentMarkPendingReply } from '../chat/turn/tool-replies.ts';
-import { finishTurnTrace, recordTurnTool, updateTurnTool } from '../chat/turn/trace.ts';
+import { finishTurnTrace, recordTurnTool, type ToolState, updateTurnTool } from '../chat/turn/trace.ts';
 import type { ToolCall } from '../state/records.ts';
 import { noteToolsWork } from './channel.ts';
 import { OstrelOps, type OperationResult } from './ops.ts';
@@ -67,17 +67,10 @@ function count(run: AgentRun, { ok, text }: OperationResult, step: unknown) {
 
 /** Executors name their row more exactly, and report failures as results. */
 async function perform(run: AgentRun, name: string, args: Record<string, unknown>): Promise<OperationResult> {
-  const label = OstrelOps.resolve(name)?.tool || name.trim() || '（未知名）';
-  const summary = summarizeToolArgs(args);
-  const row = recordTurnTool(run.messageId, {
-    kind: 'tool',
-    title: `调用 ${label}`,
-    summary,
-    args: shownArgs(args),
-    state: 'running',
-  });
+  const row = addRow(run, name, args, { state: 'running' });
   const result = await attempt(run, () => OstrelOps.invoke(name, args, { run, row }));
-  run.record.push(`${label} ${cutText(summary, MAX_RECALLED_ARGS)}：${result.ok ? '成功' : '没有成功'}`);
+  const step = `${labelOf(name)} ${cutText(summarizeToolArgs(args), MAX_RECALLED_ARGS)}`;
+  run.record.push(`${step}：${result.ok ? '成功' : '没有成功'}`);
   updateTurnTool(row, {
     state: result.ok ? 'ok' : result.refused ? 'stopped' : 'error',
     result: shown(result.text),
@@ -87,18 +80,22 @@ async function perform(run: AgentRun, name: string, args: Record<string, unknown
 
 /** For a step that can't be carried out at all. */
 function refuse(run: AgentRun, name: string, args: Record<string, unknown>, reason: string): OperationResult {
-  const summary = summarizeToolArgs(args);
-  const title = `调用 ${name.trim() || '（未知名）'}`;
-  recordTurnTool(run.messageId, {
-    kind: 'tool',
-    title,
-    summary,
-    args: shownArgs(args),
-    state: 'error',
-    result: reason,
-  });
+  addRow(run, name, args, { state: 'error', result: reason });
   return { ok: false, text: reason };
 }
+
+function addRow(
+  run: AgentRun,
+  name: string,
+  args: Record<string, unknown>,
+  outcome: { state: ToolState; result?: string },
+) {
+  const summary = summarizeToolArgs(args);
+  const title = `调用 ${labelOf(name)}`;
+  return recordTurnTool(run.messageId, { kind: 'tool', title, summary, args: shownArgs(args), ...outcome });
+}
+
+const labelOf = (name: string) => OstrelOps.resolve(name)?.tool || name.trim() || '（未知名）';
 
 async function attempt(run: AgentRun, operation: () => Promise<OperationResult>): Promise<OperationResult> {
   if (run.signal.aborted) return { ok: false, refused: true, text: '用户已停止本次操作，这一步没有执行。' };

@@ -62,13 +62,13 @@ function usualLimit({ includeVoiceJp }: RoleplayCallOptions): number {
 }
 
 async function send(messages: RequestMessage[], options: RoleplayCallOptions, model: ChatTarget): Promise<string> {
-  const { imageDataUrl, maxTokens, onDelta, tools, replyInfo, deadlineMs = CHAT_CALL_HARD_DEADLINE_MS } = options;
+  const { imageDataUrl, maxTokens, onDelta, tools, replyInfo } = options;
   const { thinkingMode: thinking, thinkingEffort } = state.settings;
   const request = { thinking, thinkingEffort, ...chatSamplingOpts(), maxTokens, onDelta, tools, replyInfo };
   try {
     return await withChatDeadline(
       (signal) => callChatAPI(messages, { ...request, signal }, model),
-      deadlineMs,
+      CHAT_CALL_HARD_DEADLINE_MS,
       options.signal,
     );
   } catch (error) {

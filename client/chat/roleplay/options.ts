@@ -24,8 +24,6 @@ export interface RoleplayCallOptions extends Omit<PromptOptions, 'model'> {
   directImage?: boolean;
   /** By default, the limits of role-play replies apply. */
   maxTokens?: number;
-  /** The longest time for one request in all. */
-  deadlineMs?: number;
   signal?: AbortSignal | null;
   onDelta?: ((chunk: ReplyChunk) => void) | null;
   /** The request is repeated, for this reason. Text streamed so far is void, except for that of an unfinished reply. */

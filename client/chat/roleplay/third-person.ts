@@ -65,7 +65,6 @@ async function retell(narration: string, options: RoleplayCallOptions, model: Ch
     replyInfo: retellingInfo,
     onNotice: options.onNotice,
     signal: options.signal,
-    deadlineMs: options.deadlineMs,
     onDelta: onDelta && ((chunk) => onDelta({ ...chunk, phase: 2 })),
   };
   const retelling = (await askModel(retellingMessages(narration, includeVoiceJp), persona, model)).trim();

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { message } from '../../../test/messages.ts';
 import { state } from '../../state/app-state.ts';
-import type { ChatMessage, Conversation } from '../../state/records.ts';
+import type { Conversation } from '../../state/records.ts';
 import { switchConversation } from '../../state/view.ts';
 import {
   agentMarkPendingReply,
@@ -13,13 +14,6 @@ import {
 
 vi.mock('../../base/layout.ts', () => ({ isNarrow: () => false }));
 
-const message = (id: string, role: ChatMessage['role'], more: Partial<ChatMessage> = {}): ChatMessage => ({
-  id,
-  role,
-  text: id,
-  timestamp: '',
-  ...more,
-});
 const toolCalls = [{ id: 't', name: 'read', args: {}, badArgs: false, raw: '' }];
 
 let conversation: Conversation;

@@ -13,8 +13,10 @@ import type { TurnKey } from '../types.ts';
 /** Begins what the system says about an operation in the persona's place. */
 export const AGENT_RESULT_HEADING = '【AI 操作结果】';
 
-const isHiddenResult = ({ role, hidden, text }: ChatMessage) =>
-  role === 'tool' || (hidden === true && text.startsWith(AGENT_RESULT_HEADING));
+export const isAgentResult = ({ text }: ChatMessage) => text.startsWith(AGENT_RESULT_HEADING);
+
+const isHiddenResult = (message: ChatMessage) =>
+  message.role === 'tool' || (message.hidden === true && isAgentResult(message));
 
 /** The last message of the user or the persona. The results of earlier operations may follow it. */
 export const lastSaid = (messages: readonly ChatMessage[]) => messages.findLast((message) => !isHiddenResult(message));

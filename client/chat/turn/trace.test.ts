@@ -1,16 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
+import { message } from '../../../test/messages.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { finishTurnTrace, recordTurnTool, turnTrace, turnTraceChanged, updateTurnTool } from './trace.ts';
 import { Turn, turnEvents } from './turn.ts';
-
-const message = (id: string, role: ChatMessage['role'], more: Partial<ChatMessage> = {}): ChatMessage => ({
-  id,
-  role,
-  text: id,
-  timestamp: '',
-  ...more,
-});
 
 let conversation: Conversation;
 

@@ -4,7 +4,7 @@ import { unsafeHTML } from 'lit-html/directives/unsafe-html.js';
 import { safeAttrId } from '../../base/html.ts';
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import { estimateVoiceDurationSeconds, formatVoiceDuration } from '../../chat/speakable-text.ts';
-import { AGENT_RESULT_HEADING } from '../../chat/turn/tool-replies.ts';
+import { AGENT_RESULT_HEADING, isAgentResult } from '../../chat/turn/tool-replies.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { html, icon, nothing, type TemplateResult } from '../../ui/template.ts';
 import { timeOfDay } from '../../ui/time-of-day.ts';
@@ -41,7 +41,7 @@ export function messageRow(
   const isUser = message.role === 'user';
   const by = isUser ? 'user' : 'ai';
   // The system stands in the persona's place, but doesn't speak in her name.
-  const isNotice = !isUser && message.text.startsWith(AGENT_RESULT_HEADING);
+  const isNotice = !isUser && isAgentResult(message);
   const speaker = isUser ? look.user : isNotice ? NOTICE_SPEAKER : look.persona;
   const face = isUser ? '' : `${look.initial && 'is-bound-card'} ${look.hasFace ? 'has-bot-avatar' : ''}`;
   const text = isNotice ? message.text.slice(AGENT_RESULT_HEADING.length) : message.text;

@@ -6,7 +6,7 @@ import * as v from 'valibot';
 import { type AgentCommandReply, ROUTES } from '../../../common/protocol.ts';
 import { readJson, Refused } from '../../http.ts';
 import { activeAccessFor, loginOf } from '../access.ts';
-import { explained } from '../files/errors.ts';
+import { explained } from '../errors.ts';
 import type { AgentSetting } from '../setting.ts';
 import { withoutModules } from './environment.ts';
 import { runCommand } from './run.ts';

@@ -7,7 +7,7 @@ import { activeAccessFor, loginOf } from '../access.ts';
 import type { AgentSetting } from '../setting.ts';
 import { mayRunLater } from '../startup-places.ts';
 import { findForDeletion, findForWriting, remove, type Target, writeText } from './change.ts';
-import { explained } from './errors.ts';
+import { explained } from '../errors.ts';
 import { openKnownFolders } from './known-folders.ts';
 import { absolutePath } from './paths.ts';
 import { listFolder, readText } from './read.ts';

@@ -1,4 +1,4 @@
-import { Refused } from '../../http.ts';
+import { Refused } from '../http.ts';
 
 /** By the system's error code: what happened, and what can be done. */
 const REASONS: Record<string, string> = {
