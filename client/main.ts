@@ -10,6 +10,7 @@ import { startMultiDeviceSync } from './platform/multi-device-sync.ts';
 import { fillUp, Store } from './platform/store/index.ts';
 import { openAnnouncementDeferred } from './services/welcome-notice.ts';
 import { startSettings } from './settings/index.ts';
+import { startMemory } from './memory/index.ts';
 import { followViewport } from './shell/frame/viewport.ts';
 import { startShell } from './shell/index.ts';
 import { loadCharacterCard } from './state/cards/index.ts';
@@ -28,6 +29,7 @@ await startAll([
   ['对话', loadConversations],
   ['收藏', loadFavorites],
   ['用户资料', loadUserProfile],
+  ['记忆', startMemory],
   ['多设备同步', startMultiDeviceSync],
   ['页面宽度', watchWidth],
   ['AI 操作', startAgent],

@@ -5,6 +5,8 @@
  * them, for other clients and servers.
  */
 
+import type { MemoryCore } from './memory.ts';
+
 export const ROUTES = {
   store: '/api/store',
   storeStream: '/api/store/stream',
@@ -22,6 +24,9 @@ export const ROUTES = {
   agentDelete: '/api/agent/delete',
   agentCommand: '/api/agent/exec',
   claimTask: '/api/tasks/claim',
+  memoryCore: '/api/memory/core',
+  memorySearch: '/api/memory/search',
+  memoryIndex: '/api/memory/index',
 } as const;
 
 /** The writing page's name, so that the server doesn't send it its own change back. */
@@ -106,7 +111,7 @@ export interface Refusal {
 /** The data of one event of the live stream. */
 export type StoreMessage =
   | { type: 'store-change'; data: StorePatch; parts?: true; from?: string; rev?: number }
-  | { type: 'memory-change' };
+  | { type: 'memory-change'; from?: string };
 
 /** GET /api/auth/status */
 export interface AuthStatus {
@@ -291,4 +296,78 @@ export function isEarlierSave(save: string, other: string): boolean {
 function splitSave(save: string): [string, number] {
   const end = save.lastIndexOf('-');
   return [save.slice(0, end), Number(save.slice(end + 1))];
+}
+
+/** GET /api/memory/core?rev=<revision>, and the reply to an accepted POST. */
+export interface MemoryCoreReply {
+  ok: true;
+  /** Missing when the page has this revision already. */
+  core?: MemoryCore;
+  /** The number of the last write; 0 when the database is new. */
+  rev?: number;
+  /** How often damage has cost data. After one more, a page gives back what it still has. */
+  damage?: number;
+}
+
+/** POST /api/memory/core: adds and changes these entries. Others stay, unless they are dropped by name. */
+export interface MemoryCoreWrite {
+  core: MemoryCore;
+  dropIds: string[];
+  /** The writing page, which isn't told of its own change. */
+  client: string;
+  /** The revision that the page goes by. If it isn't the last one, the reply is 409, and the page has to merge first. */
+  rev?: number;
+}
+
+/** GET /api/memory/search?q=<words>&limit=<number>&kind=<kind> */
+export interface MemorySearchReply {
+  ok: true;
+  /** Best first. */
+  items: MemoryItemHit[];
+}
+
+export interface MemoryItemHit {
+  id: string;
+  kind: string;
+  /** The entry's text. */
+  content: string;
+  /** Diary: its conversation. */
+  scopeId: string;
+}
+
+/** A text's vector as it is stored. */
+export interface VectorRecord {
+  /** Tells whether the vector still belongs to its text. */
+  h: string;
+  /** One byte for each dimension, in base64. */
+  v: string;
+}
+
+/**
+ * GET /api/memory/index?fingerprint=<fingerprint>: the vectors of one embedding model, its bucket.
+ * Below this route:
+ * - GET `/status?fingerprint=`: whether an index can be kept here.
+ * - POST `/reset` empties a bucket.
+ * - POST `/begin` opens a build, and ends any other: what that one still sends is refused with 409.
+ * - POST `/delete` and `/upsert` change vectors, at once and for good.
+ * - POST `/commit` ends the build.
+ */
+export interface MemoryIndexReply {
+  ok: true;
+  fingerprint: string;
+  /** The length of every vector; 0 for an empty bucket. */
+  dims: number;
+  items: Record<string, VectorRecord>;
+}
+
+export interface MemoryIndexWrite {
+  fingerprint: string;
+  /** With `/begin` and `/upsert`. */
+  dims?: number;
+  /** The open build; without one, the vectors are written all the same. */
+  buildId?: string;
+  /** With `/delete`. */
+  ids?: string[];
+  /** With `/upsert`. */
+  items?: (VectorRecord & { id: string })[];
 }

@@ -23,9 +23,7 @@ export function provideMemory(owner: Partial<MemoryService> = {}): MemoryService
     formatMemoryForPrompt: () => '',
     getRelatedMemories: () => [],
     requestMemorySummary: async () => {},
-    refreshMemoryCore: async () => true,
-    saveMemoryCore: async () => {},
-    focusDiaryGroup() {},
+    forgetConversations: async () => {},
     ...owner,
   };
   memory.provide(whole);

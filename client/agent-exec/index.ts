@@ -8,12 +8,14 @@ import { agent } from '../chat/services.ts';
 import { startComputerManuals } from './computer/manuals.ts';
 import { startComputerOperations } from './computer/operations.ts';
 import { detectAgentRoots } from './computer/roots.ts';
+import { startMemoryOperations } from './memory.ts';
 import { agentPromptTexts } from './prompt-texts.ts';
 
 /** Gives the persona her operations, and tells the chat of them. */
 export function startAgent() {
   startComputerOperations();
   startComputerManuals();
+  startMemoryOperations();
   startHelpTool();
   startRunBar();
   agent.provide({

@@ -35,18 +35,22 @@ export interface SpeechService {
   clearMessageVoiceError(messageId: string): void;
 }
 
+/** The words that memories are looked up for. */
+export interface RecallQuery {
+  text: string;
+  /** Its model ranks them where no other is set. */
+  conversation: Conversation | null;
+}
+
 export interface MemoryService {
   /** Fills the caches that the synchronous functions below read. */
-  prefetchMemoryVectorRecall(text: string): Promise<unknown>;
-  formatRoleplayMemoryForPrompt(text: string): string;
+  prefetchMemoryVectorRecall(query: RecallQuery): Promise<unknown>;
+  formatRoleplayMemoryForPrompt(query: RecallQuery): string;
   formatMemoryForPrompt(diaryDays: number): string;
-  getRelatedMemories(text: string): { date: string; content: string }[];
+  getRelatedMemories(query: RecallQuery): { date: string; content: string }[];
   requestMemorySummary(conversationId: string): Promise<unknown>;
-  /** Reloads the memory from the server. */
-  refreshMemoryCore(): Promise<boolean>;
-  saveMemoryCore(): Promise<void>;
-  /** Filters the diary page by a conversation; called again for the same one, it shows all entries. */
-  focusDiaryGroup(conversationId: string): void;
+  /** Deletes the diary of these conversations. Never rejects. */
+  forgetConversations(ids: ReadonlySet<string>): Promise<void>;
 }
 
 /** The turn that a prompt is built for. */

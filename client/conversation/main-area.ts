@@ -37,7 +37,6 @@ function showMainPart() {
     home: elements.initialState,
     conversation: elements.conversationHistory,
     notes: elements.notesPage,
-    diary: elements.diaryPage,
     memory: elements.memoryPage,
   };
   const inConversation = view.mainPart === 'conversation';

@@ -1,3 +1,4 @@
+import { emptyMemoryCore, type MemoryCore } from '../../common/memory.ts';
 import { DEFAULT_CHARACTER_CARD } from './persona/default-card.ts';
 import type { CardEntry, CharacterCard, Conversation, ConversationCategory, Favorite, UserProfile } from './records.ts';
 import { freshSettings, type Settings } from './settings/defaults.ts';
@@ -15,21 +16,18 @@ export interface AppState {
   activeCategoryId: string | null;
   favorites: Favorite[];
   userProfile: UserProfile;
-  /** The persona's memory, once the server has sent it. */
-  memoryCore: object | null;
+  /** What the persona remembers. Empty until the server has sent it. */
+  memoryCore: MemoryCore;
   /** The notice that a new user reads first. */
   announcement: { title: string; content: string; version: string } | null;
 
   // Which page covers the conversation, at most one. `view` sets them, for plug-ins to read.
   notesMode: boolean;
-  diaryMode: boolean;
   memoryPageMode: boolean;
 
   notesTab: 'message' | 'quote';
   /** The favourite that is open on the page of notes. */
   selectedFavoriteId: string | null;
-  /** The conversation to which the diary page is limited; empty for all. */
-  diaryFilterConvId: string;
   /** The conversation that the memory page shows. */
   memoryFilterConvId: string;
   /** By folder id, "__unfiled__" for conversations without a folder. A folder that is missing here is expanded. */
@@ -70,14 +68,12 @@ export const state: AppState = {
   activeCategoryId: null,
   favorites: [],
   userProfile: { name: '', avatar: '', impression: '' },
-  memoryCore: null,
+  memoryCore: emptyMemoryCore(),
   announcement: null,
   notesMode: false,
-  diaryMode: false,
   memoryPageMode: false,
   notesTab: 'message',
   selectedFavoriteId: null,
-  diaryFilterConvId: '',
   memoryFilterConvId: '',
   catModalExpanded: {},
   _extTab: 'ext-mod',

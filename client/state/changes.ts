@@ -9,6 +9,7 @@ export const changes = {
   conversations: change('对话'),
   favorites: change('收藏'),
   profile: change('用户资料'),
+  memory: change('记忆'),
   voiceState: change('语音状态'),
   /** Navigation, see `view`. */
   view: change('画面'),

@@ -10,7 +10,7 @@ import { writeStored } from './stored.ts';
 interface Place {
   /** Shown in the main area while no page covers it. */
   chat: 'home' | 'conversation';
-  page: 'notes' | 'diary' | 'memory' | null;
+  page: 'notes' | 'memory' | null;
   /** A full-size layer above the main area, not a short dialog. */
   overlay: 'settings' | 'achievements' | 'categories' | 'market' | null;
 }
@@ -51,7 +51,6 @@ function show(change: Partial<Place>) {
   Object.assign(place, change);
   // For plug-ins.
   state.notesMode = place.page === 'notes';
-  state.diaryMode = place.page === 'diary';
   state.memoryPageMode = place.page === 'memory';
   changes.view.call();
 }

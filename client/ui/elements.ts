@@ -63,13 +63,8 @@ const IDS = [
   'floatingPulse2',
   'floatingEndBtn',
   'floatingCancelBtn',
-  // Favourites, diary and memory pages
+  // Pages of favourites and of the memory
   'notesPage',
-  'diaryPage',
-  'diaryGrid',
-  'diaryEmpty',
-  'diaryCount',
-  'exitDiaryBtn',
   'memoryPage',
   'memoryBody',
   'memoryEmpty',

@@ -21,6 +21,8 @@ export interface Live {
   subscribe(reply: ServerResponse, subscriber: Subscriber): void;
   /** Sends the change to all pages but its writer. `wholeValues` is lazy, for pages that don't understand parts. */
   publish(change: Omit<StoreChange, 'type'>, wholeValues: () => StorePatch): void;
+  /** Tells all pages but the writer that the persona's memory has changed. */
+  publishMemoryChange(from: string): void;
   close(): void;
 }
 
@@ -40,6 +42,12 @@ export function openLive(): Live {
   }, KEEP_ALIVE_MS);
   keepAlive.unref();
 
+  /** `textFor` is called for each page but the writer. */
+  function tell(from: string | undefined, textFor: (subscriber: Subscriber) => string) {
+    for (const [reply, subscriber] of subscribers)
+      if (!from || from !== subscriber.client) send(reply, textFor(subscriber));
+  }
+
   return {
     subscribe(reply, subscriber) {
       reply.writeHead(200, { 'content-type': 'text/event-stream; charset=utf-8', 'cache-control': 'no-store' });
@@ -50,13 +58,16 @@ export function openLive(): Live {
     },
     publish(change, wholeValues) {
       const texts = { parts: '', whole: '' };
-      for (const [reply, { client, parts }] of subscribers) {
-        if (change.from && change.from === client) continue;
+      tell(change.from, ({ parts }) => {
         const form = parts ? 'parts' : 'whole';
-        texts[form] ||= eventOf({ type: 'store-change', ...change, ...(parts ? { parts } : { data: wholeValues() }) });
-        send(reply, texts[form]);
-      }
+        return (texts[form] ||= eventOf({
+          type: 'store-change',
+          ...change,
+          ...(parts ? { parts } : { data: wholeValues() }),
+        }));
+      });
     },
+    publishMemoryChange: (from) => tell(from, () => eventOf({ type: 'memory-change', from })),
     close() {
       clearInterval(keepAlive);
       for (const reply of subscribers.keys()) reply.destroy();

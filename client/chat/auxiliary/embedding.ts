@@ -1,3 +1,4 @@
+import { fnv1a } from '../../../common/fnv1a.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { callChatAPI } from '../call-chat.ts';
 import { chatProviderToSettings } from '../models/pairs.ts';
@@ -96,10 +97,4 @@ function words(text: string): string[] {
 function pairs(run: string): string[] {
   if (run.length === 1) return [run];
   return Array.from({ length: run.length - 1 }, (_, at) => run.slice(at, at + 2));
-}
-
-function fnv1a(text: string): number {
-  let hash = 2_166_136_261;
-  for (let at = 0; at < text.length; at += 1) hash = Math.imul(hash ^ text.charCodeAt(at), 16_777_619);
-  return hash >>> 0;
 }

@@ -15,18 +15,19 @@ const LEGACY_DIARY_DAYS = 7;
 
 /** The request messages of one role-play call. */
 export function buildLayeredRoleplayMessages(text: string, options: PromptOptions = {}): RequestMessage[] {
-  return layeredPrompt({
-    ...gatherInputs(text, options),
-    memory: memory.current?.formatRoleplayMemoryForPrompt(options.request ?? text) ?? '',
-  });
+  const inputs = gatherInputs(text, options);
+  const query = { text: options.request ?? text, conversation: inputs.conversation };
+  return layeredPrompt({ ...inputs, memory: memory.current?.formatRoleplayMemoryForPrompt(query) ?? '' });
 }
 
 /** The same in the older layout. */
 export function buildLegacyRoleplayMessages(text: string, options: PromptOptions = {}): RequestMessage[] {
+  const inputs = gatherInputs(text, options);
+  const query = { text: options.request ?? text, conversation: inputs.conversation };
   return legacyPrompt({
-    ...gatherInputs(text, options),
+    ...inputs,
     memory: memory.current?.formatMemoryForPrompt(LEGACY_DIARY_DAYS) ?? '',
-    relatedMemories: memory.current?.getRelatedMemories(options.request ?? text) ?? [],
+    relatedMemories: memory.current?.getRelatedMemories(query) ?? [],
   });
 }
 

@@ -2,7 +2,7 @@ import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { isPictureRefusal, noteAskedModel, notePictureRefused, notePictureTaken } from '../models/image-verdict.ts';
 import { chatSettingsOf } from '../models/pairs.ts';
-import { agent, memory } from '../services.ts';
+import { agent, memory, type RecallQuery } from '../services.ts';
 import type { ChatTarget } from '../types.ts';
 import { askModel, buildRoleplayMessages } from './ask-model.ts';
 import type { RoleplayCallOptions } from './options.ts';
@@ -25,15 +25,15 @@ export async function callAI(
   const picture = isSafeComposerImageDataUrl(options.imageDataUrl) ? options.imageDataUrl : '';
   const described = picture && !directImage ? await relayPicture(text, picture, signal) : null;
   const words = described ?? text;
-  await prefetchForPrompt(options.request ?? words);
+  await prefetchForPrompt({ text: options.request ?? words, conversation });
 
   const generate = state.settings.thirdPerson ? generateThirdPersonReply : generateReply;
   return generate(words, { ...options, conversation, imageDataUrl: described ? '' : picture }, model);
 }
 
 /** The prompt is built synchronously, from caches that are filled here. Without them it is only less informed. */
-async function prefetchForPrompt(text: string) {
-  await Promise.allSettled([agent.current?.detectAgentRoots(), memory.current?.prefetchMemoryVectorRecall(text)]);
+async function prefetchForPrompt(query: RecallQuery) {
+  await Promise.allSettled([agent.current?.detectAgentRoots(), memory.current?.prefetchMemoryVectorRecall(query)]);
 }
 
 async function generateReply(text: string, options: RoleplayCallOptions, model: ChatTarget): Promise<string> {

@@ -1,6 +1,5 @@
 /** Creates, changes and deletes conversations. */
 import { generateId } from '../../base/ids.ts';
-import { isRecord } from '../../base/json.ts';
 import { memory } from '../../chat/services.ts';
 import { stopRepliesOf } from '../../chat/turn/index.ts';
 import { findConversation, state } from '../../state/app-state.ts';
@@ -63,20 +62,5 @@ export function removeConversations(ids: ReadonlySet<string>) {
   // Also an empty conversation, which is open behind the home view.
   if (ids.has(state.currentConversationId ?? '')) leaveConversation();
   for (const id of ids) stopRepliesOf(id);
-  void purgeDiary(ids).catch((error) => console.warn('[记忆] 已删除对话的日记没能清除:', error));
-}
-
-/** Not awaited: the memory may be slow or missing. */
-async function purgeDiary(ids: ReadonlySet<string>) {
-  // The memory may not be loaded yet.
-  if (diary().length === 0) await memory.current?.refreshMemoryCore();
-  const kept = diary().filter(({ conversationId }) => !ids.has(conversationId));
-  if (!state.memoryCore || kept.length === diary().length) return;
-  Object.assign(state.memoryCore, { diary: kept });
-  await memory.current?.saveMemoryCore();
-}
-
-function diary(): Record<string, any>[] {
-  const core = state.memoryCore;
-  return isRecord(core) && Array.isArray(core.diary) ? core.diary.filter(isRecord) : [];
+  void memory.current?.forgetConversations(ids);
 }

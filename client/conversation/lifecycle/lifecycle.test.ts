@@ -17,8 +17,6 @@ const favorite = (id: string, conversationId?: string): Favorite => ({
   text: '',
   conversationId,
 });
-const diary = () =>
-  (state.memoryCore as { diary: { conversationId: string }[] }).diary.map(({ conversationId }) => conversationId);
 
 beforeEach(() => {
   emptyStore();
@@ -30,13 +28,8 @@ beforeEach(() => {
   state.favorites = [favorite('1', 'a'), favorite('2', 'b'), favorite('3')];
 });
 
-test('what belongs to a deleted conversation goes with it, without waiting for the memory', async () => {
-  state.memoryCore = { diary: [] };
-  let arrive = () => {};
-  const memory = provideMemory({
-    refreshMemoryCore: () => new Promise((resolve) => (arrive = () => resolve(true))),
-    saveMemoryCore: vi.fn(async () => {}),
-  });
+test('what belongs to a deleted conversation goes with it, without waiting for the memory', () => {
+  const { forgetConversations } = provideMemory({ forgetConversations: vi.fn(() => new Promise<void>(() => {})) });
   const [running, other] = [new AbortController(), new AbortController()];
   activeReplyAborts.set('a:m', running).set('ab:m', other);
   switchConversation('a');
@@ -53,11 +46,7 @@ test('what belongs to a deleted conversation goes with it, without waiting for t
     'notes',
     'home',
   ]);
-
-  state.memoryCore = { diary: [{ conversationId: 'a' }, { conversationId: 'b' }] };
-  arrive();
-  await vi.waitFor(() => expect(memory.saveMemoryCore).toHaveBeenCalledOnce());
-  expect(diary()).toEqual(['b']);
+  expect(forgetConversations).toHaveBeenCalledExactlyOnceWith(new Set(['a']));
 });
 
 test('every conversation lies in exactly one folder, also when its own is gone', () => {

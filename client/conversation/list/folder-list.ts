@@ -1,5 +1,4 @@
 /** The sidebar's conversations, by folder and searched by title. */
-import { memory } from '../../chat/services.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import type { Conversation } from '../../state/records.ts';
@@ -104,7 +103,7 @@ interface Row {
 function listRows(): Row[] {
   const keyword = search.value.trim().toLowerCase();
   const matches = ({ title = '' }: Conversation) => title.toLowerCase().includes(keyword);
-  const activeId = view.page === 'diary' ? state.diaryFilterConvId : state.currentConversationId;
+  const activeId = state.currentConversationId;
   const isDraggable = !view.narrow;
   const rowsOf = (conversations: Conversation[]) =>
     conversations.map((conversation) => ({
@@ -172,20 +171,15 @@ function conversationRow(conversation: Conversation, isActive: boolean, isDragga
     aria-current=${isActive}
     tabindex="-1"
     draggable=${isDraggable}
-    @click=${({ target }: Event) => (target as Element).closest('button') ?? openRow(id)}
+    @click=${({ target }: Event) => (target as Element).closest('button') ?? switchConversation(id)}
     @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && isOnRow(event) && openByKey(id)}
     @dragstart=${(event: DragEvent) => isOnRow(event) && startDrag(event, id)}
     @dragend=${() => showDrag({ id: '' })}
   >${near.has(id) || !supportsVisibilityEvents ? conversationRowContent(conversation) : title}</div>`;
 }
 
-function openRow(id: string) {
-  if (view.page === 'diary') memory.current?.focusDiaryGroup(id);
-  else switchConversation(id);
-}
-
 function openByKey(id: string) {
-  openRow(id);
+  switchConversation(id);
   // On narrow pages the list closes.
   elements.textInput!.focus();
 }

@@ -173,8 +173,10 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
   }
 
   function received(message: StoreMessage) {
+    // Tabs share one stream, so a page hears of its own changes too.
+    if (message.from === clientId) return;
     if (message.type === 'memory-change') memoryChange.call();
-    if (message.type !== 'store-change' || !message.data || message.from === clientId) return;
+    if (message.type !== 'store-change' || !message.data) return;
     if (message.parts) announce(copy.takeWrite(message.data, message.rev ?? 0));
     else void refresh();
   }

@@ -29,7 +29,7 @@ function activeAction(): string {
   return view.page ?? 'chat';
 }
 
-/** The settings' button is never marked, and the diary has none. */
+/** The settings' button is never marked. */
 function syncRailActive() {
   const active = activeAction();
   for (const button of elements.sidebar!.querySelectorAll<HTMLElement>('.sidebar-rail-btn')) {

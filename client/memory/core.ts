@@ -1,0 +1,183 @@
+/**
+ * Keeps the memory the same here and on the server, which is the authority. Until a change has arrived there, it is
+ * staged in the browser's local storage. A fingerprint of the copy that it was based on tells later what was deleted.
+ */
+import {
+  type DiaryEntry,
+  emptyMemoryCore,
+  type MemoryCore,
+  memoryCoreIsEmpty,
+  normalizeMemoryCoreShape,
+} from '../../common/memory.ts';
+import { type MemoryBase, memoryBaseOf, mergeMemoryCore } from '../../common/memory-merge.ts';
+import { type MemoryCoreReply, type MemoryCoreWrite, ROUTES } from '../../common/protocol.ts';
+import { isRecord, parseJson } from '../base/json.ts';
+import { Store } from '../platform/store/index.ts';
+import { state } from '../state/app-state.ts';
+import { changes } from '../state/changes.ts';
+import { memoryItemsFetch, memoryItemsProbe, MemoryRequestError } from './requests.ts';
+
+const MEMORY_STAGE_KEY = 'ostrel_memory_stage';
+
+/** Each time the server has a newer copy, it is merged first. */
+const SAVE_ATTEMPTS = 3;
+
+/** The copy last taken from the server: what differs from it has to be saved. */
+let base: MemoryBase = new Map();
+let rev = 0;
+let damage: number | undefined;
+
+/** The staged text that this page has written or taken over. */
+let staged: string | null = null;
+
+export function loadMemoryCore() {
+  state.memoryCore = emptyMemoryCore();
+  [base, rev, damage, staged] = [new Map(), 0, undefined, null];
+}
+
+/** What an earlier page couldn't save, and the server's copy. */
+export function recoverStagedMemoryCore(): Promise<boolean> {
+  takeStaged();
+  return refreshMemoryCore();
+}
+
+/** Completes with whether the server had anything new. Never rejects. */
+export const refreshMemoryCore = (): Promise<boolean> =>
+  inTurn(async () => {
+    if (!(await memoryItemsProbe())) return false;
+    try {
+      const isNew = await fetchCore();
+      await send();
+      return isNew;
+    } catch (error) {
+      console.warn('[记忆] 读取服务端记忆失败，保留本地数据', error);
+      return false;
+    }
+  });
+
+/** To be called after every change. Completes once the server has answered. Never rejects. */
+export function saveMemoryCore(): Promise<void> {
+  changes.memory.call();
+  // First, since a summary has cost money and the page may be closed at any moment.
+  stage();
+  return inTurn(async () => {
+    if (await memoryItemsProbe()) await send();
+    else console.warn('[记忆] 记忆库不可用，本轮改动只保留在页面');
+  });
+}
+
+/** Deletes the diary of these conversations. */
+export async function forgetConversations(ids: ReadonlySet<string>) {
+  const isKept = ({ conversationId }: DiaryEntry) => !ids.has(conversationId ?? '');
+  // The memory may not be loaded yet.
+  if (state.memoryCore.diary.length === 0) await refreshMemoryCore();
+  const kept = state.memoryCore.diary.filter(isKept);
+  if (kept.length === state.memoryCore.diary.length) return;
+  state.memoryCore.diary = kept;
+  await saveMemoryCore();
+}
+
+let lastExchange: Promise<unknown> = Promise.resolve();
+
+/** One exchange with the server at a time, so that no reply arrives after a newer one. */
+function inTurn<T>(exchange: () => Promise<T>): Promise<T> {
+  const result = lastExchange.then(exchange);
+  lastExchange = result;
+  return result;
+}
+
+const fetchCore = async () =>
+  adopt(await memoryItemsFetch<MemoryCoreReply>(`${ROUTES.memoryCore}?rev=${rev}&damage=${damage}`));
+
+async function send() {
+  try {
+    if (hasUnsaved()) await write(SAVE_ATTEMPTS);
+    // What has changed meanwhile waits for its own turn.
+    if (!hasUnsaved()) clearStaged();
+  } catch (error) {
+    console.warn('[记忆] 保存到服务端失败，本轮只保留在页面', error);
+  }
+}
+
+async function write(attempts: number): Promise<void> {
+  const sent = memoryBaseOf(state.memoryCore);
+  const body: MemoryCoreWrite = {
+    core: state.memoryCore,
+    dropIds: [...base.keys()].filter((id) => !sent.has(id)),
+    client: Store.clientId(),
+    rev,
+  };
+  try {
+    adopt(await memoryItemsFetch<MemoryCoreReply>(ROUTES.memoryCore, body), sent);
+  } catch (error) {
+    const isOutdated = error instanceof MemoryRequestError && error.status === 409;
+    if (!isOutdated || attempts === 1) throw error;
+    await fetchCore();
+    await write(attempts - 1);
+  }
+}
+
+/** Lays what has changed here since `since` over the server's copy. Returns whether it was taken. */
+function adopt(reply: MemoryCoreReply, since = base): boolean {
+  if (!reply.core) return false;
+  const theirs = normalizeMemoryCoreShape(reply.core);
+  const hasLost = damage !== undefined && (reply.damage ?? 0) > damage;
+  ({ rev = 0, damage } = reply);
+  base = memoryBaseOf(theirs);
+  // An emptied memory has a revision, a new database has none.
+  if (rev === 0 && memoryCoreIsEmpty(theirs) && !memoryCoreIsEmpty(state.memoryCore)) {
+    console.warn('[记忆] 服务端记忆为空而本地非空，暂不采纳（防止空库覆盖本地）');
+    return false;
+  }
+  // What damage has cost the server counts as added here, and is sent back.
+  const known = hasLost ? new Map([...since].filter(([id]) => base.has(id))) : since;
+  state.memoryCore = mergeMemoryCore(known, state.memoryCore, theirs);
+  changes.memory.call();
+  return true;
+}
+
+function hasUnsaved(): boolean {
+  const now = memoryBaseOf(state.memoryCore);
+  return now.size !== base.size || String([...now]) !== String([...base]);
+}
+
+interface StagedMemoryCore {
+  /** When it was staged. */
+  at: number;
+  core: MemoryCore;
+  /** Missing in those of older versions. */
+  base?: [id: string, fingerprint: string][];
+}
+
+function stage() {
+  const copy: StagedMemoryCore = { at: Date.now(), core: state.memoryCore, base: [...base] };
+  try {
+    staged = JSON.stringify(copy);
+    Store.rawStage.set(MEMORY_STAGE_KEY, staged);
+  } catch {
+    // A full or forbidden storage: the change stays in the page.
+  }
+}
+
+function takeStaged() {
+  try {
+    staged = Store.rawStage.get(MEMORY_STAGE_KEY);
+  } catch {
+    return;
+  }
+  const copy: unknown = parseJson(staged ?? '');
+  if (!isRecord(copy) || !isRecord(copy.core)) return;
+  state.memoryCore = normalizeMemoryCoreShape(copy.core);
+  base = new Map(Array.isArray(copy.base) ? copy.base : []);
+  changes.memory.call();
+}
+
+/** Leaves what another tab has staged since. */
+function clearStaged() {
+  try {
+    if (staged && Store.rawStage.get(MEMORY_STAGE_KEY) === staged) Store.rawStage.remove(MEMORY_STAGE_KEY);
+  } catch {
+    // As above.
+  }
+  staged = null;
+}

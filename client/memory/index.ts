@@ -1,0 +1,32 @@
+import { startAll } from '../base/start.ts';
+import { memory } from '../chat/services.ts';
+import { memoryChange, serverReached } from '../platform/store/index.ts';
+import { forgetConversations, loadMemoryCore, recoverStagedMemoryCore, refreshMemoryCore } from './core.ts';
+import { startMemoryPage } from './page/index.ts';
+import { formatMemoryForPrompt, formatRoleplayMemoryForPrompt, getRelatedMemories } from './prompt.ts';
+import { probeMemoryAgain } from './requests.ts';
+import { requestMemorySummary } from './summary/index.ts';
+import { startManualSummary } from './summary/manual.ts';
+import { prefetchMemoryVectorRecall } from './vectors/recall.ts';
+
+export const startMemory = () =>
+  startAll([
+    ['读取记忆', readMemory],
+    ['整理记忆', startManualSummary],
+    ['记忆页', startMemoryPage],
+  ]);
+
+function readMemory() {
+  memory.provide({
+    prefetchMemoryVectorRecall,
+    formatRoleplayMemoryForPrompt,
+    formatMemoryForPrompt,
+    getRelatedMemories,
+    requestMemorySummary,
+    forgetConversations,
+  });
+  loadMemoryCore();
+  void recoverStagedMemoryCore();
+  serverReached.add((isThere) => isThere && probeMemoryAgain());
+  memoryChange.add(refreshMemoryCore);
+}

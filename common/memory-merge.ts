@@ -1,0 +1,54 @@
+/** Merges two copies of the memory, of which each may have changed. */
+import { MEMORY_KINDS, type MemoryCore, memoryCoreEntryId, type MemoryEntry, type MemoryKind } from './memory.ts';
+import { fingerprint } from './parts.ts';
+
+/** Of each entry of a copy, in order, its id and a fingerprint, by which a later merge tells what has changed since. */
+export type MemoryBase = ReadonlyMap<string, string>;
+
+export const memoryBaseOf = (core: MemoryCore): MemoryBase =>
+  new Map(
+    MEMORY_KINDS.flatMap((kind) =>
+      core[kind].map((entry: MemoryEntry) => [memoryCoreEntryId(kind, entry), fingerprint(JSON.stringify(entry))]),
+    ),
+  );
+
+/**
+ * Lays what `mine` has changed since `base` over `theirs`, entry by entry: new, changed and deleted ones, and their
+ * order. Of an entry that both have changed, mine stands.
+ */
+export function mergeMemoryCore(base: MemoryBase, mine: MemoryCore, theirs: MemoryCore): MemoryCore {
+  const places = new Map([...base.keys()].map((id, place) => [id, place]));
+  const merged = { ...mine, ...theirs };
+  for (const kind of MEMORY_KINDS) Object.assign(merged, { [kind]: mergeList(kind) });
+  return merged;
+
+  function mergeList(kind: MemoryKind): MemoryEntry[] {
+    const [own, other] = [byId(kind, mine[kind]), byId(kind, theirs[kind])];
+    const isChanged = (id: string, entry: MemoryEntry) => fingerprint(JSON.stringify(entry)) !== base.get(id);
+    const entries = new Map<string, MemoryEntry>();
+    for (const [id, entry] of other) if (own.has(id) || !base.has(id)) entries.set(id, entry);
+    for (const [id, entry] of own) if (isChanged(id, entry)) entries.set(id, entry);
+
+    const theyReordered = !isAscending([...other.keys()].flatMap((id) => places.get(id) ?? []));
+    const [lead, follow] = theyReordered ? [other, own] : [own, other];
+    return inOrder([...lead.keys()], [...follow.keys()]).flatMap((id) => entries.get(id) ?? []);
+  }
+}
+
+/** Of entries with the same id the last counts, in the place of the first. */
+const byId = (kind: MemoryKind, entries: readonly MemoryEntry[]): Map<string, MemoryEntry> =>
+  new Map(entries.map((entry) => [memoryCoreEntryId(kind, entry), entry]));
+
+const isAscending = (places: readonly number[]) => places.every((place, at) => at === 0 || place > places[at - 1]!);
+
+/** The ids of `lead`, and behind the one that each follows there, those that only `follow` has. */
+function inOrder(lead: readonly string[], follow: readonly string[]): string[] {
+  const known = new Set(lead);
+  const behind = new Map<string, string[]>();
+  let last = '';
+  for (const id of follow) {
+    if (known.has(id)) last = id;
+    else if (!behind.get(last)?.push(id)) behind.set(last, [id]);
+  }
+  return [...(behind.get('') ?? []), ...lead.flatMap((id) => [id, ...(behind.get(id) ?? [])])];
+}

@@ -1,0 +1,113 @@
+/** The persona's memory as page and server exchange it: its entries and their ids. */
+import { fnv1a } from './fnv1a.ts';
+import { isRecord } from './json.ts';
+
+/** What happened on one day of a conversation, in the persona's words. */
+export interface DiaryEntry {
+  /** The server gives it. */
+  id?: string;
+  /** As 2026年8月11日. */
+  date: string;
+  content: string;
+  /** Keywords by which the entry is found. */
+  essences: string[];
+  conversationId: string | null;
+  /** The conversation's title at that time. */
+  conversationTitle: string;
+  /** When it was written, in ISO 8601; may be empty. */
+  timestamp: string;
+}
+
+export interface PlanEntry {
+  id?: string;
+  /** Whatever says when: a date, a time, "待定"; may be empty. */
+  date: string;
+  content: string;
+}
+
+/** Copies may have other members, which are kept. */
+export interface MemoryCore {
+  diary: DiaryEntry[];
+  /** Between the user and the persona. */
+  promise: string[];
+  /** What the user has said of themselves. */
+  preference: string[];
+  plan: PlanEntry[];
+  /** Long-term goals, and what the user cares about. */
+  motivation: string[];
+  /** What has changed the relationship. */
+  pivotal_memory: string[];
+}
+
+export type MemoryKind = keyof MemoryCore;
+export type MemoryEntry = MemoryCore[MemoryKind][number];
+
+export const emptyMemoryCore = (): MemoryCore => ({
+  diary: [],
+  promise: [],
+  preference: [],
+  plan: [],
+  motivation: [],
+  pivotal_memory: [],
+});
+
+export const MEMORY_KINDS = Object.keys(emptyMemoryCore()) as MemoryKind[];
+
+/** The kinds whose entries are plain texts. */
+export const TEXT_KINDS = ['promise', 'preference', 'motivation', 'pivotal_memory'] as const;
+
+/** Makes a memory of whatever was stored or sent. All code may rely on the types of its entries. */
+export function normalizeMemoryCoreShape(core: unknown): MemoryCore {
+  const known: Record<string, unknown> = isRecord(core) ? core : {};
+  const list = (kind: MemoryKind) => (Array.isArray(known[kind]) ? (known[kind] as unknown[]) : []);
+  const normal: MemoryCore = {
+    ...emptyMemoryCore(),
+    ...known,
+    diary: list('diary').filter(isRecord).map(diaryEntryFrom),
+    plan: list('plan').filter(isRecord).map(planEntryFrom),
+  };
+  for (const kind of TEXT_KINDS)
+    normal[kind] = list(kind).filter((text): text is string => typeof text === 'string' && text !== '');
+  return normal;
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : '');
+
+const ownId = (id: unknown) => (typeof id === 'string' && id ? { id } : {});
+
+function diaryEntryFrom({ id, ...entry }: Record<string, unknown>): DiaryEntry {
+  return {
+    ...ownId(id),
+    ...entry,
+    date: textOf(entry.date),
+    content: textOf(entry.content),
+    essences: Array.isArray(entry.essences) ? entry.essences.map(textOf) : [],
+    conversationId: textOf(entry.conversationId) || null,
+    conversationTitle: textOf(entry.conversationTitle),
+    timestamp: textOf(entry.timestamp),
+  };
+}
+
+const planEntryFrom = ({ id, ...entry }: Record<string, unknown>): PlanEntry => ({
+  ...ownId(id),
+  ...entry,
+  date: textOf(entry.date),
+  content: textOf(entry.content),
+});
+
+export const memoryCoreIsEmpty = (core: MemoryCore): boolean => MEMORY_KINDS.every((kind) => core[kind].length === 0);
+
+/** The hash in the ids of memories and of their vectors. */
+export const memoryVectorHash = (text = ''): string => fnv1a(text).toString(16);
+
+/** A plan in one line. */
+export const planText = ({ date, content }: PlanEntry): string => [date, content].filter(Boolean).join(' · ');
+
+/** An entry's own id, or the one that the server will give it. */
+export function memoryCoreEntryId(kind: MemoryKind, entry: MemoryEntry): string {
+  if (typeof entry === 'string') return `${kind}:${memoryVectorHash(entry)}`;
+  if (entry.id) return entry.id;
+  return 'essences' in entry
+    ? `diary:${entry.conversationId ?? ''}|${entry.date}`
+    : `plan:${memoryVectorHash(planText(entry))}`;
+}
