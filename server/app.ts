@@ -13,9 +13,10 @@ import { guard } from './guard.ts';
 import { Refused } from './http.ts';
 import { openLog } from './log/log.ts';
 import { logRoutes } from './log/routes.ts';
+import { memoryRoutes } from './memory/routes.ts';
 import { relayRoutes } from './relay/routes.ts';
 import { rescueRoutes } from './rescue/rescue.ts';
-import { isDamage } from './sqlite-errors.ts';
+import { isDamage, SQLITE, sqliteCode } from './sqlite-errors.ts';
 import { openLive } from './store/live.ts';
 import { storeRoutes } from './store/routes.ts';
 import { openValues } from './store/values.ts';
@@ -73,6 +74,7 @@ async function start(config: Config): Promise<RunningServer> {
   app.get(ROUTES.serverInfo, (c) => c.json({ ok: true, name: NAME }));
   app.route('/', accessRoutes({ access, listener, log }));
   app.route('/', storeRoutes(values, live));
+  app.route('/', memoryRoutes({ database, damage: values.damage, live }));
   app.route('/', taskRoutes(values));
   app.route('/', rescueRoutes(config.dataDir));
   app.route('/', logRoutes(log));
@@ -84,7 +86,8 @@ async function start(config: Config): Promise<RunningServer> {
     throw new Refused(404, 'NOT_FOUND', '没有这个接口。');
   });
   app.onError((error, c) => {
-    if (error instanceof Refused) return c.json(error.body, error.status);
+    const refused = sqliteCode(error) === SQLITE.FULL ? diskFull() : error;
+    if (refused instanceof Refused) return c.json(refused.body, refused.status);
     // The page was closed while it was sending.
     const level = (error as NodeJS.ErrnoException).code === 'ECONNRESET' ? 'DEBUG' : 'ERROR';
     log.write(level, 'HTTP', `${c.req.method} ${c.req.path} 失败：${error.stack ?? error.message}`);
@@ -114,6 +117,8 @@ async function start(config: Config): Promise<RunningServer> {
   log.info('Core', `服务已启动：${url}`);
   return { url, networkUrls: listener.networkUrls(), damaged: damaged.promise, close };
 }
+
+const diskFull = () => new Refused(507, 'DISK_FULL', '磁盘空间不足。腾出一些空间后再改一次，就会存上');
 
 function explainListen(config: Config, error: unknown): string {
   const code = (error as NodeJS.ErrnoException).code;

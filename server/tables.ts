@@ -6,7 +6,7 @@ import { changesToText, partAbove, Parts } from '../common/parts.ts';
  * file hasn't had yet, in order, each once. To add or change a table, append a step. Never edit a released
  * step: existing files wouldn't get the change.
  */
-export const STEPS: readonly ((database: DatabaseSync) => void)[] = [createStore];
+export const STEPS: readonly ((database: DatabaseSync) => void)[] = [createStore, createMemory];
 
 /** The first versions kept no number, so a file may have these tables already, or those of an earlier form. */
 function createStore(database: DatabaseSync) {
@@ -30,4 +30,12 @@ function splitValues(database: DatabaseSync) {
     }
   }
   database.exec('DROP TABLE store_values; DROP TABLE IF EXISTS store_writes');
+}
+
+function createMemory(database: DatabaseSync) {
+  // With AUTOINCREMENT no revision is used twice, even after a rescue.
+  database.exec(`
+    CREATE TABLE memory_entries (number INTEGER PRIMARY KEY, member TEXT NOT NULL, id TEXT NOT NULL, place INTEGER NOT NULL, value TEXT NOT NULL);
+    CREATE TABLE memory_revisions (rev INTEGER PRIMARY KEY AUTOINCREMENT);
+  `);
 }

@@ -8,11 +8,9 @@ import {
   STORE_CLIENT_HEADER,
   type PartsSnapshot,
   type StoreSnapshot,
-  type StoreWrite,
   type StoreWritten,
 } from '../../common/protocol.ts';
 import { Refused, readJson } from '../http.ts';
-import { SQLITE, sqliteCode } from '../sqlite-errors.ts';
 import type { Live } from './live.ts';
 import type { Values } from './values.ts';
 
@@ -64,7 +62,7 @@ export function storeRoutes(values: Values, live: Live) {
       if (value && value.length > VALUE_LIMIT) throw tooLarge(value.length, key);
     }
     const from = c.req.header(STORE_CLIENT_HEADER) ?? body.client ?? '';
-    const { rev, data, late } = write(values, body);
+    const { rev, data, late } = values.write(body);
     if (rev > 0) live.publish({ data, from, rev }, () => values.texts([...new Set(Object.keys(data).map(valueKeyOf))]));
     return c.json({ ok: true, rev, ...(Object.keys(late).length > 0 && { late }) } satisfies StoreWritten);
   });
@@ -81,15 +79,6 @@ export function storeRoutes(values: Values, live: Live) {
 function changesSince(values: Values, rev: number) {
   const parts = rev > 0 ? values.since(rev) : null;
   return parts ? { parts } : { whole: true as const, ...values.outline() };
-}
-
-function write(values: Values, body: StoreWrite) {
-  try {
-    return values.write(body);
-  } catch (error) {
-    if (sqliteCode(error) !== SQLITE.FULL) throw error;
-    throw new Refused(507, 'DISK_FULL', '磁盘空间不足。腾出一些空间后再改一次，就会存上');
-  }
 }
 
 function tooLarge(length: number, key?: string) {
