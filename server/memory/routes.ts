@@ -3,10 +3,11 @@ import { Hono } from 'hono';
 import * as v from 'valibot';
 import { isRecord } from '../../common/json.ts';
 import { MEMORY_KINDS, type MemoryCore, TEXT_KINDS } from '../../common/memory.ts';
-import { type MemoryCoreReply, ROUTES } from '../../common/protocol.ts';
+import { type MemoryCoreReply, type MemoryIndexReply, ROUTES } from '../../common/protocol.ts';
 import { readJson } from '../http.ts';
 import type { Live } from '../store/live.ts';
-import { openCore } from './core.ts';
+import { type CoreStore, openCore } from './core.ts';
+import { openVectors, type VectorStore } from './vectors.ts';
 
 const BODY_LIMIT = 256 * 1024 * 1024;
 
@@ -28,6 +29,16 @@ const coreWrite = v.object({
   rev: v.optional(v.number()),
 });
 
+const text = v.pipe(v.string(), v.minLength(1));
+const dims = v.pipe(v.number(), v.integer(), v.minValue(1));
+const buildId = v.optional(v.string(), '');
+const bucket = v.object({ fingerprint: text });
+const indexBegin = v.object({ fingerprint: text, dims });
+const indexDelete = v.object({ fingerprint: text, buildId, ids: v.array(v.string()) });
+const records = v.array(v.object({ id: text, h: text, v: text }));
+const indexUpsert = v.object({ fingerprint: text, dims, buildId, items: records });
+const indexCommit = v.object({ fingerprint: text, buildId });
+
 interface Parts {
   database: DatabaseSync;
   /** How often the database was damaged and rescued. */
@@ -37,24 +48,52 @@ interface Parts {
 
 /** The persona's memory. */
 export function memoryRoutes({ database, damage, live }: Parts) {
-  const core = openCore(database);
+  const routes = new Hono();
+  routes.route(ROUTES.memoryCore, coreRoutes(openCore(database), damage, live));
+  routes.route(ROUTES.memoryIndex, indexRoutes(openVectors(database)));
+  return routes;
+}
+
+function coreRoutes(core: CoreStore, damage: number, live: Live) {
   const routes = new Hono();
 
-  routes.get(ROUTES.memoryCore, (c) => {
+  routes.get('/', (c) => {
     const rev = core.revision();
     const isKnown = Number(c.req.query('rev')) === rev && Number(c.req.query('damage')) === damage;
     return c.json({ ok: true, rev, damage, ...(!isKnown && { core: core.read() }) } satisfies MemoryCoreReply);
   });
 
-  routes.post(ROUTES.memoryCore, async (c) => {
+  routes.post('/', async (c) => {
     const { client, ...write } = await readJson(c, coreWrite, BODY_LIMIT);
     const written = core.write(write);
     if (written.isChanged) live.publishMemoryChange(client);
     return c.json({ ok: true, rev: core.revision(), damage, core: written.core } satisfies MemoryCoreReply);
   });
 
+  return routes;
+}
+
+function indexRoutes(vectors: VectorStore) {
+  const routes = new Hono();
+
+  routes.get('/', (c) => {
+    const { fingerprint = '' } = c.req.query();
+    return c.json({ ok: true, fingerprint, ...vectors.load(fingerprint) } satisfies MemoryIndexReply);
+  });
   // Pages ask here whether there is a memory at all.
-  routes.get(`${ROUTES.memoryIndex}/status`, (c) => c.json({ ok: true, available: true }));
+  routes.get('/status', (c) => c.json({ ok: true, available: true }));
+
+  /** `run` may add to the reply. */
+  const post = <S extends v.GenericSchema>(path: string, schema: S, run: (body: v.InferOutput<S>) => object | void) =>
+    routes.post(path, async (c) => c.json({ ok: true, ...run(await readJson(c, schema, BODY_LIMIT)) }));
+
+  post('/reset', bucket, ({ fingerprint }) => vectors.reset(fingerprint));
+  post('/begin', indexBegin, ({ fingerprint, dims }) => ({ buildId: vectors.begin(fingerprint, dims) }));
+  post('/delete', indexDelete, ({ fingerprint, ids, buildId }) => vectors.delete(fingerprint, ids, buildId));
+  post('/upsert', indexUpsert, ({ fingerprint, dims, items, buildId }) =>
+    vectors.upsert(fingerprint, dims, items, buildId),
+  );
+  post('/commit', indexCommit, ({ fingerprint, buildId }) => vectors.commit(fingerprint, buildId));
 
   return routes;
 }
