@@ -111,3 +111,11 @@ export function memoryCoreEntryId(kind: MemoryKind, entry: MemoryEntry): string 
     ? `diary:${entry.conversationId ?? ''}|${entry.date}`
     : `plan:${memoryVectorHash(planText(entry))}`;
 }
+
+/** Words that stand in every conversation, and tell nothing of its subject. */
+export const MEMORY_RECALL_STOP_TERMS: ReadonlySet<string> = new Set(
+  (
+    '今天 现在 这个 那个 什么 怎么 为什么 可以 觉得 一下 我们 你们 他们 自己 时候 ' +
+    '因为 所以 然后 但是 如果 已经 没有 不是 还有 还是 真的 可能 应该 知道 想要'
+  ).split(' '),
+);

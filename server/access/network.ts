@@ -8,6 +8,9 @@ import type { Hono } from 'hono';
 const THIS_COMPUTER = '127.0.0.1';
 const NETWORK = '0.0.0.0';
 
+/** A search for memories has the user's whole message in its URL. */
+const MAX_HEAD_BYTES = 1024 * 1024;
+
 export type Listener = ReturnType<typeof openListener>;
 
 /**
@@ -15,7 +18,7 @@ export type Listener = ReturnType<typeof openListener>;
  * even connect, unless OSTREL_HOST says otherwise.
  */
 export function openListener({ fetch }: Hono, configuredHost: string | undefined, hasPassword: () => boolean) {
-  const server = createAdaptorServer({ fetch }) as Server;
+  const server = createAdaptorServer({ fetch, serverOptions: { maxHeaderSize: MAX_HEAD_BYTES } }) as Server;
   // Node counts the time from before the last request was handled. With its default of 5 seconds, a request
   // that follows a large write on a busy machine would be cut off.
   server.keepAliveTimeout = 60_000;

@@ -137,3 +137,14 @@ test('damage costs single entries, which an open page gives back', async () => {
   expect(mended.core).toEqual(core);
   expect(mended.rev).toBeGreaterThan(rev!);
 });
+
+test('a message of any length can be searched for, and finds what was just written', async () => {
+  const find = async (message: string) => {
+    const reply = await fetch(`${server.url}/api/memory/search?q=${encodeURIComponent(message)}&limit=5&kind=promise`);
+    return [reply.status, (await reply.json()).items?.length];
+  };
+  expect(await find('贝壳')).toEqual([200, 0]);
+  await write(memory({ promise: ['一起捡贝壳'] }));
+  expect(await find('贝壳')).toEqual([200, 1]);
+  expect(await find('雨'.repeat(100_000))).toEqual([200, 0]);
+});

@@ -3,13 +3,15 @@ import { Hono } from 'hono';
 import * as v from 'valibot';
 import { isRecord } from '../../common/json.ts';
 import { MEMORY_KINDS, type MemoryCore, TEXT_KINDS } from '../../common/memory.ts';
-import { type MemoryCoreReply, type MemoryIndexReply, ROUTES } from '../../common/protocol.ts';
+import { type MemoryCoreReply, type MemoryIndexReply, type MemorySearchReply, ROUTES } from '../../common/protocol.ts';
 import { readJson } from '../http.ts';
 import type { Live } from '../store/live.ts';
 import { type CoreStore, openCore } from './core.ts';
+import { openSearch } from './search.ts';
 import { openVectors, type VectorStore } from './vectors.ts';
 
 const BODY_LIMIT = 256 * 1024 * 1024;
+const SEARCH_LIMIT = 16;
 
 const isText = (entry: unknown) => typeof entry === 'string';
 const isTextRecord = (entry: unknown) => isRecord(entry) && isText(entry.content);
@@ -48,8 +50,15 @@ interface Parts {
 
 /** The persona's memory. */
 export function memoryRoutes({ database, damage, live }: Parts) {
+  const core = openCore(database);
+  const search = openSearch(core.read);
   const routes = new Hono();
-  routes.route(ROUTES.memoryCore, coreRoutes(openCore(database), damage, live));
+  routes.route(ROUTES.memoryCore, coreRoutes(core, damage, live));
+  routes.get(ROUTES.memorySearch, (c) => {
+    const { q = '', limit, kind } = c.req.query();
+    const items = search(q, Number(limit) || SEARCH_LIMIT, kind);
+    return c.json({ ok: true, items } satisfies MemorySearchReply);
+  });
   routes.route(ROUTES.memoryIndex, indexRoutes(openVectors(database)));
   return routes;
 }
@@ -65,9 +74,8 @@ function coreRoutes(core: CoreStore, damage: number, live: Live) {
 
   routes.post('/', async (c) => {
     const { client, ...write } = await readJson(c, coreWrite, BODY_LIMIT);
-    const written = core.write(write);
-    if (written.isChanged) live.publishMemoryChange(client);
-    return c.json({ ok: true, rev: core.revision(), damage, core: written.core } satisfies MemoryCoreReply);
+    if (core.write(write)) live.publishMemoryChange(client);
+    return c.json({ ok: true, rev: core.revision(), damage, core: core.read() } satisfies MemoryCoreReply);
   });
 
   return routes;
