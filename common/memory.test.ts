@@ -1,0 +1,86 @@
+import { expect, test } from 'vitest';
+import {
+  type DiaryEntry,
+  emptyMemoryCore,
+  type MemoryCore,
+  memoryCoreEntryId,
+  memoryVectorHash,
+  normalizeMemoryCoreShape,
+} from './memory.ts';
+import { memoryBaseOf, mergeMemoryCore } from './memory-merge.ts';
+
+const memoryWith = (lists: Partial<MemoryCore>): MemoryCore => ({ ...emptyMemoryCore(), ...lists });
+const day = (date: string, content: string, more: Partial<DiaryEntry> = {}): DiaryEntry => ({
+  date,
+  content,
+  essences: [],
+  conversationId: 'c1',
+  conversationTitle: '',
+  timestamp: '',
+  ...more,
+});
+
+test('entries have the ids by which they were always stored', () => {
+  const plan = { date: '明天', content: '去海边' };
+  expect([
+    memoryCoreEntryId('promise', 'abc'),
+    memoryCoreEntryId('diary', day('2026年8月11日', '')),
+    memoryCoreEntryId('diary', day('', '', { conversationId: null })),
+    memoryCoreEntryId('diary', day('2026年8月11日', '', { id: 'own' })),
+    memoryCoreEntryId('plan', plan),
+    memoryCoreEntryId('plan', { ...plan, date: '' }),
+  ]).toEqual([
+    'promise:1a47e90b',
+    'diary:c1|2026年8月11日',
+    'diary:|',
+    'own',
+    `plan:${memoryVectorHash('明天 · 去海边')}`,
+    `plan:${memoryVectorHash('去海边')}`,
+  ]);
+});
+
+test('whatever was stored becomes a memory, and unknown members stay', () => {
+  const stored = {
+    diary: [null, { id: 7, date: 3, essences: '猫', mood: '晴' }],
+    promise: ['a', '', null, 4],
+    plan: 'none',
+    more: 1,
+  };
+  expect(normalizeMemoryCoreShape(stored)).toEqual({
+    ...memoryWith({ diary: [day('3', '', { conversationId: null })], promise: ['a'] }),
+    diary: [{ ...day('3', '', { conversationId: null }), mood: '晴' }],
+    more: 1,
+  });
+  expect(normalizeMemoryCoreShape('?')).toEqual(emptyMemoryCore());
+});
+
+/** Each list as letters; "ab, abc, b → b" says that from "ab", mine has become "abc" and theirs "b". */
+test.each([
+  ['ab', 'ab', 'ab', 'ab'],
+  // Additions of both, each behind the entry that it follows.
+  ['ab', 'abx', 'aby', 'abyx'],
+  ['ab', 'xab', 'ayb', 'xayb'],
+  ['', 'x', 'ab', 'abx'],
+  // Deletions of both.
+  ['abc', 'bc', 'ab', 'b'],
+  ['ab', '', 'ab', ''],
+  // The order of whoever has changed it.
+  ['abc', 'cab', 'abc', 'cab'],
+  ['abc', 'abc', 'cab', 'cab'],
+  ['abc', 'abcx', 'cab', 'cxab'],
+])('from "%s", mine "%s" and theirs "%s" make "%s"', (base, mine, theirs, merged) => {
+  const of = (letters: string) => memoryWith({ promise: [...letters] });
+  expect(mergeMemoryCore(memoryBaseOf(of(base)), of(mine), of(theirs)).promise.join('')).toBe(merged);
+});
+
+test('of a changed entry the change stands, whoever made it, and mine if both did', () => {
+  const contentsAfter = (mine: string, theirs: string) => {
+    const of = (content: string) => memoryWith({ diary: [day('8月1日', content)] });
+    return mergeMemoryCore(memoryBaseOf(of('old')), of(mine), of(theirs)).diary.map(({ content }) => content);
+  };
+  expect([contentsAfter('new', 'old'), contentsAfter('old', 'new'), contentsAfter('mine', 'theirs')]).toEqual([
+    ['new'],
+    ['new'],
+    ['mine'],
+  ]);
+});
