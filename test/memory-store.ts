@@ -1,6 +1,7 @@
 import { changesTo, changesToText, Parts, valueKeyOf } from '../common/parts.ts';
 import type { StorePatch } from '../common/protocol.ts';
 import { port } from '../client/base/port.ts';
+import { browserStorage, createLocalMembers } from '../client/platform/store/local.ts';
 
 /** Stands in for the page's store in all tests of the page's modules. */
 let held = new Parts();
@@ -18,6 +19,7 @@ export const values = {
 
 export const leaving = port<[]>('');
 export const serverReached = port<[isThere: boolean]>('');
+export const memoryChange = port<[]>('');
 export const saveFailed = port<[detail: { code: string; message: string }]>('');
 
 /** The keys of all writes and removals so far, in order. */
@@ -33,6 +35,8 @@ export const Store = {
     held.put(key, null);
   },
   _flush() {},
+  clientId: () => 'page',
+  ...createLocalMembers(browserStorage),
 };
 
 export const parts = {

@@ -1,0 +1,180 @@
+import { DatabaseSync } from 'node:sqlite';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type DiaryEntry, emptyMemoryCore, memoryCoreEntryId } from '../../common/memory.ts';
+import type { MemoryCoreWrite } from '../../common/protocol.ts';
+import { migrate } from '../../server/database.ts';
+import { openCore } from '../../server/memory/core.ts';
+
+/** The server's memory, behind a road that can be down or lose its answers. */
+const server = {
+  core: openCore(migrate(new DatabaseSync(':memory:'))),
+  damage: 0,
+  isUp: true,
+  losesAnswers: false,
+  /** Runs once, while the next request is on its way back. */
+  meanwhile: () => {},
+  writes: 0,
+};
+
+async function answer(url: string, init: RequestInit = {}) {
+  if (!server.isUp) throw new TypeError('fetch failed');
+  let status = 200;
+  if (init.method === 'POST') {
+    server.writes += 1;
+    try {
+      server.core.write(JSON.parse(init.body as string) as MemoryCoreWrite);
+    } catch {
+      status = 409;
+    }
+  }
+  const reply = { ok: status === 200, core: server.core.read(), rev: server.core.revision(), damage: server.damage };
+  const text = JSON.stringify(url.endsWith('/status') ? { ok: true } : reply);
+  const { meanwhile } = server;
+  if (!url.endsWith('/status')) server.meanwhile = () => {};
+  await Promise.resolve();
+  if (!url.endsWith('/status')) meanwhile();
+  if (server.losesAnswers) throw new TypeError('fetch failed');
+  return new Response(text, { status });
+}
+
+/** A page with modules of its own, which has read the memory. */
+async function openPage() {
+  vi.resetModules();
+  const core = await import('./core.ts');
+  const { state } = await import('../state/app-state.ts');
+  await core.recoverStagedMemoryCore();
+  return {
+    ...core,
+    get memory() {
+      return state.memoryCore;
+    },
+    /** As the user sees them. */
+    get promises() {
+      return state.memoryCore.promise.join('');
+    },
+    promise(letters: string) {
+      state.memoryCore.promise = [...letters];
+      return core.saveMemoryCore();
+    },
+  };
+}
+
+/** What another page writes, or damage takes. */
+const changeThere = (added: string, dropped = '') =>
+  server.core.write({
+    core: { ...emptyMemoryCore(), promise: [...added] },
+    dropIds: [...dropped].map((letter) => memoryCoreEntryId('promise', letter)),
+  });
+
+const onServer = () => server.core.read().promise.join('');
+const day = (conversationId: string): DiaryEntry => ({
+  date: '2026年8月1日',
+  content: conversationId,
+  essences: [],
+  conversationId,
+  conversationTitle: '',
+  timestamp: '',
+});
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.stubGlobal('fetch', answer);
+  localStorage.clear();
+  Object.assign(server, {
+    core: openCore(migrate(new DatabaseSync(':memory:'))),
+    damage: 0,
+    isUp: true,
+    losesAnswers: false,
+    meanwhile() {},
+    writes: 0,
+  });
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+test('two pages change the memory without losing anything of each other', async () => {
+  const [one, other] = [await openPage(), await openPage()];
+  await one.promise('ab');
+  // It hasn't heard of the first one's change yet.
+  await other.promise('x');
+  expect([onServer(), other.promises]).toEqual(['abx', 'abx']);
+  await one.refreshMemoryCore();
+  await one.promise('bx');
+  await other.refreshMemoryCore();
+  expect([onServer(), one.promises, other.promises]).toEqual(['bx', 'bx', 'bx']);
+});
+
+test('what changes while a save or a refresh is under way stays changed', async () => {
+  const page = await openPage();
+  server.meanwhile = () => void page.promise('bc');
+  await page.promise('ab');
+  server.meanwhile = () => void page.promise('c');
+  await page.refreshMemoryCore();
+  await page.saveMemoryCore();
+  expect([onServer(), page.promises]).toEqual(['c', 'c']);
+});
+
+test('what was changed and deleted while the server was away survives a reload, and only then leaves local storage', async () => {
+  const first = await openPage();
+  await first.promise('abc');
+  server.isUp = false;
+  await first.promise('bcd');
+  changeThere('e');
+
+  const offline = await openPage();
+  expect(offline.promises).toBe('bcd');
+  server.isUp = true;
+  const second = await openPage();
+  expect([onServer(), second.promises, localStorage.length]).toEqual(['bced', 'bced', 0]);
+});
+
+test('a save whose answer was lost is repeated without harm', async () => {
+  const page = await openPage();
+  server.losesAnswers = true;
+  await page.promise('ab');
+  server.losesAnswers = false;
+  expect([onServer(), localStorage.length]).toEqual(['ab', 1]);
+  const next = await openPage();
+  expect([onServer(), next.promises, localStorage.length, server.writes]).toEqual(['ab', 'ab', 0, 1]);
+});
+
+test('a copy that an older version has staged is still taken', async () => {
+  changeThere('a');
+  localStorage.setItem('ostrel_memory_stage', JSON.stringify({ at: 1, core: { promise: ['b'] } }));
+  expect((await openPage()).promises).toBe('ab');
+  expect([onServer(), localStorage.length]).toEqual(['ab', 0]);
+});
+
+test('what damage has cost the server, an open page gives back', async () => {
+  const page = await openPage();
+  await page.promise('abc');
+  changeThere('d', 'b');
+  server.damage = 1;
+  await page.refreshMemoryCore();
+  expect([onServer(), page.promises]).toEqual(['abcd', 'abcd']);
+});
+
+test('a new database does not empty the page, an emptied memory does', async () => {
+  const page = await openPage();
+  await page.promise('a');
+  const { core } = server;
+  server.core = openCore(migrate(new DatabaseSync(':memory:')));
+  expect(await page.refreshMemoryCore()).toBe(false);
+  expect([page.promises, onServer()]).toEqual(['a', 'a']);
+
+  server.core = core;
+  changeThere('', 'a');
+  await page.refreshMemoryCore();
+  expect(page.promises).toBe('');
+});
+
+test('the diary of a deleted conversation goes, also when the memory was not here yet', async () => {
+  server.core.write({ core: { ...server.core.read(), diary: [day('a'), day('b')] }, dropIds: [] });
+  vi.resetModules();
+  const { forgetConversations } = await import('./core.ts');
+  await forgetConversations(new Set(['a']));
+  expect(server.core.read().diary.map(({ conversationId }) => conversationId)).toEqual(['b']);
+  expect(server.writes).toBe(1);
+});
