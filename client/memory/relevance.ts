@@ -1,0 +1,52 @@
+/**
+ * Ranks memories by the user's own words. The persona's replies don't count: a wrong memory would confirm itself once
+ * she has mentioned it.
+ */
+import { MEMORY_RECALL_STOP_TERMS } from '../../common/memory.ts';
+import { memoryVectorTextKey } from './vectors/recall.ts';
+
+const MAX_KEYWORDS = 80;
+const MAX_TERM_LENGTH = 4;
+/** A hundredth in meaning outweighs half a dozen keywords. */
+const VECTOR_WEIGHT = 10_000;
+
+/** Latin words, and of Chinese text all runs of two to four characters, the longest first. */
+export function buildMemoryRecallKeywords(text: string): string[] {
+  const words = text.toLowerCase();
+  const keywords = new Set(words.match(/[a-z\d][a-z\d_-]{2,}/g));
+  for (const [run] of words.matchAll(/[\u3400-\u9fff]{2,}/g)) {
+    for (let length = Math.min(MAX_TERM_LENGTH, run.length); length >= 2; length -= 1) {
+      for (let start = 0; start + length <= run.length; start += 1) {
+        const term = run.slice(start, start + length);
+        if (!MEMORY_RECALL_STOP_TERMS.has(term)) keywords.add(term);
+        if (keywords.size >= MAX_KEYWORDS) return [...keywords];
+      }
+    }
+  }
+  return [...keywords];
+}
+
+export function scoreRoleplayMemoryText(text: string, keywords: readonly string[]): number {
+  const words = text.toLowerCase();
+  return keywords
+    .filter((keyword) => words.includes(keyword))
+    .reduce((score, { length }) => score + Math.min(MAX_TERM_LENGTH, length) ** 2, 0);
+}
+
+/** Best first. Equal ones keep their order. `vectorScores`: by `memoryVectorTextKey`, where there are any. */
+export function selectRoleplayMemoryItems<T>(
+  items: readonly T[],
+  userText: string,
+  limit: number,
+  textOf: (item: T) => string,
+  vectorScores: ReadonlyMap<string, number> | null,
+): T[] {
+  const keywords = buildMemoryRecallKeywords(userText);
+  const scoreOf = (text: string) =>
+    (vectorScores?.get(memoryVectorTextKey(text)) ?? 0) * VECTOR_WEIGHT + scoreRoleplayMemoryText(text, keywords);
+  return items
+    .map((item) => ({ item, score: scoreOf(textOf(item)) }))
+    .sort((one, other) => other.score - one.score)
+    .slice(0, limit)
+    .map(({ item }) => item);
+}
