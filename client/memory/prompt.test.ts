@@ -31,7 +31,7 @@ test('keywords are the parts of words, without those that say nothing', () => {
   expect(scoreRoleplayMemoryText('周末和用户约好去猫咖', keywords)).toBe(8);
   expect(buildMemoryRecallKeywords('Go to Star-Lit_9, ok? 猫')).toEqual(['star-lit_9']);
 
-  const words = Array.from({ length: 90 }, (_, index) => `word${index}`);
+  const words = Array.from({ length: 900 }, (_, index) => `word${index}`);
   expect(buildMemoryRecallKeywords(`${words.join(' ')} 灯塔守夜人`)).toEqual([...words, '灯塔守夜']);
 });
 
@@ -57,6 +57,20 @@ test('what fits the user’s words comes first: by meaning, then by keywords', (
 ## 尚有效的计划
 时间待定: 带猫咪打疫苗
 5月1日: 爬山`);
+});
+
+test('a question at the end of a long message is heard', () => {
+  state.memoryCore.preference = [
+    '养猫',
+    '爱喝茶',
+    '会弹琴',
+    '怕打雷',
+    '住杭州',
+    '在出版社',
+    '最爱的电影是《海街日记》',
+  ];
+  const story = '今天在公司又被主编说了一顿，心情特别差，回来连晚饭都没吃就躺下了，躺着躺着忽然想到一件事，';
+  expect(remembered(`${story}我最爱的电影是哪部？`)).toContain('1. 最爱的电影是《海街日记》');
 });
 
 test('long memories are shortened, and one without room makes way for shorter ones', () => {

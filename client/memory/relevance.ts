@@ -5,7 +5,8 @@
 import { MEMORY_RECALL_STOP_TERMS } from '../../common/memory.ts';
 import { memoryVectorTextKey } from './vectors/recall.ts';
 
-const MAX_KEYWORDS = 80;
+/** Those of some 130 characters: in a long message, the question often comes last. */
+const MAX_KEYWORDS = 400;
 const MAX_TERM_LENGTH = 4;
 /** A hundredth in meaning outweighs half a dozen keywords. */
 const VECTOR_WEIGHT = 10_000;
