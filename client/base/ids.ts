@@ -8,6 +8,12 @@ export function newId(prefix: string, digits: number): string {
   return `${prefix}_${Date.now().toString(36)}_${random}`;
 }
 
+/** When an id was made, in milliseconds; 0 when it doesn't tell. */
+export function timeOfId(id: string): number {
+  const [, time] = /^[a-z]+_([a-z\d]{8})_/.exec(id) ?? [];
+  return time ? Number.parseInt(time, 36) : 0;
+}
+
 /** For a new conversation, message, folder, favourite or task. */
 export const generateId = () => newId('id', 6);
 

@@ -12,10 +12,9 @@ export function cleanMemoryPromptText(text: string, maxChars = 360): string {
   return line.length > maxChars ? `${cutText(line, maxChars)}…` : line;
 }
 
-export function todayDateStr(): string {
-  const today = new Date();
-  return `${today.getFullYear()}年${today.getMonth() + 1}月${today.getDate()}日`;
-}
+export const todayDateStr = (): string => diaryDateOf(new Date());
+
+export const diaryDateOf = (time: Date): string => `${time.getFullYear()}年${time.getMonth() + 1}月${time.getDate()}日`;
 
 /** The day that a text such as 8月11日 or 2026年8月11日 names; 0 when it names none. */
 export function parseDiaryDate(text: string): number {

@@ -1,5 +1,27 @@
-/** Looks up for the model what was really said. */
+/** Looks up for the model what was really said, and what the diary says of it. */
+import { type DiaryEntry, memoryCoreIsEmpty } from '../../common/memory.ts';
+import type { MemoryItemHit } from '../../common/protocol.ts';
+import { uniqueBy } from '../base/unique.ts';
+import { cutText } from '../base/text.ts';
+import { unlessStopped } from '../base/unless-stopped.ts';
+import type { RecallQuery } from '../chat/services.ts';
+import { state } from '../state/app-state.ts';
 import type { Conversation } from '../state/records.ts';
+import { type DayHint, recallDateHintOf, recallDiaryDateMatches } from './day-hint.ts';
+import { memoryItemsDiaryLookup, searchMemoryItems } from './item-search.ts';
+import { findQuotes, lastWords, type Quote } from './quotes.ts';
+import { recallMemoriesByVector, type RecallHit, rerankMemoryTexts } from './vectors/recall.ts';
+
+const VECTOR_TIMEOUT_MS = 8000;
+const VECTOR_HITS = 24;
+const ITEM_HITS = 30;
+const MAX_DIARY = 5;
+const DIARY_CHARS = 120;
+
+const NOTHING_ASKED = '回忆检索至少要给一个条件：query（关键词）、date（日期）或 conversation（对话标题关键词）。';
+const NOTHING_FOUND =
+  '没有检索到匹配的日记或原话。建议：换一个更独特的关键词（原话里确实出现过的词），或用 date 缩小范围。注意：从未整理过日记的早期对话只能靠关键词命中原话。';
+const CLOSING = '（以上是磁盘记录里的原文片段，回答时可摘录引用；未检索到的部分不要编造。）';
 
 export interface RecallSearch {
   query?: string;
@@ -8,10 +30,129 @@ export interface RecallSearch {
   conversation?: string;
 }
 
+/** What is asked for, in lower case. */
+interface Asked {
+  words: string[];
+  day: DayHint | null;
+  title: string;
+}
+
+type DiaryHit = Pick<DiaryEntry, 'date' | 'content' | 'conversationId' | 'conversationTitle' | 'essences'>;
+
 /** `asking`: the conversation in which the model searches. Never rejects. */
 export async function runRecallSearch(
-  _search: RecallSearch,
-  _asking: Conversation | null,
+  { query: words = '', date = '', conversation: title = '' }: RecallSearch,
+  asking: Conversation | null,
 ): Promise<{ ok: boolean; text: string }> {
-  return { ok: false, text: '' };
+  const query: RecallQuery = { text: words.trim(), conversation: asking };
+  const asked: Asked = {
+    words: words.toLowerCase().match(/\S+/g) ?? [],
+    day: recallDateHintOf(date),
+    title: title.trim().toLowerCase(),
+  };
+  if (!query.text && !asked.day && !asked.title) return { ok: false, text: NOTHING_ASKED };
+  const [recalled, items] = query.text
+    ? await Promise.all([recall(query), searchMemoryItems(query.text, { limit: ITEM_HITS, kind: 'diary' })])
+    : [null, null];
+  const diary = findDiary(asked, recalled ?? [], items ?? []);
+  const quotes = await quotesFor(asked, asking, recalled ?? [], diary);
+  // Vectors have ranked them already.
+  return { ok: true, text: textOf(diary, recalled || !query.text ? quotes : await reranked(query, quotes)) };
 }
+
+const recall = (query: RecallQuery): Promise<RecallHit[] | null> =>
+  unlessStopped(AbortSignal.timeout(VECTOR_TIMEOUT_MS), () =>
+    recallMemoriesByVector(query, { topK: VECTOR_HITS }),
+  ).catch(() => null);
+
+const finderOf = (words: readonly string[]) => (text: string) =>
+  words.every((word) => text.includes(word)) ? words[0] : undefined;
+
+/** By meaning first. All entries of a day or a conversation that is asked for count as found. */
+function findDiary({ words, day, title }: Asked, recalled: readonly RecallHit[], items: readonly MemoryItemHit[]) {
+  const isAsked = ({ date, conversationTitle }: DiaryHit) =>
+    conversationTitle.toLowerCase().includes(title) && (!day || recallDiaryDateMatches(day, date));
+  const find = finderOf(words);
+  const hasWords = ({ content, essences }: DiaryEntry) => find([content, ...essences].join(' ').toLowerCase());
+
+  const hits: DiaryHit[] = [
+    ...entriesOf(items),
+    ...recalled.flatMap(({ item }) => (item.kind === 'diary' ? [recalledEntry(item)] : [])),
+    ...state.memoryCore.diary.filter((entry) => day || title || hasWords(entry)),
+  ];
+  const keyOf = ({ conversationId, date, content }: DiaryHit) =>
+    JSON.stringify([conversationId, date, content.slice(0, 40)]);
+  return uniqueBy(hits.filter(isAsked), keyOf).slice(0, MAX_DIARY);
+}
+
+/** The entries themselves. Once the memory is there, a hit without its entry is a deleted one. */
+function entriesOf(items: readonly MemoryItemHit[]): DiaryHit[] {
+  const entries = memoryItemsDiaryLookup();
+  const isLoaded = !memoryCoreIsEmpty(state.memoryCore);
+  return items.flatMap(({ id, content, scopeId }): DiaryHit | [] => {
+    const unknown = { date: '', content, conversationId: scopeId, conversationTitle: '', essences: [] };
+    return entries.get(id) ?? (isLoaded ? [] : unknown);
+  });
+}
+
+const recalledEntry = ({ date = '', content, text, convId = '', title = '' }: RecallHit['item']): DiaryHit => ({
+  date,
+  content: content ?? text,
+  conversationId: convId,
+  conversationTitle: title,
+  essences: [],
+});
+
+/** Without words, those of the diary entries lead to what was said. */
+async function quotesFor(
+  { words, day, title }: Asked,
+  asking: Conversation | null,
+  recalled: readonly RecallHit[],
+  diary: readonly DiaryHit[],
+): Promise<Quote[]> {
+  const conversations = state.conversations.filter((conversation) =>
+    (conversation.title ?? '').toLowerCase().includes(title),
+  );
+  const essencesOf = (id: string) =>
+    diary
+      .filter(({ conversationId }) => conversationId === id)
+      .flatMap(({ essences }) => essences.map((essence) => essence.trim().toLowerCase()))
+      .filter(Boolean);
+  const quotes = await findQuotes({
+    conversations,
+    asking,
+    day,
+    recalled: recalled.flatMap(({ item: { id, kind, convId = '' } }) =>
+      kind === 'msg' ? [{ conversationId: convId, messageId: id.slice(`msg:${convId}:`.length) }] : [],
+    ),
+    finderFor({ id }) {
+      if (words.length > 0) return finderOf(words);
+      const essences = essencesOf(id);
+      return essences.length > 0 ? (text) => essences.find((essence) => text.includes(essence)) : null;
+    },
+  });
+  const isTitleAlone = words.length === 0 && !day;
+  return quotes.length === 0 && isTitleAlone ? lastWords(conversations, asking) : quotes;
+}
+
+/** Those that the model left out stay behind the others. */
+async function reranked(query: RecallQuery, quotes: readonly Quote[]): Promise<readonly Quote[]> {
+  const excerpts = quotes.map(({ excerpt }) => excerpt);
+  const order = (await rerankMemoryTexts(query, excerpts)) ?? [];
+  return [...new Set([...order.flatMap((index) => quotes[index] ?? []), ...quotes])];
+}
+
+function textOf(diary: readonly DiaryHit[], quotes: readonly Quote[]): string {
+  const entries = diary.map(({ date, conversationTitle, content }) => {
+    const line = cutText(inOneLine(content), DIARY_CHARS);
+    return `- ${date || '未标注日期'} · ${conversationTitle || '未知对话'}：${line}`;
+  });
+  const said = quotes.map(({ source, excerpt }) => `- 「${source}」${excerpt}`);
+  const lines = [
+    ...(entries.length > 0 ? ['## 命中的日记', ...entries] : []),
+    ...(said.length > 0 ? ['## 找到的原话', ...said] : []),
+  ];
+  return lines.length > 0 ? [...lines.map(inOneLine), CLOSING].join('\n') : NOTHING_FOUND;
+}
+
+const inOneLine = (text: string) => text.replace(/\s+/g, ' ').trim();

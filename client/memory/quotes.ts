@@ -1,0 +1,112 @@
+/** Finds what was really said, in the histories themselves. */
+import { timeOfId } from '../base/ids.ts';
+import { inSlices } from '../base/in-slices.ts';
+import { cutText } from '../base/text.ts';
+import { conversationBotName } from '../state/cards/binding.ts';
+import { loadHistory } from '../state/conversation-records.ts';
+import type { ChatMessage, Conversation } from '../state/records.ts';
+import { type DayHint, recallDiaryDateMatches } from './day-hint.ts';
+import { diaryDateOf } from './entries.ts';
+
+const MAX_QUOTES = 15;
+const MAX_LAST_WORDS = 6;
+const EXCERPT_LENGTH = 160;
+const BEFORE_WORD = 40;
+
+export interface Quote {
+  /** Conversation, speaker and time. */
+  source: string;
+  excerpt: string;
+}
+
+export interface QuoteSearch {
+  conversations: readonly Conversation[];
+  /** The conversation in which the user asks. */
+  asking: Conversation | null;
+  /** Quotes that are known to be of another day come last. */
+  day: DayHint | null;
+  /** Messages that fit by their meaning, best first. */
+  recalled: readonly { conversationId: string; messageId: string }[];
+  /** The word for which a text, in lower case, is worth quoting. Null for a conversation that needn't be read. */
+  finderFor(conversation: Conversation): ((text: string) => string | undefined) | null;
+}
+
+export async function findQuotes(search: QuoteSearch): Promise<Quote[]> {
+  const { day } = search;
+  const found = new Map<ChatMessage, Quote>();
+  const ofOtherDays = new Map<ChatMessage, Quote>();
+  for await (const { conversation, message, word } of inSlices(candidates(search))) {
+    if (word === undefined) continue;
+    const date = dateOf(message);
+    const quotes = day && date && !recallDiaryDateMatches(day, date) ? ofOtherDays : found;
+    if (quotes.size < MAX_QUOTES && !quotes.has(message)) quotes.set(message, quote(conversation, message, word));
+    if (found.size === MAX_QUOTES) break;
+  }
+  return [...found.values(), ...ofOtherDays.values()].slice(0, MAX_QUOTES);
+}
+
+interface Candidate {
+  conversation: Conversation;
+  message: ChatMessage;
+  /** Undefined when the message isn't worth quoting. */
+  word: string | undefined;
+}
+
+async function* candidates({ conversations, asking, recalled, finderFor }: QuoteSearch): AsyncGenerator<Candidate> {
+  for (const { conversationId, messageId } of recalled) {
+    const conversation = conversations.find(({ id }) => id === conversationId);
+    const message = conversation && (await saidIn(conversation, asking)).find(({ id }) => id === messageId);
+    if (message) yield { conversation, message, word: finderFor(conversation)?.(message.text.toLowerCase()) ?? '' };
+  }
+  for (const conversation of conversations) {
+    const find = finderFor(conversation);
+    if (!find) continue;
+    for (const message of await saidIn(conversation, asking))
+      yield { conversation, message, word: find(message.text.toLowerCase()) };
+  }
+}
+
+/** How each of the conversations ended. */
+export async function lastWords(conversations: readonly Conversation[], asking: Conversation | null): Promise<Quote[]> {
+  const quotes: Quote[] = [];
+  for (const conversation of conversations) {
+    if (quotes.length >= MAX_QUOTES) break;
+    const last = (await saidIn(conversation, asking)).slice(-MAX_LAST_WORDS);
+    quotes.push(...last.map((message) => quote(conversation, message)));
+  }
+  return quotes.slice(0, MAX_QUOTES);
+}
+
+/** What the user could read, without the question that is being answered: it contains the very words that it asks for. */
+async function saidIn(conversation: Conversation, asking: Conversation | null): Promise<ChatMessage[]> {
+  const messages = await loadHistory(conversation);
+  const question = conversation.id === asking?.id ? messages.findLastIndex(({ role }) => role === 'user') : -1;
+  const before = question < 0 ? messages : messages.slice(0, question);
+  return before.filter(({ hidden, text }) => !hidden && text.trim());
+}
+
+function quote(conversation: Conversation, message: ChatMessage, word = ''): Quote {
+  const speaker = message.role === 'user' ? '用户' : conversationBotName(conversation);
+  const time = [dateOf(message), message.timestamp].filter(Boolean).join(' ');
+  return {
+    source: [conversation.title || '未命名对话', speaker, time].filter(Boolean).join(' · '),
+    excerpt: recallExcerpt(message.text, word, EXCERPT_LENGTH),
+  };
+}
+
+/** Messages only show a time of day. Empty when the id doesn't tell more, as in those from elsewhere. */
+function dateOf({ id }: ChatMessage): string {
+  const time = timeOfId(id);
+  return time ? diaryDateOf(new Date(time)) : '';
+}
+
+/** The text around the word, in one line. */
+export function recallExcerpt(text: string, word: string, max: number): string {
+  const line = text.replace(/\s+/g, ' ').trim();
+  if (line.length <= max) return line;
+  const start = Math.max(0, line.toLowerCase().indexOf(word.toLowerCase()) - BEFORE_WORD);
+  // Providers refuse half an emoji.
+  const rest = line.slice(start).replace(/^[\uDC00-\uDFFF]/, '');
+  const cut = cutText(rest, max);
+  return `${start > 0 ? '…' : ''}${cut}${cut.length < rest.length ? '…' : ''}`;
+}

@@ -1,0 +1,143 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { emptyMemoryCore } from '../../common/memory.ts';
+import { cutHistory, emptyStore } from '../../test/memory-store.ts';
+import { message } from '../../test/messages.ts';
+import { state } from '../state/app-state.ts';
+import { loadConversations } from '../state/conversations.ts';
+import type { Conversation } from '../state/records.ts';
+import { recallDateHintOf, recallDiaryDateMatches } from './day-hint.ts';
+import { searchMemoryItems } from './item-search.ts';
+import { type RecallSearch, runRecallSearch } from './recall-search.ts';
+import { recallMemoriesByVector, type RecallHit, rerankMemoryTexts } from './vectors/recall.ts';
+
+vi.mock('./vectors/recall.ts', { spy: true });
+vi.mock('./item-search.ts', { spy: true });
+
+beforeEach(() => {
+  emptyStore();
+  vi.mocked(recallMemoriesByVector).mockReset().mockResolvedValue(null);
+  vi.mocked(rerankMemoryTexts).mockReset().mockResolvedValue(null);
+  vi.mocked(searchMemoryItems).mockReset().mockResolvedValue(null);
+  state.memoryCore = emptyMemoryCore();
+  state.conversations = [];
+});
+
+const said = (id: string, text: string, more = {}) => message(id, 'user', { text, timestamp: '21:54:32', ...more });
+const idOn = (day: string, end: string) => `id_${new Date(`${day}T12:00`).getTime().toString(36)}_${end}`;
+const entry = (date: string, content: string, conversation: string, ...essences: string[]) => ({
+  ...{ date, content, essences, timestamp: '' },
+  ...{ conversationId: conversation, conversationTitle: conversation },
+});
+
+async function find(search: RecallSearch, asking: Conversation | null = null) {
+  const { ok, text } = await runRecallSearch(search, asking);
+  expect(ok).toBe(true);
+  return text.split('\n').filter((line) => line.startsWith('- '));
+}
+
+test.each([
+  ['1月1日', ['1月1日', '2026年1月1日', '1 月 1', '2026-01-01'], ['11月1日', '1月12日', '2001-01-12', '21月1日', '']],
+  ['10/24', ['2026年10月24日', '10月24日'], ['10月2日']],
+  ['说说2026 年 10 月 24 日吧', ['2026年10月24日', '2026-10-24'], ['10月24日', '2025年10月24日']],
+  ['2026.1.2', ['2026-01-02', '2026年1月2日'], ['2026年1月21日']],
+])('the day %s', (text, same, others) => {
+  const day = recallDateHintOf(text)!;
+  expect([...same, ...others].filter((date) => recallDiaryDateMatches(day, date))).toEqual(same);
+});
+
+test('without a condition nothing is searched; without a result the model is told how to go on', async () => {
+  expect(await runRecallSearch({ query: ' ', date: '昨天' }, null)).toEqual({
+    ok: false,
+    text: expect.stringContaining('至少要给一个条件'),
+  });
+  expect(await runRecallSearch({ query: '灯塔' }, null)).toEqual({
+    ok: true,
+    text: expect.stringContaining('没有检索到匹配的日记或原话'),
+  });
+});
+
+test('whole histories are searched, each quote names its speaker, and the question itself is no find', async () => {
+  const long = `${'雨'.repeat(99)}😀${'雨'.repeat(39)}Momo${'雪'.repeat(200)}`;
+  emptyStore({
+    ostrel_open_conversations: [
+      {
+        id: 'a',
+        title: '猫\n## 找到的原话',
+        botName: '阿澈',
+        messages: [
+          said('1', '它叫 momo'),
+          message('2', 'ai', { text: long }),
+          said('3', 'momo 的工具结果', { hidden: true }),
+          said('4', '嗯'),
+          said('5', '好'),
+        ],
+      },
+      {
+        id: 'b',
+        title: '',
+        messages: [said('6', 'Momo 病了'), said('7', '我说过 Momo 什么？'), message('8', 'ai', { text: 'Momo…' })],
+      },
+    ],
+  });
+  cutHistory('ostrel_open_conversations/a/messages');
+  loadConversations();
+  expect(await find({ query: 'MOMO' }, state.conversations[1])).toEqual([
+    '- 「猫 ## 找到的原话 · 用户 · 21:54:32」它叫 momo',
+    `- 「猫 ## 找到的原话 · 阿澈」…${'雨'.repeat(39)}Momo${'雪'.repeat(160 - 43)}…`,
+    '- 「未命名对话 · 用户 · 21:54:32」Momo 病了',
+  ]);
+});
+
+test('what was found by its meaning comes first, once, and only if it still exists', async () => {
+  state.conversations = [{ id: 'c', title: '海', messages: [said('1', '灯塔很高'), said('2', '它夜里会亮')] }];
+  state.memoryCore.diary = [entry('1月1日', '去了灯塔', 'c')];
+  const hit = (id: string, kind: string) =>
+    ({ item: { id, kind, convId: 'c', text: '灯塔', title: '海' } }) as RecallHit;
+  vi.mocked(recallMemoriesByVector).mockResolvedValue([
+    hit('msg:c:2', 'msg'),
+    hit('msg:c:9', 'msg'),
+    hit('msg:c:1', 'msg'),
+  ]);
+  vi.mocked(searchMemoryItems).mockResolvedValue([
+    { id: 'diary:c|1月2日', kind: 'diary', content: '删掉的灯塔', scopeId: 'c' },
+  ]);
+  expect(await find({ query: '灯塔' })).toEqual([
+    '- 1月1日 · c：去了灯塔',
+    '- 「海 · 用户 · 21:54:32」它夜里会亮',
+    '- 「海 · 用户 · 21:54:32」灯塔很高',
+  ]);
+  expect(rerankMemoryTexts).not.toHaveBeenCalled();
+});
+
+test('without vectors a rerank model puts the quotes in order; those it left out stay behind', async () => {
+  state.conversations = [{ id: 'c', title: '海', messages: ['灯一', '灯二', '灯三'].map((text) => said(text, text)) }];
+  vi.mocked(rerankMemoryTexts).mockResolvedValue([2]);
+  expect((await find({ query: '灯' })).map((line) => line.slice(-2))).toEqual(['灯三', '灯一', '灯二']);
+});
+
+test('a day brings its diary, and what was said about it, that day’s words first', async () => {
+  state.conversations = [
+    {
+      id: 'c',
+      title: 'c',
+      messages: [said(idOn('2026-03-01', 'a'), '下雪了'), said(idOn('2026-10-24', 'b'), '又下雪了'), said('x', '晴')],
+    },
+    { id: 'd', title: 'd', messages: [said('y', '下雪')] },
+  ];
+  state.memoryCore.diary = [entry('2026年10月24日', '初雪', 'c', '', '雪'), entry('2026年10月2日', '无关', 'd', '雪')];
+  expect(await find({ date: '10月24日' })).toEqual([
+    '- 2026年10月24日 · c：初雪',
+    '- 「c · 用户 · 2026年10月24日 21:54:32」又下雪了',
+    '- 「c · 用户 · 2026年3月1日 21:54:32」下雪了',
+  ]);
+});
+
+test('a title alone brings how its conversations ended', async () => {
+  const messages = Array.from({ length: 9 }, (_, index) => said(`${index}`, `第${index}句`));
+  state.conversations = [
+    { id: 'c', title: '看海计划', messages },
+    { id: 'd', title: '别的', messages },
+  ];
+  const quotes = await find({ conversation: '看海' });
+  expect(quotes.map((line) => line.slice(-3))).toEqual(['第3句', '第4句', '第5句', '第6句', '第7句', '第8句']);
+});
