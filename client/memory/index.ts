@@ -2,6 +2,7 @@ import { startAll } from '../base/start.ts';
 import { memory } from '../chat/services.ts';
 import { memoryChange, serverReached } from '../platform/store/index.ts';
 import { forgetConversations, loadMemoryCore, recoverStagedMemoryCore, refreshMemoryCore } from './core.ts';
+import { prefetchMemoryItemSearch } from './item-search.ts';
 import { startMemoryPage } from './page/index.ts';
 import { formatMemoryForPrompt, formatRoleplayMemoryForPrompt } from './prompt.ts';
 import { getRelatedMemories } from './related-diary.ts';
@@ -19,7 +20,8 @@ export const startMemory = () =>
 
 function readMemory() {
   memory.provide({
-    prefetchMemoryVectorRecall,
+    prefetchMemoryVectorRecall: (query) =>
+      Promise.all([prefetchMemoryItemSearch(query), prefetchMemoryVectorRecall(query)]),
     formatRoleplayMemoryForPrompt,
     formatMemoryForPrompt,
     getRelatedMemories,
