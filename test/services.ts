@@ -22,7 +22,7 @@ export function provideMemory(owner: Partial<MemoryService> = {}): MemoryService
     formatRoleplayMemoryForPrompt: () => '',
     formatMemoryForPrompt: () => '',
     getRelatedMemories: () => [],
-    requestMemorySummary: async () => {},
+    requestMemorySummary: async () => ({ ok: true }),
     forgetConversations: async () => {},
     ...owner,
   };

@@ -48,7 +48,7 @@ export interface MemoryService {
   formatRoleplayMemoryForPrompt(query: RecallQuery): string;
   formatMemoryForPrompt(diaryDays: number): string;
   getRelatedMemories(query: RecallQuery): { date: string; content: string }[];
-  requestMemorySummary(conversationId: string): Promise<unknown>;
+  requestMemorySummary(conversationId: string): Promise<{ ok: boolean }>;
   /** Deletes the diary of these conversations. Never rejects. */
   forgetConversations(ids: ReadonlySet<string>): Promise<void>;
 }

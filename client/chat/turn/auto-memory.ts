@@ -7,19 +7,32 @@ import { memory } from '../services.ts';
 const LEAST_ROUNDS = 3;
 /** The reply comes first. */
 const DELAY_MS = 800;
+/** A failed summary is tried again after the next reply, but a model that never manages it costs money each time. */
+const ATTEMPTS = 3;
+
+/** By conversation: the round up to which nothing is left to do, and the attempts since then. */
+const progress = new Map<string, { done: number; attempts: number }>();
 
 /** Every few messages of the user, the persona notes down what is worth remembering. */
 export async function summariseWhenDue(conversation: Conversation) {
   const { autoMemory, memoryEvery } = state.settings;
   if (!autoMemory) return;
+  const { id } = conversation;
   try {
     // Soon after a start the page may know only the end of the conversation.
     const rounds = (await loadHistory(conversation)).filter(({ role }) => role === 'user').length;
-    if (rounds % Math.max(LEAST_ROUNDS, memoryEvery || DEFAULT_SETTINGS.memoryEvery) !== 0) return;
+    const every = Math.max(LEAST_ROUNDS, memoryEvery || DEFAULT_SETTINGS.memoryEvery);
+    const { done, attempts } = progress.get(id) ?? { done: rounds - 1, attempts: 0 };
+    // The user may have written twice since the last reply.
+    const isDue = Math.floor(rounds / every) > Math.floor(done / every);
+    const mayTryAgain = isDue && attempts + 1 < ATTEMPTS;
+    progress.set(id, mayTryAgain ? { done, attempts: attempts + 1 } : { done: rounds, attempts: 0 });
+    if (!isDue) return;
 
     console.log(`[记忆] 自动整理触发（第 ${rounds} 轮）`);
     await new Promise((later) => setTimeout(later, DELAY_MS));
-    await memory.current?.requestMemorySummary(conversation.id);
+    const result = await memory.current?.requestMemorySummary(id);
+    if (result?.ok) progress.set(id, { done: rounds, attempts: 0 });
   } catch (error) {
     console.warn('[记忆] 自动整理失败:', error);
   }

@@ -1,9 +1,77 @@
 /** A summary that the user or the persona has asked for, and what becomes of it. */
+import { cutText } from '../../base/text.ts';
+import { closeComposerToolsMenu } from '../../conversation/composer/tools-menu.ts';
+import { state } from '../../state/app-state.ts';
+import { controls } from '../../ui/controls.ts';
+import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
+import { elements } from '../../ui/elements.ts';
+import { showClientApiError } from '../../ui/error-alert.ts';
+import { formatMemoryForPrompt } from '../prompt.ts';
+import { requestMemorySummary, type SummaryResult } from './index.ts';
 
-/** Shows the outcome, and returns it for the model. Never rejects. */
-export async function runManualMemorySummary(_conversationId?: string): Promise<{ ok: boolean; text: string }> {
-  return { ok: false, text: '' };
-}
+const PREVIEW_LENGTH = 400;
+
+/** What the user and the model read when nothing came of it. */
+const FAILURES = {
+  busy: ['记忆整理正在进行中，请稍候。', '记忆整理正在进行中'],
+  empty: ['当前会话还没有可整理的内容，先和欧丝翠聊几句吧。', '当前会话还没有可整理的内容'],
+  'parse-fail': ['模型返回的整理结果格式异常，请稍后再试。', '模型返回的整理结果格式异常'],
+} as const;
 
 /** The buttons. */
-export function startManualSummary() {}
+export function startManualSummary() {
+  controls.summariseMemory.provide(() => {
+    const outcome = runManualMemorySummary();
+    // It can take a minute, and on a narrow page no mark is in sight.
+    if (isRunning) showToast('正在整理记忆，好了会告诉你');
+    return outcome;
+  });
+}
+
+let isRunning = false;
+
+/** Shows the outcome, and returns it for the model. Never rejects. */
+export async function runManualMemorySummary(
+  conversationId = state.currentConversationId ?? '',
+): Promise<{ ok: boolean; text: string }> {
+  if (state.memorySummaryRunning) return tellFailure('busy');
+  let result: SummaryResult;
+  try {
+    const summary = requestMemorySummary(conversationId);
+    setManualMemoryUi(state.memorySummaryRunning);
+    result = await summary;
+  } catch (error) {
+    console.warn('[记忆] 手动整理失败:', error);
+    showClientApiError(error);
+    return { ok: false, text: `记忆整理失败：${(error as Error).message}` };
+  } finally {
+    setManualMemoryUi(false);
+    // It would lie above the outcome.
+    closeComposerToolsMenu();
+  }
+  if (!result.ok) return tellFailure(result.reason);
+
+  const preview = cutText(formatMemoryForPrompt(1) || '（记忆内容已保存）', PREVIEW_LENGTH);
+  const told = '当前对话已整理完毕，经历已汇入欧丝翠的通用记忆本，所有对话都会记得。';
+  void showCustomAlert(`${told}\n\n${preview}`, '记忆整理完成', { plain: true });
+  return { ok: true, text: '当前对话已整理完毕，经历已汇入长期记忆。' };
+}
+
+function tellFailure(reason: keyof typeof FAILURES) {
+  const [message, text] = FAILURES[reason];
+  void showCustomAlert(message, '记忆整理', { plain: true });
+  return { ok: false, text };
+}
+
+function setManualMemoryUi(running: boolean) {
+  isRunning = running;
+  const { memoryBtn, memoryNowBtn, initialComposerMemoryBtn, composerMemoryBtn } = elements;
+  for (const button of [memoryBtn, memoryNowBtn, initialComposerMemoryBtn, composerMemoryBtn]) {
+    // A disabled button would lose the focus.
+    button!.ariaDisabled = running ? 'true' : null;
+    button!.classList.toggle('is-running', running);
+  }
+  const { memoryStatusDot, initialComposerMemoryStatus, composerMemoryStatus } = elements;
+  for (const mark of [memoryStatusDot, initialComposerMemoryStatus, composerMemoryStatus])
+    mark!.classList.toggle('hidden', !running);
+}

@@ -1,0 +1,122 @@
+/** Reads the memories out of a model's answer, whatever the model has made of the format. */
+import {
+  type DiaryEntry,
+  MEMORY_KINDS,
+  type MemoryCore,
+  type MemoryKind,
+  type PlanEntry,
+  TEXT_KINDS,
+} from '../../../common/memory.ts';
+import { isRecord, parseJson } from '../../base/json.ts';
+import { cleanMemoryPromptText } from '../entries.ts';
+import { TEMPLATE_WORDS } from './prompts.ts';
+
+/** The date may be empty. */
+export type DiaryRow = Pick<DiaryEntry, 'date' | 'content' | 'essences'>;
+
+/** A list that the answer lacks is missing here too. */
+export type Summary = Partial<Omit<MemoryCore, 'diary'>> & { diary?: DiaryRow[] };
+
+const MAX_TEXT = 1000;
+const MAX_DIARY_TEXT = 4000;
+const MAX_PLAN_DATE = 80;
+const MAX_ESSENCES = 12;
+const MAX_ESSENCE = 60;
+
+/** Null when there is no memory in it, nor the word that there is none. `persona`: her name. */
+export function readSummary(reply: string, persona: string): Summary | null {
+  const answer = extractJsonFromText(reply);
+  if (!answer) return null;
+  const rows = (kind: MemoryKind) => (Array.isArray(answer[kind]) ? (answer[kind] as unknown[]) : undefined);
+  const summary: Summary = { diary: rows('diary')?.flatMap(diaryRow), plan: rows('plan')?.flatMap(planRow) };
+  for (const kind of TEXT_KINDS) summary[kind] = rows(kind) && normalizeMemoryStringList(rows(kind));
+  // What she likes herself.
+  summary.preference = summary.preference?.filter((text) => !text.startsWith(persona) || text.includes('用户'));
+  const isEmptied = MEMORY_KINDS.some((kind) => rows(kind)?.length) && summaryIsEmpty(summary);
+  return isEmptied ? null : summary;
+}
+
+export const summaryIsEmpty = (summary: Summary): boolean => MEMORY_KINDS.every((kind) => !summary[kind]?.length);
+
+/** Broken models repeat themselves without end. */
+const MAX_OBJECTS = 20;
+
+/** The first object that has any of the lists. It may stand among other words or within another object. */
+export function extractJsonFromText(reply: string): Record<string, unknown> | null {
+  for (const { index } of [...reply.matchAll(/\{\s*"/g)].slice(0, MAX_OBJECTS)) {
+    const text = leadingObject(reply.slice(index));
+    const value: unknown = parseJson(text) ?? parseJson(mended(text));
+    if (isRecord(value) && MEMORY_KINDS.some((kind) => Array.isArray(value[kind]))) return value;
+  }
+  return null;
+}
+
+/** Up to its closing brace. One that was cut off ends with its last whole list: half a list would pass for a whole one. */
+function leadingObject(text: string): string {
+  let depth = 0;
+  let end = 1;
+  for (const { 0: part, index } of text.matchAll(/"[^"\\]*(?:\\.[^"\\]*)*(?:"|$)|[[\]{}]/gs)) {
+    if (part === '{' || part === '[') depth += 1;
+    else if (part === '}' || part === ']') {
+      depth -= 1;
+      if (depth === 0) return text.slice(0, index + 1);
+      if (depth === 1) end = index + 1;
+    }
+  }
+  return `${text.slice(0, end)}}`;
+}
+
+/** The usual slips: line breaks and bare quotation marks within a text, and a comma behind the last row. */
+const mended = (text: string): string =>
+  text
+    .replace(/"((?:\\.|[^\\])*?)"(?=\s*(?:[,:}\]]|$))/gs, (_, words: string) => {
+      const escaped = words.replace(/\\.|"/gs, (part) => (part === '"' ? '\\"' : part));
+      return `"${escaped.replace(/\s/g, ' ')}"`;
+    })
+    .replace(/,(?=\s*[}\]])/g, '');
+
+/** In its own words: "暂无明确约定", "none". */
+const NOTHING =
+  /^(?:(?:暂时?|目前)?(?:没有|无)(?:明确|可靠|新|相关|的)*(?:信息|内容|约定|偏好|计划|动机|记忆|记录)?|none|null|n\/a)[。.]?$/i;
+
+/** Empty when the row says nothing. Some models write objects in place of texts. */
+function memoryText(row: unknown, maxChars: number): string {
+  const value = isRecord(row) ? (row.content ?? row.text) : row;
+  if (typeof value !== 'string' && typeof value !== 'number') return '';
+  const text = cleanMemoryPromptText(String(value), maxChars);
+  return TEMPLATE_WORDS.has(text) || NOTHING.test(text) || !/[\p{L}\p{N}\p{S}]/u.test(text) ? '' : text;
+}
+
+/** Without repetitions and what says nothing. */
+export function normalizeMemoryStringList(rows: unknown, maxItems = Infinity, maxChars = MAX_TEXT): string[] {
+  const texts = new Map<string, string>();
+  for (const row of Array.isArray(rows) ? rows : []) {
+    const text = memoryText(row, maxChars);
+    if (text && !texts.has(text.toLowerCase())) texts.set(text.toLowerCase(), text);
+  }
+  return [...texts.values()].slice(0, maxItems);
+}
+
+function diaryRow(row: unknown): DiaryRow[] {
+  const content = memoryText(row, MAX_DIARY_TEXT);
+  if (!content) return [];
+  const { date, essences } = isRecord(row) ? row : {};
+  const words = typeof essences === 'string' ? essences.split(/[、，,；;]/) : essences;
+  return [
+    { date: dayText(String(date)), content, essences: normalizeMemoryStringList(words, MAX_ESSENCES, MAX_ESSENCE) },
+  ];
+}
+
+function planRow(row: unknown): PlanEntry[] {
+  const content = memoryText(row, MAX_TEXT);
+  return content ? [{ date: isRecord(row) ? memoryText(row.date, MAX_PLAN_DATE) : '', content }] : [];
+}
+
+/** As 2026年8月11日, in which diary entries are kept; empty when it names no day. What lacks a year was lately. */
+function dayText(text: string): string {
+  const [, year, month, day] = /(?:(\d{4})\s*[年/.-]\s*)?(\d{1,2})\s*[月/.-]\s*(\d{1,2})/.exec(text) ?? [];
+  if (!month) return '';
+  const now = new Date();
+  const isAhead = new Date(now.getFullYear(), Number(month) - 1, Number(day)) > now;
+  return `${year ?? now.getFullYear() - Number(isAhead)}年${Number(month)}月${Number(day)}日`;
+}

@@ -1,0 +1,122 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { type DiaryEntry, emptyMemoryCore } from '../../../common/memory.ts';
+import { state } from '../../state/app-state.ts';
+import { saveMemoryCore } from '../core.ts';
+import type { Summary } from './answer.ts';
+import { saveMemoryCoreFromSummary } from './merge.ts';
+
+vi.mock('../core.ts', () => ({ saveMemoryCore: vi.fn() }));
+
+const TODAY = '2026年8月11日';
+const source = { conversationId: 'c', conversationTitle: '喝茶', timestamp: '2026-08-11T04:00:00.000Z' };
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date(2026, 7, 11, 12) });
+  return () => vi.useRealTimers();
+});
+
+/** The model was shown the memory as it was, unless `now` says what has become of it meanwhile. */
+function merge(shown: Summary, fresh: Summary, tidied: Summary | null, now = shown) {
+  state.memoryCore = { ...emptyMemoryCore(), ...(now as object) };
+  saveMemoryCoreFromSummary({ source, fresh, shown: { ...emptyMemoryCore(), ...(shown as object) }, tidied });
+  expect(saveMemoryCore).toHaveBeenCalled();
+  return state.memoryCore;
+}
+
+const [CAT, TEA, NUTS, JAZZ, SWIM] = ['用户养猫', '用户爱喝绿茶', '用户对花生过敏', '用户听爵士乐', '用户在学游泳'];
+const many = (count: number) => Array.from({ length: count }, (_, index) => `用户偏好第 ${index} 项`);
+
+test.each<[string, string[], string[], string[] | null, string[]]>([
+  [
+    'reworded and joined',
+    [CAT, TEA, JAZZ],
+    [NUTS],
+    [CAT, '用户爱喝绿茶和红茶', JAZZ, NUTS],
+    [CAT, JAZZ, NUTS, '用户爱喝绿茶和红茶'],
+  ],
+  ['failed', [CAT, TEA], ['用户养猫。', NUTS], null, [CAT, TEA, NUTS]],
+  ['emptied', [CAT, TEA], [], [], [CAT, TEA]],
+  ['only the new', [CAT, TEA], [NUTS, SWIM], [NUTS, SWIM], [CAT, TEA, NUTS, SWIM]],
+  ['only the old', [CAT, TEA], [NUTS], [CAT, TEA], [CAT, TEA, NUTS]],
+  [
+    'less than half',
+    [CAT, TEA, JAZZ, SWIM],
+    [NUTS],
+    [CAT, '用户热爱生活'],
+    [CAT, TEA, JAZZ, SWIM, NUTS, '用户热爱生活'],
+  ],
+  ['longer than one answer may be', many(120), [], many(120), many(120)],
+  ['the first, and too long', [], many(120), null, many(100)],
+])('preferences, tidied: %s', (_, shown, fresh, tidied, expected) => {
+  const preference = merge({ preference: shown }, { preference: fresh }, tidied && { preference: tidied }).preference;
+  expect(preference).toEqual(expected);
+});
+
+test('what one answer leaves out goes when the next one leaves it out too', () => {
+  const preference = [CAT, TEA, JAZZ];
+  const tidyAgain = (kept: string[]) =>
+    merge({ preference: state.memoryCore.preference }, {}, { preference: kept }).preference;
+  merge({ preference }, {}, null);
+  expect(tidyAgain([CAT, TEA])).toEqual([CAT, TEA, JAZZ]);
+  expect(tidyAgain([CAT, JAZZ])).toEqual([CAT, TEA, JAZZ]);
+  expect(tidyAgain([CAT, JAZZ])).toEqual([CAT, JAZZ]);
+});
+
+test('what has changed while the model was thinking stays so', () => {
+  const now = { preference: [TEA, SWIM] };
+  expect(
+    merge({ preference: [CAT, TEA] }, { preference: [NUTS] }, { preference: [CAT, TEA, NUTS] }, now),
+  ).toMatchObject({ preference: [TEA, SWIM, NUTS] });
+});
+
+test('plans end with their day, or when they are left out twice', () => {
+  const plan = [
+    { date: '2026年8月10日', content: '体检' },
+    { date: '2026年8月12日', content: '面试' },
+  ];
+  expect(merge({ plan }, {}, null).plan).toEqual(plan);
+  expect(merge({ plan }, {}, { plan: [] }).plan).toEqual([plan[1]]);
+  expect(merge({ plan: [plan[1]!] }, {}, { plan: [] }).plan).toEqual([]);
+});
+
+const entry = (conversationId: string, date: string, content: string, id = ''): DiaryEntry => ({
+  ...(id && { id }),
+  date,
+  content,
+  essences: [content.slice(-2)],
+  conversationId,
+  conversationTitle: '旧题',
+  timestamp: '',
+});
+const row = (content: string, date = TODAY) => ({ date, content, essences: [content.slice(-2)] });
+const told = ({ diary }: { diary: readonly DiaryEntry[] }) =>
+  diary.map(({ conversationId, date, content }) => [conversationId, date, content]);
+
+const YESTERDAY = entry('old', '2026年8月10日', '我们一起看了一部很长的老电影');
+const ELSEWHERE = entry('other', TODAY, '用户教我做了番茄炒蛋');
+const MORNING = entry('c', TODAY, '早上用户说考试通过了，我替他高兴', 'own');
+const EVENING = '晚上我们选好了布偶猫的名字';
+
+test.each<[string, Summary | null, string]>([
+  [
+    'joined',
+    { diary: [row('用户考试通过了，我很高兴；晚上选好了布偶猫的名字')] },
+    '用户考试通过了，我很高兴；晚上选好了布偶猫的名字',
+  ],
+  ['failed', null, `${MORNING.content}；${EVENING}`],
+  ['without the morning', { diary: [row(EVENING)] }, `${MORNING.content}；${EVENING}`],
+  ['without the evening', { diary: [row(MORNING.content)] }, `${MORNING.content}；${EVENING}`],
+  ['in two rows', { diary: [row(MORNING.content), row(EVENING)] }, `${MORNING.content}；${EVENING}`],
+  ['with others’ entries', { diary: [YESTERDAY, ELSEWHERE, row(YESTERDAY.content)] }, `${MORNING.content}；${EVENING}`],
+])('the day’s entry, tidied: %s', (_, tidied, content) => {
+  const diary = [YESTERDAY, ELSEWHERE, MORNING];
+  const core = merge({ diary }, { diary: [row(EVENING, '')] }, tidied);
+  expect(told(core)).toEqual(told({ diary: [YESTERDAY, ELSEWHERE, { ...MORNING, content }] }));
+  expect(core.diary[2]).toMatchObject({ id: 'own', conversationTitle: '旧题' });
+});
+
+test('an entry that another device has written meanwhile keeps its words', () => {
+  const now = { diary: [{ ...MORNING, content: '中午用户去了邮局' }] };
+  const core = merge({ diary: [MORNING] }, { diary: [row(EVENING)] }, { diary: [row(EVENING)] }, now);
+  expect(told(core)).toEqual([['c', TODAY, `中午用户去了邮局；${EVENING}`]]);
+});
