@@ -5,6 +5,7 @@ import { cutText } from '../../base/text.ts';
 import { callChatAPI } from '../../chat/call-chat.ts';
 import { memoryChatSettings } from '../../chat/models/pairs.ts';
 import { NO_WORDS } from '../../chat/prompt/dialogue.ts';
+import { isAgentResult } from '../../chat/turn/tool-replies.ts';
 import type { ChatTarget, RequestMessage } from '../../chat/types.ts';
 import { findConversation, state } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
@@ -48,9 +49,9 @@ export async function requestMemorySummary(conversationId: string): Promise<Summ
 }
 
 async function summarise(conversation: Conversation): Promise<SummaryResult> {
-  const isSaid = ({ role, hidden }: ChatMessage) => role !== 'tool' && !hidden;
+  const isSaid = (message: ChatMessage) => message.role !== 'tool' && !message.hidden && !isAgentResult(message);
   const dialogue = (await loadHistory(conversation)).filter(isSaid).slice(-MEMORY_SUMMARY_LENGTH);
-  if (dialogue.length === 0) return { ok: false, reason: 'empty' };
+  if (!dialogue.some(({ role }) => role === 'user')) return { ok: false, reason: 'empty' };
   // It may not be loaded yet, and what is noted down now would replace today's entry.
   if (memoryCoreIsEmpty(state.memoryCore)) await refreshMemoryCore();
 

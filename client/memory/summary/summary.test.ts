@@ -1,0 +1,163 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { emptyMemoryCore, type MemoryCore } from '../../../common/memory.ts';
+import { ClientApiError } from '../../base/errors/client-api-error.ts';
+import { callChatAPI } from '../../chat/call-chat.ts';
+import { state } from '../../state/app-state.ts';
+import type { ChatMessage } from '../../state/records.ts';
+import { showCustomAlert } from '../../ui/dialogs.ts';
+import { elements } from '../../ui/elements.ts';
+import { refreshMemoryCore } from '../core.ts';
+import { formatMemoryForPrompt } from '../prompt.ts';
+import { requestMemorySummary } from './index.ts';
+import { runManualMemorySummary } from './manual.ts';
+
+vi.mock('../../chat/call-chat.ts', async (original) => ({ ...(await original<object>()), callChatAPI: vi.fn() }));
+vi.mock('../core.ts', () => ({ saveMemoryCore: vi.fn(), refreshMemoryCore: vi.fn() }));
+vi.mock('../prompt.ts', () => ({ formatMemoryForPrompt: vi.fn() }));
+vi.mock('../../ui/dialogs.ts', () => ({ showCustomAlert: vi.fn(async () => true), showToast: vi.fn() }));
+
+const model = vi.mocked(callChatAPI);
+const alerts = () => vi.mocked(showCustomAlert).mock.calls.map(([message, title]) => [title, message]);
+const sent = (request: number) => model.mock.calls[request]![0].map(({ role, content }) => [role, String(content)]);
+
+const said = (role: ChatMessage['role'], text: string, more: Partial<ChatMessage> = {}): ChatMessage => {
+  return { id: text, role, text, timestamp: '', ...more };
+};
+const remember = (core: Partial<MemoryCore>) => void (state.memoryCore = { ...emptyMemoryCore(), ...core });
+const noted = (preference: string) => JSON.stringify({ preference: [preference], diary: [{ content: '我们聊了猫' }] });
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  model.mockReset().mockResolvedValue(noted('用户养猫'));
+  vi.mocked(formatMemoryForPrompt).mockReturnValue('');
+  vi.mocked(refreshMemoryCore).mockReset();
+  state.conversations = [
+    { id: 'c', title: '猫', botName: '阿澈', messages: [said('user', '我养猫'), said('ai', '真好')] },
+    { id: 'greeted', messages: [said('ai', '你好')] },
+  ];
+  state.currentConversationId = 'c';
+  remember({});
+});
+
+test('the model reads what was said, between its task and the memory on one side and the format on the other', async () => {
+  vi.mocked(formatMemoryForPrompt).mockImplementation((days) => `最近 ${days} 天`);
+  state.conversations[0]!.messages = [
+    ...Array.from({ length: 80 }, (_, index) => said('user', `第${index}句`)),
+    said('tool', '文件', { hidden: true }),
+    said('ai', '长'.repeat(5000)),
+  ];
+  expect(await requestMemorySummary('c')).toEqual({ ok: true });
+  const [task, ...dialogue] = sent(0);
+  expect(task![1]).toMatch(/阿澈[^]*\n\n# 已有记忆（仅用于避免重复和识别状态变化）\n最近 2 天$/);
+  expect(dialogue.at(-1)![1]).toMatch(/^请根据以上对话提取可长期使用的记忆。今天是\d+年\d+月\d+日。\n/);
+  expect(dialogue.slice(0, -1)).toEqual([
+    ...Array.from({ length: 79 }, (_, index) => ['user', `第${index + 1}句`]),
+    ['assistant', '长'.repeat(4000)],
+  ]);
+});
+
+test('a model with a small context gets the newest messages', async () => {
+  state.conversations[0]!.messages = Array.from({ length: 80 }, (_, index) => said('user', String(index).repeat(500)));
+  model.mockRejectedValueOnce(new ClientApiError('REQUEST_FAILED', 'context too long', { status: 400 }));
+  expect(await requestMemorySummary('c')).toEqual({ ok: true });
+  expect(sent(1).slice(1, -1)).toEqual(sent(0).slice(-7, -1));
+});
+
+test('the memory is read first where it isn’t there yet, and joined with what the conversation has brought', async () => {
+  vi.mocked(refreshMemoryCore).mockImplementation(async () => {
+    remember({ preference: ['用户爱喝茶'] });
+    return true;
+  });
+  model.mockResolvedValueOnce(noted('用户养猫')).mockResolvedValueOnce('{"preference": ["用户爱喝茶", "用户养了猫"]}');
+  expect(await requestMemorySummary('c')).toEqual({ ok: true });
+  expect(sent(1).at(-1)![1]).toMatch(
+    /^# 需整合的记忆\n## 旧记忆:\n{"diary":\[\],.*用户爱喝茶.*}\n## 新记忆 \| .*:\n{.*用户养猫.*}$/,
+  );
+  expect(state.memoryCore).toMatchObject({
+    preference: ['用户爱喝茶', '用户养了猫'],
+    diary: [{ content: '我们聊了猫', conversationId: 'c', conversationTitle: '猫' }],
+  });
+});
+
+test.each([
+  ['fails', () => Promise.reject(new Error('429'))],
+  ['brings nothing', async () => JSON.stringify(emptyMemoryCore())],
+  ['ends in her own words', async () => '都记下了哦。'],
+])('when joining %s, both are kept', async (_, answer) => {
+  remember({ preference: ['用户爱喝茶'] });
+  model.mockResolvedValueOnce(noted('用户养猫')).mockImplementationOnce(answer);
+  expect(await requestMemorySummary('c')).toEqual({ ok: true });
+  expect(state.memoryCore.preference).toEqual(['用户爱喝茶', '用户养猫']);
+});
+
+test('an answer in another form is asked for once more', async () => {
+  model.mockResolvedValueOnce('都记下了哦。');
+  expect(await requestMemorySummary('c')).toEqual({ ok: true });
+  expect(sent(1).slice(-2)).toEqual([
+    ['assistant', '都记下了哦。'],
+    ['user', expect.stringContaining('你上次的输出不是合法 JSON')],
+  ]);
+  model.mockResolvedValue('都记下了哦。');
+  expect(await requestMemorySummary('c')).toEqual({ ok: false, reason: 'parse-fail' });
+});
+
+test('a conversation that is deleted meanwhile gets no diary', async () => {
+  model.mockImplementationOnce(async () => {
+    state.conversations = [];
+    return noted('用户养猫');
+  });
+  expect(await requestMemorySummary('c')).toEqual({ ok: true });
+  expect(state.memoryCore).toMatchObject({ diary: [], preference: ['用户养猫'] });
+});
+
+test('one summary at a time', async () => {
+  const first = requestMemorySummary('c');
+  expect(await requestMemorySummary('c')).toEqual({ ok: false, reason: 'busy' });
+  await first;
+  expect(state.memorySummaryRunning).toBe(false);
+});
+
+const buttons = ['memoryBtn', 'memoryNowBtn', 'initialComposerMemoryBtn', 'composerMemoryBtn'] as const;
+const marks = ['memoryStatusDot', 'initialComposerMemoryStatus', 'composerMemoryStatus'] as const;
+const busyParts = () => [
+  ...buttons.filter((name) => elements[name]!.ariaDisabled === 'true'),
+  ...marks.filter((name) => !elements[name]!.classList.contains('hidden')),
+];
+
+test('the user sees that a summary runs, and what it has brought', async () => {
+  vi.mocked(formatMemoryForPrompt).mockReturnValue('忆'.repeat(500));
+  const run = runManualMemorySummary();
+  expect(busyParts()).toEqual([...buttons, ...marks]);
+  expect(await run).toEqual({ ok: true, text: '当前对话已整理完毕，经历已汇入长期记忆。' });
+  expect(busyParts()).toEqual([]);
+  const words = '当前对话已整理完毕，经历已汇入欧丝翠的通用记忆本，所有对话都会记得。';
+  expect(alerts()).toEqual([['记忆整理完成', `${words}\n\n${'忆'.repeat(400)}`]]);
+});
+
+test.each([
+  ['greeted', '当前会话还没有可整理的内容，先和欧丝翠聊几句吧。', '当前会话还没有可整理的内容'],
+  ['gone', '当前会话还没有可整理的内容，先和欧丝翠聊几句吧。', '当前会话还没有可整理的内容'],
+  ['c', '模型返回的整理结果格式异常，请稍后再试。', '模型返回的整理结果格式异常'],
+])('no summary of %s', async (id, message, text) => {
+  model.mockResolvedValue('都记下了哦。');
+  expect(await runManualMemorySummary(id)).toEqual({ ok: false, text });
+  expect(alerts()).toEqual([['记忆整理', message]]);
+  expect(busyParts()).toEqual([]);
+});
+
+test('during an automatic summary the buttons answer that one is running', async () => {
+  const automatic = requestMemorySummary('c');
+  expect(await runManualMemorySummary()).toEqual({ ok: false, text: '记忆整理正在进行中' });
+  expect(alerts()).toEqual([['记忆整理', '记忆整理正在进行中，请稍候。']]);
+  expect(busyParts()).toEqual([]);
+  await automatic;
+});
+
+test('the user and the persona read why the model couldn’t be asked', async () => {
+  model.mockRejectedValue(new ClientApiError('RATE_LIMITED', '额度用完了'));
+  expect(await runManualMemorySummary()).toEqual({ ok: false, text: '记忆整理失败：额度用完了' });
+  expect(alerts()).toEqual([['请求过于频繁', '请求过于频繁，请稍后再试。']]);
+  expect(busyParts()).toEqual([]);
+});

@@ -1,0 +1,49 @@
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { CHROMIUM } from './browser.ts';
+import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
+import { speaks } from './provider-dialects.ts';
+import { stage } from './stage.ts';
+
+const notes = {
+  diary: [{ date: '2026年8月11日', content: '用户说起他的布偶猫，叫年糕', essences: ['年糕', '布偶猫'] }],
+  promise: [],
+  preference: ['用户养了一只叫年糕的布偶猫'],
+  plan: [],
+  motivation: [],
+  pivotal_memory: [],
+};
+
+describe.skipIf(!CHROMIUM)('what was said becomes a memory', () => {
+  let provider: FakeProvider;
+  beforeAll(async () => void (provider = await startFakeProvider()));
+  afterAll(() => provider.close());
+  const shared = stage();
+
+  test('the user talks, presses the button and reads what she has noted down', async () => {
+    await shared.server.write({
+      ostrel_open_settings: JSON.stringify({
+        announcementAgreed: true,
+        chatProviders: [{ id: 'p', baseUrl: provider.url, model: 'm' }],
+      }),
+    });
+    const page = await shared.open({ viewport: { width: 1280, height: 800 } });
+    provider.answer(speaks({ text: '年糕真好听。' }));
+    await page.click('#initialTextInput');
+    await page.keyboard.insertText('我的布偶猫叫年糕');
+    await page.keyboard.press('Enter');
+    await page.locator('.message-item').getByText('年糕真好听。').waitFor();
+
+    provider.answer(speaks({ text: JSON.stringify(notes), chunks: 2, pauseMs: 300 }));
+    await page.click('#headerMemoryBtn');
+    await page.locator('#memoryStatusDot').waitFor();
+    const outcome = page.getByRole('dialog', { name: '记忆整理完成' });
+    await outcome.getByText('当前对话已整理完毕').waitFor();
+    expect(await page.locator('#memoryStatusDot').isVisible()).toBe(false);
+    expect(provider.requests.at(-1)!.body).toContain('我的布偶猫叫年糕');
+
+    await outcome.getByText('确定').click();
+    await outcome.waitFor({ state: 'hidden' });
+    // For keys, she is where she was.
+    expect(await page.evaluate(() => document.activeElement?.id)).toBe('headerMemoryBtn');
+  });
+});
