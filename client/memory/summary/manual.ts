@@ -51,11 +51,14 @@ export async function runManualMemorySummary(
   }
   if (!result.ok) return tellFailure(result.reason);
 
-  const preview = cutText(formatMemoryForPrompt(1) || '（记忆内容已保存）', PREVIEW_LENGTH);
+  const preview = cutText(readable(formatMemoryForPrompt(1)) || '（记忆内容已保存）', PREVIEW_LENGTH);
   const told = '当前对话已整理完毕，经历已汇入欧丝翠的通用记忆本，所有对话都会记得。';
   void showCustomAlert(`${told}\n\n${preview}`, '记忆整理完成', { plain: true });
   return { ok: true, text: '当前对话已整理完毕，经历已汇入长期记忆。' };
 }
+
+/** The headings of the prompt speak to the persona: "## 约定（你与用户的约定）". */
+const readable = (memory: string) => memory.replace(/^## ([^（\n]+).*$/gm, '\n【$1】').trim();
 
 function tellFailure(reason: keyof typeof FAILURES) {
   const [message, text] = FAILURES[reason];

@@ -34,6 +34,13 @@ test.each<[string, string[], string[], string[] | null, string[]]>([
     [CAT, '用户爱喝绿茶和红茶', JAZZ, NUTS],
     [CAT, JAZZ, NUTS, '用户爱喝绿茶和红茶'],
   ],
+  [
+    'reworded, and others forgotten',
+    [TEA, '用户爱喝咖啡', '用户爱喝可乐'],
+    [],
+    ['用户爱喝热咖啡', TEA],
+    [TEA, '用户爱喝可乐', '用户爱喝热咖啡'],
+  ],
   ['failed', [CAT, TEA], ['用户养猫。', NUTS], null, [CAT, TEA, NUTS]],
   ['emptied', [CAT, TEA], [], [], [CAT, TEA]],
   ['only the new', [CAT, TEA], [NUTS, SWIM], [NUTS, SWIM], [CAT, TEA, NUTS, SWIM]],

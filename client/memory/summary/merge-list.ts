@@ -1,0 +1,61 @@
+import { likeness, ownPairs, pairsOf, SAME_ENTRY } from './likeness.ts';
+
+export interface Lists<Entry> {
+  now: readonly Entry[];
+  /** As it was when the model tidied it. */
+  shown: readonly Entry[];
+  /** What the conversation has brought. */
+  fresh?: readonly Entry[];
+  /** What the model has made of both. Missing when that failed. */
+  tidied?: readonly Entry[];
+  /** So many entries may come of one answer. */
+  cap: number;
+  textOf(entry: Entry): string;
+  /** Nobody misses such an entry. */
+  isOver?(entry: Entry): boolean;
+}
+
+/** What the last tidied lists lacked without a reason. It goes when the next ones lack it too. */
+const leftOut = new Set<string>();
+
+export function mergeList<Entry>(lists: Lists<Entry>): Entry[] {
+  const { now, shown, fresh = [], tidied, cap, textOf, isOver = () => false } = lists;
+  const keyOf = (entry: Entry) =>
+    textOf(entry)
+      .replace(/\s|[。.！!]+$/g, '')
+      .toLowerCase();
+  const isIn = (entries: readonly Entry[]) => {
+    const keys = new Set(entries.map(keyOf));
+    return (entry: Entry) => keys.has(keyOf(entry));
+  };
+  const unique = (entries: readonly Entry[]) => {
+    const known = new Set<string>();
+    return entries.filter((entry) => !known.has(keyOf(entry)) && known.add(keyOf(entry)));
+  };
+
+  const added = fresh.slice(0, cap);
+  const all = unique([...now, ...added]);
+  if (!tidied) return all;
+
+  const [wasGiven, isKept, isNew] = [isIn([...shown, ...added]), isIn(tidied), isIn(added)];
+  const reworded = tidied.filter((entry) => !wasGiven(entry));
+  const rewordings = reworded.map((entry) => pairsOf(textOf(entry)));
+  const own = ownPairs(all.map(textOf));
+  const isReworded = (entry: Entry) => {
+    const pairs = own(textOf(entry));
+    return rewordings.some((other) => likeness(pairs, other) >= SAME_ENTRY);
+  };
+  // To tidy is to leave out a few entries. This answer lacks all the old ones, or more than half.
+  const given = all.filter((entry) => wasGiven(entry) && !isOver(entry));
+  const isForgetful = given.length > 1 && (tidied.every(isNew) || tidied.length * 2 < Math.min(given.length, cap));
+
+  const stays = (entry: Entry) => {
+    const wasLeftOut = leftOut.delete(keyOf(entry));
+    if (isKept(entry) || !wasGiven(entry)) return true;
+    if (isOver(entry) || isReworded(entry)) return false;
+    if (isForgetful) return true;
+    if (!wasLeftOut) leftOut.add(keyOf(entry));
+    return !wasLeftOut;
+  };
+  return unique([...all.filter(stays), ...reworded.slice(0, cap)]);
+}
