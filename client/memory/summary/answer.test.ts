@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { readSummary } from './answer.ts';
 
 const read = (reply: string) => readSummary(reply, '欧丝翠');
@@ -29,10 +29,23 @@ test.each([
   expect(read(reply)).toBeNull();
 });
 
+test.each([
+  ['2026-08-01', '2026年8月1日'],
+  ['8月11日 晚上', '2026年8月11日'],
+  ['12/31', '2025年12月31日'],
+  ['2026年8月12日', ''],
+  ['昨天', ''],
+])('the day of an entry: %s', (date, expected) => {
+  vi.useFakeTimers({ now: new Date(2026, 7, 11, 12) });
+  const diary = read(JSON.stringify({ diary: [{ date, content: '看海' }] }))!.diary;
+  vi.useRealTimers();
+  expect(diary).toEqual([{ date: expected, content: '看海', essences: [] }]);
+});
+
 test('texts may break the rules of JSON', () => {
-  const reply = '{"diary": [{"date": "2026-08-01", "content": "他说"累"，\n就睡了", "essences": "加班、头疼"}]}';
+  const reply = '{"diary": [{"date": "2025-08-01", "content": "他说"累"，\n就睡了", "essences": "加班、头疼"}]}';
   expect(read(reply)).toEqual({
-    diary: [{ date: '2026年8月1日', content: '他说"累"， 就睡了', essences: ['加班', '头疼'] }],
+    diary: [{ date: '2025年8月1日', content: '他说"累"， 就睡了', essences: ['加班', '头疼'] }],
   });
 });
 

@@ -112,11 +112,13 @@ function planRow(row: unknown): PlanEntry[] {
   return content ? [{ date: isRecord(row) ? memoryText(row.date, MAX_PLAN_DATE) : '', content }] : [];
 }
 
-/** As 2026年8月11日, in which diary entries are kept; empty when it names no day. What lacks a year was lately. */
+/** As 2026年8月11日, in which diary entries are kept; empty when it names no day that has been. What lacks a year was lately. */
 function dayText(text: string): string {
   const [, year, month, day] = /(?:(\d{4})\s*[年/.-]\s*)?(\d{1,2})\s*[月/.-]\s*(\d{1,2})/.exec(text) ?? [];
   if (!month) return '';
   const now = new Date();
-  const isAhead = new Date(now.getFullYear(), Number(month) - 1, Number(day)) > now;
-  return `${year ?? now.getFullYear() - Number(isAhead)}年${Number(month)}月${Number(day)}日`;
+  const fullYear = Number(year ?? now.getFullYear());
+  const isAhead = new Date(fullYear, Number(month) - 1, Number(day)) > now;
+  if (isAhead && year) return '';
+  return `${fullYear - Number(isAhead)}年${Number(month)}月${Number(day)}日`;
 }

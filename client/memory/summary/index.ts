@@ -49,8 +49,10 @@ export async function requestMemorySummary(conversationId: string): Promise<Summ
 }
 
 async function summarise(conversation: Conversation): Promise<SummaryResult> {
+  // What was said since the last summary, and some of what it has read already.
+  const count = Math.max(MEMORY_SUMMARY_LENGTH, 2 * state.settings.memoryEvery);
   const isSaid = (message: ChatMessage) => message.role !== 'tool' && !message.hidden && !isAgentResult(message);
-  const dialogue = (await loadHistory(conversation)).filter(isSaid).slice(-MEMORY_SUMMARY_LENGTH);
+  const dialogue = (await loadHistory(conversation)).filter(isSaid).slice(-count);
   if (!dialogue.some(({ role }) => role === 'user')) return { ok: false, reason: 'empty' };
   // It may not be loaded yet, and what is noted down now would replace today's entry.
   if (memoryCoreIsEmpty(state.memoryCore)) await refreshMemoryCore();

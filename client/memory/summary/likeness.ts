@@ -1,19 +1,15 @@
 /** Tells whether two texts are about the same matter, by their pairs of characters: Chinese has no blanks between words. */
 
-/** Whole texts about one matter have a third or more in common, others a tenth. */
-export const SAME_MATTER = 0.25;
-/** One retells the other. */
-export const SAME_ENTRY = 0.5;
-
 export const pairsOf = (text: string): ReadonlySet<string> =>
   new Set(Array.from({ length: Math.max(0, text.length - 1) }, (_, at) => text.slice(at, at + 2)));
 
-/** How much of the shorter text the longer one has too, from 0 to 1. */
+/** How much of the shorter text the longer one has too, from 0 to 1. An empty one is told by any text. */
 export function likeness(one: ReadonlySet<string>, other: ReadonlySet<string>): number {
   const [few, many] = one.size < other.size ? [one, other] : [other, one];
+  if (few.size === 0) return 1;
   let shared = 0;
   for (const pair of few) if (many.has(pair)) shared += 1;
-  return shared / Math.max(1, few.size);
+  return shared / few.size;
 }
 
 /** The pairs that no other of the texts has: "用户喜欢" doesn't tell what the user likes. */

@@ -1,7 +1,8 @@
+/** Merges the diary, in which a conversation has one entry a day. */
 import type { DiaryEntry } from '../../../common/memory.ts';
 import { parseDiaryDate, todayDateStr } from '../entries.ts';
 import type { DiaryRow } from './answer.ts';
-import { likeness, pairsOf, SAME_ENTRY, SAME_MATTER } from './likeness.ts';
+import { likeness, ownPairs, pairsOf } from './likeness.ts';
 
 /** The conversation that was summarised. */
 export interface SummarySource {
@@ -24,14 +25,13 @@ interface Diaries {
 export function mergeDiary({ now, shown, fresh, tidied }: Diaries, source: SummarySource): DiaryEntry[] {
   const { conversationId } = source;
   const rows = fresh.map((row) => ({ ...row, date: row.date || todayDateStr(), conversationId }));
-  const told = [...shown, ...rows].map((entry) => ({ entry, pairs: pairsOf(entry.content) }));
+  const told = [...rows, ...shown];
   const diary = [...now];
   for (const date of new Set(rows.map((row) => row.date))) {
     const isSame = (entry: Pick<DiaryEntry, 'date' | 'conversationId'>) =>
       entry.date === date && entry.conversationId === conversationId;
-    // Models mix up dates and conversations, so a tidied row counts by what it tells.
-    const isRetold = ({ content }: DiaryRow) =>
-      told.every(({ entry, pairs }) => isSame(entry) || likeness(pairs, pairsOf(content)) < SAME_ENTRY);
+    // Models mix up dates and conversations, so a tidied row belongs to the entry that it is most like.
+    const isRetold = ({ content }: DiaryRow) => isSame(mostLike(content, told));
     const at = diary.findLastIndex(isSame);
     const before = diary[at];
     const isAsShown = shown.findLast(isSame)?.content === before?.content;
@@ -52,13 +52,23 @@ export function mergeDiary({ now, shown, fresh, tidied }: Diaries, source: Summa
     .map(({ entry }) => entry);
 }
 
+function mostLike<Row extends DiaryText>(text: string, rows: readonly Row[]): Row {
+  const pairs = pairsOf(text);
+  const scores = rows.map(({ content }) => likeness(pairsOf(content), pairs));
+  return rows[scores.indexOf(Math.max(...scores))]!;
+}
+
 type DiaryText = Pick<DiaryEntry, 'content' | 'essences'>;
+
+/** Of what only one text tells, other words for it keep a sixth or more, and a text that leaves it out next to nothing. */
+const RETOLD = 0.1;
 
 /** A tidied text takes the place of what it still tells. Without one, the new rows follow what was there. */
 function joinRows(before: readonly DiaryText[], tidied: readonly DiaryText[], fresh: readonly DiaryText[]): DiaryText {
   const text = tidied.map(({ content }) => content).join('；');
+  const own = ownPairs([...before, ...fresh].map(({ content }) => content));
   const isTold = ({ content }: DiaryText) =>
-    likeness(pairsOf(content), pairsOf(text)) >= SAME_MATTER && text.length * 2 >= content.length;
+    text.length * 2 >= content.length && likeness(own(content), pairsOf(text)) >= RETOLD;
   const isTidy = before.every(isTold) && fresh.some(isTold);
   const rows = isTidy ? [{ content: text }, ...fresh.filter((row) => !isTold(row))] : [...before, ...fresh];
   return {

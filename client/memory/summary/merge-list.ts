@@ -1,4 +1,5 @@
-import { likeness, ownPairs, pairsOf, SAME_ENTRY } from './likeness.ts';
+/** Merges one list of the memory, but for the diary. */
+import { likeness, ownPairs, pairsOf } from './likeness.ts';
 
 export interface Lists<Entry> {
   now: readonly Entry[];
@@ -14,6 +15,8 @@ export interface Lists<Entry> {
   /** Nobody misses such an entry. */
   isOver?(entry: Entry): boolean;
 }
+
+const REWORDED = 0.5;
 
 /** What the last tidied lists lacked without a reason. It goes when the next ones lack it too. */
 const leftOut = new Set<string>();
@@ -43,7 +46,7 @@ export function mergeList<Entry>(lists: Lists<Entry>): Entry[] {
   const own = ownPairs(all.map(textOf));
   const isReworded = (entry: Entry) => {
     const pairs = own(textOf(entry));
-    return rewordings.some((other) => likeness(pairs, other) >= SAME_ENTRY);
+    return pairs.size > 0 && rewordings.some((other) => likeness(pairs, other) >= REWORDED);
   };
   // To tidy is to leave out a few entries. This answer lacks all the old ones, or more than half.
   const given = all.filter((entry) => wasGiven(entry) && !isOver(entry));

@@ -122,6 +122,16 @@ test.each<[string, Summary | null, string]>([
   expect(core.diary[2]).toMatchObject({ id: 'own', conversationTitle: '旧题' });
 });
 
+test('a day’s entry isn’t taken for told because of the words that all entries share', () => {
+  const offer = '今天用户告诉我他拿到了心仪公司的录用通知，我们聊了很久，他下个月要搬去上海。';
+  const tired = '今天用户说工作很累，我们聊了很久，我劝他早点休息，他答应我十一点前睡。';
+  const both = '用户拿到心仪公司的录用，下月迁往上海；晚上他工作累了，我劝他早休息，他答应十一点前睡。';
+  const day = (tidied: string) =>
+    merge({ diary: [entry('c', TODAY, offer)] }, { diary: [row(tired)] }, { diary: [row(tidied)] }).diary[0]!.content;
+  expect(day(tired)).toBe(`${offer}；${tired}`);
+  expect(day(both)).toBe(both);
+});
+
 test('an entry that another device has written meanwhile keeps its words', () => {
   const now = { diary: [{ ...MORNING, content: '中午用户去了邮局' }] };
   const core = merge({ diary: [MORNING] }, { diary: [row(EVENING)] }, { diary: [row(EVENING)] }, now);
