@@ -25,7 +25,8 @@ export function startMemoryOperations() {
   });
   OstrelOps.setManual('app_memory', ORGANISE_MANUAL);
   OstrelOps.setExec('app_memory', (_, { run, row }) => {
-    updateTurnTool(row, { kind: 'write', title: '整理记忆' });
+    const summary = findConversation(run.conversationId)?.title ?? '';
+    updateTurnTool(row, { kind: 'write', title: '整理记忆', summary });
     run.tell('整理记忆');
     return runManualMemorySummary(run.conversationId);
   });
