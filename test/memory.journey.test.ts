@@ -37,7 +37,8 @@ describe.skipIf(!CHROMIUM)('what was said becomes a memory', () => {
     await page.click('#headerMemoryBtn');
     await page.locator('#memoryStatusDot').waitFor();
     const outcome = page.getByRole('dialog', { name: '记忆整理完成' });
-    await outcome.getByText('当前对话已整理完毕').waitFor();
+    const told = await outcome.getByText('当前对话已整理完毕').textContent();
+    expect(told).toContain('\n\n【用户偏好】\n1. 用户养了一只叫年糕的布偶猫\n\n【日记】\n');
     expect(await page.locator('#memoryStatusDot').isVisible()).toBe(false);
     expect(provider.requests.at(-1)!.body).toContain('我的布偶猫叫年糕');
 
