@@ -15,13 +15,13 @@ const MESSAGE_LIMIT = 2000;
 /** Until there are as many memories, counts tell little of how rare a term is. */
 const FEW_MEMORIES = 100;
 
-/** How much more than by chance a memory has to share with the message. */
-const LEAST_SCORE = 2;
+/** How much a memory has to share with the message. Of many memories, more share something by chance. */
+const leastScore = (memories: number) => Math.max(1.5, 0.45 * Math.log(memories));
 
 /** Memories that share less than this part of what the best one does are about something else. */
 const LEAST_OF_BEST = 0.5;
 
-/** What stands in all kinds of messages, beside the stop terms. Single characters only count when they stand alone. */
+/** What stands in all kinds of messages, beside the stop terms, and tells nothing of their subject. */
 const SMALL_TALK: ReadonlySet<string> = new Set([
   ...'的了吗呢吧啊呀嘛哦么们我你您他她它是这那也都就很不在有和说会要想去来到着过给把被让对好又再才还没',
   ...(
@@ -29,7 +29,7 @@ const SMALL_TALK: ReadonlySet<string> = new Set([
     '一次 每次 每天 有时 总是 一直 一起 一样 一点 一些 一个 一会 一句 两个 几个 有点 有些 有人 别人 大家 人家 咱们 ' +
     '这样 那样 这么 那么 这里 那里 哪里 这些 那些 哪个 哪些 多少 多久 多大 几点 特别 非常 比较 其实 居然 竟然 突然 ' +
     '终于 好像 似乎 感觉 认为 以为 希望 需要 能够 不能 不会 不要 不想 不了 不过 只是 只有 只要 就是 都是 也是 而且 ' +
-    '或者 虽然 不然 的话 得很 出来 起来 下来 上来 回来 过来 出去 进去 过去 开始 东西 事情 问题 意思 记得 记住 忘记 ' +
+    '或者 虽然 不然 的话 得很 小时 愿意 出来 起来 下来 上来 回来 过来 出去 进去 过去 开始 东西 事情 问题 意思 记得 记住 忘记 ' +
     '忘了 告诉 说话 喜欢 好的 好吧 谢谢 早安 晚安 哈哈 是否 怎样 如何 干嘛 天气'
   ).split(' '),
 ]);
@@ -50,9 +50,12 @@ export function openSearch(read: () => MemoryCore) {
   return function search(message: string, limit: number, kind = ''): MemoryItemHit[] {
     const core = read();
     if (core !== known) [known, texts] = [core, textsOf(core)];
-    const scores = scoresOf(termsOf(message.slice(0, MESSAGE_LIMIT)), texts);
+    const terms = termsOf(message.slice(0, MESSAGE_LIMIT));
+    const scores = scoresOf(terms, texts);
     const hits = [...scores].filter(([{ hit }]) => !kind || hit.kind === kind).toSorted(([, a], [, b]) => b - a);
-    const least = Math.max(LEAST_SCORE, (hits[0]?.[1] ?? 0) * LEAST_OF_BEST);
+    const best = hits[0]?.[1] ?? 0;
+    // A single word finds whatever has it.
+    const least = Math.max(terms.length > 1 ? leastScore(texts.length) : 0, best * LEAST_OF_BEST);
     return hits
       .filter(([, score]) => score >= least)
       .slice(0, limit)
@@ -80,12 +83,13 @@ const latinIn = (text: string): readonly string[] => text.match(/[a-z0-9]{2,}/g)
 const segmenter = new Intl.Segmenter('zh', { granularity: 'word' });
 
 /**
- * Latin words, and of Chinese ones every two characters that stand together, so that 面试官 finds 面试. Names are
- * in no dictionary and come in single characters, so neighbours count as a word too.
+ * Latin words, and of Chinese ones each two neighbouring characters, so that 面试官 finds 面试. Names are in no
+ * dictionary and come in single characters, so two of these in a row are a term, too.
  */
 function termsOf(message: string): string[] {
   const text = message.toLowerCase();
-  const pairs = new Set<string>();
+  const words = new Set(latinIn(text));
+  const names = new Set<string>();
   const characters = new Set<string>();
   const isTelling = (term: string) => !MEMORY_RECALL_STOP_TERMS.has(term) && !SMALL_TALK.has(term);
   let before = '';
@@ -93,13 +97,13 @@ function termsOf(message: string): string[] {
     const isWord = isWordLike && !/^[ -~]/.test(segment) && isTelling(segment);
     const isSingle = isWord && segment.length === 1;
     if (isSingle) characters.add(segment);
-    const word = isSingle ? before + segment : isWord ? segment : '';
-    for (let at = 0; at + 1 < word.length; at++) pairs.add(word.slice(at, at + 2));
+    if (isSingle && before) names.add(before + segment);
+    const pairs = isWord ? Array.from(segment.slice(1), (next, at) => segment[at]! + next) : [];
+    for (const pair of pairs) if (isTelling(pair)) words.add(pair);
     before = isSingle ? segment : '';
   }
-  const words = [...latinIn(text), ...[...pairs].filter(isTelling)];
-  // In a longer message they stand for too much.
-  return words.length > 2 ? words : [...words, ...characters];
+  // Beside words, single characters stand for too much.
+  return words.size > 0 ? [...words, ...[...names].filter(isTelling)] : [...characters];
 }
 
 /**
