@@ -41,6 +41,12 @@ export async function readJson<S extends v.GenericSchema>(
   return checked.output;
 }
 
+/** Like `c.json`, for long replies: Node sends a text many times slower than the same text as a buffer. */
+export const longJson = (c: Context, reply: object) => jsonBody(c, Buffer.from(JSON.stringify(reply)));
+
+export const jsonBody = (c: Context, json: Buffer<ArrayBuffer>) =>
+  c.body(json, 200, { 'content-type': 'application/json' });
+
 async function readText(c: Context, maxBytes: number): Promise<string> {
   const tooLarge = () => new Refused(413, 'BODY_TOO_LARGE', `请求内容超过 ${Math.floor(maxBytes / 1024 / 1024)} MB。`);
   if (Number(c.req.header('content-length')) > maxBytes) throw tooLarge();

@@ -38,6 +38,6 @@ function createMemory(database: DatabaseSync) {
     CREATE TABLE memory_entries (number INTEGER PRIMARY KEY, member TEXT NOT NULL, id TEXT NOT NULL, place INTEGER NOT NULL, value TEXT NOT NULL);
     CREATE TABLE memory_revisions (rev INTEGER PRIMARY KEY AUTOINCREMENT);
     CREATE TABLE memory_buckets (build INTEGER PRIMARY KEY AUTOINCREMENT, fingerprint TEXT NOT NULL UNIQUE, dims INTEGER NOT NULL);
-    CREATE TABLE memory_vectors (fingerprint TEXT NOT NULL, id TEXT NOT NULL, hash TEXT NOT NULL, vector BLOB NOT NULL, UNIQUE (fingerprint, id));
+    CREATE TABLE memory_vectors (fingerprint TEXT NOT NULL, id TEXT NOT NULL, hash TEXT NOT NULL, vector TEXT NOT NULL, UNIQUE (fingerprint, id));
   `);
 }

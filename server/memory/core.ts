@@ -73,7 +73,7 @@ export function openCore(database: DatabaseSync) {
         if (isDifferent) forget.run(raise.run().lastInsertRowid);
         return isDifferent;
       });
-      current = merged;
+      if (isChanged) current = merged;
       return isChanged;
     },
   };

@@ -4,7 +4,7 @@ import * as v from 'valibot';
 import { isRecord } from '../../common/json.ts';
 import { MEMORY_KINDS, type MemoryCore, TEXT_KINDS } from '../../common/memory.ts';
 import { type MemoryCoreReply, type MemoryIndexReply, type MemorySearchReply, ROUTES } from '../../common/protocol.ts';
-import { readJson } from '../http.ts';
+import { jsonBody, longJson, readJson } from '../http.ts';
 import type { Live } from '../store/live.ts';
 import { type CoreStore, openCore } from './core.ts';
 import { openSearch } from './search.ts';
@@ -37,7 +37,7 @@ const buildId = v.optional(v.string(), '');
 const bucket = v.object({ fingerprint: text });
 const indexBegin = v.object({ fingerprint: text, dims });
 const indexDelete = v.object({ fingerprint: text, buildId, ids: v.array(v.string()) });
-const records = v.array(v.object({ id: text, h: text, v: text }));
+const records = v.array(v.object({ id: text, h: text, v: v.pipe(text, v.base64()) }));
 const indexUpsert = v.object({ fingerprint: text, dims, buildId, items: records });
 const indexCommit = v.object({ fingerprint: text, buildId });
 
@@ -69,13 +69,13 @@ function coreRoutes(core: CoreStore, damage: number, live: Live) {
   routes.get('/', (c) => {
     const rev = core.revision();
     const isKnown = Number(c.req.query('rev')) === rev && Number(c.req.query('damage')) === damage;
-    return c.json({ ok: true, rev, damage, ...(!isKnown && { core: core.read() }) } satisfies MemoryCoreReply);
+    return longJson(c, { ok: true, rev, damage, ...(!isKnown && { core: core.read() }) } satisfies MemoryCoreReply);
   });
 
   routes.post('/', async (c) => {
     const { client, ...write } = await readJson(c, coreWrite, BODY_LIMIT);
     if (core.write(write)) live.publishMemoryChange(client);
-    return c.json({ ok: true, rev: core.revision(), damage, core: core.read() } satisfies MemoryCoreReply);
+    return longJson(c, { ok: true, rev: core.revision(), damage, core: core.read() } satisfies MemoryCoreReply);
   });
 
   return routes;
@@ -86,7 +86,9 @@ function indexRoutes(vectors: VectorStore) {
 
   routes.get('/', (c) => {
     const { fingerprint = '' } = c.req.query();
-    return c.json({ ok: true, fingerprint, ...vectors.load(fingerprint) } satisfies MemoryIndexReply);
+    const { dims, items } = vectors.load(fingerprint);
+    const head = JSON.stringify({ ok: true, fingerprint, dims } satisfies Omit<MemoryIndexReply, 'items'>);
+    return jsonBody(c, Buffer.concat([Buffer.from(`${head.slice(0, -1)},"items":`), items, Buffer.from('}')]));
   });
   // Pages ask here whether there is a memory at all.
   routes.get('/status', (c) => c.json({ ok: true, available: true }));

@@ -10,7 +10,7 @@ import {
 import type { MemoryItemHit } from '../../common/protocol.ts';
 
 /** Whoever sends more has pasted a text, and isn't asking for a memory. */
-const MESSAGE_LIMIT = 2000;
+const MESSAGE_LIMIT = 1000;
 
 /** Until there are as many memories, counts tell little of how rare a term is. */
 const FEW_MEMORIES = 100;

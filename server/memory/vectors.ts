@@ -22,23 +22,29 @@ export function openVectors(database: DatabaseSync) {
   const close = database.prepare('DELETE FROM memory_buckets WHERE fingerprint = ?');
   const closeOld = database.prepare(`
     DELETE FROM memory_buckets WHERE build NOT IN (SELECT build FROM memory_buckets ORDER BY build DESC LIMIT ?)`);
-  const all = database.prepare('SELECT id, hash, vector FROM memory_vectors WHERE fingerprint = ?');
-  all.setReturnArrays(true);
+  // SQLite writes the JSON, since 16 MB of it would take Node ten times as long.
+  const all = database.prepare(`
+    SELECT CAST(json_group_object(id, json_object('h', hash, 'v', vector)) AS BLOB) AS items
+    FROM memory_vectors WHERE fingerprint = ?`);
+  const any = database.prepare('SELECT vector FROM memory_vectors WHERE fingerprint = ? LIMIT 1');
   const put = database.prepare('REPLACE INTO memory_vectors (fingerprint, id, hash, vector) VALUES (?, ?, ?, ?)');
   const remove = database.prepare('DELETE FROM memory_vectors WHERE fingerprint = ? AND id = ?');
-  const removeOthers = database.prepare('DELETE FROM memory_vectors WHERE fingerprint = ? AND length(vector) <> ?');
+  const removeAll = database.prepare('DELETE FROM memory_vectors WHERE fingerprint = ?');
   const removeClosed = database.prepare(
     'DELETE FROM memory_vectors WHERE fingerprint NOT IN (SELECT fingerprint FROM memory_buckets)',
   );
 
   const bucketOf = (fingerprint: string) => find.get(fingerprint) as Bucket | undefined;
 
+  /** The length of the vectors; 0 when there are none. */
+  const dimsOf = (fingerprint: string) => bytesIn(String(any.get(fingerprint)?.vector ?? ''));
+
   function begin(fingerprint: string, dims: number): Bucket {
     const build = Number(open.run(fingerprint, dims).lastInsertRowid);
     closeOld.run(KEPT_BUCKETS);
     removeClosed.run();
     // The model gives vectors of another length now, with which the old ones can't be compared.
-    removeOthers.run(fingerprint, dims);
+    if (dimsOf(fingerprint) !== dims) removeAll.run(fingerprint);
     return { build, dims };
   }
 
@@ -49,11 +55,11 @@ export function openVectors(database: DatabaseSync) {
   }
 
   return {
-    load(fingerprint: string): { dims: number; items: Record<string, VectorRecord> } {
-      const rows = all.all(fingerprint) as unknown as [id: string, hash: string, vector: Uint8Array][];
-      const items = rows.map(([id, h, vector]) => [id, { h, v: base64(vector) }]);
-      return { dims: rows[0]?.[2].length ?? 0, items: Object.fromEntries(items) };
-    },
+    /** The vectors as JSON. */
+    load: (fingerprint: string) => ({
+      dims: dimsOf(fingerprint),
+      items: all.get(fingerprint)!.items as Uint8Array,
+    }),
     reset: (fingerprint: string) =>
       transaction(database, () => {
         close.run(fingerprint);
@@ -71,9 +77,8 @@ export function openVectors(database: DatabaseSync) {
         check(fingerprint, buildId);
         const bucket = bucketOf(fingerprint) ?? begin(fingerprint, dims);
         for (const { id, h, v } of items) {
-          const vector = Buffer.from(v, 'base64');
-          if (vector.length !== bucket.dims) throw new Refused(400, 'WRONG_DIMS', '向量的长度与索引不一致。');
-          put.run(fingerprint, id, h, vector);
+          if (bytesIn(v) !== bucket.dims) throw new Refused(400, 'WRONG_DIMS', '向量的长度与索引不一致。');
+          put.run(fingerprint, id, h, v);
         }
       }),
     /** What was written is there already: this tells whether the build was the newest to its end. */
@@ -81,5 +86,4 @@ export function openVectors(database: DatabaseSync) {
   };
 }
 
-const base64 = ({ buffer, byteOffset, byteLength }: Uint8Array) =>
-  Buffer.from(buffer, byteOffset, byteLength).toString('base64');
+const bytesIn = (base64: string) => Buffer.byteLength(base64, 'base64');

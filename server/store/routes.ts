@@ -10,7 +10,7 @@ import {
   type StoreSnapshot,
   type StoreWritten,
 } from '../../common/protocol.ts';
-import { Refused, readJson } from '../http.ts';
+import { longJson, Refused, readJson } from '../http.ts';
 import type { Live } from './live.ts';
 import type { Values } from './values.ts';
 
@@ -44,14 +44,14 @@ export function storeRoutes(values: Values, live: Live) {
     const { parts, history, after, limit } = c.req.query();
     const rev = values.revision();
     if ((parts ?? history ?? after) === undefined)
-      return c.json({ ok: true, rev, data: values.texts() } satisfies StoreSnapshot);
+      return longJson(c, { ok: true, rev, data: values.texts() } satisfies StoreSnapshot);
     const found =
       history !== undefined
         ? { parts: values.history(history) }
         : after !== undefined
           ? values.historiesAfter(after, Number(limit ?? Infinity))
           : changesSince(values, Number(parts));
-    return c.json({ ok: true, rev, damage: values.damage, ...found } satisfies PartsSnapshot);
+    return longJson(c, { ok: true, rev, damage: values.damage, ...found } satisfies PartsSnapshot);
   });
 
   routes.post(ROUTES.store, async (c) => {
