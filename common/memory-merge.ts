@@ -24,7 +24,8 @@ export function mergeMemoryCore(base: MemoryBase, mine: MemoryCore, theirs: Memo
 
   function mergeList(kind: MemoryKind): MemoryEntry[] {
     const [own, other] = [byId(kind, mine[kind]), byId(kind, theirs[kind])];
-    const isChanged = (id: string, entry: MemoryEntry) => fingerprint(JSON.stringify(entry)) !== base.get(id);
+    const isChanged = (id: string, entry: MemoryEntry) =>
+      !base.has(id) || fingerprint(JSON.stringify(entry)) !== base.get(id);
     const entries = new Map<string, MemoryEntry>();
     for (const [id, entry] of other) if (own.has(id) || !base.has(id)) entries.set(id, entry);
     for (const [id, entry] of own) if (isChanged(id, entry)) entries.set(id, entry);

@@ -35,7 +35,7 @@ function splitValues(database: DatabaseSync) {
 function createMemory(database: DatabaseSync) {
   // With AUTOINCREMENT no revision or build is used twice, even after a rescue.
   database.exec(`
-    CREATE TABLE memory_entries (number INTEGER PRIMARY KEY, member TEXT NOT NULL, id TEXT NOT NULL, place INTEGER NOT NULL, value TEXT NOT NULL);
+    CREATE TABLE memory_entries (member TEXT NOT NULL, id TEXT NOT NULL, place INTEGER NOT NULL, value TEXT NOT NULL, UNIQUE (member, id));
     CREATE TABLE memory_revisions (rev INTEGER PRIMARY KEY AUTOINCREMENT);
     CREATE TABLE memory_buckets (build INTEGER PRIMARY KEY AUTOINCREMENT, fingerprint TEXT NOT NULL UNIQUE, dims INTEGER NOT NULL);
     CREATE TABLE memory_vectors (fingerprint TEXT NOT NULL, id TEXT NOT NULL, hash TEXT NOT NULL, vector TEXT NOT NULL, UNIQUE (fingerprint, id));

@@ -1,5 +1,4 @@
 import type { DatabaseSync } from 'node:sqlite';
-import { parseJson } from '../../common/json.ts';
 import {
   MEMORY_KINDS,
   type MemoryCore,
@@ -13,67 +12,69 @@ import type { MemoryCoreWrite } from '../../common/protocol.ts';
 import { transaction } from '../database.ts';
 import { Refused } from '../http.ts';
 
-/** An entry, or a member of the memory that this version doesn't know, without an id. */
-type Row = [number: number, member: string, id: string, place: number, value: string];
+/** An entry, or a member of the memory that this version doesn't know, which has no id. */
+interface Row {
+  member: string;
+  id: string;
+  place: number;
+  json: string;
+}
+
+/** By member and id, in order. */
+type Rows = ReadonlyMap<string, Row>;
 
 export type CoreStore = ReturnType<typeof openCore>;
 
 /** The persona's memory. Each change makes a revision. */
 export function openCore(database: DatabaseSync) {
-  const all = database.prepare('SELECT number, member, id, place, value FROM memory_entries ORDER BY place');
-  all.setReturnArrays(true);
-  const add = database.prepare('INSERT INTO memory_entries (member, id, place, value) VALUES (?, ?, ?, ?)');
-  const change = database.prepare('UPDATE memory_entries SET place = ?, value = ? WHERE number = ?');
-  const remove = database.prepare('DELETE FROM memory_entries WHERE number = ?');
+  // After damage, a text may be half of one.
+  const all = database.prepare(`
+    SELECT member, id, place, value AS json FROM memory_entries WHERE json_valid(value) ORDER BY place`);
+  const put = database.prepare(`
+    INSERT INTO memory_entries (member, id, place, value) VALUES (?, ?, ?, ?)
+    ON CONFLICT (member, id) DO UPDATE SET place = excluded.place, value = excluded.value`);
+  const remove = database.prepare('DELETE FROM memory_entries WHERE member = ? AND id = ?');
   const newest = database.prepare('SELECT max(rev) AS rev FROM memory_revisions');
   const raise = database.prepare('INSERT INTO memory_revisions DEFAULT VALUES');
   const forget = database.prepare('DELETE FROM memory_revisions WHERE rev < ?');
 
-  /** What the rows say. Nobody else writes them, so it is read once. */
-  let current: MemoryCore | undefined;
-
-  const rows = () => all.all() as unknown as Row[];
-  const read = () => (current ??= coreOf(rows()));
   const revision = () => Number(newest.get()!.rev ?? 0);
 
-  /** Makes the rows say what `core` does. Returns whether they didn't. */
-  function save(core: MemoryCore): boolean {
-    const gone = new Map(rows().map((row) => [keyOf(row[1], row[2]), row]));
-    let isChanged = false;
-    for (const [member, value] of Object.entries(core)) {
-      let last = 0;
-      for (const entry of isKind(member) ? core[member] : [value]) {
-        const id = isKind(member) ? memoryCoreEntryId(member, entry as MemoryEntry) : '';
-        const [number, , , known = 0, text] = gone.get(keyOf(member, id)) ?? [];
-        gone.delete(keyOf(member, id));
-        const [place, json] = [known > last ? known : last + 1, JSON.stringify(entry)];
-        last = place;
-        if (place === known && json === text) continue;
-        if (number) change.run(place, json, number);
-        else add.run(member, id, place, json);
-        isChanged = true;
-      }
-    }
-    for (const [number] of gone.values()) remove.run(number);
-    return isChanged || gone.size > 0;
+  /** Nobody else writes the table, so it is read once. */
+  let stored: { rows: Rows; core: MemoryCore } | undefined;
+  const load = () => (stored ??= loaded());
+
+  function loaded() {
+    const rows = new Map((all.all() as unknown as Row[]).map((row) => [keyOf(row.member, row.id), row]));
+    return { rows, core: normalizeMemoryCoreShape(JSON.parse(jsonOf(rows))) };
+  }
+
+  /** Returns whether anything had to be written. */
+  function save(rows: Rows, known: Rows): boolean {
+    const gone = [...known].filter(([key]) => !rows.has(key));
+    const changed = [...rows].filter(([key, row]) => known.get(key) !== row);
+    for (const [, { member, id }] of gone) remove.run(member, id);
+    for (const [, { member, id, place, json }] of changed) put.run(member, id, place, json);
+    if (gone.length + changed.length === 0) return false;
+    forget.run(raise.run().lastInsertRowid);
+    return true;
   }
 
   return {
     /** 0 before the first change. */
     revision,
-    read,
+    read: () => load().core,
+    json: () => jsonOf(load().rows),
     /** Adds and changes entries, and deletes those that are named. Returns whether anything changed. */
     write({ core, dropIds, rev }: Omit<MemoryCoreWrite, 'client'>): boolean {
       if (rev !== undefined && rev !== revision())
         throw new Refused(409, 'MEMORY_CHANGED', '记忆已在别处改过，请先读取最新的。');
+      const known = load();
       const dropped = new Map(dropIds.map((id) => [id, '']));
-      const merged = withIds(mergeMemoryCore(dropped, normalizeMemoryCoreShape(core), read()));
-      const isChanged = transaction(database, () => {
-        const isDifferent = save(merged);
-        if (isDifferent) forget.run(raise.run().lastInsertRowid);
-        return isDifferent;
-      });
-      if (isChanged) current = merged;
+      const merged = withIds(mergeMemoryCore(dropped, normalizeMemoryCoreShape(core), known.core));
+      const rows = rowsOf(merged, known.rows);
+      const isChanged = transaction(database, () => save(rows, known.rows));
+      if (isChanged) stored = { rows, core: merged };
       return isChanged;
     },
   };
@@ -83,14 +84,34 @@ const keyOf = (member: string, id: string) => `${member} ${id}`;
 
 const isKind = (member: string): member is MemoryKind => (MEMORY_KINDS as string[]).includes(member);
 
-function coreOf(rows: readonly Row[]): MemoryCore {
-  const members = new Map<string, unknown>(MEMORY_KINDS.map((kind) => [kind, []]));
-  for (const [, member, , , value] of rows) {
-    const entry: unknown = parseJson(value);
-    if (isKind(member)) (members.get(member) as unknown[]).push(entry);
-    else members.set(member, entry);
+/** Rows that say the same as before are the known ones. */
+function rowsOf(core: MemoryCore, known: Rows): Rows {
+  const rows = new Map<string, Row>();
+  for (const [member, value] of Object.entries(core)) {
+    let place = 0;
+    for (const entry of isKind(member) ? core[member] : [value]) {
+      const id = isKind(member) ? memoryCoreEntryId(member, entry as MemoryEntry) : '';
+      const old = known.get(keyOf(member, id));
+      place = Math.max(place + 1, old?.place ?? 0);
+      const row = { member, id, place, json: JSON.stringify(entry) };
+      rows.set(keyOf(member, id), old?.place === place && old.json === row.json ? old : row);
+    }
   }
-  return normalizeMemoryCoreShape(Object.fromEntries(members));
+  return rows;
+}
+
+function jsonOf(rows: Rows): string {
+  const members = new Map<string, string[]>(MEMORY_KINDS.map((kind) => [kind, []]));
+  for (const { member, json } of rows.values()) {
+    const texts = members.get(member);
+    if (texts) texts.push(json);
+    else members.set(member, [json]);
+  }
+  const texts = [...members].map(([member, each]) => {
+    const json = each.join(',');
+    return `${JSON.stringify(member)}:${isKind(member) ? `[${json}]` : json}`;
+  });
+  return `{${texts.join(',')}}`;
 }
 
 const withIds = (core: MemoryCore): MemoryCore => ({

@@ -1,10 +1,10 @@
 import type { DatabaseSync } from 'node:sqlite';
-import { Hono } from 'hono';
+import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
 import { isRecord } from '../../common/json.ts';
 import { MEMORY_KINDS, type MemoryCore, TEXT_KINDS } from '../../common/memory.ts';
 import { type MemoryCoreReply, type MemoryIndexReply, type MemorySearchReply, ROUTES } from '../../common/protocol.ts';
-import { jsonBody, longJson, readJson } from '../http.ts';
+import { jsonBody, readJson } from '../http.ts';
 import type { Live } from '../store/live.ts';
 import { type CoreStore, openCore } from './core.ts';
 import { openSearch } from './search.ts';
@@ -66,16 +66,20 @@ export function memoryRoutes({ database, damage, live }: Parts) {
 function coreRoutes(core: CoreStore, damage: number, live: Live) {
   const routes = new Hono();
 
+  const reply = (c: Context, isKnown = false) => {
+    const head = { ok: true, rev: core.revision(), damage } satisfies MemoryCoreReply;
+    return isKnown ? c.json(head) : jsonBody(c, withMember(head, 'core', Buffer.from(core.json())));
+  };
+
   routes.get('/', (c) => {
-    const rev = core.revision();
-    const isKnown = Number(c.req.query('rev')) === rev && Number(c.req.query('damage')) === damage;
-    return longJson(c, { ok: true, rev, damage, ...(!isKnown && { core: core.read() }) } satisfies MemoryCoreReply);
+    const { rev, damage: known } = c.req.query();
+    return reply(c, Number(rev) === core.revision() && Number(known) === damage);
   });
 
   routes.post('/', async (c) => {
     const { client, ...write } = await readJson(c, coreWrite, BODY_LIMIT);
     if (core.write(write)) live.publishMemoryChange(client);
-    return longJson(c, { ok: true, rev: core.revision(), damage, core: core.read() } satisfies MemoryCoreReply);
+    return reply(c);
   });
 
   return routes;
@@ -87,8 +91,8 @@ function indexRoutes(vectors: VectorStore) {
   routes.get('/', (c) => {
     const { fingerprint = '' } = c.req.query();
     const { dims, items } = vectors.load(fingerprint);
-    const head = JSON.stringify({ ok: true, fingerprint, dims } satisfies Omit<MemoryIndexReply, 'items'>);
-    return jsonBody(c, Buffer.concat([Buffer.from(`${head.slice(0, -1)},"items":`), items, Buffer.from('}')]));
+    const head = { ok: true, fingerprint, dims } satisfies Omit<MemoryIndexReply, 'items'>;
+    return jsonBody(c, withMember(head, 'items', items));
   });
   // Pages ask here whether there is a memory at all.
   routes.get('/status', (c) => c.json({ ok: true, available: true }));
@@ -107,3 +111,7 @@ function indexRoutes(vectors: VectorStore) {
 
   return routes;
 }
+
+/** An object as JSON, with one more member that is JSON already. */
+const withMember = (head: object, name: string, json: Uint8Array) =>
+  Buffer.concat([Buffer.from(`${JSON.stringify(head).slice(0, -1)},"${name}":`), json, Buffer.from('}')]);
