@@ -46,7 +46,7 @@ export function openCore(database: DatabaseSync) {
 
   function loaded() {
     const rows = new Map((all.all() as unknown as Row[]).map((row) => [keyOf(row.member, row.id), row]));
-    return { rows, core: normalizeMemoryCoreShape(JSON.parse(jsonOf(rows))) };
+    return { rows, core: coreOf(rows) };
   }
 
   /** Returns whether anything had to be written. */
@@ -100,18 +100,34 @@ function rowsOf(core: MemoryCore, known: Rows): Rows {
   return rows;
 }
 
-function jsonOf(rows: Rows): string {
-  const members = new Map<string, string[]>(MEMORY_KINDS.map((kind) => [kind, []]));
+/** What the rows of each member say, as JSON. */
+function textsOf(rows: Rows): Map<string, string[]> {
+  const texts = new Map<string, string[]>(MEMORY_KINDS.map((kind) => [kind, []]));
   for (const { member, json } of rows.values()) {
-    const texts = members.get(member);
-    if (texts) texts.push(json);
-    else members.set(member, [json]);
+    if (isKind(member)) texts.get(member)!.push(json);
+    else texts.set(member, [json]);
   }
-  const texts = [...members].map(([member, each]) => {
-    const json = each.join(',');
-    return `${JSON.stringify(member)}:${isKind(member) ? `[${json}]` : json}`;
+  return texts;
+}
+
+function coreOf(rows: Rows): MemoryCore {
+  const members = Array.from(textsOf(rows), ([member, texts]) => {
+    const values: unknown[] = texts.map((text) => JSON.parse(text));
+    return [member, isKind(member) ? values : values[0]];
   });
-  return `{${texts.join(',')}}`;
+  return normalizeMemoryCoreShape(Object.fromEntries(members));
+}
+
+/** In pieces: Node encodes short texts several times faster than a long one. */
+function jsonOf(rows: Rows): Buffer[] {
+  const pieces: string[] = [];
+  for (const [member, texts] of textsOf(rows)) {
+    const [open, close] = isKind(member) ? ['[', ']'] : ['', ''];
+    pieces.push(`${pieces.length === 0 ? '{' : ','}${JSON.stringify(member)}:${open}`);
+    for (const [at, text] of texts.entries()) pieces.push(at === 0 ? text : `,${text}`);
+    pieces.push(close);
+  }
+  return [...pieces, '}'].map((piece) => Buffer.from(piece));
 }
 
 const withIds = (core: MemoryCore): MemoryCore => ({

@@ -68,7 +68,7 @@ function coreRoutes(core: CoreStore, damage: number, live: Live) {
 
   const reply = (c: Context, isKnown = false) => {
     const head = { ok: true, rev: core.revision(), damage } satisfies MemoryCoreReply;
-    return isKnown ? c.json(head) : jsonBody(c, withMember(head, 'core', Buffer.from(core.json())));
+    return isKnown ? c.json(head) : jsonBody(c, withMember(head, 'core', core.json()));
   };
 
   routes.get('/', (c) => {
@@ -92,7 +92,7 @@ function indexRoutes(vectors: VectorStore) {
     const { fingerprint = '' } = c.req.query();
     const { dims, items } = vectors.load(fingerprint);
     const head = { ok: true, fingerprint, dims } satisfies Omit<MemoryIndexReply, 'items'>;
-    return jsonBody(c, withMember(head, 'items', items));
+    return jsonBody(c, withMember(head, 'items', [items]));
   });
   // Pages ask here whether there is a memory at all.
   routes.get('/status', (c) => c.json({ ok: true, available: true }));
@@ -113,5 +113,5 @@ function indexRoutes(vectors: VectorStore) {
 }
 
 /** An object as JSON, with one more member that is JSON already. */
-const withMember = (head: object, name: string, json: Uint8Array) =>
-  Buffer.concat([Buffer.from(`${JSON.stringify(head).slice(0, -1)},"${name}":`), json, Buffer.from('}')]);
+const withMember = (head: object, name: string, json: readonly Uint8Array[]) =>
+  Buffer.concat([Buffer.from(`${JSON.stringify(head).slice(0, -1)},"${name}":`), ...json, Buffer.from('}')]);
