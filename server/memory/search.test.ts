@@ -27,7 +27,7 @@ const search = openSearch(() => core);
 const idsFor = (message: string) => search(message, 16).map(({ id }) => id.replace(/:.*/, ''));
 
 test.each([
-  ['一个词', '花生', ['allergy']],
+  ['a word', '花生', ['allergy']],
   ['a word among small talk', '你还记得我对什么过敏吗？', ['allergy']],
   ['a single character', '猫', ['preference']],
   ['a name that no dictionary has', '阿凯要来找我玩', ['friend']],
@@ -40,6 +40,11 @@ test.each([
     'one common word in a long message',
     '今天下班路上突然下大雨，衣服全湿透了，鞋子里也都是水，路边的车还溅了我一身泥，好狼狈，回家第一件事就是洗热水澡',
     [],
+  ],
+  [
+    'a question at the end of a long message',
+    '今天下班路上突然下大雨，衣服全湿透了，鞋子里也都是水，路边的车还溅了我一身泥，好狼狈！对了，我对什么过敏来着？',
+    ['allergy'],
   ],
   ['marks that mean something to a database', `"花生" OR '*' NEAR(`, ['allergy']],
   ['nothing', '', []],

@@ -50,18 +50,22 @@ export function openSearch(read: () => MemoryCore) {
   return function search(message: string, limit: number, kind = ''): MemoryItemHit[] {
     const core = read();
     if (core !== known) [known, texts] = [core, textsOf(core)];
-    const terms = termsOf(message.slice(0, MESSAGE_LIMIT));
-    const scores = scoresOf(terms, texts);
+    const end = message.trim().slice(-MESSAGE_LIMIT);
+    const scores = new Map<Text, number>();
+    for (const part of [end, ...questionAtTheEnd(end)])
+      for (const [text, score] of scoresOf(termsOf(part), texts))
+        scores.set(text, Math.max(score, scores.get(text) ?? 0));
     const hits = [...scores].filter(([{ hit }]) => !kind || hit.kind === kind).toSorted(([, a], [, b]) => b - a);
-    const best = hits[0]?.[1] ?? 0;
-    // A single word finds whatever has it.
-    const least = Math.max(terms.length > 1 ? leastScore(texts.length) : 0, best * LEAST_OF_BEST);
+    const least = (hits[0]?.[1] ?? 0) * LEAST_OF_BEST;
     return hits
       .filter(([, score]) => score >= least)
       .slice(0, limit)
       .map(([{ hit }]) => hit);
   };
 }
+
+/** After a long story, its words would drown those of the question. */
+const questionAtTheEnd = (message: string) => message.match(/(?<=[。！？!?\n])[^。！？!?\n]+[？?]$/) ?? [];
 
 function textsOf(core: MemoryCore): Text[] {
   const textOf = (entry: MemoryEntry) => {
@@ -108,7 +112,7 @@ function termsOf(message: string): string[] {
 
 /**
  * How much each text has in common with the terms: the rarer a term, the more it tells. What any text would share with
- * so many terms by chance is taken off.
+ * so many terms by chance is taken off, and texts with nothing more than that are left out.
  */
 function scoresOf(terms: readonly string[], texts: readonly Text[]): Map<Text, number> {
   const found = new Map<Text, ReadonlySet<string>>();
@@ -123,14 +127,15 @@ function scoresOf(terms: readonly string[], texts: readonly Text[]): Map<Text, n
   }
   const chanceOf = (term: string) => (counts.get(term)! + 1) / (texts.length + FEW_MEMORIES);
   const weights = new Map(terms.map((term) => [term, -Math.log(chanceOf(term))]));
+  // A single word finds whatever has it.
+  const least = terms.length > 1 ? leastScore(texts.length) : 0;
   const byChance = sum(terms.map((term) => chanceOf(term) * weights.get(term)!));
-  return new Map(
-    [...found].map(([each, shared]) => {
-      const excess = Math.max(1, each.text.length / length);
-      const common = sum([...shared].map((term) => weights.get(term)! - Math.log(excess)));
-      return [each, common - byChance * excess - Math.log(terms.length)];
-    }),
-  );
+  const scores = Array.from(found, ([each, shared]): [Text, number] => {
+    const excess = Math.max(1, each.text.length / length);
+    const common = sum([...shared].map((term) => weights.get(term)! - Math.log(excess)));
+    return [each, common - byChance * excess - Math.log(terms.length)];
+  });
+  return new Map(scores.filter(([, score]) => score >= least));
 }
 
 const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0);
