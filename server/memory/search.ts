@@ -1,4 +1,7 @@
-/** Finds memories that share words with a message. */
+/**
+ * Finds memories that share words with a message. One pass over thousands of texts takes a few milliseconds, so there
+ * is no index, which would have to be kept up and rescued.
+ */
 import {
   MEMORY_KINDS,
   MEMORY_RECALL_STOP_TERMS,
@@ -84,8 +87,6 @@ function textsOf(core: MemoryCore): Text[] {
 
 const latinIn = (text: string): readonly string[] => text.match(/[a-z0-9]{2,}/g) ?? [];
 
-const segmenter = new Intl.Segmenter('zh', { granularity: 'word' });
-
 /**
  * Latin words, and of Chinese ones each two neighbouring characters, so that 面试官 finds 面试. Names are in no
  * dictionary and come in single characters, so two of these in a row are a term, too.
@@ -97,7 +98,7 @@ function termsOf(message: string): string[] {
   const characters = new Set<string>();
   const isTelling = (term: string) => !MEMORY_RECALL_STOP_TERMS.has(term) && !SMALL_TALK.has(term);
   let before = '';
-  for (const { segment, isWordLike } of segmenter.segment(text)) {
+  for (const { segment, isWordLike } of new Intl.Segmenter('zh', { granularity: 'word' }).segment(text)) {
     const isWord = isWordLike && !/^[ -~]/.test(segment) && isTelling(segment);
     const isSingle = isWord && segment.length === 1;
     if (isSingle) characters.add(segment);
