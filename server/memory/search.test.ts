@@ -33,6 +33,7 @@ test.each([
   ['a name that no dictionary has', '阿凯要来找我玩', ['friend']],
   ['a Latin word, whole and in any case', 'typescript 真好用', ['preference']],
   ['part of a Latin word', 'script', []],
+  ['two letters of one', 'PT', []],
   ['part of a longer word', '面试官好凶啊', ['plan']],
   ['the best first', '给我讲月亮面包店的故事，就像上次失眠的时候', ['bakery']],
   ['small talk alone', '你今天觉得怎么样，现在还有什么想要告诉我的吗', []],

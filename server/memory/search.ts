@@ -87,6 +87,8 @@ function textsOf(core: MemoryCore): Text[] {
 
 const latinIn = (text: string): readonly string[] => text.match(/[a-z0-9]{2,}/g) ?? [];
 
+const isLatin = (term: string) => /^[ -~]/.test(term);
+
 /**
  * Latin words, and of Chinese ones each two neighbouring characters, so that 面试官 finds 面试. Names are in no
  * dictionary and come in single characters, so two of these in a row are a term, too.
@@ -99,7 +101,7 @@ function termsOf(message: string): string[] {
   const isTelling = (term: string) => !MEMORY_RECALL_STOP_TERMS.has(term) && !SMALL_TALK.has(term);
   let before = '';
   for (const { segment, isWordLike } of new Intl.Segmenter('zh', { granularity: 'word' }).segment(text)) {
-    const isWord = isWordLike && !/^[ -~]/.test(segment) && isTelling(segment);
+    const isWord = isWordLike && !isLatin(segment) && isTelling(segment);
     const isSingle = isWord && segment.length === 1;
     if (isSingle) characters.add(segment);
     if (isSingle && before) names.add(before + segment);
@@ -141,15 +143,17 @@ function scoresOf(terms: readonly string[], texts: readonly Text[]): Map<Text, n
 
 const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0);
 
-/** Goes through each text once, however many terms there are. */
+/** Goes through each text once, however many terms there are. Chinese ones are all pairs, or all single characters. */
 function finderOf(terms: ReadonlyMap<string, unknown>) {
   const begins = new Uint8Array(0x10000);
-  for (const term of terms.keys()) begins[term.charCodeAt(0)] = 1;
+  for (const term of terms.keys()) if (!isLatin(term)) begins[term.charCodeAt(0)] = 1;
+  const width = [...terms.keys()].some((term) => term.length === 1) ? 1 : 2;
   return ({ text, words }: Text): ReadonlySet<string> => {
     const found = new Set(words.filter((word) => terms.has(word)));
     for (let at = 0; at < text.length; at++) {
       if (begins[text.charCodeAt(at)] === 0) continue;
-      for (const term of [text[at]!, text.slice(at, at + 2)]) if (terms.has(term)) found.add(term);
+      const term = text.slice(at, at + width);
+      if (terms.has(term)) found.add(term);
     }
     return found;
   };
