@@ -65,7 +65,8 @@ test('nothing is lost that a page does not know of, and only named entries are d
   // A page that started without the server knows only what it has noted itself.
   await write({ plan: [{ date: '待定', content: '学游泳' }], promise: ['带伞', '一起看海'] });
   const changed = day('8月3日', { content: '改过' });
-  const { core, rev } = await write({ diary: [day('8月2日'), changed] }, { dropIds: ['diary:c1|8月1日'] });
+  const later = { version: 3 };
+  const { core, rev } = await write({ diary: [day('8月2日'), changed], later }, { dropIds: ['diary:c1|8月1日'] });
   expect(core!.diary.map(({ date, content }) => [date, content.slice(-2)])).toEqual([
     ['8月2日', '码头'],
     ['8月3日', '改过'],
@@ -74,7 +75,7 @@ test('nothing is lost that a page does not know of, and only named entries are d
     ['一起看海', '带伞', '早睡'],
     expect.stringMatching(/^plan:/),
   ]);
-  expect(core).toHaveProperty('later');
+  expect(core).toHaveProperty('later', later);
   expect(await ask()).toMatchObject({ core, rev });
 });
 

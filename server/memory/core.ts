@@ -71,7 +71,9 @@ export function openCore(database: DatabaseSync) {
         throw new Refused(409, 'MEMORY_CHANGED', '记忆已在别处改过，请先读取最新的。');
       const known = load();
       const dropped = new Map(dropIds.map((id) => [id, '']));
-      const merged = withIds(mergeMemoryCore(dropped, normalizeMemoryCoreShape(core), known.core));
+      const sent = normalizeMemoryCoreShape(core);
+      const unknown = Object.entries(sent).filter(([member]) => !isKind(member));
+      const merged = withIds({ ...mergeMemoryCore(dropped, sent, known.core), ...Object.fromEntries(unknown) });
       const rows = rowsOf(merged, known.rows);
       const isChanged = transaction(database, () => save(rows, known.rows));
       if (isChanged) stored = { rows, core: merged };
