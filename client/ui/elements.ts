@@ -114,6 +114,7 @@ const IDS = [
   'catDeleteSelectedBtn',
   // Move-conversation dialog
   'conversationMoveOverlay',
+  'conversationMoveTitle',
   'conversationMoveList',
   'conversationMoveClose',
   'conversationMoveCancel',
