@@ -5,7 +5,8 @@
 import { closePopup, togglePopup } from './popup.ts';
 import { draw, html } from './template.ts';
 
-const THEMED = '#settingsPanel select:is(.modal-input, .log-select), #conversationPromptOverlay select.modal-input';
+const THEMED =
+  '#settingsPanel select:is(.modal-input, .log-select), :is(#conversationPromptOverlay, #memoryTierOverlay) select.modal-input';
 
 const list = document.getElementById('optionList')!;
 

@@ -28,7 +28,7 @@ export const MEMORY_TIERS_DEFAULT: Readonly<MemoryTierSizes> = Object.freeze({
   warm_tokens: 250_000,
 });
 
-const LEAST_CONTEXT_TOKENS = 1000;
+export const LEAST_CONTEXT_TOKENS = 1000;
 
 /** Makes the sizes fit the scale. Of two that don't, the one that was moved yields. */
 export function normalizeMemoryTierConfig(
