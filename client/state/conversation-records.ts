@@ -58,6 +58,12 @@ export function historyEnd(conversation: Conversation, count: number): readonly 
     .map(readMessage);
 }
 
+/** The same, also where the page has fewer at first. */
+export async function loadHistoryEnd(conversation: Conversation, count: number): Promise<readonly ChatMessage[]> {
+  await parts.loadHistory(messagesPart(partOf(conversation)));
+  return historyEnd(conversation, count);
+}
+
 /** All messages. `conversation.messages` may only hold the last until this has completed. Without a server, completes with what there is. */
 export async function loadHistory(conversation: Conversation): Promise<ChatMessage[]> {
   const list = messagesPart(partOf(conversation));

@@ -1,3 +1,5 @@
+import { toBase64 } from '../../base/base64.ts';
+
 const HEADER_BYTES = 44;
 
 /** Sound between -1 and 1 as a WAV file with one channel of 16 bits, in base64. */
@@ -26,13 +28,4 @@ function writeHeader(file: DataView, sampleRate: number) {
   file.setUint16(34, 16, true); // Bits a sample.
   mark(36, 'data');
   file.setUint32(40, file.byteLength - HEADER_BYTES, true);
-}
-
-function toBase64(bytes: Uint8Array): string {
-  const pieces: string[] = [];
-  // In pieces, since the number of arguments is limited. `Reflect.apply` is three times as fast as a spread.
-  for (let at = 0; at < bytes.length; at += 0x8000) {
-    pieces.push(Reflect.apply(String.fromCharCode, null, bytes.subarray(at, at + 0x8000)));
-  }
-  return btoa(pieces.join(''));
 }

@@ -1,12 +1,28 @@
 /** What can be found by its meaning: memories and messages, as short texts. */
-import type { MemoryKind } from '../../../common/memory.ts';
+import {
+  type MemoryCore,
+  memoryCoreEntryId,
+  type MemoryKind,
+  memoryVectorHash,
+  planText,
+  TEXT_KINDS,
+} from '../../../common/memory.ts';
+import { timeOfId } from '../../base/ids.ts';
+import { inSlices } from '../../base/in-slices.ts';
+import { state } from '../../state/app-state.ts';
+import { conversationBotName } from '../../state/cards/binding.ts';
+import { historyEnd, loadHistoryEnd } from '../../state/conversation-records.ts';
+import type { ChatMessage, Conversation } from '../../state/records.ts';
 
 export interface CorpusItem {
   id: string;
   kind: MemoryKind | 'msg';
   /** What is embedded. */
   text: string;
-  /** Tells whether a stored vector still belongs to the text. */
+  /**
+   * Tells whether a stored vector still belongs to the text. That of a message is made of its own words and role: a
+   * renamed conversation or persona isn't worth the price of new vectors.
+   */
   hash: string;
   /** Diary and messages: the conversation, and its title then. */
   convId?: string;
@@ -17,4 +33,77 @@ export interface CorpusItem {
   content?: string;
   /** Messages: who said it. */
   role?: 'user' | 'ai';
+}
+
+/** Entries with the same id are one item: the last counts. */
+export function memoryItems({ diary, plan, ...core }: MemoryCore = state.memoryCore): CorpusItem[] {
+  const items: CorpusItem[] = [
+    ...diary.map((entry) => ({
+      ...memoryItem('diary', { ...entry, id: '' }, [entry.content, ...entry.essences].join(' ')),
+      convId: entry.conversationId ?? '',
+      title: entry.conversationTitle,
+      date: entry.date,
+      content: entry.content,
+    })),
+    ...TEXT_KINDS.flatMap((kind) => core[kind].map((text) => memoryItem(kind, text, text))),
+    ...plan.map((entry) => ({ ...memoryItem('plan', { ...entry, id: '' }, planText(entry)), date: entry.date })),
+  ];
+  return [...new Map(items.filter(({ text }) => text).map((item) => [item.id, item])).values()];
+}
+
+function memoryItem(kind: MemoryKind, entry: MemoryCore[MemoryKind][number], words: string): CorpusItem {
+  const text = inOneLine(words);
+  return { id: memoryCoreEntryId(kind, entry), kind, text, hash: memoryVectorHash(text) };
+}
+
+const inOneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
+
+interface Said {
+  message: ChatMessage;
+  conversation: Conversation;
+  time: number;
+}
+
+/** The newest messages of all conversations, newest first. Reads no more histories than it takes. */
+export async function newestMessageItems(count: number): Promise<CorpusItem[]> {
+  const byLastMessage = state.conversations
+    .map((conversation) => ({ conversation, last: Math.max(0, ...historyEnd(conversation, 1).map(timeOf)) }))
+    .sort((one, other) => other.last - one.last);
+
+  const said: Said[] = [];
+  for await (const { conversation, last } of inSlices(byLastMessage)) {
+    // The conversations that are left have ended before.
+    if (said.filter(({ time }) => time > last).length >= count) break;
+    for (const message of (await loadHistoryEnd(conversation, count)).toReversed())
+      if (isSaid(message)) said.push({ message, conversation, time: timeOf(message) });
+  }
+
+  said.sort((one, other) => other.time - one.time);
+  const items: CorpusItem[] = [];
+  for await (const { message, conversation } of inSlices(said.slice(0, count)))
+    items.push(messageItem(message, conversation));
+  return items;
+}
+
+const isSaid = ({ hidden, role, text }: ChatMessage) => !hidden && role !== 'tool' && text.trim() !== '';
+
+/** Imported messages have a full date; our own have only the time of day there, and the date in their ids. */
+const timeOf = ({ id, timestamp }: ChatMessage): number =>
+  /^\d{4}-\d\d-\d\d/.test(timestamp) ? Date.parse(timestamp) || 0 : timeOfId(id);
+
+function messageItem({ id, role, text, timestamp }: ChatMessage, conversation: Conversation): CorpusItem {
+  const title = conversation.title ?? '';
+  const words = inOneLine(text);
+  const isUser = role === 'user';
+  const speaker = isUser ? '用户' : conversationBotName(conversation);
+  return {
+    id: `msg:${conversation.id}:${id}`,
+    kind: 'msg',
+    text: `${title && `[${title}] `}${speaker}：${words}`,
+    hash: memoryVectorHash(`${isUser ? 'user' : 'ai'}：${words}`),
+    convId: conversation.id,
+    title,
+    date: timestamp,
+    role: isUser ? 'user' : 'ai',
+  };
 }

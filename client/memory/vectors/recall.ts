@@ -1,11 +1,29 @@
 /** Finds the memories and messages that mean the same as the user's words. */
+import { callRerankAPI } from '../../chat/auxiliary/rerank.ts';
+import { resolveModelFingerprint } from '../../chat/auxiliary/targets.ts';
 import type { RecallQuery } from '../../chat/services.ts';
-import type { CorpusItem } from './corpus.ts';
+import { inSlices } from '../../base/in-slices.ts';
+import { cutText } from '../../base/text.ts';
+import { changes } from '../../state/changes.ts';
+import { type CorpusItem, memoryItems } from './corpus.ts';
+import { embeddingFingerprint, embedInBatches, MAX_CHARS } from './embedding.ts';
+import { cosine, quantise } from './quantised.ts';
+import { hasRightLength, type Indexed, updateIndex } from './update.ts';
+
+const TOP_K = 24;
+
+/** The rerank model sees at least so many candidates, and chooses at most so many. */
+const RERANK_K = 12;
+
+/** A turn waits no longer. */
+const PREFETCH_TIMEOUT_MS = 1200;
+
+const MAX_PREFETCHED = 8;
 
 export interface RecallHit {
   id: string;
   item: CorpusItem;
-  /** The cosine, from -1 to 1, or what the rerank model has given it. */
+  /** The cosine, or what the rerank model has given it. Falls from hit to hit. */
   score: number;
 }
 
@@ -17,28 +35,148 @@ export interface RecallOptions {
 
 /** Best first. Null when there are no vectors, or when it failed: callers then go by keywords alone. Never rejects. */
 export async function recallMemoriesByVector(
-  _query: RecallQuery,
-  _options: RecallOptions = {},
+  query: RecallQuery,
+  { topK = TOP_K, memoriesOnly = false }: RecallOptions = {},
 ): Promise<RecallHit[] | null> {
-  return null;
+  const candidates = await findNearest(query, { topK: Math.max(topK, RERANK_K), memoriesOnly });
+  return candidates && (await chosenFirst(query, candidates)).slice(0, topK);
+}
+
+async function findNearest(query: RecallQuery, options: Required<RecallOptions>): Promise<RecallHit[] | null> {
+  const text = query.text.trim();
+  const fingerprint = embeddingFingerprint(query.conversation);
+  if (!text || !fingerprint) return null;
+  try {
+    const update = updateIndex(fingerprint);
+    const indexed = await (options.memoriesOnly ? update.memories : update.all);
+    if (!indexed) return null;
+    if (indexed.items.length === 0) return [];
+    const { value: [vector] = [] } = await embedInBatches([text], fingerprint).next();
+    if (!vector || !hasRightLength(indexed.index, vector)) return null;
+    return (await compare(quantise(vector), indexed)).slice(0, options.topK);
+  } catch (error) {
+    console.warn('[记忆] 向量召回失败，回退关键词', error);
+    return null;
+  }
+}
+
+/** All that has something in common with the query, closest first. */
+async function compare(query: Uint8Array, { index, items }: Indexed): Promise<RecallHit[]> {
+  const hits: RecallHit[] = [];
+  for await (const item of inSlices(items)) {
+    const vector = index.vectors.get(item.id);
+    const score = vector ? cosine(query, vector.bytes) : 0;
+    if (score > 0) hits.push({ id: item.id, item, score });
+  }
+  return hits.sort((one, other) => other.score - one.score);
+}
+
+/**
+ * Puts what the rerank model chooses in front, in its order. The others follow in theirs, and with lower scores, since
+ * the prompt goes by these.
+ */
+async function chosenFirst(query: RecallQuery, hits: RecallHit[]): Promise<RecallHit[]> {
+  const texts = hits.map(({ item }) => item.text);
+  const scores = await rerank(query, texts, { topN: RERANK_K, otherwise: '保留向量顺序' });
+  if (!scores) return stillThere(hits);
+  const chosen = [...scores].map(([at, score]) => ({ ...hits[at]!, score }));
+  const lowest = chosen.at(-1)?.score ?? 0;
+  const others = hits.filter((_hit, at) => !scores.has(at)).map((hit) => ({ ...hit, score: lowest - (1 - hit.score) }));
+  return stillThere([...chosen, ...others]);
+}
+
+/** Leaves out memories that were deleted or changed meanwhile. */
+function stillThere(hits: readonly RecallHit[]): RecallHit[] {
+  const hashes = new Map(memoryItems().map(({ id, hash }) => [id, hash]));
+  return hits.filter(({ item }) => item.kind === 'msg' || hashes.get(item.id) === item.hash);
+}
+
+/** The scores of the best texts by their indexes, best first. Null without a rerank model, or when it failed. */
+async function rerank(
+  { text, conversation }: RecallQuery,
+  texts: readonly string[],
+  { topN, otherwise }: { topN?: number; otherwise: string },
+): Promise<ReadonlyMap<number, number> | null> {
+  const query = text.trim();
+  if (!query || texts.length < 2 || !resolveModelFingerprint('rerank', '', conversation)) return null;
+  try {
+    const documents = texts.map((document) => cutText(document, MAX_CHARS));
+    const { results } = await callRerankAPI(query, documents, { topN, conversation });
+    return new Map(results.map(({ index, relevanceScore }) => [index, relevanceScore]));
+  } catch (error) {
+    console.warn(`[记忆] 重排序失败，${otherwise}`, error);
+    return null;
+  }
 }
 
 /** The texts' indexes, best first. Null without a rerank model, or when it failed. */
-export async function rerankMemoryTexts(_query: RecallQuery, _texts: readonly string[]): Promise<number[] | null> {
-  return null;
+export async function rerankMemoryTexts(query: RecallQuery, texts: readonly string[]): Promise<number[] | null> {
+  const scores = await rerank(query, texts, { otherwise: '保留原顺序' });
+  return scores && [...scores.keys()];
 }
 
-/** Fills the caches that the prompt is built from, waiting no longer than a turn may. */
-export async function prefetchMemoryVectorRecall(_query: RecallQuery): Promise<void> {}
+interface Prefetched {
+  hits: readonly RecallHit[] | null;
+  /** Whether the next prompt with these words may go by the same recall, finished or not. */
+  isCurrent: boolean;
+  ready: Promise<void>;
+}
+
+/** By query, the latest last. */
+const prefetched = new Map<string, Prefetched>();
+
+changes.memory.add(() => {
+  for (const entry of prefetched.values()) Object.assign(entry, { hits: null, isCurrent: false });
+});
+// Any message changes the conversations, perhaps while a turn that has its hits still waits for something else.
+changes.conversations.add(() => {
+  for (const entry of prefetched.values()) entry.isCurrent = false;
+});
+
+/** Hits count for the same words and the same models. */
+const keyOf = ({ text, conversation }: RecallQuery) =>
+  [embeddingFingerprint(conversation), resolveModelFingerprint('rerank', '', conversation), text.trim()].join('\n');
+
+/**
+ * Fills the caches that the prompt is built from, waiting no longer than a turn may. What comes later serves another
+ * attempt.
+ */
+export async function prefetchMemoryVectorRecall(query: RecallQuery): Promise<void> {
+  const key = keyOf(query);
+  const entry = prefetched.get(key) ?? { hits: null, isCurrent: false, ready: Promise.resolve() };
+  prefetched.delete(key);
+  prefetched.set(key, entry);
+  if (prefetched.size > MAX_PREFETCHED) prefetched.delete(prefetched.keys().next().value!);
+
+  if (!entry.isCurrent) {
+    entry.isCurrent = true;
+    entry.ready = recallFor(entry, query);
+  }
+  await Promise.race([entry.ready, new Promise((late) => setTimeout(late, PREFETCH_TIMEOUT_MS))]);
+}
+
+async function recallFor(entry: Prefetched, query: RecallQuery) {
+  const nearest = await findNearest(query, { topK: TOP_K, memoriesOnly: true });
+  if (!nearest) return void (entry.isCurrent = false);
+  // For this prompt, if the rerank model takes longer than a turn waits.
+  entry.hits = stillThere(nearest);
+  entry.hits = await chosenFirst(query, nearest);
+}
 
 /** What the prefetch has found for the same query; null when it found nothing in time. */
-export function getPrefetchedMemoryRecall(_query: RecallQuery): readonly RecallHit[] | null {
-  return null;
-}
+export const getPrefetchedMemoryRecall = (query: RecallQuery): readonly RecallHit[] | null =>
+  prefetched.get(keyOf(query))?.hits ?? null;
 
 /** The same as scores from 0 to 1, by `memoryVectorTextKey` of the memories' texts. */
-export function getMemoryVectorScoreMap(_query: RecallQuery): ReadonlyMap<string, number> | null {
-  return null;
+export function getMemoryVectorScoreMap(query: RecallQuery): ReadonlyMap<string, number> | null {
+  const hits = getPrefetchedMemoryRecall(query);
+  if (!hits?.length) return null;
+  const scores = new Map<string, number>();
+  for (const { item, score } of hits) {
+    const key = memoryVectorTextKey(item.text);
+    scores.set(key, Math.max(score, scores.get(key) ?? 0));
+  }
+  return scores;
 }
 
 export const memoryVectorTextKey = (text: string): string => text.replace(/\s+/g, ' ').trim().toLowerCase();

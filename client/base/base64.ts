@@ -1,0 +1,20 @@
+export function toBase64(bytes: Uint8Array): string {
+  const pieces: string[] = [];
+  // In pieces, since the number of arguments is limited. `Reflect.apply` is several times as fast as a spread.
+  for (let at = 0; at < bytes.length; at += 0x8000) {
+    pieces.push(Reflect.apply(String.fromCharCode, null, bytes.subarray(at, at + 0x8000)));
+  }
+  return btoa(pieces.join(''));
+}
+
+/** Null for what isn't base64. */
+export function fromBase64(text: string): Uint8Array | null {
+  try {
+    const characters = atob(text);
+    const bytes = new Uint8Array(characters.length);
+    for (let at = 0; at < bytes.length; at++) bytes[at] = characters.charCodeAt(at);
+    return bytes;
+  } catch {
+    return null;
+  }
+}

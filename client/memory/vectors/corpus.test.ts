@@ -1,0 +1,60 @@
+import { beforeEach, expect, test } from 'vitest';
+import { emptyMemoryCore } from '../../../common/memory.ts';
+import { cutHistory, emptyStore, values } from '../../../test/memory-store.ts';
+import { message } from '../../../test/messages.ts';
+import { state } from '../../state/app-state.ts';
+import { loadConversations, saveConversations } from '../../state/conversations.ts';
+import { CONVERSATIONS_KEY } from '../../state/conversation-records.ts';
+import { memoryItems, newestMessageItems } from './corpus.ts';
+
+beforeEach(() => emptyStore());
+
+/** The id of something said in this minute. */
+const at = (minute: number) => `id_${Date.UTC(2026, 0, 1, 0, minute).toString(36)}_abcdef`;
+
+test('above the limit the newest messages count, whatever conversation they are in', async () => {
+  state.conversations = [
+    { id: 'old', messages: [1, 2, 3].map((minute) => message(at(minute), 'user')) },
+    { id: 'long', messages: [4, 5, 9].map((minute) => message(at(minute), 'ai')) },
+    { id: 'imported', messages: [message('x', 'user', { timestamp: '2026-01-01T00:07:00Z' })] },
+    {
+      id: 'last',
+      messages: [message(at(8), 'user'), message(at(10), 'tool'), message(at(11), 'ai', { hidden: true })],
+    },
+  ];
+  saveConversations();
+  // As after a start: the page has only the ends.
+  loadConversations();
+  cutHistory(`${CONVERSATIONS_KEY}/long/messages`, 1);
+  cutHistory(`${CONVERSATIONS_KEY}/old/messages`, 1);
+
+  const ids = async (count: number) => (await newestMessageItems(count)).map(({ id }) => id);
+  expect(await ids(4)).toEqual([`msg:long:${at(9)}`, `msg:last:${at(8)}`, 'msg:imported:x', `msg:long:${at(5)}`]);
+  expect(values.get(CONVERSATIONS_KEY)).not.toContain(at(1));
+  expect(await ids(0)).toEqual([]);
+  expect(await ids(99)).toHaveLength(8);
+});
+
+test('entries with the same id are one item', () => {
+  const entry = {
+    date: '2026年8月11日',
+    essences: ['灯塔'],
+    conversationId: 'c',
+    conversationTitle: '',
+    timestamp: '',
+  };
+  const core = {
+    ...emptyMemoryCore(),
+    diary: [
+      { ...entry, id: 'own', content: '早上' },
+      { ...entry, content: '晚\n上' },
+    ],
+    promise: ['看海', '看海', ' '],
+    plan: [{ date: '周六', content: '爬山' }],
+  };
+  expect(memoryItems(core).map(({ id, text }) => [id, text])).toEqual([
+    ['diary:c|2026年8月11日', '晚 上 灯塔'],
+    [expect.stringMatching(/^promise:/), '看海'],
+    [expect.stringMatching(/^plan:/), '周六 · 爬山'],
+  ]);
+});

@@ -1,0 +1,84 @@
+/** Turns texts into vectors with the model that the user has chosen. */
+import { callEmbeddingAPI, chatKeywordVector } from '../../chat/auxiliary/embedding.ts';
+import { resolveModelFingerprint, resolveModelProvider } from '../../chat/auxiliary/targets.ts';
+import { ClientApiError } from '../../base/errors/client-api-error.ts';
+import { cutText } from '../../base/text.ts';
+import type { Conversation } from '../../state/records.ts';
+
+/** To be changed with the way in which vectors are stored. */
+const FORMAT = 'int8q1';
+
+/** Chat models embed nothing. The vectors are made of the texts' own words then, whichever model it is; "kw2" stands for how. */
+const KEYWORDS = `chat-keywords|${FORMAT}|kw2`;
+
+const BATCH = 32;
+
+/** Most models take that much, and a text's beginning says what it is about. */
+export const MAX_CHARS = 2000;
+
+/** For models that take 512 tokens. */
+const SHORT_CHARS = 400;
+
+/** What providers answer to more than they take. */
+const TOO_MUCH = [400, 413, 422, 500];
+
+const TRIAL_TEXT = '向量索引重建校验';
+
+/** Vectors are comparable, and kept together, where this is the same. Empty without a model. */
+export function embeddingFingerprint(conversation?: Conversation | null): string {
+  const target = resolveModelProvider('embedding', '', conversation);
+  if (!target) return '';
+  return target.isChat ? KEYWORDS : `${resolveModelFingerprint('embedding')}|${FORMAT}`;
+}
+
+/** The length of the model's vectors. Throws when it doesn't answer. */
+export async function trialLength(fingerprint: string): Promise<number> {
+  const [vector] = await embed([TRIAL_TEXT], fingerprint);
+  return vector!.length;
+}
+
+/** Throws when another model has been chosen meanwhile: its vectors must not get among those of this one. */
+async function embed(texts: readonly string[], fingerprint: string): Promise<number[][]> {
+  if (fingerprint === KEYWORDS) return texts.map(chatKeywordVector);
+  if (embeddingFingerprint() !== fingerprint) throw new Error('嵌入配置在建索引过程中发生变化，已中止');
+  const { embeddings, dims } = await callEmbeddingAPI([...texts]);
+  const isVector = (vector: number[]) => vector.length === dims && vector.every(Number.isFinite);
+  if (dims === 0 || !embeddings.every(isVector)) throw new Error('嵌入返回了空向量或维度不一致的向量');
+  return embeddings;
+}
+
+/** Null when that was too much for the provider. */
+async function tryToEmbed(texts: readonly string[], fingerprint: string): Promise<number[][] | null> {
+  return embed(texts, fingerprint).catch((error: unknown) => {
+    if (error instanceof ClientApiError && TOO_MUCH.includes(error.status)) return null;
+    throw error;
+  });
+}
+
+/**
+ * Embeds texts in batches as large as the provider takes, and gives the vectors of each as they come, in order. A text
+ * that is refused even alone has none.
+ */
+export async function* embedInBatches(
+  texts: readonly string[],
+  fingerprint: string,
+): AsyncGenerator<(number[] | null)[]> {
+  let [size, maxChars] = [BATCH, MAX_CHARS];
+  for (let at = 0; at < texts.length;) {
+    const batch = texts.slice(at, at + size).map((text) => cutText(text, maxChars));
+    let vectors: (number[] | null)[] | null = await tryToEmbed(batch, fingerprint);
+    if (!vectors && batch.length > 1) {
+      size = Math.ceil(batch.length / 2);
+      continue;
+    }
+    if (!vectors) {
+      vectors = await tryToEmbed([cutText(batch[0]!, SHORT_CHARS)], fingerprint);
+      if (vectors) maxChars = SHORT_CHARS;
+      // Throws unless it is the text's fault.
+      else await trialLength(fingerprint);
+      size = BATCH;
+    }
+    yield vectors ?? [null];
+    at += batch.length;
+  }
+}

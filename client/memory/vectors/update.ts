@@ -1,0 +1,157 @@
+/** Keeps an index in step with memories and messages. */
+import { memoryCoreIsEmpty } from '../../../common/memory.ts';
+import { inSlices } from '../../base/in-slices.ts';
+import { serverReached } from '../../platform/store/index.ts';
+import { state } from '../../state/app-state.ts';
+import { changes } from '../../state/changes.ts';
+import { refreshMemoryCore } from '../core.ts';
+import { isSuperseded } from './bucket.ts';
+import { type CorpusItem, memoryItems, newestMessageItems } from './corpus.ts';
+import { embedInBatches, trialLength } from './embedding.ts';
+import { quantise } from './quantised.ts';
+import {
+  capacityOf,
+  clearIndex,
+  commitIndex,
+  moveStoreCopy,
+  openIndex,
+  saveIndex,
+  setVector,
+  type VectorIndex,
+} from './vector-index.ts';
+
+/** A first build takes minutes, and what it has cost is to last. */
+const SAVE_EVERY_BATCHES = 10;
+
+export interface Indexed {
+  index: VectorIndex;
+  /** What the index was brought in step with, memories first. */
+  items: CorpusItem[];
+}
+
+/** One at a time; whoever asks meanwhile shares it. */
+interface Update {
+  fingerprint: string;
+  /** Comes first, since a turn waits for memories alone. Null when it failed. */
+  memories: Promise<Indexed | null>;
+  all: Promise<Indexed | null>;
+  isOver: boolean;
+  /** Something has changed since it began. */
+  isOutdated: boolean;
+}
+
+let index: VectorIndex | null = null;
+let update: Update | null = null;
+
+/** The model has answered with vectors of another length than the stored ones. */
+let isLengthDoubted = false;
+
+const noteChange = () => update && (update.isOutdated = true);
+changes.memory.add(noteChange);
+changes.conversations.add(noteChange);
+
+/** The index is read again with the next update. */
+function dropIndex() {
+  index = null;
+  noteChange();
+}
+
+// It may have failed only because the server was away.
+serverReached.add((isThere) => isThere && index?.isOnServer === false && dropIndex());
+
+/** The update that is running, or a new one if anything has changed since the last. */
+export function updateIndex(fingerprint: string): Update {
+  const isCurrent = update?.fingerprint === fingerprint && !(update.isOver && update.isOutdated);
+  return isCurrent ? update! : (update = startUpdate(fingerprint, update));
+}
+
+function startUpdate(fingerprint: string, earlier: Update | null): Update {
+  const memories = unlessFailed(async () => {
+    await earlier?.all;
+    return indexMemories(fingerprint);
+  });
+  const all = memories.then((indexed) => indexed && unlessFailed(() => indexMessages(indexed)));
+  const started: Update = { fingerprint, memories, all, isOver: false, isOutdated: false };
+  void all.then((indexed) => {
+    started.isOver = true;
+    started.isOutdated ||= !indexed;
+  });
+  return started;
+}
+
+async function unlessFailed<T>(work: () => Promise<T>): Promise<T | null> {
+  try {
+    return await work();
+  } catch (error) {
+    if (isSuperseded(error)) {
+      console.warn('[记忆] 本次向量构建已被新的 begin 取代，放弃这轮索引');
+      dropIndex();
+    } else console.warn('[记忆] 向量索引重建失败，召回回退关键词', error);
+    return null;
+  }
+}
+
+async function indexMemories(fingerprint: string): Promise<Indexed> {
+  // Right after the start the memory may not be loaded yet, and its vectors would be deleted.
+  if (memoryCoreIsEmpty(state.memoryCore)) await refreshMemoryCore();
+  index = await indexFor(fingerprint);
+  const items = memoryItems().slice(0, capacityOf(index));
+  await embedMissing(index, items);
+  return { index, items };
+}
+
+async function indexMessages({ index, items: memories }: Indexed): Promise<Indexed> {
+  const messages = await newestMessageItems(capacityOf(index) - memories.length);
+  const items = [...memories, ...messages];
+  const known = new Set(items.map(({ id }) => id));
+  for (const id of index.vectors.keys()) if (!known.has(id)) setVector(index, id);
+  await embedMissing(index, messages);
+  await commitIndex(index);
+  return { index, items };
+}
+
+async function indexFor(fingerprint: string): Promise<VectorIndex> {
+  if (index?.fingerprint === fingerprint) return index;
+  const opened = await openIndex(fingerprint);
+  if (isLengthDoubted || opened.dims === 0) {
+    const dims = await trialLength(fingerprint).catch((error: Error) => {
+      throw new Error(`换嵌入模型校验失败，旧向量未清空：${error.message}`);
+    });
+    if (opened.dims !== dims && opened.vectors.size > 0) {
+      console.warn('[记忆] 查询向量维度与索引桶不一致，清空该桶并回退关键词');
+      await clearIndex(opened);
+    }
+    opened.dims = dims;
+    isLengthDoubted = false;
+  }
+  await moveStoreCopy(opened);
+  return opened;
+}
+
+async function embedMissing(index: VectorIndex, items: readonly CorpusItem[]) {
+  const missing = items.filter(({ id, hash }) => index.vectors.get(id)?.hash !== hash);
+  const texts = missing.map(({ text }) => text);
+  let [done, batches] = [0, 0];
+  try {
+    for await (const vectors of inSlices(embedInBatches(texts, index.fingerprint))) {
+      if (vectors.some((vector) => vector && !hasRightLength(index, vector)))
+        throw new Error('嵌入维度在建索引过程中发生变化，已中止');
+      for (const vector of vectors) {
+        const { id, hash } = missing[done++]!;
+        // A refused text gets zeros, which are like nothing, so that it isn't sent each time.
+        setVector(index, id, { hash, bytes: quantise(vector ?? Array(index.dims).fill(0)) });
+      }
+      if (++batches % SAVE_EVERY_BATCHES === 0) await saveIndex(index);
+    }
+  } finally {
+    await saveIndex(index);
+  }
+}
+
+/** If not, the next update finds out whether the model has changed or has made a mistake. */
+export function hasRightLength({ dims }: VectorIndex, vector: readonly number[]): boolean {
+  if (vector.length === dims) return true;
+  isLengthDoubted = true;
+  dropIndex();
+  return false;
+}

@@ -1,0 +1,160 @@
+/** The vectors of one embedding model, and where they are kept: on the server, or in the store where it has no memory. */
+import type { MemoryIndexReply, VectorRecord } from '../../../common/protocol.ts';
+import { fromBase64, toBase64 } from '../../base/base64.ts';
+import { inSlices } from '../../base/in-slices.ts';
+import { isRecord, parseJson } from '../../base/json.ts';
+import { Store } from '../../platform/store/index.ts';
+import { memoryItemsProbe } from '../requests.ts';
+import {
+  addToBucket,
+  beginBuild,
+  commitBuild,
+  deleteFromBucket,
+  isSuperseded,
+  readBucket,
+  resetBucket,
+} from './bucket.ts';
+
+/** The store's copy. It goes once the server keeps the index. */
+const STORE_KEY = 'ostrel_memory_vectors';
+
+/** In characters: a value of the store is sent as a whole. */
+const STORE_BUDGET = 6 * 1024 * 1024;
+
+/** What a vector takes there beyond its base64. */
+const RECORD_OVERHEAD = 128;
+
+const MAX_VECTORS = 3000;
+
+type StoredIndex = Pick<MemoryIndexReply, 'fingerprint' | 'dims' | 'items'>;
+
+interface StoredVector {
+  hash: string;
+  bytes: Uint8Array;
+}
+
+export interface VectorIndex {
+  readonly fingerprint: string;
+  /** The length of every vector; 0 while that isn't known. */
+  dims: number;
+  /** By the ids of the corpus. */
+  readonly vectors: Map<string, StoredVector>;
+  /** What has been added, replaced or deleted since the last save. */
+  readonly unsaved: Set<string>;
+  isOnServer: boolean;
+  /** Null until something is to be written. */
+  buildId: string | null;
+}
+
+export async function openIndex(fingerprint: string): Promise<VectorIndex> {
+  if (await memoryItemsProbe()) {
+    try {
+      return await indexFrom(await readBucket(fingerprint), true);
+    } catch (error) {
+      console.warn('[记忆] 读取 SQLite 向量索引失败，回退 Store', error);
+    }
+  }
+  return (await readStoreCopy(fingerprint)) ?? indexFrom({ fingerprint, dims: 0, items: {} }, false);
+}
+
+/** Leaves out damaged vectors, which are then made anew. */
+async function indexFrom({ fingerprint, dims, items }: StoredIndex, isOnServer: boolean): Promise<VectorIndex> {
+  const vectors: VectorIndex['vectors'] = new Map();
+  for await (const [id, { h, v }] of inSlices(Object.entries(items))) {
+    const bytes = fromBase64(v);
+    if (bytes?.length === dims) vectors.set(id, { hash: h, bytes });
+  }
+  return { fingerprint, dims, vectors, unsaved: new Set(), isOnServer, buildId: null };
+}
+
+/** Null when there is none for this model. */
+async function readStoreCopy(fingerprint: string): Promise<VectorIndex | null> {
+  const copy = parseJson(Store.getItem(STORE_KEY) ?? '') as StoredIndex | null;
+  if (!isRecord(copy) || copy.fingerprint !== fingerprint || !isRecord(copy.items)) return null;
+  const index = await indexFrom(copy, false);
+  if (index.vectors.size === Object.keys(copy.items).length) return index;
+  console.warn('[记忆] Store 向量索引里有坏条目，丢弃并重建');
+  return null;
+}
+
+/** Moves the store's copy to the server: its vectors have been paid for. */
+export async function moveStoreCopy(index: VectorIndex) {
+  if (!index.isOnServer || Store.getItem(STORE_KEY) === null) return;
+  const copy = await readStoreCopy(index.fingerprint);
+  const missing = copy?.dims === index.dims ? [...copy.vectors].filter(([id]) => !index.vectors.has(id)) : [];
+  for (const [id, vector] of missing) setVector(index, id, vector);
+  await saveIndex(index);
+  if (!index.isOnServer) return;
+  Store.removeItem(STORE_KEY);
+  if (missing.length > 0) console.log(`[记忆] 向量索引已从 Store 迁移到 SQLite（${missing.length} 条）`);
+}
+
+/** How many vectors can be kept. */
+export function capacityOf({ isOnServer, dims }: VectorIndex): number {
+  const size = Math.ceil(dims / 3) * 4 + RECORD_OVERHEAD;
+  return isOnServer ? MAX_VECTORS : Math.max(1, Math.min(MAX_VECTORS, Math.floor(STORE_BUDGET / size)));
+}
+
+/** Without a vector it is deleted. */
+export function setVector({ vectors, unsaved }: VectorIndex, id: string, vector?: StoredVector) {
+  if (vector) vectors.set(id, vector);
+  else vectors.delete(id);
+  unsaved.add(id);
+}
+
+/** Throws only when another page has begun to write the same vectors. */
+export async function saveIndex(index: VectorIndex) {
+  if (index.unsaved.size === 0) return;
+  if (index.isOnServer) {
+    try {
+      await saveToBucket(index);
+    } catch (error) {
+      if (isSuperseded(error)) throw error;
+      console.warn('[记忆] SQLite 向量索引写入失败，回退 Store', error);
+      index.isOnServer = false;
+    }
+  }
+  if (!index.isOnServer) await saveToStore(index);
+  index.unsaved.clear();
+}
+
+async function saveToBucket(index: VectorIndex) {
+  const { fingerprint, dims, vectors } = index;
+  const [kept, gone]: [string[], string[]] = [[], []];
+  for (const id of index.unsaved) (vectors.has(id) ? kept : gone).push(id);
+  await deleteFromBucket(fingerprint, gone);
+  if (kept.length === 0) return;
+  const buildId = (index.buildId ??= await beginBuild(fingerprint, dims));
+  await addToBucket({ fingerprint, dims, buildId }, kept, (id) => recordOf(index, id));
+}
+
+async function saveToStore(index: VectorIndex) {
+  const { fingerprint, dims, vectors } = index;
+  const copy: StoredIndex = { fingerprint, dims, items: {} };
+  for await (const id of inSlices([...vectors.keys()].slice(0, capacityOf(index))))
+    copy.items[id] = recordOf(index, id);
+  Store.setItem(STORE_KEY, JSON.stringify(copy));
+}
+
+function recordOf({ vectors }: VectorIndex, id: string): VectorRecord {
+  const { hash, bytes } = vectors.get(id)!;
+  return { h: hash, v: toBase64(bytes) };
+}
+
+/** Ends the build that the saves have begun. */
+export async function commitIndex(index: VectorIndex) {
+  const { fingerprint, buildId } = index;
+  index.buildId = null;
+  if (buildId) await commitBuild(fingerprint, buildId);
+}
+
+/** Deletes all vectors of the model. */
+export async function clearIndex(index: VectorIndex) {
+  index.vectors.clear();
+  index.unsaved.clear();
+  if (!index.isOnServer) return Store.removeItem(STORE_KEY);
+  await resetBucket(index.fingerprint).catch((error) => {
+    console.warn('[记忆] 清空 SQLite 向量桶失败，回退 Store', error);
+    index.isOnServer = false;
+  });
+}
