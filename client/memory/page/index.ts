@@ -1,2 +1,72 @@
 /** The page on which the user reads what the persona remembers. */
-export function startMemoryPage() {}
+import { findConversation } from '../../state/app-state.ts';
+import { changes } from '../../state/changes.ts';
+import { enterPage, leavePage, view } from '../../state/view.ts';
+import { controls } from '../../ui/controls.ts';
+import { elements } from '../../ui/elements.ts';
+import { giveFocusBack } from '../../ui/overlay.ts';
+import { draw } from '../../ui/template.ts';
+import { ensureMemoryConvFilter } from '../tiers/config.ts';
+import { resetCardLists, startCardLists, watchCardLists } from './card-list.ts';
+import { startConversationFilter } from './conversation-filter.ts';
+import { createDiaryView } from './diary-view.ts';
+import { closeMemoryTierSettings, openMemoryTierSettings } from './tier-dialog.ts';
+import { createTierView } from './tier-view.ts';
+
+const tierView = createTierView(drawPage);
+const diaryView = createDiaryView();
+const tabs = [
+  { button: elements.memoryViewTiers!, shows: tierView },
+  { button: elements.memoryViewDiary!, shows: diaryView },
+];
+
+let memoryView: typeof tierView | typeof diaryView = tierView;
+let wasShown = false;
+
+export function startMemoryPage() {
+  controls.memoryPage.provide(() => enterPage('memory'));
+  elements.exitMemoryBtn!.addEventListener('click', () => {
+    leavePage();
+    giveFocusBack(elements.railMemoryBtn);
+  });
+  elements.memoryTierSettingsBtn!.addEventListener('click', () => openMemoryTierSettings(renderMemoryPage));
+  for (const { button, shows } of tabs)
+    button.addEventListener('click', () => {
+      memoryView = shows;
+      renderMemoryPage();
+    });
+  startCardLists(elements.memoryBody!.parentElement!, drawPage);
+  startConversationFilter(renderMemoryPage);
+  changes.view.add(followView);
+  for (const change of [changes.memory, changes.conversations, changes.settings]) change.add(renderMemoryPage);
+}
+
+function followView() {
+  const isShown = view.page === 'memory';
+  if (isShown === wasShown) return;
+  wasShown = isShown;
+  if (!isShown) return closeMemoryTierSettings();
+  tierView.collapse();
+  resetCardLists();
+  renderMemoryPage();
+}
+
+function renderMemoryPage() {
+  if (view.page !== 'memory') return;
+  memoryView.refresh(findConversation(ensureMemoryConvFilter()));
+  drawPage();
+}
+
+function drawPage() {
+  for (const { button, shows } of tabs) {
+    button.classList.toggle('is-active', shows === memoryView);
+    button.ariaSelected = String(shows === memoryView);
+  }
+  const { count, emptyIcon, emptyText, isEmpty, groups } = memoryView.content();
+  elements.memoryCount!.textContent = count;
+  elements.memoryEmpty!.classList.toggle('hidden', !isEmpty);
+  draw(elements.memoryEmpty!.querySelector<HTMLElement>('.empty-mark')!, emptyIcon);
+  elements.memoryEmpty!.querySelector('p')!.textContent = emptyText;
+  draw(elements.memoryBody!, groups);
+  watchCardLists(elements.memoryBody!);
+}

@@ -1,0 +1,183 @@
+/** The memory as three tiers: the last messages word for word, the memories that have room, and all others. */
+import type { MemoryKind } from '../../../common/memory.ts';
+import { state } from '../../state/app-state.ts';
+import { conversationBotName } from '../../state/cards/binding.ts';
+import { historyEnd } from '../../state/conversation-records.ts';
+import type { Conversation } from '../../state/records.ts';
+import { view } from '../../state/view.ts';
+import { html, icon, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
+import {
+  type EffectiveTiers,
+  loadMemoryTierConfig,
+  memoryTierEffective,
+  memoryTierFormatTokens,
+} from '../tiers/config.ts';
+import { type HotItem, hotText, hotWindows } from '../tiers/hot-windows.ts';
+import {
+  buildMemoryTiers,
+  type MemoryTierEntry,
+  type MemoryTierGroup,
+  type MemoryTierSlice,
+  type MemoryTierView,
+} from '../tiers/memory-tiers.ts';
+import { cardList } from './card-list.ts';
+import { openDiaryDetail } from './diary.ts';
+
+const MEMORY_TIER_LAYERS = [
+  { key: 'hot', label: '热区', sub: '完整原文', icon: '🔥' },
+  { key: 'warm', label: '温区', sub: '压缩记忆', icon: '🌤️' },
+  { key: 'cold', label: '冷区', sub: '长期归档', icon: '❄️' },
+] as const;
+
+type Layer = (typeof MEMORY_TIER_LAYERS)[number];
+type Slice = MemoryTierSlice<HotItem | MemoryTierEntry>;
+
+const MEMORY_KIND_LABELS: Readonly<Record<MemoryKind, string>> = {
+  diary: '日记',
+  promise: '约定',
+  preference: '偏好',
+  motivation: '在意的事',
+  pivotal_memory: '关键时刻',
+  plan: '计划',
+};
+
+/** `redraw` is called when the user opens a tier, and when messages have been counted. */
+export function createTierView(redraw: () => void) {
+  /** One opens in all groups at once. */
+  const expanded = new Set<Layer['key']>();
+  let chosen: Conversation | null = null;
+  let tiers: EffectiveTiers;
+  let memories: MemoryTierView;
+  /** The chosen conversation's messages; null until they are counted. */
+  let hot: MemoryTierSlice<HotItem> | null = null;
+  /** In all conversations; null until they are counted. */
+  let hotCount: number | null = null;
+  let lastCount = 0;
+
+  function refresh(conversation: Conversation | null) {
+    if (conversation !== chosen) hot = null;
+    chosen = conversation;
+    tiers = memoryTierEffective(loadMemoryTierConfig());
+    memories = buildMemoryTiers(state.memoryCore, tiers.warm_tokens, chosen);
+    void countMessages();
+  }
+
+  async function countMessages() {
+    const count = (lastCount += 1);
+    const isOutdated = () => count !== lastCount || view.page !== 'memory';
+    const others = state.conversations.filter((conversation) => conversation !== chosen);
+    let [conversations, messages] = [0, 0];
+    for await (const slice of hotWindows(chosen ? [chosen, ...others] : [], tiers.hot_tokens)) {
+      if (isOutdated()) return;
+      messages += slice.items.length;
+      conversations += 1;
+      if (conversations > 1) continue;
+      hot = slice;
+      redraw();
+    }
+    if (isOutdated()) return;
+    hotCount = messages;
+    redraw();
+  }
+
+  function toggleMemoryTierExpand(key: Layer['key'], head: HTMLElement) {
+    const { top } = head.getBoundingClientRect();
+    if (!expanded.delete(key)) expanded.add(key);
+    redraw();
+    // What opens or closes above it would push it away from under the pointer.
+    head.closest('.page-scroll')!.scrollTop += head.getBoundingClientRect().top - top;
+  }
+
+  /** Null while its messages are being counted. */
+  function sliceOf(group: MemoryTierGroup, key: Layer['key']): Slice | null {
+    if (key !== 'hot') return group[key];
+    const hasMessages = chosen && group.id === chosen.id && historyEnd(chosen, 1).length > 0;
+    return hasMessages ? hot : { items: [], tokens: 0 };
+  }
+
+  function buildGroup(group: MemoryTierGroup): TemplateResult | typeof nothing {
+    const layers = MEMORY_TIER_LAYERS.map((layer) => ({ layer, slice: sliceOf(group, layer.key) })).filter(
+      ({ slice }) => slice?.items.length !== 0,
+    );
+    if (layers.length === 0) return nothing;
+    return html`<section class="memory-group">
+      <div class="memory-group-head">
+        <h3 class="t-title">${group.title}</h3>
+        ${layers.map(
+          ({ layer, slice }) =>
+            html`<span class="chip tier-${layer.key}">${layerIcon(layer)}${layer.label} ${slice?.items.length}</span>`,
+        )}
+      </div>
+      ${repeat(
+        layers,
+        ({ layer }) => layer.key,
+        ({ layer, slice }) => buildMemoryTierBlock(group.id, layer, slice),
+      )}
+    </section>`;
+  }
+
+  function buildMemoryTierBlock(group: string, layer: Layer, slice: Slice | null): TemplateResult {
+    const { key, label, sub } = layer;
+    const isOpen = expanded.has(key);
+    const toggle = ({ currentTarget }: Event) => toggleMemoryTierExpand(key, currentTarget as HTMLElement);
+    return html`<div class="fold tier-${key} ${isOpen ? '' : 'is-collapsed'}">
+      <button type="button" class="fold-head" title="点一下收起 / 展开" aria-expanded=${isOpen} @click=${toggle}>
+        ${layerIcon(layer)}<span>${label} · ${sub}</span><span class="fold-stat">${slice && statistic(key, slice)}</span
+        >${icon('chev-d')}
+      </button>
+      ${isOpen && slice ? cardList(`${group}/${key}`, slice.items, idOf, buildMemoryTierCard) : nothing}
+    </div>`;
+  }
+
+  function statistic(key: Layer['key'], { items, tokens }: Slice): string {
+    const used = `${items.length} 条 · ${memoryTierFormatTokens(tokens)}`;
+    if (key === 'cold') return `${used} tokens（向量库归档）`;
+    return `${used} / ${memoryTierFormatTokens(tiers[`${key}_tokens`])} tokens`;
+  }
+
+  function buildMemoryTierCard(item: HotItem | MemoryTierEntry): TemplateResult {
+    if ('message' in item) {
+      const speaker = item.message.role === 'user' ? '用户' : conversationBotName(chosen);
+      const scope = html`<span class="chip">对话原文</span>`;
+      return html`<article class="card">${cardContent(speaker, scope, item.tokens, hotText(item.message))}</article>`;
+    }
+    const { kind, date, diary, essences, tokens, text } = item;
+    const content = html`${cardContent(MEMORY_KIND_LABELS[kind], date, tokens, text)}
+    ${
+      essences.length > 0
+        ? html`<span class="card-foot">${essences.map((essence) => html`<span class="chip">${essence}</span>`)}</span>`
+        : nothing
+    }`;
+    if (!diary) return html`<article class="card">${content}</article>`;
+    // The day is enough here.
+    const open = () => openDiaryDetail({ ...diary, timestamp: '' });
+    return html`<button type="button" class="card" title="点击查看全文" @click=${open}>${content}</button>`;
+  }
+
+  function content() {
+    const { warm, cold } = memories.counts;
+    const total = hotCount === null ? null : hotCount + warm + cold;
+    const slices = memories.groups.flatMap((group) => MEMORY_TIER_LAYERS.map(({ key }) => sliceOf(group, key)));
+    const shown = slices.includes(null) ? null : slices.reduce((sum, slice) => sum + slice!.items.length, 0);
+    return {
+      count: chosen
+        ? `${shown ?? '…'} / ${total ?? '…'} 条记忆`
+        : `${total ?? '…'} 条记忆 · 🔥${hotCount ?? '…'} 🌤️${warm} ❄️${cold}`,
+      emptyIcon: html`<span class="glyph glyph-memory">🧠</span>`,
+      emptyText: chosen ? '这段对话还没有分层记忆。' : '还没有可分层的记忆，先和欧丝翠聊一段旅途吧。',
+      isEmpty: shown === 0,
+      groups: repeat(memories.groups, ({ id }) => id, buildGroup),
+    };
+  }
+
+  return { refresh, content, collapse: () => expanded.clear() };
+}
+
+const idOf = (item: HotItem | MemoryTierEntry) => ('message' in item ? item.message.id : item.id);
+
+const layerIcon = (layer: Layer) => html`<span class="glyph glyph-${layer.key} tier-mark">${layer.icon}</span>`;
+
+const cardContent = (badge: string, note: unknown, tokens: number, text: string) =>
+  html`<span class="card-head"
+      ><strong class="memory-kind">${badge}</strong>${note}<span class="memory-tokens">${tokens} tok</span></span
+    ><span class="memory-text">${text}</span>`;

@@ -1,0 +1,58 @@
+/** The hot tier: of each conversation the last messages, word for word, as many as have room. */
+import { loadHistory } from '../../state/conversation-records.ts';
+import type { ChatMessage, Conversation } from '../../state/records.ts';
+import { cleanMemoryPromptText } from '../entries.ts';
+import type { MemoryTierSlice } from './memory-tiers.ts';
+import { estimateTokens } from './tokens.ts';
+
+const MAX_CHARS = 4000;
+const SLICE_MS = 10;
+
+export interface HotItem {
+  message: ChatMessage;
+  tokens: number;
+}
+
+export const hotText = ({ text }: ChatMessage): string => cleanMemoryPromptText(text, MAX_CHARS);
+
+/** One conversation after another, each oldest first, in tasks so short that the page reacts in between. */
+export async function* hotWindows(
+  conversations: readonly Conversation[],
+  capacity: number,
+): AsyncGenerator<MemoryTierSlice<HotItem>, void, undefined> {
+  let sliceEnd = 0;
+  for (const conversation of conversations) {
+    // A copy, because earlier messages may be put in front meanwhile.
+    const messages = [...(await loadHistory(conversation))];
+    const items: HotItem[] = [];
+    let tokens = 0;
+    for (const message of messages.toReversed()) {
+      if (performance.now() > sliceEnd) {
+        await new Promise((later) => setTimeout(later));
+        sliceEnd = performance.now() + SLICE_MS;
+      }
+      const item = { message, tokens: tokensOf(message) };
+      if (item.tokens === 0) continue;
+      // The newest message is always there.
+      if (items.length > 0 && tokens + item.tokens > capacity) break;
+      items.push(item);
+      tokens += item.tokens;
+    }
+    yield { items: items.reverse(), tokens };
+  }
+}
+
+/** Counting thousands of long texts takes a while, and few of them ever change. */
+const counted = new WeakMap<ChatMessage, { text: string; tokens: number }>();
+
+/** 0 for what the user has never seen. */
+function tokensOf(message: ChatMessage): number {
+  const { role, hidden, text } = message;
+  // Older versions called the persona by the providers' word.
+  if (hidden || !['user', 'ai', 'assistant'].includes(role)) return 0;
+  const known = counted.get(message);
+  if (known?.text === text) return known.tokens;
+  const tokens = estimateTokens(hotText(message));
+  counted.set(message, { text, tokens });
+  return tokens;
+}

@@ -1,0 +1,113 @@
+/** The warm and the cold tier: the newest memories that fit a budget, and all others. */
+import {
+  type DiaryEntry,
+  type MemoryCore,
+  memoryCoreEntryId,
+  type MemoryKind,
+  planText,
+  TEXT_KINDS,
+} from '../../../common/memory.ts';
+import type { Conversation } from '../../state/records.ts';
+import { cleanMemoryPromptText, parseDiaryDate } from '../entries.ts';
+import { estimateTokens } from './tokens.ts';
+
+const MAX_CHARS = 4000;
+const MAX_PLAN_CHARS = 1000;
+const MAX_DATE_CHARS = 40;
+const MAX_ESSENCES = 6;
+
+export interface MemoryTierEntry {
+  id: string;
+  kind: MemoryKind;
+  /** As it was written, for one that can be opened. */
+  diary?: DiaryEntry;
+  /** Empty for what belongs to no conversation. */
+  convId: string;
+  text: string;
+  essences: readonly string[];
+  date: string;
+  /** In milliseconds; 0 for all but diary entries. */
+  ts: number;
+  tokens: number;
+}
+
+/** A part of one tier. */
+export interface MemoryTierSlice<Item> {
+  items: readonly Item[];
+  tokens: number;
+}
+
+export interface MemoryTierGroup {
+  id: string;
+  title: string;
+  warm: MemoryTierSlice<MemoryTierEntry>;
+  cold: MemoryTierSlice<MemoryTierEntry>;
+}
+
+export interface MemoryTierView {
+  /** Those of the chosen conversation, and those that belong to none. */
+  groups: readonly MemoryTierGroup[];
+  /** Of all conversations. */
+  counts: { warm: number; cold: number };
+}
+
+export function buildMemoryTiers(core: MemoryCore, warmTokens: number, chosen: Conversation | null): MemoryTierView {
+  const warm: MemoryTierEntry[] = [];
+  const cold: MemoryTierEntry[] = [];
+  let room = warmTokens;
+  for (const entry of collectMemoryEntries(core).sort((one, other) => other.ts - one.ts)) {
+    const fits = entry.tokens <= room;
+    (fits ? warm : cold).push(entry);
+    if (fits) room -= entry.tokens;
+  }
+  const group = (id: string, title: string, isOwn: (entry: MemoryTierEntry) => boolean) => ({
+    id,
+    title,
+    warm: sliceOf(warm.filter(isOwn)),
+    cold: sliceOf(cold.filter(isOwn)),
+  });
+  const global = group('__global__', '全局记忆', ({ convId }) => convId === '');
+  return {
+    groups: chosen
+      ? [group(chosen.id, conversationTitle(chosen), ({ convId }) => convId === chosen.id), global]
+      : // Only when there is no conversation at all.
+        [global, group('__orphan__', '已删除的对话', ({ convId }) => convId !== '')],
+    counts: { warm: warm.length, cold: cold.length },
+  };
+}
+
+const sliceOf = (items: MemoryTierEntry[]) => ({ items, tokens: items.reduce((sum, { tokens }) => sum + tokens, 0) });
+
+export const conversationTitle = ({ title }: Conversation): string => title || '未命名对话';
+
+export function collectMemoryEntries(core: MemoryCore): MemoryTierEntry[] {
+  const diary = core.diary.map((entry) => ({
+    ...withoutConversation('diary', memoryCoreEntryId('diary', entry), entry.content),
+    diary: entry,
+    convId: entry.conversationId ?? '',
+    essences: entry.essences.filter(Boolean).slice(0, MAX_ESSENCES),
+    date: entry.date,
+    ts: diaryTimestamp(entry),
+  }));
+  const texts = TEXT_KINDS.flatMap((kind) =>
+    core[kind].map((text) => withoutConversation(kind, memoryCoreEntryId(kind, text), text)),
+  );
+  const plans = core.plan.map((entry) => {
+    const content = cleanMemoryPromptText(entry.content, MAX_PLAN_CHARS);
+    const date = cleanMemoryPromptText(entry.date, MAX_DATE_CHARS);
+    const text = content && planText({ date, content });
+    return { ...withoutConversation('plan', memoryCoreEntryId('plan', entry), text), date };
+  });
+  return [...diary, ...texts, ...plans].filter(({ text }) => text !== '');
+}
+
+function withoutConversation(kind: MemoryKind, id: string, whole: string): MemoryTierEntry {
+  const text = cleanMemoryPromptText(whole, MAX_CHARS);
+  return { id, kind, convId: '', text, essences: [], date: '', ts: 0, tokens: estimateTokens(text) };
+}
+
+/** When a diary entry was written, or else its day; 0 when it tells neither. */
+export function diaryTimestamp({ timestamp, date }: DiaryEntry): number {
+  const isIso = /^\d{4}-\d\d-\d\d/.test(timestamp);
+  return (isIso && Date.parse(timestamp)) || parseDiaryDate(date);
+}

@@ -1,0 +1,13 @@
+const WORDS = /[a-z\d]+/gi;
+const WORDS_AND_SPACES = /[a-z\d\s]+/gi;
+/** Hiragana, katakana and ideographs. */
+const EAST_ASIAN = /[\u3040-\u30ff\u3400-\u4dbf\u4e00-\u9fff\uf900-\ufaff]+/g;
+
+/** What a model will roughly count: one for each ideograph, and one for every four letters or signs. */
+export function estimateTokens(text: string): number {
+  const signs = text.replace(WORDS_AND_SPACES, '');
+  const others = signs.replace(EAST_ASIAN, '');
+  const words = text.match(WORDS) ?? [];
+  const ofWords = words.reduce((sum, word) => sum + Math.ceil(word.length / 4), 0);
+  return signs.length - others.length + ofWords + Math.ceil(others.length / 4);
+}
