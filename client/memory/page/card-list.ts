@@ -6,7 +6,7 @@ import { guard } from 'lit-html/directives/guard.js';
 import { html, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
 
 /** More than a screen shows, and built in a few milliseconds. */
-const PART = 40;
+const PART = 24;
 
 const reached = new Set<string>();
 let observer: IntersectionObserver;

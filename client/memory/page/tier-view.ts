@@ -2,7 +2,6 @@
 import type { MemoryKind } from '../../../common/memory.ts';
 import { state } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
-import { historyEnd } from '../../state/conversation-records.ts';
 import type { Conversation } from '../../state/records.ts';
 import { view } from '../../state/view.ts';
 import { html, icon, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
@@ -12,7 +11,7 @@ import {
   memoryTierEffective,
   memoryTierFormatTokens,
 } from '../tiers/config.ts';
-import { type HotItem, hotText, hotWindows } from '../tiers/hot-windows.ts';
+import { type HotItem, hotWindows } from '../tiers/hot-windows.ts';
 import {
   buildMemoryTiers,
   type MemoryTierEntry,
@@ -20,6 +19,7 @@ import {
   type MemoryTierSlice,
   type MemoryTierView,
 } from '../tiers/memory-tiers.ts';
+import { tierText } from '../tiers/tokens.ts';
 import { cardList } from './card-list.ts';
 import { openDiaryDetail } from './diary.ts';
 
@@ -65,6 +65,9 @@ export function createTierView(redraw: () => void) {
   async function countMessages() {
     const count = (lastCount += 1);
     const isOutdated = () => count !== lastCount || view.page !== 'memory';
+    // The memories are on the screen before any history is read.
+    await new Promise((painted) => requestAnimationFrame(() => setTimeout(painted)));
+    if (isOutdated()) return;
     const others = state.conversations.filter((conversation) => conversation !== chosen);
     let [conversations, messages] = [0, 0];
     for await (const slice of hotWindows(chosen ? [chosen, ...others] : [], tiers.hot_tokens)) {
@@ -91,8 +94,7 @@ export function createTierView(redraw: () => void) {
   /** Null while its messages are being counted. */
   function sliceOf(group: MemoryTierGroup, key: Layer['key']): Slice | null {
     if (key !== 'hot') return group[key];
-    const hasMessages = chosen && group.id === chosen.id && historyEnd(chosen, 1).length > 0;
-    return hasMessages ? hot : { items: [], tokens: 0 };
+    return group.id === chosen?.id ? hot : { items: [], tokens: 0 };
   }
 
   function buildGroup(group: MemoryTierGroup): TemplateResult | typeof nothing {
@@ -139,7 +141,7 @@ export function createTierView(redraw: () => void) {
     if ('message' in item) {
       const speaker = item.message.role === 'user' ? '用户' : conversationBotName(chosen);
       const scope = html`<span class="chip">对话原文</span>`;
-      return html`<article class="card">${cardContent(speaker, scope, item.tokens, hotText(item.message))}</article>`;
+      return html`<article class="card">${cardContent(speaker, scope, item.tokens, item.message.text)}</article>`;
     }
     const { kind, date, diary, essences, tokens, text } = item;
     const content = html`${cardContent(MEMORY_KIND_LABELS[kind], date, tokens, text)}
@@ -180,4 +182,4 @@ const layerIcon = (layer: Layer) => html`<span class="glyph glyph-${layer.key} t
 const cardContent = (badge: string, note: unknown, tokens: number, text: string) =>
   html`<span class="card-head"
       ><strong class="memory-kind">${badge}</strong>${note}<span class="memory-tokens">${tokens} tok</span></span
-    ><span class="memory-text">${text}</span>`;
+    ><span class="memory-text">${tierText(text)}</span>`;

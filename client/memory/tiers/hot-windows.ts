@@ -1,19 +1,15 @@
 /** The hot tier: of each conversation the last messages, word for word, as many as have room. */
 import { loadHistory } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
-import { cleanMemoryPromptText } from '../entries.ts';
 import type { MemoryTierSlice } from './memory-tiers.ts';
-import { estimateTokens } from './tokens.ts';
+import { tierTokens } from './tokens.ts';
 
-const MAX_CHARS = 4000;
 const SLICE_MS = 10;
 
 export interface HotItem {
   message: ChatMessage;
   tokens: number;
 }
-
-export const hotText = ({ text }: ChatMessage): string => cleanMemoryPromptText(text, MAX_CHARS);
 
 /** One conversation after another, each oldest first, in tasks so short that the page reacts in between. */
 export async function* hotWindows(
@@ -52,7 +48,7 @@ function tokensOf(message: ChatMessage): number {
   if (hidden || !['user', 'ai', 'assistant'].includes(role)) return 0;
   const known = counted.get(message);
   if (known?.text === text) return known.tokens;
-  const tokens = estimateTokens(hotText(message));
+  const tokens = tierTokens(text);
   counted.set(message, { text, tokens });
   return tokens;
 }

@@ -9,9 +9,8 @@ import {
 } from '../../../common/memory.ts';
 import type { Conversation } from '../../state/records.ts';
 import { cleanMemoryPromptText, parseDiaryDate } from '../entries.ts';
-import { estimateTokens } from './tokens.ts';
+import { tierTokens } from './tokens.ts';
 
-const MAX_CHARS = 4000;
 const MAX_PLAN_CHARS = 1000;
 const MAX_DATE_CHARS = 40;
 const MAX_ESSENCES = 6;
@@ -82,7 +81,7 @@ export const conversationTitle = ({ title }: Conversation): string => title || '
 
 export function collectMemoryEntries(core: MemoryCore): MemoryTierEntry[] {
   const diary = core.diary.map((entry) => ({
-    ...withoutConversation('diary', memoryCoreEntryId('diary', entry), entry.content),
+    ...globalEntry('diary', memoryCoreEntryId('diary', entry), entry.content),
     diary: entry,
     convId: entry.conversationId ?? '',
     essences: entry.essences.filter(Boolean).slice(0, MAX_ESSENCES),
@@ -90,21 +89,26 @@ export function collectMemoryEntries(core: MemoryCore): MemoryTierEntry[] {
     ts: diaryTimestamp(entry),
   }));
   const texts = TEXT_KINDS.flatMap((kind) =>
-    core[kind].map((text) => withoutConversation(kind, memoryCoreEntryId(kind, text), text)),
+    core[kind].map((text) => globalEntry(kind, memoryCoreEntryId(kind, text), text)),
   );
   const plans = core.plan.map((entry) => {
     const content = cleanMemoryPromptText(entry.content, MAX_PLAN_CHARS);
     const date = cleanMemoryPromptText(entry.date, MAX_DATE_CHARS);
-    const text = content && planText({ date, content });
-    return { ...withoutConversation('plan', memoryCoreEntryId('plan', entry), text), date };
+    return { ...globalEntry('plan', memoryCoreEntryId('plan', entry), content && planText({ date, content })), date };
   });
-  return [...diary, ...texts, ...plans].filter(({ text }) => text !== '');
+  return [...diary, ...texts, ...plans].filter(({ tokens }) => tokens > 0);
 }
 
-function withoutConversation(kind: MemoryKind, id: string, whole: string): MemoryTierEntry {
-  const text = cleanMemoryPromptText(whole, MAX_CHARS);
-  return { id, kind, convId: '', text, essences: [], date: '', ts: 0, tokens: estimateTokens(text) };
-}
+const globalEntry = (kind: MemoryKind, id: string, text: string): MemoryTierEntry => ({
+  id,
+  kind,
+  text,
+  tokens: tierTokens(text),
+  convId: '',
+  essences: [],
+  date: '',
+  ts: 0,
+});
 
 /** When a diary entry was written, or else its day; 0 when it tells neither. */
 export function diaryTimestamp({ timestamp, date }: DiaryEntry): number {

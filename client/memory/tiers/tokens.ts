@@ -1,3 +1,13 @@
+import { cleanMemoryPromptText } from '../entries.ts';
+
+const MAX_CHARS = 4000;
+
+/** A message or a memory as a card shows it. */
+export const tierText = (text: string): string => cleanMemoryPromptText(text, MAX_CHARS);
+
+/** Of what a card shows. White space doesn't count, so that only a text which is cut has to be cleaned first. */
+export const tierTokens = (text: string): number => estimateTokens(text.length > MAX_CHARS ? tierText(text) : text);
+
 const WORDS = /[a-z\d]+/gi;
 const WORDS_AND_SPACES = /[a-z\d\s]+/gi;
 /** Hiragana, katakana and ideographs. */
