@@ -9,19 +9,46 @@ import { html, nothing, repeat, type TemplateResult } from '../../ui/template.ts
 const PART = 24;
 
 const reached = new Set<string>();
+let scroller: HTMLElement;
 let observer: IntersectionObserver;
 
 /** `redraw` is called when the user comes near a part that isn't built yet. */
-export function startCardLists(scroller: Element, redraw: () => void) {
+export function startCardLists(box: HTMLElement, redraw: () => void) {
+  scroller = box;
   const arrived = (parts: IntersectionObserverEntry[]) => {
-    const near = parts.filter(({ isIntersecting }) => isIntersecting).map(({ target }) => target as HTMLElement);
-    for (const part of near) {
-      observer.unobserve(part);
-      reached.add(part.dataset.part!);
-    }
+    const near = parts.filter(({ isIntersecting }) => isIntersecting);
+    for (const { target } of near) reach(target as HTMLElement);
     if (near.length > 0) redraw();
   };
   observer = new IntersectionObserver(arrived, { root: scroller, rootMargin: '100%' });
+}
+
+function reach(part: HTMLElement) {
+  observer.unobserve(part);
+  reached.add(part.dataset.part!);
+}
+
+const unbuilt = () => scroller.querySelectorAll<HTMLElement>('.memory-cards:empty');
+
+/** To be called after drawing. */
+export function watchCardLists() {
+  for (const part of unbuilt()) observer.observe(part);
+}
+
+/** Draws and scrolls until `element` stands where it stood on the screen, with all built that is in sight. */
+export function drawAround(element: HTMLElement, redraw: () => void) {
+  const { top } = element.getBoundingClientRect();
+  let inSight: HTMLElement[];
+  do {
+    redraw();
+    scroller.scrollTop += element.getBoundingClientRect().top - top;
+    const screen = scroller.getBoundingClientRect();
+    inSight = [...unbuilt()].filter((part) => {
+      const place = part.getBoundingClientRect();
+      return place.bottom > screen.top && place.top < screen.bottom;
+    });
+    inSight.forEach(reach);
+  } while (inSight.length > 0);
 }
 
 /** `name` tells the lists of a page apart. Draws only anew what has changed, if `items` is a new array then. */
@@ -40,11 +67,6 @@ export function cardList<T>(
       >${guard([items, isBuilt], () => (isBuilt ? repeat(own(), idOf, card) : nothing))}</div
     >`;
   });
-}
-
-/** To be called after drawing. */
-export function watchCardLists(box: Element) {
-  for (const part of box.querySelectorAll('.memory-cards:empty')) observer.observe(part);
 }
 
 /** The next lists begin with their first part again. */

@@ -68,5 +68,5 @@ function drawPage() {
   draw(elements.memoryEmpty!.querySelector<HTMLElement>('.empty-mark')!, emptyIcon);
   elements.memoryEmpty!.querySelector('p')!.textContent = emptyText;
   draw(elements.memoryBody!, groups);
-  watchCardLists(elements.memoryBody!);
+  watchCardLists();
 }

@@ -20,7 +20,7 @@ import {
   type MemoryTierView,
 } from '../tiers/memory-tiers.ts';
 import { tierText } from '../tiers/tokens.ts';
-import { cardList } from './card-list.ts';
+import { cardList, drawAround } from './card-list.ts';
 import { openDiaryDetail } from './diary.ts';
 
 const MEMORY_TIER_LAYERS = [
@@ -84,11 +84,9 @@ export function createTierView(redraw: () => void) {
   }
 
   function toggleMemoryTierExpand(key: Layer['key'], head: HTMLElement) {
-    const { top } = head.getBoundingClientRect();
     if (!expanded.delete(key)) expanded.add(key);
-    redraw();
     // What opens or closes above it would push it away from under the pointer.
-    head.closest('.page-scroll')!.scrollTop += head.getBoundingClientRect().top - top;
+    drawAround(head, redraw);
   }
 
   /** Null while its messages are being counted. */
