@@ -28,7 +28,7 @@ function reach(part: HTMLElement) {
   reached.add(part.dataset.part!);
 }
 
-const unbuilt = () => scroller.querySelectorAll<HTMLElement>('.memory-cards:empty');
+const unbuilt = () => scroller.querySelectorAll<HTMLElement>('.memory-cards.is-far');
 
 /** To be called after drawing. */
 export function watchCardLists() {
@@ -51,7 +51,7 @@ export function drawAround(element: HTMLElement, redraw: () => void) {
   } while (inSight.length > 0);
 }
 
-/** `name` tells the lists of a page apart. Draws only anew what has changed, if `items` is a new array then. */
+/** `name` tells the lists of a page apart. The cards are only drawn anew when `items` is another array. */
 export function cardList<T>(
   name: string,
   items: readonly T[],
@@ -63,7 +63,7 @@ export function cardList<T>(
     const isBuilt = at === 0 || reached.has(part);
     const own = () => items.slice(at * PART, (at + 1) * PART);
     const count = Math.min(PART, items.length - at * PART);
-    return html`<div class="memory-cards" data-part=${part} style="--cards: ${count}"
+    return html`<div class="memory-cards ${isBuilt ? '' : 'is-far'}" data-part=${part} style="--cards: ${count}"
       >${guard([items, isBuilt], () => (isBuilt ? repeat(own(), idOf, card) : nothing))}</div
     >`;
   });

@@ -50,7 +50,7 @@ export function createDiaryView() {
         ({ id, title, entries }) =>
           html`<section class="memory-group">
             <div class="memory-group-head">
-              <h3 class="t-title">${title}</h3>
+              <h3 class="t-title truncate">${title}</h3>
               <span class="chip tier-warm">${entries.length} 条</span>
             </div>
             ${cardList(`diary/${id}`, entries, idOf, (entry) => diaryCard(entry, title))}

@@ -102,7 +102,7 @@ export function createTierView(redraw: () => void) {
     if (layers.length === 0) return nothing;
     return html`<section class="memory-group">
       <div class="memory-group-head">
-        <h3 class="t-title">${group.title}</h3>
+        <h3 class="t-title truncate">${group.title}</h3>
         ${layers.map(
           ({ layer, slice }) =>
             html`<span class="chip tier-${layer.key}">${layerIcon(layer)}${layer.label} ${slice?.items.length}</span>`,
