@@ -1,13 +1,11 @@
 /** The button that says whose memories are shown, and the list to choose another conversation from. */
 import { findConversation, state } from '../../state/app-state.ts';
-import type { Conversation } from '../../state/records.ts';
 import { changes } from '../../state/changes.ts';
 import { view } from '../../state/view.ts';
 import { closeListDialog, openListDialog } from '../../ui/list-dialog.ts';
 import { draw, html, icon } from '../../ui/template.ts';
 import { ensureMemoryConvFilter, rememberMemoryConv } from '../tiers/config.ts';
-
-const titleOf = ({ title }: Conversation) => title || '未命名对话';
+import { conversationTitle } from '../tiers/memory-tiers.ts';
 
 /** Puts it into the page's toolbar. `chosen` is called after another conversation was chosen. */
 export function startConversationFilter(chosen: () => void) {
@@ -18,7 +16,7 @@ export function startConversationFilter(chosen: () => void) {
 
   const show = () => {
     const conversation = findConversation(ensureMemoryConvFilter());
-    const title = conversation ? titleOf(conversation) : '暂无对话';
+    const title = conversation ? conversationTitle(conversation) : '暂无对话';
     button.className = `conv-filter-btn ${conversation ? 'is-filtered' : ''}`;
     button.title = button.ariaLabel = conversation ? `只看：${title}` : '选择一段对话，只看它的内容';
     draw(button, html`${icon('chat')}<span class="conv-filter-label">${title}</span>${icon('chev-d', 'icon icon-16')}`);
@@ -31,7 +29,7 @@ export function startConversationFilter(chosen: () => void) {
   };
   button.addEventListener('click', () => {
     const options = state.conversations.map((conversation) => ({
-      text: titleOf(conversation),
+      text: conversationTitle(conversation),
       icon: 'chat',
       isCurrent: conversation.id === state.memoryFilterConvId,
       choose: () => choose(conversation.id),

@@ -1,10 +1,9 @@
 /** The hot tier: of each conversation the last messages, word for word, as many as have room. */
+import { inSlices } from '../../base/in-slices.ts';
 import { loadHistory } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import type { MemoryTierSlice } from './memory-tiers.ts';
 import { tierTokens } from './tokens.ts';
-
-const SLICE_MS = 10;
 
 export interface HotItem {
   message: ChatMessage;
@@ -16,17 +15,12 @@ export async function* hotWindows(
   conversations: readonly Conversation[],
   capacity: number,
 ): AsyncGenerator<MemoryTierSlice<HotItem>, void, undefined> {
-  let sliceEnd = 0;
-  for (const conversation of conversations) {
+  for await (const conversation of inSlices(conversations)) {
     // A copy, because earlier messages may be put in front meanwhile.
     const messages = [...(await loadHistory(conversation))];
     const items: HotItem[] = [];
     let tokens = 0;
-    for (const message of messages.toReversed()) {
-      if (performance.now() > sliceEnd) {
-        await new Promise((later) => setTimeout(later));
-        sliceEnd = performance.now() + SLICE_MS;
-      }
+    for await (const message of inSlices(messages.reverse())) {
       const item = { message, tokens: tokensOf(message) };
       if (item.tokens === 0) continue;
       // The newest message is always there.
