@@ -1,12 +1,11 @@
 /** Finds what was really said, in the histories themselves. */
-import { timeOfId } from '../base/ids.ts';
 import { inSlices } from '../base/in-slices.ts';
-import { cutText } from '../base/text.ts';
+import { cutText, inOneLine } from '../base/text.ts';
 import { conversationBotName } from '../state/cards/binding.ts';
-import { loadHistory } from '../state/conversation-records.ts';
+import { conversationTitle, loadHistory } from '../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../state/records.ts';
 import { type DayHint, recallDiaryDateMatches } from './day-hint.ts';
-import { diaryDateOf } from './entries.ts';
+import { diaryDateOf, timeOfMessage } from './days.ts';
 
 const MAX_QUOTES = 15;
 const MAX_LAST_WORDS = 6;
@@ -89,20 +88,20 @@ function quote(conversation: Conversation, message: ChatMessage, word = ''): Quo
   const speaker = message.role === 'user' ? '用户' : conversationBotName(conversation);
   const time = [dateOf(message), message.timestamp].filter(Boolean).join(' ');
   return {
-    source: [conversation.title || '未命名对话', speaker, time].filter(Boolean).join(' · '),
+    source: [conversationTitle(conversation), speaker, time].filter(Boolean).join(' · '),
     excerpt: recallExcerpt(message.text, word, EXCERPT_LENGTH),
   };
 }
 
-/** Messages only show a time of day. Empty when the id doesn't tell more, as in those from elsewhere. */
-function dateOf({ id }: ChatMessage): string {
-  const time = timeOfId(id);
+/** Empty when it isn't known. */
+function dateOf(message: ChatMessage): string {
+  const time = timeOfMessage(message);
   return time ? diaryDateOf(new Date(time)) : '';
 }
 
 /** The text around the word, in one line. */
 export function recallExcerpt(text: string, word: string, max: number): string {
-  const line = text.replace(/\s+/g, ' ').trim();
+  const line = inOneLine(text);
   if (line.length <= max) return line;
   const start = Math.max(0, line.toLowerCase().indexOf(word.toLowerCase()) - BEFORE_WORD);
   // Providers refuse half an emoji.

@@ -1,8 +1,8 @@
 /** Looks up for the model what was really said, and what the diary says of it. */
 import { type DiaryEntry, memoryCoreIsEmpty } from '../../common/memory.ts';
 import type { MemoryItemHit } from '../../common/protocol.ts';
+import { cutText, inOneLine } from '../base/text.ts';
 import { uniqueBy } from '../base/unique.ts';
-import { cutText } from '../base/text.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
 import type { RecallQuery } from '../chat/services.ts';
 import { state } from '../state/app-state.ts';
@@ -154,5 +154,3 @@ function textOf(diary: readonly DiaryHit[], quotes: readonly Quote[]): string {
   ];
   return lines.length > 0 ? [...lines.map(inOneLine), CLOSING].join('\n') : NOTHING_FOUND;
 }
-
-const inOneLine = (text: string) => text.replace(/\s+/g, ' ').trim();

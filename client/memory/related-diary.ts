@@ -1,4 +1,5 @@
 /** Finds diary entries about the subject of the user's words, in what the prefetch has found and by their keywords. */
+import { inOneLine } from '../base/text.ts';
 import { uniqueBy } from '../base/unique.ts';
 import type { RecallQuery } from '../chat/services.ts';
 import { state } from '../state/app-state.ts';
@@ -40,7 +41,7 @@ export function getRelatedMemories(query: RecallQuery): RelatedMemory[] {
 
 /** Without the newest days: the whole memory shows them anyway. */
 export function matchEssencesWithText(text: string): RelatedMemory[] {
-  const words = text.toLowerCase().replace(/\s+/g, ' ');
+  const words = inOneLine(text).toLowerCase();
   const recent = new Set(getRecentDiary().map(({ date }) => date));
   return state.memoryCore.diary
     .filter(({ date }) => !recent.has(date))

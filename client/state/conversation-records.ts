@@ -118,6 +118,8 @@ export function lastMessage(conversation: Conversation): ChatMessage | undefined
   return historyEnd(conversation, 2).findLast(isShown) ?? conversation.messages.findLast(isShown);
 }
 
+export const conversationTitle = (conversation: Conversation | null): string => conversation?.title || '未命名对话';
+
 const TEXTS = ['title', 'botName', 'botAvatar', 'worldSetting', 'characterPrompt'] as const;
 
 /** Older versions and plug-ins may have stored other types. All code may rely on texts here. */

@@ -8,6 +8,7 @@ import { draw, html, icon, repeat, type TemplateResult } from '../../ui/template
 import { favoriteSpeaker, favoriteText, findFavorite, getNotesData, removeFavorite } from './favorites.ts';
 import { findConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
+import { conversationTitle } from '../../state/conversation-records.ts';
 import type { Favorite } from '../../state/records.ts';
 import { elements } from '../../ui/elements.ts';
 import { timeOfDay } from '../../ui/time-of-day.ts';
@@ -123,7 +124,7 @@ export function openFavoriteDetail(id: string) {
   elements.detailRole!.textContent = speaker || source;
   draw(elements.detailTimestamp!, timeOfDay(timestamp));
   elements.detailText!.textContent = favoriteText(favorite);
-  elements.detailConvTitle!.textContent = conversation?.title || '未命名对话';
+  elements.detailConvTitle!.textContent = conversationTitle(conversation);
   elements.detailContextSection!.classList.toggle('hidden', !conversation);
   elements.detailJumpBtn!.classList.toggle('hidden', !conversation);
   panel.open();

@@ -1,11 +1,11 @@
 /** The button that says whose memories are shown, and the list to choose another conversation from. */
 import { findConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
+import { conversationTitle } from '../../state/conversation-records.ts';
 import { view } from '../../state/view.ts';
 import { closeListDialog, openListDialog } from '../../ui/list-dialog.ts';
 import { draw, html, icon } from '../../ui/template.ts';
 import { ensureMemoryConvFilter, rememberMemoryConv } from '../tiers/config.ts';
-import { conversationTitle } from '../tiers/memory-tiers.ts';
 
 /** Puts it into the page's toolbar. `chosen` is called after another conversation was chosen. */
 export function startConversationFilter(chosen: () => void) {

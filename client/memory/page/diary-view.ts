@@ -1,9 +1,10 @@
 /** The diary of the chosen conversation; while there is none, that of all deleted ones. */
 import { type DiaryEntry, memoryCoreEntryId } from '../../../common/memory.ts';
 import { state } from '../../state/app-state.ts';
+import { conversationTitle } from '../../state/conversation-records.ts';
 import type { Conversation } from '../../state/records.ts';
 import { html, repeat } from '../../ui/template.ts';
-import { conversationTitle, diaryTimestamp } from '../tiers/memory-tiers.ts';
+import { diaryTimestamp } from '../tiers/memory-tiers.ts';
 import { cardList } from './card-list.ts';
 import { diaryCard } from './diary.ts';
 

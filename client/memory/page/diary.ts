@@ -4,6 +4,7 @@ import { findConversation } from '../../state/app-state.ts';
 import { elements } from '../../ui/elements.ts';
 import { closablePanel } from '../../ui/overlay.ts';
 import { draw, html, nothing, type TemplateResult } from '../../ui/template.ts';
+import { parseIsoTime } from '../days.ts';
 
 const CARD_ESSENCES = 6;
 
@@ -12,10 +13,9 @@ const panel = closablePanel(elements.diaryOverlay!, elements.diaryClose!);
 /** The day, with the time of day where that is known. */
 export function diaryDisplayDate({ date, timestamp }: DiaryEntry): string {
   const day = date || '未标注日期';
-  // Browsers also read a time into texts that name a day.
-  const time = /^\d{4}-\d\d-\d\dT\d\d:\d\d/.test(timestamp) ? new Date(timestamp) : null;
-  if (!time || Number.isNaN(time.getTime())) return day;
-  return `${day} · ${time.toLocaleTimeString('en-GB', { hour: '2-digit', minute: '2-digit' })}`;
+  const time = parseIsoTime(timestamp);
+  if (time === 0) return day;
+  return `${day} · ${new Date(time).toLocaleTimeString('en-GB', { hour: '2-digit', minute: '2-digit' })}`;
 }
 
 /** `groupTitle` stands for the title of a conversation that is gone. */

@@ -8,6 +8,9 @@ import {
   TEXT_KINDS,
 } from '../../../common/memory.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
+import { uniqueBy } from '../../base/unique.ts';
+import { recallDateHintOf } from '../day-hint.ts';
+import { diaryDateOf } from '../days.ts';
 import { cleanMemoryPromptText } from '../entries.ts';
 import { TEMPLATE_WORDS } from './prompts.ts';
 
@@ -42,7 +45,7 @@ export const summaryIsEmpty = (summary: Summary): boolean => MEMORY_KINDS.every(
 const MAX_OBJECTS = 20;
 
 /** The first object that has any of the lists. It may stand among other words or within another object. */
-export function extractJsonFromText(reply: string): Record<string, unknown> | null {
+function extractJsonFromText(reply: string): Record<string, unknown> | null {
   for (const { index } of [...reply.matchAll(/\{\s*"/g)].slice(0, MAX_OBJECTS)) {
     const text = leadingObject(reply.slice(index));
     const value: unknown = parseJson(text) ?? parseJson(mended(text));
@@ -88,13 +91,9 @@ function memoryText(row: unknown, maxChars: number): string {
 }
 
 /** Without repetitions and what says nothing. */
-export function normalizeMemoryStringList(rows: unknown, maxItems = Infinity, maxChars = MAX_TEXT): string[] {
-  const texts = new Map<string, string>();
-  for (const row of Array.isArray(rows) ? rows : []) {
-    const text = memoryText(row, maxChars);
-    if (text && !texts.has(text.toLowerCase())) texts.set(text.toLowerCase(), text);
-  }
-  return [...texts.values()].slice(0, maxItems);
+function normalizeMemoryStringList(rows: unknown, maxItems = Infinity, maxChars = MAX_TEXT): string[] {
+  const texts = Array.isArray(rows) ? rows.map((row) => memoryText(row, maxChars)).filter(Boolean) : [];
+  return uniqueBy(texts, (text) => text.toLowerCase()).slice(0, maxItems);
 }
 
 function diaryRow(row: unknown): DiaryRow[] {
@@ -112,13 +111,15 @@ function planRow(row: unknown): PlanEntry[] {
   return content ? [{ date: isRecord(row) ? memoryText(row.date, MAX_PLAN_DATE) : '', content }] : [];
 }
 
-/** As 2026年8月11日, in which diary entries are kept; empty when it names no day that has been. What lacks a year was lately. */
+/** As diary entries are dated; empty when it names no day that has been. What lacks a year was lately. */
 function dayText(text: string): string {
-  const [, year, month, day] = /(?:(\d{4})\s*[年/.-]\s*)?(\d{1,2})\s*[月/.-]\s*(\d{1,2})/.exec(text) ?? [];
-  if (!month) return '';
+  const named = recallDateHintOf(text);
+  if (!named?.day) return '';
   const now = new Date();
-  const fullYear = Number(year ?? now.getFullYear());
-  const isAhead = new Date(fullYear, Number(month) - 1, Number(day)) > now;
-  if (isAhead && year) return '';
-  return `${fullYear - Number(isAhead)}年${Number(month)}月${Number(day)}日`;
+  const time = new Date(named.year ?? now.getFullYear(), named.month - 1, named.day);
+  if (time > now) {
+    if (named.year) return '';
+    time.setFullYear(time.getFullYear() - 1);
+  }
+  return diaryDateOf(time);
 }

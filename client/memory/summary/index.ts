@@ -9,10 +9,11 @@ import { isAgentResult } from '../../chat/turn/tool-replies.ts';
 import type { ChatTarget, RequestMessage } from '../../chat/types.ts';
 import { findConversation, state } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
-import { historyEnd, loadHistory } from '../../state/conversation-records.ts';
+import { conversationTitle, historyEnd, loadHistory } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { refreshMemoryCore } from '../core.ts';
-import { getRecentDiary, todayDateStr } from '../entries.ts';
+import { todayDateStr } from '../days.ts';
+import { getRecentDiary } from '../entries.ts';
 import { formatMemoryForPrompt } from '../prompt.ts';
 import { readSummary, type Summary, summaryIsEmpty } from './answer.ts';
 import { saveMemoryCoreFromSummary } from './merge.ts';
@@ -66,9 +67,12 @@ async function summarise(conversation: Conversation): Promise<SummaryResult> {
 
   const shown = shownMemory(conversation.id, fresh);
   const tidied = memoryCoreIsEmpty(shown) ? null : await consolidate(shown, fresh, persona, model);
-  const { id: conversationId, title } = conversation;
-  const source = { conversationId, conversationTitle: title || '未命名对话', timestamp: new Date().toISOString() };
-  saveMemoryCoreFromSummary({ source: findConversation(conversationId) && source, fresh, shown, tidied });
+  const source = {
+    conversationId: conversation.id,
+    conversationTitle: conversationTitle(conversation),
+    timestamp: new Date().toISOString(),
+  };
+  saveMemoryCoreFromSummary({ source: findConversation(conversation.id) && source, fresh, shown, tidied });
   return { ok: true };
 }
 

@@ -1,6 +1,6 @@
 /** Merges the diary, in which a conversation has one entry a day. */
 import type { DiaryEntry } from '../../../common/memory.ts';
-import { parseDiaryDate, todayDateStr } from '../entries.ts';
+import { sortedByDay, todayDateStr } from '../days.ts';
 import type { DiaryRow } from './answer.ts';
 import { likeness, ownPairs, pairsOf } from './likeness.ts';
 
@@ -46,10 +46,7 @@ export function mergeDiary({ now, shown, fresh, tidied }: Diaries, source: Summa
     if (before) diary[at] = entry;
     else diary.push(entry);
   }
-  return diary
-    .map((entry) => ({ entry, day: parseDiaryDate(entry.date) }))
-    .sort((one, other) => one.day - other.day)
-    .map(({ entry }) => entry);
+  return sortedByDay(diary, 'oldest');
 }
 
 function mostLike<Row extends DiaryText>(text: string, rows: readonly Row[]): Row {

@@ -5,7 +5,7 @@
 import { type MemoryCore, type PlanEntry, planText, TEXT_KINDS } from '../../../common/memory.ts';
 import { state } from '../../state/app-state.ts';
 import { saveMemoryCore } from '../core.ts';
-import { parseDiaryDate, todayDateStr } from '../entries.ts';
+import { parseDiaryDate, todayDateStr } from '../days.ts';
 import type { Summary } from './answer.ts';
 import { mergeDiary, type SummarySource } from './merge-diary.ts';
 import { mergeList } from './merge-list.ts';

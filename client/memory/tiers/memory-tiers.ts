@@ -7,8 +7,10 @@ import {
   planText,
   TEXT_KINDS,
 } from '../../../common/memory.ts';
+import { conversationTitle } from '../../state/conversation-records.ts';
 import type { Conversation } from '../../state/records.ts';
-import { cleanMemoryPromptText, parseDiaryDate } from '../entries.ts';
+import { parseDiaryDate, parseIsoTime } from '../days.ts';
+import { cleanMemoryPromptText } from '../entries.ts';
 import { tierTokens } from './tokens.ts';
 
 const MAX_PLAN_CHARS = 1000;
@@ -77,8 +79,6 @@ export function buildMemoryTiers(core: MemoryCore, warmTokens: number, chosen: C
 
 const sliceOf = (items: MemoryTierEntry[]) => ({ items, tokens: items.reduce((sum, { tokens }) => sum + tokens, 0) });
 
-export const conversationTitle = ({ title }: Conversation): string => title || '未命名对话';
-
 export function collectMemoryEntries(core: MemoryCore): MemoryTierEntry[] {
   const diary = core.diary.map((entry) => ({
     ...globalEntry('diary', memoryCoreEntryId('diary', entry), entry.content),
@@ -111,7 +111,5 @@ const globalEntry = (kind: MemoryKind, id: string, text: string): MemoryTierEntr
 });
 
 /** When a diary entry was written, or else its day; 0 when it tells neither. */
-export function diaryTimestamp({ timestamp, date }: DiaryEntry): number {
-  const isIso = /^\d{4}-\d\d-\d\d/.test(timestamp);
-  return (isIso && Date.parse(timestamp)) || parseDiaryDate(date);
-}
+export const diaryTimestamp = ({ timestamp, date }: DiaryEntry): number =>
+  parseIsoTime(timestamp) || parseDiaryDate(date);

@@ -7,12 +7,13 @@ import {
   planText,
   TEXT_KINDS,
 } from '../../../common/memory.ts';
-import { timeOfId } from '../../base/ids.ts';
 import { inSlices } from '../../base/in-slices.ts';
+import { inOneLine } from '../../base/text.ts';
 import { state } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
 import { historyEnd, loadHistoryEnd } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
+import { timeOfMessage } from '../days.ts';
 
 export interface CorpusItem {
   id: string;
@@ -56,8 +57,6 @@ function memoryItem(kind: MemoryKind, entry: MemoryCore[MemoryKind][number], wor
   return { id: memoryCoreEntryId(kind, entry), kind, text, hash: memoryVectorHash(text) };
 }
 
-const inOneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
-
 interface Said {
   message: ChatMessage;
   conversation: Conversation;
@@ -67,7 +66,7 @@ interface Said {
 /** The newest messages of all conversations, newest first. Reads no more histories than it takes. */
 export async function newestMessageItems(count: number): Promise<CorpusItem[]> {
   const byLastMessage = state.conversations
-    .map((conversation) => ({ conversation, last: Math.max(0, ...historyEnd(conversation, 1).map(timeOf)) }))
+    .map((conversation) => ({ conversation, last: Math.max(0, ...historyEnd(conversation, 1).map(timeOfMessage)) }))
     .sort((one, other) => other.last - one.last);
 
   const said: Said[] = [];
@@ -75,7 +74,7 @@ export async function newestMessageItems(count: number): Promise<CorpusItem[]> {
     // The conversations that are left have ended before.
     if (said.filter(({ time }) => time > last).length >= count) break;
     for (const message of (await loadHistoryEnd(conversation, count)).toReversed())
-      if (isSaid(message)) said.push({ message, conversation, time: timeOf(message) });
+      if (isSaid(message)) said.push({ message, conversation, time: timeOfMessage(message) });
   }
 
   said.sort((one, other) => other.time - one.time);
@@ -86,10 +85,6 @@ export async function newestMessageItems(count: number): Promise<CorpusItem[]> {
 }
 
 const isSaid = ({ hidden, role, text }: ChatMessage) => !hidden && role !== 'tool' && text.trim() !== '';
-
-/** Imported messages have a full date; our own have only the time of day there, and the date in their ids. */
-const timeOf = ({ id, timestamp }: ChatMessage): number =>
-  /^\d{4}-\d\d-\d\d/.test(timestamp) ? Date.parse(timestamp) || 0 : timeOfId(id);
 
 function messageItem({ id, role, text, timestamp }: ChatMessage, conversation: Conversation): CorpusItem {
   const title = conversation.title ?? '';

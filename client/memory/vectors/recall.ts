@@ -3,7 +3,7 @@ import { callRerankAPI } from '../../chat/auxiliary/rerank.ts';
 import { resolveModelFingerprint } from '../../chat/auxiliary/targets.ts';
 import type { RecallQuery } from '../../chat/services.ts';
 import { inSlices } from '../../base/in-slices.ts';
-import { cutText } from '../../base/text.ts';
+import { cutText, inOneLine } from '../../base/text.ts';
 import { changes } from '../../state/changes.ts';
 import { type CorpusItem, memoryItems } from './corpus.ts';
 import { embeddingFingerprint, embedInBatches, MAX_CHARS } from './embedding.ts';
@@ -179,4 +179,4 @@ export function getMemoryVectorScoreMap(query: RecallQuery): ReadonlyMap<string,
   return scores;
 }
 
-export const memoryVectorTextKey = (text: string): string => text.replace(/\s+/g, ' ').trim().toLowerCase();
+export const memoryVectorTextKey = (text: string): string => inOneLine(text).toLowerCase();
