@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { emptyMemoryCore } from '../../common/memory.ts';
 import { state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
-import { getPrefetchedMemoryItemHits, prefetchMemoryItemSearch, searchMemoryItems } from './item-search.ts';
+import { prefetchMemoryItemSearch, searchMemoryItems } from './item-search.ts';
 import { getRelatedMemories } from './related-diary.ts';
 
 const query = { text: ' 海边 & 灯塔？', conversation: null };
@@ -30,40 +30,22 @@ beforeEach(() => {
   changes.memory.call();
 });
 
-const relatedDates = () => getRelatedMemories(query).map(({ date }) => date);
-
-test('the prompt reads what was just found, also when a message or a title was saved meanwhile', async () => {
+test('the prompt reads what the search has found, in the words that the memory has now', async () => {
   await prefetchMemoryItemSearch(query);
-  changes.conversations.call();
-  expect(getRelatedMemories(query)[0]).toEqual({ date: '1月2日', content: '1月2日去了海边', matched_essence: '' });
+  expect(getRelatedMemories(query)).toEqual([
+    { date: '1月2日', content: '1月2日去了海边', matched_essence: '' },
+    { date: '1月1日', content: '1月1日去了海边', matched_essence: '' },
+  ]);
   expect(Object.fromEntries(asked[0]!.searchParams)).toEqual({ q: '海边 & 灯塔？', limit: '16', kind: 'diary' });
 
-  await prefetchMemoryItemSearch(query);
-  await prefetchMemoryItemSearch(query);
-  expect(asked, 'asked again once after the change').toHaveLength(2);
-});
-
-test('deleted memories are not quoted', async () => {
-  await prefetchMemoryItemSearch(query);
-  state.memoryCore.diary = [entry('1月1日')];
-  expect(relatedDates()).toEqual(['1月1日']);
+  // It is deleted while the server searches.
+  beforeReply = async () => {
+    state.memoryCore.diary = [entry('1月1日')];
+    changes.memory.call();
+  };
   changes.memory.call();
-  expect(getPrefetchedMemoryItemHits(query)).toBeNull();
-
-  beforeReply = async () => changes.memory.call();
   await prefetchMemoryItemSearch(query);
-  expect(getPrefetchedMemoryItemHits(query), 'found before the change').toBeNull();
-});
-
-test('a slow search neither holds up the turn nor fails it', async () => {
-  let reply = () => {};
-  beforeReply = () => new Promise((resolve) => (reply = resolve));
-  const begin = performance.now();
-  await prefetchMemoryItemSearch(query);
-  expect(performance.now() - begin).toBeLessThan(1500);
-  reply();
-  await new Promise((later) => setTimeout(later, 20));
-  expect(getPrefetchedMemoryItemHits(query), 'too late').toBeNull();
+  expect(getRelatedMemories(query).map(({ date }) => date)).toEqual(['1月1日']);
 });
 
 test('a search without an answer leaves keywords alone, an answer without a list is an empty one', async () => {

@@ -1,15 +1,9 @@
 /** The server's full-text search over the memory. It only says what is relevant: the texts are those of `state.memoryCore`. */
 import { type DiaryEntry, memoryCoreEntryId } from '../../common/memory.ts';
 import { type MemoryItemHit, type MemorySearchReply, ROUTES } from '../../common/protocol.ts';
-import { unlessStopped } from '../base/unless-stopped.ts';
-import type { RecallQuery } from '../chat/services.ts';
 import { state } from '../state/app-state.ts';
-import { changes } from '../state/changes.ts';
+import { prefetcher } from './prefetch.ts';
 import { memoryItemsFetch, memoryItemsProbe } from './requests.ts';
-
-const PREFETCH_TIMEOUT_MS = 1200;
-/** Turns of several conversations may run side by side. */
-const MAX_QUERIES = 8;
 
 /** Best first. Null when the search isn't there or has failed: callers then go by keywords alone. */
 export async function searchMemoryItems(text: string, { limit = 16, kind = '' } = {}): Promise<MemoryItemHit[] | null> {
@@ -25,47 +19,19 @@ export async function searchMemoryItems(text: string, { limit = 16, kind = '' } 
   }
 }
 
-interface Found {
-  hits: readonly MemoryItemHit[];
-  /** Another turn with the same words may use them, too. */
-  isCurrent: boolean;
-}
-
-/** By the words, the latest last. */
-const found = new Map<string, Found>();
-let memoryVersion = 0;
-
-changes.memory.add(() => {
-  memoryVersion += 1;
-  found.clear();
-});
-// A new message or title is such a change, too. It may come while a turn that has its hits waits for other recalls:
-// that turn keeps them, and the next one asks again.
-changes.conversations.add(() => {
-  for (const entry of found.values()) entry.isCurrent = false;
-});
-
-/** Finds what the next prompt reads, waiting no longer than a turn may. Never rejects. */
-export async function prefetchMemoryItemSearch({ text }: RecallQuery): Promise<void> {
-  const query = text.trim();
-  if (found.get(query)?.isCurrent) return;
-  const version = memoryVersion;
-  const search = unlessStopped(AbortSignal.timeout(PREFETCH_TIMEOUT_MS), () =>
+const lookups = prefetcher(
+  ({ text }) => text.trim(),
+  async function* ({ text }) {
     // The prompt ranks all other kinds itself.
-    searchMemoryItems(query, { kind: 'diary' }),
-  );
-  const hits = await search.catch(() => null);
-  // What was deleted meanwhile may be among them.
-  if (!hits?.length || version !== memoryVersion) return;
-  found.delete(query);
-  found.set(query, { hits, isCurrent: true });
-  if (found.size > MAX_QUERIES) found.delete(found.keys().next().value!);
+    yield searchMemoryItems(text, { kind: 'diary' });
+  },
+);
+
+export const prefetchMemoryItemSearch = lookups.prefetch;
+export const getPrefetchedMemoryItemHits = lookups.prefetched;
+
+/** The diary entries that the hits stand for. A hit without one is a deleted memory. */
+export function diaryEntriesOf(hits: readonly MemoryItemHit[]): DiaryEntry[] {
+  const entries = new Map(state.memoryCore.diary.map((entry) => [memoryCoreEntryId('diary', entry), entry]));
+  return hits.flatMap(({ id }) => entries.get(id) ?? []);
 }
-
-/** What the prefetch has found for the same words; null when it found nothing in time. */
-export const getPrefetchedMemoryItemHits = ({ text }: RecallQuery): readonly MemoryItemHit[] | null =>
-  found.get(text.trim())?.hits ?? null;
-
-/** The diary by the ids of the hits. */
-export const memoryItemsDiaryLookup = (): ReadonlyMap<string, DiaryEntry> =>
-  new Map(state.memoryCore.diary.map((entry) => [memoryCoreEntryId('diary', entry), entry]));

@@ -107,7 +107,7 @@ test('related diary entries: found by search or meaning first, then by the keywo
   const related = () => getRelatedMemories({ text, conversation: null }).map(({ content }) => content);
   expect(related()).toEqual(['猫来了', '看海']);
 
-  const hit = (date: string, content: string) => ({ item: { kind: 'diary', date, content } }) as RecallHit;
+  const hit = (date: string, content: string) => ({ item: { entry: entry(date, content) } }) as RecallHit;
   vi.mocked(getPrefetchedMemoryRecall).mockReturnValue([
     hit('2026年12月1日', '甲'),
     hit('2026年12月1日', '同一天'),

@@ -91,13 +91,8 @@ test('whole histories are searched, each quote names its speaker, and the questi
 test('what was found by its meaning comes first, once, and only if it still exists', async () => {
   state.conversations = [{ id: 'c', title: '海', messages: [said('1', '灯塔很高'), said('2', '它夜里会亮')] }];
   state.memoryCore.diary = [entry('1月1日', '去了灯塔', 'c')];
-  const hit = (id: string, kind: string) =>
-    ({ item: { id, kind, convId: 'c', text: '灯塔', title: '海' } }) as RecallHit;
-  vi.mocked(recallMemoriesByVector).mockResolvedValue([
-    hit('msg:c:2', 'msg'),
-    hit('msg:c:9', 'msg'),
-    hit('msg:c:1', 'msg'),
-  ]);
+  const hit = (messageId: string) => ({ item: { message: { conversationId: 'c', messageId } } }) as RecallHit;
+  vi.mocked(recallMemoriesByVector).mockResolvedValue([hit('2'), hit('9'), hit('1')]);
   vi.mocked(searchMemoryItems).mockResolvedValue([
     { id: 'diary:c|1月2日', kind: 'diary', content: '删掉的灯塔', scopeId: 'c' },
   ]);

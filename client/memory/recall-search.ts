@@ -1,5 +1,5 @@
 /** Looks up for the model what was really said, and what the diary says of it. */
-import { type DiaryEntry, memoryCoreIsEmpty } from '../../common/memory.ts';
+import { type DiaryEntry, memoryCoreEntryId } from '../../common/memory.ts';
 import type { MemoryItemHit } from '../../common/protocol.ts';
 import { cutText, inOneLine } from '../base/text.ts';
 import { uniqueBy } from '../base/unique.ts';
@@ -8,7 +8,7 @@ import type { RecallQuery } from '../chat/services.ts';
 import { state } from '../state/app-state.ts';
 import type { Conversation } from '../state/records.ts';
 import { type DayHint, recallDateHintOf, recallDiaryDateMatches } from './day-hint.ts';
-import { memoryItemsDiaryLookup, searchMemoryItems } from './item-search.ts';
+import { diaryEntriesOf, searchMemoryItems } from './item-search.ts';
 import { findQuotes, lastWords, type Quote } from './quotes.ts';
 import { recallMemoriesByVector, type RecallHit, rerankMemoryTexts } from './vectors/recall.ts';
 
@@ -36,8 +36,6 @@ interface Asked {
   day: DayHint | null;
   title: string;
 }
-
-type DiaryHit = Pick<DiaryEntry, 'date' | 'content' | 'conversationId' | 'conversationTitle' | 'essences'>;
 
 /** `asking`: the conversation in which the model searches. Never rejects. */
 export async function runRecallSearch(
@@ -70,45 +68,25 @@ const finderOf = (words: readonly string[]) => (text: string) =>
 
 /** By meaning first. All entries of a day or a conversation that is asked for count as found. */
 function findDiary({ words, day, title }: Asked, recalled: readonly RecallHit[], items: readonly MemoryItemHit[]) {
-  const isAsked = ({ date, conversationTitle }: DiaryHit) =>
+  const isAsked = ({ date, conversationTitle }: DiaryEntry) =>
     conversationTitle.toLowerCase().includes(title) && (!day || recallDiaryDateMatches(day, date));
   const find = finderOf(words);
   const hasWords = ({ content, essences }: DiaryEntry) => find([content, ...essences].join(' ').toLowerCase());
 
-  const hits: DiaryHit[] = [
-    ...entriesOf(items),
-    ...recalled.flatMap(({ item }) => (item.kind === 'diary' ? [recalledEntry(item)] : [])),
+  const found = [
+    ...diaryEntriesOf(items),
+    ...recalled.flatMap(({ item }) => item.entry ?? []),
     ...state.memoryCore.diary.filter((entry) => day || title || hasWords(entry)),
   ];
-  const keyOf = ({ conversationId, date, content }: DiaryHit) =>
-    JSON.stringify([conversationId, date, content.slice(0, 40)]);
-  return uniqueBy(hits.filter(isAsked), keyOf).slice(0, MAX_DIARY);
+  return uniqueBy(found.filter(isAsked), (entry) => memoryCoreEntryId('diary', entry)).slice(0, MAX_DIARY);
 }
-
-/** The entries themselves. Once the memory is there, a hit without its entry is a deleted one. */
-function entriesOf(items: readonly MemoryItemHit[]): DiaryHit[] {
-  const entries = memoryItemsDiaryLookup();
-  const isLoaded = !memoryCoreIsEmpty(state.memoryCore);
-  return items.flatMap(({ id, content, scopeId }): DiaryHit | [] => {
-    const unknown = { date: '', content, conversationId: scopeId, conversationTitle: '', essences: [] };
-    return entries.get(id) ?? (isLoaded ? [] : unknown);
-  });
-}
-
-const recalledEntry = ({ date = '', content, text, convId = '', title = '' }: RecallHit['item']): DiaryHit => ({
-  date,
-  content: content ?? text,
-  conversationId: convId,
-  conversationTitle: title,
-  essences: [],
-});
 
 /** Without words, those of the diary entries lead to what was said. */
 async function quotesFor(
   { words, day, title }: Asked,
   asking: Conversation | null,
   recalled: readonly RecallHit[],
-  diary: readonly DiaryHit[],
+  diary: readonly DiaryEntry[],
 ): Promise<Quote[]> {
   const conversations = state.conversations.filter((conversation) =>
     (conversation.title ?? '').toLowerCase().includes(title),
@@ -122,9 +100,7 @@ async function quotesFor(
     conversations,
     asking,
     day,
-    recalled: recalled.flatMap(({ item: { id, kind, convId = '' } }) =>
-      kind === 'msg' ? [{ conversationId: convId, messageId: id.slice(`msg:${convId}:`.length) }] : [],
-    ),
+    recalled: recalled.flatMap(({ item }) => item.message ?? []),
     finderFor({ id }) {
       if (words.length > 0) return finderOf(words);
       const essences = essencesOf(id);
@@ -142,7 +118,7 @@ async function reranked(query: RecallQuery, quotes: readonly Quote[]): Promise<r
   return [...new Set([...order.flatMap((index) => quotes[index] ?? []), ...quotes])];
 }
 
-function textOf(diary: readonly DiaryHit[], quotes: readonly Quote[]): string {
+function textOf(diary: readonly DiaryEntry[], quotes: readonly Quote[]): string {
   const entries = diary.map(({ date, conversationTitle, content }) => {
     const line = cutText(inOneLine(content), DIARY_CHARS);
     return `- ${date || '未标注日期'} · ${conversationTitle || '未知对话'}：${line}`;

@@ -4,7 +4,7 @@ import { uniqueBy } from '../base/unique.ts';
 import type { RecallQuery } from '../chat/services.ts';
 import { state } from '../state/app-state.ts';
 import { getRecentDiary } from './entries.ts';
-import { getPrefetchedMemoryItemHits, memoryItemsDiaryLookup } from './item-search.ts';
+import { diaryEntriesOf, getPrefetchedMemoryItemHits } from './item-search.ts';
 import { getPrefetchedMemoryRecall } from './vectors/recall.ts';
 
 const MAX_RELATED = 3;
@@ -21,16 +21,12 @@ export interface RelatedMemory {
 
 /** At most one of a day, and one for each keyword. */
 export function getRelatedMemories(query: RecallQuery): RelatedMemory[] {
-  const diary = memoryItemsDiaryLookup();
-  const candidates: RelatedMemory[] = [
-    // A hit without its entry is a deleted memory.
-    ...(getPrefetchedMemoryItemHits(query) ?? []).flatMap(({ id }) => diary.get(id) ?? []),
-    ...(getPrefetchedMemoryRecall(query) ?? [])
-      .filter(({ item }) => item.kind === 'diary')
-      .map(({ item }) => ({ date: item.date ?? '', content: item.content ?? item.text })),
+  const found = [
+    ...diaryEntriesOf(getPrefetchedMemoryItemHits(query) ?? []),
+    ...(getPrefetchedMemoryRecall(query) ?? []).flatMap(({ item }) => item.entry ?? []),
   ].map(({ date, content }) => ({ date, content, matched_essence: '' }));
   const ofDays = uniqueBy(
-    [...candidates, ...matchEssencesWithText(query.text)],
+    [...found, ...matchEssencesWithText(query.text)],
     ({ date, content }) => date || `:${content.slice(0, KEY_LENGTH)}`,
   );
   return uniqueBy(

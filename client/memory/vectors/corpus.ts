@@ -1,7 +1,9 @@
 /** What can be found by its meaning: memories and messages, as short texts. */
 import {
+  type DiaryEntry,
   type MemoryCore,
   memoryCoreEntryId,
+  type MemoryEntry,
   type MemoryKind,
   memoryVectorHash,
   planText,
@@ -17,7 +19,6 @@ import { timeOfMessage } from '../days.ts';
 
 export interface CorpusItem {
   id: string;
-  kind: MemoryKind | 'msg';
   /** What is embedded. */
   text: string;
   /**
@@ -25,15 +26,10 @@ export interface CorpusItem {
    * renamed conversation or persona isn't worth the price of new vectors.
    */
   hash: string;
-  /** Diary and messages: the conversation, and its title then. */
-  convId?: string;
-  title?: string;
-  /** Diary and plans: the day. Messages: the time of day. */
-  date?: string;
-  /** Diary: the entry as it stands. */
-  content?: string;
-  /** Messages: who said it. */
-  role?: 'user' | 'ai';
+  /** What a text from the diary stands for. */
+  entry?: DiaryEntry;
+  /** What a text from a conversation stands for. */
+  message?: { conversationId: string; messageId: string };
 }
 
 /** Entries with the same id are one item: the last counts. */
@@ -41,20 +37,17 @@ export function memoryItems({ diary, plan, ...core }: MemoryCore = state.memoryC
   const items: CorpusItem[] = [
     ...diary.map((entry) => ({
       ...memoryItem('diary', { ...entry, id: '' }, [entry.content, ...entry.essences].join(' ')),
-      convId: entry.conversationId ?? '',
-      title: entry.conversationTitle,
-      date: entry.date,
-      content: entry.content,
+      entry,
     })),
     ...TEXT_KINDS.flatMap((kind) => core[kind].map((text) => memoryItem(kind, text, text))),
-    ...plan.map((entry) => ({ ...memoryItem('plan', { ...entry, id: '' }, planText(entry)), date: entry.date })),
+    ...plan.map((entry) => memoryItem('plan', { ...entry, id: '' }, planText(entry))),
   ];
   return [...new Map(items.filter(({ text }) => text).map((item) => [item.id, item])).values()];
 }
 
-function memoryItem(kind: MemoryKind, entry: MemoryCore[MemoryKind][number], words: string): CorpusItem {
+function memoryItem(kind: MemoryKind, entry: MemoryEntry, words: string): CorpusItem {
   const text = inOneLine(words);
-  return { id: memoryCoreEntryId(kind, entry), kind, text, hash: memoryVectorHash(text) };
+  return { id: memoryCoreEntryId(kind, entry), text, hash: memoryVectorHash(text) };
 }
 
 interface Said {
@@ -86,19 +79,14 @@ export async function newestMessageItems(count: number): Promise<CorpusItem[]> {
 
 const isSaid = ({ hidden, role, text }: ChatMessage) => !hidden && role !== 'tool' && text.trim() !== '';
 
-function messageItem({ id, role, text, timestamp }: ChatMessage, conversation: Conversation): CorpusItem {
-  const title = conversation.title ?? '';
+function messageItem({ id, role, text }: ChatMessage, conversation: Conversation): CorpusItem {
   const words = inOneLine(text);
   const isUser = role === 'user';
   const speaker = isUser ? '用户' : conversationBotName(conversation);
   return {
     id: `msg:${conversation.id}:${id}`,
-    kind: 'msg',
-    text: `${title && `[${title}] `}${speaker}：${words}`,
+    text: `${conversation.title ? `[${conversation.title}] ` : ''}${speaker}：${words}`,
     hash: memoryVectorHash(`${isUser ? 'user' : 'ai'}：${words}`),
-    convId: conversation.id,
-    title,
-    date: timestamp,
-    role: isUser ? 'user' : 'ai',
+    message: { conversationId: conversation.id, messageId: id },
   };
 }

@@ -4,7 +4,7 @@ import { resolveModelFingerprint } from '../../chat/auxiliary/targets.ts';
 import type { RecallQuery } from '../../chat/services.ts';
 import { inSlices } from '../../base/in-slices.ts';
 import { cutText, inOneLine } from '../../base/text.ts';
-import { changes } from '../../state/changes.ts';
+import { prefetcher } from '../prefetch.ts';
 import { type CorpusItem, memoryItems } from './corpus.ts';
 import { embeddingFingerprint, embedInBatches, MAX_CHARS } from './embedding.ts';
 import { cosine, quantise } from './quantised.ts';
@@ -15,13 +15,7 @@ const TOP_K = 24;
 /** The rerank model sees at least so many candidates, and chooses at most so many. */
 const RERANK_K = 12;
 
-/** A turn waits no longer. */
-const PREFETCH_TIMEOUT_MS = 1200;
-
-const MAX_PREFETCHED = 8;
-
 export interface RecallHit {
-  id: string;
   item: CorpusItem;
   /** The cosine, or what the rerank model has given it. Falls from hit to hit. */
   score: number;
@@ -38,8 +32,8 @@ export async function recallMemoriesByVector(
   query: RecallQuery,
   { topK = TOP_K, memoriesOnly = false }: RecallOptions = {},
 ): Promise<RecallHit[] | null> {
-  const candidates = await findNearest(query, { topK: Math.max(topK, RERANK_K), memoriesOnly });
-  return candidates && (await chosenFirst(query, candidates)).slice(0, topK);
+  const nearest = await findNearest(query, { topK: Math.max(topK, RERANK_K), memoriesOnly });
+  return nearest && (await chosenFirst(query, nearest)).slice(0, topK);
 }
 
 async function findNearest(query: RecallQuery, options: Required<RecallOptions>): Promise<RecallHit[] | null> {
@@ -66,7 +60,7 @@ async function compare(query: Uint8Array, { index, items }: Indexed): Promise<Re
   for await (const item of inSlices(items)) {
     const vector = index.vectors.get(item.id);
     const score = vector ? cosine(query, vector.bytes) : 0;
-    if (score > 0) hits.push({ id: item.id, item, score });
+    if (score > 0) hits.push({ item, score });
   }
   return hits.sort((one, other) => other.score - one.score);
 }
@@ -88,20 +82,20 @@ async function chosenFirst(query: RecallQuery, hits: RecallHit[]): Promise<Recal
 /** Leaves out memories that were deleted or changed meanwhile. */
 function stillThere(hits: readonly RecallHit[]): RecallHit[] {
   const hashes = new Map(memoryItems().map(({ id, hash }) => [id, hash]));
-  return hits.filter(({ item }) => item.kind === 'msg' || hashes.get(item.id) === item.hash);
+  return hits.filter(({ item }) => item.message || hashes.get(item.id) === item.hash);
 }
 
 /** The scores of the best texts by their indexes, best first. Null without a rerank model, or when it failed. */
 async function rerank(
   { text, conversation }: RecallQuery,
   texts: readonly string[],
-  { topN, otherwise }: { topN?: number; otherwise: string },
+  { topN = texts.length, otherwise }: { topN?: number; otherwise: string },
 ): Promise<ReadonlyMap<number, number> | null> {
   const query = text.trim();
   if (!query || texts.length < 2 || !resolveModelFingerprint('rerank', '', conversation)) return null;
   try {
     const documents = texts.map((document) => cutText(document, MAX_CHARS));
-    const { results } = await callRerankAPI(query, documents, { topN, conversation });
+    const { results } = await callRerankAPI(query, documents, { topN: Math.min(topN, texts.length), conversation });
     return new Map(results.map(({ index, relevanceScore }) => [index, relevanceScore]));
   } catch (error) {
     console.warn(`[记忆] 重排序失败，${otherwise}`, error);
@@ -115,57 +109,19 @@ export async function rerankMemoryTexts(query: RecallQuery, texts: readonly stri
   return scores && [...scores.keys()];
 }
 
-interface Prefetched {
-  hits: readonly RecallHit[] | null;
-  /** Whether the next prompt with these words may go by the same recall, finished or not. */
-  isCurrent: boolean;
-  ready: Promise<void>;
-}
-
-/** By query, the latest last. */
-const prefetched = new Map<string, Prefetched>();
-
-changes.memory.add(() => {
-  for (const entry of prefetched.values()) Object.assign(entry, { hits: null, isCurrent: false });
-});
-// Any message changes the conversations, perhaps while a turn that has its hits still waits for something else.
-changes.conversations.add(() => {
-  for (const entry of prefetched.values()) entry.isCurrent = false;
-});
-
 /** Hits count for the same words and the same models. */
 const keyOf = ({ text, conversation }: RecallQuery) =>
   [embeddingFingerprint(conversation), resolveModelFingerprint('rerank', '', conversation), text.trim()].join('\n');
 
-/**
- * Fills the caches that the prompt is built from, waiting no longer than a turn may. What comes later serves another
- * attempt.
- */
-export async function prefetchMemoryVectorRecall(query: RecallQuery): Promise<void> {
-  const key = keyOf(query);
-  const entry = prefetched.get(key) ?? { hits: null, isCurrent: false, ready: Promise.resolve() };
-  prefetched.delete(key);
-  prefetched.set(key, entry);
-  if (prefetched.size > MAX_PREFETCHED) prefetched.delete(prefetched.keys().next().value!);
-
-  if (!entry.isCurrent) {
-    entry.isCurrent = true;
-    entry.ready = recallFor(entry, query);
-  }
-  await Promise.race([entry.ready, new Promise((late) => setTimeout(late, PREFETCH_TIMEOUT_MS))]);
-}
-
-async function recallFor(entry: Prefetched, query: RecallQuery) {
+const lookups = prefetcher(keyOf, async function* (query): AsyncGenerator<RecallHit[] | null> {
   const nearest = await findNearest(query, { topK: TOP_K, memoriesOnly: true });
-  if (!nearest) return void (entry.isCurrent = false);
-  // For this prompt, if the rerank model takes longer than a turn waits.
-  entry.hits = stillThere(nearest);
-  entry.hits = await chosenFirst(query, nearest);
-}
+  yield nearest && stillThere(nearest);
+  // The rerank model may take longer than a turn waits.
+  if (nearest) yield chosenFirst(query, nearest);
+});
 
-/** What the prefetch has found for the same query; null when it found nothing in time. */
-export const getPrefetchedMemoryRecall = (query: RecallQuery): readonly RecallHit[] | null =>
-  prefetched.get(keyOf(query))?.hits ?? null;
+export const prefetchMemoryVectorRecall = lookups.prefetch;
+export const getPrefetchedMemoryRecall = lookups.prefetched;
 
 /** The same as scores from 0 to 1, by `memoryVectorTextKey` of the memories' texts. */
 export function getMemoryVectorScoreMap(query: RecallQuery): ReadonlyMap<string, number> | null {

@@ -68,13 +68,18 @@ const SUBJECTS = ['猫', '海', '茶', '雪'];
 /** Texts are alike by the subjects that they name. */
 const embed = (text: string) => SUBJECTS.map((subject) => text.split(subject).length - 1);
 
-/** Longer than a turn waits. */
-const slowly =
-  (answer: Answer): Answer =>
-  async (request, response) => {
-    await new Promise((later) => setTimeout(later, 1300));
+/** An answer that waits until it is given. */
+function heldBack(answer: Answer) {
+  let [give, arrive] = [() => {}, () => {}];
+  const given = new Promise<void>((resolve) => (give = resolve));
+  const asked = new Promise<void>((resolve) => (arrive = resolve));
+  const held: Answer = async (request, response) => {
+    arrive();
+    await given;
     await answer(request, response);
   };
+  return { held, asked, give };
+}
 
 /** What the provider has embedded since the last call. */
 function embedded(): string[] {
@@ -146,28 +151,32 @@ test('memories and messages are found by their meaning, and paid for once', asyn
 test('the prompt gets memories, however many messages are closer', async () => {
   const memory = { promise: ['看海', '猫和海'] };
   const page = await openPage({ memory, conversations: [said(...Array(30).fill('猫'))] });
-  await page.prefetchMemoryVectorRecall(ask(' 猫 '));
-  expect(textsOf(page.getPrefetchedMemoryRecall(ask('猫')))).toEqual(['猫和海']);
+  void page.prefetchMemoryVectorRecall(ask(' 猫 '));
+  await expect.poll(() => textsOf(page.getPrefetchedMemoryRecall(ask('猫')))).toEqual(['猫和海']);
   expect(page.getMemoryVectorScoreMap(ask('猫'))?.get('猫和海')).toBeCloseTo(Math.SQRT1_2, 2);
   expect(page.getPrefetchedMemoryRecall(ask('海'))).toBeNull();
 });
 
-test('a deleted memory is not found again, and a late recall serves the next attempt', async () => {
+test('a deleted memory is not found again', async () => {
   const page = await openPage({ memory: { promise: ['猫', '猫和海'] } });
-  await page.prefetchMemoryVectorRecall(ask('猫'));
+  const found = () => textsOf(page.getPrefetchedMemoryRecall(ask('猫')));
+  void page.prefetchMemoryVectorRecall(ask('猫'));
+  await expect.poll(found).toHaveLength(2);
 
-  // It is deleted once before and once while the words are looked up.
+  // One is deleted before and one while the words are looked up.
   const forget = (promise: string[]) => {
     page.state.memoryCore = { ...page.state.memoryCore, promise };
     page.changes.memory.call();
   };
   forget(['猫和海', '猫和茶']);
-  expect(page.getPrefetchedMemoryRecall(ask('猫'))).toBeNull();
-  provider.answer(speaks({ embed }), slowly(speaks({ embed })));
-  await page.prefetchMemoryVectorRecall(ask('猫'));
-  expect(page.getPrefetchedMemoryRecall(ask('猫'))).toBeNull();
+  expect(found()).toBeNull();
+  const { held, asked, give } = heldBack(speaks({ embed }));
+  provider.answer(speaks({ embed }), held);
+  void page.prefetchMemoryVectorRecall(ask('猫'));
+  await asked;
   forget(['猫和茶']);
-  await vi.waitFor(() => expect(textsOf(page.getPrefetchedMemoryRecall(ask('猫')))).toEqual(['猫和茶']));
+  give();
+  await expect.poll(found).toEqual(['猫和茶']);
 });
 
 test('what the rerank model chooses comes first', async () => {
@@ -180,12 +189,15 @@ test('what the rerank model chooses comes first', async () => {
   expect(hits.map(({ score }) => score)).toEqual(hits.map(({ score }) => score).sort((a, b) => b - a));
   expect(await page.rerankMemoryTexts(ask('猫'), ['猫', '猫海'])).toEqual([1, 0]);
 
-  // A turn doesn't wait for a slow one.
+  // Until it has chosen, the prompt goes by the vectors.
   const first = () => page.getPrefetchedMemoryRecall(ask('猫'))?.[0]?.item.text.length;
-  provider.answer(speaks({ embed }), slowly(speaks({ score: (text) => text.length / 100 })));
-  await page.prefetchMemoryVectorRecall(ask('猫'));
+  const { held, asked, give } = heldBack(speaks({ score: (text) => text.length / 100 }));
+  provider.answer(speaks({ embed }), held);
+  void page.prefetchMemoryVectorRecall(ask('猫'));
+  await asked;
   expect(first()).toBe(1);
-  await vi.waitFor(() => expect(first()).toBe(14));
+  give();
+  await expect.poll(first).toBe(14);
 });
 
 test('one text that the provider refuses and its small batches cost the others nothing', async () => {
