@@ -2,13 +2,7 @@
  * Keeps the memory the same here and on the server, which is the authority. Until a change has arrived there, it is
  * staged in the browser's local storage. A fingerprint of the copy that it was based on tells later what was deleted.
  */
-import {
-  type DiaryEntry,
-  emptyMemoryCore,
-  type MemoryCore,
-  memoryCoreIsEmpty,
-  normalizeMemoryCoreShape,
-} from '../../common/memory.ts';
+import { type DiaryEntry, type MemoryCore, memoryCoreIsEmpty, normalizeMemoryCoreShape } from '../../common/memory.ts';
 import { type MemoryBase, memoryBaseOf, mergeMemoryCore } from '../../common/memory-merge.ts';
 import { type MemoryCoreReply, type MemoryCoreWrite, ROUTES } from '../../common/protocol.ts';
 import { isRecord, parseJson } from '../base/json.ts';
@@ -29,11 +23,6 @@ let damage: number | undefined;
 
 /** The staged text that this page has written or taken over. */
 let staged: string | null = null;
-
-export function loadMemoryCore() {
-  state.memoryCore = emptyMemoryCore();
-  [base, rev, damage, staged] = [new Map(), 0, undefined, null];
-}
 
 /** What an earlier page couldn't save, and the server's copy. */
 export function recoverStagedMemoryCore(): Promise<boolean> {

@@ -1,7 +1,7 @@
 import { startAll } from '../base/start.ts';
 import { memory } from '../chat/services.ts';
 import { memoryChange, serverReached } from '../platform/store/index.ts';
-import { forgetConversations, loadMemoryCore, recoverStagedMemoryCore, refreshMemoryCore } from './core.ts';
+import { forgetConversations, recoverStagedMemoryCore, refreshMemoryCore } from './core.ts';
 import { prefetchMemoryItemSearch } from './item-search.ts';
 import { startMemoryPage } from './page/index.ts';
 import { formatMemoryForPrompt, formatRoleplayMemoryForPrompt } from './prompt.ts';
@@ -28,7 +28,6 @@ function readMemory() {
     requestMemorySummary,
     forgetConversations,
   });
-  loadMemoryCore();
   void recoverStagedMemoryCore();
   serverReached.add((isThere) => isThere && probeMemoryAgain());
   memoryChange.add(refreshMemoryCore);

@@ -18,7 +18,7 @@ export interface Quote {
   excerpt: string;
 }
 
-export interface QuoteSearch {
+interface QuoteSearch {
   conversations: readonly Conversation[];
   /** The conversation in which the user asks. */
   asking: Conversation | null;
@@ -100,7 +100,7 @@ function dateOf(message: ChatMessage): string {
 }
 
 /** The text around the word, in one line. */
-export function recallExcerpt(text: string, word: string, max: number): string {
+function recallExcerpt(text: string, word: string, max: number): string {
   const line = inOneLine(text);
   if (line.length <= max) return line;
   const start = Math.max(0, line.toLowerCase().indexOf(word.toLowerCase()) - BEFORE_WORD);

@@ -12,7 +12,7 @@ const MAX_RELATED = 3;
 const KEY_LENGTH = 40;
 const STOP_ESSENCES = new Set('我你他她它的了是和在有');
 
-export interface RelatedMemory {
+interface RelatedMemory {
   date: string;
   content: string;
   /** The keyword by which it was found; empty when it was found otherwise. */
@@ -36,7 +36,7 @@ export function getRelatedMemories(query: RecallQuery): RelatedMemory[] {
 }
 
 /** Without the newest days: the whole memory shows them anyway. */
-export function matchEssencesWithText(text: string): RelatedMemory[] {
+function matchEssencesWithText(text: string): RelatedMemory[] {
   const words = inOneLine(text).toLowerCase();
   const recent = new Set(getRecentDiary().map(({ date }) => date));
   return state.memoryCore.diary

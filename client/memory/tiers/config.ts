@@ -12,7 +12,7 @@ export interface MemoryTierSizes {
   warm_tokens: number;
 }
 
-export interface MemoryTierConfig extends MemoryTierSizes {
+interface MemoryTierConfig extends MemoryTierSizes {
   /** The conversation that the memory page showed last. */
   last_conv_id: string;
 }

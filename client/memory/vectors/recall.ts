@@ -21,7 +21,7 @@ export interface RecallHit {
   score: number;
 }
 
-export interface RecallOptions {
+interface RecallOptions {
   topK?: number;
   /** Leaves out messages: the prompt uses none. */
   memoriesOnly?: boolean;
