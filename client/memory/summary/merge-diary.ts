@@ -21,7 +21,10 @@ interface Diaries {
   tidied: readonly DiaryRow[];
 }
 
-/** Only the entries of the days that the conversation tells of change. Others were shown lest they be told again. */
+/**
+ * Each day that the conversation tells of gets an entry, or adds to the one that is there. No other entry changes: the
+ * model was shown some only lest it tell them again.
+ */
 export function mergeDiary({ now, shown, fresh, tidied }: Diaries, source: SummarySource): DiaryEntry[] {
   const { conversationId } = source;
   const rows = fresh.map((row) => ({ ...row, date: row.date || todayDateStr(), conversationId }));
@@ -30,14 +33,15 @@ export function mergeDiary({ now, shown, fresh, tidied }: Diaries, source: Summa
   for (const date of new Set(rows.map((row) => row.date))) {
     const isSame = (entry: Pick<DiaryEntry, 'date' | 'conversationId'>) =>
       entry.date === date && entry.conversationId === conversationId;
-    // Models mix up dates and conversations, so a tidied row belongs to the entry that it is most like.
-    const isRetold = ({ content }: DiaryRow) => isSame(mostLike(content, told));
     const at = diary.findLastIndex(isSame);
     const before = diary[at];
+    // Another device may have changed the entry since the model read it.
     const isAsShown = shown.findLast(isSame)?.content === before?.content;
+    // Models mix up dates and conversations, so a tidied row belongs to the entry that it is most like.
+    const retold = isAsShown ? tidied.filter(({ content }) => isSame(mostLike(content, told))) : [];
     const entry = {
       ...before,
-      ...joinRows(before ? [before] : [], isAsShown ? tidied.filter(isRetold) : [], rows.filter(isSame)),
+      ...joinRows([...(before ? [before] : []), ...rows.filter(isSame)], retold),
       date,
       conversationId,
       conversationTitle: before?.conversationTitle || source.conversationTitle,
@@ -49,28 +53,27 @@ export function mergeDiary({ now, shown, fresh, tidied }: Diaries, source: Summa
   return sortedByDay(diary, 'oldest');
 }
 
+type DiaryText = Pick<DiaryEntry, 'content' | 'essences'>;
+
 function mostLike<Row extends DiaryText>(text: string, rows: readonly Row[]): Row {
   const pairs = pairsOf(text);
   const scores = rows.map(({ content }) => likeness(pairsOf(content), pairs));
   return rows[scores.indexOf(Math.max(...scores))]!;
 }
 
-type DiaryText = Pick<DiaryEntry, 'content' | 'essences'>;
-
 /** Of what only one text tells, other words for it keep a sixth or more, and a text that leaves it out next to nothing. */
 const RETOLD = 0.1;
 
-/** A tidied text takes the place of what it still tells. Without one, the new rows follow what was there. */
-function joinRows(before: readonly DiaryText[], tidied: readonly DiaryText[], fresh: readonly DiaryText[]): DiaryText {
-  const text = tidied.map(({ content }) => content).join('；');
-  const own = ownPairs([...before, ...fresh].map(({ content }) => content));
+/** The tidied text takes the place of the rows if it still tells each of them. Else they follow one another. */
+function joinRows(rows: readonly DiaryText[], tidied: readonly DiaryText[]): DiaryText {
+  const text = tidied.map(({ content }) => content).reduce(joinTexts, '');
+  const own = ownPairs(rows.map(({ content }) => content));
   const isTold = ({ content }: DiaryText) =>
     text.length * 2 >= content.length && likeness(own(content), pairsOf(text)) >= RETOLD;
-  const isTidy = before.every(isTold) && fresh.some(isTold);
-  const rows = isTidy ? [{ content: text }, ...fresh.filter((row) => !isTold(row))] : [...before, ...fresh];
+  const isTidy = rows.every(isTold);
   return {
-    content: rows.map(({ content }) => content).reduce(joinTexts),
-    essences: [...new Set([...before, ...(isTidy ? tidied : []), ...fresh].flatMap(({ essences }) => essences))],
+    content: isTidy ? text : rows.map(({ content }) => content).reduce(joinTexts),
+    essences: [...new Set([...rows, ...(isTidy ? tidied : [])].flatMap(({ essences }) => essences))],
   };
 }
 

@@ -1,4 +1,5 @@
 /** Merges one list of the memory, but for the diary. */
+import { uniqueBy } from '../../base/unique.ts';
 import { likeness, ownPairs, pairsOf } from './likeness.ts';
 
 export interface Lists<Entry> {
@@ -9,7 +10,7 @@ export interface Lists<Entry> {
   fresh?: readonly Entry[];
   /** What the model has made of both. Missing when that failed. */
   tidied?: readonly Entry[];
-  /** What the last tidied lists lacked without a reason, which is brought up to date. */
+  /** What the last tidied list lacked without a reason, which is brought up to date. */
   leftOut: Set<string>;
   /** So many entries may come of one answer. */
   cap: number;
@@ -22,46 +23,48 @@ const REWORDED = 0.5;
 /** A text much shorter than an entry tells something else, or nothing. */
 const SHORTEST = 1 / 3;
 
+/**
+ * An entry stays if the tidied list has it, or if the model didn't know it. Of those that the list lacks,
+ * - one that is over, or that a new entry tells in other words, goes at once;
+ * - all others stay if they are half of the old ones: to tidy is to leave out a few;
+ * - else each of them goes when the next tidied list lacks it, too.
+ */
 export function mergeList<Entry>(lists: Lists<Entry>): Entry[] {
   const { now, shown, fresh = [], tidied, leftOut, cap, textOf, isOver = () => false } = lists;
   const keyOf = (entry: Entry) =>
     textOf(entry)
       .replace(/\s|[。.！!]+$/g, '')
       .toLowerCase();
-  const isIn = (entries: readonly Entry[]) => {
-    const keys = new Set(entries.map(keyOf));
-    return (entry: Entry) => keys.has(keyOf(entry));
-  };
-  const unique = (entries: readonly Entry[]) => {
-    const known = new Set<string>();
-    return entries.filter((entry) => !known.has(keyOf(entry)) && known.add(keyOf(entry)));
-  };
+  const keysOf = (entries: readonly Entry[]) => new Set(entries.map(keyOf));
 
   const added = fresh.slice(0, cap);
-  const all = unique([...now, ...added]);
+  const all = uniqueBy([...now, ...added], keyOf);
   if (!tidied) return all;
 
-  const [wasGiven, isKept, isNew] = [isIn([...shown, ...added]), isIn(tidied), isIn(added)];
-  const reworded = tidied.filter((entry) => !wasGiven(entry));
+  const [given, kept] = [keysOf([...shown, ...added]), keysOf(tidied)];
+  const isMissing = (entry: Entry) => given.has(keyOf(entry)) && !kept.has(keyOf(entry));
+
+  const reworded = tidied.filter((entry) => !given.has(keyOf(entry))).slice(0, cap);
   const rewordings = reworded.map((entry) => pairsOf(textOf(entry)));
   const own = ownPairs(all.map(textOf));
   const isReworded = (entry: Entry) => {
     const pairs = own(textOf(entry));
-    const isOther = (other: ReadonlySet<string>) =>
+    const isSame = (other: ReadonlySet<string>) =>
       other.size >= pairs.size * SHORTEST && likeness(pairs, other) >= REWORDED;
-    return pairs.size > 0 && rewordings.some(isOther);
+    return pairs.size > 0 && rewordings.some(isSame);
   };
-  // To tidy is to leave out a few entries. This answer lacks all the old ones, or more than half.
-  const given = all.filter((entry) => wasGiven(entry) && !isOver(entry));
-  const isForgetful = given.length > 1 && (tidied.every(isNew) || tidied.length * 2 < Math.min(given.length, cap));
+
+  const old = shown.filter((entry) => !isOver(entry));
+  const lost = old.filter((entry) => isMissing(entry) && !isReworded(entry));
+  const isForgetful = lost.length > 1 && lost.length * 2 >= old.length;
 
   const stays = (entry: Entry) => {
     const wasLeftOut = leftOut.delete(keyOf(entry));
-    if (isKept(entry) || !wasGiven(entry)) return true;
+    if (!isMissing(entry)) return true;
     if (isOver(entry) || isReworded(entry)) return false;
     if (isForgetful) return true;
     if (!wasLeftOut) leftOut.add(keyOf(entry));
     return !wasLeftOut;
   };
-  return unique([...all.filter(stays), ...reworded.slice(0, cap)]);
+  return uniqueBy([...all.filter(stays), ...reworded], keyOf);
 }
