@@ -19,7 +19,7 @@ describe.skipIf(!CHROMIUM)('what was said becomes a memory', () => {
   afterAll(() => provider.close());
   const shared = stage();
 
-  test('the user talks, presses the button and reads what she has noted down', async () => {
+  test('the user talks, presses the button, reads what she has noted down, and is remembered', async () => {
     await shared.server.write({
       ostrel_open_settings: JSON.stringify({
         announcementAgreed: true,
@@ -46,5 +46,17 @@ describe.skipIf(!CHROMIUM)('what was said becomes a memory', () => {
     await outcome.waitFor({ state: 'hidden' });
     // For keys, she is where she was.
     expect(await page.evaluate(() => document.activeElement?.id)).toBe('headerMemoryBtn');
+
+    // Another day, in another conversation, she knows it.
+    const later = await shared.open({ viewport: { width: 1280, height: 800 } });
+    await later.locator('#newConversationBtn').dispatchEvent('click');
+    provider.answer(speaks({ text: '当然记得。' }));
+    await later.locator('#textInput, #initialTextInput').locator('visible=true').click();
+    await later.keyboard.insertText('年糕你还记得吧？');
+    await later.keyboard.press('Enter');
+    await later.locator('.message-item').getByText('当然记得。').waitFor();
+    const memory = /<reference_memory>(.*)<\/reference_memory>/s.exec(provider.requests.at(-1)!.body)![1];
+    expect(memory).toContain(notes.preference[0]);
+    expect(memory).toContain(notes.diary[0]!.content);
   });
 });
