@@ -17,7 +17,7 @@ vi.mock('./diary.ts', async () => {
 
 const byId = (id: string) => document.getElementById(id)!;
 const count = () => byId('memoryCount').textContent;
-const counted = (text: string) => vi.waitFor(() => expect(count()).toBe(text));
+const counted = (text: string) => expect.poll(count).toBe(text);
 const heads = () => [...document.querySelectorAll<HTMLElement>('#memoryBody .fold-head')];
 const headTexts = () => heads().map((head) => head.textContent.replace(/\s+/g, ' ').trim());
 const open = () => heads().map((head) => head.matches('[aria-expanded=true]'));
