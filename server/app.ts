@@ -74,7 +74,7 @@ async function start(config: Config): Promise<RunningServer> {
   app.get(ROUTES.serverInfo, (c) => c.json({ ok: true, name: NAME }));
   app.route('/', accessRoutes({ access, listener, log }));
   app.route('/', storeRoutes(values, live));
-  app.route('/', memoryRoutes({ database, damage: values.damage, live }));
+  app.route('/', memoryRoutes({ database, damage: values.damage, live, log }));
   app.route('/', taskRoutes(values));
   app.route('/', rescueRoutes(config.dataDir));
   app.route('/', logRoutes(log));

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { emptyMemoryCore, type MemoryCore, memoryCoreEntryId } from '../../common/memory.ts';
-import type { MemoryCoreReply, MemoryCoreWrite } from '../../common/protocol.ts';
+import { type MemoryCoreReply, type MemoryCoreWrite, ROUTES } from '../../common/protocol.ts';
 import { type RunningServer, startServer } from '../app.ts';
 import { readConfig } from '../config.ts';
 
@@ -77,6 +77,8 @@ test('nothing is lost that a page does not know of, and only named entries are d
   ]);
   expect(core).toHaveProperty('later', later);
   expect(await ask()).toMatchObject({ core, rev });
+  const log = await fetch(`${server.url}${ROUTES.logTail}?tags=Memory`);
+  expect(await log.text()).toContain('删除了 1 条记忆：diary:c1|8月1日');
 });
 
 test('a page that goes by an old revision has to merge first, and one that is current gets no copy', async () => {

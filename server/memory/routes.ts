@@ -5,6 +5,7 @@ import { isRecord } from '../../common/json.ts';
 import { MEMORY_KINDS, type MemoryCore, TEXT_KINDS } from '../../common/memory.ts';
 import { type MemoryCoreReply, type MemoryIndexReply, type MemorySearchReply, ROUTES } from '../../common/protocol.ts';
 import { jsonBody, readJson } from '../http.ts';
+import type { Log } from '../log/log.ts';
 import type { Live } from '../store/live.ts';
 import { type CoreStore, openCore } from './core.ts';
 import { openSearch } from './search.ts';
@@ -46,14 +47,16 @@ interface Parts {
   /** How often the database was damaged and rescued. */
   damage: number;
   live: Live;
+  log: Log;
 }
 
 /** The persona's memory. */
-export function memoryRoutes({ database, damage, live }: Parts) {
+export function memoryRoutes(parts: Parts) {
+  const { database } = parts;
   const core = openCore(database);
   const search = openSearch(core.read);
   const routes = new Hono();
-  routes.route(ROUTES.memoryCore, coreRoutes(core, damage, live));
+  routes.route(ROUTES.memoryCore, coreRoutes(core, parts));
   routes.get(ROUTES.memorySearch, (c) => {
     const { q = '', limit, kind } = c.req.query();
     const items = search(q, Number(limit) || SEARCH_LIMIT, kind);
@@ -63,7 +66,7 @@ export function memoryRoutes({ database, damage, live }: Parts) {
   return routes;
 }
 
-function coreRoutes(core: CoreStore, damage: number, live: Live) {
+function coreRoutes(core: CoreStore, { damage, live, log }: Parts) {
   const routes = new Hono();
 
   const reply = (c: Context, isKnown = false) => {
@@ -78,7 +81,12 @@ function coreRoutes(core: CoreStore, damage: number, live: Live) {
 
   routes.post('/', async (c) => {
     const { client, ...write } = await readJson(c, coreWrite, BODY_LIMIT);
-    if (core.write(write)) live.publishMemoryChange(client);
+    const { dropIds } = write;
+    if (core.write(write)) {
+      live.publishMemoryChange(client);
+      // For whoever wonders later where a memory has gone. The ids tell its day, but nothing that was said.
+      if (dropIds.length > 0) log.info('Memory', `删除了 ${dropIds.length} 条记忆：${dropIds.join('、')}`);
+    }
     return reply(c);
   });
 
