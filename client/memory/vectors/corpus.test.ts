@@ -43,7 +43,7 @@ test('entries with the same id are one item', () => {
     conversationTitle: '',
     timestamp: '',
   };
-  const core = {
+  state.memoryCore = {
     ...emptyMemoryCore(),
     diary: [
       { ...entry, id: 'own', content: '早上' },
@@ -52,7 +52,7 @@ test('entries with the same id are one item', () => {
     promise: ['看海', '看海', ' '],
     plan: [{ date: '周六', content: '爬山' }],
   };
-  expect(memoryItems(core).map(({ id, text }) => [id, text])).toEqual([
+  expect(memoryItems().map(({ id, text }) => [id, text])).toEqual([
     ['diary:c|2026年8月11日', '晚 上 灯塔'],
     [expect.stringMatching(/^promise:/), '看海'],
     [expect.stringMatching(/^plan:/), '周六 · 爬山'],

@@ -1,7 +1,6 @@
 /** What can be found by its meaning: memories and messages, as short texts. */
 import {
   type DiaryEntry,
-  type MemoryCore,
   memoryCoreEntryId,
   type MemoryEntry,
   type MemoryKind,
@@ -33,7 +32,8 @@ export interface CorpusItem {
 }
 
 /** Entries with the same id are one item: the last counts. */
-export function memoryItems({ diary, plan, ...core }: MemoryCore = state.memoryCore): CorpusItem[] {
+export function memoryItems(): CorpusItem[] {
+  const { diary, plan, ...core } = state.memoryCore;
   const items: CorpusItem[] = [
     ...diary.map((entry) => ({
       ...memoryItem('diary', { ...entry, id: '' }, [entry.content, ...entry.essences].join(' ')),
