@@ -68,7 +68,7 @@ const recall = (query: RecallQuery): Promise<RecallHit[] | null> =>
 const finderOf = (words: readonly string[]) => (text: string) =>
   words.every((word) => text.includes(word)) ? words[0] : undefined;
 
-/** By meaning first. All entries of a day or a conversation that is asked for count as found. */
+/** By meaning first, then the newest. All entries of a day or a conversation that is asked for count as found. */
 function findDiary({ words, day, title }: Asked, recalled: readonly RecallHit[], items: readonly MemoryItemHit[]) {
   const isAsked = ({ date, conversationTitle }: DiaryHit) =>
     conversationTitle.toLowerCase().includes(title) && (!day || recallDiaryDateMatches(day, date));
@@ -78,7 +78,7 @@ function findDiary({ words, day, title }: Asked, recalled: readonly RecallHit[],
   const hits: DiaryHit[] = [
     ...entriesOf(items),
     ...recalled.flatMap(({ item }) => (item.kind === 'diary' ? [recalledEntry(item)] : [])),
-    ...state.memoryCore.diary.filter((entry) => day || title || hasWords(entry)),
+    ...state.memoryCore.diary.toReversed().filter((entry) => day || title || hasWords(entry)),
   ];
   const keyOf = ({ conversationId, date, content }: DiaryHit) =>
     JSON.stringify([conversationId, date, content.slice(0, 40)]);
@@ -110,27 +110,33 @@ async function quotesFor(
   recalled: readonly RecallHit[],
   diary: readonly DiaryHit[],
 ): Promise<Quote[]> {
-  const conversations = state.conversations.filter((conversation) =>
-    (conversation.title ?? '').toLowerCase().includes(title),
-  );
+  const conversations = state.conversations
+    .filter((conversation) => (conversation.title ?? '').toLowerCase().includes(title))
+    .sort((one, other) => (other.updatedAt ?? '').localeCompare(one.updatedAt ?? ''));
   const essencesOf = (id: string) =>
     diary
       .filter(({ conversationId }) => conversationId === id)
       .flatMap(({ essences }) => essences.map((essence) => essence.trim().toLowerCase()))
       .filter(Boolean);
-  const quotes = await findQuotes({
-    conversations,
-    asking,
-    day,
-    recalled: recalled.flatMap(({ item: { id, kind, convId = '' } }) =>
-      kind === 'msg' ? [{ conversationId: convId, messageId: id.slice(`msg:${convId}:`.length) }] : [],
-    ),
-    finderFor({ id }) {
-      if (words.length > 0) return finderOf(words);
-      const essences = essencesOf(id);
-      return essences.length > 0 ? (text) => essences.find((essence) => text.includes(essence)) : null;
-    },
-  });
+  const quotesWith = (finder: (text: string) => string | undefined) =>
+    findQuotes({
+      conversations,
+      asking,
+      day,
+      recalled: recalled.flatMap(({ item: { id, kind, convId = '' } }) =>
+        kind === 'msg' ? [{ conversationId: convId, messageId: id.slice(`msg:${convId}:`.length) }] : [],
+      ),
+      finderFor({ id }) {
+        if (words.length > 0) return finder;
+        const essences = essencesOf(id);
+        return essences.length > 0 ? (text) => essences.find((essence) => text.includes(essence)) : null;
+      },
+    });
+  let quotes = await quotesWith(finderOf(words));
+  // Models like to name several words, which hardly ever stand in one message.
+  const telling = words.filter((word) => word.length > 1);
+  if (quotes.length === 0 && words.length > 1)
+    quotes = await quotesWith((text) => telling.find((word) => text.includes(word)));
   const isTitleAlone = words.length === 0 && !day;
   return quotes.length === 0 && isTitleAlone ? lastWords(conversations, asking) : quotes;
 }
