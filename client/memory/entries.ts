@@ -23,8 +23,8 @@ export function parseDiaryDate(text: string): number {
 }
 
 /** The newest entries, newest first. */
-export const getRecentDiary = (days = MEMORY_DAYS): DiaryEntry[] =>
-  state.memoryCore.diary
+export const getRecentDiary = (days = MEMORY_DAYS, { diary } = state.memoryCore): DiaryEntry[] =>
+  diary
     .map((entry) => ({ entry, day: parseDiaryDate(entry.date) }))
     .sort((one, other) => other.day - one.day)
     .slice(0, days)

@@ -30,12 +30,12 @@ beforeEach(() => {
   changes.memory.call();
 });
 
-const relatedDates = () => getRelatedMemories(query).map(({ date }) => date);
+const relatedDates = () => getRelatedMemories(query, 0).map(({ date }) => date);
 
 test('the prompt reads what was just found, also when a message or a title was saved meanwhile', async () => {
   await prefetchMemoryItemSearch(query);
   changes.conversations.call();
-  expect(getRelatedMemories(query)[0]).toEqual({ date: '1月2日', content: '1月2日去了海边', matched_essence: '' });
+  expect(getRelatedMemories(query, 0)[0]).toEqual({ date: '1月2日', content: '1月2日去了海边', matched_essence: '' });
   expect(Object.fromEntries(asked[0]!.searchParams)).toEqual({ q: '海边 & 灯塔？', limit: '16', kind: 'diary' });
 
   await prefetchMemoryItemSearch(query);

@@ -2,7 +2,7 @@
 import { uniqueBy } from '../base/unique.ts';
 import type { RecallQuery } from '../chat/services.ts';
 import { state } from '../state/app-state.ts';
-import { getRecentDiary } from './entries.ts';
+import { getRecentDiary, MEMORY_DAYS } from './entries.ts';
 import { getPrefetchedMemoryItemHits, memoryItemsDiaryLookup } from './item-search.ts';
 import { getPrefetchedMemoryRecall } from './vectors/recall.ts';
 
@@ -18,8 +18,9 @@ export interface RelatedMemory {
   matched_essence: string;
 }
 
-/** At most one of a day, and one for each keyword. */
-export function getRelatedMemories(query: RecallQuery): RelatedMemory[] {
+/** At most one of a day, and one for each keyword. Leaves out the newest entries, of which the prompt has so many anyway. */
+export function getRelatedMemories(query: RecallQuery, recentEntries = MEMORY_DAYS): RelatedMemory[] {
+  const recent = new Set(getRecentDiary(recentEntries).map(({ content }) => content));
   const diary = memoryItemsDiaryLookup();
   const candidates: RelatedMemory[] = [
     // A hit without its entry is a deleted memory.
@@ -29,7 +30,7 @@ export function getRelatedMemories(query: RecallQuery): RelatedMemory[] {
       .map(({ item }) => ({ date: item.date ?? '', content: item.content ?? item.text })),
   ].map(({ date, content }) => ({ date, content, matched_essence: '' }));
   const ofDays = uniqueBy(
-    [...candidates, ...matchEssencesWithText(query.text)],
+    [...candidates, ...matchEssencesWithText(query.text)].filter(({ content }) => !recent.has(content)),
     ({ date, content }) => date || `:${content.slice(0, KEY_LENGTH)}`,
   );
   return uniqueBy(
@@ -38,19 +39,16 @@ export function getRelatedMemories(query: RecallQuery): RelatedMemory[] {
   ).slice(0, MAX_RELATED);
 }
 
-/** Without the newest days: the whole memory shows them anyway. */
-export function matchEssencesWithText(text: string): RelatedMemory[] {
+/** The newest first. */
+function matchEssencesWithText(text: string): RelatedMemory[] {
   const words = text.toLowerCase().replace(/\s+/g, ' ');
-  const recent = new Set(getRecentDiary().map(({ date }) => date));
-  return state.memoryCore.diary
-    .filter(({ date }) => !recent.has(date))
-    .flatMap(({ date, content, essences }) => {
-      const matched = essences.find((essence) => {
-        const word = essence.trim().toLowerCase();
-        return words.includes(word) && isTelling(word);
-      });
-      return matched ? { date, content, matched_essence: matched } : [];
+  return state.memoryCore.diary.toReversed().flatMap(({ date, content, essences }) => {
+    const matched = essences.find((essence) => {
+      const word = essence.trim().toLowerCase();
+      return words.includes(word) && isTelling(word);
     });
+    return matched ? { date, content, matched_essence: matched } : [];
+  });
 }
 
 /** Short Latin words are part of many others. */

@@ -1,4 +1,11 @@
 /** A summary that the user or the persona has asked for, and what becomes of it. */
+import {
+  emptyMemoryCore,
+  MEMORY_KINDS,
+  type MemoryCore,
+  type MemoryEntry,
+  type MemoryKind,
+} from '../../../common/memory.ts';
 import { cutText } from '../../base/text.ts';
 import { closeComposerToolsMenu } from '../../conversation/composer/tools-menu.ts';
 import { state } from '../../state/app-state.ts';
@@ -35,6 +42,7 @@ export async function runManualMemorySummary(
   conversationId = state.currentConversationId ?? '',
 ): Promise<{ ok: boolean; text: string }> {
   if (state.memorySummaryRunning) return tellFailure('busy');
+  const before = state.memoryCore;
   let result: SummaryResult;
   try {
     const summary = requestMemorySummary(conversationId);
@@ -51,10 +59,24 @@ export async function runManualMemorySummary(
   }
   if (!result.ok) return tellFailure(result.reason);
 
-  const preview = cutText(readable(formatMemoryForPrompt(1)) || '（记忆内容已保存）', PREVIEW_LENGTH);
+  const preview = cutText(
+    readable(formatMemoryForPrompt(1, addedSince(before))) || '（记忆内容已保存）',
+    PREVIEW_LENGTH,
+  );
   const told = '当前对话已整理完毕，经历已汇入欧丝翠的通用记忆本，所有对话都会记得。';
   void showCustomAlert(`${told}\n\n${preview}`, '记忆整理完成', { plain: true });
   return { ok: true, text: '当前对话已整理完毕，经历已汇入长期记忆。' };
+}
+
+/** What was there before would fill the notice, and hide what has come of this conversation. */
+function addedSince(before: MemoryCore): MemoryCore {
+  const textOf = (entry: MemoryEntry) => (typeof entry === 'string' ? entry : entry.content);
+  const isNew = (kind: MemoryKind) => {
+    const known = new Set(before[kind].map(textOf));
+    return (entry: MemoryEntry) => !known.has(textOf(entry));
+  };
+  const added = MEMORY_KINDS.map((kind) => [kind, state.memoryCore[kind].filter(isNew(kind))]);
+  return { ...emptyMemoryCore(), ...Object.fromEntries(added) };
 }
 
 /** The headings of the prompt speak to the persona: "## 约定（你与用户的约定）". */
