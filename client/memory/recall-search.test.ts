@@ -111,8 +111,9 @@ test('the words themselves come before what only fits by its meaning; each once,
   ];
   state.memoryCore.diary = [entry('1月1日', '去了灯塔', 'c')];
   const hit = (id: string, kind: string) =>
-    ({ item: { id, kind, convId: 'c', text: '灯塔', title: '海' } }) as RecallHit;
+    ({ item: { id, kind, convId: 'c', text: '看海', title: '海' } }) as RecallHit;
   vi.mocked(recallMemoriesByVector).mockResolvedValue([
+    hit('diary:c|1月3日', 'diary'),
     hit('msg:c:2', 'msg'),
     hit('msg:c:9', 'msg'),
     hit('msg:c:1', 'msg'),
@@ -122,6 +123,7 @@ test('the words themselves come before what only fits by its meaning; each once,
   ]);
   expect(await find({ query: '灯塔' })).toEqual([
     '- 1月1日 · c：去了灯塔',
+    '- 未标注日期 · 海：看海',
     '- 「海 · 用户 · 21:54:32」灯塔很高',
     '- 「海 · 用户 · 21:54:32」去灯塔吗',
     '- 「海 · 用户 · 21:54:32」它夜里会亮',

@@ -68,17 +68,19 @@ const recall = (query: RecallQuery): Promise<RecallHit[] | null> =>
 const finderOf = (words: readonly string[]) => (text: string) =>
   words.every((word) => text.includes(word)) ? words[0] : undefined;
 
-/** By meaning first, then the newest. All entries of a day or a conversation that is asked for count as found. */
+/** The words themselves, then the meaning. All entries of a day or a conversation that is asked for count as found. */
 function findDiary({ words, day, title }: Asked, recalled: readonly RecallHit[], items: readonly MemoryItemHit[]) {
   const isAsked = ({ date, conversationTitle }: DiaryHit) =>
     conversationTitle.toLowerCase().includes(title) && (!day || recallDiaryDateMatches(day, date));
   const find = finderOf(words);
   const hasWords = ({ content, essences }: DiaryEntry) => find([content, ...essences].join(' ').toLowerCase());
 
+  const newestFirst = state.memoryCore.diary.toReversed();
   const hits: DiaryHit[] = [
     ...entriesOf(items),
+    ...newestFirst.filter(hasWords),
     ...recalled.flatMap(({ item }) => (item.kind === 'diary' ? [recalledEntry(item)] : [])),
-    ...state.memoryCore.diary.toReversed().filter((entry) => day || title || hasWords(entry)),
+    ...(day || title ? newestFirst : []),
   ];
   const keyOf = ({ conversationId, date, content }: DiaryHit) =>
     JSON.stringify([conversationId, date, content.slice(0, 40)]);
