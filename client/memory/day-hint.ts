@@ -16,10 +16,14 @@ const MONTH = /(?:(?<year>\d{4})\s*年\s*)?(?<month>\d{1,2})\s*月/;
 const SHORT_MONTH = /^\s*(?<year>\d{4})[/.-](?<month>\d{1,2})\s*$/;
 
 export function recallDateHintOf(text: string): DayHint | null {
-  const forms = [FULL, CHINESE, SHORT, MONTH, SHORT_MONTH];
-  const { year, month, day } = forms.map((form) => form.exec(text)).find(Boolean)?.groups ?? {};
-  if (!month) return null;
-  return { ...(year && { year: Number(year) }), month: Number(month), ...(day && { day: Number(day) }) };
+  const { year, month, day } = (FULL.exec(text) ?? CHINESE.exec(text) ?? SHORT.exec(text))?.groups ?? {};
+  return month ? { ...(year && { year: Number(year) }), month: Number(month), day: Number(day) } : null;
+}
+
+/** The same, or a whole month. */
+export function dayOrMonthOf(text: string): DayHint | null {
+  const { year, month } = (MONTH.exec(text) ?? SHORT_MONTH.exec(text))?.groups ?? {};
+  return recallDateHintOf(text) ?? (month ? { ...(year && { year: Number(year) }), month: Number(month) } : null);
 }
 
 /**
@@ -34,11 +38,11 @@ export function recallDiaryDateMatches({ year, month, day }: DayHint, date: stri
 }
 
 /** Such a date has no single end. */
-const LASTS = /[每起至到~～—–]/;
+const LASTS = /[每起至到~～—–]|日\s*-/;
 
 /** Whether the day of a plan, or its month, has passed. In December, a plan for 1月5日 is one for the next year. */
 export function planIsOver({ date }: Pick<PlanEntry, 'date'>, now = new Date()): boolean {
-  const hint = recallDateHintOf(date);
+  const hint = dayOrMonthOf(date);
   if (!hint || LASTS.test(date)) return false;
   const { year, month, day } = hint;
   const today = new Date(now.getFullYear(), now.getMonth(), now.getDate()).getTime();

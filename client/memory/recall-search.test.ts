@@ -5,7 +5,7 @@ import { message } from '../../test/messages.ts';
 import { state } from '../state/app-state.ts';
 import { loadConversations } from '../state/conversations.ts';
 import type { Conversation } from '../state/records.ts';
-import { planIsOver, recallDateHintOf, recallDiaryDateMatches } from './day-hint.ts';
+import { dayOrMonthOf, planIsOver, recallDiaryDateMatches } from './day-hint.ts';
 import { searchMemoryItems } from './item-search.ts';
 import { type RecallSearch, runRecallSearch } from './recall-search.ts';
 import { recallMemoriesByVector, type RecallHit, rerankMemoryTexts } from './vectors/recall.ts';
@@ -43,7 +43,7 @@ test.each([
   ['2026年1月', ['2026年1月2日', '2026-01-31'], ['2026年11月1日', '2026年10月1日', '2025年1月2日', '1月2日']],
   ['2026-10', ['2026年10月24日', '2026-10-24'], ['2026年1月10日', '2010-01-01']],
 ])('the day or month %s', (text, same, others) => {
-  const day = recallDateHintOf(text)!;
+  const day = dayOrMonthOf(text)!;
   expect([...same, ...others].filter((date) => recallDiaryDateMatches(day, date))).toEqual(same);
 });
 
@@ -55,6 +55,7 @@ test.each([
   ['12月1日', true],
   ['1月5日', false],
   ['2026年12月20日至26日', false],
+  ['12月20日-26日', false],
   ['每年3月14日', false],
   ['下周三', false],
   ['', false],

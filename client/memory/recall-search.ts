@@ -7,7 +7,7 @@ import { unlessStopped } from '../base/unless-stopped.ts';
 import type { RecallQuery } from '../chat/services.ts';
 import { state } from '../state/app-state.ts';
 import type { Conversation } from '../state/records.ts';
-import { type DayHint, recallDateHintOf, recallDiaryDateMatches } from './day-hint.ts';
+import { type DayHint, dayOrMonthOf, recallDiaryDateMatches } from './day-hint.ts';
 import { memoryItemsDiaryLookup, searchMemoryItems } from './item-search.ts';
 import { findQuotes, lastWords, type Quote } from './quotes.ts';
 import { recallMemoriesByVector, type RecallHit, rerankMemoryTexts } from './vectors/recall.ts';
@@ -47,7 +47,7 @@ export async function runRecallSearch(
   const query: RecallQuery = { text: words.trim(), conversation: asking };
   const asked: Asked = {
     words: words.toLowerCase().match(/\S+/g) ?? [],
-    day: recallDateHintOf(date),
+    day: dayOrMonthOf(date),
     title: title.trim().toLowerCase(),
   };
   if (!query.text && !asked.day && !asked.title) return { ok: false, text: NOTHING_ASKED };

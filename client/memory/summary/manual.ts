@@ -1,11 +1,5 @@
 /** A summary that the user or the persona has asked for, and what becomes of it. */
-import {
-  emptyMemoryCore,
-  MEMORY_KINDS,
-  type MemoryCore,
-  type MemoryEntry,
-  type MemoryKind,
-} from '../../../common/memory.ts';
+import { emptyMemoryCore, MEMORY_KINDS, type MemoryCore, type MemoryEntry } from '../../../common/memory.ts';
 import { cutText } from '../../base/text.ts';
 import { closeComposerToolsMenu } from '../../conversation/composer/tools-menu.ts';
 import { state } from '../../state/app-state.ts';
@@ -59,10 +53,8 @@ export async function runManualMemorySummary(
   }
   if (!result.ok) return tellFailure(result.reason);
 
-  const preview = cutText(
-    readable(formatMemoryForPrompt(1, addedSince(before))) || '（记忆内容已保存）',
-    PREVIEW_LENGTH,
-  );
+  const noted = readable(formatMemoryForPrompt(1, addedSince(before)));
+  const preview = cutText(noted || '（记忆内容已保存）', PREVIEW_LENGTH);
   const told = '当前对话已整理完毕，经历已汇入欧丝翠的通用记忆本，所有对话都会记得。';
   void showCustomAlert(`${told}\n\n${preview}`, '记忆整理完成', { plain: true });
   return { ok: true, text: '当前对话已整理完毕，经历已汇入长期记忆。' };
@@ -71,11 +63,10 @@ export async function runManualMemorySummary(
 /** What was there before would fill the notice, and hide what has come of this conversation. */
 function addedSince(before: MemoryCore): MemoryCore {
   const textOf = (entry: MemoryEntry) => (typeof entry === 'string' ? entry : entry.content);
-  const isNew = (kind: MemoryKind) => {
+  const added = MEMORY_KINDS.map((kind) => {
     const known = new Set(before[kind].map(textOf));
-    return (entry: MemoryEntry) => !known.has(textOf(entry));
-  };
-  const added = MEMORY_KINDS.map((kind) => [kind, state.memoryCore[kind].filter(isNew(kind))]);
+    return [kind, state.memoryCore[kind].filter((entry: MemoryEntry) => !known.has(textOf(entry)))];
+  });
   return { ...emptyMemoryCore(), ...Object.fromEntries(added) };
 }
 
