@@ -142,7 +142,8 @@ export function createTierView(redraw: () => void) {
       return html`<article class="card">${cardContent(speaker, scope, item.tokens, item.message.text)}</article>`;
     }
     const { kind, date, diary, essences, tokens, text } = item;
-    const content = html`${cardContent(MEMORY_KIND_LABELS[kind], date, tokens, text)}
+    // The text of a plan begins with its date.
+    const content = html`${cardContent(MEMORY_KIND_LABELS[kind], diary ? date : nothing, tokens, text)}
     ${
       essences.length > 0
         ? html`<span class="card-foot">${essences.map((essence) => html`<span class="chip">${essence}</span>`)}</span>`

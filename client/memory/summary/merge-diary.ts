@@ -65,7 +65,7 @@ const RETOLD = 0.1;
 
 /** A tidied text takes the place of what it still tells. Without one, the new rows follow what was there. */
 function joinRows(before: readonly DiaryText[], tidied: readonly DiaryText[], fresh: readonly DiaryText[]): DiaryText {
-  const text = tidied.map(({ content }) => content).join('；');
+  const text = tidied.map(({ content }) => content).reduce(joinTexts, '');
   const own = ownPairs([...before, ...fresh].map(({ content }) => content));
   const isTold = ({ content }: DiaryText) =>
     text.length * 2 >= content.length && likeness(own(content), pairsOf(text)) >= RETOLD;

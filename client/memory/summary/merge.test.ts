@@ -114,6 +114,7 @@ test.each<[string, Summary | null, string]>([
   ['without the morning', { diary: [row(EVENING)] }, `${MORNING.content}；${EVENING}`],
   ['without the evening', { diary: [row(MORNING.content)] }, `${MORNING.content}；${EVENING}`],
   ['in two rows', { diary: [row(MORNING.content), row(EVENING)] }, `${MORNING.content}；${EVENING}`],
+  ['twice', { diary: [row(MORNING.content), row(EVENING), row(EVENING)] }, `${MORNING.content}；${EVENING}`],
   ['with others’ entries', { diary: [YESTERDAY, ELSEWHERE, row(YESTERDAY.content)] }, `${MORNING.content}；${EVENING}`],
 ])('the day’s entry, tidied: %s', (_, tidied, content) => {
   const diary = [YESTERDAY, ELSEWHERE, MORNING];
