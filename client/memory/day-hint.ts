@@ -1,25 +1,54 @@
-/** Days as a model names them, compared with the dates in the diary. */
+/** Days and months as a model names them: compared with the dates in the diary, and with today. */
+import type { PlanEntry } from '../../common/memory.ts';
 
 export interface DayHint {
   /** Missing in 10月24日. */
   year?: number;
   month: number;
-  day: number;
+  /** Missing where a whole month is meant. */
+  day?: number;
 }
 
 const FULL = /(?<year>\d{4})\s*[年/.-]\s*(?<month>\d{1,2})\s*[月/.-]\s*(?<day>\d{1,2})/;
 const CHINESE = /(?<month>\d{1,2})\s*月\s*(?<day>\d{1,2})/;
 const SHORT = /^\s*(?<month>\d{1,2})[/.-](?<day>\d{1,2})\s*$/;
+const MONTH = /(?:(?<year>\d{4})\s*年\s*)?(?<month>\d{1,2})\s*月/;
+const SHORT_MONTH = /^\s*(?<year>\d{4})[/.-](?<month>\d{1,2})\s*$/;
 
 export function recallDateHintOf(text: string): DayHint | null {
   const { year, month, day } = (FULL.exec(text) ?? CHINESE.exec(text) ?? SHORT.exec(text))?.groups ?? {};
   return month ? { ...(year && { year: Number(year) }), month: Number(month), day: Number(day) } : null;
 }
 
-/** Whether a date such as 2026年10月24日 or 2026-10-24 names the day. One without a year isn't that of a certain year. */
+/** The same, or a whole month. */
+export function dayOrMonthOf(text: string): DayHint | null {
+  const { year, month } = (MONTH.exec(text) ?? SHORT_MONTH.exec(text))?.groups ?? {};
+  return recallDateHintOf(text) ?? (month ? { ...(year && { year: Number(year) }), month: Number(month) } : null);
+}
+
+/**
+ * Whether a date such as 2026年10月24日 or 2026-10-24 names the day, or one of the month. One without a year isn't that
+ * of a certain year.
+ */
 export function recallDiaryDateMatches({ year, month, day }: DayHint, date: string): boolean {
   // 1月1日 is neither part of 11月1日 nor of 1月12日.
   const whole = (number: number) => `(?<!\\d)0?${number}(?!\\d)`;
   const before = year ? `${year}\\s*[年-]\\s*` : '';
-  return new RegExp(`${before}${whole(month)}\\s*[月-]\\s*${whole(day)}`).test(date);
+  return new RegExp(`${before}${whole(month)}\\s*[月-]\\s*${day ? whole(day) : ''}`).test(date);
+}
+
+/** Such a date has no single end. */
+const LASTS = /[每起至到~～—–]|日\s*-/;
+
+/** Whether the day of a plan, or its month, has passed. In December, a plan for 1月5日 is one for the next year. */
+export function planIsOver({ date }: Pick<PlanEntry, 'date'>, now = new Date()): boolean {
+  const hint = dayOrMonthOf(date);
+  if (!hint || LASTS.test(date)) return false;
+  const { year, month, day } = hint;
+  const today = new Date(now.getFullYear(), now.getMonth(), now.getDate()).getTime();
+  const years = year ? [year] : [-1, 0, 1].map((distance) => now.getFullYear() + distance);
+  // Day 0 is the last one of the month before.
+  const distances = years.map((each) => new Date(each, day ? month - 1 : month, day ?? 0).getTime() - today);
+  const [nearest = 0] = distances.sort((one, other) => Math.abs(one) - Math.abs(other));
+  return nearest < 0;
 }

@@ -8,8 +8,8 @@ import { sortedByDay } from './days.ts';
 export const MEMORY_DAYS = 7;
 
 /** Newest first. */
-export const getRecentDiary = (count = MEMORY_DAYS): DiaryEntry[] =>
-  sortedByDay(state.memoryCore.diary, 'newest').slice(0, count);
+export const getRecentDiary = (count = MEMORY_DAYS, { diary } = state.memoryCore): DiaryEntry[] =>
+  sortedByDay(diary, 'newest').slice(0, count);
 
 /** In one line, and cut where it is too long. */
 export function cleanMemoryPromptText(text: string, maxChars = 360): string {

@@ -32,7 +32,7 @@ beforeEach(() => {
 
 test('the prompt reads what the search has found, in the words that the memory has now', async () => {
   await prefetchMemoryItemSearch(query);
-  expect(getRelatedMemories(query)).toEqual([
+  expect(getRelatedMemories(query, 0)).toEqual([
     { date: '1月2日', content: '1月2日去了海边', matched_essence: '' },
     { date: '1月1日', content: '1月1日去了海边', matched_essence: '' },
   ]);
@@ -45,7 +45,7 @@ test('the prompt reads what the search has found, in the words that the memory h
   };
   changes.memory.call();
   await prefetchMemoryItemSearch(query);
-  expect(getRelatedMemories(query).map(({ date }) => date)).toEqual(['1月1日']);
+  expect(getRelatedMemories(query, 0).map(({ date }) => date)).toEqual(['1月1日']);
 });
 
 test('a search without an answer leaves keywords alone, an answer without a list is an empty one', async () => {

@@ -35,7 +35,7 @@ test('keywords are the parts of words, without those that say nothing', () => {
   expect(buildMemoryRecallKeywords(`${words.join(' ')} 灯塔守夜人`)).toEqual([...words, '灯塔守夜']);
 });
 
-test('what fits the user’s words comes first: by meaning, then by keywords', () => {
+test('what fits the user’s words comes first: by meaning, then by keywords; the newest fills up', () => {
   Object.assign(state.memoryCore, {
     preference: ['喜欢茶', '住在杭州', '养了猫，  叫 Momo', '怕打雷'],
     plan: [
@@ -52,8 +52,8 @@ test('what fits the user’s words comes first: by meaning, then by keywords', (
   expect(remembered('猫咪怕打雷')).toBe(`## 用户资料、好恶与习惯
 1. 养了猫， 叫 Momo
 2. 怕打雷
-3. 喜欢茶
-4. 住在杭州
+3. 住在杭州
+4. 喜欢茶
 ## 尚有效的计划
 时间待定: 带猫咪打疫苗
 5月1日: 爬山`);
@@ -77,10 +77,10 @@ test('long memories are shortened, and one without room makes way for shorter on
   const long = Array.from({ length: 6 }, (_, index) => `${index}${'长'.repeat(4000)}`);
   Object.assign(state.memoryCore, { pivotal_memory: long, promise: long, preference: long });
   state.memoryCore.plan = long.map((content) => ({ date: '', content }));
-  state.memoryCore.motivation = ['学游泳', long[0]!, '早睡'];
+  state.memoryCore.motivation = ['早睡', long[0]!, '学游泳'];
   const lines = remembered('').split('\n');
   expect(lines.join('\n').length).toBeLessThanOrEqual(4800);
-  expect(lines[1]).toBe(`1. 0${'长'.repeat(259)}…`);
+  expect(lines[1]).toBe(`1. 5${'长'.repeat(259)}…`);
   expect(lines.slice(-3)).toEqual(['## 长期目标与在意的事', '1. 学游泳', '3. 早睡']);
 });
 
@@ -94,8 +94,8 @@ test('neither a text nor a date can end the prompt’s frame or begin a heading 
   }
 });
 
-test('related diary entries: found by search or meaning first, then by the keywords of older days', () => {
-  const recent = Array.from({ length: 7 }, (_, index) => entry(`2026年12月${index + 1}日`, '近事', '猫'));
+test('related diary entries: found by search or meaning first, then by keywords, the newest of each', () => {
+  const recent = Array.from({ length: 7 }, (_, index) => entry(`2026年12月${index + 1}日`, `近事${index}`, '猫'));
   state.memoryCore.diary = [
     entry('2026年1月1日', '没有关键词', '', '的', 'ai'),
     entry('2026年1月2日', '猫来了', ' 猫 '),
@@ -105,7 +105,9 @@ test('related diary entries: found by search or meaning first, then by the keywo
   ];
   const text = '猫的 said: sea\nside';
   const related = () => getRelatedMemories({ text, conversation: null }).map(({ content }) => content);
-  expect(related()).toEqual(['猫来了', '看海']);
+  expect(related()).toEqual(['看海', '猫又来了']);
+  // This prompt shows two days anyway.
+  expect(remembered('猫').split('\n').slice(1)).toEqual([5, 7, 6].map((day) => `2026年12月${day}日: 近事${day - 1}`));
 
   const hit = (date: string, content: string) => ({ item: { entry: entry(date, content) } }) as RecallHit;
   vi.mocked(getPrefetchedMemoryRecall).mockReturnValue([
@@ -113,13 +115,16 @@ test('related diary entries: found by search or meaning first, then by the keywo
     hit('2026年12月1日', '同一天'),
     hit('2026年12月2日', '乙'),
   ]);
-  expect(related()).toEqual(['甲', '乙', '猫来了']);
+  expect(related()).toEqual(['甲', '乙', '看海']);
 });
 
-test('the whole memory: the first entries of each list and the newest days', () => {
+test('the whole memory: the newest of each list', () => {
   Object.assign(state.memoryCore, {
-    promise: [...Array.from({ length: 11 }, (_, index) => `约定${index}`), ' ', '第十三个'],
-    plan: [{ date: '', content: '学游泳' }],
+    promise: ['第一个', ...Array.from({ length: 11 }, (_, index) => `约定${index}`), ' '],
+    plan: [
+      { date: '2020年1月1日', content: '看日出' },
+      { date: '', content: '学游泳' },
+    ],
     diary: [entry('2026年8月9日', '旧'), entry('2026年8月11日', '新')],
   });
   const lines = formatMemoryForPrompt(1).split('\n');

@@ -1,7 +1,8 @@
 /** The memory as text for a prompt. Built synchronously, from what the prefetch has found. */
-import { planText } from '../../common/memory.ts';
+import { type PlanEntry, planText } from '../../common/memory.ts';
 import type { RecallQuery } from '../chat/services.ts';
 import { state } from '../state/app-state.ts';
+import { planIsOver } from './day-hint.ts';
 import { cleanMemoryPromptText, getRecentDiary, MEMORY_DAYS } from './entries.ts';
 import { getRelatedMemories } from './related-diary.ts';
 import { selectRoleplayMemoryItems } from './relevance.ts';
@@ -17,21 +18,21 @@ const ROLEPLAY_RECENT_DIARY = 2;
 
 const DATE_CHARS = 40;
 
-/** The whole memory, with so many of the newest diary entries. */
-export function formatMemoryForPrompt(days = MEMORY_DAYS): string {
-  const { promise, preference, motivation, plan, pivotal_memory } = state.memoryCore;
+/** The newest of each list, and so many diary entries. */
+export function formatMemoryForPrompt(days = MEMORY_DAYS, core = state.memoryCore): string {
+  const { promise, preference, motivation, plan, pivotal_memory } = core;
   const section = <T>(
     heading: string,
     entries: readonly T[],
     rows: (entries: readonly T[], chars: number) => string[],
   ) => (entries.length > 0 ? [heading, ...rows(entries, ITEM_CHARS)] : []);
   return [
-    ...section('## 约定（你与用户的约定）', promise.slice(0, 12), numbered),
-    ...section('## 用户偏好（用户特征信息）', preference.slice(0, 20), numbered),
-    ...section('## 长期目标与在意的事', motivation.slice(0, 10), numbered),
-    ...section('## 计划（用户或双方明确提到的未来事项）', plan.slice(0, 12), dated),
-    ...section('## 关键记忆（你的转变经历）', pivotal_memory.slice(0, 12), numbered),
-    ...section('## 日记（你的日记）', getRecentDiary(days), (diary) => dated(diary, DIARY_CHARS)),
+    ...section('## 约定（你与用户的约定）', promise.slice(-12), numbered),
+    ...section('## 用户偏好（用户特征信息）', preference.slice(-20), numbered),
+    ...section('## 长期目标与在意的事', motivation.slice(-10), numbered),
+    ...section('## 计划（用户或双方明确提到的未来事项）', comingPlans(plan).slice(-12), dated),
+    ...section('## 关键记忆（你的转变经历）', pivotal_memory.slice(-12), numbered),
+    ...section('## 日记（你的日记）', getRecentDiary(days, core), (diary) => dated(diary, DIARY_CHARS)),
   ].join('\n');
 }
 
@@ -41,8 +42,8 @@ export function formatRoleplayMemoryForPrompt(query: RecallQuery): string {
   const scores = getMemoryVectorScoreMap(query);
   const best = (texts: readonly string[], limit: number) =>
     numbered(selectRoleplayMemoryItems(texts, query.text, limit, String, scores), ROLEPLAY_ITEM_CHARS);
-  const plans = selectRoleplayMemoryItems(plan, query.text, 4, planText, scores);
-  const diary = [...getRelatedMemories(query), ...getRecentDiary(ROLEPLAY_RECENT_DIARY)];
+  const plans = selectRoleplayMemoryItems(comingPlans(plan), query.text, 4, planText, scores);
+  const diary = [...getRelatedMemories(query, ROLEPLAY_RECENT_DIARY), ...getRecentDiary(ROLEPLAY_RECENT_DIARY)];
 
   const sections: [heading: string, rows: Iterable<string>][] = [
     ['## 关键记忆与关系变化', best(pivotal_memory, 4)],
@@ -55,6 +56,8 @@ export function formatRoleplayMemoryForPrompt(query: RecallQuery): string {
   ];
   return sections.reduce((block, [heading, rows]) => appendRoleplayMemorySection(block, heading, rows), '');
 }
+
+const comingPlans = (plans: readonly PlanEntry[]) => plans.filter((plan) => !planIsOver(plan));
 
 /** With the rows for which there is room. */
 function appendRoleplayMemorySection(block: string, heading: string, rows: Iterable<string>): string {

@@ -24,7 +24,7 @@ interface QuoteSearch {
   asking: Conversation | null;
   /** Quotes that are known to be of another day come last. */
   day: DayHint | null;
-  /** Messages that fit by their meaning, best first. */
+  /** Messages that fit by their meaning, best first. Without any of the words, they come last. */
   recalled: readonly { conversationId: string; messageId: string }[];
   /** The word for which a text, in lower case, is worth quoting. Null for a conversation that needn't be read. */
   finderFor(conversation: Conversation): ((text: string) => string | undefined) | null;
@@ -52,17 +52,21 @@ interface Candidate {
 }
 
 async function* candidates({ conversations, asking, recalled, finderFor }: QuoteSearch): AsyncGenerator<Candidate> {
+  const byMeaning: Candidate[] = [];
   for (const { conversationId, messageId } of recalled) {
     const conversation = conversations.find(({ id }) => id === conversationId);
     const message = conversation && (await saidIn(conversation, asking)).find(({ id }) => id === messageId);
-    if (message) yield { conversation, message, word: finderFor(conversation)?.(message.text.toLowerCase()) ?? '' };
+    if (message) byMeaning.push({ conversation, message, word: finderFor(conversation)?.(message.text.toLowerCase()) });
   }
+  yield* byMeaning;
   for (const conversation of conversations) {
     const find = finderFor(conversation);
     if (!find) continue;
-    for (const message of await saidIn(conversation, asking))
+    // A common word is found more often than there is room: the newest words count.
+    for (const message of (await saidIn(conversation, asking)).reverse())
       yield { conversation, message, word: find(message.text.toLowerCase()) };
   }
+  for (const candidate of byMeaning) yield { ...candidate, word: candidate.word ?? '' };
 }
 
 /** How each of the conversations ended. */

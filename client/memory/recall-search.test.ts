@@ -5,7 +5,7 @@ import { message } from '../../test/messages.ts';
 import { state } from '../state/app-state.ts';
 import { loadConversations } from '../state/conversations.ts';
 import type { Conversation } from '../state/records.ts';
-import { recallDateHintOf, recallDiaryDateMatches } from './day-hint.ts';
+import { dayOrMonthOf, planIsOver, recallDiaryDateMatches } from './day-hint.ts';
 import { searchMemoryItems } from './item-search.ts';
 import { type RecallSearch, runRecallSearch } from './recall-search.ts';
 import { recallMemoriesByVector, type RecallHit, rerankMemoryTexts } from './vectors/recall.ts';
@@ -40,9 +40,27 @@ test.each([
   ['10/24', ['2026年10月24日', '10月24日'], ['10月2日']],
   ['说说2026 年 10 月 24 日吧', ['2026年10月24日', '2026-10-24'], ['10月24日', '2025年10月24日']],
   ['2026.1.2', ['2026-01-02', '2026年1月2日'], ['2026年1月21日']],
-])('the day %s', (text, same, others) => {
-  const day = recallDateHintOf(text)!;
+  ['2026年1月', ['2026年1月2日', '2026-01-31'], ['2026年11月1日', '2026年10月1日', '2025年1月2日', '1月2日']],
+  ['2026-10', ['2026年10月24日', '2026-10-24'], ['2026年1月10日', '2010-01-01']],
+])('the day or month %s', (text, same, others) => {
+  const day = dayOrMonthOf(text)!;
   expect([...same, ...others].filter((date) => recallDiaryDateMatches(day, date))).toEqual(same);
+});
+
+test.each([
+  ['2026年12月23日 晚上', true],
+  ['2026-12-24', false],
+  ['2026年11月', true],
+  ['12月', false],
+  ['12月1日', true],
+  ['1月5日', false],
+  ['2026年12月20日至26日', false],
+  ['12月20日-26日', false],
+  ['每年3月14日', false],
+  ['下周三', false],
+  ['', false],
+])('on Christmas Eve, a plan for %j is over: %s', (date, isOver) => {
+  expect(planIsOver({ date }, new Date(2026, 11, 24, 20))).toBe(isOver);
 });
 
 test('without a condition nothing is searched; without a result the model is told how to go on', async () => {
@@ -82,32 +100,39 @@ test('whole histories are searched, each quote names its speaker, and the questi
   cutHistory('ostrel_open_conversations/a/messages');
   loadConversations();
   expect(await find({ query: 'MOMO' }, state.conversations[1])).toEqual([
-    '- 「猫 ## 找到的原话 · 用户 · 21:54:32」它叫 momo',
     `- 「猫 ## 找到的原话 · 阿澈」…${'雨'.repeat(39)}Momo${'雪'.repeat(160 - 43)}…`,
+    '- 「猫 ## 找到的原话 · 用户 · 21:54:32」它叫 momo',
     '- 「未命名对话 · 用户 · 21:54:32」Momo 病了',
   ]);
 });
 
-test('what was found by its meaning comes first, once, and only if it still exists', async () => {
-  state.conversations = [{ id: 'c', title: '海', messages: [said('1', '灯塔很高'), said('2', '它夜里会亮')] }];
+test('the words themselves come before what only fits by its meaning; each once, and only if it still exists', async () => {
+  state.conversations = [
+    { id: 'c', title: '海', messages: [said('0', '去灯塔吗'), said('1', '灯塔很高'), said('2', '它夜里会亮')] },
+  ];
   state.memoryCore.diary = [entry('1月1日', '去了灯塔', 'c')];
   const hit = (messageId: string) => ({ item: { message: { conversationId: 'c', messageId } } }) as RecallHit;
-  vi.mocked(recallMemoriesByVector).mockResolvedValue([hit('2'), hit('9'), hit('1')]);
+  vi.mocked(recallMemoriesByVector).mockResolvedValue([
+    { item: { entry: entry('1月3日', '看海', 'c') } } as RecallHit,
+    ...['2', '9', '1'].map(hit),
+  ]);
   vi.mocked(searchMemoryItems).mockResolvedValue([
     { id: 'diary:c|1月2日', kind: 'diary', content: '删掉的灯塔', scopeId: 'c' },
   ]);
   expect(await find({ query: '灯塔' })).toEqual([
     '- 1月1日 · c：去了灯塔',
-    '- 「海 · 用户 · 21:54:32」它夜里会亮',
+    '- 1月3日 · c：看海',
     '- 「海 · 用户 · 21:54:32」灯塔很高',
+    '- 「海 · 用户 · 21:54:32」去灯塔吗',
+    '- 「海 · 用户 · 21:54:32」它夜里会亮',
   ]);
   expect(rerankMemoryTexts).not.toHaveBeenCalled();
 });
 
 test('without vectors a rerank model puts the quotes in order; those it left out stay behind', async () => {
   state.conversations = [{ id: 'c', title: '海', messages: ['灯一', '灯二', '灯三'].map((text) => said(text, text)) }];
-  vi.mocked(rerankMemoryTexts).mockResolvedValue([2]);
-  expect((await find({ query: '灯' })).map((line) => line.slice(-2))).toEqual(['灯三', '灯一', '灯二']);
+  vi.mocked(rerankMemoryTexts).mockResolvedValue([1]);
+  expect((await find({ query: '灯' })).map((line) => line.slice(-2))).toEqual(['灯二', '灯三', '灯一']);
 });
 
 test('a day brings its diary, and what was said about it, that day’s words first', async () => {
@@ -125,6 +150,16 @@ test('a day brings its diary, and what was said about it, that day’s words fir
     '- 「c · 用户 · 2026年10月24日 21:54:32」又下雪了',
     '- 「c · 用户 · 2026年3月1日 21:54:32」下雪了',
   ]);
+});
+
+test('of several words, one is enough where no message has them all; the conversation last used comes first', async () => {
+  state.conversations = [
+    { id: 'a', title: 'a', updatedAt: '2026-01-01', messages: [said('1', '面试官迟到了'), said('2', '我不去')] },
+    { id: 'b', title: 'b', updatedAt: '2026-02-01', messages: [said('3', '有点紧张')] },
+  ];
+  const found = async (query: string) => (await find({ query })).map((line) => line.slice(-5));
+  expect(await found('我 面试 紧张')).toEqual(['」有点紧张', '面试官迟到了'.slice(-5)]);
+  expect(await found('面试 迟到')).toEqual(['试官迟到了']);
 });
 
 test('a title alone brings how its conversations ended', async () => {

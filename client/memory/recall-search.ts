@@ -7,7 +7,7 @@ import { unlessStopped } from '../base/unless-stopped.ts';
 import type { RecallQuery } from '../chat/services.ts';
 import { state } from '../state/app-state.ts';
 import type { Conversation } from '../state/records.ts';
-import { type DayHint, recallDateHintOf, recallDiaryDateMatches } from './day-hint.ts';
+import { type DayHint, dayOrMonthOf, recallDiaryDateMatches } from './day-hint.ts';
 import { diaryEntriesOf, searchMemoryItems } from './item-search.ts';
 import { findQuotes, lastWords, type Quote } from './quotes.ts';
 import { recallMemoriesByVector, type RecallHit, rerankMemoryTexts } from './vectors/recall.ts';
@@ -45,7 +45,7 @@ export async function runRecallSearch(
   const query: RecallQuery = { text: words.trim(), conversation: asking };
   const asked: Asked = {
     words: words.toLowerCase().match(/\S+/g) ?? [],
-    day: recallDateHintOf(date),
+    day: dayOrMonthOf(date),
     title: title.trim().toLowerCase(),
   };
   if (!query.text && !asked.day && !asked.title) return { ok: false, text: NOTHING_ASKED };
@@ -66,17 +66,19 @@ const recall = (query: RecallQuery): Promise<RecallHit[] | null> =>
 const finderOf = (words: readonly string[]) => (text: string) =>
   words.every((word) => text.includes(word)) ? words[0] : undefined;
 
-/** By meaning first. All entries of a day or a conversation that is asked for count as found. */
+/** The words themselves, then the meaning. All entries of a day or a conversation that is asked for count as found. */
 function findDiary({ words, day, title }: Asked, recalled: readonly RecallHit[], items: readonly MemoryItemHit[]) {
   const isAsked = ({ date, conversationTitle }: DiaryEntry) =>
     conversationTitle.toLowerCase().includes(title) && (!day || recallDiaryDateMatches(day, date));
   const find = finderOf(words);
   const hasWords = ({ content, essences }: DiaryEntry) => find([content, ...essences].join(' ').toLowerCase());
 
+  const newestFirst = state.memoryCore.diary.toReversed();
   const found = [
     ...diaryEntriesOf(items),
+    ...newestFirst.filter(hasWords),
     ...recalled.flatMap(({ item }) => item.entry ?? []),
-    ...state.memoryCore.diary.filter((entry) => day || title || hasWords(entry)),
+    ...(day || title ? newestFirst : []),
   ];
   return uniqueBy(found.filter(isAsked), (entry) => memoryCoreEntryId('diary', entry)).slice(0, MAX_DIARY);
 }
@@ -88,25 +90,31 @@ async function quotesFor(
   recalled: readonly RecallHit[],
   diary: readonly DiaryEntry[],
 ): Promise<Quote[]> {
-  const conversations = state.conversations.filter((conversation) =>
-    (conversation.title ?? '').toLowerCase().includes(title),
-  );
+  const conversations = state.conversations
+    .filter((conversation) => (conversation.title ?? '').toLowerCase().includes(title))
+    .sort((one, other) => (other.updatedAt ?? '').localeCompare(one.updatedAt ?? ''));
   const essencesOf = (id: string) =>
     diary
       .filter(({ conversationId }) => conversationId === id)
       .flatMap(({ essences }) => essences.map((essence) => essence.trim().toLowerCase()))
       .filter(Boolean);
-  const quotes = await findQuotes({
-    conversations,
-    asking,
-    day,
-    recalled: recalled.flatMap(({ item }) => item.message ?? []),
-    finderFor({ id }) {
-      if (words.length > 0) return finderOf(words);
-      const essences = essencesOf(id);
-      return essences.length > 0 ? (text) => essences.find((essence) => text.includes(essence)) : null;
-    },
-  });
+  const quotesWith = (finder: (text: string) => string | undefined) =>
+    findQuotes({
+      conversations,
+      asking,
+      day,
+      recalled: recalled.flatMap(({ item }) => item.message ?? []),
+      finderFor({ id }) {
+        if (words.length > 0) return finder;
+        const essences = essencesOf(id);
+        return essences.length > 0 ? (text) => essences.find((essence) => text.includes(essence)) : null;
+      },
+    });
+  let quotes = await quotesWith(finderOf(words));
+  // Models like to name several words, which hardly ever stand in one message.
+  const telling = words.filter((word) => word.length > 1);
+  if (quotes.length === 0 && words.length > 1)
+    quotes = await quotesWith((text) => telling.find((word) => text.includes(word)));
   const isTitleAlone = words.length === 0 && !day;
   return quotes.length === 0 && isTitleAlone ? lastWords(conversations, asking) : quotes;
 }

@@ -3,7 +3,7 @@ import { inOneLine } from '../base/text.ts';
 import { uniqueBy } from '../base/unique.ts';
 import type { RecallQuery } from '../chat/services.ts';
 import { state } from '../state/app-state.ts';
-import { getRecentDiary } from './entries.ts';
+import { getRecentDiary, MEMORY_DAYS } from './entries.ts';
 import { diaryEntriesOf, getPrefetchedMemoryItemHits } from './item-search.ts';
 import { getPrefetchedMemoryRecall } from './vectors/recall.ts';
 
@@ -19,14 +19,15 @@ interface RelatedMemory {
   matched_essence: string;
 }
 
-/** At most one of a day, and one for each keyword. */
-export function getRelatedMemories(query: RecallQuery): RelatedMemory[] {
+/** At most one of a day, and one for each keyword. Leaves out the newest entries, of which the prompt has so many anyway. */
+export function getRelatedMemories(query: RecallQuery, recentEntries = MEMORY_DAYS): RelatedMemory[] {
+  const recent = new Set(getRecentDiary(recentEntries).map(({ content }) => content));
   const found = [
     ...diaryEntriesOf(getPrefetchedMemoryItemHits(query) ?? []),
     ...(getPrefetchedMemoryRecall(query) ?? []).flatMap(({ item }) => item.entry ?? []),
   ].map(({ date, content }) => ({ date, content, matched_essence: '' }));
   const ofDays = uniqueBy(
-    [...found, ...matchEssencesWithText(query.text)],
+    [...found, ...matchEssencesWithText(query.text)].filter(({ content }) => !recent.has(content)),
     ({ date, content }) => date || `:${content.slice(0, KEY_LENGTH)}`,
   );
   return uniqueBy(
@@ -35,19 +36,16 @@ export function getRelatedMemories(query: RecallQuery): RelatedMemory[] {
   ).slice(0, MAX_RELATED);
 }
 
-/** Without the newest days: the whole memory shows them anyway. */
+/** The newest first. */
 function matchEssencesWithText(text: string): RelatedMemory[] {
   const words = inOneLine(text).toLowerCase();
-  const recent = new Set(getRecentDiary().map(({ date }) => date));
-  return state.memoryCore.diary
-    .filter(({ date }) => !recent.has(date))
-    .flatMap(({ date, content, essences }) => {
-      const matched = essences.find((essence) => {
-        const word = essence.trim().toLowerCase();
-        return words.includes(word) && isTelling(word);
-      });
-      return matched ? { date, content, matched_essence: matched } : [];
+  return state.memoryCore.diary.toReversed().flatMap(({ date, content, essences }) => {
+    const matched = essences.find((essence) => {
+      const word = essence.trim().toLowerCase();
+      return words.includes(word) && isTelling(word);
     });
+    return matched ? { date, content, matched_essence: matched } : [];
+  });
 }
 
 /** Short Latin words are part of many others. */

@@ -34,7 +34,10 @@ export function scoreRoleplayMemoryText(text: string, keywords: readonly string[
     .reduce((score, { length }) => score + Math.min(MAX_TERM_LENGTH, length) ** 2, 0);
 }
 
-/** Best first. Equal ones keep their order. `vectorScores`: by `memoryVectorTextKey`, where there are any. */
+/**
+ * Best first, and of equal ones the newest, which stands last in the memory. `vectorScores`: by `memoryVectorTextKey`,
+ * where there are any.
+ */
 export function selectRoleplayMemoryItems<T>(
   items: readonly T[],
   userText: string,
@@ -46,6 +49,7 @@ export function selectRoleplayMemoryItems<T>(
   const scoreOf = (text: string) =>
     (vectorScores?.get(memoryVectorTextKey(text)) ?? 0) * VECTOR_WEIGHT + scoreRoleplayMemoryText(text, keywords);
   return items
+    .toReversed()
     .map((item) => ({ item, score: scoreOf(textOf(item)) }))
     .sort((one, other) => other.score - one.score)
     .slice(0, limit)

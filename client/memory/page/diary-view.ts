@@ -8,6 +8,9 @@ import { diaryTimestamp } from '../tiers/memory-tiers.ts';
 import { cardList } from './card-list.ts';
 import { diaryCard } from './diary.ts';
 
+/** It is off at first, and whoever waits for a diary would wait in vain. */
+const OFF_HINT = '想让她自己记，先到「设置 → 能力」打开「记忆日记」。';
+
 interface DiaryGroup {
   id: string;
   title: string;
@@ -40,10 +43,11 @@ export function createDiaryView() {
   function content() {
     const all = state.memoryCore.diary.length;
     const shown = groups.reduce((sum, { entries }) => sum + entries.length, 0);
+    const none = chosen ? '这段对话还没有日记。' : '还没有日记，和欧丝翠聊天或整理记忆后会出现在这里。';
     return {
       count: chosen ? `${shown} / ${all} 篇日记` : `${all} 篇日记`,
       emptyIcon: html`<span class="glyph glyph-diary">📖</span>`,
-      emptyText: chosen ? '这段对话还没有日记。' : '还没有日记，和欧丝翠聊天或整理记忆后会出现在这里。',
+      emptyText: state.settings.autoMemory ? none : none + OFF_HINT,
       isEmpty: shown === 0,
       groups: repeat(
         groups,

@@ -63,7 +63,7 @@ function drawPage() {
     button.ariaSelected = String(shows === memoryView);
   }
   const { count, emptyIcon, emptyText, isEmpty, groups } = memoryView.content();
-  elements.memoryCount!.textContent = count;
+  draw(elements.memoryCount!, count);
   elements.memoryEmpty!.classList.toggle('hidden', !isEmpty);
   draw(elements.memoryEmpty!.querySelector<HTMLElement>('.empty-mark')!, emptyIcon);
   elements.memoryEmpty!.querySelector('p')!.textContent = emptyText;

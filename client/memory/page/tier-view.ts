@@ -142,7 +142,8 @@ export function createTierView(redraw: () => void) {
       return html`<article class="card">${cardContent(speaker, scope, item.tokens, item.message.text)}</article>`;
     }
     const { kind, date, diary, essences, tokens, text } = item;
-    const content = html`${cardContent(MEMORY_KIND_LABELS[kind], date, tokens, text)}
+    // The text of a plan begins with its date.
+    const content = html`${cardContent(MEMORY_KIND_LABELS[kind], diary ? date : nothing, tokens, text)}
     ${
       essences.length > 0
         ? html`<span class="card-foot">${essences.map((essence) => html`<span class="chip">${essence}</span>`)}</span>`
@@ -157,12 +158,13 @@ export function createTierView(redraw: () => void) {
   function content() {
     const { warm, cold } = memories.counts;
     const total = hotCount === null ? null : hotCount + warm + cold;
+    const counts = { hot: hotCount ?? '…', warm, cold };
     const slices = memories.groups.flatMap((group) => MEMORY_TIER_LAYERS.map(({ key }) => sliceOf(group, key)));
     const shown = slices.includes(null) ? null : slices.reduce((sum, slice) => sum + slice!.items.length, 0);
     return {
       count: chosen
         ? `${shown ?? '…'} / ${total ?? '…'} 条记忆`
-        : `${total ?? '…'} 条记忆 · 🔥${hotCount ?? '…'} 🌤️${warm} ❄️${cold}`,
+        : html`${total ?? '…'} 条记忆 ·${MEMORY_TIER_LAYERS.map((layer) => html` ${layerIcon(layer)}${counts[layer.key]}`)}`,
       emptyIcon: html`<span class="glyph glyph-memory">🧠</span>`,
       emptyText: chosen ? '这段对话还没有分层记忆。' : '还没有可分层的记忆，先和欧丝翠聊一段旅途吧。',
       isEmpty: shown === 0,

@@ -1,4 +1,5 @@
 /** A summary that the user or the persona has asked for, and what becomes of it. */
+import { emptyMemoryCore, MEMORY_KINDS, type MemoryCore, type MemoryEntry } from '../../../common/memory.ts';
 import { cutText } from '../../base/text.ts';
 import { closeComposerToolsMenu } from '../../conversation/composer/tools-menu.ts';
 import { state } from '../../state/app-state.ts';
@@ -35,6 +36,7 @@ export async function runManualMemorySummary(
   conversationId = state.currentConversationId ?? '',
 ): Promise<{ ok: boolean; text: string }> {
   if (state.memorySummaryRunning) return tellFailure('busy');
+  const before = state.memoryCore;
   let result: SummaryResult;
   try {
     const summary = requestMemorySummary(conversationId);
@@ -51,10 +53,21 @@ export async function runManualMemorySummary(
   }
   if (!result.ok) return tellFailure(result.reason);
 
-  const preview = cutText(readable(formatMemoryForPrompt(1)) || '（记忆内容已保存）', PREVIEW_LENGTH);
+  const noted = readable(formatMemoryForPrompt(1, addedSince(before)));
+  const preview = cutText(noted || '（记忆内容已保存）', PREVIEW_LENGTH);
   const told = '当前对话已整理完毕，经历已汇入欧丝翠的通用记忆本，所有对话都会记得。';
   void showCustomAlert(`${told}\n\n${preview}`, '记忆整理完成', { plain: true });
   return { ok: true, text: '当前对话已整理完毕，经历已汇入长期记忆。' };
+}
+
+/** What was there before would fill the notice, and hide what has come of this conversation. */
+function addedSince(before: MemoryCore): MemoryCore {
+  const textOf = (entry: MemoryEntry) => (typeof entry === 'string' ? entry : entry.content);
+  const added = MEMORY_KINDS.map((kind) => {
+    const known = new Set(before[kind].map(textOf));
+    return [kind, state.memoryCore[kind].filter((entry: MemoryEntry) => !known.has(textOf(entry)))];
+  });
+  return { ...emptyMemoryCore(), ...Object.fromEntries(added) };
 }
 
 /** The headings of the prompt speak to the persona: "## 约定（你与用户的约定）". */

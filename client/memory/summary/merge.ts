@@ -2,10 +2,10 @@
  * Lays what a model has noted down into the memory. Models forget, repeat themselves and mix things up, so only what
  * they were shown can vanish, and no list by one bad answer.
  */
-import { type MemoryCore, type PlanEntry, planText, TEXT_KINDS } from '../../../common/memory.ts';
+import { type MemoryCore, planText, TEXT_KINDS } from '../../../common/memory.ts';
 import { state } from '../../state/app-state.ts';
 import { saveMemoryCore } from '../core.ts';
-import { parseDiaryDate, todayDateStr } from '../days.ts';
+import { planIsOver } from '../day-hint.ts';
 import type { Summary } from './answer.ts';
 import { mergeDiary, type SummarySource } from './merge-diary.ts';
 import { mergeList } from './merge-list.ts';
@@ -31,7 +31,7 @@ export function saveMemoryCoreFromSummary({ fresh, shown, tidied, source }: Note
     core[kind] = mergeList({ ...lists, leftOut, cap: CAPS[kind], textOf: (text) => text });
   }
   const plans = { now: core.plan, shown: shown.plan, fresh: fresh.plan, tidied: tidied?.plan };
-  core.plan = mergeList({ ...plans, leftOut, cap: CAPS.plan, textOf: planText, isOver });
+  core.plan = mergeList({ ...plans, leftOut, cap: CAPS.plan, textOf: planText, isOver: (entry) => planIsOver(entry) });
   if (source) {
     const diaries = { now: core.diary, shown: shown.diary, fresh: fresh.diary ?? [], tidied: tidied?.diary ?? [] };
     core.diary = mergeDiary(diaries, source);
@@ -39,9 +39,4 @@ export function saveMemoryCoreFromSummary({ fresh, shown, tidied, source }: Note
   core.leftOut = [...leftOut];
   state.memoryCore = core;
   void saveMemoryCore();
-}
-
-function isOver({ date }: PlanEntry): boolean {
-  const day = parseDiaryDate(date);
-  return day > 0 && day < parseDiaryDate(todayDateStr());
 }
