@@ -32,15 +32,17 @@ beforeEach(() => {
 
 const relatedDates = () => getRelatedMemories(query).map(({ date }) => date);
 
-test('the prompt reads what was just found, also when a message or a title was saved meanwhile', async () => {
+test('the prompt reads what was found, and each step of a task asks for the same without a search', async () => {
   await prefetchMemoryItemSearch(query);
   changes.conversations.call();
   expect(getRelatedMemories(query)[0]).toEqual({ date: '1月2日', content: '1月2日去了海边', matched_essence: '' });
   expect(Object.fromEntries(asked[0]!.searchParams)).toEqual({ q: '海边 & 灯塔？', limit: '16', kind: 'diary' });
 
   await prefetchMemoryItemSearch(query);
+  expect(asked).toHaveLength(1);
+  changes.memory.call();
   await prefetchMemoryItemSearch(query);
-  expect(asked, 'asked again once after the change').toHaveLength(2);
+  expect(asked).toHaveLength(2);
 });
 
 test('deleted memories are not quoted', async () => {

@@ -25,30 +25,19 @@ export async function searchMemoryItems(text: string, { limit = 16, kind = '' } 
   }
 }
 
-interface Found {
-  hits: readonly MemoryItemHit[];
-  /** Another turn with the same words may use them, too. */
-  isCurrent: boolean;
-}
-
-/** By the words, the latest last. */
-const found = new Map<string, Found>();
+/** By the words, the latest last. Each step of a task asks for the same ones. */
+const found = new Map<string, readonly MemoryItemHit[]>();
 let memoryVersion = 0;
 
 changes.memory.add(() => {
   memoryVersion += 1;
   found.clear();
 });
-// A new message or title is such a change, too. It may come while a turn that has its hits waits for other recalls:
-// that turn keeps them, and the next one asks again.
-changes.conversations.add(() => {
-  for (const entry of found.values()) entry.isCurrent = false;
-});
 
 /** Finds what the next prompt reads, waiting no longer than a turn may. Never rejects. */
 export async function prefetchMemoryItemSearch({ text }: RecallQuery): Promise<void> {
   const query = text.trim();
-  if (found.get(query)?.isCurrent) return;
+  if (found.has(query)) return;
   const version = memoryVersion;
   const search = unlessStopped(AbortSignal.timeout(PREFETCH_TIMEOUT_MS), () =>
     // The prompt ranks all other kinds itself.
@@ -56,15 +45,14 @@ export async function prefetchMemoryItemSearch({ text }: RecallQuery): Promise<v
   );
   const hits = await search.catch(() => null);
   // What was deleted meanwhile may be among them.
-  if (!hits?.length || version !== memoryVersion) return;
-  found.delete(query);
-  found.set(query, { hits, isCurrent: true });
+  if (!hits || version !== memoryVersion) return;
+  found.set(query, hits);
   if (found.size > MAX_QUERIES) found.delete(found.keys().next().value!);
 }
 
 /** What the prefetch has found for the same words; null when it found nothing in time. */
 export const getPrefetchedMemoryItemHits = ({ text }: RecallQuery): readonly MemoryItemHit[] | null =>
-  found.get(text.trim())?.hits ?? null;
+  found.get(text.trim()) ?? null;
 
 /** The diary by the ids of the hits. */
 export const memoryItemsDiaryLookup = (): ReadonlyMap<string, DiaryEntry> =>

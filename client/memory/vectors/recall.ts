@@ -20,6 +20,9 @@ const PREFETCH_TIMEOUT_MS = 1200;
 
 const MAX_PREFETCHED = 8;
 
+/** The steps of a task ask for the same words within seconds, and a provider that has failed would be asked each time. */
+const RETRY_AFTER_MS = 60_000;
+
 export interface RecallHit {
   id: string;
   item: CorpusItem;
@@ -125,12 +128,9 @@ interface Prefetched {
 /** By query, the latest last. */
 const prefetched = new Map<string, Prefetched>();
 
+// New messages change nothing here: the prompt uses memories alone.
 changes.memory.add(() => {
   for (const entry of prefetched.values()) Object.assign(entry, { hits: null, isCurrent: false });
-});
-// Any message changes the conversations, perhaps while a turn that has its hits still waits for something else.
-changes.conversations.add(() => {
-  for (const entry of prefetched.values()) entry.isCurrent = false;
 });
 
 /** Hits count for the same words and the same models. */
@@ -157,7 +157,7 @@ export async function prefetchMemoryVectorRecall(query: RecallQuery): Promise<vo
 
 async function recallFor(entry: Prefetched, query: RecallQuery) {
   const nearest = await findNearest(query, { topK: TOP_K, memoriesOnly: true });
-  if (!nearest) return void (entry.isCurrent = false);
+  if (!nearest) return void setTimeout(() => (entry.isCurrent = false), RETRY_AFTER_MS);
   // For this prompt, if the rerank model takes longer than a turn waits.
   entry.hits = stillThere(nearest);
   entry.hits = await chosenFirst(query, nearest);
