@@ -344,7 +344,8 @@ export interface VectorRecord {
 }
 
 /**
- * GET /api/memory/index?fingerprint=<fingerprint>: the vectors of one embedding model, its bucket.
+ * GET /api/memory/index?fingerprint=<fingerprint>: the vectors of one embedding model, its bucket. With `&limit=` only
+ * so many, in the order of their ids, and with `&after=<id>` those that follow.
  * Below this route:
  * - GET `/status?fingerprint=`: whether an index can be kept here.
  * - POST `/reset` empties a bucket.
@@ -358,6 +359,8 @@ export interface MemoryIndexReply {
   /** The length of every vector; 0 for an empty bucket. */
   dims: number;
   items: Record<string, VectorRecord>;
+  /** The last id of `items`; null when there are none. */
+  last: string | null;
 }
 
 export interface MemoryIndexWrite {

@@ -89,9 +89,10 @@ function indexRoutes(vectors: VectorStore) {
   const routes = new Hono();
 
   routes.get('/', (c) => {
-    const { fingerprint = '' } = c.req.query();
-    const { dims, items } = vectors.load(fingerprint);
-    const head = { ok: true, fingerprint, dims } satisfies Omit<MemoryIndexReply, 'items'>;
+    const { fingerprint = '', after = '', limit } = c.req.query();
+    // SQLite takes -1 for no limit.
+    const { items, ...rest } = vectors.load(fingerprint, after, Math.trunc(Number(limit)) || -1);
+    const head = { ok: true, fingerprint, ...rest } satisfies Omit<MemoryIndexReply, 'items'>;
     return jsonBody(c, withMember(head, 'items', [items]));
   });
   // Pages ask here whether there is a memory at all.
