@@ -29,6 +29,7 @@ const coreWrite = v.object({
   dropIds: v.array(v.string()),
   client: v.string(),
   rev: v.optional(v.number()),
+  save: v.optional(v.string()),
 });
 
 const text = v.pipe(v.string(), v.minLength(1));
@@ -66,14 +67,15 @@ export function memoryRoutes({ database, damage, live }: Parts) {
 function coreRoutes(core: CoreStore, damage: number, live: Live) {
   const routes = new Hono();
 
-  const reply = (c: Context, isKnown = false) => {
-    const head = { ok: true, rev: core.revision(), damage } satisfies MemoryCoreReply;
+  const reply = (c: Context, isKnown = false, save = '') => {
+    const saved = core.hasSave(save) ? { isSaved: true } : {};
+    const head = { ok: true, rev: core.revision(), damage, ...saved } satisfies MemoryCoreReply;
     return isKnown ? c.json(head) : jsonBody(c, withMember(head, 'core', core.json()));
   };
 
   routes.get('/', (c) => {
-    const { rev, damage: known } = c.req.query();
-    return reply(c, Number(rev) === core.revision() && Number(known) === damage);
+    const { rev, damage: known, save } = c.req.query();
+    return reply(c, Number(rev) === core.revision() && Number(known) === damage, save);
   });
 
   routes.post('/', async (c) => {
