@@ -298,7 +298,7 @@ function splitSave(save: string): [string, number] {
   return [save.slice(0, end), Number(save.slice(end + 1))];
 }
 
-/** GET /api/memory/core?rev=<revision>, and the reply to an accepted POST. */
+/** GET /api/memory/core?rev=<revision>&save=<save>, and the reply to an accepted POST. */
 export interface MemoryCoreReply {
   ok: true;
   /** Missing when the page has this revision already. */
@@ -307,6 +307,8 @@ export interface MemoryCoreReply {
   rev?: number;
   /** How often damage has cost data. After one more, a page gives back what it still has. */
   damage?: number;
+  /** The save that the page asks about has arrived, though its answer was lost. */
+  isSaved?: boolean;
 }
 
 /** POST /api/memory/core: adds and changes these entries. Others stay, unless they are dropped by name. */
@@ -317,6 +319,8 @@ export interface MemoryCoreWrite {
   client: string;
   /** The revision that the page goes by. If it isn't the last one, the reply is 409, and the page has to merge first. */
   rev?: number;
+  /** Names this save. */
+  save?: string;
 }
 
 /** GET /api/memory/search?q=<words>&limit=<number>&kind=<kind> */
@@ -344,7 +348,8 @@ export interface VectorRecord {
 }
 
 /**
- * GET /api/memory/index?fingerprint=<fingerprint>: the vectors of one embedding model, its bucket.
+ * GET /api/memory/index?fingerprint=<fingerprint>: the vectors of one embedding model, its bucket. With `&limit=` only
+ * so many, in the order of their ids, and with `&after=<id>` those that follow.
  * Below this route:
  * - GET `/status?fingerprint=`: whether an index can be kept here.
  * - POST `/reset` empties a bucket.
@@ -358,6 +363,8 @@ export interface MemoryIndexReply {
   /** The length of every vector; 0 for an empty bucket. */
   dims: number;
   items: Record<string, VectorRecord>;
+  /** The last id of `items`; null when there are none. */
+  last: string | null;
 }
 
 export interface MemoryIndexWrite {

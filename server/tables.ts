@@ -6,7 +6,7 @@ import { changesToText, partAbove, Parts } from '../common/parts.ts';
  * file hasn't had yet, in order, each once. To add or change a table, append a step. Never edit a released
  * step: existing files wouldn't get the change.
  */
-export const STEPS: readonly ((database: DatabaseSync) => void)[] = [createStore, createMemory];
+export const STEPS: readonly ((database: DatabaseSync) => void)[] = [createStore, createMemory, nameMemorySaves];
 
 /** The first versions kept no number, so a file may have these tables already, or those of an earlier form. */
 function createStore(database: DatabaseSync) {
@@ -40,4 +40,8 @@ function createMemory(database: DatabaseSync) {
     CREATE TABLE memory_buckets (build INTEGER PRIMARY KEY AUTOINCREMENT, fingerprint TEXT NOT NULL UNIQUE, dims INTEGER NOT NULL);
     CREATE TABLE memory_vectors (fingerprint TEXT NOT NULL, id TEXT NOT NULL, hash TEXT NOT NULL, vector TEXT NOT NULL, UNIQUE (fingerprint, id));
   `);
+}
+
+function nameMemorySaves(database: DatabaseSync) {
+  database.exec('ALTER TABLE memory_revisions ADD COLUMN save TEXT');
 }

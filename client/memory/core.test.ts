@@ -27,7 +27,9 @@ async function answer(url: string, init: RequestInit = {}) {
       status = 409;
     }
   }
-  const reply = { ok: status === 200, core: server.core.read(), rev: server.core.revision(), damage: server.damage };
+  const isSaved = server.core.hasSave(new URL(url, 'http://page').searchParams.get('save') ?? '');
+  const { core, damage } = server;
+  const reply = { ok: status === 200, core: core.read(), rev: core.revision(), damage, isSaved };
   const text = JSON.stringify(url.endsWith('/status') ? { ok: true } : reply);
   const { meanwhile } = server;
   if (!url.endsWith('/status')) server.meanwhile = () => {};
@@ -138,6 +140,30 @@ test('a save whose answer was lost is repeated without harm', async () => {
   expect([onServer(), localStorage.length]).toEqual(['ab', 1]);
   const next = await openPage();
   expect([onServer(), next.promises, localStorage.length, server.writes]).toEqual(['ab', 'ab', 0, 1]);
+});
+
+test('what arrived without an answer and was deleted elsewhere since stays deleted', async () => {
+  const page = await openPage();
+  await page.promise('a');
+  server.losesAnswers = true;
+  await page.promise('abc');
+  server.losesAnswers = false;
+  changeThere('d', 'b');
+  const next = await openPage();
+  expect([onServer(), next.promises, localStorage.length]).toEqual(['acd', 'acd', 0]);
+  await page.refreshMemoryCore();
+  expect(page.promises).toBe('acd');
+});
+
+test('two tabs that are closed before the server is back lose nothing of each other', async () => {
+  changeThere('abc');
+  const [one, other] = [await openPage(), await openPage()];
+  server.isUp = false;
+  await one.promise('bcd');
+  await other.promise('abe');
+  server.isUp = true;
+  await openPage();
+  expect([...onServer()].toSorted().join('')).toBe('bde');
 });
 
 test('a copy that an older version has staged is still taken', async () => {

@@ -3,6 +3,7 @@
  * staged in the browser's local storage. A fingerprint of the copy that it was based on tells later what was deleted.
  */
 import { type DiaryEntry, type MemoryCore, memoryCoreIsEmpty, normalizeMemoryCoreShape } from '../../common/memory.ts';
+import { fingerprint } from '../../common/parts.ts';
 import { type MemoryBase, memoryBaseOf, mergeMemoryCore } from '../../common/memory-merge.ts';
 import { type MemoryCoreReply, type MemoryCoreWrite, ROUTES } from '../../common/protocol.ts';
 import { isRecord, parseJson } from '../base/json.ts';
@@ -22,7 +23,7 @@ let rev = 0;
 let damage: number | undefined;
 
 /** The staged text that this page has written or taken over. */
-let staged: string | null = null;
+let staged = '';
 
 /** What an earlier page couldn't save, and the server's copy. */
 export function recoverStagedMemoryCore(): Promise<boolean> {
@@ -46,9 +47,9 @@ export const refreshMemoryCore = (): Promise<boolean> =>
 
 /** To be called after every change. Completes once the server has answered. Never rejects. */
 export function saveMemoryCore(): Promise<void> {
-  changes.memory.call();
   // First, since a summary has cost money and the page may be closed at any moment.
   stage();
+  changes.memory.call();
   return inTurn(async () => {
     if (await memoryItemsProbe()) await send();
     else console.warn('[记忆] 记忆库不可用，本轮改动只保留在页面');
@@ -75,8 +76,18 @@ function inTurn<T>(exchange: () => Promise<T>): Promise<T> {
   return result;
 }
 
-const fetchCore = async () =>
-  adopt(await memoryItemsFetch<MemoryCoreReply>(`${ROUTES.memoryCore}?rev=${rev}&damage=${damage}`));
+async function fetchCore(): Promise<boolean> {
+  const save = saveName();
+  const sent = save ? memoryBaseOf(state.memoryCore) : base;
+  const reply = await memoryItemsFetch<MemoryCoreReply>(
+    `${ROUTES.memoryCore}?rev=${rev}&damage=${damage}&save=${save}`,
+  );
+  // What it lacks of an earlier save that had arrived was deleted since.
+  return adopt(reply, reply.isSaved ? sent : base);
+}
+
+/** Empty when nothing waits to be saved. */
+const saveName = () => staged && fingerprint(staged);
 
 async function send() {
   try {
@@ -95,6 +106,7 @@ async function write(attempts: number): Promise<void> {
     dropIds: [...base.keys()].filter((id) => !sent.has(id)),
     client: Store.clientId(),
     rev,
+    save: saveName(),
   };
   try {
     adopt(await memoryItemsFetch<MemoryCoreReply>(ROUTES.memoryCore, body), sent);
@@ -139,6 +151,9 @@ interface StagedMemoryCore {
 }
 
 function stage() {
+  const other = readStaged();
+  // Another tab couldn't save it either, and may be closed already.
+  if (other && other.text !== staged) state.memoryCore = mergeMemoryCore(other.base, other.core, state.memoryCore);
   const copy: StagedMemoryCore = { at: Date.now(), core: state.memoryCore, base: [...base] };
   try {
     staged = JSON.stringify(copy);
@@ -149,16 +164,22 @@ function stage() {
 }
 
 function takeStaged() {
-  try {
-    staged = Store.rawStage.get(MEMORY_STAGE_KEY);
-  } catch {
-    return;
-  }
-  const copy: unknown = parseJson(staged ?? '');
-  if (!isRecord(copy) || !isRecord(copy.core)) return;
-  state.memoryCore = normalizeMemoryCoreShape(copy.core);
-  base = new Map(Array.isArray(copy.base) ? copy.base : []);
+  const copy = readStaged();
+  if (!copy) return;
+  ({ text: staged, core: state.memoryCore, base } = copy);
   changes.memory.call();
+}
+
+function readStaged(): { text: string; core: MemoryCore; base: MemoryBase } | null {
+  try {
+    const text = Store.rawStage.get(MEMORY_STAGE_KEY) ?? '';
+    const copy: unknown = parseJson(text);
+    if (!isRecord(copy) || !isRecord(copy.core)) return null;
+    const base = new Map<string, string>(Array.isArray(copy.base) ? copy.base : []);
+    return { text, core: normalizeMemoryCoreShape(copy.core), base };
+  } catch {
+    return null;
+  }
 }
 
 /** Leaves what another tab has staged since. */
@@ -168,5 +189,5 @@ function clearStaged() {
   } catch {
     // As above.
   }
-  staged = null;
+  staged = '';
 }

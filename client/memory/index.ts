@@ -10,6 +10,7 @@ import { probeMemoryAgain } from './requests.ts';
 import { requestMemorySummary } from './summary/index.ts';
 import { startManualSummary } from './summary/manual.ts';
 import { prefetchMemoryVectorRecall } from './vectors/recall.ts';
+import { readIndexAhead } from './vectors/update.ts';
 
 export const startMemory = () =>
   startAll([
@@ -28,7 +29,7 @@ function readMemory() {
     requestMemorySummary,
     forgetConversations,
   });
-  void recoverStagedMemoryCore();
+  void recoverStagedMemoryCore().then(readIndexAhead);
   serverReached.add((isThere) => isThere && probeMemoryAgain());
   memoryChange.add(refreshMemoryCore);
 }

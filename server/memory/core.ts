@@ -23,6 +23,9 @@ interface Row {
 /** By member and id, in order. */
 type Rows = ReadonlyMap<string, Row>;
 
+/** A page that was closed before its save was answered may come back after weeks. */
+const KEPT_SAVES = 1000;
+
 export type CoreStore = ReturnType<typeof openCore>;
 
 /** The persona's memory. Each change makes a revision. */
@@ -35,8 +38,9 @@ export function openCore(database: DatabaseSync) {
     ON CONFLICT (member, id) DO UPDATE SET place = excluded.place, value = excluded.value`);
   const remove = database.prepare('DELETE FROM memory_entries WHERE member = ? AND id = ?');
   const newest = database.prepare('SELECT max(rev) AS rev FROM memory_revisions');
-  const raise = database.prepare('INSERT INTO memory_revisions DEFAULT VALUES');
-  const forget = database.prepare('DELETE FROM memory_revisions WHERE rev < ?');
+  const raise = database.prepare('INSERT INTO memory_revisions (save) VALUES (?)');
+  const forget = database.prepare('DELETE FROM memory_revisions WHERE rev <= ?');
+  const findSave = database.prepare('SELECT 1 FROM memory_revisions WHERE save = ?');
 
   const revision = () => Number(newest.get()!.rev ?? 0);
 
@@ -50,23 +54,24 @@ export function openCore(database: DatabaseSync) {
   }
 
   /** Returns whether anything had to be written. */
-  function save(rows: Rows, known: Rows): boolean {
+  function save(rows: Rows, known: Rows, name: string): boolean {
     const gone = [...known].filter(([key]) => !rows.has(key));
     const changed = [...rows].filter(([key, row]) => known.get(key) !== row);
     for (const [, { member, id }] of gone) remove.run(member, id);
     for (const [, { member, id, place, json }] of changed) put.run(member, id, place, json);
     if (gone.length + changed.length === 0) return false;
-    forget.run(raise.run().lastInsertRowid);
+    forget.run(Number(raise.run(name).lastInsertRowid) - KEPT_SAVES);
     return true;
   }
 
   return {
     /** 0 before the first change. */
     revision,
+    hasSave: (name: string) => name !== '' && findSave.get(name) !== undefined,
     read: () => load().core,
     json: () => jsonOf(load().rows),
     /** Adds and changes entries, and deletes those that are named. Returns whether anything changed. */
-    write({ core, dropIds, rev }: Omit<MemoryCoreWrite, 'client'>): boolean {
+    write({ core, dropIds, rev, save: name = '' }: Omit<MemoryCoreWrite, 'client'>): boolean {
       if (rev !== undefined && rev !== revision())
         throw new Refused(409, 'MEMORY_CHANGED', '记忆已在别处改过，请先读取最新的。');
       const known = load();
@@ -75,7 +80,7 @@ export function openCore(database: DatabaseSync) {
       const unknown = Object.entries(sent).filter(([member]) => !isKind(member));
       const merged = withIds({ ...mergeMemoryCore(dropped, sent, known.core), ...Object.fromEntries(unknown) });
       const rows = rowsOf(merged, known.rows);
-      const isChanged = transaction(database, () => save(rows, known.rows));
+      const isChanged = transaction(database, () => save(rows, known.rows, name));
       if (isChanged) stored = { rows, core: merged };
       return isChanged;
     },

@@ -30,6 +30,7 @@ const coreWrite = v.object({
   dropIds: v.array(v.string()),
   client: v.string(),
   rev: v.optional(v.number()),
+  save: v.optional(v.string()),
 });
 
 const text = v.pipe(v.string(), v.minLength(1));
@@ -69,14 +70,15 @@ export function memoryRoutes(parts: Parts) {
 function coreRoutes(core: CoreStore, { damage, live, log }: Parts) {
   const routes = new Hono();
 
-  const reply = (c: Context, isKnown = false) => {
-    const head = { ok: true, rev: core.revision(), damage } satisfies MemoryCoreReply;
+  const reply = (c: Context, isKnown = false, save = '') => {
+    const saved = core.hasSave(save) ? { isSaved: true } : {};
+    const head = { ok: true, rev: core.revision(), damage, ...saved } satisfies MemoryCoreReply;
     return isKnown ? c.json(head) : jsonBody(c, withMember(head, 'core', core.json()));
   };
 
   routes.get('/', (c) => {
-    const { rev, damage: known } = c.req.query();
-    return reply(c, Number(rev) === core.revision() && Number(known) === damage);
+    const { rev, damage: known, save } = c.req.query();
+    return reply(c, Number(rev) === core.revision() && Number(known) === damage, save);
   });
 
   routes.post('/', async (c) => {
@@ -97,9 +99,10 @@ function indexRoutes(vectors: VectorStore) {
   const routes = new Hono();
 
   routes.get('/', (c) => {
-    const { fingerprint = '' } = c.req.query();
-    const { dims, items } = vectors.load(fingerprint);
-    const head = { ok: true, fingerprint, dims } satisfies Omit<MemoryIndexReply, 'items'>;
+    const { fingerprint = '', after = '', limit } = c.req.query();
+    // SQLite takes -1 for no limit.
+    const { items, ...rest } = vectors.load(fingerprint, after, Math.trunc(Number(limit)) || -1);
+    const head = { ok: true, fingerprint, ...rest } satisfies Omit<MemoryIndexReply, 'items'>;
     return jsonBody(c, withMember(head, 'items', [items]));
   });
   // Pages ask here whether there is a memory at all.

@@ -10,8 +10,8 @@ async function post(step: string, body: MemoryIndexWrite) {
   const reply = await fetch(`${server.url}/api/memory/index/${step}`, init);
   return { status: reply.status, ...(await reply.json()) };
 }
-const load = async (fingerprint: string) =>
-  (await fetch(`${server.url}/api/memory/index?fingerprint=${encodeURIComponent(fingerprint)}`)).json();
+const load = async (fingerprint: string, page = {}) =>
+  (await fetch(`${server.url}/api/memory/index?${new URLSearchParams({ fingerprint, ...page })}`)).json();
 
 const record = (id: string, bytes = [204, 230]) => ({
   id,
@@ -34,7 +34,19 @@ test('paid-for vectors are there after a crash, and only the newest build goes o
   expect(await post('commit', { fingerprint, buildId: old.buildId })).toMatchObject({ status: 409 });
   expect(await post('delete', { fingerprint, ids: ['a'] })).toMatchObject({ status: 200 });
   const { h, v } = record('b');
-  expect(await load(fingerprint)).toEqual({ ok: true, fingerprint, dims: 2, items: { b: { h, v } } });
+  expect(await load(fingerprint)).toEqual({ ok: true, fingerprint, dims: 2, items: { b: { h, v } }, last: 'b' });
+});
+
+test('a long index is read page by page', async () => {
+  const fingerprint = 'long';
+  await post('upsert', { fingerprint, dims: 2, items: ['c', 'a', 'b'].map((id) => record(id)) });
+  const [first, second] = [
+    await load(fingerprint, { limit: '2' }),
+    await load(fingerprint, { after: 'b', limit: '2' }),
+  ];
+  expect([Object.keys(first.items), first.last]).toEqual([['a', 'b'], 'b']);
+  expect([Object.keys(second.items), second.last]).toEqual([['c'], 'c']);
+  expect(await load(fingerprint, { after: 'c', limit: '2' })).toMatchObject({ dims: 2, items: {}, last: null });
 });
 
 test('all vectors of a model have one length', async () => {

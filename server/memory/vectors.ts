@@ -23,9 +23,9 @@ export function openVectors(database: DatabaseSync) {
   const closeOld = database.prepare(`
     DELETE FROM memory_buckets WHERE build NOT IN (SELECT build FROM memory_buckets ORDER BY build DESC LIMIT ?)`);
   // SQLite writes the JSON, since 16 MB of it would take Node ten times as long.
-  const all = database.prepare(`
-    SELECT CAST(json_group_object(id, json_object('h', hash, 'v', vector)) AS BLOB) AS items
-    FROM memory_vectors WHERE fingerprint = ?`);
+  const some = database.prepare(`
+    SELECT CAST(json_group_object(id, json_object('h', hash, 'v', vector)) AS BLOB) AS items, max(id) AS last
+    FROM (SELECT * FROM memory_vectors WHERE fingerprint = ? AND id > ? ORDER BY id LIMIT ?)`);
   const any = database.prepare('SELECT vector FROM memory_vectors WHERE fingerprint = ? LIMIT 1');
   const put = database.prepare('REPLACE INTO memory_vectors (fingerprint, id, hash, vector) VALUES (?, ?, ?, ?)');
   const remove = database.prepare('DELETE FROM memory_vectors WHERE fingerprint = ? AND id = ?');
@@ -55,11 +55,11 @@ export function openVectors(database: DatabaseSync) {
   }
 
   return {
-    /** The vectors as JSON. */
-    load: (fingerprint: string) => ({
-      dims: dimsOf(fingerprint),
-      items: all.get(fingerprint)!.items as Uint8Array,
-    }),
+    /** The vectors behind that of the id `after`, as JSON, and the id of the last; null when there is none. */
+    load(fingerprint: string, after: string, limit: number) {
+      const { items, last } = some.get(fingerprint, after, limit) as { items: Uint8Array; last: string | null };
+      return { dims: dimsOf(fingerprint), items, last };
+    },
     reset: (fingerprint: string) =>
       transaction(database, () => {
         close.run(fingerprint);

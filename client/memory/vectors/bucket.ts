@@ -5,11 +5,21 @@ import { memoryItemsFetch, MemoryRequestError } from '../requests.ts';
 /** Ids or vectors in one request. With more of the longest vectors, the page would be felt to stop. */
 const CHUNK = 64;
 
+/** Vectors in one reply. */
+const READ_CHUNK = 256;
+
 const post = (step: string, body: MemoryIndexWrite) =>
   memoryItemsFetch<{ buildId?: string }>(`${ROUTES.memoryIndex}/${step}`, body);
 
-export const readBucket = (fingerprint: string) =>
-  memoryItemsFetch<MemoryIndexReply>(`${ROUTES.memoryIndex}?fingerprint=${encodeURIComponent(fingerprint)}`);
+/** In several replies: to read all vectors out of one would stop the page for as long as a blink. */
+export async function* readBucket(fingerprint: string): AsyncGenerator<MemoryIndexReply> {
+  for (let after: string | null = ''; after !== null;) {
+    const query = new URLSearchParams({ fingerprint, after, limit: String(READ_CHUNK) });
+    const reply: MemoryIndexReply = await memoryItemsFetch(`${ROUTES.memoryIndex}?${query}`);
+    yield reply;
+    after = reply.last;
+  }
+}
 
 export const resetBucket = (fingerprint: string) => post('reset', { fingerprint });
 

@@ -24,6 +24,8 @@ const TOO_MUCH = [400, 413, 422, 500];
 
 const TRIAL_TEXT = '向量索引重建校验';
 
+const NO_VECTORS = '嵌入返回了空向量或维度不一致的向量';
+
 /** Vectors are comparable, and kept together, where this is the same. Empty without a model. */
 export function embeddingFingerprint(conversation?: Conversation | null): string {
   const target = resolveModelProvider('embedding', '', conversation);
@@ -34,21 +36,24 @@ export function embeddingFingerprint(conversation?: Conversation | null): string
 /** The length of the model's vectors. Throws when it doesn't answer. */
 export async function trialLength(fingerprint: string): Promise<number> {
   const [vector] = await embed([TRIAL_TEXT], fingerprint);
-  return vector!.length;
+  if (!vector) throw new Error(NO_VECTORS);
+  return vector.length;
 }
 
-/** Throws when another model has been chosen meanwhile: its vectors must not get among those of this one. */
-async function embed(texts: readonly string[], fingerprint: string): Promise<number[][]> {
+/**
+ * Some models have no numbers for some texts: null. Throws when another model has been chosen meanwhile: its vectors
+ * must not get among those of this one.
+ */
+async function embed(texts: readonly string[], fingerprint: string): Promise<(number[] | null)[]> {
   if (fingerprint === KEYWORDS) return texts.map(chatKeywordVector);
   if (embeddingFingerprint() !== fingerprint) throw new Error('嵌入配置在建索引过程中发生变化，已中止');
   const { embeddings, dims } = await callEmbeddingAPI([...texts]);
-  const isVector = (vector: number[]) => vector.length === dims && vector.every(Number.isFinite);
-  if (dims === 0 || !embeddings.every(isVector)) throw new Error('嵌入返回了空向量或维度不一致的向量');
-  return embeddings;
+  if (dims === 0 || embeddings.some(({ length }) => length !== dims)) throw new Error(NO_VECTORS);
+  return embeddings.map((vector) => (vector.every(Number.isFinite) ? vector : null));
 }
 
 /** Null when that was too much for the provider. */
-async function tryToEmbed(texts: readonly string[], fingerprint: string): Promise<number[][] | null> {
+async function tryToEmbed(texts: readonly string[], fingerprint: string): Promise<(number[] | null)[] | null> {
   return embed(texts, fingerprint).catch((error: unknown) => {
     if (error instanceof ClientApiError && TOO_MUCH.includes(error.status)) return null;
     throw error;
@@ -66,7 +71,7 @@ export async function* embedInBatches(
   let [size, maxChars] = [BATCH, MAX_CHARS];
   for (let at = 0; at < texts.length;) {
     const batch = texts.slice(at, at + size).map((text) => cutText(text, maxChars));
-    let vectors: (number[] | null)[] | null = await tryToEmbed(batch, fingerprint);
+    let vectors = await tryToEmbed(batch, fingerprint);
     if (!vectors && batch.length > 1) {
       size = Math.ceil(batch.length / 2);
       continue;
@@ -74,10 +79,10 @@ export async function* embedInBatches(
     if (!vectors) {
       vectors = await tryToEmbed([cutText(batch[0]!, SHORT_CHARS)], fingerprint);
       if (vectors) maxChars = SHORT_CHARS;
-      // Throws unless it is the text's fault.
-      else await trialLength(fingerprint);
       size = BATCH;
     }
+    // Throws unless it is the texts' fault.
+    if (!vectors?.some(Boolean)) await trialLength(fingerprint);
     yield vectors ?? [null];
     at += batch.length;
   }

@@ -7,7 +7,7 @@ import { changes } from '../../state/changes.ts';
 import { refreshMemoryCore } from '../core.ts';
 import { isSuperseded } from './bucket.ts';
 import { type CorpusItem, memoryItems, newestMessageItems } from './corpus.ts';
-import { embedInBatches, trialLength } from './embedding.ts';
+import { embeddingFingerprint, embedInBatches, trialLength } from './embedding.ts';
 import { quantise } from './quantised.ts';
 import {
   capacityOf,
@@ -110,9 +110,20 @@ async function indexMessages({ index, items: memories }: Indexed): Promise<Index
   return { index, items };
 }
 
+/** Read before anybody has asked, so that the first turn doesn't wait for it. */
+let readAhead: Promise<VectorIndex> | null = null;
+
+/** Costs nothing: no text is embedded. */
+export function readIndexAhead() {
+  const fingerprint = embeddingFingerprint();
+  if (fingerprint) readAhead = openIndex(fingerprint);
+}
+
 async function indexFor(fingerprint: string): Promise<VectorIndex> {
   if (index?.fingerprint === fingerprint) return index;
-  const opened = await openIndex(fingerprint);
+  const ahead = await readAhead;
+  readAhead = null;
+  const opened = ahead?.fingerprint === fingerprint ? ahead : await openIndex(fingerprint);
   if (isLengthDoubted || opened.dims === 0) {
     const dims = await trialLength(fingerprint).catch((error: Error) => {
       throw new Error(`换嵌入模型校验失败，旧向量未清空：${error.message}`);

@@ -49,29 +49,46 @@ export interface VectorIndex {
 export async function openIndex(fingerprint: string): Promise<VectorIndex> {
   if (await memoryItemsProbe()) {
     try {
-      return await indexFrom(await readBucket(fingerprint), true);
+      return await readServerCopy(fingerprint);
     } catch (error) {
       console.warn('[记忆] 读取 SQLite 向量索引失败，回退 Store', error);
     }
   }
-  return (await readStoreCopy(fingerprint)) ?? indexFrom({ fingerprint, dims: 0, items: {} }, false);
+  return (await readStoreCopy(fingerprint)) ?? emptyIndex(fingerprint, false);
 }
 
+async function readServerCopy(fingerprint: string): Promise<VectorIndex> {
+  const index = emptyIndex(fingerprint, true);
+  for await (const { dims, items } of readBucket(fingerprint)) {
+    index.dims = dims;
+    await addStored(index, items);
+  }
+  return index;
+}
+
+const emptyIndex = (fingerprint: string, isOnServer: boolean): VectorIndex => ({
+  fingerprint,
+  dims: 0,
+  vectors: new Map(),
+  unsaved: new Set(),
+  isOnServer,
+  buildId: null,
+});
+
 /** Leaves out damaged vectors, which are then made anew. */
-async function indexFrom({ fingerprint, dims, items }: StoredIndex, isOnServer: boolean): Promise<VectorIndex> {
-  const vectors: VectorIndex['vectors'] = new Map();
+async function addStored({ vectors, dims }: VectorIndex, items: StoredIndex['items']) {
   for await (const [id, { h, v }] of inSlices(Object.entries(items))) {
     const bytes = fromBase64(v);
     if (bytes?.length === dims) vectors.set(id, { hash: h, bytes });
   }
-  return { fingerprint, dims, vectors, unsaved: new Set(), isOnServer, buildId: null };
 }
 
 /** Null when there is none for this model. */
 async function readStoreCopy(fingerprint: string): Promise<VectorIndex | null> {
   const copy = parseJson(Store.getItem(STORE_KEY) ?? '') as StoredIndex | null;
   if (!isRecord(copy) || copy.fingerprint !== fingerprint || !isRecord(copy.items)) return null;
-  const index = await indexFrom(copy, false);
+  const index = { ...emptyIndex(fingerprint, false), dims: copy.dims };
+  await addStored(index, copy.items);
   if (index.vectors.size === Object.keys(copy.items).length) return index;
   console.warn('[记忆] Store 向量索引里有坏条目，丢弃并重建');
   return null;

@@ -33,7 +33,13 @@ function answerAsServer(url: string, body: MemoryIndexWrite | null): { status: n
   const bucket = server.buckets.get(fingerprint) ?? new Map<string, VectorRecord>();
   server.buckets.set(fingerprint, bucket);
   const dims = atob(bucket.values().next().value?.v ?? '').length;
-  if (!body) return { status: 200, reply: { ok: true, fingerprint, dims, items: Object.fromEntries(bucket) } };
+  if (!body) {
+    const [after, limit] = [searchParams.get('after')!, Number(searchParams.get('limit'))];
+    const rows = [...bucket].sort(([one], [other]) => (one < other ? -1 : 1)).filter(([id]) => id > after);
+    const items = Object.fromEntries(rows.slice(0, limit));
+    const last = Object.keys(items).at(-1) ?? null;
+    return { status: 200, reply: { ok: true, fingerprint, dims, items, last } };
+  }
 
   if (server.status !== 200) return { status: server.status, reply: {} };
   if (step === 'begin') server.builds.set(fingerprint, String(Number(server.builds.get(fingerprint) ?? 0) + 1));
@@ -198,6 +204,32 @@ test('what the rerank model chooses comes first', async () => {
   expect(first()).toBe(1);
   give();
   await expect.poll(first).toBe(14);
+});
+
+test('the steps of a task, each of which adds messages, recall once', async () => {
+  const conversations = [said('猫')];
+  const page = await openPage({ memory: { promise: ['猫', '海'] }, conversations });
+  const step = async (fails = false) => {
+    provider.answer(fails ? json({ error: { message: 'rate limited' } }, 429) : speaks({ embed }));
+    page.changes.conversations.call();
+    await page.prefetchMemoryVectorRecall(ask('猫呢'));
+    return embedded();
+  };
+  expect(await step()).toContain('猫呢');
+  expect(await step()).toEqual([]);
+  page.changes.memory.call();
+  expect(await step(true)).toEqual(['猫呢']);
+  expect(await step(true), 'a provider that has just failed').toEqual([]);
+});
+
+test('a text for which the model has no numbers keeps no other from being found', async () => {
+  const page = await openPage({ memory: { promise: ['猫坏', '猫', '海'] } });
+  provider.answer(speaks({ embed: (text) => embed(text).map((count) => (text.includes('坏') ? NaN : count)) }));
+  expect(textsOf(await page.recallMemoriesByVector(ask('猫')))).toEqual(['猫']);
+  embedded();
+  page.changes.memory.call();
+  await page.recallMemoriesByVector(ask('猫'));
+  expect(embedded()).toEqual(['猫']);
 });
 
 test('one text that the provider refuses and its small batches cost the others nothing', async () => {
