@@ -37,9 +37,11 @@ export interface MemoryCore {
   motivation: string[];
   /** What has changed the relationship. */
   pivotal_memory: string[];
+  /** Texts that the last summary no longer had. Those that the next one lacks too are forgotten. */
+  leftOut?: string[];
 }
 
-export type MemoryKind = keyof MemoryCore;
+export type MemoryKind = Exclude<keyof MemoryCore, 'leftOut'>;
 export type MemoryEntry = MemoryCore[MemoryKind][number];
 
 export const emptyMemoryCore = (): MemoryCore => ({
@@ -59,15 +61,15 @@ export const TEXT_KINDS = ['promise', 'preference', 'motivation', 'pivotal_memor
 /** Makes a memory of whatever was stored or sent. All code may rely on the types of its entries. */
 export function normalizeMemoryCoreShape(core: unknown): MemoryCore {
   const known: Record<string, unknown> = isRecord(core) ? core : {};
-  const list = (kind: MemoryKind) => (Array.isArray(known[kind]) ? (known[kind] as unknown[]) : []);
+  const list = (member: keyof MemoryCore) => (Array.isArray(known[member]) ? (known[member] as unknown[]) : []);
   const normal: MemoryCore = {
     ...emptyMemoryCore(),
     ...known,
     diary: list('diary').filter(isRecord).map(diaryEntryFrom),
     plan: list('plan').filter(isRecord).map(planEntryFrom),
   };
-  for (const kind of TEXT_KINDS)
-    normal[kind] = list(kind).filter((text): text is string => typeof text === 'string' && text !== '');
+  for (const member of [...TEXT_KINDS, ...(known.leftOut ? (['leftOut'] as const) : [])])
+    normal[member] = list(member).filter((text): text is string => typeof text === 'string' && text !== '');
   return normal;
 }
 

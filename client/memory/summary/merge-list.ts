@@ -9,6 +9,8 @@ export interface Lists<Entry> {
   fresh?: readonly Entry[];
   /** What the model has made of both. Missing when that failed. */
   tidied?: readonly Entry[];
+  /** What the last tidied lists lacked without a reason, which is brought up to date. */
+  leftOut: Set<string>;
   /** So many entries may come of one answer. */
   cap: number;
   textOf(entry: Entry): string;
@@ -17,12 +19,11 @@ export interface Lists<Entry> {
 }
 
 const REWORDED = 0.5;
-
-/** What the last tidied lists lacked without a reason. It goes when the next ones lack it too. */
-const leftOut = new Set<string>();
+/** A text much shorter than an entry tells something else, or nothing. */
+const SHORTEST = 1 / 3;
 
 export function mergeList<Entry>(lists: Lists<Entry>): Entry[] {
-  const { now, shown, fresh = [], tidied, cap, textOf, isOver = () => false } = lists;
+  const { now, shown, fresh = [], tidied, leftOut, cap, textOf, isOver = () => false } = lists;
   const keyOf = (entry: Entry) =>
     textOf(entry)
       .replace(/\s|[。.！!]+$/g, '')
@@ -46,7 +47,9 @@ export function mergeList<Entry>(lists: Lists<Entry>): Entry[] {
   const own = ownPairs(all.map(textOf));
   const isReworded = (entry: Entry) => {
     const pairs = own(textOf(entry));
-    return pairs.size > 0 && rewordings.some((other) => likeness(pairs, other) >= REWORDED);
+    const isOther = (other: ReadonlySet<string>) =>
+      other.size >= pairs.size * SHORTEST && likeness(pairs, other) >= REWORDED;
+    return pairs.size > 0 && rewordings.some(isOther);
   };
   // To tidy is to leave out a few entries. This answer lacks all the old ones, or more than half.
   const given = all.filter((entry) => wasGiven(entry) && !isOver(entry));

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { type DiaryEntry, emptyMemoryCore } from '../../../common/memory.ts';
+import { type DiaryEntry, emptyMemoryCore, normalizeMemoryCoreShape } from '../../../common/memory.ts';
 import { state } from '../../state/app-state.ts';
 import { saveMemoryCore } from '../core.ts';
 import type { Summary } from './answer.ts';
@@ -52,6 +52,7 @@ test.each<[string, string[], string[], string[] | null, string[]]>([
     [CAT, '用户热爱生活'],
     [CAT, TEA, JAZZ, SWIM, NUTS, '用户热爱生活'],
   ],
+  ['a row that says next to nothing', [CAT, TEA, NUTS], [], ['1', CAT], [CAT, TEA, NUTS, '1']],
   ['longer than one answer may be', many(120), [], many(120), many(120)],
   ['the first, and too long', [], many(120), null, many(100)],
 ])('preferences, tidied: %s', (_, shown, fresh, tidied, expected) => {
@@ -59,10 +60,12 @@ test.each<[string, string[], string[], string[] | null, string[]]>([
   expect(preference).toEqual(expected);
 });
 
-test('what one answer leaves out goes when the next one leaves it out too', () => {
+test('what one answer leaves out goes when the next one leaves it out too, also after a restart', () => {
   const preference = [CAT, TEA, JAZZ];
-  const tidyAgain = (kept: string[]) =>
-    merge({ preference: state.memoryCore.preference }, {}, { preference: kept }).preference;
+  const tidyAgain = (kept: string[]) => {
+    const now = normalizeMemoryCoreShape(JSON.parse(JSON.stringify(state.memoryCore)));
+    return merge({ preference: now.preference }, {}, { preference: kept }, now).preference;
+  };
   merge({ preference }, {}, null);
   expect(tidyAgain([CAT, TEA])).toEqual([CAT, TEA, JAZZ]);
   expect(tidyAgain([CAT, JAZZ])).toEqual([CAT, TEA, JAZZ]);
@@ -83,7 +86,7 @@ test('plans end with their day, or when they are left out twice', () => {
   ];
   expect(merge({ plan }, {}, null).plan).toEqual(plan);
   expect(merge({ plan }, {}, { plan: [] }).plan).toEqual([plan[1]]);
-  expect(merge({ plan: [plan[1]!] }, {}, { plan: [] }).plan).toEqual([]);
+  expect(merge({ plan: [plan[1]!] }, {}, { plan: [] }, state.memoryCore).plan).toEqual([]);
 });
 
 const entry = (conversationId: string, date: string, content: string, id = ''): DiaryEntry => ({

@@ -25,16 +25,18 @@ const CAPS = { promise: 60, preference: 100, motivation: 60, pivotal_memory: 60,
 
 export function saveMemoryCoreFromSummary({ fresh, shown, tidied, source }: Notes) {
   const core = { ...state.memoryCore };
+  const leftOut = new Set(core.leftOut);
   for (const kind of TEXT_KINDS) {
     const lists = { now: core[kind], shown: shown[kind], fresh: fresh[kind], tidied: tidied?.[kind] };
-    core[kind] = mergeList({ ...lists, cap: CAPS[kind], textOf: (text) => text });
+    core[kind] = mergeList({ ...lists, leftOut, cap: CAPS[kind], textOf: (text) => text });
   }
   const plans = { now: core.plan, shown: shown.plan, fresh: fresh.plan, tidied: tidied?.plan };
-  core.plan = mergeList({ ...plans, cap: CAPS.plan, textOf: planText, isOver });
+  core.plan = mergeList({ ...plans, leftOut, cap: CAPS.plan, textOf: planText, isOver });
   if (source) {
     const diaries = { now: core.diary, shown: shown.diary, fresh: fresh.diary ?? [], tidied: tidied?.diary ?? [] };
     core.diary = mergeDiary(diaries, source);
   }
+  core.leftOut = [...leftOut];
   state.memoryCore = core;
   void saveMemoryCore();
 }
