@@ -1,4 +1,4 @@
-/** Days as a model names them, compared with the dates in the diary. */
+/** Days as the user or a model names them, compared with the dates in the memory. */
 
 export interface DayHint {
   /** Missing in 10月24日. */
@@ -11,7 +11,17 @@ const FULL = /(?<year>\d{4})\s*[年/.-]\s*(?<month>\d{1,2})\s*[月/.-]\s*(?<day>
 const CHINESE = /(?<month>\d{1,2})\s*月\s*(?<day>\d{1,2})/;
 const SHORT = /^\s*(?<month>\d{1,2})[/.-](?<day>\d{1,2})\s*$/;
 
-export function recallDateHintOf(text: string): DayHint | null {
+const NUMERALS = '零一二三四五六七八九';
+
+/** 十月二十四 as 10月24. */
+const inDigits = (text: string) =>
+  text.replace(/[一二三四五六七八九十]+(?=\s*月)|(?<=月\s*)[一二三四五六七八九十]+/g, (numeral) => {
+    const add = (sum: number, digit: string) => (digit === '十' ? (sum || 1) * 10 : sum + NUMERALS.indexOf(digit));
+    return String([...numeral].reduce(add, 0));
+  });
+
+export function recallDateHintOf(words: string): DayHint | null {
+  const text = inDigits(words);
   const { year, month, day } = (FULL.exec(text) ?? CHINESE.exec(text) ?? SHORT.exec(text))?.groups ?? {};
   return month ? { ...(year && { year: Number(year) }), month: Number(month), day: Number(day) } : null;
 }

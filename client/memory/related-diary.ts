@@ -1,7 +1,8 @@
-/** Finds diary entries about the subject of the user's words, in what the prefetch has found and by their keywords. */
+/** Finds diary entries about the subject of the user's words: by the day, in what the prefetch has found, and by keywords. */
 import { uniqueBy } from '../base/unique.ts';
 import type { RecallQuery } from '../chat/services.ts';
 import { state } from '../state/app-state.ts';
+import { recallDateHintOf, recallDiaryDateMatches } from './day-hint.ts';
 import { getRecentDiary } from './entries.ts';
 import { getPrefetchedMemoryItemHits, memoryItemsDiaryLookup } from './item-search.ts';
 import { getPrefetchedMemoryRecall } from './vectors/recall.ts';
@@ -21,7 +22,9 @@ export interface RelatedMemory {
 /** At most one of a day, and one for each keyword. */
 export function getRelatedMemories(query: RecallQuery): RelatedMemory[] {
   const diary = memoryItemsDiaryLookup();
+  const day = recallDateHintOf(query.text);
   const candidates: RelatedMemory[] = [
+    ...(day ? state.memoryCore.diary.filter(({ date }) => recallDiaryDateMatches(day, date)) : []),
     // A hit without its entry is a deleted memory.
     ...(getPrefetchedMemoryItemHits(query) ?? []).flatMap(({ id }) => diary.get(id) ?? []),
     ...(getPrefetchedMemoryRecall(query) ?? [])
