@@ -1,56 +1,73 @@
 import type { Browser, BrowserContext, Page } from 'playwright-core';
-import type { MemoryCore } from '../common/memory.ts';
+import { emptyMemoryCore, type MemoryCore, TEXT_KINDS } from '../common/memory.ts';
 import { ROUTES } from '../common/protocol.ts';
 import { revealed, until } from '../test/browser.ts';
 import type { FakeProvider, ReceivedRequest } from '../test/fake-provider.ts';
 import { speaks } from '../test/provider-dialects.ts';
 import { serverProcess, type ServerProcess } from '../test/server-process.ts';
 import type { Row } from './measure.ts';
-import { QUESTIONS, type Talk, TALKS } from './talks.ts';
+import { CHANGED, QUESTIONS, QUOTES, TALKS } from './talks.ts';
 
-const MINUTE_MS = 60_000;
-const NOTED_UNTIL = '2026-08-20T20:00:00';
+/** An address with `/embeddings`, as model servers have it. Without one, that row is left out. */
+const EMBEDDINGS = process.env.OSTREL_BENCH_EMBEDDINGS;
 
-/** How many questions bring the memory that answers them into the prompt, against those that the memory can answer. */
+const RECALLS: Readonly<Record<string, object>> = {
+  'by words alone': {},
+  'by the vectors of a chat model': { defaultEmbeddingProviderId: 'chat:' },
+  ...(EMBEDDINGS && {
+    'by embeddings': {
+      embeddingProviders: [{ id: 'e', baseUrl: EMBEDDINGS, model: 'm' }],
+      defaultEmbeddingProviderId: 'e',
+    },
+  }),
+};
+
+/** What the persona still knows after five months, and how much of it comes to her mind when she is asked. */
 export async function measureRemembering(browser: Browser, provider: FakeProvider): Promise<Row[]> {
   const server = await serverProcess();
-  const history = { ostrel_open_conversations: JSON.stringify(TALKS.map(conversation)) };
-  await server.write({ ...history, ...settings(provider) });
   const context = await browser.newContext({ baseURL: server.url });
+  const history = {
+    ostrel_open_conversations: JSON.stringify(
+      TALKS.map(({ title, said }, at) => ({ id: `t${at}`, title, messages: messagesOf(`t${at}`, turnsOf(said)) })),
+    ),
+  };
+  await server.write({ ...history, ...settings(provider) });
   for (const at of TALKS.keys()) await noteDown(context, server, provider, at);
+
   const memory = JSON.stringify(await memoryOf(server));
   const known = QUESTIONS.filter(({ answer }) => memory.includes(answer)).length;
-
-  const rows: Row[] = [];
-  const { OSTREL_BENCH_EMBEDDINGS: embeddings = '' } = process.env;
-  for (const [by, binding] of [
-    ['words alone', {}],
-    ['the vectors of a chat model', { defaultEmbeddingProviderId: 'chat:' }],
-    [
-      'embeddings',
-      embeddings && {
-        embeddingProviders: [{ id: 'e', baseUrl: embeddings, model: 'm' }],
-        defaultEmbeddingProviderId: 'e',
-      },
-    ],
-  ] as const) {
-    if (!binding) continue;
+  const rows = [
+    {
+      what: 'facts that changed: left as they were, against all',
+      ours: CHANGED.filter((words) => memory.includes(words)).length,
+      yardstick: CHANGED.length,
+    },
+  ];
+  for (const [how, binding] of Object.entries(RECALLS)) {
     await server.write({ ...history, ...settings(provider, binding) });
-    const missed = await ask(context, provider);
-    if (process.env.SHOW) for (const m of missed) console.log(by, m);
+    const page = await openAt(context, new Date(2026, 7, 20, 20));
+    // The first turn also brings the index up to date.
+    await promptOf(page, provider, '在吗？');
+    let found = 0;
+    for (const { asked, answer } of QUESTIONS) if ((await promptOf(page, provider, asked)).includes(answer)) found += 1;
     rows.push({
-      what: `30 questions: answers in the prompt by ${by}, against those in the memory`,
-      unit: '',
-      ours: QUESTIONS.length - missed.length,
+      what: `30 questions: answered ${how}, against those that the memory answers`,
+      ours: found,
       yardstick: known,
     });
+    if (how === 'by words alone') {
+      let quoted = 0;
+      for (const { said, ...search } of QUOTES) if ((await lookUp(page, provider, search)).includes(said)) quoted += 1;
+      rows.push({ what: 'exact words: found, against those looked for', ours: quoted, yardstick: QUOTES.length });
+    }
+    await page.close();
   }
   await context.close();
   await server.end();
-  return rows;
+  return rows.map((row) => ({ ...row, unit: '' }));
 }
 
-const settings = (provider: FakeProvider, more = {}) => ({
+export const settings = (provider: FakeProvider, more = {}) => ({
   ostrel_open_current_conv: '',
   ostrel_open_settings: JSON.stringify({
     announcementAgreed: true,
@@ -59,16 +76,16 @@ const settings = (provider: FakeProvider, more = {}) => ({
   }),
 });
 
-const conversation = ({ title, said }: Talk, index: number) => ({
-  id: `t${index}`,
-  title,
-  messages: said
+export const turnsOf = (said: string) =>
+  said
     .trim()
-    .split(/[\n｜]/)
-    .map((text, at) => ({ id: `t${index}_${at}`, role: at % 2 ? 'ai' : 'user', text, timestamp: '20:15:00' })),
-});
+    .split('\n')
+    .map((line) => line.split('｜'));
 
-async function memoryOf(server: ServerProcess): Promise<MemoryCore> {
+export const messagesOf = (id: string, turns: readonly string[][]) =>
+  turns.flat().map((text, at) => ({ id: `${id}_${at}`, role: at % 2 ? 'ai' : 'user', text, timestamp: '20:15:00' }));
+
+export async function memoryOf(server: ServerProcess): Promise<MemoryCore> {
   return (await (await fetch(`${server.url}${ROUTES.memoryCore}`)).json()).core;
 }
 
@@ -93,51 +110,68 @@ async function openAt(context: BrowserContext, time: Date): Promise<Page> {
 }
 
 /** What a competent model answers: first the notes of the conversation, then all that holds, old and new. */
-function notes(at: number, { json }: ReceivedRequest): Partial<MemoryCore> {
-  const { date, diary: content, essences, plan = [], ...lists } = TALKS[at]!;
-  const { promise = [], preference = [], motivation = [], pivotal_memory = [] } = lists;
+function notes(at: number, request: ReceivedRequest): MemoryCore {
+  const { date, diary: content, essences, plan = [], promise, preference, motivation, pivotal_memory } = TALKS[at]!;
   const fresh = {
+    ...emptyMemoryCore(),
     diary: [{ date, content, essences }] as MemoryCore['diary'],
-    promise,
-    preference,
     plan: plan.map(([when, what]) => ({ date: when, content: what })),
-    motivation,
-    pivotal_memory,
+    ...(promise && { promise }),
+    ...(preference && { preference }),
+    ...(motivation && { motivation }),
+    ...(pivotal_memory && { pivotal_memory }),
   };
+  const changed = TALKS.slice(0, at + 1).flatMap((talk) => talk.changes ?? []);
+  return joined(request, fresh, (entry) => !changed.some((words) => entry.includes(words)));
+}
+
+/** All that a summary is to be joined with, where the request has it, and the summary itself. */
+export function joined({ json }: ReceivedRequest, fresh: MemoryCore, holds = (_entry: string) => true): MemoryCore {
   const [, shown] = /## 旧记忆:\n(.*)\n/.exec(json.messages.at(-1).content) ?? [];
   if (!shown) return fresh;
   const old: MemoryCore = JSON.parse(shown);
-  const overtaken = TALKS.slice(0, at + 1).flatMap((talk) => talk.overtaken ?? []);
-  const holds = (entry: unknown) => !overtaken.some((words) => JSON.stringify(entry).includes(words));
-  return {
+  const all = {
+    ...fresh,
     diary: [...old.diary, ...fresh.diary],
-    promise: [...old.promise, ...promise].filter(holds),
-    preference: [...old.preference, ...preference].filter(holds),
-    plan: [...old.plan, ...fresh.plan].filter(holds),
-    motivation: [...old.motivation, ...motivation],
-    pivotal_memory: [...old.pivotal_memory, ...pivotal_memory],
+    plan: [...old.plan, ...fresh.plan].filter(({ content }) => holds(content)),
   };
+  for (const kind of TEXT_KINDS) all[kind] = [...old[kind], ...fresh[kind]].filter(holds);
+  return all;
 }
 
-/** Asks each question in a conversation of its own. Returns those whose answer isn't in the prompt. */
-async function ask(context: BrowserContext, provider: FakeProvider) {
-  provider.answer(speaks());
-  const page = await openAt(context, new Date(NOTED_UNTIL));
-  const missed: unknown[] = [];
-  for (const { asked, answer } of [QUESTIONS[0]!, ...QUESTIONS]) {
-    await page.locator('#newConversationBtn').dispatchEvent('click');
-    await page.locator('#textInput, #initialTextInput').locator('visible=true').click();
-    await page.keyboard.insertText(asked);
-    const before = provider.requests.length;
-    await page.keyboard.press('Enter');
-    const prompt = () =>
-      provider.requests
-        .slice(before)
-        .map(({ body }) => /<reference_memory>(.*?)<\/reference_memory>/s.exec(body)?.[1])
-        .find(Boolean);
-    await until(() => Boolean(prompt()));
-    if (!prompt()!.includes(answer)) missed.push({ asked, answer, prompt: prompt()!.replaceAll('\\n', '\n') });
-  }
-  await page.close();
-  return missed.slice(0);
+async function say(page: Page, words: string) {
+  await page.locator('#newConversationBtn').dispatchEvent('click');
+  await page.locator('#textInput, #initialTextInput').locator('visible=true').click();
+  await page.keyboard.insertText(words);
+  await page.keyboard.press('Enter');
+}
+
+/** What she remembers when the user says this in a new conversation. */
+async function promptOf(page: Page, provider: FakeProvider, words: string): Promise<string> {
+  const memory = new Promise<string>((remembered) => {
+    provider.answer((request, response) => {
+      const [, block = ''] = /<reference_memory>(.*?)<\/reference_memory>/s.exec(request.body) ?? [];
+      if (request.json.messages && request.body.includes(words)) remembered(block);
+      return speaks()(request, response);
+    });
+  });
+  await say(page, words);
+  return memory;
+}
+
+/** What the model gets when it looks up what was said. */
+async function lookUp(page: Page, provider: FakeProvider, search: { query: string }): Promise<string> {
+  const words = `说到${search.query}的时候，我的原话是什么？`;
+  const call = speaks({ text: '', toolCalls: [{ name: 'recall_search', arguments: JSON.stringify(search) }] });
+  const found = new Promise<string>((looked) => {
+    provider.answer((request, response) => {
+      const { messages, tools } = request.json;
+      const result = messages.findLast(({ role }: { role: string }) => role === 'tool');
+      const isAsked = tools && request.body.includes(words);
+      if (isAsked && result) looked(result.content);
+      return (isAsked && !result ? call : speaks())(request, response);
+    });
+  });
+  await say(page, words);
+  return found;
 }

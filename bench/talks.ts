@@ -15,7 +15,7 @@ export interface Talk {
   motivation?: string[];
   pivotal_memory?: string[];
   /** Words of older notes that no longer hold. */
-  overtaken?: string[];
+  changes?: string[];
 }
 
 export const TALKS: Talk[] = [
@@ -98,7 +98,7 @@ export const TALKS: Talk[] = [
     essences: ['失眠', '灯塔', '石花膏', '外婆'],
     promise: ['林舟失眠的时候，欧丝翠给他讲灯塔看守人的故事'],
     preference: ['用户最近常在凌晨三点醒来，难以再入睡', '用户戒了咖啡，改喝大麦茶', '用户从小跟外婆在泉州长大'],
-    overtaken: ['去宠物医院复查口炎'],
+    changes: ['去宠物医院复查口炎'],
   },
   {
     title: '小满的志愿',
@@ -278,7 +278,7 @@ export const TALKS: Talk[] = [
       ['2026年10月18日', '阿拓在厦门办婚礼，林舟当伴郎，要先做一身西装'],
       ['2026年6月30日', '林舟交《会走路的灯塔》全稿（原定5月20日，已延期）'],
     ],
-    overtaken: ['去莫干山露营', '交《会走路的灯塔》全稿，共三十二页'],
+    changes: ['去莫干山露营', '交《会走路的灯塔》全稿，共三十二页'],
   },
   {
     title: '母亲节',
@@ -398,7 +398,7 @@ export const TALKS: Talk[] = [
       '小满高考结束，数学最后两道没写，出来就哭了。林舟没有讲道理，买了根冰棍陪她去海边。爸爸给小满发了红包，却没有给林舟发消息，他心里发酸。',
     essences: ['高考', '冰棍', '鹦鹉螺', '红包'],
     preference: ['年糕牙结石严重，苏晴答应免费给它洗牙'],
-    overtaken: ['回泉州陪小满高考'],
+    changes: ['回泉州陪小满高考'],
   },
   {
     title: '新家',
@@ -423,7 +423,7 @@ export const TALKS: Talk[] = [
       '林舟搬进西溪的新家一周，画得很顺。年糕在衣柜里躲了两天。他以为外婆的玉镯丢了，找到半夜，原来裹在抹布里，压在画具箱最底下。楼下的陈奶奶送来一篮杨梅。',
     essences: ['搬家', '玉镯', '画具箱', '杨梅', '陈奶奶'],
     preference: ['用户的大提琴课改到每周六上午'],
-    overtaken: ['用户每周三晚上上大提琴课', '林舟搬家到西溪'],
+    changes: ['用户每周三晚上上大提琴课', '林舟搬家到西溪'],
   },
   {
     title: '交稿',
@@ -452,7 +452,7 @@ export const TALKS: Talk[] = [
       ['2026年8月28日', '林舟送小满去青岛报到'],
       ['2026年12月', '《会走路的灯塔》出版'],
     ],
-    overtaken: ['封面打算用红色', '交《会走路的灯塔》全稿', '把两千块还给阿拓', '借了两千块', '苏晴答应免费给它洗牙'],
+    changes: ['封面打算用红色', '交《会走路的灯塔》全稿', '把两千块还给阿拓', '借了两千块', '苏晴答应免费给它洗牙'],
   },
   {
     title: '深圳来的电话',
@@ -478,7 +478,7 @@ export const TALKS: Talk[] = [
     essences: ['深圳', '住院', '支架', '粥'],
     preference: ['用户的爸爸住在深圳，心脏装了两个支架，要戒烟戒酒，每天走六千步'],
     pivotal_memory: ['林舟和三年没说话的爸爸和解，赶去的路上一直有欧丝翠陪着'],
-    overtaken: ['父子三年没说过话'],
+    changes: ['父子三年没说过话'],
   },
   {
     title: '游泳课',
@@ -508,7 +508,7 @@ export const TALKS: Talk[] = [
       '用户的睡眠好转，不再半夜醒来',
     ],
     motivation: ['林舟想在明年办自己的画展，展出灯塔的原稿'],
-    overtaken: ['用户戒了咖啡', '用户最近常在凌晨三点醒来'],
+    changes: ['用户戒了咖啡', '用户最近常在凌晨三点醒来'],
   },
   {
     title: '夏天快结束了',
@@ -537,7 +537,7 @@ export const TALKS: Talk[] = [
       ['2026年10月18日', '阿拓在厦门办婚礼，林舟当伴郎并致辞，西装已经做好'],
       ['2026年底', '林舟在琴房的小音乐会上拉《天鹅》'],
     ],
-    overtaken: ['要先做一身西装'],
+    changes: ['要先做一身西装'],
   },
 ];
 
@@ -593,3 +593,6 @@ export const QUOTES: readonly { query: string; date?: string; conversation?: str
   { query: '年糕', date: '6月21日', said: '在衣柜里躲了两天' },
   { query: '柴油', said: '喝了一肚子柴油味的水' },
 ];
+
+/** Words of notes that no longer held in the end. */
+export const CHANGED: readonly string[] = TALKS.flatMap(({ changes = [] }) => changes);
