@@ -104,7 +104,8 @@ function writtenBytes(pid: number): number {
   }
 }
 
-function history(count: number) {
+/** Messages in conversations of a hundred. */
+export function history(count: number) {
   const messages = Array.from({ length: count }, (_, at) => ({
     id: `m${at}`,
     role: at % 2 ? 'ai' : 'user',

@@ -6,13 +6,16 @@ import { startServer } from '../server/app.ts';
 import { readConfig } from '../server/config.ts';
 import { launchBrowser } from '../test/browser.ts';
 import { startFakeProvider } from '../test/fake-provider.ts';
+import { measureLargeMemory } from './large-memory.ts';
 import { measureLongHistory } from './long-history.ts';
 import { measureManyConversations } from './many-conversations.ts';
 import { printRows } from './measure.ts';
 import { measureOpenConversation } from './open-conversation.ts';
 import { measurePageStart } from './page-start.ts';
+import { measureRemembering } from './remembering.ts';
 import { measureServerStart } from './server-start.ts';
 import { measureWrites } from './store-writes.ts';
+import { measureWrongAnswers } from './wrong-answers.ts';
 
 const folder = await mkdtemp(join(tmpdir(), 'ostrel-bench-'));
 const provider = await startFakeProvider();
@@ -32,6 +35,9 @@ try {
     ...(await measureOpenConversation(browser, server.url, provider)),
     ...(await measureLongHistory(browser, provider)),
     ...(await measureManyConversations(browser)),
+    ...(await measureRemembering(browser, provider)),
+    ...(await measureWrongAnswers(browser, provider)),
+    ...(await measureLargeMemory(browser, provider)),
   ]);
 } finally {
   await browser.close();

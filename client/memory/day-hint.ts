@@ -1,4 +1,4 @@
-/** Days and months as a model names them: compared with the dates in the diary, and with today. */
+/** Days and months as the user or a model names them: compared with the dates in the memory, and with today. */
 import type { PlanEntry } from '../../common/memory.ts';
 
 export interface DayHint {
@@ -15,7 +15,17 @@ const SHORT = /^\s*(?<month>\d{1,2})[/.-](?<day>\d{1,2})\s*$/;
 const MONTH = /(?:(?<year>\d{4})\s*年\s*)?(?<month>\d{1,2})\s*月/;
 const SHORT_MONTH = /^\s*(?<year>\d{4})[/.-](?<month>\d{1,2})\s*$/;
 
-export function recallDateHintOf(text: string): DayHint | null {
+const NUMERALS = '零一二三四五六七八九';
+
+/** 十月二十四 as 10月24. */
+const inDigits = (text: string) =>
+  text.replace(/[一二三四五六七八九十]+(?=\s*月)|(?<=月\s*)[一二三四五六七八九十]+/g, (numeral) => {
+    const add = (sum: number, digit: string) => (digit === '十' ? (sum || 1) * 10 : sum + NUMERALS.indexOf(digit));
+    return String([...numeral].reduce(add, 0));
+  });
+
+export function recallDateHintOf(words: string): DayHint | null {
+  const text = inDigits(words);
   const { year, month, day } = (FULL.exec(text) ?? CHINESE.exec(text) ?? SHORT.exec(text))?.groups ?? {};
   return month ? { ...(year && { year: Number(year) }), month: Number(month), day: Number(day) } : null;
 }

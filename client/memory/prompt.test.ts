@@ -73,6 +73,20 @@ test('a question at the end of a long message is heard', () => {
   expect(remembered(`${story}我最爱的电影是哪部？`)).toContain('1. 最爱的电影是《海街日记》');
 });
 
+test('what belongs to the day that the user names comes first', () => {
+  state.memoryCore.plan = Array.from({ length: 9 }, (_, at) => ({
+    date: `2099年1月${at + 1}日`,
+    content: `那天${at}`,
+  }));
+  state.memoryCore.plan.push({ date: '2099年5月4日', content: '露营' });
+  state.memoryCore.diary = ['2026年5月4日', '2026年5月5日', '2026年5月6日', '2026年5月7日'].map((day) =>
+    entry(day, `${day}看海`),
+  );
+  expect(remembered('五月四号那天呢？')).toMatch(
+    /计划\n2099年5月4日: 露营\n[^]*经历\n2026年5月4日: 2026年5月4日看海\n/,
+  );
+});
+
 test('long memories are shortened, and one without room makes way for shorter ones', () => {
   const long = Array.from({ length: 6 }, (_, index) => `${index}${'长'.repeat(4000)}`);
   Object.assign(state.memoryCore, { pivotal_memory: long, promise: long, preference: long });

@@ -1,8 +1,9 @@
-/** Finds diary entries about the subject of the user's words, in what the prefetch has found and by their keywords. */
+/** Finds diary entries about the subject of the user's words, by the day, in what the prefetch has found, and by keywords. */
 import { inOneLine } from '../base/text.ts';
 import { uniqueBy } from '../base/unique.ts';
 import type { RecallQuery } from '../chat/services.ts';
 import { state } from '../state/app-state.ts';
+import { recallDateHintOf, recallDiaryDateMatches } from './day-hint.ts';
 import { getRecentDiary, MEMORY_DAYS } from './entries.ts';
 import { diaryEntriesOf, getPrefetchedMemoryItemHits } from './item-search.ts';
 import { getPrefetchedMemoryRecall } from './vectors/recall.ts';
@@ -22,7 +23,9 @@ interface RelatedMemory {
 /** At most one of a day, and one for each keyword. Leaves out the newest entries, of which the prompt has so many anyway. */
 export function getRelatedMemories(query: RecallQuery, recentEntries = MEMORY_DAYS): RelatedMemory[] {
   const recent = new Set(getRecentDiary(recentEntries).map(({ content }) => content));
+  const day = recallDateHintOf(query.text);
   const found = [
+    ...(day ? state.memoryCore.diary.filter(({ date }) => recallDiaryDateMatches(day, date)) : []),
     ...diaryEntriesOf(getPrefetchedMemoryItemHits(query) ?? []),
     ...(getPrefetchedMemoryRecall(query) ?? []).flatMap(({ item }) => item.entry ?? []),
   ].map(({ date, content }) => ({ date, content, matched_essence: '' }));

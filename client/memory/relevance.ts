@@ -3,12 +3,13 @@
  * she has mentioned it.
  */
 import { MEMORY_RECALL_STOP_TERMS } from '../../common/memory.ts';
+import { recallDateHintOf, recallDiaryDateMatches } from './day-hint.ts';
 import { memoryVectorTextKey } from './vectors/recall.ts';
 
 /** Those of some 130 characters: in a long message, the question often comes last. */
 const MAX_KEYWORDS = 400;
 const MAX_TERM_LENGTH = 4;
-/** A hundredth in meaning outweighs half a dozen keywords. */
+/** A hundredth in meaning outweighs half a dozen keywords. The day that the user names counts as the same meaning. */
 const VECTOR_WEIGHT = 10_000;
 
 /** Latin words, and of Chinese text all runs of two to four characters, the longest first. */
@@ -46,8 +47,10 @@ export function selectRoleplayMemoryItems<T>(
   vectorScores: ReadonlyMap<string, number> | null,
 ): T[] {
   const keywords = buildMemoryRecallKeywords(userText);
-  const scoreOf = (text: string) =>
-    (vectorScores?.get(memoryVectorTextKey(text)) ?? 0) * VECTOR_WEIGHT + scoreRoleplayMemoryText(text, keywords);
+  const day = recallDateHintOf(userText);
+  const meaningOf = (text: string) =>
+    day && recallDiaryDateMatches(day, text) ? 1 : (vectorScores?.get(memoryVectorTextKey(text)) ?? 0);
+  const scoreOf = (text: string) => meaningOf(text) * VECTOR_WEIGHT + scoreRoleplayMemoryText(text, keywords);
   return items
     .toReversed()
     .map((item) => ({ item, score: scoreOf(textOf(item)) }))
