@@ -69,12 +69,17 @@ async function* candidates({ conversations, asking, recalled, finderFor }: Quote
   for (const candidate of byMeaning) yield { ...candidate, word: candidate.word ?? '' };
 }
 
-/** How each of the conversations ended. */
-export async function lastWords(conversations: readonly Conversation[], asking: Conversation | null): Promise<Quote[]> {
+/** How each of the conversations ended, altogether or on a day. */
+export async function lastWords(
+  conversations: readonly Conversation[],
+  asking: Conversation | null,
+  day: DayHint | null,
+): Promise<Quote[]> {
+  const isAsked = (message: ChatMessage) => !day || recallDiaryDateMatches(day, dateOf(message));
   const quotes: Quote[] = [];
   for (const conversation of conversations) {
     if (quotes.length >= MAX_QUOTES) break;
-    const last = (await saidIn(conversation, asking)).slice(-MAX_LAST_WORDS);
+    const last = (await saidIn(conversation, asking)).filter(isAsked).slice(-MAX_LAST_WORDS);
     quotes.push(...last.map((message) => quote(conversation, message)));
   }
   return quotes.slice(0, MAX_QUOTES);

@@ -163,6 +163,15 @@ test('of several words, one is enough where no message has them all; the convers
   expect(await found('面试 迟到')).toEqual(['试官迟到了']);
 });
 
+test('a day or a month without a diary brings what was said then', async () => {
+  const messages = ['2026-10-23', '2026-10-24', '2026-11-01'].map((day) => said(idOn(day, 'a'), `在${day}`));
+  state.conversations = [{ id: 'c', title: 'c', messages }];
+  const found = async (date: string) => (await find({ date })).map((line) => line.slice(-10));
+  expect(await found('10月24日')).toEqual(['2026-10-24']);
+  expect(await found('2026年10月')).toEqual(['2026-10-23', '2026-10-24']);
+  expect(await found('9月')).toEqual([]);
+});
+
 test('a title alone brings how its conversations ended', async () => {
   const messages = Array.from({ length: 9 }, (_, index) => said(`${index}`, `第${index}句`));
   state.conversations = [

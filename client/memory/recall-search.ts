@@ -115,8 +115,8 @@ async function quotesFor(
   const telling = words.filter((word) => word.length > 1);
   if (quotes.length === 0 && words.length > 1)
     quotes = await quotesWith((text) => telling.find((word) => text.includes(word)));
-  const isTitleAlone = words.length === 0 && !day;
-  return quotes.length === 0 && isTitleAlone ? lastWords(conversations, asking) : quotes;
+  // Not every conversation has a diary.
+  return quotes.length === 0 && words.length === 0 ? lastWords(conversations, asking, day) : quotes;
 }
 
 /** Those that the model left out stay behind the others. */
