@@ -1,4 +1,4 @@
-/** Finds diary entries about the subject of the user's words: by the day, in what the prefetch has found, and by keywords. */
+/** Finds diary entries about the user's words: by the day, in what the prefetch has found, and by keywords. */
 import { uniqueBy } from '../base/unique.ts';
 import type { RecallQuery } from '../chat/services.ts';
 import { state } from '../state/app-state.ts';
