@@ -68,7 +68,7 @@ export function normalizeMemoryCoreShape(core: unknown): MemoryCore {
     diary: list('diary').filter(isRecord).map(diaryEntryFrom),
     plan: list('plan').filter(isRecord).map(planEntryFrom),
   };
-  for (const member of [...TEXT_KINDS, ...(known.leftOut ? (['leftOut'] as const) : [])])
+  for (const member of [...TEXT_KINDS, ...('leftOut' in known ? (['leftOut'] as const) : [])])
     normal[member] = list(member).filter((text): text is string => typeof text === 'string' && text !== '');
   return normal;
 }
