@@ -16,7 +16,7 @@ import { todayDateStr } from '../days.ts';
 import { getRecentDiary } from '../entries.ts';
 import { formatMemoryForPrompt } from '../prompt.ts';
 import { readSummary, type Summary, summaryIsEmpty } from './answer.ts';
-import { saveMemoryCoreFromSummary } from './merge.ts';
+import { CAPS, saveMemoryCoreFromSummary } from './merge.ts';
 import {
   buildMemorySummaryRequest,
   CONSOLIDATION_PROMPT,
@@ -123,13 +123,23 @@ function newestWithin(dialogue: readonly ChatMessage[], amount: number): Request
   return messages;
 }
 
-/** What the summary is to be joined with: all lists, the newest diary entries, and those that it will change. */
+/**
+ * What the summary is to be joined with: the newest of each list, since a memory of years would fill the request, and of
+ * the diary also the entries that it will change.
+ */
 function shownMemory(conversationId: string, { diary = [] }: Summary): MemoryCore {
   const { promise, preference, plan, motivation, pivotal_memory } = state.memoryCore;
   const days = new Set([todayDateStr(), ...diary.map(({ date }) => date)]);
   const own = state.memoryCore.diary.filter((entry) => entry.conversationId === conversationId && days.has(entry.date));
   const shown = new Set([...getRecentDiary(DIARY_ENTRIES), ...own]);
-  return { diary: [...shown], promise, preference, plan, motivation, pivotal_memory };
+  return {
+    diary: [...shown],
+    promise: promise.slice(-CAPS.promise),
+    preference: preference.slice(-CAPS.preference),
+    plan: plan.slice(-CAPS.plan),
+    motivation: motivation.slice(-CAPS.motivation),
+    pivotal_memory: pivotal_memory.slice(-CAPS.pivotal_memory),
+  };
 }
 
 /** Null when that has failed in any way. What the conversation has brought is noted down all the same. */

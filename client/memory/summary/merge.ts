@@ -21,7 +21,8 @@ interface Notes {
   source: SummarySource | null;
 }
 
-const CAPS = { promise: 60, preference: 100, motivation: 60, pivotal_memory: 60, plan: 80 };
+/** So many entries of each list the model is shown, and may add. */
+export const CAPS = { promise: 60, preference: 100, motivation: 60, pivotal_memory: 60, plan: 80 };
 
 export function saveMemoryCoreFromSummary({ fresh, shown, tidied, source }: Notes) {
   const core = { ...state.memoryCore };

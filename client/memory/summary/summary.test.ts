@@ -81,6 +81,15 @@ test('the memory is read first where it isn’t there yet, and joined with what 
   });
 });
 
+test('of a long list the model sees the newest, and the others stay', async () => {
+  const promises = Array.from({ length: 70 }, (_, index) => `第${index}个约定`);
+  remember({ promise: promises });
+  model.mockResolvedValueOnce(noted('用户养猫')).mockResolvedValueOnce(JSON.stringify({ promise: promises.slice(10) }));
+  await requestMemorySummary('c');
+  expect(sent(1).at(-1)![1]).toContain('"promise":["第10个约定",');
+  expect(state.memoryCore.promise).toEqual(promises);
+});
+
 test.each([
   ['fails', () => Promise.reject(new Error('429'))],
   ['brings nothing', async () => JSON.stringify(emptyMemoryCore())],
