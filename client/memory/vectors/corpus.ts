@@ -11,6 +11,7 @@ import {
 import { inSlices } from '../../base/in-slices.ts';
 import { inOneLine } from '../../base/text.ts';
 import { state } from '../../state/app-state.ts';
+import { changes } from '../../state/changes.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
 import { historyEnd, loadHistoryEnd } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
@@ -31,8 +32,14 @@ export interface CorpusItem {
   message?: { conversationId: string; messageId: string };
 }
 
+let current: readonly CorpusItem[] | null = null;
+changes.memory.add(() => void (current = null));
+
+/** Those of the whole memory. Each turn needs them several times, and to hash thousands takes long enough to be felt. */
+export const memoryItems = (): readonly CorpusItem[] => (current ??= readMemory());
+
 /** Entries with the same id are one item: the last counts. */
-export function memoryItems(): CorpusItem[] {
+function readMemory(): CorpusItem[] {
   const { diary, plan, ...core } = state.memoryCore;
   const items: CorpusItem[] = [
     ...diary.map((entry) => ({

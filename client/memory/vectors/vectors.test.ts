@@ -209,17 +209,16 @@ test('what the rerank model chooses comes first', async () => {
 test('the steps of a task, each of which adds messages, recall once', async () => {
   const conversations = [said('猫')];
   const page = await openPage({ memory: { promise: ['猫', '海'] }, conversations });
+  /** How often the words were looked up. The messages are embedded beside that. */
   const step = async (fails = false) => {
     provider.answer(fails ? json({ error: { message: 'rate limited' } }, 429) : speaks({ embed }));
     page.changes.conversations.call();
     await page.prefetchMemoryVectorRecall(ask('猫呢'));
-    return embedded();
+    return embedded().filter((text) => text === '猫呢').length;
   };
-  expect(await step()).toContain('猫呢');
-  expect(await step()).toEqual([]);
+  expect([await step(), await step()]).toEqual([1, 0]);
   page.changes.memory.call();
-  expect(await step(true)).toEqual(['猫呢']);
-  expect(await step(true), 'a provider that has just failed').toEqual([]);
+  expect([await step(true), await step(true)], 'a provider that has just failed').toEqual([1, 0]);
 });
 
 test('a text for which the model has no numbers keeps no other from being found', async () => {
