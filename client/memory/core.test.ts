@@ -151,8 +151,15 @@ test('what arrived without an answer and was deleted elsewhere since stays delet
   changeThere('d', 'b');
   const next = await openPage();
   expect([onServer(), next.promises, localStorage.length]).toEqual(['acd', 'acd', 0]);
+
+  // The same page, which hasn't heard of its arrival either.
   await page.refreshMemoryCore();
-  expect(page.promises).toBe('acd');
+  server.losesAnswers = true;
+  await page.promise('acde');
+  await page.promise('acd');
+  server.losesAnswers = false;
+  await page.refreshMemoryCore();
+  expect([onServer(), page.promises]).toEqual(['acd', 'acd']);
 });
 
 test('two tabs that are closed before the server is back lose nothing of each other', async () => {
@@ -164,6 +171,37 @@ test('two tabs that are closed before the server is back lose nothing of each ot
   server.isUp = true;
   await openPage();
   expect([...onServer()].toSorted().join('')).toBe('bde');
+});
+
+test('whatever two tabs do while answers get lost, nothing disappears and nothing deleted comes back', async () => {
+  // The same steps in each run: a generator of Lehmer.
+  let seed = 1;
+  const random = (count: number) => (seed = (seed * 48_271) % 2_147_483_647) % count;
+  const pages = [await openPage(), await openPage()];
+  const [added, deleted] = [new Set<string>(), new Set<string>()];
+  for (let step = 0; step < 300; step++) {
+    const page = pages[random(2)]!;
+    const letter = page.promises[random(page.promises.length || 1)];
+    const action = random(8);
+    if (action < 3) {
+      const next = String.fromCharCode(0x4e00 + step);
+      added.add(next);
+      void page.promise(page.promises + next);
+    } else if (action < 5 && letter) {
+      deleted.add(letter);
+      void page.promise(page.promises.replace(letter, ''));
+    } else if (action === 5) server.isUp = !server.isUp;
+    else if (action === 6) server.losesAnswers = !server.losesAnswers;
+    else await page.refreshMemoryCore();
+  }
+  Object.assign(server, { isUp: true, losesAnswers: false });
+  for (const page of [...pages, ...pages]) await page.refreshMemoryCore();
+  const kept = [...added].filter((letter) => !deleted.has(letter)).toSorted();
+  expect([onServer(), ...pages.map(({ promises }) => promises)].map((text) => [...text].toSorted())).toEqual([
+    kept,
+    kept,
+    kept,
+  ]);
 });
 
 test('a copy that an older version has staged is still taken', async () => {

@@ -3,7 +3,6 @@
  * staged in the browser's local storage. A fingerprint of the copy that it was based on tells later what was deleted.
  */
 import { type DiaryEntry, type MemoryCore, memoryCoreIsEmpty, normalizeMemoryCoreShape } from '../../common/memory.ts';
-import { fingerprint } from '../../common/parts.ts';
 import { type MemoryBase, memoryBaseOf, mergeMemoryCore } from '../../common/memory-merge.ts';
 import { type MemoryCoreReply, type MemoryCoreWrite, ROUTES } from '../../common/protocol.ts';
 import { isRecord, parseJson } from '../base/json.ts';
@@ -22,8 +21,11 @@ let base: MemoryBase = new Map();
 let rev = 0;
 let damage: number | undefined;
 
-/** The staged text that this page has written or taken over. */
-let staged = '';
+/** The staged copies that this page has written or taken over, by name. */
+let staged: number[] = [];
+
+/** A save that may have arrived all the same. */
+let unanswered: { save: string; sent: MemoryBase } | null = null;
 
 /** What an earlier page couldn't save, and the server's copy. */
 export function recoverStagedMemoryCore(): Promise<boolean> {
@@ -77,20 +79,20 @@ function inTurn<T>(exchange: () => Promise<T>): Promise<T> {
 }
 
 async function fetchCore(): Promise<boolean> {
-  const save = saveName();
-  const sent = save ? memoryBaseOf(state.memoryCore) : base;
-  const reply = await memoryItemsFetch<MemoryCoreReply>(
-    `${ROUTES.memoryCore}?rev=${rev}&damage=${damage}&save=${save}`,
-  );
-  // What it lacks of an earlier save that had arrived was deleted since.
+  const { save, sent } = unanswered ?? { save: '', sent: base };
+  const query = `?rev=${rev}&damage=${damage}&save=${save}`;
+  const reply = await memoryItemsFetch<MemoryCoreReply>(ROUTES.memoryCore + query);
+  unanswered = null;
+  // What it lacks of a save that had arrived was deleted since, here or elsewhere.
   return adopt(reply, reply.isSaved ? sent : base);
 }
 
-/** Empty when nothing waits to be saved. */
-const saveName = () => staged && fingerprint(staged);
+/** A save bears the name of the staged copy. Empty when there is none, or several that make one save now. */
+const saveName = () => (staged.length === 1 ? String(staged[0]) : '');
 
 async function send() {
   try {
+    if (unanswered) await fetchCore();
     if (hasUnsaved()) await write(SAVE_ATTEMPTS);
     // What has changed meanwhile waits for its own turn.
     if (!hasUnsaved()) clearStaged();
@@ -100,19 +102,20 @@ async function send() {
 }
 
 async function write(attempts: number): Promise<void> {
-  const sent = memoryBaseOf(state.memoryCore);
+  const [save, sent] = [saveName(), memoryBaseOf(state.memoryCore)];
   const body: MemoryCoreWrite = {
     core: state.memoryCore,
     dropIds: [...base.keys()].filter((id) => !sent.has(id)),
     client: Store.clientId(),
     rev,
-    save: saveName(),
+    save,
   };
   try {
     adopt(await memoryItemsFetch<MemoryCoreReply>(ROUTES.memoryCore, body), sent);
   } catch (error) {
-    const isOutdated = error instanceof MemoryRequestError && error.status === 409;
-    if (!isOutdated || attempts === 1) throw error;
+    const status = error instanceof MemoryRequestError ? error.status : 0;
+    if (status === undefined) unanswered = { save, sent };
+    if (status !== 409 || attempts === 1) throw error;
     await fetchCore();
     await write(attempts - 1);
   }
@@ -143,7 +146,7 @@ function hasUnsaved(): boolean {
 }
 
 interface StagedMemoryCore {
-  /** When it was staged. */
+  /** When it was staged; also its name. */
   at: number;
   core: MemoryCore;
   /** Missing in those of older versions. */
@@ -151,43 +154,54 @@ interface StagedMemoryCore {
 }
 
 function stage() {
-  const other = readStaged();
-  // Another tab couldn't save it either, and may be closed already.
-  if (other && other.text !== staged) state.memoryCore = mergeMemoryCore(other.base, other.core, state.memoryCore);
-  const copy: StagedMemoryCore = { at: Date.now(), core: state.memoryCore, base: [...base] };
+  // Two tabs may stage in the same millisecond.
+  const at = Date.now() + Math.random();
   try {
-    staged = JSON.stringify(copy);
-    Store.rawStage.set(MEMORY_STAGE_KEY, staged);
+    writeStaged([{ at, core: state.memoryCore, base: [...base] }, ...stagedElsewhere()]);
   } catch {
     // A full or forbidden storage: the change stays in the page.
   }
+  staged = [at];
 }
 
+/** One after the other: each tells what its tab has changed. */
 function takeStaged() {
-  const copy = readStaged();
-  if (!copy) return;
-  ({ text: staged, core: state.memoryCore, base } = copy);
-  changes.memory.call();
-}
-
-function readStaged(): { text: string; core: MemoryCore; base: MemoryBase } | null {
   try {
-    const text = Store.rawStage.get(MEMORY_STAGE_KEY) ?? '';
-    const copy: unknown = parseJson(text);
-    if (!isRecord(copy) || !isRecord(copy.core)) return null;
-    const base = new Map<string, string>(Array.isArray(copy.base) ? copy.base : []);
-    return { text, core: normalizeMemoryCoreShape(copy.core), base };
-  } catch {
-    return null;
-  }
-}
-
-/** Leaves what another tab has staged since. */
-function clearStaged() {
-  try {
-    if (staged && Store.rawStage.get(MEMORY_STAGE_KEY) === staged) Store.rawStage.remove(MEMORY_STAGE_KEY);
+    const [last, ...others] = readStaged();
+    if (!last) return;
+    state.memoryCore = normalizeMemoryCoreShape(last.core);
+    base = new Map(last.base);
+    for (const copy of others)
+      state.memoryCore = mergeMemoryCore(new Map(copy.base), normalizeMemoryCoreShape(copy.core), state.memoryCore);
+    staged = [last, ...others].map(({ at }) => at);
+    unanswered = { save: saveName(), sent: memoryBaseOf(state.memoryCore) };
+    changes.memory.call();
   } catch {
     // As above.
   }
-  staged = '';
+}
+
+function clearStaged() {
+  try {
+    if (staged.length > 0) writeStaged(stagedElsewhere());
+  } catch {
+    // As above.
+  }
+  staged = [];
+}
+
+/** By other tabs, which may be closed already. */
+const stagedElsewhere = () => readStaged().filter(({ at }) => !staged.includes(at));
+
+/** The last first. */
+function readStaged(): StagedMemoryCore[] {
+  const stored: unknown = parseJson(Store.rawStage.get(MEMORY_STAGE_KEY) ?? '');
+  if (!isRecord(stored) || !isRecord(stored.core)) return [];
+  const { others = [], ...last } = stored as object as StagedMemoryCore & { others?: StagedMemoryCore[] };
+  return [last, ...others];
+}
+
+function writeStaged([last, ...others]: StagedMemoryCore[]) {
+  if (last) Store.rawStage.set(MEMORY_STAGE_KEY, JSON.stringify({ ...last, others }));
+  else Store.rawStage.remove(MEMORY_STAGE_KEY);
 }
