@@ -9,7 +9,7 @@ import { isRecord, parseJson } from '../base/json.ts';
 import { Store } from '../platform/store/index.ts';
 import { state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
-import { memoryItemsFetch, memoryItemsProbe, MemoryRequestError } from './requests.ts';
+import { memoryItemsFetch, memoryItemsProbe, type MemoryRequestError } from './requests.ts';
 
 const MEMORY_STAGE_KEY = 'ostrel_memory_stage';
 
@@ -113,8 +113,9 @@ async function write(attempts: number): Promise<void> {
   try {
     adopt(await memoryItemsFetch<MemoryCoreReply>(ROUTES.memoryCore, body), sent);
   } catch (error) {
-    const status = error instanceof MemoryRequestError ? error.status : 0;
-    if (status === undefined) unanswered = { save, sent };
+    const { status = 0 } = error as MemoryRequestError;
+    // Also an answer that broke off.
+    if (status < 400) unanswered = { save, sent };
     if (status !== 409 || attempts === 1) throw error;
     await fetchCore();
     await write(attempts - 1);
@@ -197,8 +198,9 @@ const stagedElsewhere = () => readStaged().filter(({ at }) => !staged.includes(a
 function readStaged(): StagedMemoryCore[] {
   const stored: unknown = parseJson(Store.rawStage.get(MEMORY_STAGE_KEY) ?? '');
   if (!isRecord(stored) || !isRecord(stored.core)) return [];
-  const { others = [], ...last } = stored as object as StagedMemoryCore & { others?: StagedMemoryCore[] };
-  return [last, ...others];
+  const { others, ...last } = stored as object as StagedMemoryCore & { others?: StagedMemoryCore[] };
+  // Copies of older versions have none.
+  return [last, ...(others ?? [])];
 }
 
 function writeStaged([last, ...others]: StagedMemoryCore[]) {
