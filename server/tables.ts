@@ -6,7 +6,7 @@ import { changesToText, partAbove, Parts } from '../common/parts.ts';
  * file hasn't had yet, in order, each once. To add or change a table, append a step. Never edit a released
  * step: existing files wouldn't get the change.
  */
-export const STEPS: readonly ((database: DatabaseSync) => void)[] = [createStore, createMemory, nameMemorySaves];
+export const STEPS: readonly ((database: DatabaseSync) => void)[] = [createStore, createMemory];
 
 /** The first versions kept no number, so a file may have these tables already, or those of an earlier form. */
 function createStore(database: DatabaseSync) {
@@ -36,12 +36,8 @@ function createMemory(database: DatabaseSync) {
   // With AUTOINCREMENT no revision or build is used twice, even after a rescue.
   database.exec(`
     CREATE TABLE memory_entries (member TEXT NOT NULL, id TEXT NOT NULL, place INTEGER NOT NULL, value TEXT NOT NULL, UNIQUE (member, id));
-    CREATE TABLE memory_revisions (rev INTEGER PRIMARY KEY AUTOINCREMENT);
+    CREATE TABLE memory_revisions (rev INTEGER PRIMARY KEY AUTOINCREMENT, save TEXT);
     CREATE TABLE memory_buckets (build INTEGER PRIMARY KEY AUTOINCREMENT, fingerprint TEXT NOT NULL UNIQUE, dims INTEGER NOT NULL);
     CREATE TABLE memory_vectors (fingerprint TEXT NOT NULL, id TEXT NOT NULL, hash TEXT NOT NULL, vector TEXT NOT NULL, UNIQUE (fingerprint, id));
   `);
-}
-
-function nameMemorySaves(database: DatabaseSync) {
-  database.exec('ALTER TABLE memory_revisions ADD COLUMN save TEXT');
 }
