@@ -2,12 +2,14 @@ import { expect, test, vi } from 'vitest';
 import { OstrelOps } from '../agent/ops.ts';
 import { AgentRun } from '../agent/run.ts';
 import { dispatchOperations } from '../agent/tags.ts';
-import { runRecallSearch } from '../memory/recall-search.ts';
+import { runRecallSearch } from '../memory/recall-search/index.ts';
 import { runManualMemorySummary } from '../memory/summary/manual.ts';
 import { state } from '../state/app-state.ts';
 import { startMemoryOperations } from './memory.ts';
 
-vi.mock('../memory/recall-search.ts', () => ({ runRecallSearch: vi.fn(async () => ({ ok: true, text: '原话' })) }));
+vi.mock('../memory/recall-search/index.ts', () => ({
+  runRecallSearch: vi.fn(async () => ({ ok: true, text: '原话' })),
+}));
 vi.mock('../memory/summary/manual.ts', () => ({
   runManualMemorySummary: vi.fn(async () => ({ ok: true, text: '整理完毕' })),
 }));

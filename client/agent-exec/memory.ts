@@ -1,7 +1,7 @@
 /** What the persona does with her memory: she notes down a conversation, and looks up what was really said. */
 import { OstrelOps } from '../agent/ops.ts';
 import { updateTurnTool } from '../chat/turn/trace.ts';
-import { runRecallSearch } from '../memory/recall-search.ts';
+import { runRecallSearch } from '../memory/recall-search/index.ts';
 import { runManualMemorySummary } from '../memory/summary/manual.ts';
 import { findConversation } from '../state/app-state.ts';
 

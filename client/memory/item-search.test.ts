@@ -3,7 +3,7 @@ import { emptyMemoryCore } from '../../common/memory.ts';
 import { state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 import { prefetchMemoryItemSearch, searchMemoryItems } from './item-search.ts';
-import { getRelatedMemories } from './related-diary.ts';
+import { getRelatedMemories } from './prompt/related-diary.ts';
 
 const query = { text: ' 海边 & 灯塔？', conversation: null };
 const entry = (date: string) => ({

@@ -14,7 +14,7 @@ import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { refreshMemoryCore } from '../core.ts';
 import { todayDateStr } from '../days.ts';
 import { getRecentDiary } from '../entries.ts';
-import { formatMemoryForPrompt } from '../prompt.ts';
+import { formatMemoryForPrompt } from '../prompt/index.ts';
 import { readSummary, type Summary, summaryIsEmpty } from './answer.ts';
 import { CAPS, saveMemoryCoreFromSummary } from './merge.ts';
 import {

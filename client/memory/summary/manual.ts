@@ -7,7 +7,7 @@ import { controls } from '../../ui/controls.ts';
 import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
 import { showClientApiError } from '../../ui/error-alert.ts';
-import { formatMemoryForPrompt } from '../prompt.ts';
+import { formatMemoryForPrompt } from '../prompt/index.ts';
 import { requestMemorySummary, type SummaryResult } from './index.ts';
 
 const PREVIEW_LENGTH = 400;

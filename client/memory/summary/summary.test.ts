@@ -7,13 +7,13 @@ import type { ChatMessage } from '../../state/records.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
 import { refreshMemoryCore } from '../core.ts';
-import { formatMemoryForPrompt } from '../prompt.ts';
+import { formatMemoryForPrompt } from '../prompt/index.ts';
 import { requestMemorySummary } from './index.ts';
 import { runManualMemorySummary } from './manual.ts';
 
 vi.mock('../../chat/call-chat.ts', async (original) => ({ ...(await original<object>()), callChatAPI: vi.fn() }));
 vi.mock('../core.ts', () => ({ saveMemoryCore: vi.fn(), refreshMemoryCore: vi.fn() }));
-vi.mock('../prompt.ts', () => ({ formatMemoryForPrompt: vi.fn() }));
+vi.mock('../prompt/index.ts', () => ({ formatMemoryForPrompt: vi.fn() }));
 vi.mock('../../ui/dialogs.ts', () => ({ showCustomAlert: vi.fn(async () => true), showToast: vi.fn() }));
 
 const model = vi.mocked(callChatAPI);

@@ -2,9 +2,9 @@
  * Ranks memories by the user's own words. The persona's replies don't count: a wrong memory would confirm itself once
  * she has mentioned it.
  */
-import { MEMORY_RECALL_STOP_TERMS } from '../../common/memory.ts';
-import { recallDateHintOf, recallDiaryDateMatches } from './day-hint.ts';
-import { memoryVectorTextKey } from './vectors/recall.ts';
+import { MEMORY_RECALL_STOP_TERMS } from '../../../common/memory.ts';
+import { recallDateHintOf, recallDiaryDateMatches } from '../day-hint.ts';
+import { memoryVectorTextKey } from '../vectors/recall.ts';
 
 /** Those of some 130 characters: in a long message, the question often comes last. */
 const MAX_KEYWORDS = 400;

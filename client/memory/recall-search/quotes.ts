@@ -1,11 +1,11 @@
 /** Finds what was really said, in the histories themselves. */
-import { inSlices } from '../base/in-slices.ts';
-import { cutText, inOneLine } from '../base/text.ts';
-import { conversationBotName } from '../state/cards/binding.ts';
-import { conversationTitle, loadHistory } from '../state/conversation-records.ts';
-import type { ChatMessage, Conversation } from '../state/records.ts';
-import { type DayHint, recallDiaryDateMatches } from './day-hint.ts';
-import { diaryDateOf, timeOfMessage } from './days.ts';
+import { inSlices } from '../../base/in-slices.ts';
+import { cutText, inOneLine } from '../../base/text.ts';
+import { conversationBotName } from '../../state/cards/binding.ts';
+import { conversationTitle, loadHistory } from '../../state/conversation-records.ts';
+import type { ChatMessage, Conversation } from '../../state/records.ts';
+import { type DayHint, recallDiaryDateMatches } from '../day-hint.ts';
+import { diaryDateOf, timeOfMessage } from '../days.ts';
 
 const MAX_QUOTES = 15;
 const MAX_LAST_WORDS = 6;

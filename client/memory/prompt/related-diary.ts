@@ -1,12 +1,12 @@
 /** Finds diary entries about the subject of the user's words, by the day, in what the prefetch has found, and by keywords. */
-import { inOneLine } from '../base/text.ts';
-import { uniqueBy } from '../base/unique.ts';
-import type { RecallQuery } from '../chat/services.ts';
-import { state } from '../state/app-state.ts';
-import { recallDateHintOf, recallDiaryDateMatches } from './day-hint.ts';
-import { getRecentDiary, MEMORY_DAYS } from './entries.ts';
-import { diaryEntriesOf, getPrefetchedMemoryItemHits } from './item-search.ts';
-import { getPrefetchedMemoryRecall } from './vectors/recall.ts';
+import { inOneLine } from '../../base/text.ts';
+import { uniqueBy } from '../../base/unique.ts';
+import type { RecallQuery } from '../../chat/services.ts';
+import { state } from '../../state/app-state.ts';
+import { recallDateHintOf, recallDiaryDateMatches } from '../day-hint.ts';
+import { getRecentDiary, MEMORY_DAYS } from '../entries.ts';
+import { diaryEntriesOf, getPrefetchedMemoryItemHits } from '../item-search.ts';
+import { getPrefetchedMemoryRecall } from '../vectors/recall.ts';
 
 const MAX_RELATED = 3;
 /** Tells the contents of two entries apart. */

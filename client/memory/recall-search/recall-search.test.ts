@@ -1,17 +1,17 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { emptyMemoryCore } from '../../common/memory.ts';
-import { cutHistory, emptyStore } from '../../test/memory-store.ts';
-import { message } from '../../test/messages.ts';
-import { state } from '../state/app-state.ts';
-import { loadConversations } from '../state/conversations.ts';
-import type { Conversation } from '../state/records.ts';
-import { dayOrMonthOf, planIsOver, recallDiaryDateMatches } from './day-hint.ts';
-import { searchMemoryItems } from './item-search.ts';
-import { type RecallSearch, runRecallSearch } from './recall-search.ts';
-import { recallMemoriesByVector, type RecallHit, rerankMemoryTexts } from './vectors/recall.ts';
+import { emptyMemoryCore } from '../../../common/memory.ts';
+import { cutHistory, emptyStore } from '../../../test/memory-store.ts';
+import { message } from '../../../test/messages.ts';
+import { state } from '../../state/app-state.ts';
+import { loadConversations } from '../../state/conversations.ts';
+import type { Conversation } from '../../state/records.ts';
+import { dayOrMonthOf, planIsOver, recallDiaryDateMatches } from '../day-hint.ts';
+import { searchMemoryItems } from '../item-search.ts';
+import { type RecallSearch, runRecallSearch } from './index.ts';
+import { recallMemoriesByVector, type RecallHit, rerankMemoryTexts } from '../vectors/recall.ts';
 
-vi.mock('./vectors/recall.ts', { spy: true });
-vi.mock('./item-search.ts', { spy: true });
+vi.mock('../vectors/recall.ts', { spy: true });
+vi.mock('../item-search.ts', { spy: true });
 
 beforeEach(() => {
   emptyStore();

@@ -1,16 +1,16 @@
 /** Looks up for the model what was really said, and what the diary says of it. */
-import { type DiaryEntry, memoryCoreEntryId } from '../../common/memory.ts';
-import type { MemoryItemHit } from '../../common/protocol.ts';
-import { cutText, inOneLine } from '../base/text.ts';
-import { uniqueBy } from '../base/unique.ts';
-import { unlessStopped } from '../base/unless-stopped.ts';
-import type { RecallQuery } from '../chat/services.ts';
-import { state } from '../state/app-state.ts';
-import type { Conversation } from '../state/records.ts';
-import { type DayHint, dayOrMonthOf, recallDiaryDateMatches } from './day-hint.ts';
-import { diaryEntriesOf, searchMemoryItems } from './item-search.ts';
+import { type DiaryEntry, memoryCoreEntryId } from '../../../common/memory.ts';
+import type { MemoryItemHit } from '../../../common/protocol.ts';
+import { cutText, inOneLine } from '../../base/text.ts';
+import { uniqueBy } from '../../base/unique.ts';
+import { unlessStopped } from '../../base/unless-stopped.ts';
+import type { RecallQuery } from '../../chat/services.ts';
+import { state } from '../../state/app-state.ts';
+import type { Conversation } from '../../state/records.ts';
+import { type DayHint, dayOrMonthOf, recallDiaryDateMatches } from '../day-hint.ts';
+import { diaryEntriesOf, searchMemoryItems } from '../item-search.ts';
 import { findQuotes, lastWords, type Quote } from './quotes.ts';
-import { recallMemoriesByVector, type RecallHit, rerankMemoryTexts } from './vectors/recall.ts';
+import { recallMemoriesByVector, type RecallHit, rerankMemoryTexts } from '../vectors/recall.ts';
 
 const VECTOR_TIMEOUT_MS = 8000;
 const VECTOR_HITS = 24;

@@ -1,12 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { type DiaryEntry, emptyMemoryCore } from '../../common/memory.ts';
-import { state } from '../state/app-state.ts';
-import { formatMemoryForPrompt, formatRoleplayMemoryForPrompt } from './prompt.ts';
+import { type DiaryEntry, emptyMemoryCore } from '../../../common/memory.ts';
+import { state } from '../../state/app-state.ts';
+import { formatMemoryForPrompt, formatRoleplayMemoryForPrompt } from './index.ts';
 import { getRelatedMemories } from './related-diary.ts';
 import { buildMemoryRecallKeywords, scoreRoleplayMemoryText } from './relevance.ts';
-import { getMemoryVectorScoreMap, getPrefetchedMemoryRecall, type RecallHit } from './vectors/recall.ts';
+import { getMemoryVectorScoreMap, getPrefetchedMemoryRecall, type RecallHit } from '../vectors/recall.ts';
 
-vi.mock('./vectors/recall.ts', async (original) => ({
+vi.mock('../vectors/recall.ts', async (original) => ({
   ...(await original<object>()),
   getMemoryVectorScoreMap: vi.fn(),
   getPrefetchedMemoryRecall: vi.fn(),
