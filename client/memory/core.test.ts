@@ -132,6 +132,21 @@ test('what was changed and deleted while the server was away survives a reload, 
   expect([onServer(), second.promises, localStorage.length]).toEqual(['bced', 'bced', 0]);
 });
 
+test('the user learns of what neither the server nor the browser can keep', async () => {
+  const page = await openPage();
+  const { saveFailed, Store } = await import('../platform/store/index.ts');
+  const told = vi.fn();
+  saveFailed.add(told);
+  vi.spyOn(Store.rawStage, 'set').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError');
+  });
+  await page.promise('a');
+  expect([onServer(), told.mock.calls.length]).toEqual(['a', 0]);
+  server.isUp = false;
+  await page.promise('ab');
+  expect(told).toHaveBeenCalledOnce();
+});
+
 test('a save whose answer was lost is repeated without harm', async () => {
   const page = await openPage();
   server.losesAnswers = true;

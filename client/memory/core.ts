@@ -6,7 +6,7 @@ import { type DiaryEntry, type MemoryCore, memoryCoreIsEmpty, normalizeMemoryCor
 import { type MemoryBase, memoryBaseOf, mergeMemoryCore } from '../../common/memory-merge.ts';
 import { type MemoryCoreReply, type MemoryCoreWrite, ROUTES } from '../../common/protocol.ts';
 import { isRecord, parseJson } from '../base/json.ts';
-import { Store } from '../platform/store/index.ts';
+import { saveFailed, Store } from '../platform/store/index.ts';
 import { state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 import { memoryItemsFetch, memoryItemsProbe, type MemoryRequestError } from './requests.ts';
@@ -50,11 +50,12 @@ export const refreshMemoryCore = (): Promise<boolean> =>
 /** To be called after every change. Completes once the server has answered. Never rejects. */
 export function saveMemoryCore(): Promise<void> {
   // First, since a summary has cost money and the page may be closed at any moment.
-  stage();
+  const isStaged = stage();
   changes.memory.call();
   return inTurn(async () => {
     if (await memoryItemsProbe()) await send();
     else console.warn('[记忆] 记忆库不可用，本轮改动只保留在页面');
+    if (!isStaged && hasUnsaved()) saveFailed.call({ code: '', message: '记忆的改动只留在这个页面里' });
   });
 }
 
@@ -154,15 +155,18 @@ interface StagedMemoryCore {
   base?: [id: string, fingerprint: string][];
 }
 
-function stage() {
+/** Returns false when local storage is full or forbidden. */
+function stage(): boolean {
   // Two tabs may stage in the same millisecond.
   const at = Date.now() + Math.random();
   try {
     writeStaged([{ at, core: state.memoryCore, base: [...base] }, ...stagedElsewhere()]);
+    return true;
   } catch {
-    // A full or forbidden storage: the change stays in the page.
+    return false;
+  } finally {
+    staged = [at];
   }
-  staged = [at];
 }
 
 /** One after the other: each tells what its tab has changed. */
@@ -178,7 +182,7 @@ function takeStaged() {
     unanswered = { save: saveName(), sent: memoryBaseOf(state.memoryCore) };
     changes.memory.call();
   } catch {
-    // As above.
+    // Local storage is forbidden.
   }
 }
 
