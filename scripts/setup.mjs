@@ -56,7 +56,8 @@ function buildFolder(folder, sources, args, failure) {
   const started = new Date();
   // Vite refuses a second build of a project, and `npm run dev` never ends its own.
   const vite = ['node_modules/vite/bin/vite.js', 'build', '--bypass-lock', '--logLevel', 'warn'];
-  if (run([...vite, ...args]) !== 0) fail(failure);
+  // Tests also build what `npm start` will serve then, and libraries would take them for development.
+  if (run([...vite, ...args], { NODE_ENV: 'production' }) !== 0) fail(failure);
   writeFileSync(stamp, '');
   // What was edited during the build may not be in it.
   utimesSync(stamp, started, started);
