@@ -24,10 +24,20 @@ const inDigits = (text: string) =>
     return String([...numeral].reduce(add, 0));
   });
 
+/** A day, or 上个月: other months are mostly mentioned by the way. */
 export function recallDateHintOf(words: string): DayHint | null {
   const text = inDigits(words);
   const { year, month, day } = (FULL.exec(text) ?? CHINESE.exec(text) ?? SHORT.exec(text))?.groups ?? {};
-  return month ? { ...(year && { year: Number(year) }), month: Number(month), day: Number(day) } : null;
+  return month ? { ...(year && { year: Number(year) }), month: Number(month), day: Number(day) } : lastMonthOf(text);
+}
+
+/** Also 上上个月. */
+function lastMonthOf(text: string): DayHint | null {
+  const [, back] = /(上+)个月/.exec(text) ?? [];
+  if (!back) return null;
+  const now = new Date();
+  const then = new Date(now.getFullYear(), now.getMonth() - back.length);
+  return { year: then.getFullYear(), month: then.getMonth() + 1 };
 }
 
 /** The same, or a whole month. */

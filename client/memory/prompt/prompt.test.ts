@@ -87,6 +87,20 @@ test('what belongs to the day that the user names comes first', () => {
   );
 });
 
+test('last month brings its own days, first those about the subject', () => {
+  vi.useFakeTimers({ now: new Date(2026, 0, 31, 12), toFake: ['Date'] });
+  state.memoryCore.diary = [
+    entry('2025年11月30日', '更早', '海'),
+    ...[1, 2].map((day) => entry(`2025年12月${day}日`, `第${day}次看海`, '海')),
+    ...[3, 4].map((day) => entry(`2025年12月${day}日`, `第${day}天`)),
+    ...[1, 2].map((day) => entry(`2026年1月${day}日`, '这个月')),
+  ];
+  const related = (text: string) => getRelatedMemories({ text, conversation: null }, 2).map(({ content }) => content);
+  expect(related('上个月我们去看海了吗？')).toEqual(['第2次看海', '第1次看海', '第4天']);
+  expect(related('上上个月呢？')).toEqual(['更早']);
+  vi.useRealTimers();
+});
+
 test('long memories are shortened, and one without room makes way for shorter ones', () => {
   const long = Array.from({ length: 6 }, (_, index) => `${index}${'长'.repeat(4000)}`);
   Object.assign(state.memoryCore, { pivotal_memory: long, promise: long, preference: long });

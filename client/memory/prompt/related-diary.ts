@@ -1,4 +1,5 @@
 /** Finds diary entries about the subject of the user's words, by the day, in what the prefetch has found, and by keywords. */
+import type { DiaryEntry } from '../../../common/memory.ts';
 import { inOneLine } from '../../base/text.ts';
 import { uniqueBy } from '../../base/unique.ts';
 import type { RecallQuery } from '../../chat/services.ts';
@@ -23,14 +24,18 @@ interface RelatedMemory {
 /** At most one of a day, and one for each keyword. Leaves out the newest entries, of which the prompt has so many anyway. */
 export function getRelatedMemories(query: RecallQuery, recentEntries = MEMORY_DAYS): RelatedMemory[] {
   const recent = new Set(getRecentDiary(recentEntries).map(({ content }) => content));
-  const day = recallDateHintOf(query.text);
-  const found = [
-    ...(day ? state.memoryCore.diary.filter(({ date }) => recallDiaryDateMatches(day, date)) : []),
+  const hits = [
     ...diaryEntriesOf(getPrefetchedMemoryItemHits(query) ?? []),
     ...(getPrefetchedMemoryRecall(query) ?? []).flatMap(({ item }) => item.entry ?? []),
-  ].map(({ date, content }) => ({ date, content, matched_essence: '' }));
+  ];
+  const found = [...hits.map(withoutEssence), ...matchEssencesWithText(query.text)];
+  // All entries of the day or month that the user names are related, those about the subject first.
+  const day = recallDateHintOf(query.text);
+  const ofThen = day
+    ? [...found, ...state.memoryCore.diary.toReversed()].filter(({ date }) => recallDiaryDateMatches(day, date))
+    : [];
   const ofDays = uniqueBy(
-    [...found, ...matchEssencesWithText(query.text)].filter(({ content }) => !recent.has(content)),
+    [...ofThen.map(withoutEssence), ...found].filter(({ content }) => !recent.has(content)),
     ({ date, content }) => date || `:${content.slice(0, KEY_LENGTH)}`,
   );
   return uniqueBy(
@@ -38,6 +43,12 @@ export function getRelatedMemories(query: RecallQuery, recentEntries = MEMORY_DA
     ({ matched_essence, content }) => matched_essence.trim().toLowerCase() || `:${content.slice(0, KEY_LENGTH)}`,
   ).slice(0, MAX_RELATED);
 }
+
+const withoutEssence = ({ date, content }: Pick<DiaryEntry, 'date' | 'content'>): RelatedMemory => ({
+  date,
+  content,
+  matched_essence: '',
+});
 
 /** The newest first. */
 function matchEssencesWithText(text: string): RelatedMemory[] {
