@@ -10,14 +10,18 @@ interface ToastOptions {
   duration?: number;
 }
 
-export function showToast(text: string, { kind = 'info', duration = 3200 }: ToastOptions = {}) {
+/** Returns a function that hides it early. */
+export function showToast(text: string, { kind = 'info', duration = 3200 }: ToastOptions = {}): () => void {
   if (!toast?.isConnected) toast = createToast();
   toast.textContent = text;
   toast.classList.remove(...KINDS);
   if (kind !== 'info') toast.classList.add(`toast-${kind}`);
   toast.classList.add('is-visible');
+  const hide = () => toast?.classList.remove('is-visible');
   clearTimeout(hideTimer);
-  hideTimer = setTimeout(() => toast?.classList.remove('is-visible'), Math.max(MIN_DURATION_MS, duration));
+  const timer = setTimeout(hide, Math.max(MIN_DURATION_MS, duration));
+  hideTimer = timer;
+  return () => timer === hideTimer && hide();
 }
 
 function createToast(): HTMLElement {

@@ -24,7 +24,7 @@ export function startManualSummary() {
   controls.summariseMemory.provide(() => {
     const outcome = runManualMemorySummary();
     // It can take a minute, and on a narrow page no mark is in sight.
-    if (isRunning) showToast('正在整理记忆，好了会告诉你');
+    if (isRunning) void outcome.finally(showToast('正在整理记忆，好了会告诉你'));
     return outcome;
   });
 }
