@@ -1,16 +1,31 @@
 /** Merges two copies of the memory, of which each may have changed. */
-import { MEMORY_KINDS, type MemoryCore, memoryCoreEntryId, type MemoryEntry, type MemoryKind } from './memory.ts';
+import {
+  isMemoryKind,
+  MEMORY_KINDS,
+  type MemoryCore,
+  memoryCoreEntryId,
+  type MemoryEntry,
+  type MemoryKind,
+} from './memory.ts';
 import { fingerprint } from './parts.ts';
 
-/** Of each entry of a copy, in order, its id and a fingerprint, by which a later merge tells what has changed since. */
+/**
+ * Of each entry of a copy, in order, its id and a fingerprint, by which a later merge tells what has changed since. A
+ * member that is no list of entries counts as one entry, under its name.
+ */
 export type MemoryBase = ReadonlyMap<string, string>;
 
+const printOf = (entry: unknown) => fingerprint(JSON.stringify(entry));
+
+const otherMembers = (core: MemoryCore) => Object.entries(core).filter(([member]) => !isMemoryKind(member));
+
 export const memoryBaseOf = (core: MemoryCore): MemoryBase =>
-  new Map(
-    MEMORY_KINDS.flatMap((kind) =>
-      core[kind].map((entry: MemoryEntry) => [memoryCoreEntryId(kind, entry), fingerprint(JSON.stringify(entry))]),
+  new Map([
+    ...MEMORY_KINDS.flatMap((kind) =>
+      core[kind].map((entry: MemoryEntry): [string, string] => [memoryCoreEntryId(kind, entry), printOf(entry)]),
     ),
-  );
+    ...otherMembers(core).map(([member, value]): [string, string] => [member, printOf(value)]),
+  ]);
 
 /**
  * Lays what `mine` has changed since `base` over `theirs`, entry by entry: new, changed and deleted ones, and their
@@ -18,14 +33,14 @@ export const memoryBaseOf = (core: MemoryCore): MemoryBase =>
  */
 export function mergeMemoryCore(base: MemoryBase, mine: MemoryCore, theirs: MemoryCore): MemoryCore {
   const places = new Map([...base.keys()].map((id, place) => [id, place]));
-  const merged = { ...mine, ...theirs };
+  const isChanged = (id: string, entry: unknown) => !base.has(id) || printOf(entry) !== base.get(id);
+  const changed = otherMembers(mine).filter(([member, value]) => isChanged(member, value));
+  const merged: MemoryCore = { ...theirs, ...Object.fromEntries(changed) };
   for (const kind of MEMORY_KINDS) Object.assign(merged, { [kind]: mergeList(kind) });
   return merged;
 
   function mergeList(kind: MemoryKind): MemoryEntry[] {
     const [own, other] = [byId(kind, mine[kind]), byId(kind, theirs[kind])];
-    const isChanged = (id: string, entry: MemoryEntry) =>
-      !base.has(id) || fingerprint(JSON.stringify(entry)) !== base.get(id);
     const entries = new Map<string, MemoryEntry>();
     for (const [id, entry] of other) if (own.has(id) || !base.has(id)) entries.set(id, entry);
     for (const [id, entry] of own) if (isChanged(id, entry)) entries.set(id, entry);

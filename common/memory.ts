@@ -55,6 +55,8 @@ export const emptyMemoryCore = (): MemoryCore => ({
 
 export const MEMORY_KINDS = Object.keys(emptyMemoryCore()) as MemoryKind[];
 
+export const isMemoryKind = (member: string): member is MemoryKind => (MEMORY_KINDS as string[]).includes(member);
+
 /** The kinds whose entries are plain texts. */
 export const TEXT_KINDS = ['promise', 'preference', 'motivation', 'pivotal_memory'] as const;
 

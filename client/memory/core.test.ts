@@ -147,6 +147,21 @@ test('the user learns of what neither the server nor the browser can keep', asyn
   expect(told).toHaveBeenCalledOnce();
 });
 
+test('a copy that could not be replaced in a full storage is not taken for the last one', async () => {
+  const page = await openPage();
+  server.isUp = false;
+  await page.promise('ab');
+  const { Store } = await import('../platform/store/index.ts');
+  const full = vi.spyOn(Store.rawStage, 'set').mockImplementation(() => {
+    throw new Error('full');
+  });
+  await page.promise('a');
+  server.isUp = true;
+  await page.refreshMemoryCore();
+  full.mockRestore();
+  expect([onServer(), localStorage.length]).toEqual(['a', 0]);
+});
+
 test('a save whose answer was lost is repeated without harm', async () => {
   const page = await openPage();
   server.losesAnswers = true;
@@ -217,6 +232,25 @@ test('whatever two tabs do while answers get lost, nothing disappears and nothin
     kept,
     kept,
   ]);
+});
+
+test('what belongs to no list is saved, merged and staged like an entry', async () => {
+  const leaveOut = (page: Awaited<ReturnType<typeof openPage>>, text: string) => {
+    page.memory.leftOut = [text];
+    return page.saveMemoryCore();
+  };
+  const page = await openPage();
+  await leaveOut(page, 'a');
+  expect(server.core.read().leftOut).toEqual(['a']);
+  // Another page has written meanwhile.
+  changeThere('x');
+  await leaveOut(page, 'b');
+  expect(server.core.read().leftOut).toEqual(['b']);
+  server.isUp = false;
+  await leaveOut(page, 'c');
+  server.isUp = true;
+  expect((await openPage()).memory.leftOut).toEqual(['c']);
+  expect([server.core.read().leftOut, onServer()]).toEqual([['c'], 'x']);
 });
 
 test('a copy that an older version has staged is still taken', async () => {

@@ -21,7 +21,7 @@ let base: MemoryBase = new Map();
 let rev = 0;
 let damage: number | undefined;
 
-/** The staged copies that this page has written or taken over, by name. */
+/** The staged copies that this page has written or taken over, by name. All of them end with the next save. */
 let staged: number[] = [];
 
 /** A save that may have arrived all the same. */
@@ -88,8 +88,8 @@ async function fetchCore(): Promise<boolean> {
   return adopt(reply, reply.isSaved ? sent : base);
 }
 
-/** A save bears the name of the staged copy. Empty when there is none, or several that make one save now. */
-const saveName = () => (staged.length === 1 ? String(staged[0]) : '');
+/** A save bears the names of the staged copies, so that a later page can ask whether they have arrived. */
+const saveName = () => staged.join();
 
 async function send() {
   try {
@@ -161,11 +161,12 @@ function stage(): boolean {
   const at = Date.now() + Math.random();
   try {
     writeStaged([{ at, core: state.memoryCore, base: [...base] }, ...stagedElsewhere()]);
+    staged = [at];
     return true;
   } catch {
+    // An earlier copy may still be there.
+    staged.push(at);
     return false;
-  } finally {
-    staged = [at];
   }
 }
 

@@ -1,10 +1,10 @@
 import type { DatabaseSync } from 'node:sqlite';
 import {
+  isMemoryKind,
   MEMORY_KINDS,
   type MemoryCore,
   memoryCoreEntryId,
   type MemoryEntry,
-  type MemoryKind,
   normalizeMemoryCoreShape,
 } from '../../common/memory.ts';
 import { mergeMemoryCore } from '../../common/memory-merge.ts';
@@ -76,9 +76,7 @@ export function openCore(database: DatabaseSync) {
         throw new Refused(409, 'MEMORY_CHANGED', '记忆已在别处改过，请先读取最新的。');
       const known = load();
       const dropped = new Map(dropIds.map((id) => [id, '']));
-      const sent = normalizeMemoryCoreShape(core);
-      const unknown = Object.entries(sent).filter(([member]) => !isKind(member));
-      const merged = withIds({ ...mergeMemoryCore(dropped, sent, known.core), ...Object.fromEntries(unknown) });
+      const merged = withIds(mergeMemoryCore(dropped, normalizeMemoryCoreShape(core), known.core));
       const rows = rowsOf(merged, known.rows);
       const isChanged = transaction(database, () => save(rows, known.rows, name));
       if (isChanged) stored = { rows, core: merged };
@@ -89,15 +87,13 @@ export function openCore(database: DatabaseSync) {
 
 const keyOf = (member: string, id: string) => `${member} ${id}`;
 
-const isKind = (member: string): member is MemoryKind => (MEMORY_KINDS as string[]).includes(member);
-
 /** Rows that say the same as before are the known ones. */
 function rowsOf(core: MemoryCore, known: Rows): Rows {
   const rows = new Map<string, Row>();
   for (const [member, value] of Object.entries(core)) {
     let place = 0;
-    for (const entry of isKind(member) ? core[member] : [value]) {
-      const id = isKind(member) ? memoryCoreEntryId(member, entry as MemoryEntry) : '';
+    for (const entry of isMemoryKind(member) ? core[member] : [value]) {
+      const id = isMemoryKind(member) ? memoryCoreEntryId(member, entry as MemoryEntry) : '';
       const old = known.get(keyOf(member, id));
       place = Math.max(place + 1, old?.place ?? 0);
       const row = { member, id, place, json: JSON.stringify(entry) };
@@ -111,7 +107,7 @@ function rowsOf(core: MemoryCore, known: Rows): Rows {
 function textsOf(rows: Rows): Map<string, string[]> {
   const texts = new Map<string, string[]>(MEMORY_KINDS.map((kind) => [kind, []]));
   for (const { member, json } of rows.values()) {
-    if (isKind(member)) texts.get(member)!.push(json);
+    if (isMemoryKind(member)) texts.get(member)!.push(json);
     else texts.set(member, [json]);
   }
   return texts;
@@ -120,7 +116,7 @@ function textsOf(rows: Rows): Map<string, string[]> {
 function coreOf(rows: Rows): MemoryCore {
   const members = Array.from(textsOf(rows), ([member, texts]) => {
     const values: unknown[] = texts.map((text) => JSON.parse(text));
-    return [member, isKind(member) ? values : values[0]];
+    return [member, isMemoryKind(member) ? values : values[0]];
   });
   return normalizeMemoryCoreShape(Object.fromEntries(members));
 }
@@ -129,7 +125,7 @@ function coreOf(rows: Rows): MemoryCore {
 function jsonOf(rows: Rows): Buffer[] {
   const pieces: string[] = [];
   for (const [member, texts] of textsOf(rows)) {
-    const [open, close] = isKind(member) ? ['[', ']'] : ['', ''];
+    const [open, close] = isMemoryKind(member) ? ['[', ']'] : ['', ''];
     pieces.push(`${pieces.length === 0 ? '{' : ','}${JSON.stringify(member)}:${open}`);
     for (const [at, text] of texts.entries()) pieces.push(at === 0 ? text : `,${text}`);
     pieces.push(close);
