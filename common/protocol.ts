@@ -298,7 +298,7 @@ function splitSave(save: string): [string, number] {
   return [save.slice(0, end), Number(save.slice(end + 1))];
 }
 
-/** GET /api/memory/core?rev=<revision>&save=<save>, and the reply to an accepted POST. */
+/** GET /api/memory/core?rev=<revision>&damage=<damage>&save=<save>, and the reply to an accepted POST. */
 export interface MemoryCoreReply {
   ok: true;
   /** Missing when the page has this revision already. */

@@ -1,6 +1,7 @@
 /**
  * Finds memories that share words with a message. One pass over thousands of texts takes a few milliseconds, so there
- * is no index, which would have to be kept up and rescued.
+ * is no index, which would have to be kept up and rescued. All limits and the list of small talk are estimates that did
+ * well in `bench/remembering.ts`.
  */
 import {
   MEMORY_KINDS,

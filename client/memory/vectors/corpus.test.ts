@@ -35,7 +35,12 @@ test('above the limit the newest messages count, whatever conversation they are 
   expect(await ids(99)).toHaveLength(8);
 });
 
-test('entries with the same id are one item', () => {
+test('what has the same id is one item, else it would be embedded again each time', async () => {
+  const imported = ['早上好', '晚上好'].map((text) => message('x', 'user', { text }));
+  state.conversations = [{ id: 'c', messages: imported }];
+  saveConversations();
+  expect((await newestMessageItems(9)).map(({ text }) => text)).toEqual(['用户：晚上好']);
+
   const entry = {
     date: '2026年8月11日',
     essences: ['灯塔'],

@@ -10,6 +10,7 @@ import {
 } from '../../../common/memory.ts';
 import { inSlices } from '../../base/in-slices.ts';
 import { inOneLine } from '../../base/text.ts';
+import { uniqueBy } from '../../base/unique.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
@@ -81,7 +82,8 @@ export async function newestMessageItems(count: number): Promise<CorpusItem[]> {
   const items: CorpusItem[] = [];
   for await (const { message, conversation } of inSlices(said.slice(0, count)))
     items.push(messageItem(message, conversation));
-  return items;
+  // Imported messages may share an id.
+  return uniqueBy(items, ({ id }) => id);
 }
 
 const isSaid = ({ hidden, role, text }: ChatMessage) => !hidden && role !== 'tool' && text.trim() !== '';

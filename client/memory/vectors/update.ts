@@ -1,4 +1,8 @@
-/** Keeps an index in step with memories and messages. */
+/**
+ * Keeps an index in step with memories and messages. A turn pays for the texts that are new since the last one: first
+ * memories, for which it waits a moment (`../prefetch.ts`), then messages. What was embedded before a failure is kept,
+ * and the next turn goes on from there.
+ */
 import { memoryCoreIsEmpty } from '../../../common/memory.ts';
 import { inSlices } from '../../base/in-slices.ts';
 import { serverReached } from '../../platform/store/index.ts';
