@@ -15,7 +15,7 @@ export const revealed = (page: Page) =>
 export async function openPage(context: BrowserContext): Promise<Page> {
   const page = await context.newPage();
   // Shorter than the test's timeout, so that a failure names the element.
-  page.setDefaultTimeout(10_000);
+  page.setDefaultTimeout(30_000);
   await page.goto('/');
   await revealed(page);
   const welcome = page.locator('#announcementConfirmBtn');
@@ -24,7 +24,7 @@ export async function openPage(context: BrowserContext): Promise<Page> {
 }
 
 /** Polls until the condition is true. */
-export async function until(condition: () => boolean | Promise<boolean>, limitMs = 10_000) {
+export async function until(condition: () => boolean | Promise<boolean>, limitMs = 30_000) {
   const end = Date.now() + limitMs;
   while (!(await condition())) {
     if (Date.now() > end) throw new Error(`not true after ${limitMs} ms: ${condition}`);

@@ -14,12 +14,12 @@ const diary = (at: number) => ({
   timestamp: new Date(Date.UTC(2020, 0, at)).toISOString(),
 });
 
-/** The first card in the lower half of the screen, and where it stands. */
+/** The first card in the lower half of the screen, and where it stands. Empty while none is built there. */
 const inSight = (page: Page) =>
   page.evaluate(() => {
     const place = (card: Element) => card.getBoundingClientRect();
-    const card = [...document.querySelectorAll('.card')].find((each) => place(each).top > 400)!;
-    return { text: card.textContent, top: place(card).top };
+    const card = [...document.querySelectorAll('.card')].find((each) => place(each).top > 400);
+    return card ? { text: card.textContent, top: place(card).top } : { text: '', top: 0 };
   });
 
 const count = (page: Page) => page.locator('#memoryCount').textContent();
@@ -48,11 +48,16 @@ describe.skipIf(!CHROMIUM)('a memory of years', () => {
     await page.keyboard.press('Space');
     expect(await page.locator('.card').count()).toBeLessThan(100);
 
+    const first = await inSight(page);
     await page.mouse.move(400, 450);
     await page.mouse.wheel(0, 5000);
-    await page.waitForTimeout(300);
-    const before = await inSight(page);
-    await page.locator('.card', { hasText: before.text! }).focus();
+    let before = first;
+    await until(async () => {
+      const { text, top } = before;
+      before = await inSight(page);
+      return text !== '' && text !== first.text && text === before.text && top === before.top;
+    });
+    await page.locator('.card', { hasText: before.text }).focus();
     await remember({ diary: [diary(1001), diary(1002)] });
     await until(async () => (await count(page)) === '1002 / 1002 条记忆');
     const after = await inSight(page);
