@@ -1,5 +1,5 @@
 /** Requests to the local server's memory. */
-import { type MemoryCoreReply, ROUTES } from '../../common/protocol.ts';
+import { ROUTES } from '../../common/protocol.ts';
 import { isRecord, parseJson } from '../base/json.ts';
 
 const MEMORY_ITEMS_TIMEOUT_MS = 15_000;
@@ -36,7 +36,7 @@ let probe: Promise<boolean> | null = null;
 
 /** Whether the server has a memory: asked once, since every turn would wait for the answer. */
 export const memoryItemsProbe = (): Promise<boolean> =>
-  (probe ??= memoryItemsFetch<MemoryCoreReply>(`${ROUTES.memoryIndex}/status`, undefined, MEMORY_ITEMS_PROBE_TIMEOUT_MS)
+  (probe ??= memoryItemsFetch(`${ROUTES.memoryIndex}/status`, undefined, MEMORY_ITEMS_PROBE_TIMEOUT_MS)
     .then(() => true)
     .catch(() => false));
 
