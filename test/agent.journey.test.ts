@@ -105,6 +105,8 @@ describe.skipIf(!CHROMIUM)('the persona on the computer', () => {
     await expect.poll(() => said(page)).toEqual(['我在。', '等一分钟', expect.stringContaining('已停止：')]);
     expect(await page.locator('.turn-summary').textContent()).toMatch(/1 个已停止/);
     expect(provider.requests).toHaveLength(before + 2);
+    // Otherwise the page would send it while it closes, into the next test's conversation.
+    await expect.poll(async () => JSON.stringify(await shared.server.stored())).toContain('已停止：');
   });
 
   test('whoever reloads the page reads that she was interrupted, and not in her own name', async () => {

@@ -108,6 +108,8 @@ describe.skipIf(!CHROMIUM)('whoever uses the keyboard alone', () => {
     await shared.server.write(data);
     const page = await open();
     const press = (selector: string) => page.press(selector, 'Enter');
+    // The list fades in, and takes no focus before.
+    await page.locator('[data-conv-id="two"]').waitFor();
     await press('[data-conv-id="two"] [data-action="delete"]');
     await press('#customModalConfirmBtn');
     await page.locator('[data-conv-id="three"] [data-action="delete"]:focus').waitFor();
