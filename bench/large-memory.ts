@@ -11,7 +11,7 @@ import { TALKS } from './talks.ts';
 import { watchBlocks } from './watch-blocks.ts';
 
 const MESSAGES = 20_000;
-const RUNS = 7;
+const RUNS = 3;
 /** So long the page may go on counting and indexing. */
 const WATCHED_MS = 3000;
 
