@@ -359,12 +359,12 @@ export interface VectorRecord {
  */
 export interface MemoryIndexReply {
   ok: true;
-  fingerprint: string;
-  /** The length of every vector; 0 for an empty bucket. */
-  dims: number;
-  items: Record<string, VectorRecord>;
-  /** The last id of `items`; null when there are none. */
-  last: string | null;
+  fingerprint?: string;
+  /** The length of every vector; 0 or missing for an empty bucket. */
+  dims?: number;
+  items?: Record<string, VectorRecord>;
+  /** The last id of `items`, null when there are none. Missing where the server has sent all at once. */
+  last?: string | null;
 }
 
 export interface MemoryIndexWrite {

@@ -13,7 +13,7 @@ const post = (step: string, body: MemoryIndexWrite) =>
 
 /** In several replies: to read all vectors out of one would stop the page for as long as a blink. */
 export async function* readBucket(fingerprint: string): AsyncGenerator<MemoryIndexReply> {
-  for (let after: string | null = ''; after !== null;) {
+  for (let after: string | null | undefined = ''; typeof after === 'string';) {
     const query = new URLSearchParams({ fingerprint, after, limit: String(READ_CHUNK) });
     const reply: MemoryIndexReply = await memoryItemsFetch(`${ROUTES.memoryIndex}?${query}`);
     yield reply;

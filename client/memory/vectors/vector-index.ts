@@ -26,7 +26,7 @@ const RECORD_OVERHEAD = 128;
 
 const MAX_VECTORS = 3000;
 
-type StoredIndex = Pick<MemoryIndexReply, 'fingerprint' | 'dims' | 'items'>;
+type StoredIndex = Required<Pick<MemoryIndexReply, 'fingerprint' | 'dims' | 'items'>>;
 
 interface StoredVector {
   hash: string;
@@ -59,7 +59,7 @@ export async function openIndex(fingerprint: string): Promise<VectorIndex> {
 
 async function readServerCopy(fingerprint: string): Promise<VectorIndex> {
   const index = emptyIndex(fingerprint, true);
-  for await (const { dims, items } of readBucket(fingerprint)) {
+  for await (const { dims = 0, items = {} } of readBucket(fingerprint)) {
     index.dims = dims;
     await addStored(index, items);
   }

@@ -18,6 +18,8 @@ const FINGERPRINT = (model: string) => `direct|p|${model}|${provider.url}/v1|int
 /** The server's side: buckets by fingerprint. `status`: what it answers to writes. */
 const server = {
   isThere: true,
+  /** It knows no parts of a bucket, and says nothing of an empty one. */
+  isPlain: false,
   status: 200,
   buckets: new Map<string, Map<string, VectorRecord>>(),
   builds: new Map<string, string>(),
@@ -33,6 +35,8 @@ function answerAsServer(url: string, body: MemoryIndexWrite | null): { status: n
   const bucket = server.buckets.get(fingerprint) ?? new Map<string, VectorRecord>();
   server.buckets.set(fingerprint, bucket);
   const dims = atob(bucket.values().next().value?.v ?? '').length;
+  if (!body && server.isPlain)
+    return { status: 200, reply: { ok: true, ...(dims > 0 && { dims, items: Object.fromEntries(bucket) }) } };
   if (!body) {
     const [after, limit] = [searchParams.get('after')!, Number(searchParams.get('limit'))];
     const rows = [...bucket].sort(([one], [other]) => (one < other ? -1 : 1)).filter(([id]) => id > after);
@@ -51,7 +55,7 @@ function answerAsServer(url: string, body: MemoryIndexWrite | null): { status: n
 }
 
 beforeEach(() => {
-  Object.assign(server, { isThere: true, status: 200, buckets: new Map(), builds: new Map() });
+  Object.assign(server, { isThere: true, isPlain: false, status: 200, buckets: new Map(), builds: new Map() });
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   vi.spyOn(console, 'error').mockImplementation(() => {});
   vi.spyOn(console, 'log').mockImplementation(() => {});
@@ -328,6 +332,16 @@ test('when another page builds the same index, this one goes on with what that p
   expect(await page.recallMemoriesByVector(ask('猫'))).toBeNull();
   expect(await page.recallMemoriesByVector(ask('猫'))).toHaveLength(3);
   expect(page.store.values.get(STORE_KEY)).toBeUndefined();
+});
+
+test('a server that sends a bucket as a whole keeps the vectors, too', async () => {
+  server.isPlain = true;
+  const memory = { promise: ['猫', '海'] };
+  for (const paidFor of [['向量索引重建校验', '猫', '海', '猫'], ['猫']]) {
+    const page = await openPage({ memory });
+    expect(textsOf(await page.recallMemoriesByVector(ask('猫')))).toEqual(['猫']);
+    expect(embedded()).toEqual(paidFor);
+  }
 });
 
 test('a chat model indexes without any request', async () => {
