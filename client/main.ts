@@ -13,6 +13,7 @@ import { startSettings } from './settings/index.ts';
 import { startMemory } from './memory/index.ts';
 import { followViewport } from './shell/frame/viewport.ts';
 import { startShell } from './shell/index.ts';
+import { startSpeech } from './speech/index.ts';
 import { loadCharacterCard } from './state/cards/index.ts';
 import { loadConversations, loadFavorites } from './state/conversations.ts';
 import { loadUserProfile } from './state/profile/index.ts';
@@ -35,6 +36,7 @@ await startAll([
   ['AI 操作', startAgent],
   ['设置面板', startSettings],
   ['对话画面', startConversation],
+  ['语音', startSpeech],
   ['欢迎说明', openAnnouncementDeferred],
   ['显示页面', () => window.OstrelUiGate?.ready()],
   ['定时任务', startScheduledTasks],

@@ -1,38 +1,17 @@
 /** The subsystems above the chat, as far as the chat needs them. */
 import { service } from '../base/service.ts';
 import type { ChatMessage, Conversation, ToolCall } from '../state/records.ts';
-import type { Settings } from '../state/settings/defaults.ts';
 import type { ChatTarget, FunctionTool, ReplyInfo, TurnKey } from './types.ts';
 
-export interface SpeakResult {
-  /** Stopped, or replaced by another playback. */
-  cancelled?: boolean;
-  empty?: boolean;
-  cached?: boolean;
-}
-
 export interface SpeechService {
-  isTtsConfigured(settings: Settings): boolean;
-  /** The message's Japanese script; empty when it has none or when it contains no kana. */
-  getJapaneseVoiceText(message: ChatMessage): string;
-  /** The same, translated first when it is missing. */
-  ensureJapaneseVoiceText(message: ChatMessage): Promise<string>;
-  buildMessageTtsCacheKey(message: ChatMessage, text: string, conversationId: string): string;
-  startVoicePlaybackOnce(
-    messageId: string,
-    text: string,
-    onStart: () => void,
-    options: { cacheKey: string; onEnd: () => void },
-  ): Promise<SpeakResult>;
-  stopActiveVoicePlayback(): Promise<void>;
-  /** Puts the sample that comes with the product into the settings, if the user has none. */
+  /**
+   * Speaks a message. Its player shows how that goes, and why it fails. `onStart` comes with the first
+   * sound. Resolves when the voice is over, and never rejects.
+   */
+  speakMessage(message: ChatMessage, onStart?: () => void): Promise<void>;
+  stopActiveVoicePlayback(): void;
+  /** Puts the sample that comes with the product into the settings, if the user has none. Never rejects. */
   ensureBuiltinMimoCloneSample(): Promise<unknown>;
-  isVoiceCancellation(error: unknown): boolean;
-  voiceErrorSummary(error: unknown): string;
-  markVoicePlaybackStarted(messageId: string, durationSeconds: number): void;
-  setVoicePlaybackState(messageId: string, playing: boolean): void;
-  setMessageVoiceError(messageId: string, text: string): void;
-  clearMessageVoiceError(messageId: string): void;
 }
 
 /** The words that memories are looked up for. */

@@ -86,6 +86,10 @@ export interface Live2dService {
 export interface PluginHost {
   /** What a ready plug-in offers under this name. */
   service(name: string): object | null;
+  /** Whether any plug-in listens to this event of the bus. */
+  hasListeners?(event: string): boolean;
+  /** Never throws. */
+  emit?(event: string, detail: unknown): void;
 }
 
 export const pluginHost = service<PluginHost>();

@@ -1,7 +1,7 @@
 /** Text to speech: one function for each provider, which sends one request. The settings come from `ttsProviderSettings`. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { reportsFailure } from '../../base/errors/reply-errors.ts';
-import { parseJson } from '../../base/json.ts';
+import { lookupTable, parseJson } from '../../base/json.ts';
 import {
   base64ToArrayBuffer,
   fetchFromDevice,
@@ -13,11 +13,12 @@ import {
 } from '../../platform/egress/index.ts';
 import { state } from '../../state/app-state.ts';
 import { DASHSCOPE_SYNC_URL, MINIMAX_TTS_HTTP } from '../../state/config/presets.ts';
+import type { ProviderProfile } from '../../state/records.ts';
 import type { Settings } from '../../state/settings/defaults.ts';
 import { bearerHeaders, checkedAddress } from '../models/base-url.ts';
 import { speech } from '../services.ts';
 import { askMimo } from './mimo.ts';
-import { filled, MIMO_VOICE_CLONE, MIMO_VOICE_DESIGN, ttsSettingsGap } from './output-settings.ts';
+import { filled, MIMO_VOICE_CLONE, MIMO_VOICE_DESIGN, ttsProviderSettings, ttsSettingsGap } from './output-settings.ts';
 
 export interface TtsAudio {
   bytes: ArrayBuffer;
@@ -25,8 +26,15 @@ export interface TtsAudio {
 }
 
 type Signal = AbortSignal | null;
+type Generate = (text: string, settings?: Settings, signal?: Signal) => Promise<TtsAudio>;
 
 const TIMEOUT_MS = 120_000;
+
+/** The text in the provider's voice. */
+export function generateTtsAudio(text: string, provider: ProviderProfile, signal?: Signal): Promise<TtsAudio> {
+  const generate = GENERATORS[provider.apiFormat] ?? generateMinimaxTtsAudio;
+  return generate(text, ttsProviderSettings(provider), signal);
+}
 
 export async function generateMimoTtsAudio(
   text: string,
@@ -163,10 +171,17 @@ export async function generateDashscopeTtsAudio(
   const { output } = successful(result, '阿里千问语音生成失败');
   const { bytes, contentType } = await getBinaryFromDevice(
     requireText(output?.audio?.url, '阿里千问语音返回了空音频地址'),
+    { signal },
   );
   if (bytes.byteLength === 0) throw unavailable('阿里千问音频文件为空');
   return { bytes, format: /mp3|mpeg/i.test(contentType) ? 'mp3' : 'wav' };
 }
+
+const GENERATORS = lookupTable<Generate>({
+  mimo: generateMimoTtsAudio,
+  'openai-tts': generateOpenaiTtsAudio,
+  dashscope: generateDashscopeTtsAudio,
+});
 
 const PROVIDER_NAMES = {
   mimo: '这家 MiMo ',

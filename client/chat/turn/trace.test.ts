@@ -3,7 +3,7 @@ import { message } from '../../../test/messages.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { finishTurnTrace, recordTurnTool, turnTrace, turnTraceChanged, updateTurnTool } from './trace.ts';
-import { Turn, turnEvents } from './turn.ts';
+import { Turn } from './turn.ts';
 
 let conversation: Conversation;
 
@@ -17,7 +17,7 @@ function take(asked: ChatMessage, reply = message(`${asked.id}-reply`, 'ai')) {
   const turn = new Turn(asked, 'c');
   turn.begin();
   turn.tell({ type: 'reasoning', text: asked.id });
-  turn.commit(reply, conversation);
+  turn.keep(reply, conversation);
   turn.end();
 }
 
@@ -29,15 +29,13 @@ test('the thoughts stay with the question, in the order in which they came', () 
   turn.tell({ type: 'reasoning', text: ' 时刻表', phase: 1 });
   turn.tell({ type: 'phase', phase: { index: 1, title: '旁白', text: '她翻开本子。', state: 'ok' } });
   turn.tell({ type: 'reasoning', text: '来得及', phase: 2 });
-  // What listeners hear of is what will be saved.
-  let toldOf = '';
-  const leave = turnEvents.add(({ type }) => void (type === 'commit' && (toldOf = JSON.stringify(asked.turnTrace))));
-  turn.commit(message('reply', 'ai'), conversation);
-  leave();
+  turn.keep(message('reply', 'ai'), conversation);
+  // The caller saves now.
+  const saved = JSON.stringify(asked.turnTrace);
   turn.end();
 
-  expect(JSON.stringify(asked.turnTrace)).toBe(toldOf);
-  const stored = JSON.parse(toldOf);
+  expect(JSON.stringify(asked.turnTrace)).toBe(saved);
+  const stored = JSON.parse(saved);
   expect(stored).toMatchObject({ done: true, reasoning: '\n\n 先查 时刻表来得及', tools: [] });
   expect(stored.timeline).toMatchObject([
     { kind: 'reasoning', id: 'think-1', phase: 1, text: '先查 时刻表' },

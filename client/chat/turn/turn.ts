@@ -22,9 +22,9 @@ export type TurnNews =
   | { type: 'phase'; phase: TurnPhase }
   /** A retry, perhaps with another model: the text so far is void. `text` tells the user why it takes longer. */
   | { type: 'notice'; text: string }
-  /** The reply is complete and will be committed with the first sound of its voice. It can't be stopped any more. */
+  /** The reply is complete and will show with the first sound of its voice. It can't be stopped any more. */
   | { type: 'voice' }
-  /** The reply is part of the conversation and is about to be saved. */
+  /** The reply is part of the conversation, and shows from now on. */
   | { type: 'commit'; message: ChatMessage; conversation: Conversation }
   /** The last event of every turn. `tools`: the agent goes on from here. `failure`: what the user should read. */
   | { type: 'end'; outcome: TurnOutcome; tools: boolean; failure?: unknown };
@@ -101,11 +101,10 @@ export class Turn implements TurnKey {
   }
 
   /** Adds the reply and the trace to the conversation. The caller saves. */
-  commit(reply: ChatMessage, conversation: Conversation) {
+  keep(reply: ChatMessage, conversation: Conversation) {
     conversation.messages.push(reply);
     this.#trace.done = !reply.toolCalls;
     keepTurnTrace(conversation, this.message.id);
-    this.tell({ type: 'commit', message: reply, conversation });
   }
 
   /** The persona stops thinking, with a reply or without. */

@@ -4,7 +4,7 @@
  * drawn yet takes as much room as its rows will.
  */
 import { port } from '../../base/port.ts';
-import { isPendingToolReply } from '../../chat/turn/tool-replies.ts';
+import { isInSight } from '../../chat/turn/index.ts';
 import { state } from '../../state/app-state.ts';
 import { conversationBotAvatar, conversationBotName } from '../../state/cards/binding.ts';
 import { userDisplayName } from '../../state/profile/index.ts';
@@ -135,7 +135,7 @@ export function setMessages(conversation: Conversation, messages: readonly ChatM
   // Chunks compare the object, so it stays the same until something differs.
   if (JSON.stringify(nextLook) !== JSON.stringify(look)) look = nextLook;
 
-  const visible = messages.filter(({ id, hidden }) => !hidden && !isPendingToolReply(id));
+  const visible = messages.filter(isInSight);
   chunks = assignChunks(visible, animate);
   arePlaced = false;
   stale.clear();

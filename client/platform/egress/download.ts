@@ -1,6 +1,7 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { inferApiErrorCode } from '../../base/errors/reply-errors.ts';
 import { getNativeByokHttpPlugin } from '../runtime.ts';
+import type { PostOptions } from './json-requests.ts';
 import { readBody } from './result.ts';
 import { fetchFromDevice } from './relay.ts';
 
@@ -14,7 +15,10 @@ interface EgressBinaryResult {
 }
 
 /** Downloads an audio file from the URL that a provider has returned. */
-export async function getBinaryFromDevice(url: string, timeoutMs = 120_000): Promise<EgressBinaryResult> {
+export async function getBinaryFromDevice(
+  url: string,
+  { timeoutMs = 120_000, signal }: PostOptions = {},
+): Promise<EgressBinaryResult> {
   const address = url.trim();
   const plugin = getNativeByokHttpPlugin();
   if (plugin?.get) {
@@ -26,7 +30,7 @@ export async function getBinaryFromDevice(url: string, timeoutMs = 120_000): Pro
     return { ok, status: status || 200, bytes: base64ToArrayBuffer(body), contentType };
   }
 
-  const response = await fetchFromDevice(address, { method: 'GET', headers: {} }, timeoutMs);
+  const response = await fetchFromDevice(address, { method: 'GET', headers: {} }, timeoutMs, signal);
   const { ok, status, headers } = response;
   if (!ok) throw downloadFailure(`音频文件下载失败（HTTP ${status}）`, status);
   const body = await readBody(response, timeoutMs);

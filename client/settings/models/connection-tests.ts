@@ -1,7 +1,6 @@
 /** The connection tests of the providers that don't chat. Each sends one small, real request. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { reportsFailure } from '../../base/errors/reply-errors.ts';
-import { lookupTable } from '../../base/json.ts';
 import { callEmbeddingAPI } from '../../chat/auxiliary/embedding.ts';
 import { callRerankAPI } from '../../chat/auxiliary/rerank.ts';
 import {
@@ -12,13 +11,7 @@ import {
   sendRecording,
   type AsrTarget,
 } from '../../chat/speech/input.ts';
-import {
-  generateDashscopeTtsAudio,
-  generateMimoTtsAudio,
-  generateOpenaiTtsAudio,
-  requestMinimaxAudio,
-  type TtsAudio,
-} from '../../chat/speech/output.ts';
+import { generateTtsAudio, requestMinimaxAudio } from '../../chat/speech/output.ts';
 import { ttsProviderSettings, ttsSettingsGap } from '../../chat/speech/output-settings.ts';
 import { float32ToWavBase64 } from '../../chat/speech/wav.ts';
 import type { EgressResult } from '../../platform/egress/index.ts';
@@ -67,19 +60,12 @@ export const TEST_CONNECTION: Readonly<
   },
 };
 
-const GENERATORS = lookupTable<(text: string, settings: Settings) => Promise<TtsAudio>>({
-  mimo: generateMimoTtsAudio,
-  'openai-tts': generateOpenaiTtsAudio,
-  dashscope: generateDashscopeTtsAudio,
-});
-
 /** Returns what the user reads when the provider has returned audio. */
 export async function testSpeechOutput(provider: ProviderProfile): Promise<{ title: string; text: string }> {
-  const settings = ttsProviderSettings(provider);
-  const generate = GENERATORS[provider.apiFormat];
-  if (generate) await generate('你好，这是语音连接测试。', settings);
-  else await testMinimax(settings);
-  const tested = generate ? 'Key、模型与音色' : 'Key、模型与音色 ID ';
+  const isMinimax = provider.apiFormat === 'minimax';
+  if (isMinimax) await testMinimax(ttsProviderSettings(provider));
+  else await generateTtsAudio('你好，这是语音连接测试。', provider);
+  const tested = isMinimax ? 'Key、模型与音色 ID ' : 'Key、模型与音色';
   return { title: '语音连接正常', text: `${provider.name || '这家服务'} 已成功返回测试音频，${tested}可以使用。` };
 }
 

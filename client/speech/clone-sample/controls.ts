@@ -1,0 +1,3 @@
+/** Where the user chooses the recording, in the details of a provider. */
+
+export function startCloneSampleControls() {}

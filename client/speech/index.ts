@@ -1,0 +1,25 @@
+import { startAll } from '../base/start.ts';
+import { speech } from '../chat/services.ts';
+import { isTtsConfigured } from '../chat/speech/output-settings.ts';
+import { controls } from '../ui/controls.ts';
+import { startCloneSampleControls } from './clone-sample/controls.ts';
+import { ensureBuiltinMimoCloneSample } from './clone-sample/sample.ts';
+import { startDictation } from './input/dictation.ts';
+import { stopActiveVoicePlayback } from './output/playback.ts';
+import { startLoudspeaker } from './output/loudspeaker.ts';
+import { replayAIMessage, speakMessage } from './output/messages.ts';
+import { startVoiceCards } from './output/voice-card.ts';
+
+export const startSpeech = () =>
+  startAll([
+    ['朗读', startVoices],
+    ['语音输入', startDictation],
+    ['参考音频', startCloneSampleControls],
+  ]);
+
+function startVoices() {
+  speech.provide({ speakMessage, stopActiveVoicePlayback, ensureBuiltinMimoCloneSample });
+  controls.replay.provide(replayAIMessage);
+  startLoudspeaker(isTtsConfigured);
+  startVoiceCards();
+}

@@ -1,0 +1,3 @@
+/** What the user says becomes a message. */
+
+export function startDictation() {}

@@ -1,0 +1,69 @@
+/**
+ * Plays decoded sound. One audio context serves the whole page: some browsers let only a context sound
+ * that was started by a touch, and the voice comes seconds after it.
+ */
+import { unlessStopped } from '../../base/unless-stopped.ts';
+import { tellVoiceEnergy } from './voice-energy.ts';
+
+/** A sound ends this much later at most in the user's ears, with wireless headphones. */
+const LATENCY_MS = 1000;
+
+let context: AudioContext | null = null;
+/** Voices that are to be heard: one, or for a moment none or two while one takes the other's place. */
+let voices = 0;
+let isPaused = false;
+
+/** The audio hardware rests while nothing plays. */
+function follow() {
+  const isHeard = voices > 0 && !isPaused;
+  // Until the user touches the page, `resume` neither succeeds nor fails.
+  void (isHeard ? context?.resume() : context?.suspend())?.catch(() => {});
+}
+
+/** `isWanted` tells whether the persona speaks at all. */
+export function startLoudspeaker(isWanted: () => boolean) {
+  let isUnlocked = false;
+  const unlock = () => {
+    if (isUnlocked || !isWanted()) return;
+    context ??= new AudioContext();
+    void context.resume().then(() => {
+      isUnlocked = true;
+      follow();
+    });
+  };
+  for (const gesture of ['pointerup', 'keydown']) addEventListener(gesture, unlock, { capture: true, passive: true });
+}
+
+export function pauseSound(pause: boolean) {
+  isPaused = pause;
+  follow();
+}
+
+/** Resolves when the sound has ended, and rejects as soon as it is stopped. `onStart` comes just before it is heard. */
+export async function playSound(file: ArrayBuffer, signal: AbortSignal, onStart: () => void): Promise<void> {
+  const output = (context ??= new AudioContext());
+  voices += 1;
+  pauseSound(false);
+  try {
+    // Decoding empties its input, which may be played again.
+    const decoded = await unlessStopped(signal, () => output.decodeAudioData(file.slice(0)));
+    const source = new AudioBufferSourceNode(output, { buffer: decoded });
+    source.connect(output.destination);
+    const endEnergy = tellVoiceEnergy(source);
+    try {
+      onStart();
+      // `ended` doesn't come from a source that is stopped and disconnected.
+      await unlessStopped(signal, () => {
+        const ended = new Promise((resolve) => source.addEventListener('ended', resolve, { once: true }));
+        source.start();
+        return ended;
+      });
+    } finally {
+      source.disconnect();
+      endEnergy();
+    }
+  } finally {
+    voices -= 1;
+    setTimeout(follow, LATENCY_MS);
+  }
+}
