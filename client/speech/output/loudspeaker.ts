@@ -45,8 +45,7 @@ export async function playSound(file: ArrayBuffer, signal: AbortSignal, onStart:
   voices += 1;
   pauseSound(false);
   try {
-    // Decoding empties its input, which may be played again.
-    const decoded = await unlessStopped(signal, () => output.decodeAudioData(file.slice(0)));
+    const decoded = await unlessStopped(signal, () => decode(output, file));
     const source = new AudioBufferSourceNode(output, { buffer: decoded });
     source.connect(output.destination);
     const endEnergy = tellVoiceEnergy(source);
@@ -65,5 +64,14 @@ export async function playSound(file: ArrayBuffer, signal: AbortSignal, onStart:
   } finally {
     voices -= 1;
     setTimeout(follow, LATENCY_MS);
+  }
+}
+
+async function decode(output: AudioContext, file: ArrayBuffer): Promise<AudioBuffer> {
+  try {
+    // Decoding empties its input, which may be played again.
+    return await output.decodeAudioData(file.slice(0));
+  } catch (error) {
+    throw new Error('收到的声音无法播放', { cause: error });
   }
 }
