@@ -113,6 +113,15 @@ export type StoreMessage =
   | { type: 'store-change'; data: StorePatch; parts?: true; from?: string; rev?: number }
   | { type: 'memory-change'; from?: string };
 
+/** GET /api/server-info */
+export interface ServerInfo {
+  ok: true;
+  /** Tells this server apart from any other program that answers on the port. */
+  name: string;
+  /** Where the same page can be opened over HTTPS; 0 when it can't. */
+  httpsPort: number;
+}
+
 /** GET /api/auth/status */
 export interface AuthStatus {
   ok: boolean;

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { serveStatic } from '@hono/node-server/serve-static';
 import { Hono } from 'hono';
-import { ROUTES } from '../common/protocol.ts';
+import { ROUTES, type ServerInfo } from '../common/protocol.ts';
 import { openAccess } from './access/access.ts';
 import { localUrl, openListener } from './access/network.ts';
 import { accessRoutes } from './access/routes.ts';
@@ -22,7 +22,6 @@ import { storeRoutes } from './store/routes.ts';
 import { openValues } from './store/values.ts';
 import { taskRoutes } from './tasks/routes.ts';
 
-/** Tells this server apart from any other program that answers on the port. */
 const NAME = 'ostrel';
 
 export interface RunningServer {
@@ -71,7 +70,7 @@ async function start(config: Config): Promise<RunningServer> {
     c.header('x-content-type-options', 'nosniff');
     await next();
   });
-  app.get(ROUTES.serverInfo, (c) => c.json({ ok: true, name: NAME }));
+  app.get(ROUTES.serverInfo, (c) => c.json({ ok: true, name: NAME, httpsPort: 0 } satisfies ServerInfo));
   app.route('/', accessRoutes({ access, listener, log }));
   app.route('/', storeRoutes(values, live));
   app.route('/', memoryRoutes({ database, damage: values.damage, live, log }));
