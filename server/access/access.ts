@@ -1,8 +1,9 @@
 import { createHash, randomBytes, scrypt, timingSafeEqual } from 'node:crypto';
-import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import * as v from 'valibot';
+import { writePrivately } from './private-file.ts';
 
 /** Stored in place of the password. */
 const HashedPassword = v.object({ salt: v.string(), hash: v.string() });
@@ -82,17 +83,7 @@ function read(file: string): Kept | null {
   }
 }
 
-/** Atomic: the file holds either the old content or the new one. */
-function write(file: string, kept: Kept) {
-  const draft = `${file}.new`;
-  try {
-    writeFileSync(draft, `${JSON.stringify(kept, null, 2)}\n`, { mode: 0o600, flush: true });
-    renameSync(draft, file);
-  } catch (error) {
-    rmSync(draft, { force: true });
-    throw error;
-  }
-}
+const write = (file: string, kept: Kept) => writePrivately(file, `${JSON.stringify(kept, null, 2)}\n`);
 
 const derive = promisify<string, string, number, object, Buffer>(scrypt);
 /** Brute force on a stolen file costs about 32 MB and a tenth of a second for each guess. */
