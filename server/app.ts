@@ -3,7 +3,8 @@ import { serveStatic } from '@hono/node-server/serve-static';
 import { Hono } from 'hono';
 import { ROUTES, type ServerInfo } from '../common/protocol.ts';
 import { openAccess } from './access/access.ts';
-import { localUrl, openListener } from './access/network.ts';
+import { openListener } from './access/listener.ts';
+import { localUrl } from './access/network.ts';
 import { accessRoutes } from './access/routes.ts';
 import { checkWorkspace } from './agent/files/reach.ts';
 import { agentRoutes } from './agent/routes.ts';
@@ -26,6 +27,7 @@ const NAME = 'ostrel';
 
 export interface RunningServer {
   url: string;
+  hasPassword: boolean;
   /** URLs for other devices; empty without an access password. */
   networkUrls: string[];
   /** Resolves when a query finds the database damaged. */
@@ -63,21 +65,23 @@ async function start(config: Config): Promise<RunningServer> {
   let isWhole = true;
 
   const app = new Hono();
-  const listener = openListener(app, config.host, access.hasPassword);
+  const listener = openListener(app, config, access.hasPassword, log);
   app.use(guard(access));
   app.use('/api/*', async (c, next) => {
     c.header('cache-control', 'no-store');
     c.header('x-content-type-options', 'nosniff');
     await next();
   });
-  app.get(ROUTES.serverInfo, (c) => c.json({ ok: true, name: NAME, httpsPort: 0 } satisfies ServerInfo));
+  app.get(ROUTES.serverInfo, (c) =>
+    c.json({ ok: true, name: NAME, httpsPort: listener.httpsPort() } satisfies ServerInfo),
+  );
   app.route('/', accessRoutes({ access, listener, log }));
   app.route('/', storeRoutes(values, live));
   app.route('/', memoryRoutes({ database, damage: values.damage, live, log }));
   app.route('/', taskRoutes(values));
   app.route('/', rescueRoutes(config.dataDir));
   app.route('/', logRoutes(log));
-  app.route('/', relayRoutes(log));
+  app.route('/', relayRoutes(log, listener.ports));
   app.route('/', agentRoutes({ ...config, values, log }));
   app.route('/', pageRoutes(config.pageDir));
   app.notFound((c) => {
@@ -106,26 +110,24 @@ async function start(config: Config): Promise<RunningServer> {
   }
 
   try {
-    await listener.listen(config.port);
+    await listener.listen();
   } catch (error) {
     database.close();
     log.close();
-    throw new Error(explainListen(config, error), { cause: error });
+    throw error;
   }
   const url = listener.url();
   log.info('Core', `服务已启动：${url}`);
-  return { url, networkUrls: listener.networkUrls(), damaged: damaged.promise, close };
+  return {
+    url,
+    hasPassword: access.hasPassword(),
+    networkUrls: listener.networkUrls(),
+    damaged: damaged.promise,
+    close,
+  };
 }
 
 const diskFull = () => new Refused(507, 'DISK_FULL', '磁盘空间不足。腾出一些空间后再改一次，就会存上');
-
-function explainListen(config: Config, error: unknown): string {
-  const code = (error as NodeJS.ErrnoException).code;
-  if (code === 'EADDRINUSE') return `端口 ${config.port} 已被占用。请关掉占用它的程序，或用 OSTREL_PORT 换一个端口。`;
-  if (code === 'EACCES') return `没有权限使用端口 ${config.port}。请用 OSTREL_PORT 换一个 1024 以上的端口。`;
-  if (code === 'EADDRNOTAVAIL') return `这台电脑没有地址 ${config.host}。请检查 OSTREL_HOST。`;
-  return `服务起不来：${(error as Error).message}`;
-}
 
 /** The built page and its files. */
 function pageRoutes(pageDir: string) {

@@ -6,6 +6,8 @@ import { LEVELS } from './log/log.ts';
 /** The server's settings, from environment variables. */
 export interface Config {
   port: number;
+  /** By default it follows from `port`, see `httpsPortOf`. */
+  httpsPort?: number | undefined;
   /** By default, a server with an access password listens on the whole network, and one without on this computer only. */
   host?: string | undefined;
   dataDir: string;
@@ -20,15 +22,19 @@ export interface Config {
 
 /** Throws on an invalid value instead of falling back to the default. */
 export function readConfig(env: Record<string, string | undefined>): Config {
-  const port = Number(env.OSTREL_PORT || 3999);
-  if (!Number.isInteger(port) || port < 0 || port > 65535)
-    throw new Error(`OSTREL_PORT 不是端口号：${env.OSTREL_PORT}`);
+  const readPort = (name: string) => {
+    if (!env[name]) return undefined;
+    const port = Number(env[name]);
+    if (!Number.isInteger(port) || port < 0 || port > 65535) throw new Error(`${name} 不是端口号：${env[name]}`);
+    return port;
+  };
   const logLevel = (env.OSTREL_LOG_LEVEL || 'INFO').toUpperCase() as LogLevel;
   if (!LEVELS.includes(logLevel))
     throw new Error(`OSTREL_LOG_LEVEL 只能是 ${LEVELS.join('、')}：${env.OSTREL_LOG_LEVEL}`);
   const programDir = resolve(import.meta.dirname, '..');
   return {
-    port,
+    port: readPort('OSTREL_PORT') ?? 3999,
+    httpsPort: readPort('OSTREL_HTTPS_PORT'),
     host: env.OSTREL_HOST || undefined,
     dataDir: resolve(env.OSTREL_DATA_DIR || join(homedir(), '.ostrel')),
     logLevel,
@@ -36,4 +42,11 @@ export function readConfig(env: Record<string, string | undefined>): Config {
     programDir,
     pageDir: join(programDir, 'dist'),
   };
+}
+
+/** The default lies far enough from `port` that two servers on neighbouring or round ports don't collide. */
+export function httpsPortOf({ port, httpsPort }: Pick<Config, 'port' | 'httpsPort'>): number {
+  // 0 is any free port, for both.
+  if (httpsPort !== undefined || port === 0) return httpsPort ?? 0;
+  return port > 65000 ? port - 443 : port + 443;
 }

@@ -6,6 +6,7 @@ const password = { hasPassword: () => true, admits: (token?: string) => token ==
 const noPassword = { hasPassword: () => false, admits: () => false };
 
 const LOOPBACK = { remoteAddress: '127.0.0.1', localAddress: '127.0.0.1' };
+const OVER_HTTPS = { ...LOOPBACK, encrypted: true };
 const OWN = { host: '127.0.0.1:3999', origin: 'http://127.0.0.1:3999', 'sec-fetch-site': 'same-origin' };
 
 function call(
@@ -21,6 +22,7 @@ function call(
 
 test.for<[string, Record<string, string>, object?]>([
   ['our page', OWN],
+  ['our page over HTTPS', { ...OWN, origin: 'https://127.0.0.1:3999' }, OVER_HTTPS],
   ['a program without a browser', { host: 'localhost:3999' }],
   ['over IPv6', { host: '[::1]:3999' }, { remoteAddress: '::1', localAddress: '::1' }],
   ['IPv4 on an IPv6 socket', OWN, { remoteAddress: '::ffff:127.0.0.1', localAddress: '::ffff:127.0.0.1' }],
@@ -45,6 +47,8 @@ test.for<[string, Record<string, string>, object?]>([
   ['a name that only looks local', { host: 'localhost.evil.example' }],
   ['another website', { ...OWN, origin: 'https://evil.example' }],
   ['another port of this computer', { ...OWN, origin: 'http://127.0.0.1:8080' }],
+  ['a plain page that asks over HTTPS', OWN, OVER_HTTPS],
+  ['a page over HTTPS that asks without', { ...OWN, origin: 'https://127.0.0.1:3999' }],
   ['a page from a file', { ...OWN, origin: 'null' }],
   ['an image request from another website', { host: OWN.host, 'sec-fetch-site': 'cross-site' }],
 ])('keeps out: %s', async ([, headers, socket]) => {

@@ -1,4 +1,5 @@
 import { isIP } from 'node:net';
+import type { TLSSocket } from 'node:tls';
 import type { HttpBindings } from '@hono/node-server';
 import type { Context, MiddlewareHandler } from 'hono';
 import { getCookie } from 'hono/cookie';
@@ -71,16 +72,20 @@ function refuseHost(c: Context): Refusal | undefined {
   if (isIP(name) || /^(.+\.)?localhost$/i.test(name)) return undefined;
   const { localAddress = '', localPort = 0 } = socketOf(c);
   const known = isThisComputer(c) ? 'localhost' : localAddress.replace(/^::ffff:/i, '');
-  return refuse('UNKNOWN_HOST', `不能用这个地址访问。请在浏览器里打开 ${urlOf(known, localPort)}`);
+  return refuse('UNKNOWN_HOST', `不能用这个地址访问。请在浏览器里打开 ${urlOf(known, localPort, schemeOf(c))}`);
 }
 
 function refuseForeignPage(c: Context): Refusal | undefined {
   const origin = c.req.header('origin');
   const site = c.req.header('sec-fetch-site');
   const ownPage =
-    (!origin || origin === `http://${c.req.header('host')}`) && (!site || site === 'same-origin' || site === 'none');
+    (!origin || origin === `${schemeOf(c)}://${c.req.header('host')}`) &&
+    (!site || site === 'same-origin' || site === 'none');
   return ownPage ? undefined : refuse('FOREIGN_PAGE', '请求来自别的网页，已拒绝。请直接打开本服务的页面。');
 }
+
+/** Of the connection itself, not as a header claims. */
+const schemeOf = (c: Context) => ((socketOf(c) as Partial<TLSSocket>).encrypted ? 'https' : 'http');
 
 function socketOf(c: Context) {
   return (c.env as HttpBindings).incoming.socket;

@@ -15,8 +15,7 @@ try {
   const config = readConfig(process.env);
   for (;;) {
     server = await startServer(config);
-    const elsewhere = server.networkUrls.map((url) => `\n  在其它设备上打开：${url}`).join('');
-    console.log(`\n  在浏览器里打开：${server.url}${elsewhere}\n  数据存放在：${config.dataDir}\n  按 Ctrl+C 停止\n`);
+    console.log(`\n${describe(server).join('\n')}\n  数据存放在：${config.dataDir}\n  按 Ctrl+C 停止\n`);
     await server.damaged;
     // The next `startServer` rescues what can be read.
     await server.close();
@@ -24,4 +23,12 @@ try {
 } catch (error) {
   console.error(`\n${(error as Error).message}\n`);
   process.exitCode = 1;
+}
+
+function describe({ url, networkUrls, hasPassword }: RunningServer): string[] {
+  const here = `  在这台电脑的浏览器里打开：${url}`;
+  if (!hasPassword) return [here, '  想在平板或手机上用，先到「设置 → 高级设置 → 访问密码」设一个密码'];
+  const elsewhere = networkUrls.map((each) => `  在平板或手机的浏览器里打开：${each}`);
+  if (!networkUrls[0]?.startsWith('https:')) return [here, ...elsewhere];
+  return [here, ...elsewhere, '    第一次会提示连接不安全，点「高级」→「继续前往」就行'];
 }

@@ -3,7 +3,7 @@ import { connect, createServer, type AddressInfo } from 'node:net';
 import { networkInterfaces } from 'node:os';
 import type { Page } from 'playwright-core';
 import { describe, expect, onTestFinished, test } from 'vitest';
-import { CHROMIUM, revealed } from './browser.ts';
+import { CHROMIUM, revealed, until } from './browser.ts';
 import { stage } from './stage.ts';
 
 /** This computer's address in the network. A connection from there to a local one counts as another device's. */
@@ -40,6 +40,11 @@ async function setPassword(page: Page, password: string) {
   await revealed(page);
 }
 
+async function logIn(page: Page, password: string) {
+  await page.fill('#password', password);
+  await page.click('button');
+}
+
 describe.skipIf(!CHROMIUM || !ADDRESS)('the tablet beside the computer', () => {
   const shared = stage();
 
@@ -56,15 +61,11 @@ describe.skipIf(!CHROMIUM || !ADDRESS)('the tablet beside the computer', () => {
     expect(await throughNetwork()).toBe(200);
 
     const tablet = await browser.newPage({ baseURL: await fromElsewhere(server.url) });
-    const logIn = async (password: string) => {
-      await tablet.fill('#password', password);
-      await tablet.click('button');
-    };
     await tablet.goto('/');
     await tablet.waitForURL('/login');
-    await logIn('moonlight 8');
+    await logIn(tablet, 'moonlight 8');
     await tablet.getByRole('alert').waitFor();
-    await logIn('moonlight 7');
+    await logIn(tablet, 'moonlight 7');
     await tablet.waitForURL('/');
     await revealed(tablet);
 
@@ -76,5 +77,38 @@ describe.skipIf(!CHROMIUM || !ADDRESS)('the tablet beside the computer', () => {
     await setPassword(computer, 'sunlight 8');
     await tablet.goto('/');
     await tablet.waitForURL('/login');
+  });
+});
+
+describe.skipIf(!CHROMIUM || !ADDRESS)('over HTTPS', () => {
+  const shared = stage();
+
+  test('the page of another device may use the microphone, and works like the plain one', async () => {
+    const { server, browser } = shared;
+    const computer = await shared.open();
+    await setPassword(computer, 'moonlight 7');
+    const addresses = [`https://${ADDRESS}:${server.httpsPort}`, `http://${ADDRESS}:${new URL(server.url).port}`];
+    const tablets = await Promise.all(
+      addresses.map(async (baseURL) => {
+        const tablet = await browser.newPage({ baseURL, ignoreHTTPSErrors: true });
+        await tablet.goto('/');
+        await tablet.waitForURL('/login');
+        await logIn(tablet, 'moonlight 7');
+        await tablet.waitForURL('/');
+        await revealed(tablet);
+        return tablet;
+      }),
+    );
+    expect(await Promise.all(tablets.map((tablet) => tablet.evaluate(() => isSecureContext)))).toEqual([true, false]);
+
+    // Each writes something, and all pages show it.
+    const pages = [computer, ...tablets];
+    for (const [index, writer] of pages.entries()) {
+      await writer.evaluate((text) => window.Store.setItem('ostrel_plugin_news', text), `news ${index}`);
+      for (const page of pages)
+        await until(() =>
+          page.evaluate((text) => window.Store.getItem('ostrel_plugin_news') === text, `news ${index}`),
+        );
+    }
   });
 });

@@ -21,7 +21,7 @@ export async function serverProcess(env: Record<string, string> = {}) {
   // The persona goes by real paths, and the system's temporary folder may be a link.
   const dataDir = await mkdtemp(join(await realpath(tmpdir()), 'ostrel-test-'));
   const workspace = `${dataDir}-workspace`;
-  const port = await freePort();
+  const [port, httpsPort] = await Promise.all([freePort(), freePort()]);
   const url = `http://127.0.0.1:${port}`;
   let child: ChildProcess | undefined;
 
@@ -29,7 +29,14 @@ export async function serverProcess(env: Record<string, string> = {}) {
     const preload = env.OSTREL_ADDRESSES ? ['--import', './test/stand-ins.ts'] : [];
     const started = spawn(process.execPath, [...preload, ...SERVER], {
       cwd: ROOT,
-      env: { ...process.env, OSTREL_PORT: String(port), OSTREL_DATA_DIR: dataDir, OSTREL_WORKSPACE: workspace, ...env },
+      env: {
+        ...process.env,
+        OSTREL_PORT: String(port),
+        OSTREL_HTTPS_PORT: String(httpsPort),
+        OSTREL_DATA_DIR: dataDir,
+        OSTREL_WORKSPACE: workspace,
+        ...env,
+      },
       stdio: ['ignore', 'ignore', 'inherit'],
     });
     child = started;
@@ -56,6 +63,7 @@ export async function serverProcess(env: Record<string, string> = {}) {
   await start();
   return {
     url,
+    httpsPort,
     dataDir,
     /** Where the persona works when no folder is named. Made when it is needed. */
     workspace,

@@ -8,8 +8,8 @@ import { isThisComputer, SESSION_COOKIE } from '../guard.ts';
 import { Refused, readJson } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import { type Access, SESSION_SECONDS } from './access.ts';
+import type { Listener } from './listener.ts';
 import { loginPage } from './login-page.ts';
-import type { Listener } from './network.ts';
 
 const MAX_BODY_BYTES = 10_000;
 

@@ -9,8 +9,8 @@ interface ProviderRequest {
   method: 'POST' | 'GET';
   headers: Record<string, string>;
   body?: string | undefined;
-  /** This server's port. Requests to it are refused: a provider could redirect here to reach the user's data. */
-  ownPort: number;
+  /** This server's ports. Requests to them are refused: a provider could redirect here to reach the user's data. */
+  ownPorts: number[];
 }
 
 const MAX_REDIRECTS = 5;
@@ -56,7 +56,10 @@ async function follow(request: ProviderRequest, signal: AbortSignal): Promise<In
 }
 
 /** Not with `fetch`, which adds headers of its own and has its own time-outs for silent servers. */
-function send({ url, method, headers, body, ownPort }: ProviderRequest, signal: AbortSignal): Promise<IncomingMessage> {
+function send(
+  { url, method, headers, body, ownPorts }: ProviderRequest,
+  signal: AbortSignal,
+): Promise<IncomingMessage> {
   const encrypted = url.protocol === 'https:';
   return new Promise((resolve, reject) => {
     const fail = (error: unknown) => reject(signal.aborted ? signal.reason : explainFailure(error as Error, url.host));
@@ -74,7 +77,7 @@ function send({ url, method, headers, body, ownPort }: ProviderRequest, signal: 
     request.on('socket', (socket) => {
       // Checked on the connection, not on the URL: an address has many spellings, and DNS can change its answer.
       const begin = () => {
-        if (!isOwnServer(socket, ownPort)) return void request.end(method === 'GET' ? undefined : body);
+        if (!isOwnServer(socket, ownPorts)) return void request.end(method === 'GET' ? undefined : body);
         reject(
           new Unreachable(`${url.host} 是本程序自己的地址，不是模型服务。请在设置里把 Base URL 改成模型服务的地址。`),
         );
@@ -86,8 +89,8 @@ function send({ url, method, headers, body, ownPort }: ProviderRequest, signal: 
   });
 }
 
-const isOwnServer = ({ remotePort, remoteAddress = '' }: Socket, ownPort: number) =>
-  remotePort === ownPort && isOwnAddress(remoteAddress);
+const isOwnServer = ({ remotePort, remoteAddress = '' }: Socket, ownPorts: number[]) =>
+  ownPorts.some((port) => port === remotePort) && isOwnAddress(remoteAddress);
 
 function timedOut(ms: number) {
   return new Refused(

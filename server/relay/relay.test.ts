@@ -35,7 +35,10 @@ beforeAll(async () => {
   await once(provider.listen(0, '127.0.0.1'), 'listening');
   await once(server.listen(0), 'listening');
   app.get('/own', (c) => c.text('all keys'));
-  app.route('/', relayRoutes(log));
+  app.route(
+    '/',
+    relayRoutes(log, () => [(server.address() as AddressInfo).port]),
+  );
 });
 beforeEach(() => {
   received = [];

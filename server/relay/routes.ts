@@ -24,7 +24,7 @@ const Asked = v.object({
 });
 
 /** Sends the page's requests to AI providers, many of which a browser would block as cross-origin. */
-export function relayRoutes(log: Log) {
+export function relayRoutes(log: Log, ownPorts: () => number[]) {
   const routes = new Hono<{ Bindings: HttpBindings }>();
 
   routes.post(ROUTES.relay, async (c) => {
@@ -32,7 +32,6 @@ export function relayRoutes(log: Log) {
     const { method } = asked;
     const url = readUrl(asked.url);
     const headers = readHeaders(asked.headers);
-    const ownPort = c.env.incoming.socket.localPort!;
     const timeoutMs = Math.min(Math.max(asked.timeoutMs, 1), LONGEST_TIMEOUT_MS);
 
     const started = performance.now();
@@ -48,7 +47,7 @@ export function relayRoutes(log: Log) {
 
     let reply: IncomingMessage;
     try {
-      reply = await askProvider({ url, method, headers, body: asked.body, ownPort }, timeoutMs, pageLeft);
+      reply = await askProvider({ url, method, headers, body: asked.body, ownPorts: ownPorts() }, timeoutMs, pageLeft);
     } catch (error) {
       logFailure((error as Error).message);
       if (pageLeft.aborted) return RESPONSE_ALREADY_SENT;

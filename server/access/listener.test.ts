@@ -1,0 +1,117 @@
+import { once } from 'node:events';
+import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
+import { type RequestOptions, request } from 'node:https';
+import { type AddressInfo, connect, createServer } from 'node:net';
+import { networkInterfaces, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { json } from 'node:stream/consumers';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { ROUTES, type LogTailReply, type ServerInfo } from '../../common/protocol.ts';
+import { type RunningServer, startServer } from '../app.ts';
+import { type Config, httpsPortOf, readConfig } from '../config.ts';
+
+const ADDRESS = Object.values(networkInterfaces())
+  .flat()
+  .find((own) => own?.family === 'IPv4' && !own.internal)?.address;
+
+let dataDir: string;
+let server: RunningServer | undefined;
+beforeEach(async () => void (dataDir = await mkdtemp(join(tmpdir(), 'ostrel-listener-'))));
+afterEach(async () => {
+  await server?.close();
+  server = undefined;
+  await rm(dataDir, { recursive: true });
+});
+
+async function start(config: Partial<Config> = {}) {
+  server = await startServer({
+    ...readConfig({ OSTREL_DATA_DIR: dataDir, OSTREL_LOG_LEVEL: 'CRITICAL' }),
+    port: 0,
+    ...config,
+  });
+  return { server, httpsPort: ((await (await fetch(server.url + ROUTES.serverInfo)).json()) as ServerInfo).httpsPort };
+}
+
+/** As a browser that trusts the certificate: any other, or a wrong address, is an error. */
+async function ask(port: number, path: string, { body, ...options }: RequestOptions & { body?: object } = {}) {
+  const ca = await readFile(join(dataDir, 'https.pem'));
+  const headers = { 'content-type': 'application/json', origin: `https://${options.host ?? '127.0.0.1'}:${port}` };
+  const asked = request({ host: '127.0.0.1', port, path, ca, headers, agent: false, ...options });
+  const [reply] = await once(asked.end(body && JSON.stringify(body)), 'response');
+  return { status: reply.statusCode, ...((await json(reply)) as object) };
+}
+
+test('the page’s requests work over HTTPS, and port and certificate outlast a restart', async () => {
+  const { httpsPort } = await start();
+  const write = { method: 'POST', body: { data: { talk: '你好' } } };
+  expect(await ask(httpsPort, ROUTES.store, write)).toMatchObject({ status: 200, ok: true });
+
+  await server!.close();
+  const certificate = await readFile(join(dataDir, 'https.pem'), 'utf8');
+  expect((await start({ httpsPort })).httpsPort).toBe(httpsPort);
+  expect(await readFile(join(dataDir, 'https.pem'), 'utf8')).toBe(certificate);
+  expect(await ask(httpsPort, ROUTES.store)).toMatchObject({ data: { talk: '你好' } });
+});
+
+test('a model service can’t be the HTTPS side of the server itself', async () => {
+  const { httpsPort } = await start();
+  const body = { url: `https://127.0.0.1:${httpsPort}${ROUTES.store}`, method: 'GET' };
+  expect(await ask(httpsPort, ROUTES.relay, { method: 'POST', body })).toMatchObject({
+    relayError: true,
+    message: expect.stringContaining('本程序'),
+  });
+});
+
+test.for<[string, RegExp, () => Promise<Partial<Config>>]>([
+  [
+    'its port is taken',
+    /端口 \d+ 已被占用.*OSTREL_HTTPS_PORT/,
+    async () => {
+      const other = createServer();
+      await once(other.listen(0, '127.0.0.1').unref(), 'listening');
+      return { httpsPort: (other.address() as AddressInfo).port };
+    },
+  ],
+  [
+    'the certificate can’t be stored',
+    /证书存不进 .*https\.pem/,
+    async () => {
+      await mkdir(join(dataDir, 'https.pem', 'x'), { recursive: true });
+      return {};
+    },
+  ],
+])('without HTTPS when %s, and says why', async ([, reason, prepare]) => {
+  const { httpsPort, server: started } = await start(await prepare());
+  expect(httpsPort).toBe(0);
+  const log = (await (await fetch(started.url + ROUTES.logTail)).json()) as LogTailReply;
+  expect(log.entries.find(({ level }) => level === 'WARN')?.message).toMatch(reason);
+});
+
+test.skipIf(!ADDRESS)('a first password opens both ports to the network, also when it was set over HTTPS', async () => {
+  const { httpsPort, server: started } = await start();
+  const viaNetwork = () => ask(httpsPort, ROUTES.serverInfo, { host: ADDRESS! }).catch((error) => error.code);
+  expect(await viaNetwork()).toBe('ECONNREFUSED');
+  const change = { method: 'POST', body: { next: 'moonlight 7' } };
+  expect(await ask(httpsPort, ROUTES.changePassword, change)).toMatchObject({ status: 200, ok: true });
+  await expect.poll(viaNetwork).toMatchObject({ ok: true, httpsPort });
+  const plain = started.url.replace('127.0.0.1', ADDRESS!);
+  expect(await (await fetch(plain + ROUTES.serverInfo)).json()).toMatchObject({ httpsPort });
+});
+
+test('closing doesn’t wait for a client that never begins its TLS handshake', async () => {
+  const { httpsPort, server: started } = await start();
+  const silent = connect(httpsPort, '127.0.0.1');
+  await once(silent, 'connect');
+  // The server has accepted the first connection when it answers on a later one.
+  await ask(httpsPort, ROUTES.serverInfo);
+  server = undefined;
+  await Promise.all([once(silent, 'close'), started.close()]);
+});
+
+test('servers on neighbouring and round ports don’t collide', () => {
+  const ports = [80, 3000, 3999, 4000, 4001, 5000, 8000, 8080, 8081, 9000, 65535];
+  const all = ports.flatMap((port) => [port, httpsPortOf({ port })]);
+  expect(new Set(all).size).toBe(2 * ports.length);
+  expect(Math.max(...all)).toBe(65535);
+  expect([httpsPortOf({ port: 0 }), httpsPortOf({ port: 3999, httpsPort: 8443 })]).toEqual([0, 8443]);
+});

@@ -1,0 +1,122 @@
+import { once } from 'node:events';
+import type { Server } from 'node:http';
+import { createServer as createSecureServer, type Server as SecureServer } from 'node:https';
+import type { AddressInfo, Socket } from 'node:net';
+import { createAdaptorServer } from '@hono/node-server';
+import type { Hono } from 'hono';
+import { type Config, httpsPortOf } from '../config.ts';
+import type { Log } from '../log/log.ts';
+import { openCertificate } from './certificate.ts';
+import { localUrl, networkUrls, ownAddresses } from './network.ts';
+
+const THIS_COMPUTER = '127.0.0.1';
+const NETWORK = '0.0.0.0';
+
+const serverOptions = {
+  /** A search for memories has the user's whole message in its URL. */
+  maxHeaderSize: 1024 * 1024,
+  /**
+   * Node counts the time from before the last request was handled. With its default of 5 seconds, a request
+   * that follows a large write on a busy machine would be cut off.
+   */
+  keepAliveTimeout: 60_000,
+};
+
+export type Listener = ReturnType<typeof openListener>;
+
+/**
+ * The HTTP server and, beside it, the same over HTTPS: browsers let only such pages of another device use
+ * the microphone. Without an access password both listen on loopback only, so that other devices can't
+ * even connect, unless OSTREL_HOST says otherwise.
+ */
+export function openListener({ fetch }: Hono, config: Config, hasPassword: () => boolean, log: Log) {
+  let configuredHost = config.host;
+  const plain = closable(createAdaptorServer({ fetch, serverOptions }) as Server);
+  /** Missing where HTTPS isn't possible. */
+  let secure: ReturnType<typeof closable> | undefined;
+  const host = () => configuredHost ?? (hasPassword() ? NETWORK : THIS_COMPUTER);
+
+  async function listen(port: number, httpsPort: number) {
+    await plain.listen(port, host(), 'OSTREL_PORT');
+    try {
+      const pem = openCertificate(config.dataDir, ownAddresses());
+      const options = {
+        fetch,
+        createServer: createSecureServer,
+        serverOptions: { ...serverOptions, key: pem, cert: pem },
+      };
+      const opened = closable(createAdaptorServer(options) as SecureServer);
+      await opened.listen(httpsPort, host(), 'OSTREL_HTTPS_PORT');
+      secure = opened;
+    } catch (error) {
+      log.warn('Access', `HTTPS 地址没有开，平板和手机上用不了麦克风，其它功能不受影响。${(error as Error).message}`);
+    }
+  }
+
+  async function close() {
+    await Promise.all([plain.close(), secure?.close()]);
+    secure = undefined;
+  }
+
+  const httpsPort = () => secure?.port() ?? 0;
+
+  return {
+    listen: () => listen(config.port, httpsPortOf(config)),
+    close,
+    /** After a password change: listens on the network from now on, and closes connections that were opened before. */
+    async restart() {
+      const ports = [plain.port(), httpsPort() || httpsPortOf(config)] as const;
+      await close();
+      try {
+        await listen(...ports);
+      } catch (error) {
+        // Another program may use the port on another network interface.
+        configuredHost = THIS_COMPUTER;
+        await listen(...ports);
+        throw error;
+      }
+    },
+    /** 0 without HTTPS. */
+    httpsPort,
+    ports: () => [plain.port(), httpsPort()],
+    url: () => localUrl(host(), plain.port()),
+    /** URLs for other devices; empty without a password. */
+    networkUrls() {
+      if (!hasPassword()) return [];
+      return secure ? networkUrls(host(), secure.port(), 'https') : networkUrls(host(), plain.port());
+    },
+  };
+}
+
+function closable(server: Server | SecureServer) {
+  // `closeAllConnections` leaves out those that are still in their TLS handshake.
+  const sockets = new Set<Socket>();
+  server.on('connection', (socket: Socket) => {
+    sockets.add(socket);
+    socket.once('close', () => sockets.delete(socket));
+  });
+  return {
+    port: () => (server.address() as AddressInfo).port,
+    /** Rejects with a message for the user, which names the environment variable to change. */
+    async listen(port: number, host: string, setting: string) {
+      server.listen(port, host);
+      try {
+        await once(server, 'listening');
+      } catch (error) {
+        throw new Error(explain(error as NodeJS.ErrnoException, port, host, setting), { cause: error });
+      }
+    },
+    async close() {
+      const closed = new Promise((done) => server.close(done));
+      for (const socket of sockets) socket.destroy();
+      await closed;
+    },
+  };
+}
+
+function explain({ code, message }: NodeJS.ErrnoException, port: number, host: string, setting: string): string {
+  if (code === 'EADDRINUSE') return `端口 ${port} 已被占用。请关掉占用它的程序，或用 ${setting} 换一个端口。`;
+  if (code === 'EACCES') return `没有权限使用端口 ${port}。请用 ${setting} 换一个 1024 以上的端口。`;
+  if (code === 'EADDRNOTAVAIL') return `这台电脑没有地址 ${host}。请检查 OSTREL_HOST。`;
+  return `服务起不来：${message}`;
+}
