@@ -53,6 +53,12 @@ test('the page’s requests work over HTTPS, and port and certificate outlast a 
   expect(await ask(httpsPort, ROUTES.store)).toMatchObject({ data: { talk: '你好' } });
 });
 
+test('an address typed without https:// leads there', async () => {
+  const { httpsPort } = await start();
+  const reply = await fetch(`http://127.0.0.1:${httpsPort}/`, { redirect: 'manual' });
+  expect([reply.status, reply.headers.get('location')]).toEqual([302, `https://127.0.0.1:${httpsPort}/`]);
+});
+
 test('a model service can’t be the HTTPS side of the server itself', async () => {
   const { httpsPort } = await start();
   const body = { url: `https://127.0.0.1:${httpsPort}${ROUTES.store}`, method: 'GET' };

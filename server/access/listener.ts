@@ -7,7 +7,7 @@ import type { Hono } from 'hono';
 import { type Config, httpsPortOf } from '../config.ts';
 import type { Log } from '../log/log.ts';
 import { openCertificate } from './certificate.ts';
-import { localUrl, networkUrls, ownAddresses } from './network.ts';
+import { localUrl, networkUrls, ownAddresses, urlOf } from './network.ts';
 
 const THIS_COMPUTER = '127.0.0.1';
 const NETWORK = '0.0.0.0';
@@ -94,6 +94,15 @@ function closable(server: Server | SecureServer) {
   server.on('connection', (socket: Socket) => {
     sockets.add(socket);
     socket.once('close', () => sockets.delete(socket));
+  });
+  // People type an address without its `https://`, and browsers then try `http://`.
+  server.on('tlsClientError', ({ code }: NodeJS.ErrnoException, client: Socket) => {
+    if (code !== 'ERR_SSL_HTTP_REQUEST') return;
+    const { remoteAddress, remotePort, localAddress = '', localPort = 0 } = client;
+    // What is written to the TLS socket itself would be encrypted.
+    const plain = [...sockets].find((each) => each.remotePort === remotePort && each.remoteAddress === remoteAddress);
+    const location = urlOf(localAddress.replace(/^::ffff:/i, ''), localPort, 'https');
+    plain?.end(`HTTP/1.1 302 Found\r\nlocation: ${location}/\r\nconnection: close\r\n\r\n`);
   });
   return {
     port: () => (server.address() as AddressInfo).port,
