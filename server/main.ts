@@ -30,5 +30,5 @@ function describe({ url, networkUrls, hasPassword }: RunningServer): string[] {
   if (!hasPassword) return [here, '  想在平板或手机上用，先到「设置 → 高级设置 → 访问密码」设一个密码'];
   const elsewhere = networkUrls.map((each) => `  在平板或手机的浏览器里打开：${each}`);
   if (!networkUrls[0]?.startsWith('https:')) return [here, ...elsewhere];
-  return [here, ...elsewhere, '    第一次会提示连接不安全，点「高级」→「继续前往」就行'];
+  return [here, ...elsewhere, '    首次打开会提示「连接不是私密连接」，点「高级」→「继续前往」即可'];
 }

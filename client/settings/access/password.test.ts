@@ -13,6 +13,11 @@ test.for<[string, Response | Error, RegExp]>([
     said(true, true, false, ['http://192.168.1.5:3999']),
     /`data\/config\.json`.*\n.*`http:\/\/192\.168\.1\.5:3999`$/,
   ],
+  [
+    'here, with a password and HTTPS',
+    said(true, true, false, ['https://192.168.1.5:4442']),
+    /`https:\/\/192\.168\.1\.5:4442`。首次打开会提示.*「继续前往」/,
+  ],
   ['here, without one', said(true, false, true, []), /^当前是本机。\*\*尚未设置访问密码\*\*[^\n]*$/],
   ['here, kept elsewhere', said(true, false, false), /^当前是本机管理员（已登录）/],
   ['elsewhere, without one', said(false, true, true), /^当前设备通过局域网访问/],

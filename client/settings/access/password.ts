@@ -26,8 +26,13 @@ function describe({ isAdmin, isDefaultPassword, passwordManagedByConfig }: AuthS
   return '当前设备已登录（非本机）。如需修改访问密码，请在这台电脑上打开本应用操作。';
 }
 
-const whereToOpen = ({ addresses = [] }: Pick<AuthStatus, 'addresses'>) =>
-  addresses.length > 0 ? `\n在其它设备的浏览器里打开 ${addresses.map((address) => `\`${address}\``).join(' 或 ')}` : '';
+function whereToOpen({ addresses = [] }: Pick<AuthStatus, 'addresses'>): string {
+  if (addresses.length === 0) return '';
+  const warning = addresses[0]?.startsWith('https:')
+    ? '。首次打开会提示「连接不是私密连接」，点「高级」→「继续前往」即可。'
+    : '';
+  return `\n在其它设备的浏览器里打开 ${addresses.map((address) => `\`${address}\``).join(' 或 ')}${warning}`;
+}
 
 /** Returns what the user reads, and whether the new password is valid from now on. */
 export async function setAccessPassword(typed: string, repeated: string): Promise<{ ok: boolean; text: string }> {
