@@ -26,7 +26,8 @@ export function configuredSpeech(): SpeechService | null {
 /** Speech is an addition and never a gate: whatever becomes of it, the text stands. */
 export async function deliverReply(turn: Turn, reply: Reply, voice: SpeechService | null): Promise<void> {
   const { message } = reply;
-  const speaker = message.hidden || isMuted() ? null : voice;
+  // While the user speaks, she doesn't: the microphone would hear her.
+  const speaker = message.hidden || state.voiceState === 'listening' || isMuted() ? null : voice;
   const isShownLater = speaker !== null && state.settings.replyDisplayMode === 'simultaneous';
   if (isShownLater) awaitingVoice.add(message.id);
   if (!keepReply(turn, message)) return turn.settle('dropped');

@@ -2,8 +2,8 @@
 import { isAbortError } from '../../base/errors/client-api-error.ts';
 import { port } from '../../base/port.ts';
 import { state } from '../../state/app-state.ts';
-import { changes } from '../../state/changes.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
+import { setVoiceState } from '../../state/voice-state.ts';
 import type { TurnPhase } from '../roleplay/options.ts';
 import { speech } from '../services.ts';
 import type { TurnKey } from '../types.ts';
@@ -85,8 +85,7 @@ export class Turn implements TurnKey {
     if (activeReplyAborts.has(this.#key)) return false;
     activeReplyAborts.set(this.#key, this.#abort);
     state.thinkingMessageId = this.message.id;
-    state.voiceState = 'thinking';
-    changes.voiceState.call();
+    showInVoiceState('thinking');
     beginTurnTrace(this.message.id, this.#trace);
     this.tell({ type: 'begin' });
     return true;
@@ -113,8 +112,7 @@ export class Turn implements TurnKey {
     this.#tools = tools;
     this.#failure = failure;
     state.thinkingMessageId = null;
-    state.voiceState = outcome === 'failed' ? 'error' : 'idle';
-    changes.voiceState.call();
+    showInVoiceState(outcome === 'failed' ? 'error' : 'idle');
   }
 
   /** From here on no stop reaches the turn, and the same message may be answered anew. */
@@ -129,6 +127,11 @@ export class Turn implements TurnKey {
     this.#trace.done = true;
     this.tell({ type: 'end', outcome: this.#outcome, tools: this.#tools, failure: this.#failure });
   }
+}
+
+/** While the user speaks, the state tells of the recording, which outlasts any turn. */
+function showInVoiceState(turn: 'thinking' | 'idle' | 'error') {
+  if (state.voiceState !== 'listening') setVoiceState(turn);
 }
 
 /** For what happens beside the reply: its failure must not cost the user the reply. */

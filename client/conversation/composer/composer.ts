@@ -1,5 +1,6 @@
 /** The two composers: one on the home view, one below the conversation. */
 import { activeReplyAborts, stopAiReply, turnEvents } from '../../chat/turn/index.ts';
+import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { leavePage, view } from '../../state/view.ts';
 import { isComposingKey } from '../../ui/keyboard.ts';
@@ -12,7 +13,7 @@ import {
   pendingComposerImage,
   pictureChanged,
 } from './picture.ts';
-import { submitText } from './submit.ts';
+import { processVoiceInput, submitText } from './submit.ts';
 import { closeComposerToolsMenu, startToolsMenu } from './tools-menu.ts';
 import { onFileChosen } from '../../ui/picture.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
@@ -27,14 +28,16 @@ let repliedAt = -DOUBLE_TAP_MS;
 const home = {
   input: elements.initialTextInput as HTMLTextAreaElement,
   button: elements.initialSendBtn as HTMLButtonElement,
+  microphone: elements.initialState!.querySelector<HTMLElement>('.mic-btn')!,
 };
 const conversation = {
   input: elements.textInput as HTMLTextAreaElement,
   button: elements.conversationSendBtn as HTMLButtonElement,
+  microphone: elements.inputBar!.querySelector<HTMLElement>('.mic-btn')!,
 };
 
 export function startComposer() {
-  for (const { input, button } of [home, conversation]) {
+  for (const { input, button, microphone } of [home, conversation]) {
     input.addEventListener('input', updateComposerSendVisibility);
     input.addEventListener('keydown', (event) => {
       if (event.key !== 'Enter' || event.shiftKey || isComposingKey(event)) return;
@@ -42,21 +45,20 @@ export function startComposer() {
       submit();
     });
     // The field keeps the focus, and a phone its keyboard.
-    button.addEventListener('mousedown', (event) => event.preventDefault());
+    for (const pressed of [button, microphone])
+      pressed.addEventListener('mousedown', (event) => event.preventDefault());
     button.addEventListener('click', ({ timeStamp }) => {
       if (activeReplyAborts.size === 0) {
         submittedAt = timeStamp;
         submit();
       } else if (timeStamp - submittedAt > DOUBLE_TAP_MS) stopAiReply();
     });
-    for (const event of ['pointerdown', 'focus']) input.addEventListener(event, unlock);
-  }
-  for (const button of document.querySelectorAll<HTMLElement>('.mic-btn')) {
-    button.addEventListener(
+    microphone.addEventListener(
       'click',
       ({ timeStamp }) => timeStamp - repliedAt > DOUBLE_TAP_MS && controls.microphone.press(),
     );
-    dropStrayClicks(button.parentElement!);
+    dropStrayClicks(microphone.parentElement!);
+    for (const event of ['pointerdown', 'focus']) input.addEventListener(event, unlock);
   }
   // A shortcut for the keyboard, past all conversations and messages.
   document.getElementById('toComposerBtn')!.addEventListener('click', () => {
@@ -93,6 +95,22 @@ function submit() {
   input.value = '';
   if (!submitText(text)) input.value = text;
   else if (isWriting) conversation.input.focus();
+  updateComposerSendVisibility();
+}
+
+/**
+ * Sends what the user has said to a conversation. What can't be sent now, or was said to another
+ * conversation than the open one, is left in the text field, after what is typed there.
+ */
+export function takeSpokenWords(words: string, conversationId: string | null) {
+  const focused = document.activeElement;
+  if (conversationId === state.currentConversationId && processVoiceInput(words)) {
+    if (focused === home.input) conversation.input.focus();
+    if (focused === home.microphone) conversation.microphone.focus();
+    return;
+  }
+  const { input } = shown();
+  input.value = [input.value, words].filter(Boolean).join(' ');
   updateComposerSendVisibility();
 }
 

@@ -1,3 +1,105 @@
 /** What the user says becomes a message. */
+import { gapAction } from '../../base/gap.ts';
+import { activeAsrProvider, asrTarget } from '../../chat/speech/input.ts';
+import { activeReplyAborts } from '../../chat/turn/index.ts';
+import { takeSpokenWords } from '../../conversation/composer/composer.ts';
+import { state } from '../../state/app-state.ts';
+import { setVoiceState } from '../../state/voice-state.ts';
+import { view } from '../../state/view.ts';
+import { controls } from '../../ui/controls.ts';
+import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
+import { alertWithAction, gapField, showClientApiError } from '../../ui/error-alert.ts';
+import { stopActiveVoicePlayback } from '../output/playback.ts';
+import { startDock } from './dock.ts';
+import { offerHttpsSwitch } from './https-offer.ts';
+import { asrProviderLabel, holdsSpeech, transcribeRecordedAudioWithCloud } from './recognition.ts';
+import { decodeRecording, recordSpeech } from './recording.ts';
 
-export function startDictation() {}
+const NOTHING_HEARD = '没有识别到清晰语音，请重试';
+const FULL = '已录满 60 秒，后面说的不会录进去了。点击麦克风发送';
+const FULL_TOAST_MS = 10_000;
+/** Longer than any recognition, whose end hides it. */
+const RECOGNITION_TOAST_MS = 60_000;
+
+/** Whoever aborts it ends the recording, which is then sent unless the reason is `CANCELLED`. */
+let recording: AbortController | null = null;
+const CANCELLED = 'cancelled';
+let isRecognising = false;
+
+export function startDictation() {
+  controls.microphone.provide(handleMicClick);
+  startDock(endListening, cancelListening);
+}
+
+/** Begins a recording or ends it. */
+export function handleMicClick() {
+  if (view.page || isRecognising) return;
+  if (recording) endListening();
+  else void startListening();
+}
+
+const endListening = () => recording?.abort();
+const cancelListening = () => recording?.abort(CANCELLED);
+
+async function startListening() {
+  // Some web views don't say whether they are secure.
+  if (globalThis.isSecureContext === false) return offerHttpsSwitch();
+  const provider = activeAsrProvider();
+  if (!provider || !asrTarget(provider).key) return leadToService(provider?.id ?? '');
+
+  const { signal } = (recording = new AbortController());
+  // The microphone would hear her.
+  stopActiveVoicePlayback();
+  setVoiceState('listening');
+  let sound: Blob;
+  try {
+    sound = await recordSpeech(signal, () => showToast(FULL, { duration: FULL_TOAST_MS }));
+  } catch (error) {
+    recording = null;
+    console.error('[ASR] 录音启动失败', error);
+    rest('error');
+    await showCustomAlert(`语音识别启动失败: ${(error as Error).message}`, '语音识别错误', { plain: true });
+    return;
+  }
+  recording = null;
+  if (signal.reason === CANCELLED) rest('idle');
+  else await submit(sound);
+}
+
+/** With no recording under way, the voice state tells of the turns again. */
+function rest(otherwise: 'idle' | 'error') {
+  setVoiceState(activeReplyAborts.size > 0 ? 'thinking' : otherwise);
+}
+
+async function submit(sound: Blob) {
+  const conversationId = state.currentConversationId;
+  isRecognising = true;
+  setVoiceState('thinking');
+  let words = '';
+  let failure: unknown;
+  try {
+    words = await recognise(sound);
+  } catch (error) {
+    failure = error;
+  }
+  isRecognising = false;
+  if (words) takeSpokenWords(words, conversationId);
+  rest('idle');
+  if (failure) showClientApiError(failure);
+  else if (!words) showToast(NOTHING_HEARD);
+}
+
+async function recognise(sound: Blob): Promise<string> {
+  const samples = await decodeRecording(sound);
+  if (!holdsSpeech(samples)) return '';
+  const hide = showToast(`正在用 ${asrProviderLabel()} 识别...`, { duration: RECOGNITION_TOAST_MS });
+  return transcribeRecordedAudioWithCloud(samples).finally(hide);
+}
+
+/** Leads to where the user chooses a service, or fills in its key. */
+function leadToService(id: string) {
+  const message = `语音识别需要先配置云端服务：
+
+设置 → 模型 → 语音转文字，选「阿里百炼」或「小米 MiMo」，填入 API Key。`;
+  return alertWithAction(message, '语音识别不可用', gapAction('key'), () => gapField.call({ kind: 'asr', id }));
+}

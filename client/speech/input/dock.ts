@@ -1,0 +1,83 @@
+/** Shows how speaking and thinking go: to the user by a dock on the composer, to plug-ins by an event. */
+import { IS_MOBILE_DEVICE } from '../../platform/runtime.ts';
+import { state } from '../../state/app-state.ts';
+import { changes } from '../../state/changes.ts';
+import { view } from '../../state/view.ts';
+import { elements } from '../../ui/elements.ts';
+import { isComposingKey } from '../../ui/keyboard.ts';
+import { giveFocusBack } from '../../ui/overlay.ts';
+
+const dock = elements.floatingMic!;
+const composers = {
+  home: document.querySelector<HTMLElement>('.initial-composer-shell')!,
+  conversation: document.querySelector<HTMLElement>('.conversation-composer')!,
+};
+
+const STATUS = {
+  idle: '点击麦克风开始说话',
+  listening: '正在聆听...',
+  thinking: '欧丝翠思考中...',
+  error: '发生错误',
+};
+
+/** The composer under the dock. */
+let covered: HTMLElement | null = null;
+let focusedBefore: Element | null = null;
+let toldState = '';
+
+export function startDock(end: () => void, cancel: () => void) {
+  for (const button of [elements.floatingMicBtn, elements.floatingEndBtn]) button!.addEventListener('click', end);
+  elements.floatingCancelBtn!.addEventListener('click', cancel);
+  // The text field keeps the focus, and a phone its keyboard.
+  dock.addEventListener('mousedown', (event) => event.preventDefault());
+  document.addEventListener('keydown', (event) => {
+    const isHere = event.target === document.body || covered?.contains(event.target as Node);
+    if (event.key === 'Escape' && covered && isHere && !isComposingKey(event)) cancel();
+  });
+  changes.voiceState.add(showVoiceState);
+  changes.view.add(placeDock);
+  showVoiceState();
+}
+
+function showVoiceState() {
+  const { voiceState } = state;
+  elements.statusText!.textContent = STATUS[voiceState];
+  placeDock();
+  if (voiceState === toldState) return;
+  toldState = voiceState;
+  dispatchEvent(new CustomEvent('voice-state', { detail: { state: voiceState } }));
+}
+
+function placeDock() {
+  const composer = state.voiceState === 'listening' && !view.page ? composers[view.chat] : null;
+  if (composer === covered) return;
+  if (covered) uncover(covered);
+  covered = composer;
+  if (composer) cover(composer);
+}
+
+function cover(composer: HTMLElement) {
+  composer.append(dock);
+  dock.classList.remove('hidden');
+  // Screen readers only read what is written into a status that is already there.
+  requestAnimationFrame(() => write('正在聆听', '说完后点击麦克风发送'));
+
+  focusedBefore = document.activeElement;
+  if (IS_MOBILE_DEVICE && focusedBefore instanceof HTMLTextAreaElement) return;
+  elements.floatingMicBtn!.focus({ preventScroll: true });
+  // Tab doesn't lead to what the dock hides.
+  for (const part of composer.children) part.toggleAttribute('inert', part !== dock);
+}
+
+function uncover(composer: HTMLElement) {
+  const hadFocus = dock.contains(document.activeElement);
+  for (const part of composer.children) part.removeAttribute('inert');
+  dock.classList.add('hidden');
+  write('', '');
+  if (hadFocus) giveFocusBack(focusedBefore);
+}
+
+function write(title: string, hint: string) {
+  elements.floatingVoiceTitle!.textContent = title;
+  elements.floatingVoiceHint!.textContent = hint;
+}

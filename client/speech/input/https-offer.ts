@@ -1,0 +1,34 @@
+import { ROUTES, type ServerInfo } from '../../../common/protocol.ts';
+import { showCustomAlert, showCustomConfirm } from '../../ui/dialogs.ts';
+
+/** Browsers give the microphone to HTTPS pages only. The same server has such a page, too. */
+export async function offerHttpsSwitch(): Promise<void> {
+  const port = await httpsPort();
+  const { hostname, pathname, search } = location;
+  const target = port && `https://${hostname}:${port}${pathname}${search}`;
+  const message = `${REASON}\n\n${target ? leadTo(target) : WITHOUT_ADDRESS}`;
+  const title = '语音识别不可用';
+  if (!target) await showCustomAlert(message, title, { plain: true });
+  else if (await showCustomConfirm(message, title, { plain: true })) location.assign(target);
+}
+
+async function httpsPort(): Promise<number> {
+  try {
+    const info: Partial<ServerInfo> = await (await fetch(ROUTES.serverInfo)).json();
+    return Number(info.httpsPort) || 0;
+  } catch {
+    return 0;
+  }
+}
+
+const REASON = `语音输入必须用 HTTPS 打开。
+
+浏览器只在 https 或 localhost 下允许调用麦克风，http + 局域网 IP 一定不行 —— 这是浏览器的硬性规定，没法绕过。`;
+
+const WITHOUT_ADDRESS = '请在电脑上启动服务后，用控制台打印的 https:// 地址打开。';
+
+const leadTo = (target: string) => `现在切换到：
+${target}
+
+首次打开会提示"连接不是私密连接"，点「高级」→「继续前往」即可。
+（切换后可能需要重新输一次访问密码）`;

@@ -1,0 +1,74 @@
+/** What the microphone hears, from the browser's question for permission to the samples. */
+import { ASR_TARGET_SAMPLE_RATE } from '../../chat/speech/input.ts';
+import { decodeMono } from '../decode.ts';
+
+const ASR_MAX_RECORD_SECONDS = 60;
+
+const SPEECH: MediaTrackConstraints = {
+  channelCount: 1,
+  echoCancellation: true,
+  noiseSuppression: true,
+  autoGainControl: true,
+};
+
+/** Twice of what speech needs, so that recognisers lose nothing by the compression. */
+const BITS_PER_SECOND = 64_000;
+
+/**
+ * Records until `end` is aborted, or until the device is gone. `onFull` is called after a minute: from
+ * then on the microphone is off, and the recording waits for its end. Empty when the end comes before
+ * the permission.
+ */
+export async function recordSpeech(end: AbortSignal, onFull: () => void): Promise<Blob> {
+  if (!navigator.mediaDevices?.getUserMedia || !globalThis.MediaRecorder) throw new Error('当前浏览器不支持语音采集');
+  const microphone = await openMicrophone(end);
+  if (!microphone) return new Blob();
+  const pieces: Blob[] = [];
+  let isFull = false;
+  try {
+    const recorder = new MediaRecorder(microphone, { audioBitsPerSecond: BITS_PER_SECOND });
+    recorder.addEventListener('dataavailable', ({ data }) => pieces.push(data));
+    const stopped = new Promise((resolve) => recorder.addEventListener('stop', resolve, { once: true }));
+    const stop = () => recorder.state !== 'inactive' && recorder.stop();
+    recorder.start();
+    end.addEventListener('abort', stop, { once: true });
+    const limit = setTimeout(() => {
+      isFull = true;
+      stop();
+    }, ASR_MAX_RECORD_SECONDS * 1000);
+    await stopped;
+    clearTimeout(limit);
+  } finally {
+    close(microphone);
+  }
+  if (isFull && !end.aborted) {
+    onFull();
+    await aborted(end);
+  }
+  return new Blob(pieces);
+}
+
+/** Null when `end` comes before the user has answered the browser's question. */
+function openMicrophone(end: AbortSignal): Promise<MediaStream | null> {
+  const opening = navigator.mediaDevices.getUserMedia({ audio: SPEECH });
+  // Nobody waits for a late permission any more, but the microphone would listen on.
+  opening.then(
+    (microphone) => end.aborted && close(microphone),
+    () => {},
+  );
+  return Promise.race([opening, aborted(end).then(() => null)]);
+}
+
+const aborted = (signal: AbortSignal) =>
+  new Promise((resolve) => signal.addEventListener('abort', resolve, { once: true }));
+
+function close(microphone: MediaStream) {
+  for (const track of microphone.getTracks()) track.stop();
+}
+
+/** The samples of a recording, as recognisers want them. */
+export async function decodeRecording(recording: Blob): Promise<Float32Array> {
+  if (recording.size === 0) return new Float32Array();
+  const samples = await decodeMono(await recording.arrayBuffer(), ASR_TARGET_SAMPLE_RATE);
+  return samples.subarray(0, ASR_MAX_RECORD_SECONDS * ASR_TARGET_SAMPLE_RATE);
+}
