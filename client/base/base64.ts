@@ -1,4 +1,6 @@
-export function toBase64(bytes: Uint8Array): string {
+export function toBase64(bytes: Uint8Array & { toBase64?(): string }): string {
+  // Newer browsers do it themselves, many times as fast.
+  if (bytes.toBase64) return bytes.toBase64();
   const pieces: string[] = [];
   // In pieces, since the number of arguments is limited. `Reflect.apply` is several times as fast as a spread.
   for (let at = 0; at < bytes.length; at += 0x8000) {

@@ -6,10 +6,10 @@ const HEADER_BYTES = 44;
 export function float32ToWavBase64(samples: Float32Array, sampleRate: number): string {
   const file = new DataView(new ArrayBuffer(HEADER_BYTES + 2 * samples.length));
   writeHeader(file, sampleRate);
-  samples.forEach((sample, at) => {
-    const level = Math.max(-1, Math.min(1, sample));
+  for (let at = 0; at < samples.length; at += 1) {
+    const level = Math.max(-1, Math.min(1, samples[at]!));
     file.setInt16(HEADER_BYTES + 2 * at, level * (level < 0 ? 0x8000 : 0x7fff), true);
-  });
+  }
   return toBase64(new Uint8Array(file.buffer));
 }
 

@@ -1,4 +1,5 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
+import { asRequestBody } from './long-text.ts';
 
 /**
  * The time-out ends with the reply's headers; `readBody` has one for the body. The signal stays connected until the
@@ -23,7 +24,8 @@ export async function fetchWithTimeout(
   }, timeoutMs);
 
   try {
-    return await fetch(url, { ...options, signal: request.signal });
+    const body = typeof options.body === 'string' ? await asRequestBody(options.body) : options.body;
+    return await fetch(url, { ...options, body, signal: request.signal });
   } catch (error) {
     throw timedOut && !signal?.aborted ? requestTimeout(timeoutMs) : error;
   } finally {

@@ -1,5 +1,6 @@
 /** What the user says becomes a message. */
 import { gapAction } from '../../base/gap.ts';
+import { nextTask } from '../../base/in-slices.ts';
 import { activeAsrProvider, asrTarget } from '../../chat/speech/input.ts';
 import { activeReplyAborts } from '../../chat/turn/index.ts';
 import { takeSpokenWords } from '../../conversation/composer/composer.ts';
@@ -91,8 +92,11 @@ async function submit(sound: Blob) {
 
 async function recognise(sound: Blob): Promise<string> {
   const samples = await decodeRecording(sound);
+  // For a minute of speech, each step takes as long as the page may be busy at a time.
+  await nextTask();
   if (!holdsSpeech(samples)) return '';
   const hide = showToast(`正在用 ${asrProviderLabel()} 识别...`, { duration: RECOGNITION_TOAST_MS });
+  await nextTask();
   return transcribeRecordedAudioWithCloud(samples).finally(hide);
 }
 

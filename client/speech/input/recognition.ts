@@ -1,6 +1,7 @@
 /** Has the provider turn recorded speech into words. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { reportsFailure } from '../../base/errors/reply-errors.ts';
+import { nextTask } from '../../base/in-slices.ts';
 import {
   activeAsrProvider,
   ASR_TARGET_SAMPLE_RATE,
@@ -51,7 +52,9 @@ export function asrProviderLabel(): string {
 /** Empty when nothing was said. Fails with a `ClientApiError`. */
 export async function transcribeRecordedAudioWithCloud(samples: Float32Array): Promise<string> {
   const target = readyTarget();
-  const result = await sendRecording(target, float32ToWavBase64(samples, ASR_TARGET_SAMPLE_RATE));
+  const file = float32ToWavBase64(samples, ASR_TARGET_SAMPLE_RATE);
+  await nextTask();
+  const result = await sendRecording(target, file);
   if (isRefusal(result)) {
     if (!target.isMimo && isAsrNoWordsError(result)) return '';
     throwProviderResponseError(result, target.isMimo ? '小米 MiMo 语音识别失败' : '阿里百炼语音识别失败');
