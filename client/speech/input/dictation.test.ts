@@ -1,0 +1,285 @@
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { control } from '../../../test/controls.ts';
+import { json, silence, stream } from '../../../test/fake-provider.ts';
+import { fakeVendors } from '../../../test/fake-vendors.ts';
+import { speaks } from '../../../test/provider-dialects.ts';
+import { ASR_TARGET_SAMPLE_RATE } from '../../chat/speech/input.ts';
+import { Turn } from '../../chat/turn/turn.ts';
+import { state } from '../../state/app-state.ts';
+import type { ChatMessage } from '../../state/records.ts';
+import { freshSettings } from '../../state/settings/defaults.ts';
+import { enterPage, showInitialState } from '../../state/view.ts';
+import { handleMicClick, startDictation } from './dictation.ts';
+
+vi.mock('../../chat/turn/index.ts', async (original) => ({ ...(await original<object>()), handleUserInput: vi.fn() }));
+const composer = vi.hoisted(() => ({ preparesPicture: false }));
+vi.mock('../../conversation/composer/picture.ts', async (original) => ({
+  ...(await original<object>()),
+  isProcessingPicture: () => composer.preparesPicture,
+}));
+vi.mock('../../base/layout.ts', () => ({ isNarrow: () => false }));
+vi.stubGlobal('location', new URL('file:///index.html'));
+
+const vendors = fakeVendors();
+const voiceStates: string[] = [];
+
+/** How loud the user speaks. */
+let loudness: number;
+let microphones: { isOpen: boolean }[];
+/** Answers the browser's question for the microphone. */
+let permission: () => Promise<unknown>;
+let recorders: FakeRecorder[];
+
+class FakeRecorder extends EventTarget {
+  state = 'inactive';
+  start() {
+    this.state = 'recording';
+    recorders.push(this);
+  }
+  /** By the page, or by itself when the device is gone. */
+  stop() {
+    this.state = 'inactive';
+    queueMicrotask(() => {
+      this.dispatchEvent(Object.assign(new Event('dataavailable'), { data: new Blob(['x'.repeat(5000)]) }));
+      this.dispatchEvent(new Event('stop'));
+    });
+  }
+}
+
+class FakeDecoder {
+  async decodeAudioData() {
+    const samples = Float32Array.from({ length: ASR_TARGET_SAMPLE_RATE }, (_, at) => loudness * Math.sin(at));
+    return { numberOfChannels: 1, getChannelData: () => samples };
+  }
+}
+
+function microphone() {
+  const device = { isOpen: true };
+  microphones.push(device);
+  return { getTracks: () => [{ stop: () => (device.isOpen = false) }] };
+}
+
+beforeAll(() => {
+  vi.stubGlobal('MediaRecorder', FakeRecorder);
+  vi.stubGlobal('OfflineAudioContext', FakeDecoder);
+  Object.assign(navigator, { mediaDevices: { getUserMedia: () => permission() } });
+  addEventListener('voice-state', (event) => voiceStates.push((event as CustomEvent).detail.state));
+  startDictation();
+});
+
+beforeEach(() => {
+  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {});
+  use('aliyun');
+  state.conversations = [];
+  state.currentConversationId = null;
+  showInitialState();
+  control('initialTextInput').value = '';
+  loudness = 0.5;
+  microphones = [];
+  recorders = [];
+  composer.preparesPicture = false;
+  permission = async () => microphone();
+  voiceStates.length = 0;
+  vendors.answer(speaks({ text: '今天天气真好', key: 'sk' }));
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+function use(apiFormat: 'aliyun' | 'mimo', key = 'sk') {
+  state.settings = {
+    ...freshSettings(),
+    asrProviders: [{ id: 'a', name: '', apiFormat, baseUrl: '', model: '' }],
+    defaultAsrProviderId: 'a',
+    chatProviderKeys: { a: key },
+  };
+}
+
+const toast = () => document.getElementById('storeSaveAlert')?.textContent;
+const said = () => state.conversations.flatMap(({ messages }) => messages.map(({ text }) => text));
+const isDockShown = () => !control('floatingMic').classList.contains('hidden');
+const openMicrophones = () => microphones.filter(({ isOpen }) => isOpen).length;
+
+async function beginRecording() {
+  const before = recorders.length;
+  handleMicClick();
+  await expect.poll(() => recorders.length).toBe(before + 1);
+  expect([state.voiceState, isDockShown(), openMicrophones()]).toEqual(['listening', true, 1]);
+}
+
+const over = () => expect.poll(() => state.voiceState).not.toMatch(/listening|thinking/);
+
+/** The title and the text of the alert, which is then closed. */
+async function alert(): Promise<string> {
+  const modal = control('customModal');
+  await expect.poll(() => modal.classList.contains('hidden')).toBe(false);
+  const text = `${control('customModalTitle').textContent}: ${control('customModalMessage').textContent}`;
+  (control('customModalCancelBtn').classList.contains('hidden')
+    ? control('customModalConfirmBtn')
+    : control('customModalCancelBtn')
+  ).click();
+  await expect.poll(() => modal.classList.contains('hidden')).toBe(true);
+  return text;
+}
+
+test.each(['aliyun', 'mimo'] as const)('what is said becomes a message, with %s', async (format) => {
+  use(format);
+  vendors.answer(speaks({ text: `${format} 听见了`, key: 'sk' }));
+  await beginRecording();
+  handleMicClick();
+  await over();
+  expect(said()).toEqual([`${format} 听见了`]);
+  expect([openMicrophones(), isDockShown(), voiceStates]).toEqual([0, false, ['listening', 'thinking', 'idle']]);
+});
+
+const REFUSAL = { code: 'InvalidParameter', message: '录音格式不对' };
+test.each([
+  ['a refusal', json(REFUSAL, 400), /^请求失败: 录音格式不对/],
+  ['a refusal with the status 200', json(REFUSAL), /^请求失败: 录音格式不对/],
+  ['a wrong key', speaks({ key: 'other' }), /^Key 无效/],
+  ['a web page in place of an answer', stream(['<html>']), /^请求失败: 阿里百炼语音识别失败/],
+])('%s is shown, and the next press records', async (name, answer, shown) => {
+  vendors.answer(answer, speaks({ text: name, key: 'sk' }));
+  await beginRecording();
+  handleMicClick();
+  expect(await alert()).toMatch(shown);
+  expect([said(), state.voiceState]).toEqual([[], 'idle']);
+  await beginRecording();
+  handleMicClick();
+  await over();
+  expect(said()).toEqual([name]);
+});
+
+test('a recogniser that never answers is given up after 20 seconds', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+  vendors.answer(silence);
+  await beginRecording();
+  handleMicClick();
+  await vi.waitUntil(() => vendors.requests.length === 1);
+  // Meanwhile a press does nothing.
+  handleMicClick();
+  expect([recorders.length, state.voiceState]).toEqual([1, 'thinking']);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(await alert()).toMatch(/^模型响应超时/);
+  expect(state.voiceState).toBe('idle');
+});
+
+test.each([
+  ['silence', 0, speaks({ key: 'sk' }), 0],
+  ['noise without words', 0.5, json({ code: 'ASR_RESPONSE_HAVE_NO_WORDS' }, 400), 1],
+  ['a breath', 0.5, speaks({ text: '嗯', key: 'sk' }), 1],
+])('%s sends no message, and the user reads why', async (_, level, answer, requests) => {
+  loudness = level;
+  vendors.answer(answer);
+  await beginRecording();
+  handleMicClick();
+  await over();
+  expect([said(), toast(), vendors.requests.length]).toEqual([[], '没有识别到清晰语音，请重试', requests]);
+});
+
+test('cancelled, a recording leaves nothing behind', async () => {
+  await beginRecording();
+  control('floatingCancelBtn').click();
+  await over();
+  expect([state.voiceState, openMicrophones(), isDockShown(), vendors.requests]).toEqual(['idle', 0, false, []]);
+});
+
+test.each(['floatingCancelBtn', 'floatingEndBtn'])(
+  'a permission that comes after %s opens no microphone',
+  async (button) => {
+    let allow: (microphone: unknown) => void = () => {};
+    permission = () => new Promise((resolve) => (allow = resolve));
+    handleMicClick();
+    expect(state.voiceState).toBe('listening');
+    control(button).click();
+    await over();
+
+    // A new recording is none of the late one's business.
+    permission = async () => microphone();
+    await beginRecording();
+    allow(microphone());
+    await expect.poll(openMicrophones).toBe(1);
+    expect([microphones[0]!.isOpen, recorders.length, state.voiceState]).toEqual([true, 1, 'listening']);
+    control('floatingCancelBtn').click();
+    await over();
+    expect(openMicrophones()).toBe(0);
+  },
+);
+
+test('without the permission the user reads so, and may try again', async () => {
+  permission = () => Promise.reject(new DOMException('Permission denied', 'NotAllowedError'));
+  handleMicClick();
+  expect(await alert()).toBe('语音识别错误: 语音识别启动失败: Permission denied');
+  expect([state.voiceState, isDockShown()]).toEqual(['error', false]);
+  permission = async () => microphone();
+  await beginRecording();
+  control('floatingCancelBtn').click();
+  await over();
+});
+
+test('a minute is the limit; a device that is gone ends the recording', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+  await beginRecording();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([openMicrophones(), isDockShown(), vendors.requests]).toEqual([0, true, []]);
+  expect(toast()).toMatch(/60 秒/);
+  handleMicClick();
+  await over();
+  expect(said()).toEqual(['今天天气真好']);
+
+  await beginRecording();
+  vendors.answer(speaks({ text: '耳机掉了', key: 'sk' }));
+  recorders.at(-1)!.stop();
+  await over();
+  expect(said()).toContain('耳机掉了');
+});
+
+test('a turn that begins, ends or fails leaves a recording alone, and shows after it', async () => {
+  await beginRecording();
+  const turns = ['1', '2'].map((id) => new Turn({ id, role: 'user', text: '' } as ChatMessage, 'c'));
+  for (const turn of turns) turn.begin();
+  turns[0]!.settle('failed');
+  turns[0]!.end();
+  expect([state.voiceState, isDockShown(), openMicrophones()]).toEqual(['listening', true, 1]);
+  control('floatingCancelBtn').click();
+  await expect.poll(() => state.voiceState).toBe('thinking');
+  await beginRecording();
+  turns[1]!.settle('replied');
+  turns[1]!.end();
+  control('floatingCancelBtn').click();
+  await over();
+  expect(voiceStates).toEqual(['listening', 'thinking', 'listening', 'idle']);
+});
+
+test('words that can’t be sent stay in the text field, after what is typed there', async () => {
+  composer.preparesPicture = true;
+  control('initialTextInput').value = '看这张图';
+  await beginRecording();
+  handleMicClick();
+  await over();
+  expect([said(), control('initialTextInput').value]).toEqual([[], '看这张图 今天天气真好']);
+});
+
+test('the dock hides on a page over the conversation, where the microphone does nothing', async () => {
+  await beginRecording();
+  enterPage('notes');
+  handleMicClick();
+  expect([isDockShown(), state.voiceState]).toEqual([false, 'listening']);
+  showInitialState();
+  expect(isDockShown()).toBe(true);
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+  await over();
+  expect(vendors.requests).toEqual([]);
+});
+
+test.each([
+  ['no service', () => (state.settings.defaultAsrProviderId = ''), '设置 → 模型 → 语音转文字'],
+  ['no key', () => use('aliyun', ' '), '设置 → 模型 → 语音转文字'],
+])('with %s, the user learns where it is entered', async (_, prepare, place) => {
+  prepare();
+  handleMicClick();
+  expect(await alert()).toContain(`语音识别不可用: 语音识别需要先配置云端服务：\n\n${place}`);
+  expect([state.voiceState, microphones]).toEqual(['idle', []]);
+});
