@@ -12,7 +12,7 @@ export interface Stage {
 }
 
 /** Starts both before the first test and stops them after the last. `env` is called when the server starts. */
-export function stage(env = (): Record<string, string> => ({})): Stage {
+export function stage(env = (): Record<string, string> => ({}), ...browserArgs: string[]): Stage {
   const shared = {
     open: async (options) => openPage(await shared.browser.newContext({ baseURL: shared.server.url, ...options })),
   } as Stage;
@@ -21,7 +21,7 @@ export function stage(env = (): Record<string, string> => ({})): Stage {
     for (const context of shared.browser.contexts()) await context.close();
   });
   beforeAll(async () => {
-    [shared.browser, shared.server] = await Promise.all([launchBrowser(), serverProcess(env())]);
+    [shared.browser, shared.server] = await Promise.all([launchBrowser(...browserArgs), serverProcess(env())]);
   });
   afterAll(async () => {
     await shared.browser?.close();

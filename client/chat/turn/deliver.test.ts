@@ -50,7 +50,7 @@ beforeEach(() => {
     ttsProviders: [{ id: 't', name: '', apiFormat: 'openai-tts', baseUrl: '', model: '' }],
     chatProviderKeys: { t: 'sk' },
   };
-  Object.assign(state, { conversations: [conversation], currentConversationId: 'c', settings });
+  Object.assign(state, { conversations: [conversation], currentConversationId: 'c', settings, voiceState: 'idle' });
 });
 afterEach(() => void vi.restoreAllMocks());
 
@@ -96,6 +96,7 @@ test.each<[string, () => void]>([
   ['there is no speech output', () => speech.provide(null)],
   ['the speech output lacks its key', () => Object.assign(state.settings, { chatProviderKeys: {} })],
   ['the persona is muted', () => (isVoiceMuted = () => true)],
+  ['the user is speaking', () => (state.voiceState = 'listening')],
 ])('nothing is spoken when %s', async (_, prepare) => {
   prepare();
   for (const replyDisplayMode of ['text-first', 'simultaneous']) {

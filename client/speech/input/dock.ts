@@ -31,8 +31,9 @@ export function startDock(end: () => void, cancel: () => void) {
   // The text field keeps the focus, and a phone its keyboard.
   dock.addEventListener('mousedown', (event) => event.preventDefault());
   document.addEventListener('keydown', (event) => {
-    const isHere = event.target === document.body || covered?.contains(event.target as Node);
-    if (event.key === 'Escape' && covered && isHere && !isComposingKey(event)) cancel();
+    if (event.key !== 'Escape' || !covered || covered.closest('[inert]') || isComposingKey(event)) return;
+    // Elsewhere in the page, the key has other meanings.
+    if (event.target === document.body || covered.contains(event.target as Node)) cancel();
   });
   changes.voiceState.add(showVoiceState);
   changes.view.add(placeDock);

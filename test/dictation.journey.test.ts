@@ -1,0 +1,74 @@
+import { rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { float32ToWavBase64 } from '../client/chat/speech/wav.ts';
+import { CHROMIUM } from './browser.ts';
+import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
+import { speaks } from './provider-dialects.ts';
+import { stage } from './stage.ts';
+
+const HERTZ = 400;
+const HEADER_BYTES = 44;
+
+/** How often the sound of a recording swings in a second. */
+function pitch(file: Buffer): number {
+  const { buffer, byteOffset, length } = file;
+  const samples = new Int16Array(buffer.slice(byteOffset + HEADER_BYTES, byteOffset + length));
+  const rises = samples.filter((level, at) => level >= 0 && at > 0 && samples[at - 1]! < 0).length;
+  return rises / (samples.length / 16_000);
+}
+
+describe.skipIf(!CHROMIUM)('the microphone', () => {
+  const voice = join(tmpdir(), `ostrel-voice-${process.pid}.wav`);
+  beforeAll(() => {
+    const tone = Float32Array.from({ length: 48_000 }, (_, at) => Math.sin((2 * Math.PI * HERTZ * at) / 48_000) / 2);
+    writeFileSync(voice, Buffer.from(float32ToWavBase64(tone, 48_000), 'base64'));
+  });
+  afterAll(() => rmSync(voice));
+
+  let provider: FakeProvider;
+  beforeAll(async () => void (provider = await startFakeProvider()));
+  afterAll(() => provider.close());
+  const shared = stage(
+    undefined,
+    '--use-fake-device-for-media-stream',
+    '--use-fake-ui-for-media-stream',
+    `--use-file-for-fake-audio-capture=${voice}`,
+  );
+
+  test('what it hears is recognised, sent and answered; the draft stays', async () => {
+    provider.answer(speaks({ text: ({ path }) => (path === '/generation' ? '今天去海边吗' : '走吧。'), key: 'sk' }));
+    const asr = { id: 'a', name: '', apiFormat: 'aliyun', baseUrl: `${provider.url}/generation`, model: '' };
+    const chat = { id: 'c', name: '', apiFormat: 'openai-compatible', baseUrl: provider.url, model: 'm' };
+    const settings = {
+      chatProviders: [{ ...chat, models: ['m'], selectedModels: ['m'] }],
+      defaultChatModelPair: { providerId: 'c', model: 'm' },
+      asrProviders: [asr],
+      defaultAsrProviderId: 'a',
+    };
+    await shared.server.write({
+      ostrel_open_settings: JSON.stringify(settings),
+      didevurude_open_api_secrets: JSON.stringify({ chatProviderKeys: { a: 'sk', c: 'sk' } }),
+    });
+
+    const page = await shared.open();
+    await page.locator('#initialTextInput').click();
+    await page.keyboard.type('没写完');
+    await page.locator('.initial-composer-shell .mic-btn').click();
+    const composer = page.locator('.initial-composer-shell');
+    const dock = page.locator('#floatingMic');
+    await dock.waitFor();
+    expect(await dock.boundingBox()).toEqual(await composer.boundingBox());
+    await page.waitForTimeout(1000);
+    await page.keyboard.press('Enter');
+    await page.locator('.message-item-ai', { hasText: '走吧。' }).waitFor();
+    expect(await page.locator('.message-item-user').textContent()).toContain('今天去海边吗');
+    expect(await page.locator('#textInput').inputValue()).toBe('没写完');
+    await expect.poll(() => page.evaluate(() => document.activeElement!.id)).toBe('textInput');
+
+    const [recognition] = provider.requests;
+    const [, recording] = recognition!.json.input.messages[0].content[0].audio.split(',');
+    expect(Math.abs(pitch(Buffer.from(recording, 'base64')) - HERTZ)).toBeLessThan(HERTZ / 10);
+  });
+});
