@@ -86,6 +86,14 @@ test('the result is the same over all three routes', async () => {
   });
 });
 
+test('a long text goes out in pieces, and arrives whole', async () => {
+  // Each piece would end between the two halves of a character.
+  const text = `a${'😀'.repeat(150_000)}`;
+  const { postJsonFromDevice } = await fromFile();
+  await postJsonFromDevice(`${provider.url}/v1/chat`, text);
+  expect(provider.requests.at(-1)!.json === text).toBe(true);
+});
+
 test('a positive probe is cached, a negative one is not', async () => {
   const { detectLocalRelay } = await load(server.url);
   server.answer(json({ ok: false }), json({ ok: true }));

@@ -1,4 +1,5 @@
 /** What the user says becomes a message. */
+import type { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { gapAction } from '../../base/gap.ts';
 import { nextTask } from '../../base/in-slices.ts';
 import { activeAsrProvider, asrTarget } from '../../chat/speech/input.ts';
@@ -82,6 +83,7 @@ async function submit(sound: Blob) {
     words = await recognise(sound);
   } catch (error) {
     failure = error;
+    if (!(error as ClientApiError).providerLogged) console.error('[ASR] 云端识别失败：', error);
   }
   isRecognising = false;
   if (words) takeSpokenWords(words, conversationId);

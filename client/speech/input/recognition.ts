@@ -65,9 +65,10 @@ export async function transcribeRecordedAudioWithCloud(samples: Float32Array): P
   return '';
 }
 
-/** Some refusals come with the status 200. */
+/** Some refusals come with the status 200, and a code in the place of an answer. */
 function isRefusal({ ok, payload }: EgressResult): boolean {
-  return !ok || !payload || reportsFailure(payload) || Boolean(payload.code && !payload.output);
+  if (!ok || !payload || reportsFailure(payload)) return true;
+  return Boolean(payload.code && !payload.output && !payload.choices);
 }
 
 function readyTarget(): AsrTarget {
