@@ -14,9 +14,6 @@ const SPEECH: MediaTrackConstraints = {
 /** Twice of what speech needs, so that recognisers lose nothing by the compression. */
 const BITS_PER_SECOND = 64_000;
 
-/** An eighth of a second. Less may hold no sound at all, which browsers refuse to decode. */
-const LEAST_BYTES = 1000;
-
 /**
  * Records until `end` is aborted, or until the device is gone. `onFull` is called after a minute: from
  * then on the microphone is off, and the recording waits for its end. Empty when the end comes before
@@ -71,7 +68,12 @@ function close(microphone: MediaStream) {
 
 /** The samples of a recording, as recognisers want them. */
 export async function decodeRecording(recording: Blob): Promise<Float32Array> {
-  if (recording.size < LEAST_BYTES) return new Float32Array();
-  const samples = await decodeMono(await recording.arrayBuffer(), ASR_TARGET_SAMPLE_RATE);
-  return samples.subarray(0, ASR_MAX_RECORD_SECONDS * ASR_TARGET_SAMPLE_RATE);
+  try {
+    const samples = await decodeMono(await recording.arrayBuffer(), ASR_TARGET_SAMPLE_RATE);
+    return samples.subarray(0, ASR_MAX_RECORD_SECONDS * ASR_TARGET_SAMPLE_RATE);
+  } catch (error) {
+    // In less than a second there may be no sound at all, which browsers refuse to decode.
+    if (recording.size < BITS_PER_SECOND / 8) return new Float32Array();
+    throw error;
+  }
 }
