@@ -25,11 +25,8 @@ const listen = (page: Page) =>
   page.evaluate(() => {
     const heard: string[] = [];
     for (const region of document.querySelectorAll('[role="status"], [role="log"], [aria-live]')) {
-      new MutationObserver(() => region.textContent && heard.push(region.textContent)).observe(region, {
-        childList: true,
-        characterData: true,
-        subtree: true,
-      });
+      const hear = () => region.textContent && region.checkVisibility() && heard.push(region.textContent);
+      new MutationObserver(hear).observe(region, { childList: true, characterData: true, subtree: true });
     }
     Object.assign(window, { heard });
   });

@@ -47,7 +47,8 @@ class FakeRecorder extends EventTarget {
 }
 
 class FakeDecoder {
-  async decodeAudioData() {
+  async decodeAudioData({ byteLength }: ArrayBuffer) {
+    if (byteLength === 0) throw new DOMException('Unable to decode audio data', 'EncodingError');
     const samples = Float32Array.from({ length: ASR_TARGET_SAMPLE_RATE }, (_, at) => loudness * Math.sin(at));
     return { numberOfChannels: 1, getChannelData: () => samples };
   }
