@@ -27,7 +27,9 @@ export function holdsSpeech(samples: Float32Array): boolean {
   if (samples.length < MIN_SECONDS * ASR_TARGET_SAMPLE_RATE) return false;
   let squares = 0;
   let active = 0;
-  for (const level of samples) {
+  // By index, since an iterator would take ten times as long for a full minute.
+  for (let at = 0; at < samples.length; at += 1) {
+    const level = samples[at]!;
     squares += level * level;
     if (Math.abs(level) > ACTIVE_LEVEL) active += 1;
   }
