@@ -212,7 +212,7 @@ test.each(['floatingCancelBtn', 'floatingEndBtn'])(
 test('without the permission the user reads so, and may try again', async () => {
   permission = () => Promise.reject(new DOMException('Permission denied', 'NotAllowedError'));
   handleMicClick();
-  expect(await alert()).toBe('语音识别错误: 语音识别启动失败: Permission denied');
+  expect(await alert()).toContain('没有使用麦克风的权限');
   expect([state.voiceState, isDockShown()]).toEqual(['error', false]);
   permission = async () => microphone();
   await beginRecording();

@@ -1,4 +1,5 @@
 /** What the microphone hears, from the browser's question for permission to the samples. */
+import { lookupTable } from '../../base/json.ts';
 import { ASR_TARGET_SAMPLE_RATE } from '../../chat/speech/input.ts';
 import { decodeMono } from '../decode.ts';
 
@@ -48,9 +49,18 @@ export async function recordSpeech(end: AbortSignal, onFull: () => void): Promis
   return new Blob(pieces);
 }
 
+/** By the name of the browser's error, whose message is English and gives no advice. */
+const NO_MICROPHONE = lookupTable<string>({
+  NotAllowedError: '没有使用麦克风的权限。请在浏览器地址栏旁的网站设置里允许麦克风，再试一次',
+  NotFoundError: '没有找到麦克风。请检查它有没有接好',
+  NotReadableError: '麦克风打不开，可能正被别的程序占用。请关掉那个程序再试',
+});
+
 /** Null when `end` comes before the user has answered the browser's question. */
 function openMicrophone(end: AbortSignal): Promise<MediaStream | null> {
-  const opening = navigator.mediaDevices.getUserMedia({ audio: SPEECH });
+  const opening = navigator.mediaDevices.getUserMedia({ audio: SPEECH }).catch((error: Error) => {
+    throw new Error(NO_MICROPHONE[error.name] ?? error.message, { cause: error });
+  });
   // Nobody waits for a late permission any more, but the microphone would listen on.
   opening.then(
     (microphone) => end.aborted && close(microphone),
