@@ -1,6 +1,13 @@
 /** Decodes a sound file of any format that the browser knows into a single channel. Empties `file`. */
 export async function decodeMono(file: ArrayBuffer, sampleRate: number): Promise<Float32Array> {
-  const sound = await new OfflineAudioContext(1, 1, sampleRate).decodeAudioData(file);
+  return mixDown(await decodeSound(file, sampleRate));
+}
+
+/** The same with all channels. Empties `file`. */
+export const decodeSound = (file: ArrayBuffer, sampleRate: number): Promise<AudioBuffer> =>
+  new OfflineAudioContext(1, 1, sampleRate).decodeAudioData(file);
+
+export function mixDown(sound: AudioBuffer): Float32Array {
   const mixed = sound.getChannelData(0);
   const channels = sound.numberOfChannels;
   if (channels === 1) return mixed;
@@ -8,5 +15,6 @@ export async function decodeMono(file: ArrayBuffer, sampleRate: number): Promise
     const added = sound.getChannelData(channel);
     for (let at = 0; at < mixed.length; at += 1) mixed[at]! += added[at]!;
   }
-  return mixed.map((level) => level / channels);
+  for (let at = 0; at < mixed.length; at += 1) mixed[at]! /= channels;
+  return mixed;
 }

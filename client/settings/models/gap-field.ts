@@ -21,7 +21,7 @@ export function openMissingField({ kind, id }: ProviderRef) {
   );
   // The reference audio isn't a member of the provider, so it has no entry in the table.
   const control = document.querySelector<HTMLElement>(
-    `.model-detail[data-kind="${kind}"] ${field?.control ?? '#mimoTtsVoiceCloneFields'}`,
+    `.model-detail[data-kind="${kind}"] ${field?.control ?? '#mimoTtsCloneSamplePick'}`,
   )!;
   control.focus({ preventScroll: true });
   control.scrollIntoView({ block: 'center' });

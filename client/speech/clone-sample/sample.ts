@@ -1,6 +1,155 @@
-/** The recording whose voice a cloning model imitates. */
+/**
+ * The recording whose voice a cloning model imitates: one for all providers, in the settings. It is kept
+ * as a WAV file, whatever the user picks, since each request for speech carries it.
+ */
+import { fromBase64 } from '../../base/base64.ts';
+import { port } from '../../base/port.ts';
+import { wavFile } from '../../chat/speech/wav.ts';
+import { Store } from '../../platform/store/index.ts';
+import { changeSettings } from '../../settings/save.ts';
+import { state } from '../../state/app-state.ts';
+import { decodeSound, mixDown } from '../decode.ts';
 
-/** Loads the sample that comes with the product, once per page at most, if the user has none. Never rejects. */
-export async function ensureBuiltinMimoCloneSample(): Promise<boolean> {
-  return false;
+const BUILTIN_MIMO_CLONE_SAMPLE_URL = '/audio/mimo-ostrel-jp.m4a';
+const BUILTIN_MIMO_CLONE_SAMPLE_NAME = '欧丝翠·日语参考（内置）';
+
+const MIMO_TTS_CLONE_SAMPLE_MAX_BYTES = 5 * 2 ** 20;
+const MIMO_TTS_CLONE_WAV_PREFIX = 'data:audio/wav;base64,';
+/** That of the voice which the model returns. */
+const SAMPLE_RATE = 24_000;
+/** Four megabytes of text. A few seconds are enough for the model. */
+const MAX_SECONDS = 70;
+
+/** Why a file can't become the sample. */
+export type Refusal = 'tooLarge' | 'tooLong' | 'unreadable';
+
+/** The built-in sample couldn't be loaded, perhaps while nobody looked at the settings. */
+export const builtinSampleFailed = port<[]>('[MiMo TTS] 内置样本的提示没能显示:');
+
+/** The user's choices are numbered, so that a slow one doesn't replace a later one. */
+let begunChoices = 0;
+let keptChoice = 0;
+
+function store(mimoTtsCloneSample: string, mimoTtsCloneSampleName: string) {
+  changeSettings(() => Object.assign(state.settings, { mimoTtsCloneSample, mimoTtsCloneSampleName }));
+  // It is too long for what a page can still send, or keep in the browser, while it is being closed.
+  Store._flush();
 }
+
+function keepChoice(choice: number, sample: string, name: string) {
+  if (choice < keptChoice) return;
+  keptChoice = choice;
+  store(sample, name);
+}
+
+/** For what the page does unasked: stores only if the user has chosen nothing meanwhile, here or on another device. */
+function storeUnlessChanged() {
+  const [sample, choice] = [state.settings.mimoTtsCloneSample, keptChoice];
+  return (...replacement: Parameters<typeof store>) => {
+    if (state.settings.mimoTtsCloneSample === sample && keptChoice === choice) store(...replacement);
+  };
+}
+
+/** Resolves with null when the file has become the sample. Otherwise the earlier one stays. */
+export async function chooseCloneSample(file: File): Promise<Refusal | null> {
+  if (file.size > MIMO_TTS_CLONE_SAMPLE_MAX_BYTES) return 'tooLarge';
+  const choice = ++begunChoices;
+  try {
+    const bytes = await file.arrayBuffer();
+    const format = mimoSampleFormatFromHead(new Uint8Array(bytes, 0, Math.min(16, bytes.byteLength)));
+    const size = `${(file.size / 1024).toFixed(0)}KB`;
+    console.log(`[MiMo TTS] 参考样本 ${file.name || '(未命名)'}：原始格式=${format} ${size} → 转为 wav`);
+    keepChoice(choice, await toWav(bytes), file.name);
+    return null;
+  } catch (error) {
+    console.warn('[MiMo TTS] 样本转码失败：', error);
+    return error instanceof RangeError ? 'tooLong' : 'unreadable';
+  }
+}
+
+export function clearMimoTtsCloneSample() {
+  automaticLoad = Promise.resolve(false);
+  keepChoice(++begunChoices, '', '');
+}
+
+let builtinCloneLoading: Promise<string> | null = null;
+let automaticLoad: Promise<boolean> | undefined;
+
+/** Puts the sample that comes with the product in the place of any other. Resolves with whether it could be loaded. */
+export function loadBuiltinMimoCloneSample(): Promise<boolean> {
+  const choice = ++begunChoices;
+  return loadBuiltin((...sample) => keepChoice(choice, ...sample));
+}
+
+/** Does so if the user has no sample, once per page at most: one that they have cleared stays away. Never rejects. */
+export function ensureBuiltinMimoCloneSample(): Promise<boolean> {
+  const hasSample = state.settings.mimoTtsCloneSample.trim() !== '';
+  return (automaticLoad ??= hasSample ? Promise.resolve(false) : loadBuiltin(storeUnlessChanged()));
+}
+
+async function loadBuiltin(keep: typeof store): Promise<boolean> {
+  try {
+    builtinCloneLoading ??= fetchBuiltin().finally(() => (builtinCloneLoading = null));
+    keep(await builtinCloneLoading, BUILTIN_MIMO_CLONE_SAMPLE_NAME);
+    return true;
+  } catch (error) {
+    console.warn('[MiMo TTS] 内置参考样本不可用（可手动上传）：', error);
+    builtinSampleFailed.call();
+    return false;
+  }
+}
+
+async function fetchBuiltin(): Promise<string> {
+  const response = await fetch(BUILTIN_MIMO_CLONE_SAMPLE_URL, { cache: 'force-cache' });
+  if (!response.ok) throw new Error(`HTTP ${response.status}`);
+  return toWav(await response.arrayBuffer());
+}
+
+let mimoCloneRepairing = false;
+
+/** Converts a sample that an older version stored in another format. */
+export async function repairMimoTtsCloneSamplePrefix(): Promise<void> {
+  const { mimoTtsCloneSample: sample, mimoTtsCloneSampleName: name } = state.settings;
+  if (mimoCloneRepairing || !sample.includes(',') || sample.startsWith(MIMO_TTS_CLONE_WAV_PREFIX)) return;
+  const file = fromBase64(sample.slice(sample.indexOf(',') + 1));
+  if (!file) return;
+  mimoCloneRepairing = true;
+  const keep = storeUnlessChanged();
+  try {
+    keep(await toWav(file.buffer as ArrayBuffer), name);
+  } catch (error) {
+    console.warn('[MiMo TTS] 已存样本转码失败（保留原样）：', error);
+  }
+  mimoCloneRepairing = false;
+}
+
+/** A data URL. Throws a `RangeError` for a sound that is too long, as the browser does for one that exceeds its memory. */
+async function toWav(file: ArrayBuffer): Promise<string> {
+  const sound = await decodeSound(file, SAMPLE_RATE);
+  if (sound.duration > MAX_SECONDS) throw new RangeError(`${Math.round(sound.duration)} s`);
+  const wav = wavFile(mixDown(sound), SAMPLE_RATE);
+  // The browser writes the base64 of some megabytes without blocking the page.
+  const reader = new FileReader();
+  const written = new Promise((resolve, reject) => {
+    reader.addEventListener('load', resolve);
+    reader.addEventListener('error', () => reject(reader.error!));
+  });
+  reader.readAsDataURL(new Blob([wav], { type: 'audio/wav' }));
+  await written;
+  return reader.result as string;
+}
+
+/** For the log. */
+function mimoSampleFormatFromHead(head: Uint8Array): string {
+  const text = String.fromCharCode(...head);
+  const [, format] = FORMATS.find(([pattern]) => pattern.test(text)) ?? [];
+  return format ?? '(未知)';
+}
+
+const FORMATS: readonly (readonly [RegExp, string])[] = [
+  [/^RIFF[^]{4}WAVE/, 'wav'],
+  [/^fLaC/, 'flac'],
+  [/^OggS/, 'ogg'],
+  [/^[^]{4}ftyp/, 'm4a'],
+  [/^ID3|^\xff[\xe0-\xff]/, 'mp3'],
+];

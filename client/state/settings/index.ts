@@ -3,10 +3,10 @@ import { isRecord } from '../../base/json.ts';
 import { keysInUse } from '../../platform/log-forwarding/redaction.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
 import { getNativeSecretsPlugin } from '../../platform/runtime.ts';
-import { Store } from '../../platform/store/index.ts';
+import { parts, Store } from '../../platform/store/index.ts';
 import { state } from '../app-state.ts';
 import { changes } from '../changes.ts';
-import { readStored, writeStored } from '../stored.ts';
+import { readStored } from '../stored.ts';
 import { DEFAULT_SETTINGS, type Settings } from './defaults.ts';
 import { migrateEmbeddedLegacySecrets, migrateSettings } from './migrations.ts';
 import { normalizeSettings } from './normalize.ts';
@@ -43,7 +43,7 @@ export function loadSettings() {
 /** The only function that writes the stored record. */
 export function persistSettings() {
   state.settings.defaultChatProviderId = state.settings.defaultChatModel.providerId;
-  writeStored(SETTINGS_KEY, withoutSecrets(state.settings));
+  parts.write(SETTINGS_KEY, withoutSecrets(state.settings));
   changes.settings.call();
 }
 
