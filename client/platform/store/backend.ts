@@ -50,6 +50,9 @@ export interface StoreBackend {
  */
 const KEEPALIVE_BYTES = 60_000;
 
+/** Characters that are encoded in a few milliseconds. */
+const PIECE_LENGTH = 500_000;
+
 /** Then a request counts as lost. Saves are idempotent, so the same one may go again. */
 const TIMEOUT_MS = 120_000;
 
@@ -83,10 +86,17 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
     });
   }
 
-  /** Writing a long body as JSON and encoding it block the page; as two tasks, each half as long. */
+  /** Writing a long body as JSON blocks the page, and encoding it does for longer still: that is done in pieces. */
   async function postLong(body: string) {
-    await new Promise((later) => setTimeout(later));
-    return post(new Blob([body]), false);
+    const pieces: Blob[] = [];
+    for (let at = 0, end; at < body.length; at = end) {
+      end = at + PIECE_LENGTH;
+      // Both halves of a surrogate pair belong in one piece.
+      if (/[\ud800-\udbff]/.test(body.charAt(end - 1))) end += 1;
+      await new Promise((later) => setTimeout(later));
+      pieces.push(new Blob([body.slice(at, end)]));
+    }
+    return post(new Blob(pieces), false);
   }
 
   /** With the quota used up, a keepalive request fails at once; a plain one still goes. */

@@ -32,8 +32,8 @@ let keptChoice = 0;
 
 function store(mimoTtsCloneSample: string, mimoTtsCloneSampleName: string) {
   changeSettings(() => Object.assign(state.settings, { mimoTtsCloneSample, mimoTtsCloneSampleName }));
-  // It is too long for what a page can still send, or keep in the browser, while it is being closed.
-  Store._flush();
+  // Soon: it is too long for what a page can still send, or keep in the browser, while it is being closed.
+  setTimeout(Store._flush);
 }
 
 function keepChoice(choice: number, sample: string, name: string) {
