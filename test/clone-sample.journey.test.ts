@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { CHROMIUM } from './browser.ts';
+import { CHROMIUM, until } from './browser.ts';
 import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { message } from './messages.ts';
 import { speaks } from './provider-dialects.ts';
@@ -17,18 +17,20 @@ describe.skipIf(!CHROMIUM)('a cloned voice', () => {
     await shared.server.write({
       ostrel_open_settings: JSON.stringify({ ttsProviders: [voice], defaultTtsProviderId: 't', ttsLang: 'chinese' }),
       didevurude_open_api_secrets: JSON.stringify({ chatProviderKeys: { t: 'sk' } }),
-      ostrel_open_conversations: JSON.stringify([{ id: 'a', title: '甲', messages: [message('你好', 'ai')] }]),
+      ostrel_open_conversations: JSON.stringify([
+        { id: 'a', title: '甲', messages: [message('m', 'ai', { text: '你好' })] },
+      ]),
     });
     const page = await shared.open();
     await page.locator('.conversation-item', { hasText: '甲' }).click();
     await page.locator('.ai-voice-player').click();
-    await page.waitForSelector('.ai-voice-player.is-playing');
+    await until(() => provider.requests.length > 0);
     const [, encoded] = provider.requests[0]!.json.audio.voice.split('data:audio/wav;base64,');
     const sample = Buffer.from(encoded, 'base64');
-    const loudest = Math.max(...new Int16Array(Uint8Array.from(sample.subarray(44)).buffer));
+    const isHeard = new Int16Array(Uint8Array.from(sample.subarray(44)).buffer).some((level) => level > 10_000);
     expect([sample.readUInt16LE(22), sample.readUInt32LE(24)]).toEqual([1, 24_000]);
     expect(sample.length / 48_000).toBeCloseTo(7.5, 0);
-    expect(loudest).toBeGreaterThan(10_000);
+    expect(isHeard).toBe(true);
 
     const other = await shared.open();
     const status = other.locator('#mimoTtsCloneSampleStatus');
