@@ -56,6 +56,15 @@ describe.skipIf(!CHROMIUM)('the user’s data', () => {
     await expect.poll(() => page.evaluate(() => Object.keys(localStorage))).toEqual(['ostrel_theme_boot']);
   });
 
+  test('a long text arrives to the letter', async () => {
+    const page = await open();
+    // It is sent in pieces, and one of the first two cuts would fall into a surrogate pair.
+    const half = '🌙'.repeat(300_000);
+    const long = JSON.stringify([half, half]);
+    await write(page, { [TALKS]: long });
+    await until(async () => (await server.stored())[TALKS] === long);
+  });
+
   test('recovers without a reload when the server comes back', async () => {
     const page = await open();
     await server.kill();
