@@ -3,7 +3,7 @@ export async function decodeMono(file: ArrayBuffer, sampleRate: number): Promise
   return mixDown(await decodeSound(file, sampleRate));
 }
 
-/** The same with all channels. Empties `file`. */
+/** The same in two steps, for files that may be too long to mix. */
 export const decodeSound = (file: ArrayBuffer, sampleRate: number): Promise<AudioBuffer> =>
   new OfflineAudioContext(1, 1, sampleRate).decodeAudioData(file);
 

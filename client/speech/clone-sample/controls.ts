@@ -3,6 +3,7 @@ import { settingsSections } from '../../settings/frame/sections.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
+import { onFileChosen } from '../../ui/picture.ts';
 import {
   builtinSampleFailed,
   chooseCloneSample,
@@ -36,10 +37,7 @@ export function startCloneSampleControls() {
     draw();
   }
 
-  async function choose(file: File | undefined) {
-    // Otherwise the same file couldn't be chosen again.
-    input.value = '';
-    if (!file) return;
+  async function choose(file: File) {
     show('');
     const refusal = await chooseCloneSample(file);
     if (!refusal) return;
@@ -48,7 +46,7 @@ export function startCloneSampleControls() {
     await showCustomAlert(text, title);
   }
 
-  input.addEventListener('change', () => void choose(input.files?.[0]));
+  onFileChosen(input, (file) => void choose(file));
   byId('mimoTtsCloneSamplePick').addEventListener('click', () => input.click());
   byId('mimoTtsCloneSampleBuiltin').addEventListener('click', () => {
     show('');

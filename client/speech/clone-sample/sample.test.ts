@@ -75,7 +75,7 @@ test('a file that can’t be the sample leaves the earlier one', async () => {
 test.each([
   ['another file', () => choose('fast'), 'fast.mp3'],
   ['the built-in sample', () => sample.loadBuiltinMimoCloneSample(), '欧丝翠·日语参考（内置）'],
-  ['none', () => sample.clearMimoTtsCloneSample(), ''],
+  ['none', async () => sample.clearMimoTtsCloneSample(), ''],
 ])('the last choice stays, however long the one before it takes: %s', async (_, chooseAgain, name) => {
   const first = choose('slow');
   decoded.fast!.resolve(soundOf([0.5]));
