@@ -127,17 +127,21 @@ export async function repairMimoTtsCloneSamplePrefix(): Promise<void> {
 async function toWav(file: ArrayBuffer): Promise<string> {
   const sound = await decodeSound(file, SAMPLE_RATE);
   if (sound.duration > MAX_SECONDS) throw new RangeError(`${Math.round(sound.duration)} s`);
-  const wav = wavFile(mixDown(sound), SAMPLE_RATE);
-  // The browser writes the base64 of some megabytes without blocking the page.
+  // For a minute of sound, each step takes long enough to be a task of its own.
+  await nextTask();
+  const wav = new Blob([wavFile(mixDown(sound), SAMPLE_RATE)], { type: 'audio/wav' });
+  // The browser writes the base64 without blocking the page.
   const reader = new FileReader();
-  const written = new Promise((resolve, reject) => {
-    reader.addEventListener('load', resolve);
+  const url = await new Promise<string>((resolve, reject) => {
+    reader.addEventListener('load', () => resolve(reader.result as string));
     reader.addEventListener('error', () => reject(reader.error!));
+    reader.readAsDataURL(wav);
   });
-  reader.readAsDataURL(new Blob([wav], { type: 'audio/wav' }));
-  await written;
-  return reader.result as string;
+  await nextTask();
+  return url;
 }
+
+const nextTask = () => new Promise((resolve) => setTimeout(resolve));
 
 /** For the log. */
 function mimoSampleFormatFromHead(head: Uint8Array): string {
