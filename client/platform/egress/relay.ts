@@ -4,7 +4,7 @@ import { inferApiErrorCode } from '../../base/errors/reply-errors.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { IS_NATIVE_APP } from '../runtime.ts';
 import { fetchWithTimeout } from './fetch-with-timeout.ts';
-import { pauseAfter } from './long-text.ts';
+import { pauseAfter } from '../../base/long-text.ts';
 import { readResult, type EgressResult } from './result.ts';
 
 const PROBE_TIMEOUT_MS = 5000;

@@ -11,6 +11,7 @@ import {
   type StoreWritten,
 } from '../../../common/protocol.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
+import { asRequestBody } from '../../base/long-text.ts';
 
 /** One delivery of changes, in parts. */
 export interface Save {
@@ -50,9 +51,6 @@ export interface StoreBackend {
  */
 const KEEPALIVE_BYTES = 60_000;
 
-/** Characters that are encoded in a few milliseconds. */
-const PIECE_LENGTH = 500_000;
-
 /** Then a request counts as lost. Saves are idempotent, so the same one may go again. */
 const TIMEOUT_MS = 120_000;
 
@@ -84,19 +82,6 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
       keepalive,
       signal: AbortSignal.timeout(TIMEOUT_MS),
     });
-  }
-
-  /** Writing a long body as JSON blocks the page, and encoding it does for longer still: that is done in pieces. */
-  async function postLong(body: string) {
-    const pieces: Blob[] = [];
-    for (let at = 0, end; at < body.length; at = end) {
-      end = at + PIECE_LENGTH;
-      // Both halves of a surrogate pair belong in one piece.
-      if (/[\ud800-\udbff]/.test(body.charAt(end - 1))) end += 1;
-      await new Promise((later) => setTimeout(later));
-      pieces.push(new Blob([body.slice(at, end)]));
-    }
-    return post(new Blob(pieces), false);
   }
 
   /** With the quota used up, a keepalive request fails at once; a plain one still goes. */
@@ -131,7 +116,7 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
       try {
         const response = await (fitsKeepalive(body)
           ? post(body, true).catch((error) => retryPlain(error, body))
-          : postLong(body));
+          : post(await asRequestBody(body), false));
         return outcomeOf(response.ok, response.status, await response.text());
       } catch {
         return { kind: 'unreachable' };

@@ -3,6 +3,7 @@
  * as a WAV file, whatever the user picks, since each request for speech carries it.
  */
 import { fromBase64 } from '../../base/base64.ts';
+import { nextTask } from '../../base/in-slices.ts';
 import { port } from '../../base/port.ts';
 import { wavFile } from '../../chat/speech/wav.ts';
 import { Store } from '../../platform/store/index.ts';
@@ -140,8 +141,6 @@ async function toWav(file: ArrayBuffer): Promise<string> {
   await nextTask();
   return url;
 }
-
-const nextTask = () => new Promise((resolve) => setTimeout(resolve));
 
 /** For the log. */
 function mimoSampleFormatFromHead(head: Uint8Array): string {

@@ -1,9 +1,9 @@
 /**
- * For requests that carry a minute of speech or a picture. Whoever works on such a text as a whole
+ * For requests that carry a minute of speech, a picture or a long conversation. Whoever works on such a text as a whole
  * does it in a task of its own, or the page would stop for a tenth of a second.
  */
-import { inSlices, nextTask } from '../../base/in-slices.ts';
-import { cutText } from '../../base/text.ts';
+import { inSlices, nextTask } from './in-slices.ts';
+import { cutText } from './text.ts';
 
 /** In characters. */
 const LONG = 100_000;
