@@ -30,6 +30,8 @@ export interface Speech {
   embed?: (text: string) => number[];
   /** How well a document answers a query, from 0 to 1. */
   score?: (document: string, query: string) => number;
+  /** How long each voice sounds. */
+  soundMs?: number;
   /** The number of pieces in which each text is streamed. */
   chunks?: number;
   /** The pause after each event of a stream. */
@@ -67,7 +69,7 @@ function answerTo(request: ReceivedRequest, speech: Speech): Answer {
   const resource = pathname.split('/').at(-1) ?? '';
   const { headers, json: body } = request;
   // Where DashScope leaves its sounds, whoever knows the address gets in.
-  if (resource === TONE_NAME) return stream([TONE], 'end', 'audio/wav');
+  if (resource === TONE_NAME) return stream([tone(speech)], 'end', 'audio/wav');
 
   const anthropic = resource === 'messages' || 'x-api-key' in headers;
   const key = anthropic ? headers['x-api-key'] : (headers['api-key'] ?? headers.authorization?.replace('Bearer ', ''));
@@ -76,11 +78,14 @@ function answerTo(request: ReceivedRequest, speech: Speech): Answer {
   if (resource === 'models') return json(anthropic ? anthropicModels(speech, searchParams) : openAIModels(speech));
   if (resource === 'embeddings') return json(embeddings(speech, body));
   if (resource === 'rerank') return json(ranking(speech, body));
-  if (resource === 'speech') return stream([TONE], 'end', 'audio/mpeg');
+  if (resource === 'speech') return stream([tone(speech)], 'end', 'audio/mpeg');
   if (resource === 't2a_v2')
-    return json({ data: { audio: TONE.toString('hex') }, base_resp: { status_code: 0, status_msg: 'success' } });
+    return json({
+      data: { audio: tone(speech).toString('hex') },
+      base_resp: { status_code: 0, status_msg: 'success' },
+    });
   if (resource === 'generation') return dashScope(request, speech);
-  if (resource === 'completions' && body?.audio) return json(spokenCompletion(body));
+  if (resource === 'completions' && body?.audio) return json(spokenCompletion(body, speech));
   const dialect = CHAT[resource];
   return dialect
     ? chat(dialect, request, speech)
@@ -183,18 +188,15 @@ function sharedCharacters(document: string, query: string): number {
 }
 
 /** What every voice says. Players look into the file, so it also passes for an MP3. */
-const TONE = Buffer.from(
-  float32ToWavBase64(
-    Float32Array.from({ length: 2400 }, (_, at) => Math.sin(at / 10) / 4),
-    24_000,
-  ),
-  'base64',
-);
+function tone({ soundMs = 100 }: Speech): Buffer {
+  const samples = Float32Array.from({ length: 24 * soundMs }, (_, at) => Math.sin(at / 10) / 4);
+  return Buffer.from(float32ToWavBase64(samples, 24_000), 'base64');
+}
 const TONE_NAME = 'tone.wav';
 
 /** MiMo speaks in the place of a chat reply. */
-function spokenCompletion({ model }: any) {
-  const message = { role: 'assistant', content: '', audio: { id: 'audio_1', data: TONE.toString('base64') } };
+function spokenCompletion({ model }: any, speech: Speech) {
+  const message = { role: 'assistant', content: '', audio: { id: 'audio_1', data: tone(speech).toString('base64') } };
   return {
     id: 'chatcmpl-1',
     object: 'chat.completion',

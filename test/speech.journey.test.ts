@@ -1,41 +1,91 @@
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { CHROMIUM } from './browser.ts';
-import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { CHROMIUM, until } from './browser.ts';
+import { json, silence, startFakeProvider, stream, type Answer, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
 import { stage } from './stage.ts';
+
+/** The page's own limit, after that of the server. */
+const LONGEST_WAIT_MS = 131_000;
+const SILENCE: [Answer[], string] = [[silence], '请求超时，请稍后重试'];
+const KEY_REFUSED = 'Key 无效或已失效，请在设置中更换';
+
+interface Voice {
+  apiFormat: string;
+  speaker?: string;
+  /** What the service answers when it fails, and what the user then reads. */
+  failures: Record<string, [answers: Answer[], read: string]>;
+}
+
+const VOICES: readonly Voice[] = [
+  {
+    apiFormat: 'mimo',
+    failures: { refused: [[json({ error: { message: 'Invalid API Key', type: 'invalid_key' } }, 401)], KEY_REFUSED] },
+  },
+  {
+    apiFormat: 'openai-tts',
+    failures: {
+      refused: [
+        [json({ error: { message: 'Incorrect API key provided' } }, 401)],
+        '通用 OpenAI TTS 失败（HTTP 401）：Incorrect API key provided',
+      ],
+      'web-page': [[stream(['<!doctype html>'], 'end', 'text/html')], '通用 OpenAI TTS 失败（HTTP 200）'],
+    },
+  },
+  {
+    apiFormat: 'minimax',
+    speaker: 'mine',
+    failures: {
+      'refused-with-200': [[json({ base_resp: { status_code: 1004, status_msg: 'login fail' } })], KEY_REFUSED],
+      'unpaid-with-200': [
+        [json({ base_resp: { status_code: 1008, status_msg: 'insufficient balance' } })],
+        '服务额度或余额不足，请检查服务商账号',
+      ],
+    },
+  },
+  {
+    apiFormat: 'dashscope',
+    failures: {
+      refused: [
+        [json({ code: 'InvalidApiKey', message: 'Invalid API-key provided.' }, 401)],
+        'Invalid API-key provided.',
+      ],
+      'file-gone': [[speaks(), json({}, 403)], '音频文件下载失败（HTTP 403）'],
+    },
+  },
+];
 
 describe.skipIf(!CHROMIUM)('her voice', () => {
   let provider: FakeProvider;
   beforeAll(async () => void (provider = await startFakeProvider()));
   afterAll(() => provider.close());
-  const shared = stage();
+  beforeEach(() => void (provider.requests.length = 0));
+  const shared = stage(() => ({
+    OSTREL_ADDRESSES: JSON.stringify({ mimo: provider.url, minimax: provider.url, dashscope: provider.url }),
+  }));
 
-  test('a reply is heard, and again by its player', async () => {
-    provider.answer(speaks({ text: '你好呀。', key: 'sk' }));
+  /** The persona speaks by this service and answers by another. */
+  async function open(apiFormat: string, voice = '', messages: string[] = []): Promise<Page> {
+    const baseUrl = apiFormat === 'openai-tts' ? `${provider.url}/v1` : '';
     const settings = {
-      chatProviders: [
-        {
-          id: 'c',
-          name: '',
-          apiFormat: 'openai-compatible',
-          baseUrl: provider.url,
-          model: 'm',
-          models: ['m'],
-          selectedModels: ['m'],
-        },
-      ],
-      defaultChatModelPair: { providerId: 'c', model: 'm' },
-      ttsProviders: [
-        { id: 't', name: '', apiFormat: 'openai-tts', baseUrl: `${provider.url}/v1`, model: 'tts-1', voice: 'alloy' },
-      ],
-      defaultTtsProviderId: 't',
+      announcementAgreed: true,
+      chatProviders: [{ id: 'c', baseUrl: provider.url, model: 'm' }],
+      ttsProviders: [{ id: 't', apiFormat, baseUrl, voice }],
       ttsLang: 'chinese',
     };
+    const spoken = messages.map((id) => ({ id, role: 'ai', text: '你好呀。', timestamp: '20:15:00' }));
     await shared.server.write({
       ostrel_open_settings: JSON.stringify(settings),
       didevurude_open_api_secrets: JSON.stringify({ chatProviderKeys: { c: 'sk', t: 'sk' } }),
+      ostrel_open_conversations: JSON.stringify([{ id: 'talk', title: '', messages: spoken }]),
+      ostrel_open_current_conv: 'talk',
     });
-    const page = await shared.open();
+    return shared.open();
+  }
+
+  test('a reply is heard, and again by its player', async () => {
+    provider.answer(speaks({ text: '你好呀。', key: 'sk', soundMs: 1000 }));
+    const page = await open('openai-tts');
     await page.locator('#initialTextInput').click();
     await page.keyboard.type('在吗');
     await page.keyboard.press('Enter');
@@ -46,4 +96,47 @@ describe.skipIf(!CHROMIUM)('her voice', () => {
     await page.waitForSelector('.ai-voice-player.is-playing');
     expect(provider.requests.filter(({ path }) => path.endsWith('/speech'))).toHaveLength(1);
   });
+
+  test.each(VOICES)(
+    '$apiFormat: whatever has become of a voice, the next press speaks',
+    async ({ apiFormat, speaker, failures }) => {
+      const waits = { request: [silence], ...(apiFormat === 'dashscope' && { download: [speaks(), silence] }) };
+      const stops = { ...waits, playing: [speaks({ soundMs: 5000 })] };
+      const messages = ['other', 'success', ...Object.keys(failures), 'silence', ...Object.keys(stops)];
+      const page = await open(apiFormat, speaker, messages);
+      const is = (id: string, status: string) => page.waitForSelector(`#voice-player-${id}${status}`);
+      const press = (id: string) => page.locator(`#voice-player-${id}`).dispatchEvent('click');
+      const speaksAfterPress = (id: string) => Promise.all([is(id, '.is-playing:not(.is-error)'), press(id)]);
+      const voice = speaks({ soundMs: 400 });
+
+      provider.answer(voice);
+      await speaksAfterPress('success');
+      await is('success', ':not(.is-playing)');
+      await speaksAfterPress('success');
+
+      await page.clock.install();
+      for (const [id, [answers, read]] of Object.entries({ ...failures, silence: SILENCE })) {
+        const sent = provider.requests.length;
+        provider.answer(...answers, voice);
+        await press(id);
+        await until(() => provider.requests.length === sent + answers.length);
+        if (id === 'silence') await page.clock.fastForward(LONGEST_WAIT_MS);
+        await is(id, '.is-error');
+        expect(await page.locator(`#voice-player-${id} + .ai-voice-error`).innerText()).toBe(`语音生成失败：${read}`);
+        await speaksAfterPress(id);
+      }
+
+      for (const [id, answers] of Object.entries(stops)) {
+        const sent = provider.requests.length;
+        provider.answer(...answers, voice);
+        await press(id);
+        if (id === 'playing') await is(id, '.is-playing');
+        else await until(() => provider.requests.length === sent + answers.length);
+        await speaksAfterPress('other');
+        await is(id, ':not(.is-loading, .is-playing, .is-error)');
+        if (id !== 'playing') await until(() => provider.requests[sent + answers.length - 1]!.abandoned);
+        await speaksAfterPress(id);
+      }
+    },
+  );
 });
