@@ -1,0 +1,216 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { silence, type Answer } from '../../../test/fake-provider.ts';
+import { fakeVendors } from '../../../test/fake-vendors.ts';
+import { emptyStore, values } from '../../../test/memory-store.ts';
+import { message } from '../../../test/messages.ts';
+import { speaks } from '../../../test/provider-dialects.ts';
+import { drawHistory, startHistoryView } from '../../conversation/history/history-view.ts';
+import { pluginHost } from '../../platform/runtime.ts';
+import { state } from '../../state/app-state.ts';
+import { freshSettings } from '../../state/settings/defaults.ts';
+import { replayAIMessage } from './messages.ts';
+import { messageVoiceError, stopActiveVoicePlayback, voiceStatus } from './playback.ts';
+import { startVoiceCards } from './voice-card.ts';
+
+/** What is heard now. Each sound lasts until the test ends it. */
+const heard = new Set<Sound>();
+let areSpeakersOn = false;
+
+class Speakers {
+  async resume() {
+    areSpeakersOn = true;
+  }
+  async suspend() {
+    areSpeakersOn = false;
+  }
+  async decodeAudioData() {
+    return {};
+  }
+}
+
+class Sound extends EventTarget {
+  readonly context: Speakers;
+  constructor(context: Speakers) {
+    super();
+    this.context = context;
+  }
+  connect() {}
+  start = () => heard.add(this);
+  disconnect = () => heard.delete(this);
+  end = () => this.dispatchEvent(new Event('ended'));
+}
+
+vi.stubGlobal('location', new URL('file:///index.html'));
+vi.stubGlobal('AudioContext', Speakers);
+vi.stubGlobal('AudioBufferSourceNode', Sound);
+for (const method of ['info', 'log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {});
+const vendors = fakeVendors();
+
+beforeAll(() => {
+  startVoiceCards();
+  startHistoryView();
+});
+let run = 0;
+/** Another one for each test, as voices are kept. */
+let script = '';
+beforeEach(() => {
+  run += 1;
+  script = `おかえり、${run}。`;
+  stopActiveVoicePlayback();
+  emptyStore();
+  vendors.answer(speaks({ key: 'sk', text: script }));
+  const ids = ['a', 'b', 'c', 'd', 'e', 'f'];
+  state.settings = {
+    ...freshSettings(),
+    ttsLang: 'chinese',
+    baseUrl: vendors.url,
+    model: 'm',
+    apiKey: 'sk',
+    ttsProviders: [{ id: 'p', name: '', apiFormat: 'dashscope', baseUrl: '', model: '' }],
+    chatProviderKeys: { p: 'sk' },
+  };
+  state.conversations = [
+    { id: crypto.randomUUID(), messages: ids.map((id) => message(id, 'ai', { text: `欢迎回来，${run}。` })) },
+    { id: 'other', messages: [] },
+  ];
+  state.currentConversationId = state.conversations[0]!.id;
+});
+
+const until = (condition: () => boolean) => vi.waitUntil(condition, { interval: 5, timeout: 10_000 });
+const play = async (id: string) => {
+  void replayAIMessage(id);
+  await until(() => voiceStatus(id) === 'playing');
+};
+const end = async (id: string) => {
+  for (const sound of heard) sound.end();
+  await until(() => voiceStatus(id) === 'idle');
+};
+const asked = (path: string) => vendors.requests.filter((request) => request.path.endsWith(path)).length;
+const VOICE = '/generation';
+const TRANSLATION = '/completions';
+
+test('of two voices in quick succession, the later one alone is heard', async () => {
+  vendors.answer(silence, speaks());
+  void replayAIMessage('a');
+  await until(() => asked(VOICE) === 1);
+  await play('b');
+  expect([heard.size, voiceStatus('a')]).toEqual([1, 'idle']);
+  await play('c');
+  expect([heard.size, voiceStatus('b')]).toEqual([1, 'idle']);
+});
+
+test('a press while the voice loads changes nothing; later presses pause it and let it go on', async () => {
+  void replayAIMessage('a');
+  void replayAIMessage('a');
+  await until(() => voiceStatus('a') === 'playing');
+  void replayAIMessage('a');
+  expect([voiceStatus('a'), areSpeakersOn]).toEqual(['paused', false]);
+  void replayAIMessage('a');
+  expect([voiceStatus('a'), areSpeakersOn, heard.size]).toEqual(['playing', true, 1]);
+  expect(asked(VOICE)).toBe(1);
+});
+
+test('a stop while the script is translated ends the voice, not the translation, which the next press uses', async () => {
+  state.settings.ttsLang = 'japanese';
+  const { promise: isStopped, resolve: stopped } = Promise.withResolvers<void>();
+  const late: Answer = async (...asked) => {
+    await isStopped;
+    await speaks({ text: script })(...asked);
+  };
+  vendors.answer(late, speaks());
+  void replayAIMessage('a');
+  await until(() => asked(TRANSLATION) === 1);
+  stopActiveVoicePlayback();
+  expect(voiceStatus('a')).toBe('idle');
+  void replayAIMessage('a');
+  stopped();
+  await until(() => voiceStatus('a') === 'playing');
+  expect([asked(TRANSLATION), asked(VOICE), heard.size]).toEqual([1, 1, 1]);
+});
+
+test('a stop while the sound is decoded leaves an idle player, and the next press speaks', async () => {
+  const decoding = vi.spyOn(Speakers.prototype, 'decodeAudioData').mockReturnValueOnce(new Promise(() => {}));
+  void replayAIMessage('a');
+  await until(() => decoding.mock.calls.length > 0);
+  stopActiveVoicePlayback();
+  expect([voiceStatus('a'), heard.size]).toEqual(['idle', 0]);
+  await play('a');
+});
+
+test('a Japanese script is translated once and kept with its message', async () => {
+  state.settings.ttsLang = 'japanese';
+  await play('a');
+  await end('a');
+  expect(JSON.parse(values.get('ostrel_open_conversations')!)[0].messages[0].voiceJp).toBe(script);
+  state.settings.ttsSpeed = 2;
+  await play('a');
+  expect([asked(TRANSLATION), asked(VOICE)]).toEqual([1, 2]);
+  expect(vendors.requests.at(-2)!.json.input.text).toBe(script.slice(0, -1));
+});
+
+test('Chinese is never spoken in place of a Japanese script', async () => {
+  state.settings.ttsLang = 'japanese';
+  vendors.answer(speaks({ text: '欢迎回来。' }));
+  await replayAIMessage('a');
+  expect(messageVoiceError('a')).toBe('未能生成日语朗读稿，本次不会回退播放中文，请稍后重试。');
+  expect([asked(VOICE), heard.size]).toEqual([0, 0]);
+});
+
+test('the last five voices cost nothing when they are played again', async () => {
+  const speak = async (id: string) => {
+    await play(id);
+    await end(id);
+  };
+  for (const id of ['a', 'b', 'c', 'd', 'e', 'a', 'f', 'a']) await speak(id);
+  expect(asked(VOICE)).toBe(6);
+  await speak('b');
+  expect(asked(VOICE)).toBe(7);
+});
+
+test('a player that is drawn anew shows what its voice does', async () => {
+  const look = async (status: string) => {
+    await until(() => voiceStatus('a') === status);
+    const here = state.currentConversationId;
+    for (const id of ['other', here]) {
+      state.currentConversationId = id;
+      drawHistory();
+    }
+    const player = document.getElementById('voice-player-a')!;
+    const line = player.nextElementSibling!;
+    return [player.className.replace('ai-voice-player', '').trim(), player.ariaLabel, line.textContent];
+  };
+  expect(await look('idle')).toEqual(['', '播放欧丝翠的语音', '']);
+  vendors.answer(silence);
+  void replayAIMessage('a');
+  expect(await look('loading')).toEqual(['is-loading', '欧丝翠的语音生成中', '']);
+  stopActiveVoicePlayback();
+  vendors.answer(speaks({ key: 'another' }));
+  await replayAIMessage('a');
+  expect(await look('idle')).toEqual([
+    'is-error',
+    '语音生成失败，点击重试',
+    '语音生成失败：Key 无效或已失效，请在设置中更换',
+  ]);
+  vendors.answer(speaks());
+  await play('a');
+  expect(await look('playing')).toEqual(['is-playing', '暂停欧丝翠的语音', '']);
+  void replayAIMessage('a');
+  expect(await look('paused')).toEqual(['is-paused', '继续欧丝翠的语音', '']);
+});
+
+test.each([true, false])('plug-ins hear how loud the voice is, if they listen: %s', async (hasListeners) => {
+  const levels: unknown[] = [];
+  const emit = (event: string, level: unknown) => void levels.push([event, level]);
+  pluginHost.provide({ service: () => null, hasListeners: () => hasListeners, emit });
+  const analysers = vi.fn();
+  vi.stubGlobal('AnalyserNode', function () {
+    analysers();
+    return { frequencyBinCount: 128, getByteFrequencyData: (bins: Uint8Array) => bins.fill(64) };
+  });
+  await play('a');
+  await end('a');
+  pluginHost.provide(null);
+  expect(analysers).toHaveBeenCalledTimes(hasListeners ? 1 : 0);
+  expect(levels.slice(0, 1)).toEqual(hasListeners ? [['voice-energy', 0.5]] : []);
+  expect(levels.slice(-1)).toEqual(hasListeners ? [['voice-energy', 0]] : []);
+});
