@@ -37,8 +37,10 @@ describe.skipIf(!CHROMIUM)('the microphone', () => {
     `--use-file-for-fake-audio-capture=${voice}`,
   );
 
-  test('what it hears is recognised, sent and answered; the draft stays', async () => {
-    provider.answer(speaks({ text: ({ path }) => (path === '/generation' ? '今天去海边吗' : '走吧。'), key: 'sk' }));
+  test('over HTTPS, what it hears is recognised, sent and answered aloud; the draft stays', async () => {
+    provider.answer(
+      speaks({ text: ({ path }) => (path === '/generation' ? '今天去海边吗' : '走吧。'), key: 'sk', soundMs: 3000 }),
+    );
     const asr = { id: 'a', name: '', apiFormat: 'aliyun', baseUrl: `${provider.url}/generation`, model: '' };
     const chat = { id: 'c', name: '', apiFormat: 'openai-compatible', baseUrl: provider.url, model: 'm' };
     const settings = {
@@ -46,13 +48,17 @@ describe.skipIf(!CHROMIUM)('the microphone', () => {
       defaultChatModelPair: { providerId: 'c', model: 'm' },
       asrProviders: [asr],
       defaultAsrProviderId: 'a',
+      ttsProviders: [{ id: 't', apiFormat: 'openai-tts', baseUrl: `${provider.url}/v1` }],
+      ttsLang: 'chinese',
     };
     await shared.server.write({
       ostrel_open_settings: JSON.stringify(settings),
-      didevurude_open_api_secrets: JSON.stringify({ chatProviderKeys: { a: 'sk', c: 'sk' } }),
+      didevurude_open_api_secrets: JSON.stringify({ chatProviderKeys: { a: 'sk', c: 'sk', t: 'sk' } }),
     });
 
-    const page = await shared.open();
+    const baseURL = `https://127.0.0.1:${shared.server.httpsPort}`;
+    const page = await shared.open({ baseURL, ignoreHTTPSErrors: true });
+    await page.evaluate(watchSound);
     await page.locator('#initialTextInput').click();
     await page.keyboard.type('没写完');
     await page.locator('.initial-composer-shell .mic-btn').click();
@@ -60,15 +66,48 @@ describe.skipIf(!CHROMIUM)('the microphone', () => {
     const dock = page.locator('#floatingMic');
     await dock.waitFor();
     expect(await dock.boundingBox()).toEqual(await composer.boundingBox());
+    await page.waitForFunction(() => window.isRecording);
     await page.waitForTimeout(1000);
     await page.keyboard.press('Enter');
     await page.locator('.message-item-ai', { hasText: '走吧。' }).waitFor();
     expect(await page.locator('.message-item-user').textContent()).toContain('今天去海边吗');
     expect(await page.locator('#textInput').inputValue()).toBe('没写完');
     await expect.poll(() => page.evaluate(() => document.activeElement!.id)).toBe('textInput');
+    await page.waitForFunction(() => window.loudness() > 0.1);
 
     const [recognition] = provider.requests;
     const [, recording] = recognition!.json.input.messages[0].content[0].audio.split(',');
     expect(Math.abs(pitch(Buffer.from(recording, 'base64')) - HERTZ)).toBeLessThan(HERTZ / 10);
   });
 });
+
+declare global {
+  interface Window {
+    /** The microphone is open. The first time, that takes a second. */
+    isRecording: boolean;
+    /** Of what leaves the page now, from 0 to 1. */
+    loudness(): number;
+  }
+}
+
+/** Runs in the page before there is any sound. */
+function watchSound() {
+  const { start } = MediaRecorder.prototype;
+  MediaRecorder.prototype.start = function () {
+    this.addEventListener('start', () => (window.isRecording = true));
+    start.call(this);
+  };
+
+  const { connect } = AudioNode.prototype;
+  window.loudness = () => 0;
+  const connectAndHear = function (this: AudioNode, target: AudioNode) {
+    if (target instanceof AudioDestinationNode) {
+      const ear = new AnalyserNode(this.context);
+      const levels = new Float32Array(ear.fftSize);
+      Reflect.apply(connect, this, [ear]);
+      window.loudness = () => (ear.getFloatTimeDomainData(levels), Math.max(...levels));
+    }
+    return Reflect.apply(connect, this, [target]);
+  };
+  Object.assign(AudioNode.prototype, { connect: connectAndHear });
+}
