@@ -6,6 +6,7 @@ import { startServer } from '../server/app.ts';
 import { readConfig } from '../server/config.ts';
 import { launchBrowser } from '../test/browser.ts';
 import { startFakeProvider } from '../test/fake-provider.ts';
+import { measureDictation } from './dictation.ts';
 import { measureLargeMemory } from './large-memory.ts';
 import { measureLongHistory } from './long-history.ts';
 import { measureManyConversations } from './many-conversations.ts';
@@ -15,6 +16,7 @@ import { measurePageStart } from './page-start.ts';
 import { measureRemembering } from './remembering.ts';
 import { measureServerStart } from './server-start.ts';
 import { measureWrites } from './store-writes.ts';
+import { measureVoice } from './voice.ts';
 import { measureWrongAnswers } from './wrong-answers.ts';
 
 const folder = await mkdtemp(join(tmpdir(), 'ostrel-bench-'));
@@ -35,6 +37,8 @@ try {
     ...(await measureOpenConversation(browser, server.url, provider)),
     ...(await measureLongHistory(browser, provider)),
     ...(await measureManyConversations(browser)),
+    await measureVoice(browser, server.url, provider),
+    ...(await measureDictation(server.url, provider)),
     ...(await measureRemembering(browser, provider)),
     ...(await measureWrongAnswers(browser, provider)),
     ...(await measureLargeMemory(browser, provider)),

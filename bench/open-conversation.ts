@@ -2,7 +2,7 @@ import type { Browser, Page } from 'playwright-core';
 import { revealed } from '../test/browser.ts';
 import type { FakeProvider } from '../test/fake-provider.ts';
 import { speaks } from '../test/provider-dialects.ts';
-import { middle, type Row } from './measure.ts';
+import { LONG_TASK_MS, middle, type Row } from './measure.ts';
 import { watchBlocks } from './watch-blocks.ts';
 
 const SIZES = [200, 2000, 20_000] as const;
@@ -12,8 +12,6 @@ const STREAM_SECONDS = 5;
 
 /** A frame of a 60 Hz screen. */
 const FRAME_MS = 1000 / 60;
-/** From here on a browser calls a task long. */
-const LONG_TASK_MS = 50;
 
 /** Formatted texts with a formula in every reply, as people who learn with the persona have them. */
 const TEXTS = Array.from({ length: Math.max(...SIZES) }, (_, at) =>
