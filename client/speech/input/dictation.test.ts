@@ -136,12 +136,16 @@ test.each(['aliyun', 'mimo'] as const)('what is said becomes a message, with %s'
 });
 
 const REFUSAL = { code: 'InvalidParameter', message: '录音格式不对' };
+const MIMO_REFUSAL = { error: { message: '录音格式不对', type: 'invalid_request' } };
 test.each([
-  ['a refusal', json(REFUSAL, 400), /^请求失败: 录音格式不对/],
-  ['a refusal with the status 200', json(REFUSAL), /^请求失败: 录音格式不对/],
-  ['a wrong key', speaks({ key: 'other' }), /^Key 无效/],
-  ['a web page in place of an answer', stream(['<html>']), /^请求失败: 阿里百炼语音识别失败/],
-])('%s is shown, and the next press records', async (name, answer, shown) => {
+  ['a refusal', 'aliyun', json(REFUSAL, 400), /^请求失败: 录音格式不对/],
+  ['a refusal with the status 200', 'aliyun', json(REFUSAL), /^请求失败: 录音格式不对/],
+  ['a wrong key', 'aliyun', speaks({ key: 'other' }), /^Key 无效/],
+  ['a web page in place of an answer', 'aliyun', stream(['<html>']), /^请求失败: 阿里百炼语音识别失败/],
+  ['a refusal', 'mimo', json(MIMO_REFUSAL, 400), /^请求内容有误: .*服务商返回：录音格式不对/s],
+  ['a refusal with the status 200', 'mimo', json(MIMO_REFUSAL), /^请求失败: 录音格式不对/],
+] as const)('%s by %s is shown, and the next press records', async (name, format, answer, shown) => {
+  use(format);
   vendors.answer(answer, speaks({ text: name, key: 'sk' }));
   await beginRecording();
   handleMicClick();
@@ -153,7 +157,8 @@ test.each([
   expect(said()).toEqual([name]);
 });
 
-test('a recogniser that never answers is given up after 20 seconds', async () => {
+test.each(['aliyun', 'mimo'] as const)('%s never answers: it is given up after 20 seconds', async (format) => {
+  use(format);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
   vendors.answer(silence);
   await beginRecording();
@@ -164,7 +169,11 @@ test('a recogniser that never answers is given up after 20 seconds', async () =>
   expect([recorders.length, state.voiceState]).toEqual([1, 'thinking']);
   await vi.advanceTimersByTimeAsync(20_000);
   expect(await alert()).toMatch(/^模型响应超时/);
-  expect(state.voiceState).toBe('idle');
+  vendors.answer(speaks({ text: `${format} 又听见了`, key: 'sk' }));
+  await beginRecording();
+  handleMicClick();
+  await over();
+  expect(said()).toEqual([`${format} 又听见了`]);
 });
 
 test.each([
