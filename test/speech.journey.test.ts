@@ -107,7 +107,7 @@ describe.skipIf(!CHROMIUM)('her voice', () => {
       const is = (id: string, status: string) => page.waitForSelector(`#voice-player-${id}${status}`);
       const press = (id: string) => page.locator(`#voice-player-${id}`).dispatchEvent('click');
       const speaksAfterPress = (id: string) => Promise.all([is(id, '.is-playing:not(.is-error)'), press(id)]);
-      const voice = speaks({ soundMs: 400 });
+      const voice = speaks({ soundMs: 2000 });
 
       provider.answer(voice);
       await speaksAfterPress('success');
