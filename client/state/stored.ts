@@ -1,17 +1,16 @@
 /** Reads and writes the user's records, each a JSON text under its key of the store. */
-import { parts, Store } from '../platform/store/index.ts';
+import { Store } from '../platform/store/index.ts';
 
 /**
  * The stored value. `absent` when there is none. A text that can't be read, or that holds
  * something else, gives `unreadable`, and is put aside first: the next save would replace it.
- * `leaveOut` names a part that the caller reads by itself.
  */
 export function readStored<T, Absent, Unreadable>(
   key: string,
   fits: (value: unknown) => value is T,
-  { absent, unreadable, leaveOut }: { absent: Absent; unreadable: Unreadable; leaveOut?: string },
+  { absent, unreadable }: { absent: Absent; unreadable: Unreadable },
 ): T | Absent | Unreadable {
-  const text = leaveOut ? parts.read(key, leaveOut) : Store.getItem(key);
+  const text = Store.getItem(key);
   if (!text) return absent;
   try {
     const value: unknown = JSON.parse(text);
@@ -19,7 +18,7 @@ export function readStored<T, Absent, Unreadable>(
   } catch {
     // Put aside below, like a value of the wrong kind.
   }
-  putAside(key, Store.getItem(key)!);
+  putAside(key, text);
   return unreadable;
 }
 

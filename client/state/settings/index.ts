@@ -1,6 +1,5 @@
 /** The settings record and the user's API keys: loading, migrating and saving them. */
-import { partKey } from '../../../common/parts.ts';
-import { isRecord, parseJson } from '../../base/json.ts';
+import { isRecord } from '../../base/json.ts';
 import { keysInUse } from '../../platform/log-forwarding/redaction.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
 import { getNativeSecretsPlugin } from '../../platform/runtime.ts';
@@ -26,7 +25,6 @@ export { secretsLost } from './phone-secrets.ts';
 export { API_SECRET_NAMES } from './secrets.ts';
 
 const SETTINGS_KEY = 'ostrel_open_settings';
-const SAMPLE_PART = partKey(SETTINGS_KEY, 'mimoTtsCloneSample');
 
 whenChangedElsewhere([SETTINGS_KEY], loadSettings);
 whenChangedElsewhere([SETTINGS_KEY, WEB_SECRETS_KEY], reloadApiSecretsFromStore);
@@ -34,7 +32,7 @@ keysInUse.provide(() => allKeys(state.settings));
 
 /** Reads the stored record; without one, the record in memory stays. */
 export function loadSettings() {
-  const stored = readSettings();
+  const stored = readStored(SETTINGS_KEY, isRecord, { absent: null, unreadable: null });
   if (stored) writeWebSecrets(migrateEmbeddedLegacySecrets(stored, secretTexts(readWebSecretsObject())));
   // The keys in memory stay until the stored ones are read again: a save in between must not erase them.
   const keys = restoreObjectSecrets(secretTexts(state.settings));
@@ -42,30 +40,11 @@ export function loadSettings() {
   changes.settings.call();
 }
 
-/** The cloned voice's sample has some megabytes, so its JSON is read and written only when it changes. */
-let sample = { text: '', json: '""' };
-
-function readSettings(): Record<string, unknown> | null {
-  const otherwise = { absent: null, unreadable: null };
-  const json = parts.read(SAMPLE_PART) ?? '';
-  const text: unknown = json === sample.json ? sample.text : parseJson(json);
-  if (typeof text !== 'string') return readStored(SETTINGS_KEY, isRecord, otherwise);
-  sample = { text, json };
-  const others = readStored(SETTINGS_KEY, isRecord, { ...otherwise, leaveOut: SAMPLE_PART });
-  return others && { ...others, mimoTtsCloneSample: text };
-}
-
-function memberJson(value: unknown): string {
-  const { mimoTtsCloneSample: text } = state.settings;
-  if (value !== text) return JSON.stringify(value);
-  if (text !== sample.text) sample = { text, json: JSON.stringify(text) };
-  return sample.json;
-}
-
 /** The only function that writes the stored record. */
 export function persistSettings() {
   state.settings.defaultChatProviderId = state.settings.defaultChatModel.providerId;
-  parts.write(SETTINGS_KEY, withoutSecrets(state.settings), memberJson);
+  // In parts: a cloned voice's sample has some megabytes, and mostly stays the same.
+  parts.write(SETTINGS_KEY, withoutSecrets(state.settings));
   changes.settings.call();
 }
 
