@@ -1,6 +1,5 @@
 import { startAll } from '../base/start.ts';
 import { speech } from '../chat/services.ts';
-import { isTtsConfigured } from '../chat/speech/output-settings.ts';
 import { controls } from '../ui/controls.ts';
 import { startCloneSampleControls } from './clone-sample/controls.ts';
 import { ensureBuiltinMimoCloneSample } from './clone-sample/sample.ts';
@@ -20,6 +19,8 @@ export const startSpeech = () =>
 function startVoices() {
   speech.provide({ speakMessage, stopActiveVoicePlayback, ensureBuiltinMimoCloneSample });
   controls.replay.provide(replayAIMessage);
-  startLoudspeaker(isTtsConfigured);
+  startLoudspeaker();
   startVoiceCards();
+  // An earlier version kept all voices there.
+  globalThis.indexedDB?.deleteDatabase('ostrel_open_tts_cache_v1');
 }

@@ -3,7 +3,8 @@
  * that was started by a touch, and the voice comes seconds after it.
  */
 import { unlessStopped } from '../../base/unless-stopped.ts';
-import { tellVoiceEnergy } from './voice-energy.ts';
+import { activeTtsProvider } from '../../chat/speech/output-settings.ts';
+import { pluginHost } from '../../platform/runtime.ts';
 
 /** A sound ends this much later at most in the user's ears, with wireless headphones. */
 const LATENCY_MS = 1000;
@@ -13,22 +14,21 @@ let context: AudioContext | null = null;
 let voices = 0;
 let isPaused = false;
 
-/** The audio hardware rests while nothing plays. */
-function follow() {
+/** The audio hardware rests while there is nothing to hear. */
+function runOrRest() {
   const isHeard = voices > 0 && !isPaused;
   // Until the user touches the page, `resume` neither succeeds nor fails.
   void (isHeard ? context?.resume() : context?.suspend())?.catch(() => {});
 }
 
-/** `isWanted` tells whether the persona speaks at all. */
-export function startLoudspeaker(isWanted: () => boolean) {
+export function startLoudspeaker() {
   let isUnlocked = false;
   const unlock = () => {
-    if (isUnlocked || !isWanted()) return;
+    if (isUnlocked || !activeTtsProvider()) return;
     context ??= new AudioContext();
     void context.resume().then(() => {
       isUnlocked = true;
-      follow();
+      runOrRest();
     });
   };
   for (const gesture of ['pointerup', 'keydown']) addEventListener(gesture, unlock, { capture: true, passive: true });
@@ -36,7 +36,7 @@ export function startLoudspeaker(isWanted: () => boolean) {
 
 export function pauseSound(pause: boolean) {
   isPaused = pause;
-  follow();
+  runOrRest();
 }
 
 /** Resolves when the sound has ended, and rejects as soon as it is stopped. `onStart` comes just before it is heard. */
@@ -63,7 +63,7 @@ export async function playSound(file: ArrayBuffer, signal: AbortSignal, onStart:
     }
   } finally {
     voices -= 1;
-    setTimeout(follow, LATENCY_MS);
+    setTimeout(runOrRest, LATENCY_MS);
   }
 }
 
@@ -74,4 +74,30 @@ async function decode(output: AudioContext, file: ArrayBuffer): Promise<AudioBuf
   } catch (error) {
     throw new Error('收到的声音无法播放', { cause: error });
   }
+}
+
+const ENERGY = 'voice-energy';
+
+/**
+ * Tells plug-ins how loud the voice is, once a frame, so that a figure's mouth can move by it. The
+ * returned function ends that, with the mouth closed.
+ */
+function tellVoiceEnergy(source: AudioNode): () => void {
+  const bus = pluginHost.current;
+  if (!bus?.hasListeners?.(ENERGY)) return () => {};
+  const analyser = new AnalyserNode(source.context, { fftSize: 256 });
+  source.connect(analyser);
+  const loudness = new Uint8Array(analyser.frequencyBinCount);
+  let frame = 0;
+  const tell = () => {
+    analyser.getByteFrequencyData(loudness);
+    const sum = loudness.reduce((total, level) => total + level, 0);
+    bus.emit?.(ENERGY, sum / loudness.length / 128);
+    frame = requestAnimationFrame(tell);
+  };
+  tell();
+  return () => {
+    cancelAnimationFrame(frame);
+    bus.emit?.(ENERGY, 0);
+  };
 }

@@ -70,7 +70,7 @@ beforeEach(() => {
     chatProviderKeys: { p: 'sk' },
   };
   state.conversations = [
-    { id: crypto.randomUUID(), messages: ids.map((id) => message(id, 'ai', { text: `欢迎回来，${run}。` })) },
+    { id: crypto.randomUUID(), messages: ids.map((id) => message(id, 'ai', { text: `欢迎回来，${id}${run}。` })) },
     { id: 'other', messages: [] },
   ];
   state.currentConversationId = state.conversations[0]!.id;

@@ -8,7 +8,6 @@ import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { loadHistory } from '../../state/conversation-records.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import type { ChatMessage } from '../../state/records.ts';
-import { buildMessageTtsCacheKey } from './audio-cache.ts';
 import { setMessageVoiceError, startVoicePlaybackOnce, toggleVoicePlayback } from './playback.ts';
 
 /** For the button on a message: plays, pauses, and goes on. */
@@ -19,18 +18,13 @@ export async function replayAIMessage(messageId: string) {
   if (message) await speakMessage(message);
 }
 
-/**
- * Speaks a message. Its player shows how that goes, and why it fails. `onStart` comes with the first
- * sound. Resolves when the voice is over, and never rejects.
- */
+/** See `SpeechService`. */
 export async function speakMessage(message: ChatMessage, onStart?: () => void): Promise<void> {
   const { id, text } = message;
   const isJapanese = state.settings.ttsLang === 'japanese';
-  const words = isJapanese ? () => ensureJapaneseVoiceText(message) : text;
-  const cacheKey = (spoken: string) => buildMessageTtsCacheKey(message, spoken);
+  const findWords = async () => (isJapanese ? ensureJapaneseVoiceText(message) : text);
   try {
-    const { empty } = await startVoicePlaybackOnce(id, words, { onStart, cacheKey });
-    if (!empty) return;
+    if (await startVoicePlaybackOnce(id, findWords, onStart)) return;
     const lacksScript = isJapanese && sanitizeTtsText(text);
     setMessageVoiceError(id, lacksScript ? NO_SCRIPT : '本次回复没有可播放的语音，已保留文字回复。');
   } catch (error) {
@@ -77,7 +71,7 @@ const REASONS = lookupTable<string>({
 const LONGEST_REASON = 80;
 
 /** Short enough for the line under a message. */
-export function voiceErrorSummary(error: unknown): string {
+function voiceErrorSummary(error: unknown): string {
   const { code, message } = toClientApiError(error);
   const text = message.replace(/\s+/g, ' ').trim();
   const own = text.length > LONGEST_REASON ? `${cutText(text, LONGEST_REASON)}…` : text;

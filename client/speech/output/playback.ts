@@ -1,5 +1,4 @@
 /** Whose voice is heard. There is one at a time; stopping it ends all that it waits for. */
-import { isAbortError } from '../../base/errors/client-api-error.ts';
 import { port } from '../../base/port.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { pauseSound } from './loudspeaker.ts';
@@ -7,25 +6,12 @@ import { speakText } from './speak.ts';
 
 export type VoiceStatus = 'idle' | 'loading' | 'playing' | 'paused';
 
-export interface SpeakResult {
-  /** Stopped, or replaced by another voice. */
-  cancelled?: true;
-  /** There was nothing to say. */
-  empty?: true;
-}
-
-interface VoiceOptions {
-  /** Comes with the first sound. */
-  onStart?: (() => void) | undefined;
-  /** The sound is kept under this key for the next time. */
-  cacheKey?: ((text: string) => string) | undefined;
-}
-
 interface VoiceSession {
   readonly messageId: string;
   readonly stop: AbortController;
   status: VoiceStatus;
-  task: Promise<SpeakResult>;
+  /** False when there was nothing to say. */
+  task: Promise<boolean>;
 }
 
 let activeVoiceSession: VoiceSession | null = null;
@@ -47,14 +33,15 @@ export function setMessageVoiceError(messageId: string, text: string) {
 }
 
 /**
- * Stops whatever is heard and speaks. `text` may still have to be made, which is part of the voice's
- * loading. While a message's voice lasts, further calls for it join it.
+ * Stops whatever is heard and speaks. Finding the words may take time, and is part of the voice's loading.
+ * `onStart` comes with the first sound. Resolves when the voice is over or stopped, with false if there was
+ * nothing to say. While a message's voice lasts, further calls for it join it.
  */
 export function startVoicePlaybackOnce(
   messageId: string,
-  text: string | (() => Promise<string>),
-  options: VoiceOptions = {},
-): Promise<SpeakResult> {
+  findWords: () => Promise<string>,
+  onStart?: () => void,
+): Promise<boolean> {
   if (activeVoiceSession?.messageId === messageId) {
     console.log('[TTS] 复用同一消息正在进行的播放任务');
     return activeVoiceSession.task;
@@ -64,35 +51,25 @@ export function startVoicePlaybackOnce(
     messageId,
     stop: new AbortController(),
     status: 'loading',
-    task: Promise.resolve({}),
+    task: Promise.resolve(true),
   };
   activeVoiceSession = session;
   setMessageVoiceError(messageId, '');
-  session.task = play(session, text, options);
+  session.task = play(session, findWords, onStart);
   return session.task;
 }
 
-async function play(
-  session: VoiceSession,
-  text: string | (() => Promise<string>),
-  { onStart, cacheKey }: VoiceOptions,
-) {
+async function play(session: VoiceSession, findWords: () => Promise<string>, onStart?: () => void): Promise<boolean> {
   const { messageId, stop } = session;
   const { signal } = stop;
   try {
-    const words = typeof text === 'string' ? text : await unlessStopped(signal, text);
-    const isHeard = await speakText(words, {
-      signal,
-      cacheKey: cacheKey?.(words),
-      onStart() {
-        session.status = 'playing';
-        voiceChanged.call(messageId);
-        onStart?.();
-      },
+    return await speakText(await unlessStopped(signal, findWords), signal, () => {
+      session.status = 'playing';
+      voiceChanged.call(messageId);
+      onStart?.();
     });
-    return isHeard ? {} : { empty: true as const };
   } catch (error) {
-    if (signal.aborted || isAbortError(error)) return { cancelled: true as const };
+    if (signal.aborted) return true;
     throw error;
   } finally {
     if (activeVoiceSession === session) {

@@ -1,44 +1,53 @@
-/** Text to sound: from the last voices, or else from the provider. */
+/** Text to sound: one of the last sounds, or else a new one from the provider. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
-import { generateTtsAudio } from '../../chat/speech/output.ts';
+import { generateTtsAudio, type TtsAudio } from '../../chat/speech/output.ts';
 import { activeTtsProvider } from '../../chat/speech/output-settings.ts';
 import { sanitizeTtsText } from '../../chat/speakable-text.ts';
 import { state } from '../../state/app-state.ts';
-import { getCachedTtsAudio, saveCachedTtsAudio } from './audio-cache.ts';
+import type { ProviderProfile } from '../../state/records.ts';
 import { playSound } from './loudspeaker.ts';
 
-interface SpeakOptions {
-  /** Ends every wait: for the provider, for its file, and for the end of the sound. */
-  signal: AbortSignal;
-  onStart: () => void;
-  /** Without one, the sound is not kept. */
-  cacheKey?: string | undefined;
-}
-
-/** Resolves at the end of the sound. False when there was nothing to say. */
-export async function speakText(text: string, { signal, onStart, cacheKey }: SpeakOptions): Promise<boolean> {
+/**
+ * Resolves at the end of the sound, with false if there was nothing to say. `signal` ends every wait: for
+ * the provider, for its file, and for the end of the sound.
+ */
+export async function speakText(text: string, signal: AbortSignal, onStart: () => void): Promise<boolean> {
   const spoken = sanitizeTtsText(text, state.settings.ttsLang === 'chinese');
   if (!spoken) return false;
-  const kept = cacheKey && getCachedTtsAudio(cacheKey);
-  if (kept) {
-    try {
-      await playSound(kept.bytes, signal, onStart);
-      return true;
-    } catch (error) {
-      if (signal.aborted) throw error;
-      console.warn('[TTS Cache] 缓存播放失败，将重新生成:', error);
-    }
-  }
-
   const provider = activeTtsProvider();
   if (!provider)
     throw new ClientApiError(
       'APP_KEY_MISSING',
       '还没有可用的文字转语音服务：先在 设置 → 模型 → 文字转语音 里点「＋新增」添加一家并填好 Key',
     );
-  const audio = await unlessStopped(signal, () => generateTtsAudio(spoken, provider, signal));
-  if (cacheKey) saveCachedTtsAudio(cacheKey, audio);
-  await playSound(audio.bytes, signal, onStart);
+  const key = cacheKey(spoken, provider);
+  const audio =
+    ttsMemoryCache.get(key) ?? (await unlessStopped(signal, () => generateTtsAudio(spoken, provider, signal)));
+  await playSound(audio.bytes, signal, () => {
+    // Not before: what can't be decoded has to be made anew.
+    keep(key, audio);
+    onStart();
+  });
   return true;
+}
+
+const TTS_MEMORY_LIMIT = 5;
+
+/** Playing one of the last sounds again costs nothing. The least recently used comes first. */
+const ttsMemoryCache = new Map<string, TtsAudio>();
+
+function keep(key: string, audio: TtsAudio) {
+  ttsMemoryCache.delete(key);
+  ttsMemoryCache.set(key, audio);
+  const [oldest] = ttsMemoryCache.keys();
+  if (ttsMemoryCache.size > TTS_MEMORY_LIMIT) ttsMemoryCache.delete(oldest!);
+}
+
+/** All that the sound depends on. */
+function cacheKey(spoken: string, { id, model, voice, voiceDesignPrompt }: ProviderProfile): string {
+  const { ttsLang, ttsSpeed, ttsVolume, mimoTtsCloneSample, mimoTtsCloneSampleName } = state.settings;
+  // A sample is a recording of some megabytes.
+  const sample = [mimoTtsCloneSampleName, mimoTtsCloneSample.length];
+  return JSON.stringify([id, model, voice, voiceDesignPrompt, sample, ttsLang, ttsSpeed, ttsVolume, spoken]);
 }
