@@ -1,4 +1,5 @@
 /** Speech to text: one request for each finished recording. */
+import { reportsFailure } from '../../base/errors/reply-errors.ts';
 import { postJsonFromDevice, type EgressResult } from '../../platform/egress/index.ts';
 import { state } from '../../state/app-state.ts';
 import { ASR_PROTOCOL_PRESETS } from '../../state/config/presets.ts';
@@ -19,6 +20,8 @@ export function activeAsrProvider(): ProviderProfile | null {
 }
 
 export interface AsrTarget {
+  /** The service's name, for the user. */
+  name: string;
   isMimo: boolean;
   key: string;
   baseUrl: string;
@@ -29,6 +32,7 @@ export interface AsrTarget {
 export function asrTarget({ id, apiFormat, baseUrl, model }: ProviderProfile): AsrTarget {
   const preset = ASR_PROTOCOL_PRESETS.find((entry) => entry.id === apiFormat) ?? ASR_PROTOCOL_PRESETS[0]!;
   return {
+    name: preset.name,
     isMimo: preset.id === 'mimo',
     key: getProviderSecret(id).trim(),
     baseUrl: baseUrl.trim() || preset.baseUrl,
@@ -73,6 +77,12 @@ export function buildAliyunAsrRequestBody(model: string, wavBase64: string) {
 function buildMimoAsrRequestBody(model: string, wavBase64: string) {
   const recording = { type: 'input_audio', input_audio: { data: wavUrl(wavBase64), format: 'wav' } };
   return { model, messages: [{ role: 'user', content: [recording] }], asr_options: { language: 'zh' }, stream: false };
+}
+
+/** Some refusals come with the status 200, and a code in the place of an answer. */
+export function isAsrRefusal({ ok, payload }: EgressResult): boolean {
+  if (!ok || !payload || reportsFailure(payload)) return true;
+  return Boolean(payload.code && !payload.output && !payload.choices);
 }
 
 /** Alibaba answers a recording without speech with an error. */

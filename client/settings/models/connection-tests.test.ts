@@ -83,6 +83,7 @@ test.each<[string, string, Partial<ProviderProfile>, Answer, string]>([
     json({ error: { message: 'no such model' } }),
     '❌ no such model（HTTP 200）',
   ],
+  ['refuses by a code alone', 'aliyun', {}, json({ code: 'Arrearage', message: '欠费' }), '❌ 欠费（HTTP 200）'],
   ['refuses without words', 'mimo', {}, json({}, 503), '❌ HTTP 503（HTTP 503）'],
   ['is a web page', 'aliyun', {}, page, '❌ 接口返回的不是有效 JSON（HTTP 200）'],
   ['has no whole address', 'mimo', { baseUrl: 'api.test' }, speaks(), '❌ API Base URL 格式不正确'],

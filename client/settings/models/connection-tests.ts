@@ -1,12 +1,12 @@
 /** The connection tests of the providers that don't chat. Each sends one small, real request. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
-import { reportsFailure } from '../../base/errors/reply-errors.ts';
 import { callEmbeddingAPI } from '../../chat/auxiliary/embedding.ts';
 import { callRerankAPI } from '../../chat/auxiliary/rerank.ts';
 import {
   ASR_TARGET_SAMPLE_RATE,
   asrTarget,
   isAsrNoWordsError,
+  isAsrRefusal,
   isStreamingAsrModel,
   sendRecording,
   type AsrTarget,
@@ -97,10 +97,10 @@ export async function testSpeechInput(provider: ProviderProfile): Promise<TestSt
 }
 
 function judge({ isMimo, model }: AsrTarget, result: EgressResult): TestStatus {
-  const { ok, status, payload } = result;
-  const accepted = ok && payload && !reportsFailure(payload);
-  const heardNothing = !accepted && !isMimo && isAsrNoWordsError(result);
-  if (!accepted && !heardNothing) return failed(`${reasonOf(result)}（HTTP ${status || '?'}）`);
+  const { status } = result;
+  const isRefused = isAsrRefusal(result);
+  const heardNothing = isRefused && !isMimo && isAsrNoWordsError(result);
+  if (isRefused && !heardNothing) return failed(`${reasonOf(result)}（HTTP ${status || '?'}）`);
 
   const connected = `✅ 连接成功（HTTP ${status || 200}）：`;
   if (isMimo) return { ok: true, text: `${connected}${model} 可用` };

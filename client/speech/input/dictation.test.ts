@@ -9,7 +9,8 @@ import { state } from '../../state/app-state.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { enterPage, showInitialState } from '../../state/view.ts';
-import { handleMicClick, startDictation } from './dictation.ts';
+import { controls } from '../../ui/controls.ts';
+import { startDictation } from './dictation.ts';
 
 vi.mock('../../chat/turn/index.ts', async (original) => ({ ...(await original<object>()), handleUserInput: vi.fn() }));
 const composer = vi.hoisted(() => ({ preparesPicture: false }));
@@ -105,7 +106,7 @@ const openMicrophones = () => microphones.filter(({ isOpen }) => isOpen).length;
 
 async function beginRecording() {
   const before = recorders.length;
-  handleMicClick();
+  controls.microphone.press();
   await expect.poll(() => recorders.length).toBe(before + 1);
   expect([state.voiceState, isDockShown(), openMicrophones()]).toEqual(['listening', true, 1]);
 }
@@ -129,7 +130,7 @@ test.each(['aliyun', 'mimo'] as const)('what is said becomes a message, with %s'
   use(format);
   vendors.answer(speaks({ text: `${format} 听见了`, key: 'sk' }));
   await beginRecording();
-  handleMicClick();
+  controls.microphone.press();
   await over();
   expect(said()).toEqual([`${format} 听见了`]);
   expect([openMicrophones(), isDockShown(), voiceStates]).toEqual([0, false, ['listening', 'thinking', 'idle']]);
@@ -148,11 +149,11 @@ test.each([
   use(format);
   vendors.answer(answer, speaks({ text: name, key: 'sk' }));
   await beginRecording();
-  handleMicClick();
+  controls.microphone.press();
   expect(await alert()).toMatch(shown);
   expect([said(), state.voiceState]).toEqual([[], 'idle']);
   await beginRecording();
-  handleMicClick();
+  controls.microphone.press();
   await over();
   expect(said()).toEqual([name]);
 });
@@ -162,10 +163,10 @@ test.each(['aliyun', 'mimo'] as const)('%s never answers: it is given up after 2
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
   vendors.answer(silence);
   await beginRecording();
-  handleMicClick();
+  controls.microphone.press();
   await vi.waitUntil(() => vendors.requests.length === 1);
   // Meanwhile a press does nothing.
-  handleMicClick();
+  controls.microphone.press();
   expect([recorders.length, state.voiceState]).toEqual([1, 'thinking']);
   await vi.advanceTimersByTimeAsync(20_000);
   expect(await alert()).toMatch(/^模型响应超时/);
@@ -184,7 +185,7 @@ test.each([
   loudness = level;
   vendors.answer(answer);
   await beginRecording();
-  handleMicClick();
+  controls.microphone.press();
   await over();
   expect([said(), toast(), vendors.requests.length]).toEqual([[], '没有识别到清晰语音，请重试', requests]);
 });
@@ -201,7 +202,7 @@ test.each(['floatingCancelBtn', 'floatingEndBtn'])(
   async (button) => {
     let allow: (microphone: unknown) => void = () => {};
     permission = () => new Promise((resolve) => (allow = resolve));
-    handleMicClick();
+    controls.microphone.press();
     expect(state.voiceState).toBe('listening');
     control(button).click();
     await over();
@@ -220,7 +221,7 @@ test.each(['floatingCancelBtn', 'floatingEndBtn'])(
 
 test('without the permission the user reads so, and may try again', async () => {
   permission = () => Promise.reject(new DOMException('Permission denied', 'NotAllowedError'));
-  handleMicClick();
+  controls.microphone.press();
   expect(await alert()).toContain('没有使用麦克风的权限');
   expect([state.voiceState, isDockShown()]).toEqual(['error', false]);
   permission = async () => microphone();
@@ -235,7 +236,7 @@ test('a minute is the limit; a device that is gone ends the recording', async ()
   await vi.advanceTimersByTimeAsync(60_000);
   expect([openMicrophones(), isDockShown(), vendors.requests]).toEqual([0, true, []]);
   expect(toast()).toMatch(/60 秒/);
-  handleMicClick();
+  controls.microphone.press();
   await over();
   expect(said()).toEqual(['今天天气真好']);
 
@@ -267,7 +268,7 @@ test('words that can’t be sent stay in the text field, after what is typed the
   composer.preparesPicture = true;
   control('initialTextInput').value = '看这张图';
   await beginRecording();
-  handleMicClick();
+  controls.microphone.press();
   await over();
   expect([said(), control('initialTextInput').value]).toEqual([[], '看这张图 今天天气真好']);
 });
@@ -275,7 +276,7 @@ test('words that can’t be sent stay in the text field, after what is typed the
 test('the dock hides on a page over the conversation, where the microphone does nothing', async () => {
   await beginRecording();
   enterPage('notes');
-  handleMicClick();
+  controls.microphone.press();
   expect([isDockShown(), state.voiceState]).toEqual([false, 'listening']);
   showInitialState();
   expect(isDockShown()).toBe(true);
@@ -289,7 +290,7 @@ test.each([
   ['no key', () => use('aliyun', ' '), '设置 → 模型 → 语音转文字'],
 ])('with %s, the user learns where it is entered', async (_, prepare, place) => {
   prepare();
-  handleMicClick();
+  controls.microphone.press();
   expect(await alert()).toContain(`语音识别不可用: 语音识别需要先配置云端服务：\n\n${place}`);
   expect([state.voiceState, microphones]).toEqual(['idle', []]);
 });

@@ -2,7 +2,7 @@
 import type { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { gapAction } from '../../base/gap.ts';
 import { nextTask } from '../../base/in-slices.ts';
-import { activeAsrProvider, asrTarget } from '../../chat/speech/input.ts';
+import { activeAsrProvider, asrTarget, type AsrTarget } from '../../chat/speech/input.ts';
 import { activeReplyAborts } from '../../chat/turn/index.ts';
 import { takeSpokenWords } from '../../conversation/composer/composer.ts';
 import { state } from '../../state/app-state.ts';
@@ -14,7 +14,7 @@ import { alertWithAction, gapField, showClientApiError } from '../../ui/error-al
 import { stopActiveVoicePlayback } from '../output/playback.ts';
 import { startDock } from './dock.ts';
 import { offerHttpsSwitch } from './https-offer.ts';
-import { asrProviderLabel, holdsSpeech, transcribeRecordedAudioWithCloud } from './recognition.ts';
+import { holdsSpeech, transcribeRecordedAudioWithCloud } from './recognition.ts';
 import { decodeRecording, recordSpeech } from './recording.ts';
 
 const NOTHING_HEARD = '没有识别到清晰语音，请重试';
@@ -34,7 +34,7 @@ export function startDictation() {
 }
 
 /** Begins a recording or ends it. */
-export function handleMicClick() {
+function handleMicClick() {
   if (view.page || isRecognising) return;
   if (recording) endListening();
   else void startListening();
@@ -47,7 +47,8 @@ async function startListening() {
   // Some web views don't say whether they are secure.
   if (globalThis.isSecureContext === false) return offerHttpsSwitch();
   const provider = activeAsrProvider();
-  if (!provider || !asrTarget(provider).key) return leadToService(provider?.id ?? '');
+  const target = provider && asrTarget(provider);
+  if (!target?.key) return leadToService(provider?.id ?? '');
 
   const { signal } = (recording = new AbortController());
   // The microphone would hear her.
@@ -65,7 +66,7 @@ async function startListening() {
   }
   recording = null;
   if (signal.reason === CANCELLED) rest('idle');
-  else await submit(sound);
+  else await submit(sound, target);
 }
 
 /** With no recording under way, the voice state tells of the turns again. */
@@ -73,14 +74,14 @@ function rest(otherwise: 'idle' | 'error') {
   setVoiceState(activeReplyAborts.size > 0 ? 'thinking' : otherwise);
 }
 
-async function submit(sound: Blob) {
+async function submit(sound: Blob, target: AsrTarget) {
   const conversationId = state.currentConversationId;
   isRecognising = true;
   setVoiceState('thinking');
   let words = '';
   let failure: unknown;
   try {
-    words = await recognise(sound);
+    words = await recognise(sound, target);
   } catch (error) {
     failure = error;
     if (!(error as ClientApiError).providerLogged) console.error('[ASR] 云端识别失败：', error);
@@ -92,14 +93,14 @@ async function submit(sound: Blob) {
   else if (!words) showToast(NOTHING_HEARD);
 }
 
-async function recognise(sound: Blob): Promise<string> {
+async function recognise(sound: Blob, target: AsrTarget): Promise<string> {
   const samples = await decodeRecording(sound);
   // For a minute of speech, each step takes as long as the page may be busy at a time.
   await nextTask();
   if (!holdsSpeech(samples)) return '';
-  const hide = showToast(`正在用 ${asrProviderLabel()} 识别...`, { duration: RECOGNITION_TOAST_MS });
+  const hide = showToast(`正在用 ${target.name} 识别...`, { duration: RECOGNITION_TOAST_MS });
   await nextTask();
-  return transcribeRecordedAudioWithCloud(samples).finally(hide);
+  return transcribeRecordedAudioWithCloud(samples, target).finally(hide);
 }
 
 /** Leads to where the user chooses a service, or fills in its key. */

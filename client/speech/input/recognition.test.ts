@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { state } from '../../state/app-state.ts';
 import { holdsSpeech, isBadCloudFinalText, transcribeRecordedAudioWithCloud } from './recognition.ts';
 
 /** `active` samples of this level, then silence up to `length`. */
@@ -32,12 +31,8 @@ test.each([
 });
 
 test('a streaming model is refused before anything is sent', async () => {
-  Object.assign(state.settings, {
-    asrProviders: [{ id: 'a', name: '', apiFormat: 'aliyun', baseUrl: '', model: 'Qwen-ASR-Streaming' }],
-    defaultAsrProviderId: 'a',
-    chatProviderKeys: { a: 'sk' },
-  });
-  await expect(transcribeRecordedAudioWithCloud(sound(2400, 0.1))).rejects.toMatchObject({
+  const target = { name: '', isMimo: false, key: 'sk', baseUrl: '', model: 'Qwen-ASR-Streaming' };
+  await expect(transcribeRecordedAudioWithCloud(sound(2400, 0.1), target)).rejects.toMatchObject({
     code: 'ASR_STREAMING_UNSUPPORTED',
     message: expect.stringContaining('「Qwen-ASR-Streaming」是实时流式模型'),
   });

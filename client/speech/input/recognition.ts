@@ -1,20 +1,17 @@
 /** Has the provider turn recorded speech into words. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
-import { reportsFailure } from '../../base/errors/reply-errors.ts';
 import { nextTask } from '../../base/in-slices.ts';
 import {
-  activeAsrProvider,
   ASR_TARGET_SAMPLE_RATE,
-  asrTarget,
   isAsrNoWordsError,
+  isAsrRefusal,
   isStreamingAsrModel,
   readTranscript,
   sendRecording,
   type AsrTarget,
 } from '../../chat/speech/input.ts';
 import { float32ToWavBase64 } from '../../chat/speech/wav.ts';
-import { ASR_PROTOCOL_PRESETS } from '../../state/config/presets.ts';
-import { throwProviderResponseError, type EgressResult } from '../../platform/egress/index.ts';
+import { throwProviderResponseError } from '../../platform/egress/index.ts';
 
 const MIN_SECONDS = 0.15;
 const ASR_MIN_RMS = 0.006;
@@ -44,52 +41,24 @@ export function isBadCloudFinalText(text: string): boolean {
   return /^[.，。！？；：、\s]*$/.test(words) || ASR_BAD_FINAL_TEXTS.has(words);
 }
 
-/** For the user, who waits for it. */
-export function asrProviderLabel(): string {
-  const provider = activeAsrProvider();
-  const preset = ASR_PROTOCOL_PRESETS.find(({ id }) => id === provider?.apiFormat);
-  return preset?.name ?? (provider?.name || '云端服务');
-}
-
 /** Empty when nothing was said. Fails with a `ClientApiError`. */
-export async function transcribeRecordedAudioWithCloud(samples: Float32Array): Promise<string> {
-  const target = readyTarget();
-  const file = float32ToWavBase64(samples, ASR_TARGET_SAMPLE_RATE);
-  await nextTask();
-  const result = await sendRecording(target, file);
-  if (isRefusal(result)) {
-    if (!target.isMimo && isAsrNoWordsError(result)) return '';
-    throwProviderResponseError(result, target.isMimo ? '小米 MiMo 语音识别失败' : '阿里百炼语音识别失败');
-  }
-  const words = readTranscript(result.payload);
-  if (!isBadCloudFinalText(words)) return words;
-  console.warn('[ASR] 云端识别返回空或疑似无效文本', words.slice(0, 100));
-  return '';
-}
-
-/** Some refusals come with the status 200, and a code in the place of an answer. */
-function isRefusal({ ok, payload }: EgressResult): boolean {
-  if (!ok || !payload || reportsFailure(payload)) return true;
-  return Boolean(payload.code && !payload.output && !payload.choices);
-}
-
-function readyTarget(): AsrTarget {
-  const provider = activeAsrProvider();
-  if (!provider) throw lacksKey('', '还没有语音转文字服务：先在 设置 → 模型 → 语音转文字 里添加');
-  const target = asrTarget(provider);
-  const { isMimo, key, model } = target;
-  if (!key) {
-    const service = isMimo ? ' MiMo ' : '百炼';
-    throw lacksKey(provider.id, `请先在 设置 → 模型 → 语音转文字 里给这家${service}填好 API Key`);
-  }
+export async function transcribeRecordedAudioWithCloud(samples: Float32Array, target: AsrTarget): Promise<string> {
+  const { isMimo, model } = target;
   if (!isMimo && isStreamingAsrModel(model)) {
     throw new ClientApiError(
       'ASR_STREAMING_UNSUPPORTED',
       `「${model}」是实时流式模型（走 WebSocket），本应用的语音识别是非流式（录完整段再一次请求），无法调用。请改用同系列的非流式模型：qwen-audio-3.0-asr-flash 或 qwen3-asr-flash。`,
     );
   }
-  return target;
+  const file = float32ToWavBase64(samples, ASR_TARGET_SAMPLE_RATE);
+  await nextTask();
+  const result = await sendRecording(target, file);
+  if (isAsrRefusal(result)) {
+    if (!isMimo && isAsrNoWordsError(result)) return '';
+    throwProviderResponseError(result, isMimo ? '小米 MiMo 语音识别失败' : '阿里百炼语音识别失败');
+  }
+  const words = readTranscript(result.payload);
+  if (!isBadCloudFinalText(words)) return words;
+  console.warn('[ASR] 云端识别返回空或疑似无效文本', words.slice(0, 100));
+  return '';
 }
-
-const lacksKey = (id: string, message: string) =>
-  new ClientApiError('APP_KEY_MISSING', message, { provider: { kind: 'asr', id } });
