@@ -2,20 +2,17 @@ import { toBase64 } from '../../base/base64.ts';
 
 const HEADER_BYTES = 44;
 
-/** Sound between -1 and 1 as a WAV file with one channel of 16 bits. */
-export function wavFile(samples: Float32Array, sampleRate: number): Uint8Array<ArrayBuffer> {
+/** Sound between -1 and 1 as a WAV file with one channel of 16 bits, in base64. */
+export function float32ToWavBase64(samples: Float32Array, sampleRate: number): string {
   const file = new DataView(new ArrayBuffer(HEADER_BYTES + 2 * samples.length));
   writeHeader(file, sampleRate);
+  // By index: `forEach` takes twice as long.
   for (let at = 0; at < samples.length; at += 1) {
     const level = Math.max(-1, Math.min(1, samples[at]!));
     file.setInt16(HEADER_BYTES + 2 * at, level * (level < 0 ? 0x8000 : 0x7fff), true);
   }
-  return new Uint8Array(file.buffer);
+  return toBase64(new Uint8Array(file.buffer));
 }
-
-/** The same in base64. */
-export const float32ToWavBase64 = (samples: Float32Array, sampleRate: number): string =>
-  toBase64(wavFile(samples, sampleRate));
 
 function writeHeader(file: DataView, sampleRate: number) {
   const mark = (at: number, name: string) =>

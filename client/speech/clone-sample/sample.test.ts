@@ -9,7 +9,6 @@ let state: { settings: Settings };
 const stored = () => [state.settings.mimoTtsCloneSample, state.settings.mimoTtsCloneSampleName];
 const soundOf = (...channels: number[][]) =>
   ({
-    duration: channels[0]!.length,
     numberOfChannels: channels.length,
     getChannelData: (channel: number) => Float32Array.from(channels[channel]!),
   }) as AudioBuffer;
@@ -22,6 +21,7 @@ function levels([url = '']: string[]) {
 }
 
 beforeEach(async () => {
+  for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {});
   decoded = Object.fromEntries(['slow', 'fast', 'builtin'].map((name) => [name, Promise.withResolvers()]));
   decoded.builtin!.resolve(soundOf([1]));
   vi.stubGlobal(
@@ -29,17 +29,6 @@ beforeEach(async () => {
     class {
       decodeAudioData = (file: ArrayBuffer) =>
         decoded[Buffer.from(file).toString()]?.promise ?? Promise.reject(new Error('no sound'));
-    },
-  );
-  // That of the page environment doesn't know Node's files.
-  vi.stubGlobal(
-    'FileReader',
-    class extends EventTarget {
-      result = '';
-      async readAsDataURL(file: Blob) {
-        this.result = `data:${file.type};base64,${Buffer.from(await file.arrayBuffer()).toString('base64')}`;
-        this.dispatchEvent(new Event('load'));
-      }
     },
   );
   vi.stubGlobal(
@@ -62,7 +51,7 @@ test('a stereo file becomes one channel', async () => {
 
 test('a file that can’t be the sample leaves the earlier one', async () => {
   Object.assign(state.settings, { mimoTtsCloneSample: 'mine', mimoTtsCloneSampleName: 'my voice' });
-  decoded.slow!.resolve(soundOf(Array(71).fill(0)));
+  decoded.slow!.resolve(soundOf(Array(70 * 24_000 + 1).fill(0)));
   const removed = Object.assign(new File(['fast'], ''), { arrayBuffer: () => Promise.reject(new Error('gone')) });
   expect(await choose('slow')).toBe('tooLong');
   expect(await choose('a text')).toBe('unreadable');

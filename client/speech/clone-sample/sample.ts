@@ -5,11 +5,11 @@
 import { fromBase64 } from '../../base/base64.ts';
 import { nextTask } from '../../base/in-slices.ts';
 import { port } from '../../base/port.ts';
-import { wavFile } from '../../chat/speech/wav.ts';
+import { float32ToWavBase64 } from '../../chat/speech/wav.ts';
 import { Store } from '../../platform/store/index.ts';
 import { changeSettings } from '../../settings/save.ts';
 import { state } from '../../state/app-state.ts';
-import { decodeSound, mixDown } from '../decode.ts';
+import { decodeMono } from '../decode.ts';
 
 const BUILTIN_MIMO_CLONE_SAMPLE_URL = '/audio/mimo-ostrel-jp.m4a';
 const BUILTIN_MIMO_CLONE_SAMPLE_NAME = '欧丝翠·日语参考（内置）';
@@ -28,8 +28,19 @@ export type Refusal = 'tooLarge' | 'tooLong' | 'unreadable';
 export const builtinSampleFailed = port<[]>('[MiMo TTS] 内置样本的提示没能显示:');
 
 /** The user's choices are numbered, so that a slow one doesn't replace a later one. */
-let begunChoices = 0;
-let keptChoice = 0;
+let lastChoice = 0;
+let storedChoice = 0;
+
+function storeChoice(choice: number, sample: string, name: string) {
+  if (choice < storedChoice) return;
+  storedChoice = choice;
+  store(sample, name);
+}
+
+/** For what the page does unasked: the user may have changed the sample meanwhile, here or on another device. */
+function replace(before: string, sample: string, name: string) {
+  if (state.settings.mimoTtsCloneSample === before) store(sample, name);
+}
 
 function store(mimoTtsCloneSample: string, mimoTtsCloneSampleName: string) {
   changeSettings(() => Object.assign(state.settings, { mimoTtsCloneSample, mimoTtsCloneSampleName }));
@@ -37,30 +48,16 @@ function store(mimoTtsCloneSample: string, mimoTtsCloneSampleName: string) {
   setTimeout(Store._flush);
 }
 
-function keepChoice(choice: number, sample: string, name: string) {
-  if (choice < keptChoice) return;
-  keptChoice = choice;
-  store(sample, name);
-}
-
-/** For what the page does unasked: stores only if the user has chosen nothing meanwhile, here or on another device. */
-function storeUnlessChanged() {
-  const [sample, choice] = [state.settings.mimoTtsCloneSample, keptChoice];
-  return (...replacement: Parameters<typeof store>) => {
-    if (state.settings.mimoTtsCloneSample === sample && keptChoice === choice) store(...replacement);
-  };
-}
-
 /** Resolves with null when the file has become the sample. Otherwise the earlier one stays. */
 export async function chooseCloneSample(file: File): Promise<Refusal | null> {
   if (file.size > MIMO_TTS_CLONE_SAMPLE_MAX_BYTES) return 'tooLarge';
-  const choice = ++begunChoices;
+  const choice = ++lastChoice;
   try {
     const bytes = await file.arrayBuffer();
     const format = mimoSampleFormatFromHead(new Uint8Array(bytes, 0, Math.min(16, bytes.byteLength)));
     const size = `${(file.size / 1024).toFixed(0)}KB`;
     console.log(`[MiMo TTS] 参考样本 ${file.name || '(未命名)'}：原始格式=${format} ${size} → 转为 wav`);
-    keepChoice(choice, await toWav(bytes), file.name);
+    storeChoice(choice, await toWav(bytes), file.name);
     return null;
   } catch (error) {
     console.warn('[MiMo TTS] 样本转码失败：', error);
@@ -70,7 +67,7 @@ export async function chooseCloneSample(file: File): Promise<Refusal | null> {
 
 export function clearMimoTtsCloneSample() {
   automaticLoad = Promise.resolve(false);
-  keepChoice(++begunChoices, '', '');
+  storeChoice(++lastChoice, '', '');
 }
 
 let builtinCloneLoading: Promise<string> | null = null;
@@ -78,14 +75,16 @@ let automaticLoad: Promise<boolean> | undefined;
 
 /** Puts the sample that comes with the product in the place of any other. Resolves with whether it could be loaded. */
 export function loadBuiltinMimoCloneSample(): Promise<boolean> {
-  const choice = ++begunChoices;
-  return loadBuiltin((...sample) => keepChoice(choice, ...sample));
+  const choice = ++lastChoice;
+  return loadBuiltin((...sample) => storeChoice(choice, ...sample));
 }
 
 /** Does so if the user has no sample, once per page at most: one that they have cleared stays away. Never rejects. */
 export function ensureBuiltinMimoCloneSample(): Promise<boolean> {
-  const hasSample = state.settings.mimoTtsCloneSample.trim() !== '';
-  return (automaticLoad ??= hasSample ? Promise.resolve(false) : loadBuiltin(storeUnlessChanged()));
+  const { mimoTtsCloneSample: before } = state.settings;
+  return (automaticLoad ??= before.trim()
+    ? Promise.resolve(false)
+    : loadBuiltin((...sample) => replace(before, ...sample)));
 }
 
 async function loadBuiltin(keep: typeof store): Promise<boolean> {
@@ -106,40 +105,25 @@ async function fetchBuiltin(): Promise<string> {
   return toWav(await response.arrayBuffer());
 }
 
-let mimoCloneRepairing = false;
-
 /** Converts a sample that an older version stored in another format. */
 export async function repairMimoTtsCloneSamplePrefix(): Promise<void> {
   const { mimoTtsCloneSample: sample, mimoTtsCloneSampleName: name } = state.settings;
-  if (mimoCloneRepairing || !sample.includes(',') || sample.startsWith(MIMO_TTS_CLONE_WAV_PREFIX)) return;
+  if (!sample.includes(',') || sample.startsWith(MIMO_TTS_CLONE_WAV_PREFIX)) return;
   const file = fromBase64(sample.slice(sample.indexOf(',') + 1));
   if (!file) return;
-  mimoCloneRepairing = true;
-  const keep = storeUnlessChanged();
   try {
-    keep(await toWav(file.buffer as ArrayBuffer), name);
+    replace(sample, await toWav(file.buffer as ArrayBuffer), name);
   } catch (error) {
     console.warn('[MiMo TTS] 已存样本转码失败（保留原样）：', error);
   }
-  mimoCloneRepairing = false;
 }
 
 /** A data URL. Throws a `RangeError` for a sound that is too long, as the browser does for one that exceeds its memory. */
 async function toWav(file: ArrayBuffer): Promise<string> {
-  const sound = await decodeSound(file, SAMPLE_RATE);
-  if (sound.duration > MAX_SECONDS) throw new RangeError(`${Math.round(sound.duration)} s`);
-  // For a minute of sound, each step takes long enough to be a task of its own.
+  const samples = await decodeMono(file, SAMPLE_RATE);
+  if (samples.length > MAX_SECONDS * SAMPLE_RATE) throw new RangeError('The sample is too long');
   await nextTask();
-  const wav = new Blob([wavFile(mixDown(sound), SAMPLE_RATE)], { type: 'audio/wav' });
-  // The browser writes the base64 without blocking the page.
-  const reader = new FileReader();
-  const url = await new Promise<string>((resolve, reject) => {
-    reader.addEventListener('load', () => resolve(reader.result as string));
-    reader.addEventListener('error', () => reject(reader.error!));
-    reader.readAsDataURL(wav);
-  });
-  await nextTask();
-  return url;
+  return MIMO_TTS_CLONE_WAV_PREFIX + float32ToWavBase64(samples, SAMPLE_RATE);
 }
 
 /** For the log. */
