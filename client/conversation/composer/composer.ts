@@ -15,7 +15,7 @@ import {
 } from './picture.ts';
 import { processVoiceInput, submitText } from './submit.ts';
 import { closeComposerToolsMenu, startToolsMenu } from './tools-menu.ts';
-import { onFileChosen } from '../../ui/picture.ts';
+import { onFileChosen } from '../../ui/file-input.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
 import { draw, html, nothing } from '../../ui/template.ts';

@@ -6,7 +6,7 @@ import { conversationBotAvatar, conversationBotName } from '../../state/cards/bi
 import { UNNAMED } from '../../state/cards/index.ts';
 import { profileFileToAvatar } from '../../ui/avatar.ts';
 import type { Conversation } from '../../state/records.ts';
-import { onFileChosen } from '../../ui/picture.ts';
+import { onFileChosen } from '../../ui/file-input.ts';
 import { closablePanel, type ClosablePanel } from '../../ui/overlay.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';

@@ -5,7 +5,7 @@ import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { MAX_USER_NAME, saveUserProfile } from '../../state/profile/index.ts';
 import { profileFileToAvatar } from '../../ui/avatar.ts';
-import { onFileChosen } from '../../ui/picture.ts';
+import { onFileChosen } from '../../ui/file-input.ts';
 import { closablePanel, type ClosablePanel } from '../../ui/overlay.ts';
 import { isComposingKey } from '../../ui/keyboard.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';

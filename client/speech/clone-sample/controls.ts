@@ -3,7 +3,7 @@ import { settingsSections } from '../../settings/frame/sections.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
-import { onFileChosen } from '../../ui/picture.ts';
+import { onFileChosen } from '../../ui/file-input.ts';
 import {
   builtinSampleFailed,
   chooseCloneSample,
