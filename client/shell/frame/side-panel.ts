@@ -69,8 +69,7 @@ function updateInert() {
 
 function setDrawerOpen(isOpen: boolean) {
   document.body.classList.toggle('sidebar-open', isOpen);
-  for (const below of [elements.initialState, elements.floatingMic])
-    below!.classList.toggle('sidebar-underlay-hidden', isOpen);
+  elements.initialState!.classList.toggle('sidebar-underlay-hidden', isOpen);
   updateInert();
 }
 
