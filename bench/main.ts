@@ -21,12 +21,12 @@ import { measureWrongAnswers } from './wrong-answers.ts';
 
 const folder = await mkdtemp(join(tmpdir(), 'ostrel-bench-'));
 const provider = await startFakeProvider();
-const config = readConfig({ OSTREL_DATA_DIR: join(folder, 'data'), OSTREL_LOG_LEVEL: 'CRITICAL' });
+const config = readConfig({ OSTREL_DATA_DIR: join(folder, 'data'), OSTREL_LOG_LEVEL: 'CRITICAL', OSTREL_PORT: '0' });
 const pageDir = join(folder, 'page');
 await cp(config.pageDir, pageDir, { recursive: true });
 await writeFile(join(pageDir, 'empty.html'), '<!doctype html><title>empty</title>x');
 
-const server = await startServer({ ...config, port: 0, pageDir });
+const server = await startServer({ ...config, pageDir });
 const browser = await launchBrowser();
 try {
   printRows([

@@ -6,8 +6,7 @@ import { LEVELS } from './log/log.ts';
 /** The server's settings, from environment variables. */
 export interface Config {
   port: number;
-  /** By default it follows from `port`, see `httpsPortOf`. */
-  httpsPort?: number | undefined;
+  httpsPort: number;
   /** By default, a server with an access password listens on the whole network, and one without on this computer only. */
   host?: string | undefined;
   dataDir: string;
@@ -31,10 +30,11 @@ export function readConfig(env: Record<string, string | undefined>): Config {
   const logLevel = (env.OSTREL_LOG_LEVEL || 'INFO').toUpperCase() as LogLevel;
   if (!LEVELS.includes(logLevel))
     throw new Error(`OSTREL_LOG_LEVEL 只能是 ${LEVELS.join('、')}：${env.OSTREL_LOG_LEVEL}`);
+  const port = readPort('OSTREL_PORT') ?? 3999;
   const programDir = resolve(import.meta.dirname, '..');
   return {
-    port: readPort('OSTREL_PORT') ?? 3999,
-    httpsPort: readPort('OSTREL_HTTPS_PORT'),
+    port,
+    httpsPort: readPort('OSTREL_HTTPS_PORT') ?? defaultHttpsPort(port),
     host: env.OSTREL_HOST || undefined,
     dataDir: resolve(env.OSTREL_DATA_DIR || join(homedir(), '.ostrel')),
     logLevel,
@@ -44,9 +44,9 @@ export function readConfig(env: Record<string, string | undefined>): Config {
   };
 }
 
-/** The default lies far enough from `port` that two servers on neighbouring or round ports don't collide. */
-export function httpsPortOf({ port, httpsPort }: Pick<Config, 'port' | 'httpsPort'>): number {
-  // 0 is any free port, for both.
-  if (httpsPort !== undefined || port === 0) return httpsPort ?? 0;
+/** Far enough from the port that two servers on neighbouring or round ports don't collide. */
+function defaultHttpsPort(port: number): number {
+  // Any free port, like the other.
+  if (port === 0) return 0;
   return port > 65000 ? port - 443 : port + 443;
 }

@@ -71,7 +71,7 @@ function refuseHost(c: Context): Refusal | undefined {
   const name = (c.req.header('host') ?? '').replace(/:\d+$/, '').replace(/^\[(.*)\]$/, '$1');
   if (isIP(name) || /^(.+\.)?localhost$/i.test(name)) return undefined;
   const { localAddress = '', localPort = 0 } = socketOf(c);
-  const known = isThisComputer(c) ? 'localhost' : localAddress.replace(/^::ffff:/i, '');
+  const known = isThisComputer(c) ? 'localhost' : localAddress;
   return refuse('UNKNOWN_HOST', `不能用这个地址访问。请在浏览器里打开 ${urlOf(known, localPort, schemeOf(c))}`);
 }
 

@@ -8,7 +8,7 @@ import { json } from 'node:stream/consumers';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ROUTES, type LogTailReply, type ServerInfo } from '../../common/protocol.ts';
 import { type RunningServer, startServer } from '../app.ts';
-import { type Config, httpsPortOf, readConfig } from '../config.ts';
+import { type Config, readConfig } from '../config.ts';
 
 const ADDRESS = Object.values(networkInterfaces())
   .flat()
@@ -25,8 +25,7 @@ afterEach(async () => {
 
 async function start(config: Partial<Config> = {}) {
   server = await startServer({
-    ...readConfig({ OSTREL_DATA_DIR: dataDir, OSTREL_LOG_LEVEL: 'CRITICAL' }),
-    port: 0,
+    ...readConfig({ OSTREL_DATA_DIR: dataDir, OSTREL_LOG_LEVEL: 'CRITICAL', OSTREL_PORT: '0' }),
     ...config,
   });
   return { server, httpsPort: ((await (await fetch(server.url + ROUTES.serverInfo)).json()) as ServerInfo).httpsPort };
@@ -116,8 +115,7 @@ test('closing doesn’t wait for a client that never begins its TLS handshake', 
 
 test('servers on neighbouring and round ports don’t collide', () => {
   const ports = [80, 3000, 3999, 4000, 4001, 5000, 8000, 8080, 8081, 9000, 65535];
-  const all = ports.flatMap((port) => [port, httpsPortOf({ port })]);
+  const all = ports.flatMap((port) => [port, readConfig({ OSTREL_PORT: String(port) }).httpsPort]);
   expect(new Set(all).size).toBe(2 * ports.length);
   expect(Math.max(...all)).toBe(65535);
-  expect([httpsPortOf({ port: 0 }), httpsPortOf({ port: 3999, httpsPort: 8443 })]).toEqual([0, 8443]);
 });

@@ -4,7 +4,7 @@ import { createServer as createSecureServer, type Server as SecureServer } from 
 import type { AddressInfo, Socket } from 'node:net';
 import { createAdaptorServer } from '@hono/node-server';
 import type { Hono } from 'hono';
-import { type Config, httpsPortOf } from '../config.ts';
+import type { Config } from '../config.ts';
 import type { Log } from '../log/log.ts';
 import { openCertificate } from './certificate.ts';
 import { localUrl, networkUrls, ownAddresses, urlOf } from './network.ts';
@@ -31,9 +31,9 @@ export type Listener = ReturnType<typeof openListener>;
  */
 export function openListener({ fetch }: Hono, config: Config, hasPassword: () => boolean, log: Log) {
   let configuredHost = config.host;
-  const plain = closable(createAdaptorServer({ fetch, serverOptions }) as Server);
+  const plain = endpoint(createAdaptorServer({ fetch, serverOptions }) as Server);
   /** Missing where HTTPS isn't possible. */
-  let secure: ReturnType<typeof closable> | undefined;
+  let secure: ReturnType<typeof endpoint> | undefined;
   const host = () => configuredHost ?? (hasPassword() ? NETWORK : THIS_COMPUTER);
 
   async function listen(port: number, httpsPort: number) {
@@ -45,7 +45,7 @@ export function openListener({ fetch }: Hono, config: Config, hasPassword: () =>
         createServer: createSecureServer,
         serverOptions: { ...serverOptions, key: pem, cert: pem },
       };
-      const opened = closable(createAdaptorServer(options) as SecureServer);
+      const opened = endpoint(createAdaptorServer(options) as SecureServer);
       await opened.listen(httpsPort, host(), 'OSTREL_HTTPS_PORT');
       secure = opened;
     } catch (error) {
@@ -61,11 +61,11 @@ export function openListener({ fetch }: Hono, config: Config, hasPassword: () =>
   const httpsPort = () => secure?.port() ?? 0;
 
   return {
-    listen: () => listen(config.port, httpsPortOf(config)),
+    listen: () => listen(config.port, config.httpsPort),
     close,
     /** After a password change: listens on the network from now on, and closes connections that were opened before. */
     async restart() {
-      const ports = [plain.port(), httpsPort() || httpsPortOf(config)] as const;
+      const ports = [plain.port(), httpsPort() || config.httpsPort] as const;
       await close();
       try {
         await listen(...ports);
@@ -88,7 +88,8 @@ export function openListener({ fetch }: Hono, config: Config, hasPassword: () =>
   };
 }
 
-function closable(server: Server | SecureServer) {
+/** A server on a port of its own. */
+function endpoint(server: Server | SecureServer) {
   // `closeAllConnections` leaves out those that are still in their TLS handshake.
   const sockets = new Set<Socket>();
   server.on('connection', (socket: Socket) => {
@@ -101,7 +102,7 @@ function closable(server: Server | SecureServer) {
     const { remoteAddress, remotePort, localAddress = '', localPort = 0 } = client;
     // What is written to the TLS socket itself would be encrypted.
     const plain = [...sockets].find((each) => each.remotePort === remotePort && each.remoteAddress === remoteAddress);
-    const location = urlOf(localAddress.replace(/^::ffff:/i, ''), localPort, 'https');
+    const location = urlOf(localAddress, localPort, 'https');
     plain?.end(`HTTP/1.1 302 Found\r\nlocation: ${location}/\r\nconnection: close\r\n\r\n`);
   });
   return {

@@ -22,8 +22,11 @@ export const ownAddresses = () =>
 
 type Scheme = 'http' | 'https';
 
-export const urlOf = (name: string, port: number, scheme: Scheme = 'http') =>
-  `${scheme}://${name.includes(':') ? `[${name}]` : name}:${port}`;
+export function urlOf(host: string, port: number, scheme: Scheme = 'http'): string {
+  // As sockets write an IPv4 address that reached them over IPv6.
+  const name = host.replace(/^::ffff:/i, '');
+  return `${scheme}://${name.includes(':') ? `[${name}]` : name}:${port}`;
+}
 
 /** The URL, for a browser on this computer, of a server that listens on `host`. */
 export const localUrl = (host: string, port: number) => urlOf(isWildcard(host) ? '127.0.0.1' : host, port);

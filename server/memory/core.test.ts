@@ -11,7 +11,7 @@ let dataDir: string;
 let server: RunningServer;
 
 const start = async () => {
-  server = await startServer({ ...readConfig({ OSTREL_DATA_DIR: dataDir, OSTREL_LOG_LEVEL: 'CRITICAL' }), port: 0 });
+  server = await startServer(readConfig({ OSTREL_DATA_DIR: dataDir, OSTREL_LOG_LEVEL: 'CRITICAL', OSTREL_PORT: '0' }));
 };
 beforeEach(async () => {
   vi.spyOn(console, 'log').mockImplementation(() => {});

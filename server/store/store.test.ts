@@ -11,7 +11,7 @@ import { readConfig } from '../config.ts';
 import { transaction } from '../database.ts';
 
 const dataDir = await mkdtemp(join(tmpdir(), 'ostrel-store-'));
-const config = { ...readConfig({ OSTREL_DATA_DIR: dataDir, OSTREL_LOG_LEVEL: 'CRITICAL' }), port: 0 };
+const config = readConfig({ OSTREL_DATA_DIR: dataDir, OSTREL_LOG_LEVEL: 'CRITICAL', OSTREL_PORT: '0' });
 const server = await startServer(config);
 afterAll(async () => {
   await server.close();
