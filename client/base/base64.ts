@@ -10,7 +10,7 @@ export function toBase64(bytes: Uint8Array & { toBase64?(): string }): string {
 }
 
 /** Null for what isn't base64. */
-export function fromBase64(text: string): Uint8Array | null {
+export function fromBase64(text: string): Uint8Array<ArrayBuffer> | null {
   try {
     const characters = atob(text);
     const bytes = new Uint8Array(characters.length);

@@ -22,7 +22,6 @@ export interface ByokHttpReply {
   ok?: boolean;
   status?: number;
   body?: string;
-  contentType?: string;
 }
 
 /** The phone's own key store. It accepts only the secret names of the settings. */

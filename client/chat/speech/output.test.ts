@@ -6,13 +6,8 @@ import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
 import { speech, type SpeechService } from '../services.ts';
-import { activeTtsProvider, isTtsConfigured, ttsProviderSettings } from './output-settings.ts';
-import {
-  generateDashscopeTtsAudio,
-  generateMimoTtsAudio,
-  generateMinimaxTtsAudio,
-  generateOpenaiTtsAudio,
-} from './output.ts';
+import { activeTtsProvider, isTtsConfigured } from './output-settings.ts';
+import { generateTtsAudio } from './output.ts';
 
 vi.stubGlobal('location', new URL('file:///index.html'));
 vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -24,14 +19,6 @@ beforeEach(() => {
   state.settings.chatProviderKeys = { p: ' sk ' };
 });
 
-const GENERATORS = {
-  mimo: generateMimoTtsAudio,
-  'openai-tts': generateOpenaiTtsAudio,
-  minimax: generateMinimaxTtsAudio,
-  dashscope: generateDashscopeTtsAudio,
-};
-type Format = keyof typeof GENERATORS;
-
 const entry = (apiFormat: string, fields: Partial<ProviderProfile> = {}): ProviderProfile => ({
   id: 'p',
   name: '',
@@ -41,14 +28,14 @@ const entry = (apiFormat: string, fields: Partial<ProviderProfile> = {}): Provid
   ...fields,
 });
 
-const speak = (format: Format, fields?: Partial<ProviderProfile>, signal?: AbortSignal) =>
-  GENERATORS[format]('你好', ttsProviderSettings(entry(format, fields)), signal);
+const speak = (format: string, fields?: Partial<ProviderProfile>, signal?: AbortSignal) =>
+  generateTtsAudio('你好', entry(format, fields), signal);
 
 const DESIGN = 'mimo-v2.5-tts-voicedesign';
 const CLONE = 'mimo-v2.5-tts-voiceclone';
 const spoken = { role: 'assistant', content: '你好' };
 
-test.each<[string, Format, Partial<ProviderProfile>, Partial<Settings>, string, object]>([
+test.each<[string, string, Partial<ProviderProfile>, Partial<Settings>, string, object]>([
   [
     'MiMo by a voice’s name',
     'mimo',
@@ -113,8 +100,7 @@ test.each<[string, Format, Partial<ProviderProfile>, Partial<Settings>, string, 
   const audio = await speak(format, fields);
   expect(vendors.requests[0]).toMatchObject({ path, headers: { 'content-type': 'application/json' } });
   expect(vendors.requests[0]!.json).toEqual(body);
-  expect(new TextDecoder().decode(audio.bytes.slice(0, 4))).toBe('RIFF');
-  expect(audio.format).toBe(format === 'mimo' || format === 'dashscope' ? 'wav' : 'mp3');
+  expect(new TextDecoder().decode(audio.slice(0, 4))).toBe('RIFF');
 });
 
 test.each([
@@ -135,7 +121,7 @@ test('without a sample of the user’s, the built-in one is used', async () => {
   expect(vendors.requests[0]!.json.audio.voice).toBe('data:audio/wav;base64,AAAA');
 });
 
-test.each<[string, Format, Partial<ProviderProfile>, string, string]>([
+test.each<[string, string, Partial<ProviderProfile>, string, string]>([
   [
     'a description',
     'mimo',
@@ -157,7 +143,7 @@ test.each<[string, Format, Partial<ProviderProfile>, string, string]>([
 const sound = (bytes: number) => stream([new Uint8Array(bytes)], 'end', 'audio/mpeg');
 const minimax = (audio: string, status_code = 0) =>
   json({ data: { audio }, base_resp: { status_code, status_msg: 'login fail' } });
-test.each<[string, Format, Answer[], string, string]>([
+test.each<[string, string, Answer[], string, string]>([
   ['no sound', 'mimo', [json({ choices: [] })], 'UPSTREAM_UNAVAILABLE', '小米 MiMo 语音返回了空音频'],
   ['a failure without words', 'mimo', [json({}, 500)], 'UPSTREAM_UNAVAILABLE', '小米 MiMo 语音生成失败'],
   ['too short a sound', 'openai-tts', [sound(199)], 'UPSTREAM_UNAVAILABLE', '通用 OpenAI TTS 返回了空音频'],
@@ -184,7 +170,7 @@ test.each<[string, Format, Answer[], string, string]>([
   await expect(speak(format, { voice: 'v' })).rejects.toMatchObject({ code, message });
 });
 
-test.each(Object.keys(GENERATORS) as Format[])('a stop ends the wait at once: %s', async (format) => {
+test.each(['mimo', 'openai-tts', 'minimax', 'dashscope'])('a stop ends the wait at once: %s', async (format) => {
   vendors.answer(silence);
   const playback = new AbortController();
   const audio = speak(format, { voice: 'v' }, playback.signal);

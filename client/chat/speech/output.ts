@@ -1,9 +1,9 @@
 /** Text to speech: one function for each provider, which sends one request. The settings come from `ttsProviderSettings`. */
+import { fromBase64 } from '../../base/base64.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { reportsFailure } from '../../base/errors/reply-errors.ts';
 import { lookupTable, parseJson } from '../../base/json.ts';
 import {
-  base64ToArrayBuffer,
   fetchFromDevice,
   getBinaryFromDevice,
   postJsonFromDevice,
@@ -20,27 +20,17 @@ import { speech } from '../services.ts';
 import { askMimo } from './mimo.ts';
 import { filled, MIMO_VOICE_CLONE, MIMO_VOICE_DESIGN, ttsProviderSettings, ttsSettingsGap } from './output-settings.ts';
 
-export interface TtsAudio {
-  bytes: ArrayBuffer;
-  format: 'wav' | 'mp3';
-}
-
 type Signal = AbortSignal | null;
-type Generate = (text: string, settings?: Settings, signal?: Signal) => Promise<TtsAudio>;
 
 const TIMEOUT_MS = 120_000;
 
-/** The text in the provider's voice. */
-export function generateTtsAudio(text: string, provider: ProviderProfile, signal?: Signal): Promise<TtsAudio> {
+/** The text in the provider's voice, as a sound file. */
+export function generateTtsAudio(text: string, provider: ProviderProfile, signal?: Signal): Promise<ArrayBuffer> {
   const generate = GENERATORS[provider.apiFormat] ?? generateMinimaxTtsAudio;
   return generate(text, ttsProviderSettings(provider), signal);
 }
 
-export async function generateMimoTtsAudio(
-  text: string,
-  given: Settings = state.settings,
-  signal?: Signal,
-): Promise<TtsAudio> {
+async function generateMimoTtsAudio(text: string, given: Settings, signal?: Signal): Promise<ArrayBuffer> {
   const settings = ttsSettingsGap('mimo', given) === 'cloneSample' ? await withBuiltinSample(given) : given;
   requireComplete('mimo', settings);
   const { description, voice } = mimoVoice(settings);
@@ -50,8 +40,9 @@ export async function generateMimoTtsAudio(
   const body = { model: filled(settings, 'mimoTtsModel'), messages, audio: { format: 'wav', voice } };
   const result = await askMimo(filled(settings, 'mimoTtsBaseUrl'), settings.mimoTtsApiKey.trim(), body, { signal });
   const { choices } = successful(result, '小米 MiMo 语音生成失败');
-  const audio = requireText(choices?.[0]?.message?.audio?.data, '小米 MiMo 语音返回了空音频');
-  return { bytes: base64ToArrayBuffer(audio), format: 'wav' };
+  const audio = fromBase64(asText(choices?.[0]?.message?.audio?.data));
+  if (!audio?.length) throw unavailable('小米 MiMo 语音返回了空音频');
+  return audio.buffer;
 }
 
 async function withBuiltinSample(settings: Settings): Promise<Settings> {
@@ -73,11 +64,7 @@ function mimoVoice(settings: Settings): { description?: string; voice?: string }
   }
 }
 
-export async function generateOpenaiTtsAudio(
-  text: string,
-  settings: Settings = state.settings,
-  signal?: Signal,
-): Promise<TtsAudio> {
+async function generateOpenaiTtsAudio(text: string, settings: Settings, signal?: Signal): Promise<ArrayBuffer> {
   requireComplete('openai-tts', settings);
   const endpoint = `${checkedAddress(filled(settings, 'openaiTtsBaseUrl')).replace(/\/+$/, '')}/audio/speech`;
   const body = {
@@ -102,20 +89,16 @@ export async function generateOpenaiTtsAudio(
   }
   // Even the shortest sound is larger.
   if (audio.size < 200) throw unavailable('通用 OpenAI TTS 返回了空音频');
-  return { bytes: await audio.arrayBuffer(), format: 'mp3' };
+  return audio.arrayBuffer();
 }
 
-export async function generateMinimaxTtsAudio(
-  text: string,
-  settings: Settings = state.settings,
-  signal?: Signal,
-): Promise<TtsAudio> {
+async function generateMinimaxTtsAudio(text: string, settings: Settings, signal?: Signal): Promise<ArrayBuffer> {
   requireComplete('minimax', settings);
   const audio = await requestMinimaxAudio(text, settings, { signal });
   if (!audio || audio.length % 2 !== 0 || /[^\da-f]/i.test(audio)) throw unavailable('MiniMax TTS 返回了空音频');
   const bytes = new Uint8Array(audio.length / 2);
   for (let at = 0; at < bytes.length; at += 1) bytes[at] = Number.parseInt(audio.slice(2 * at, 2 * at + 2), 16);
-  return { bytes: bytes.buffer, format: 'mp3' };
+  return bytes.buffer;
 }
 
 interface MinimaxOptions {
@@ -156,11 +139,7 @@ const DASHSCOPE_LANGUAGES: Record<string, string | undefined> = {
   english: 'English',
 };
 
-export async function generateDashscopeTtsAudio(
-  text: string,
-  settings: Settings = state.settings,
-  signal?: Signal,
-): Promise<TtsAudio> {
+async function generateDashscopeTtsAudio(text: string, settings: Settings, signal?: Signal): Promise<ArrayBuffer> {
   requireComplete('dashscope', settings);
   const voice = settings.dashscopeTtsVoice.trim();
   const input = { text, voice, language_type: DASHSCOPE_LANGUAGES[settings.ttsLang] ?? 'Auto' };
@@ -169,15 +148,14 @@ export async function generateDashscopeTtsAudio(
     signal,
   });
   const { output } = successful(result, '阿里千问语音生成失败');
-  const { bytes, contentType } = await getBinaryFromDevice(
-    requireText(output?.audio?.url, '阿里千问语音返回了空音频地址'),
-    { signal },
-  );
-  if (bytes.byteLength === 0) throw unavailable('阿里千问音频文件为空');
-  return { bytes, format: /mp3|mpeg/i.test(contentType) ? 'mp3' : 'wav' };
+  const url = asText(output?.audio?.url);
+  if (!url) throw unavailable('阿里千问语音返回了空音频地址');
+  const audio = await getBinaryFromDevice(url, { signal });
+  if (audio.byteLength === 0) throw unavailable('阿里千问音频文件为空');
+  return audio;
 }
 
-const GENERATORS = lookupTable<Generate>({
+const GENERATORS = lookupTable<typeof generateMinimaxTtsAudio>({
   mimo: generateMimoTtsAudio,
   'openai-tts': generateOpenaiTtsAudio,
   dashscope: generateDashscopeTtsAudio,
@@ -213,12 +191,6 @@ function requireComplete(format: keyof typeof PROVIDER_NAMES, settings: Settings
         `请先在 设置 → 模型 → 文字转语音 里给${PROVIDER_NAMES[format]}填好 API Key`,
       );
   }
-}
-
-function requireText(value: unknown, failure: string): string {
-  const text = asText(value);
-  if (!text) throw unavailable(failure);
-  return text;
 }
 
 function asText(value: unknown): string {

@@ -40,7 +40,7 @@ export const activeReplyAborts = new Map<string, AbortController>();
 export function stopAiReply(): void {
   if (activeReplyAborts.size === 0) return;
   for (const turn of activeReplyAborts.values()) turn.abort();
-  void speech.current?.stopActiveVoicePlayback();
+  speech.current?.stopActiveVoicePlayback();
   console.log('[Chat] 用户停止了 AI 回复');
 }
 

@@ -270,9 +270,7 @@ test('audio downloads', async () => {
   const sound = Uint8Array.of(0, 255, 10, 13);
   provider.answer(stream([sound], 'end', 'audio/wav'), json({}, 403));
   const { getBinaryFromDevice } = await load(server.url);
-  const { bytes, ...rest } = await getBinaryFromDevice(` ${provider.url}/a.wav `);
-  expect(new Uint8Array(bytes)).toEqual(sound);
-  expect(rest).toEqual({ ok: true, status: 200, contentType: 'audio/wav' });
+  expect(new Uint8Array(await getBinaryFromDevice(` ${provider.url}/a.wav `))).toEqual(sound);
   await expect(getBinaryFromDevice(provider.url)).rejects.toMatchObject({
     code: 'REQUEST_FAILED',
     status: 403,
@@ -284,7 +282,7 @@ test('audio downloads', async () => {
     void response.writeHead(200, { 'content-type': 'audio/wav', [RELAYED_HEADER]: '1' }).end(sound);
   const refused = json({ relayError: true, message: '连不上' }, 502);
   const page = await behindRelay(relayed, refused);
-  expect(new Uint8Array((await page.getBinaryFromDevice('https://files.test/a.wav')).bytes)).toEqual(sound);
+  expect(new Uint8Array(await page.getBinaryFromDevice('https://files.test/a.wav'))).toEqual(sound);
   await expect(page.getBinaryFromDevice('https://files.test')).rejects.toThrow('连不上');
 
   const get = vi
@@ -292,7 +290,7 @@ test('audio downloads', async () => {
     .mockResolvedValueOnce({ ok: true, body: 'AP8K\nDQ' })
     .mockResolvedValueOnce({ ok: true, status: 200, body: '' });
   const phone = await inPhoneShell({ get });
-  expect(new Uint8Array((await phone.getBinaryFromDevice('HTTP://files.test/a.wav')).bytes)).toEqual(sound);
+  expect(new Uint8Array(await phone.getBinaryFromDevice('HTTP://files.test/a.wav'))).toEqual(sound);
   expect(get).toHaveBeenCalledWith({ url: 'https://files.test/a.wav', timeoutMs: 120_000 });
   await expect(phone.getBinaryFromDevice('https://files.test')).rejects.toMatchObject({ code: 'UPSTREAM_UNAVAILABLE' });
 });

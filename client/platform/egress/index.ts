@@ -4,7 +4,7 @@
  * and a key travels in headers only.
  */
 export { requestChatJson } from './chat-requests.ts';
-export { base64ToArrayBuffer, getBinaryFromDevice } from './download.ts';
+export { getBinaryFromDevice } from './download.ts';
 export { fetchWithTimeout } from './fetch-with-timeout.ts';
 export { getJsonFromDevice, postJsonFromDevice, type PostOptions } from './json-requests.ts';
 export { detectLocalRelay, fetchFromDevice, relayRequest } from './relay.ts';

@@ -112,7 +112,7 @@ export async function repairMimoTtsCloneSamplePrefix(): Promise<void> {
   const file = fromBase64(sample.slice(sample.indexOf(',') + 1));
   if (!file) return;
   try {
-    replace(sample, await toWav(file.buffer as ArrayBuffer), name);
+    replace(sample, await toWav(file.buffer), name);
   } catch (error) {
     console.warn('[MiMo TTS] 已存样本转码失败（保留原样）：', error);
   }

@@ -1,7 +1,7 @@
 /** Text to sound: one of the last sounds, or else a new one from the provider. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
-import { generateTtsAudio, type TtsAudio } from '../../chat/speech/output.ts';
+import { generateTtsAudio } from '../../chat/speech/output.ts';
 import { activeTtsProvider } from '../../chat/speech/output-settings.ts';
 import { sanitizeTtsText } from '../../chat/speakable-text.ts';
 import { state } from '../../state/app-state.ts';
@@ -24,7 +24,7 @@ export async function speakText(text: string, signal: AbortSignal, onStart: () =
   const key = cacheKey(spoken, provider);
   const audio =
     ttsMemoryCache.get(key) ?? (await unlessStopped(signal, () => generateTtsAudio(spoken, provider, signal)));
-  await playSound(audio.bytes, signal, () => {
+  await playSound(audio, signal, () => {
     // Not before: what can't be decoded has to be made anew.
     keep(key, audio);
     onStart();
@@ -35,9 +35,9 @@ export async function speakText(text: string, signal: AbortSignal, onStart: () =
 const TTS_MEMORY_LIMIT = 5;
 
 /** Playing one of the last sounds again costs nothing. The least recently used comes first. */
-const ttsMemoryCache = new Map<string, TtsAudio>();
+const ttsMemoryCache = new Map<string, ArrayBuffer>();
 
-function keep(key: string, audio: TtsAudio) {
+function keep(key: string, audio: ArrayBuffer) {
   ttsMemoryCache.delete(key);
   ttsMemoryCache.set(key, audio);
   const [oldest] = ttsMemoryCache.keys();
