@@ -3,6 +3,7 @@
  * are first read: most are from long ago, and a page starts with only the end of each history.
  */
 import { nameOf, partKey } from '../../common/parts.ts';
+import { nextTask } from '../base/in-slices.ts';
 import { isRecord, parseJson } from '../base/json.ts';
 import { parts } from '../platform/store/index.ts';
 import type { ChatMessage, Conversation } from './records.ts';
@@ -79,7 +80,7 @@ async function decodeInSlices(conversation: Conversation, list: string) {
   for (let start = 0; start + SLICE < all.length; start += SLICE) {
     for (const part of all.slice(start, start + SLICE))
       decoded.set(part, { text: parts.read(part), message: readMessage(part) });
-    await new Promise((later) => setTimeout(later));
+    await nextTask();
     // Something has read the messages meanwhile, and perhaps changed them.
     if (hasDecodedMessages(conversation)) return;
   }

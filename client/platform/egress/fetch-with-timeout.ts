@@ -1,5 +1,5 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
-import { asRequestBody } from '../../base/long-text.ts';
+import { asRequestBody } from '../../base/request-body.ts';
 
 /**
  * The time-out ends with the reply's headers; `readBody` has one for the body. The signal stays connected until the

@@ -4,7 +4,6 @@ import { inferApiErrorCode } from '../../base/errors/reply-errors.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { IS_NATIVE_APP } from '../runtime.ts';
 import { fetchWithTimeout } from './fetch-with-timeout.ts';
-import { pauseAfter } from '../../base/long-text.ts';
 import { readResult, type EgressResult } from './result.ts';
 
 const PROBE_TIMEOUT_MS = 5000;
@@ -50,13 +49,12 @@ export async function relayRequest(
 }
 
 /** `fetchWithTimeout` over the page's own server. */
-export async function fetchOverRelay(
+export function fetchOverRelay(
   url: string,
   request: ProviderRequest,
   timeoutMs: number,
   signal?: AbortSignal | null,
 ): Promise<Response> {
-  await pauseAfter(request.body);
   const relayed: RelayRequest = { url, ...request, timeoutMs };
   const post = { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(relayed) };
   return fetchWithTimeout(serverUrl(ROUTES.relay), post, timeoutMs + GRACE_MS, signal);

@@ -11,7 +11,7 @@ import {
   type StoreWritten,
 } from '../../../common/protocol.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
-import { asRequestBody } from '../../base/long-text.ts';
+import { asRequestBody } from '../../base/request-body.ts';
 
 /** One delivery of changes, in parts. */
 export interface Save {
