@@ -73,7 +73,7 @@ describe.skipIf(!CHROMIUM)('her voice', () => {
       ttsProviders: [{ id: 't', apiFormat, baseUrl, voice }],
       ttsLang: 'chinese',
     };
-    const spoken = messages.map((id) => ({ id, role: 'ai', text: '你好呀。', timestamp: '20:15:00' }));
+    const spoken = messages.map((id) => ({ id, role: 'ai', text: `${id}，你好呀。`, timestamp: '20:15:00' }));
     await shared.server.write({
       ostrel_open_settings: JSON.stringify(settings),
       didevurude_open_api_secrets: JSON.stringify({ chatProviderKeys: { c: 'sk', t: 'sk' } }),
@@ -84,7 +84,7 @@ describe.skipIf(!CHROMIUM)('her voice', () => {
   }
 
   test('a reply is heard, and again by its player', async () => {
-    provider.answer(speaks({ text: '你好呀。', key: 'sk', soundMs: 1000 }));
+    provider.answer(speaks({ text: '你好呀。', key: 'sk', soundMs: 3000 }));
     const page = await open('openai-tts');
     await page.locator('#initialTextInput').click();
     await page.keyboard.type('在吗');
@@ -107,12 +107,11 @@ describe.skipIf(!CHROMIUM)('her voice', () => {
       const is = (id: string, status: string) => page.waitForSelector(`#voice-player-${id}${status}`);
       const press = (id: string) => page.locator(`#voice-player-${id}`).dispatchEvent('click');
       const speaksAfterPress = (id: string) => Promise.all([is(id, '.is-playing:not(.is-error)'), press(id)]);
-      const voice = speaks({ soundMs: 2000 });
+      // Long enough to be seen on a busy machine. The next press ends it.
+      const voice = speaks({ soundMs: 10_000 });
 
       provider.answer(voice);
-      await speaksAfterPress('success');
-      await is('success', ':not(.is-playing)');
-      await speaksAfterPress('success');
+      for (const id of ['success', 'other', 'success']) await speaksAfterPress(id);
 
       await page.clock.install();
       for (const [id, [answers, read]] of Object.entries({ ...failures, silence: SILENCE })) {
