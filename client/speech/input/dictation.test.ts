@@ -22,6 +22,7 @@ vi.mock('../../base/layout.ts', () => ({ isNarrow: () => false }));
 vi.stubGlobal('location', new URL('file:///index.html'));
 
 const vendors = fakeVendors();
+const handleMicClick = () => controls.microphone.press();
 const voiceStates: string[] = [];
 
 /** How loud the user speaks. */
@@ -106,7 +107,7 @@ const openMicrophones = () => microphones.filter(({ isOpen }) => isOpen).length;
 
 async function beginRecording() {
   const before = recorders.length;
-  controls.microphone.press();
+  handleMicClick();
   await expect.poll(() => recorders.length).toBe(before + 1);
   expect([state.voiceState, isDockShown(), openMicrophones()]).toEqual(['listening', true, 1]);
 }
@@ -130,7 +131,7 @@ test.each(['aliyun', 'mimo'] as const)('what is said becomes a message, with %s'
   use(format);
   vendors.answer(speaks({ text: `${format} 听见了`, key: 'sk' }));
   await beginRecording();
-  controls.microphone.press();
+  handleMicClick();
   await over();
   expect(said()).toEqual([`${format} 听见了`]);
   expect([openMicrophones(), isDockShown(), voiceStates]).toEqual([0, false, ['listening', 'thinking', 'idle']]);
@@ -149,11 +150,11 @@ test.each([
   use(format);
   vendors.answer(answer, speaks({ text: name, key: 'sk' }));
   await beginRecording();
-  controls.microphone.press();
+  handleMicClick();
   expect(await alert()).toMatch(shown);
   expect([said(), state.voiceState]).toEqual([[], 'idle']);
   await beginRecording();
-  controls.microphone.press();
+  handleMicClick();
   await over();
   expect(said()).toEqual([name]);
 });
@@ -163,10 +164,10 @@ test.each(['aliyun', 'mimo'] as const)('%s never answers: it is given up after 2
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
   vendors.answer(silence);
   await beginRecording();
-  controls.microphone.press();
+  handleMicClick();
   await vi.waitUntil(() => vendors.requests.length === 1);
   // Meanwhile a press does nothing.
-  controls.microphone.press();
+  handleMicClick();
   expect([recorders.length, state.voiceState]).toEqual([1, 'thinking']);
   await vi.advanceTimersByTimeAsync(20_000);
   expect(await alert()).toMatch(/^模型响应超时/);
@@ -185,7 +186,7 @@ test.each([
   loudness = level;
   vendors.answer(answer);
   await beginRecording();
-  controls.microphone.press();
+  handleMicClick();
   await over();
   expect([said(), toast(), vendors.requests.length]).toEqual([[], '没有识别到清晰语音，请重试', requests]);
 });
@@ -202,7 +203,7 @@ test.each(['floatingCancelBtn', 'floatingEndBtn'])(
   async (button) => {
     let allow: (microphone: unknown) => void = () => {};
     permission = () => new Promise((resolve) => (allow = resolve));
-    controls.microphone.press();
+    handleMicClick();
     expect(state.voiceState).toBe('listening');
     control(button).click();
     await over();
@@ -221,7 +222,7 @@ test.each(['floatingCancelBtn', 'floatingEndBtn'])(
 
 test('without the permission the user reads so, and may try again', async () => {
   permission = () => Promise.reject(new DOMException('Permission denied', 'NotAllowedError'));
-  controls.microphone.press();
+  handleMicClick();
   expect(await alert()).toContain('没有使用麦克风的权限');
   expect([state.voiceState, isDockShown()]).toEqual(['error', false]);
   permission = async () => microphone();
@@ -236,7 +237,7 @@ test('a minute is the limit; a device that is gone ends the recording', async ()
   await vi.advanceTimersByTimeAsync(60_000);
   expect([openMicrophones(), isDockShown(), vendors.requests]).toEqual([0, true, []]);
   expect(toast()).toMatch(/60 秒/);
-  controls.microphone.press();
+  handleMicClick();
   await over();
   expect(said()).toEqual(['今天天气真好']);
 
@@ -268,7 +269,7 @@ test('words that can’t be sent stay in the text field, after what is typed the
   composer.preparesPicture = true;
   control('initialTextInput').value = '看这张图';
   await beginRecording();
-  controls.microphone.press();
+  handleMicClick();
   await over();
   expect([said(), control('initialTextInput').value]).toEqual([[], '看这张图 今天天气真好']);
 });
@@ -276,7 +277,7 @@ test('words that can’t be sent stay in the text field, after what is typed the
 test('the dock hides on a page over the conversation, where the microphone does nothing', async () => {
   await beginRecording();
   enterPage('notes');
-  controls.microphone.press();
+  handleMicClick();
   expect([isDockShown(), state.voiceState]).toEqual([false, 'listening']);
   showInitialState();
   expect(isDockShown()).toBe(true);
@@ -290,7 +291,7 @@ test.each([
   ['no key', () => use('aliyun', ' '), '设置 → 模型 → 语音转文字'],
 ])('with %s, the user learns where it is entered', async (_, prepare, place) => {
   prepare();
-  controls.microphone.press();
+  handleMicClick();
   expect(await alert()).toContain(`语音识别不可用: 语音识别需要先配置云端服务：\n\n${place}`);
   expect([state.voiceState, microphones]).toEqual(['idle', []]);
 });
