@@ -41,16 +41,12 @@ const PLACES = lookupTable<Places>({
 /** Speech output can't be switched off: without a valid choice, the first complete provider speaks. */
 export function activeTtsProvider(): ProviderProfile | null {
   const { ttsProviders, defaultTtsProviderId } = state.settings;
-  return (
-    ttsProviders.find(({ id }) => id === defaultTtsProviderId) ??
-    firstReady(ttsProviders, (provider) => ttsGap(provider))
-  );
+  return ttsProviders.find(({ id }) => id === defaultTtsProviderId) ?? firstReady(ttsProviders, ttsGap);
 }
 
 /** The settings with this provider's values in them, for one request. They hold its key and are never saved. */
-export function ttsProviderSettings(provider: ProviderProfile | null, base: Settings = state.settings): Settings {
-  const settings = { ...base };
-  if (!provider) return settings;
+export function ttsProviderSettings(provider: ProviderProfile): Settings {
+  const settings = { ...state.settings };
   const values = { ...provider, key: getProviderSecret(provider.id) };
   const places = Object.entries(PLACES[provider.apiFormat] ?? {}) as [keyof Places, TextSetting][];
   for (const [field, name] of places) settings[name] = values[field]?.trim() || DEFAULT_SETTINGS[name];
@@ -63,14 +59,14 @@ export function filled(settings: Settings, name: TextSetting): string {
 }
 
 /** Whether there is a provider that has everything it needs to speak. */
-export function isTtsConfigured(base: Settings = state.settings): boolean {
+export function isTtsConfigured(): boolean {
   const provider = activeTtsProvider();
-  return provider !== null && ttsGap(provider, base) === null;
+  return provider !== null && ttsGap(provider) === null;
 }
 
 /** The required setting that a speech provider lacks; null when it is complete. */
-export const ttsGap = (provider: ProviderProfile, base?: Settings): Gap | null =>
-  ttsSettingsGap(provider.apiFormat, ttsProviderSettings(provider, base));
+export const ttsGap = (provider: ProviderProfile): Gap | null =>
+  ttsSettingsGap(provider.apiFormat, ttsProviderSettings(provider));
 
 /** The same for the settings of one request. An unknown format counts as MiniMax. */
 export function ttsSettingsGap(format: string, settings: Settings): Gap | null {

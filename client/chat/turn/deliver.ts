@@ -57,7 +57,7 @@ function keepReply(turn: Turn, message: ChatMessage): boolean {
   return true;
 }
 
-/** From here on the user reads the reply, and it does what it asks for. */
+/** From here on the user reads the reply, and what it asks for is done. */
 function showReply(turn: Turn, { message, taggedText }: Reply) {
   const conversation = findConversation(turn.conversationId);
   if (!conversation) return turn.settle('dropped');

@@ -143,7 +143,7 @@ const MODEL_KINDS = {
     services: services(TTS_PROTOCOL_PRESETS),
     templates: TTS_PROTOCOL_PRESETS,
     protocolName: nameOf(TTS_PROTOCOL_PRESETS, 'TTS'),
-    gap: (provider) => ttsGap(provider),
+    gap: ttsGap,
     refills: true,
     deletionNote: KEY_DELETED_NOTE,
     replaces: true,

@@ -12,7 +12,7 @@ const SPEECH: MediaTrackConstraints = {
   autoGainControl: true,
 };
 
-/** Twice of what speech needs, so that recognisers lose nothing by the compression. */
+/** Twice what speech needs, so that recognisers lose nothing by the compression. */
 const BITS_PER_SECOND = 64_000;
 
 /**
