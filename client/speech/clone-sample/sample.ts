@@ -80,11 +80,10 @@ export function loadBuiltinMimoCloneSample(): Promise<boolean> {
 }
 
 /** Does so if the user has no sample, once per page at most: one that they have cleared stays away. Never rejects. */
-export function ensureBuiltinMimoCloneSample(): Promise<boolean> {
+export async function ensureBuiltinMimoCloneSample(): Promise<boolean> {
   const { mimoTtsCloneSample: before } = state.settings;
-  return (automaticLoad ??= before.trim()
-    ? Promise.resolve(false)
-    : loadBuiltin((...sample) => replace(before, ...sample)));
+  if (before.trim()) return false;
+  return (automaticLoad ??= loadBuiltin((...sample) => replace(before, ...sample)));
 }
 
 async function loadBuiltin(keep: typeof store): Promise<boolean> {
