@@ -134,6 +134,7 @@ const testConnection = (button: HTMLButtonElement, kind: Exclude<ModelKind, 'cha
       const status = byId('asrProviderTestStatus');
       status.textContent = text;
       status.className = `model-test-status ${ok ? 'text-ok' : 'text-danger'}`;
+      status.scrollIntoView({ block: 'nearest' });
     };
   });
 
