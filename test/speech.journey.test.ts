@@ -46,10 +46,7 @@ const VOICES: readonly Voice[] = [
   {
     apiFormat: 'dashscope',
     failures: {
-      refused: [
-        [json({ code: 'InvalidApiKey', message: 'Invalid API-key provided.' }, 401)],
-        'Invalid API-key provided.',
-      ],
+      refused: [[json({ code: 'InvalidApiKey', message: 'Invalid API-key provided.' }, 401)], KEY_REFUSED],
       'file-gone': [[speaks(), json({}, 403)], '音频文件下载失败（HTTP 403）'],
     },
   },

@@ -4,6 +4,7 @@ import { extractProviderErrorMessage, inferApiErrorCode } from './reply-errors.t
 
 test.each([
   ['a code of the reply itself', 400, { code: ' InvalidParameter ' }, 'InvalidParameter'],
+  ['DashScope: key', 401, { code: 'InvalidApiKey', message: 'Invalid API-key provided.' }, 'APP_KEY_INVALID'],
   [
     'a number, which is no code',
     403,

@@ -58,6 +58,8 @@ const TOO_FREQUENT = /rate.?limit|too many requests|请求过于频繁/;
 export function inferApiErrorCode(status: number, payload: any, rawText = ''): string {
   // Numeric codes differ between providers. Their meaning is in the text.
   const code = typeof payload?.code === 'string' ? cutText(payload.code.trim(), 100) : '';
+  // DashScope's word for it, with a message in English.
+  if (code === 'InvalidApiKey') return 'APP_KEY_INVALID';
   // This code opens the login page: only our own server may cause that, never the body of a response.
   if (code && code !== 'LOCAL_SERVER_UNAUTHORIZED') return code;
 
