@@ -25,8 +25,8 @@ export const gapMark = (gap: Gap) => `未${REMEDIES[gap]}`;
 /** For the title of an alert. */
 export const gapNeed = (gap: Gap) => `需要${REMEDIES[gap]}`;
 
-/** For a button that opens the field. */
-export const gapAction = (gap: Gap) => `去${REMEDIES[gap]}`;
+/** For a button that opens the field, or the wizard where there is no provider yet. */
+export const gapAction = (gap: Gap, provider?: ProviderRef) => (provider?.id === '' ? '去添加' : `去${REMEDIES[gap]}`);
 
 /** Providers in the local network need no key. */
 export function connectionGap(key: string, baseUrl: string): Gap | null {

@@ -18,7 +18,8 @@ export function showClientApiError(
 ): void {
   const { title, message } = getClientErrorPresentation(error);
   const { gap, code } = error instanceof ClientApiError ? error : {};
-  if (gap && provider) return void alertWithAction(message, title, gapAction(gap), () => gapField.call(provider));
+  if (gap && provider)
+    return void alertWithAction(message, title, gapAction(gap, provider), () => gapField.call(provider));
   const closed = showCustomAlert(message, title, { plain: true });
   if (code === 'LOCAL_SERVER_UNAUTHORIZED') void closed.then(() => location.assign('/login'));
 }

@@ -7,7 +7,9 @@ import { speaks } from '../../../test/provider-dialects.ts';
 import { drawHistory, startHistoryView } from '../../conversation/history/history-view.ts';
 import { pluginHost } from '../../platform/runtime.ts';
 import { state } from '../../state/app-state.ts';
+import { changes } from '../../state/changes.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
+import { gapField } from '../../ui/error-alert.ts';
 import { replayAIMessage } from './messages.ts';
 import { messageVoiceError, stopActiveVoicePlayback, voiceStatus } from './playback.ts';
 import { startVoiceCards } from './voice-card.ts';
@@ -154,6 +156,27 @@ test('Chinese is never spoken in place of a Japanese script', async () => {
   await replayAIMessage('a');
   expect(messageVoiceError('a')).toBe('未能生成日语朗读稿，本次不会回退播放中文，请稍后重试。');
   expect([asked(VOICE), heard.size]).toEqual([0, 0]);
+});
+
+test.each([
+  ['without a service, a press costs nothing', () => (state.settings.ttsProviders = []), '', '去添加'],
+  ['without its key, too', () => (state.settings.chatProviderKeys = {}), 'p', '去填 Key'],
+])('%s, and leads to where it is entered', async (_, take, id, action) => {
+  const { ttsProviders } = state.settings;
+  take();
+  changes.settings.call();
+  const led = vi.fn();
+  const leave = gapField.add(led);
+  drawHistory();
+  await replayAIMessage('a');
+  const button = document.querySelector<HTMLElement>('#voice-player-a + .ai-voice-error button')!;
+  button.click();
+  leave();
+  expect([button.textContent.trim(), led.mock.calls, vendors.requests]).toEqual([action, [[{ kind: 'tts', id }]], []]);
+
+  state.settings = { ...state.settings, ttsProviders, chatProviderKeys: { p: 'sk' } };
+  changes.settings.call();
+  expect(messageVoiceError('a')).toBe('');
 });
 
 test('the last five voices cost nothing when they are played again', async () => {

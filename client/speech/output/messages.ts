@@ -3,6 +3,7 @@ import { toClientApiError } from '../../base/errors/client-api-error.ts';
 import { lookupTable } from '../../base/json.ts';
 import { cutText } from '../../base/text.ts';
 import { translateToJapanese } from '../../chat/roleplay/voice-script.ts';
+import { activeTtsProvider } from '../../chat/speech/output-settings.ts';
 import { sanitizeTtsText } from '../../chat/speakable-text.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { loadHistory } from '../../state/conversation-records.ts';
@@ -52,6 +53,8 @@ function ensureJapaneseVoiceText(message: ChatMessage): Promise<string> {
 }
 
 async function translate(message: ChatMessage): Promise<string> {
+  // Without a service nothing will be spoken, and a translation would cost money.
+  if (!activeTtsProvider()) return message.text;
   const dialogue = sanitizeTtsText(message.text);
   const script = dialogue && (await translateToJapanese(dialogue)).trim();
   if (!KANA.test(script)) return '';

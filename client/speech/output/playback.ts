@@ -26,6 +26,11 @@ export const voiceStatus = (messageId: string): VoiceStatus =>
 
 export const messageVoiceError = (messageId: string): string => messageVoiceErrors.get(messageId) ?? '';
 
+/** The user has filled in what she lacked. */
+export function forgetVoiceErrors() {
+  for (const messageId of messageVoiceErrors.keys()) setMessageVoiceError(messageId, '');
+}
+
 export function setMessageVoiceError(messageId: string, text: string) {
   if (text) messageVoiceErrors.set(messageId, text);
   else messageVoiceErrors.delete(messageId);
