@@ -37,6 +37,7 @@ class FakeRecorder extends EventTarget {
   start() {
     this.state = 'recording';
     recorders.push(this);
+    queueMicrotask(() => this.dispatchEvent(new Event('start')));
   }
   /** By the page, or by itself when the device is gone. */
   stop() {
@@ -103,6 +104,7 @@ function use(apiFormat: 'aliyun' | 'mimo', key = 'sk') {
 const toast = () => document.getElementById('storeSaveAlert')?.textContent;
 const said = () => state.conversations.flatMap(({ messages }) => messages.map(({ text }) => text));
 const isDockShown = () => !control('floatingMic').classList.contains('hidden');
+const dockTitle = () => control('floatingVoiceTitle').textContent;
 const openMicrophones = () => microphones.filter(({ isOpen }) => isOpen).length;
 
 async function beginRecording() {
@@ -110,6 +112,7 @@ async function beginRecording() {
   handleMicClick();
   await expect.poll(() => recorders.length).toBe(before + 1);
   expect([state.voiceState, isDockShown(), openMicrophones()]).toEqual(['listening', true, 1]);
+  await expect.poll(dockTitle).toBe('正在聆听');
 }
 
 const over = () => expect.poll(() => state.voiceState).not.toMatch(/listening|thinking/);
@@ -205,6 +208,7 @@ test.each(['floatingCancelBtn', 'floatingEndBtn'])(
     permission = () => new Promise((resolve) => (allow = resolve));
     handleMicClick();
     expect(state.voiceState).toBe('listening');
+    await expect.poll(dockTitle).toBe('正在打开麦克风');
     control(button).click();
     await over();
 
@@ -236,7 +240,7 @@ test('a minute is the limit; a device that is gone ends the recording', async ()
   await beginRecording();
   await vi.advanceTimersByTimeAsync(60_000);
   expect([openMicrophones(), isDockShown(), vendors.requests]).toEqual([0, true, []]);
-  expect(toast()).toMatch(/60 秒/);
+  expect([toast(), dockTitle()]).toEqual([expect.stringContaining('60 秒'), '已录满 60 秒']);
   handleMicClick();
   await over();
   expect(said()).toEqual(['今天天气真好']);

@@ -12,7 +12,7 @@ import { controls } from '../../ui/controls.ts';
 import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
 import { alertWithAction, gapField, showClientApiError } from '../../ui/error-alert.ts';
 import { stopActiveVoicePlayback } from '../output/playback.ts';
-import { startDock } from './dock.ts';
+import { showRecording, startDock } from './dock.ts';
 import { offerHttpsSwitch } from './https-offer.ts';
 import { holdsSpeech, transcribeRecordedAudioWithCloud } from './recognition.ts';
 import { decodeRecording, recordSpeech } from './recording.ts';
@@ -53,10 +53,17 @@ async function startListening() {
   const { signal } = (recording = new AbortController());
   // The microphone would hear her.
   stopActiveVoicePlayback();
+  showRecording('opening');
   setVoiceState('listening');
   let sound: Blob;
   try {
-    sound = await recordSpeech(signal, () => showToast(FULL, { duration: FULL_TOAST_MS }));
+    sound = await recordSpeech(signal, {
+      onStart: () => showRecording('listening'),
+      onFull() {
+        showRecording('full');
+        showToast(FULL, { duration: FULL_TOAST_MS });
+      },
+    });
   } catch (error) {
     recording = null;
     console.error('[ASR] 录音启动失败', error);
@@ -108,5 +115,6 @@ function leadToService(id: string) {
   const message = `语音识别需要先配置云端服务：
 
 设置 → 模型 → 语音转文字，选「阿里百炼」或「小米 MiMo」，填入 API Key。`;
-  return alertWithAction(message, '语音识别不可用', gapAction('key'), () => gapField.call({ kind: 'asr', id }));
+  const provider = { kind: 'asr', id } as const;
+  return alertWithAction(message, '语音识别不可用', gapAction('key', provider), () => gapField.call(provider));
 }

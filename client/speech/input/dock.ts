@@ -20,6 +20,14 @@ const STATUS = {
   error: '发生错误',
 };
 
+/** What the user reads while a recording goes on: a title, and what to do. */
+const PHASES = {
+  opening: { title: '正在打开麦克风', hint: '浏览器询问时，请点「允许」' },
+  listening: { title: '正在聆听', hint: '说完后点击麦克风发送' },
+  full: { title: '已录满 60 秒', hint: '点击麦克风发送' },
+};
+let phase: keyof typeof PHASES = 'opening';
+
 /** The composer under the dock. */
 let covered: HTMLElement | null = null;
 let focusedBefore: Element | null = null;
@@ -38,6 +46,13 @@ export function startDock(end: () => void, cancel: () => void) {
   changes.voiceState.add(showVoiceState);
   changes.view.add(placeDock);
   showVoiceState();
+}
+
+export function showRecording(next: keyof typeof PHASES) {
+  phase = next;
+  // Only while the microphone hears the user, the dock moves.
+  dock.classList.toggle('is-listening', phase === 'listening');
+  if (covered) write(PHASES[phase]);
 }
 
 function showVoiceState() {
@@ -61,7 +76,7 @@ function cover(composer: HTMLElement) {
   composer.append(dock);
   dock.classList.remove('hidden');
   // Screen readers only read what is written into a status that is already there.
-  requestAnimationFrame(() => write('正在聆听', '说完后点击麦克风发送'));
+  requestAnimationFrame(() => covered && write(PHASES[phase]));
 
   focusedBefore = document.activeElement;
   if (IS_MOBILE_DEVICE && focusedBefore instanceof HTMLTextAreaElement) return;
@@ -74,11 +89,11 @@ function uncover(composer: HTMLElement) {
   const hadFocus = dock.contains(document.activeElement);
   for (const part of composer.children) part.removeAttribute('inert');
   dock.classList.add('hidden');
-  write('', '');
+  write({ title: '', hint: '' });
   if (hadFocus) giveFocusBack(focusedBefore);
 }
 
-function write(title: string, hint: string) {
+function write({ title, hint }: { title: string; hint: string }) {
   elements.floatingVoiceTitle!.textContent = title;
   elements.floatingVoiceHint!.textContent = hint;
 }

@@ -15,12 +15,18 @@ const SPEECH: MediaTrackConstraints = {
 /** Twice what speech needs, so that recognisers lose nothing by the compression. */
 const BITS_PER_SECOND = 64_000;
 
+interface RecordingNews {
+  /** From now on the microphone hears the user. */
+  onStart: () => void;
+  /** A minute is over: the microphone is off, and the recording waits for its end. */
+  onFull: () => void;
+}
+
 /**
- * Records until `end` is aborted, or until the device is gone. `onFull` is called after a minute: from
- * then on the microphone is off, and the recording waits for its end. Empty when the end comes before
- * the permission.
+ * Records until `end` is aborted, or until the device is gone. Empty when the end comes before the
+ * permission.
  */
-export async function recordSpeech(end: AbortSignal, onFull: () => void): Promise<Blob> {
+export async function recordSpeech(end: AbortSignal, { onStart, onFull }: RecordingNews): Promise<Blob> {
   if (!navigator.mediaDevices?.getUserMedia || !globalThis.MediaRecorder) throw new Error('当前浏览器不支持语音采集');
   const microphone = await openMicrophone(end);
   if (!microphone) return new Blob();
@@ -31,6 +37,7 @@ export async function recordSpeech(end: AbortSignal, onFull: () => void): Promis
     recorder.addEventListener('dataavailable', ({ data }) => pieces.push(data));
     const stopped = new Promise((resolve) => recorder.addEventListener('stop', resolve, { once: true }));
     const stop = () => recorder.state !== 'inactive' && recorder.stop();
+    recorder.addEventListener('start', onStart, { once: true });
     recorder.start();
     end.addEventListener('abort', stop, { once: true });
     const limit = setTimeout(() => {
