@@ -9,7 +9,7 @@ export async function offerHttpsSwitch(): Promise<void> {
   const message = `${REASON}\n\n${target ? leadTo(target) : WITHOUT_ADDRESS}`;
   const title = '语音识别不可用';
   if (!target) await showCustomAlert(message, title, { plain: true });
-  else if (await showCustomConfirm(message, title, { plain: true })) location.assign(target);
+  else if (await showCustomConfirm(message, title, { plain: true, confirmText: '切换' })) location.assign(target);
 }
 
 async function httpsPort(): Promise<number> {
