@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { emptyStore, values } from '../../../test/memory-store.ts';
 import { pluginHost } from '../../platform/runtime.ts';
 import { state } from '../../state/app-state.ts';
@@ -114,4 +114,17 @@ test('a broken plug-in costs neither the reply nor its voice', async () => {
   await say();
   await vi.waitUntil(() => course.includes('silent'));
   expect(course).toContain('commit');
+});
+
+test('a voice that never comes keeps the reply back for 20 seconds at most', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  Object.assign(state.settings, { replyDisplayMode: 'simultaneous' });
+  play = () => new Promise(() => {});
+  const turn = say();
+  await vi.advanceTimersByTimeAsync(19_000);
+  expect(course).toEqual(['asked for 你好。', 'voice']);
+  await vi.advanceTimersByTimeAsync(1000);
+  await turn;
+  expect(course.slice(2)).toEqual(['commit', 'end']);
 });

@@ -12,6 +12,9 @@ import type { Reply } from './reply.ts';
 import { holdToolReply, isPendingToolReply } from './tool-replies.ts';
 import { guarded, type Turn } from './turn.ts';
 
+/** A slow or dead provider keeps a reply from the user no longer than this. */
+const LONGEST_WAIT_MS = 20_000;
+
 /** Replies that show with the first sound of their voice. After a reload they simply show. */
 const awaitingVoice = new Set<string>();
 
@@ -22,6 +25,9 @@ export const isInSight = ({ id, hidden }: ChatMessage) => !hidden && !awaitingVo
 export function configuredSpeech(): SpeechService | null {
   return speech.current && isTtsConfigured() ? speech.current : null;
 }
+
+/** Whether the user wants to read a reply only when it is heard. */
+export const showsWithVoice = () => state.settings.replyDisplayMode === 'simultaneous' && configuredSpeech() !== null;
 
 /** Speech is an addition and never a gate: whatever becomes of it, the text stands. */
 export async function deliverReply(turn: Turn, reply: Reply, voice: SpeechService | null): Promise<void> {
@@ -81,6 +87,7 @@ function speak(voice: SpeechService, message: ChatMessage): Promise<void> {
       resolve();
       guarded(() => presenter()?.speakEnd?.());
     });
+    setTimeout(resolve, LONGEST_WAIT_MS);
   });
 }
 

@@ -1,12 +1,12 @@
 /** The running turns as screens show them, and the messages that got no reply. */
-import { turnEvents } from '../../chat/turn/turn.ts';
+import { showsWithVoice, turnEvents } from '../../chat/turn/index.ts';
 import type { TurnKey } from '../../chat/types.ts';
 import { sanitizeStreamingPreviewText } from './preview-text.ts';
 
 export interface LiveTurn extends TurnKey {
   /** As the model wrote it. */
   streamedReplyText: string;
-  /** Why it takes longer; empty as long as all goes well. */
+  /** What the user waits for; empty while the persona thinks. */
   notice: string;
   committed: boolean;
 }
@@ -32,7 +32,8 @@ export function markUnanswered(messageId: string) {
 }
 
 /** What of a reply may be shown by now. */
-export const replySoFar = (turn: LiveTurn) => sanitizeStreamingPreviewText(turn.streamedReplyText);
+export const replySoFar = (turn: LiveTurn) =>
+  showsWithVoice() ? '' : sanitizeStreamingPreviewText(turn.streamedReplyText);
 
 turnEvents.add((event) => {
   const { conversationId, messageId } = event;
@@ -44,6 +45,7 @@ turnEvents.add((event) => {
   if (!turn) return;
   if (event.type === 'text') turn.streamedReplyText += event.text;
   if (event.type === 'notice') Object.assign(turn, { notice: event.text, streamedReplyText: '' });
+  if (event.type === 'voice') turn.notice = '正在生成语音…';
   if (event.type === 'commit') turn.committed = true;
   if (event.type !== 'end') return;
   liveTurns.delete(messageId);
