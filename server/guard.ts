@@ -2,13 +2,31 @@ import { isIP } from 'node:net';
 import type { TLSSocket } from 'node:tls';
 import type { HttpBindings } from '@hono/node-server';
 import type { Context, MiddlewareHandler } from 'hono';
-import { getCookie } from 'hono/cookie';
+import { getCookie, setCookie } from 'hono/cookie';
 import { html } from 'hono/html';
 import { ROUTES, type Refusal } from '../common/protocol.ts';
-import type { Access } from './access/access.ts';
+import { type Access, SESSION_SECONDS } from './access/access.ts';
 import { urlOf } from './access/network.ts';
 
-export const SESSION_COOKIE = 'ostrel_session';
+const SESSION_COOKIE = 'ostrel_session';
+
+/** The session's token. A login over plain HTTP also holds over HTTPS. */
+export const sessionOf = (c: Context) => getCookie(c, SESSION_COOKIE, 'host') ?? getCookie(c, SESSION_COOKIE);
+
+/**
+ * What was set over HTTPS never travels in the clear. It needs a name of its own: a browser lets no plain
+ * page replace such a cookie, so nobody could log in there any more.
+ */
+export function setSession(c: Context, token: string) {
+  const encrypted = schemeOf(c) === 'https' && ({ prefix: 'host', secure: true } as const);
+  setCookie(c, SESSION_COOKIE, token, {
+    httpOnly: true,
+    sameSite: 'Strict',
+    path: '/',
+    maxAge: SESSION_SECONDS,
+    ...encrypted,
+  });
+}
 
 /**
  * Middleware in front of every route that decides who may call the server.
@@ -26,7 +44,7 @@ export function guard(access: Pick<Access, 'hasPassword' | 'admits'>): Middlewar
     const refusal =
       refuseDevice(c, access.hasPassword()) ?? refuseHost(c) ?? (isNavigation ? undefined : refuseForeignPage(c));
     if (refusal) return api ? c.json(refusal, 403) : c.text(refusal.message, 403);
-    if (!access.hasPassword() || OPEN.test(c.req.path) || access.admits(getCookie(c, SESSION_COOKIE))) return next();
+    if (!access.hasPassword() || OPEN.test(c.req.path) || access.admits(sessionOf(c))) return next();
     return api ? c.json(LOGIN_NEEDED, 401) : c.html(TO_LOGIN, 401);
   };
 }

@@ -101,6 +101,12 @@ describe.skipIf(!CHROMIUM || !ADDRESS)('over HTTPS', () => {
     );
     expect(await Promise.all(tablets.map((tablet) => tablet.evaluate(() => isSecureContext)))).toEqual([true, false]);
 
+    // A login over HTTPS isn't sent in the clear, where anybody on the way could take it.
+    const statuses = await Promise.all(
+      tablets.flatMap(({ request }) => addresses.map(async (url) => (await request.get(url)).status())),
+    );
+    expect(statuses).toEqual([200, 401, 200, 200]);
+
     // Each writes something, and all pages show it.
     const pages = [computer, ...tablets];
     for (const [index, writer] of pages.entries()) {

@@ -1,13 +1,12 @@
 import type { HttpBindings } from '@hono/node-server';
 import { type Context, Hono } from 'hono';
 import { bodyLimit } from 'hono/body-limit';
-import { getCookie, setCookie } from 'hono/cookie';
 import * as v from 'valibot';
 import { type AuthStatus, ROUTES } from '../../common/protocol.ts';
-import { isThisComputer, SESSION_COOKIE } from '../guard.ts';
+import { isThisComputer, sessionOf, setSession } from '../guard.ts';
 import { Refused, readJson } from '../http.ts';
 import type { Log } from '../log/log.ts';
-import { type Access, SESSION_SECONDS } from './access.ts';
+import type { Access } from './access.ts';
 import type { Listener } from './listener.ts';
 import { loginPage } from './login-page.ts';
 
@@ -21,16 +20,13 @@ export function accessRoutes({ access, listener, log }: { access: Access; listen
   /** One limit for all other devices, since an attacker can change its address. They can't lock out this computer. */
   const limits = { here: rateLimit(), network: rateLimit() };
 
-  const setSession = (c: Context, token: string) =>
-    setCookie(c, SESSION_COOKIE, token, { httpOnly: true, sameSite: 'Strict', path: '/', maxAge: SESSION_SECONDS });
-
   function showLogin(c: Context, status: 200 | 401 | 429, note = '') {
     c.header('cache-control', 'no-store');
     return c.html(loginPage(note, isThisComputer(c) ? ` ${access.file}` : '数据目录里的 config.json'), status);
   }
 
   routes.get('/login', (c) => {
-    const isIn = !access.hasPassword() || access.admits(getCookie(c, SESSION_COOKIE));
+    const isIn = !access.hasPassword() || access.admits(sessionOf(c));
     return isIn ? c.redirect('/') : showLogin(c, 200);
   });
 
