@@ -8,7 +8,7 @@ export interface SpeechService {
    * Speaks a message. Its player shows how that goes, and why it fails. `onStart` comes with the first
    * sound. Resolves when the voice is over, and never rejects.
    */
-  speakMessage(message: ChatMessage, onStart?: () => void): Promise<void>;
+  speakMessage(message: ChatMessage, conversationId: string, onStart?: () => void): Promise<void>;
   stopActiveVoicePlayback(): void;
   /** Puts the sample that comes with the product into the settings, if the user has none. Never rejects. */
   ensureBuiltinMimoCloneSample(): Promise<unknown>;

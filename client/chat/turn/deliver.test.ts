@@ -17,7 +17,7 @@ let conversation: Conversation;
 let play: (sound: () => void) => Promise<void>;
 
 const voice: SpeechService = {
-  async speakMessage({ text }, onStart = () => {}) {
+  async speakMessage({ text }, _, onStart = () => {}) {
     course.push(`asked for ${text}`);
     await play(() => {
       onStart();
@@ -54,8 +54,8 @@ beforeEach(() => {
 });
 afterEach(() => void vi.restoreAllMocks());
 
-async function say() {
-  const message: ChatMessage = { id: 'u', role: 'user', text: '在吗', timestamp: '' };
+async function say(id = 'u') {
+  const message: ChatMessage = { id, role: 'user', text: '在吗', timestamp: '' };
   conversation.messages.push(message);
   await handleUserInput(message);
 }
@@ -90,6 +90,23 @@ test('a reply that waits for its voice is stored already, and nothing stops it a
   sound();
   await turn;
   expect(conversation.messages.map(isInSight)).toEqual([true, true]);
+});
+
+test('she thinks on about the next message while the voice of the last reply begins', async () => {
+  Object.assign(state.settings, { replyDisplayMode: 'simultaneous' });
+  const { promise, resolve: sound } = Promise.withResolvers<void>();
+  play = () => promise;
+  const first = say();
+  await vi.waitUntil(() => course.includes('voice'));
+  const { promise: reply, resolve: answer } = Promise.withResolvers<string>();
+  vi.mocked(callAI).mockReturnValueOnce(reply);
+  const second = say('u2');
+  sound();
+  await first;
+  expect([state.voiceState, state.thinkingMessageId]).toEqual(['thinking', 'u2']);
+  answer('好。');
+  await second;
+  expect([state.voiceState, state.thinkingMessageId]).toEqual(['idle', null]);
 });
 
 test.each<[string, () => void]>([

@@ -40,7 +40,7 @@ export async function deliverReply(turn: Turn, reply: Reply, voice: SpeechServic
   if (!isShownLater) showReply(turn, reply);
   if (!speaker) return;
 
-  const firstSound = speak(speaker, message);
+  const firstSound = speak(speaker, turn, message);
   if (!isShownLater) return;
   turn.release();
   turn.tell({ type: 'voice' });
@@ -77,13 +77,13 @@ function showReply(turn: Turn, { message, taggedText }: Reply) {
 }
 
 /** Resolves with the first sound, or as soon as it is clear that there will be none. */
-function speak(voice: SpeechService, message: ChatMessage): Promise<void> {
+function speak(voice: SpeechService, { conversationId }: Turn, message: ChatMessage): Promise<void> {
   return new Promise((resolve) => {
     const onStart = () => {
       resolve();
       guarded(() => presenter()?.speakStart?.());
     };
-    void voice.speakMessage(message, onStart).then(() => {
+    void voice.speakMessage(message, conversationId, onStart).then(() => {
       resolve();
       guarded(() => presenter()?.speakEnd?.());
     });

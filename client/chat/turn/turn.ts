@@ -111,6 +111,9 @@ export class Turn implements TurnKey {
     this.#outcome = outcome;
     this.#tools = tools;
     this.#failure = failure;
+    // While a reply waits for its voice, the user may have written again.
+    const isOvertaken = [...activeReplyAborts.values()].some((running) => running !== this.#abort);
+    if (isOvertaken) return;
     state.thinkingMessageId = null;
     showInVoiceState(outcome === 'failed' ? 'error' : 'idle');
   }

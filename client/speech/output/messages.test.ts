@@ -139,6 +139,18 @@ test('a stop while the sound is decoded leaves an idle player, and the next pres
   await play('a');
 });
 
+test('with its conversation, a voice falls silent, but not with another', async () => {
+  await play('a');
+  const [here, other] = state.conversations;
+  state.conversations = [here!];
+  changes.conversations.call();
+  expect([voiceStatus('a'), heard.size]).toEqual(['playing', 1]);
+  state.conversations = [other!];
+  changes.conversations.call();
+  await until(() => heard.size === 0);
+  expect(voiceStatus('a')).toBe('idle');
+});
+
 test('a Japanese script is translated once and kept with its message', async () => {
   state.settings.ttsLang = 'japanese';
   await play('a');

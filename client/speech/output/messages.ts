@@ -5,25 +5,35 @@ import { cutText } from '../../base/text.ts';
 import { translateToJapanese } from '../../chat/roleplay/voice-script.ts';
 import { activeTtsProvider } from '../../chat/speech/output-settings.ts';
 import { sanitizeTtsText } from '../../chat/speakable-text.ts';
-import { getCurrentConversation, state } from '../../state/app-state.ts';
+import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
+import { changes } from '../../state/changes.ts';
 import { loadHistory } from '../../state/conversation-records.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import type { ChatMessage } from '../../state/records.ts';
-import { setMessageVoiceError, startVoicePlaybackOnce, toggleVoicePlayback } from './playback.ts';
+import {
+  setMessageVoiceError,
+  startVoicePlaybackOnce,
+  stopActiveVoicePlayback,
+  toggleVoicePlayback,
+} from './playback.ts';
 
 /** For the button on a message: plays, pauses, and goes on. */
 export async function replayAIMessage(messageId: string) {
   if (toggleVoicePlayback(messageId)) return;
   const conversation = getCurrentConversation();
   const message = conversation && (await loadHistory(conversation)).find(({ id }) => id === messageId);
-  if (message) await speakMessage(message);
+  if (message) await speakMessage(message, conversation.id);
 }
 
 /** See `SpeechService`. */
-export async function speakMessage(message: ChatMessage, onStart?: () => void): Promise<void> {
+export async function speakMessage(message: ChatMessage, conversationId: string, onStart?: () => void): Promise<void> {
   const { id, text } = message;
   const isJapanese = state.settings.ttsLang === 'japanese';
   const findWords = async () => (isJapanese ? ensureJapaneseVoiceText(message) : text);
+  // With the conversation goes the player, by which the user could stop the voice.
+  const unfollow = changes.conversations.add(() => {
+    if (!findConversation(conversationId)) stopActiveVoicePlayback();
+  });
   try {
     if (await startVoicePlaybackOnce(id, findWords, onStart)) return;
     const lacksScript = isJapanese && sanitizeTtsText(text);
@@ -31,6 +41,8 @@ export async function speakMessage(message: ChatMessage, onStart?: () => void): 
   } catch (error) {
     console.error('[TTS] 语音播放失败:', error);
     setMessageVoiceError(id, `语音生成失败：${voiceErrorSummary(error)}`);
+  } finally {
+    unfollow();
   }
 }
 
