@@ -1,8 +1,17 @@
 import { ROUTES, type ServerInfo } from '../../../common/protocol.ts';
 import { showCustomAlert, showCustomConfirm } from '../../ui/dialogs.ts';
 
-/** Browsers give the microphone to HTTPS pages only. The same server has such a page, too. */
-export async function offerHttpsSwitch(): Promise<void> {
+const SERVER_WAIT_MS = 5000;
+
+let offer: Promise<void> | null = null;
+
+/**
+ * Browsers give the microphone to HTTPS pages only. The same server has such a page, too. Until the dialog
+ * shows, the user may press again, and reads it only once.
+ */
+export const offerHttpsSwitch = (): Promise<void> => (offer ??= offerOnce().finally(() => (offer = null)));
+
+async function offerOnce(): Promise<void> {
   const port = await httpsPort();
   const { hostname, pathname, search } = location;
   const target = port && `https://${hostname}:${port}${pathname}${search}`;
@@ -14,7 +23,8 @@ export async function offerHttpsSwitch(): Promise<void> {
 
 async function httpsPort(): Promise<number> {
   try {
-    const info: Partial<ServerInfo> = await (await fetch(ROUTES.serverInfo)).json();
+    const reply = await fetch(ROUTES.serverInfo, { signal: AbortSignal.timeout(SERVER_WAIT_MS) });
+    const info: Partial<ServerInfo> = await reply.json();
     return Number(info.httpsPort) || 0;
   } catch {
     return 0;
