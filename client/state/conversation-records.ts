@@ -114,8 +114,10 @@ export function addEarlierMessages(conversations: readonly Conversation[], lists
 }
 
 /** The last message that shows, among those that the page has. */
-export function lastMessage(conversation: Conversation): ChatMessage | undefined {
-  const isShown = ({ hidden }: ChatMessage) => !hidden;
+export function lastMessage(
+  conversation: Conversation,
+  isShown: (message: ChatMessage) => boolean,
+): ChatMessage | undefined {
   return historyEnd(conversation, 2).findLast(isShown) ?? conversation.messages.findLast(isShown);
 }
 

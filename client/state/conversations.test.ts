@@ -55,7 +55,7 @@ test('only what changed is written, and a history is read when somebody asks for
   loadConversations();
   const [long] = state.conversations as [Conversation];
   expect(Object.getOwnPropertyDescriptor(long, 'messages')?.get).toBeTypeOf('function');
-  expect(lastMessage(long)).toEqual(message('b'));
+  expect(lastMessage(long, () => true)).toEqual(message('b'));
   written.length = 0;
   saveConversations();
   expect(written).toEqual([]);

@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest';
+import { holdToolReply } from '../../chat/turn/tool-replies.ts';
 import { state } from '../../state/app-state.ts';
+import { changes } from '../../state/changes.ts';
 import { elements } from '../../ui/elements.ts';
 import { togglePin } from '../lifecycle/conversations.ts';
 import { startFolderList } from './folder-list.ts';
@@ -35,4 +37,14 @@ test('many conversations come in slices, and each row stays the same element', a
     'c5',
     ...Array.from({ length: 10 }, (_, at) => `c5${at}`),
   ]);
+});
+
+test('a reply that the history doesn’t show yet isn’t read here either', async () => {
+  const said = { id: 'said', role: 'user', text: '在吗', timestamp: '' } as const;
+  const reply = { id: 'reply', role: 'ai', text: '我在。', timestamp: '' } as const;
+  holdToolReply({ conversationId: 'c0', messageId: 'said' }, 'reply', false);
+  state.conversations = [{ id: 'c0', title: '', messages: [said, reply] }];
+  (elements.sidebarSearchInput as HTMLInputElement).value = '';
+  changes.conversations.call();
+  await expect.poll(() => row('c0')?.querySelector('.conv-preview')?.textContent, PATIENTLY).toBe('在吗');
 });
