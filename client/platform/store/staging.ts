@@ -10,6 +10,9 @@ const BLIND = 'ostrel_store_stage_blind';
 
 type Bases = NonNullable<Save['bases']>;
 
+/** The longest values that are tried to keep, one after the other, when there is no room for all. */
+const SHORTER = [1_000_000, 100_000, 10_000, 1000];
+
 /**
  * Changes that the server hasn't confirmed, kept in the browser until it has. Blind changes are
  * kept apart: pages made them before any load had succeeded, perhaps from defaults.
@@ -28,13 +31,23 @@ export function createStaging(storage: LocalStore) {
   }
 
   function write(key: string, record: object) {
-    const text = Object.keys(record).length > 0 ? JSON.stringify(record) : null;
     overflow.delete(key);
+    if (keep(key, record)) return;
+    overflow.set(key, JSON.stringify(record));
+    // A long value, such as a recording, doesn't take the others with it when the page ends.
+    for (const length of SHORTER) {
+      const short = Object.entries(record).filter(([, value]) => String(value).length <= length);
+      if (keep(key, Object.fromEntries(short))) return;
+    }
+  }
+
+  function keep(key: string, record: object): boolean {
     try {
       storage.removeItem(key);
-      if (text) storage.setItem(key, text);
+      if (Object.keys(record).length > 0) storage.setItem(key, JSON.stringify(record));
+      return true;
     } catch {
-      if (text) overflow.set(key, text);
+      return false;
     }
   }
 

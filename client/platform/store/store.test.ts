@@ -91,12 +91,17 @@ function fakeServer(data: Record<string, string> = {}) {
 
 type Fake = ReturnType<typeof fakeServer>;
 
-function browser() {
+/** `room` is for keys and texts together. */
+function browser(room = Infinity) {
   const entries = new Map<string, string>();
   return {
     entries,
     getItem: (key: string) => entries.get(key) ?? null,
-    setItem: (key: string, value: string) => void entries.set(key, value),
+    setItem(key: string, value: string) {
+      const others = [...entries].filter(([other]) => other !== key);
+      if ([...others, [key, value]].flat().join('').length > room) throw new DOMException('', 'QuotaExceededError');
+      entries.set(key, value);
+    },
     removeItem: (key: string) => void entries.delete(key),
   };
 }
@@ -213,6 +218,24 @@ test('what is written while the server is gone arrives after it is back, with or
     expect(fake.server.data[THEME]).toBe('dark');
     expect(storage.entries.size).toBe(0);
   }
+});
+
+test('a value that the browser has no room for costs no other change when the page ends', async () => {
+  const fake = fakeServer();
+  const storage = browser(100_000);
+  const page = await openPage(fake, storage);
+  fake.server.up = false;
+  page.store.setItem(TALKS, JSON.stringify([talk('new', 'before')]));
+  await settle();
+  page.store.setItem('ostrel_plugin_recording', 'x'.repeat(200_000));
+  await settle();
+  page.store.setItem(THEME, 'dark');
+  await settle();
+  page.kill();
+  fake.server.up = true;
+  await openPage(fake, storage);
+  await settle();
+  expect(fake.server.data).toEqual({ [THEME]: 'dark', [TALKS]: JSON.stringify([talk('new', 'before')]) });
 });
 
 const talk = (id: string, ...said: string[]) => ({ id, messages: said.map((id) => ({ id })) });
