@@ -1,11 +1,13 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { emptyStore, values } from '../../../test/memory-store.ts';
+import { provideAgent } from '../../../test/services.ts';
 import { pluginHost } from '../../platform/runtime.ts';
+import { leaving } from '../../platform/store/index.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { callAI } from '../roleplay/call-ai.ts';
-import { speech, type SpeechService } from '../services.ts';
+import { agent, speech, type SpeechService } from '../services.ts';
 import { activeReplyAborts, handleUserInput, isInSight, turnEvents } from './index.ts';
 
 vi.mock('../roleplay/call-ai.ts');
@@ -90,6 +92,24 @@ test('a reply that waits for its voice is stored already, and nothing stops it a
   sound();
   await turn;
   expect(conversation.messages.map(isInSight)).toEqual([true, true]);
+});
+
+test('a page that is left while a reply waits for its voice still does what the reply asks for, once', async () => {
+  Object.assign(state.settings, { replyDisplayMode: 'simultaneous' });
+  vi.mocked(callAI).mockResolvedValue('好的。[任务:明天 09:00 喝水]');
+  const { promise, resolve: sound } = Promise.withResolvers<void>();
+  play = () => promise;
+  const carryOut = vi.fn();
+  provideAgent({ carryOut });
+  const turn = say();
+  await vi.waitUntil(() => course.includes('voice'));
+  expect(carryOut).not.toHaveBeenCalled();
+  leaving.call(true);
+  expect(carryOut.mock.lastCall![1].taggedText).toContain('喝水');
+  sound();
+  await turn;
+  agent.provide(null);
+  expect([carryOut.mock.calls.length, course.filter((event) => event === 'commit')]).toEqual([1, ['commit']]);
 });
 
 test('she thinks on about the next message while the voice of the last reply begins', async () => {

@@ -1,7 +1,7 @@
 /** Brings a reply to the user: into the conversation, and to their ears. */
 import { isTtsConfigured } from '../speech/output-settings.ts';
 import { live2dService } from '../../platform/runtime.ts';
-import { Store } from '../../platform/store/index.ts';
+import { leaving, Store } from '../../platform/store/index.ts';
 import { findConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { saveConversations } from '../../state/conversations.ts';
@@ -16,7 +16,12 @@ import { guarded, type Turn } from './turn.ts';
 const LONGEST_WAIT_MS = 20_000;
 
 /** Replies that show with the first sound of their voice. After a reload they simply show. */
-const awaitingVoice = new Set<string>();
+const awaitingVoice = new Map<string, () => void>();
+
+// What they ask for, such as a reminder, would be lost with the page.
+leaving.add(() => {
+  for (const show of awaitingVoice.values()) show();
+});
 
 /** Whether a message belongs on the screen by now. */
 export const isInSight = ({ id, hidden }: ChatMessage) => !hidden && !awaitingVoice.has(id) && !isPendingToolReply(id);
@@ -35,7 +40,12 @@ export async function deliverReply(turn: Turn, reply: Reply, voice: SpeechServic
   // While the user speaks, she doesn't: the microphone would hear her.
   const speaker = message.hidden || state.voiceState === 'listening' || isMuted() ? null : voice;
   const isShownLater = speaker !== null && state.settings.replyDisplayMode === 'simultaneous';
-  if (isShownLater) awaitingVoice.add(message.id);
+  const showLater = () => {
+    if (!awaitingVoice.delete(message.id)) return;
+    changes.conversations.call();
+    showReply(turn, reply);
+  };
+  if (isShownLater) awaitingVoice.set(message.id, showLater);
   if (!keepReply(turn, message)) return turn.settle('dropped');
   if (!isShownLater) showReply(turn, reply);
   if (!speaker) return;
@@ -45,9 +55,7 @@ export async function deliverReply(turn: Turn, reply: Reply, voice: SpeechServic
   turn.release();
   turn.tell({ type: 'voice' });
   await firstSound;
-  awaitingVoice.delete(message.id);
-  changes.conversations.call();
-  showReply(turn, reply);
+  showLater();
 }
 
 /** Puts the reply into its conversation. One that was deleted meanwhile stays deleted. */
