@@ -65,12 +65,10 @@ export function isTtsConfigured(): boolean {
 }
 
 /** The required setting that a speech provider lacks; null when it is complete. */
-export const ttsGap = (provider: ProviderProfile): Gap | null =>
-  ttsSettingsGap(provider.apiFormat, ttsProviderSettings(provider));
-
-/** The same for the settings of one request. An unknown format counts as MiniMax. */
-export function ttsSettingsGap(format: string, settings: Settings): Gap | null {
-  const known = PLACES[format] ? format : 'minimax';
+export function ttsGap(provider: ProviderProfile): Gap | null {
+  const settings = ttsProviderSettings(provider);
+  // Others are asked as MiniMax is.
+  const known = PLACES[provider.apiFormat] ? provider.apiFormat : 'minimax';
   if (!settings[PLACES[known]!.key].trim()) return 'key';
   const voice = VOICES[known === 'mimo' ? filled(settings, 'mimoTtsModel') : known];
   return !voice || settings[voice.setting].trim() ? null : voice.gap;

@@ -11,28 +11,51 @@ import {
   throwProviderResponseError,
   type EgressResult,
 } from '../../platform/egress/index.ts';
-import { state } from '../../state/app-state.ts';
 import { DASHSCOPE_SYNC_URL, MINIMAX_TTS_HTTP } from '../../state/config/presets.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import type { Settings } from '../../state/settings/defaults.ts';
 import { bearerHeaders, checkedAddress } from '../models/base-url.ts';
 import { speech } from '../services.ts';
 import { askMimo } from './mimo.ts';
-import { filled, MIMO_VOICE_CLONE, MIMO_VOICE_DESIGN, ttsProviderSettings, ttsSettingsGap } from './output-settings.ts';
+import {
+  activeTtsProvider,
+  filled,
+  MIMO_VOICE_CLONE,
+  MIMO_VOICE_DESIGN,
+  ttsGap,
+  ttsProviderSettings,
+} from './output-settings.ts';
 
 type Signal = AbortSignal | null;
 
 const TIMEOUT_MS = 120_000;
 
+/** The provider that speaks. Throws what the user has to fill in first. */
+export async function readyTtsProvider(): Promise<ProviderProfile> {
+  const provider = activeTtsProvider();
+  if (!provider)
+    throw new ClientApiError(
+      'APP_KEY_MISSING',
+      '还没有可用的文字转语音服务：先在 设置 → 模型 → 文字转语音 里点「＋新增」添加一家并填好 Key',
+    );
+  await fillUp(provider);
+  return provider;
+}
+
 /** The text in the provider's voice, as a sound file. */
-export function generateTtsAudio(text: string, provider: ProviderProfile, signal?: Signal): Promise<ArrayBuffer> {
+export async function generateTtsAudio(text: string, provider: ProviderProfile, signal?: Signal): Promise<ArrayBuffer> {
+  await fillUp(provider);
   const generate = GENERATORS[provider.apiFormat] ?? generateMinimaxTtsAudio;
   return generate(text, ttsProviderSettings(provider), signal);
 }
 
-async function generateMimoTtsAudio(text: string, given: Settings, signal?: Signal): Promise<ArrayBuffer> {
-  const settings = ttsSettingsGap('mimo', given) === 'cloneSample' ? await withBuiltinSample(given) : given;
-  requireComplete('mimo', settings);
+/** The only thing that needn't come from the user is a sample for a cloned voice. */
+async function fillUp(provider: ProviderProfile) {
+  if (ttsGap(provider) === 'cloneSample') await speech.current?.ensureBuiltinMimoCloneSample();
+  requireComplete(provider);
+}
+
+async function generateMimoTtsAudio(text: string, settings: Settings, signal?: Signal): Promise<ArrayBuffer> {
   const { description, voice } = mimoVoice(settings);
   const messages = [{ role: 'assistant', content: text }];
   if (description !== undefined) messages.unshift({ role: 'user', content: description });
@@ -43,11 +66,6 @@ async function generateMimoTtsAudio(text: string, given: Settings, signal?: Sign
   const audio = fromBase64(asText(choices?.[0]?.message?.audio?.data));
   if (!audio?.length) throw unavailable('小米 MiMo 语音返回了空音频');
   return audio.buffer;
-}
-
-async function withBuiltinSample(settings: Settings): Promise<Settings> {
-  await speech.current?.ensureBuiltinMimoCloneSample();
-  return { ...settings, mimoTtsCloneSample: state.settings.mimoTtsCloneSample };
 }
 
 /** A voice by its name, by a description, or by a recording of it. */
@@ -65,7 +83,6 @@ function mimoVoice(settings: Settings): { description?: string; voice?: string }
 }
 
 async function generateOpenaiTtsAudio(text: string, settings: Settings, signal?: Signal): Promise<ArrayBuffer> {
-  requireComplete('openai-tts', settings);
   const endpoint = `${checkedAddress(filled(settings, 'openaiTtsBaseUrl')).replace(/\/+$/, '')}/audio/speech`;
   const body = {
     model: filled(settings, 'openaiTtsModel'),
@@ -93,7 +110,6 @@ async function generateOpenaiTtsAudio(text: string, settings: Settings, signal?:
 }
 
 async function generateMinimaxTtsAudio(text: string, settings: Settings, signal?: Signal): Promise<ArrayBuffer> {
-  requireComplete('minimax', settings);
   const audio = await requestMinimaxAudio(text, settings, { signal });
   if (!audio || audio.length % 2 !== 0 || /[^\da-f]/i.test(audio)) throw unavailable('MiniMax TTS 返回了空音频');
   const bytes = new Uint8Array(audio.length / 2);
@@ -140,7 +156,6 @@ const DASHSCOPE_LANGUAGES: Record<string, string | undefined> = {
 };
 
 async function generateDashscopeTtsAudio(text: string, settings: Settings, signal?: Signal): Promise<ArrayBuffer> {
-  requireComplete('dashscope', settings);
   const voice = settings.dashscopeTtsVoice.trim();
   const input = { text, voice, language_type: DASHSCOPE_LANGUAGES[settings.ttsLang] ?? 'Auto' };
   const body = { model: filled(settings, 'dashscopeTtsModel'), input };
@@ -161,15 +176,15 @@ const GENERATORS = lookupTable<typeof generateMinimaxTtsAudio>({
   dashscope: generateDashscopeTtsAudio,
 });
 
-const PROVIDER_NAMES = {
+const PROVIDER_NAMES = lookupTable({
   mimo: '这家 MiMo ',
   'openai-tts': '这家 TTS ',
   minimax: '这家 MiniMax ',
   dashscope: '这家千问',
-};
+});
 
-function requireComplete(format: keyof typeof PROVIDER_NAMES, settings: Settings) {
-  const gap = ttsSettingsGap(format, settings);
+function requireComplete(provider: ProviderProfile) {
+  const gap = ttsGap(provider);
   switch (gap) {
     case null:
       return;
@@ -182,13 +197,15 @@ function requireComplete(format: keyof typeof PROVIDER_NAMES, settings: Settings
     case 'voice':
       throw new ClientApiError(
         'BAD_REQUEST',
-        format === 'minimax' ? '请先在这家 MiniMax 的详情里填自己的克隆音色 ID' : '请先在这家千问的详情里填好音色',
+        provider.apiFormat === 'dashscope'
+          ? '请先在这家千问的详情里填好音色'
+          : '请先在这家 MiniMax 的详情里填自己的克隆音色 ID',
         { gap },
       );
     default:
       throw new ClientApiError(
         'APP_KEY_MISSING',
-        `请先在 设置 → 模型 → 文字转语音 里给${PROVIDER_NAMES[format]}填好 API Key`,
+        `请先在 设置 → 模型 → 文字转语音 里给${PROVIDER_NAMES[provider.apiFormat] ?? PROVIDER_NAMES.minimax}填好 API Key`,
       );
   }
 }

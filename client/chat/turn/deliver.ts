@@ -34,7 +34,10 @@ export function configuredSpeech(): SpeechService | null {
 /** Whether the user wants to read a reply only when it is heard. */
 export const showsWithVoice = () => state.settings.replyDisplayMode === 'simultaneous' && configuredSpeech() !== null;
 
-/** Speech is an addition and never a gate: whatever becomes of it, the text stands. */
+/**
+ * Puts a reply into its conversation, which must still be there. Speech is an addition and never a gate:
+ * whatever becomes of it, the text stands.
+ */
 export async function deliverReply(turn: Turn, reply: Reply, voice: SpeechService | null): Promise<void> {
   const { message } = reply;
   // While the user speaks, she doesn't: the microphone would hear her.
@@ -46,7 +49,7 @@ export async function deliverReply(turn: Turn, reply: Reply, voice: SpeechServic
     showReply(turn, reply);
   };
   if (isShownLater) awaitingVoice.set(message.id, showLater);
-  if (!keepReply(turn, message)) return turn.settle('dropped');
+  keepReply(turn, message);
   if (!isShownLater) showReply(turn, reply);
   if (!speaker) return;
 
@@ -58,17 +61,14 @@ export async function deliverReply(turn: Turn, reply: Reply, voice: SpeechServic
   showLater();
 }
 
-/** Puts the reply into its conversation. One that was deleted meanwhile stays deleted. */
-function keepReply(turn: Turn, message: ChatMessage): boolean {
-  const conversation = findConversation(turn.conversationId);
-  if (!conversation) return false;
+function keepReply(turn: Turn, message: ChatMessage) {
+  const conversation = findConversation(turn.conversationId)!;
   if (message.toolCalls && !message.hidden) holdToolReply(turn, message.id, turn.isTyped);
   conversation.updatedAt = new Date().toISOString();
   turn.keep(message, conversation);
   saveConversations();
   // A reply has cost time and money: write it now, without the debounce.
   Store._flush();
-  return true;
 }
 
 /** From here on the user reads the reply, and what it asks for is done. */

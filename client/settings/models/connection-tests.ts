@@ -12,11 +12,10 @@ import {
   type AsrTarget,
 } from '../../chat/speech/input.ts';
 import { generateTtsAudio, requestMinimaxAudio } from '../../chat/speech/output.ts';
-import { ttsProviderSettings, ttsSettingsGap } from '../../chat/speech/output-settings.ts';
+import { ttsGap, ttsProviderSettings } from '../../chat/speech/output-settings.ts';
 import { float32ToWavBase64 } from '../../chat/speech/wav.ts';
 import type { EgressResult } from '../../platform/egress/index.ts';
 import type { ProviderProfile } from '../../state/records.ts';
-import type { Settings } from '../../state/settings/defaults.ts';
 import type { ModelKind } from './kinds.ts';
 
 /** An outcome with a title is shown in a dialog, one without it below the button. */
@@ -63,17 +62,17 @@ export const TEST_CONNECTION: Readonly<
 /** Returns what the user reads when the provider has returned audio. */
 export async function testSpeechOutput(provider: ProviderProfile): Promise<{ title: string; text: string }> {
   const isMinimax = provider.apiFormat === 'minimax';
-  if (isMinimax) await testMinimax(ttsProviderSettings(provider));
+  if (isMinimax) await testMinimax(provider);
   else await generateTtsAudio('你好，这是语音连接测试。', provider);
   const tested = isMinimax ? 'Key、模型与音色 ID ' : 'Key、模型与音色';
   return { title: '语音连接正常', text: `${provider.name || '这家服务'} 已成功返回测试音频，${tested}可以使用。` };
 }
 
-async function testMinimax(settings: Settings) {
-  const gap = ttsSettingsGap('minimax', settings);
+async function testMinimax(provider: ProviderProfile) {
+  const gap = ttsGap(provider);
   if (gap === 'key') throw new ClientApiError('APP_KEY_MISSING', '请先填写 MiniMax API Key');
   if (gap) throw new ClientApiError('BAD_REQUEST', '请先填写自己的 MiniMax 音色 ID', { gap });
-  const plainly = { ...settings, ttsSpeed: 1, ttsVolume: 1 };
+  const plainly = { ...ttsProviderSettings(provider), ttsSpeed: 1, ttsVolume: 1 };
   const options = { language: 'Japanese', failure: 'MiniMax 语音连接测试失败' };
   const audio = await requestMinimaxAudio('こんにちは、接続テストです。', plainly, options);
   if (!audio) throw new ClientApiError('UPSTREAM_UNAVAILABLE', 'MiniMax 返回了空音频');

@@ -3,7 +3,7 @@ import { toClientApiError } from '../../base/errors/client-api-error.ts';
 import { lookupTable } from '../../base/json.ts';
 import { cutText } from '../../base/text.ts';
 import { translateToJapanese } from '../../chat/roleplay/voice-script.ts';
-import { activeTtsProvider } from '../../chat/speech/output-settings.ts';
+import { readyTtsProvider } from '../../chat/speech/output.ts';
 import { sanitizeTtsText } from '../../chat/speakable-text.ts';
 import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
@@ -29,7 +29,12 @@ export async function replayAIMessage(messageId: string) {
 export async function speakMessage(message: ChatMessage, conversationId: string, onStart?: () => void): Promise<void> {
   const { id, text } = message;
   const isJapanese = state.settings.ttsLang === 'japanese';
-  const findWords = async () => (isJapanese ? ensureJapaneseVoiceText(message) : text);
+  const findWords = async () => {
+    if (!isJapanese) return text;
+    // Whatever she lacks to speak, the user learns before a translation is paid for.
+    await readyTtsProvider();
+    return ensureJapaneseVoiceText(message);
+  };
   // With the conversation goes the player, by which the user could stop the voice.
   const unfollow = changes.conversations.add(() => {
     if (!findConversation(conversationId)) stopActiveVoicePlayback();
@@ -65,8 +70,6 @@ function ensureJapaneseVoiceText(message: ChatMessage): Promise<string> {
 }
 
 async function translate(message: ChatMessage): Promise<string> {
-  // Without a service nothing will be spoken, and a translation would cost money.
-  if (!activeTtsProvider()) return message.text;
   const dialogue = sanitizeTtsText(message.text);
   const script = dialogue && (await translateToJapanese(dialogue)).trim();
   if (!KANA.test(script)) return '';

@@ -1,8 +1,6 @@
 /** Text to sound: one of the last sounds, or else a new one from the provider. */
-import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
-import { generateTtsAudio } from '../../chat/speech/output.ts';
-import { activeTtsProvider } from '../../chat/speech/output-settings.ts';
+import { generateTtsAudio, readyTtsProvider } from '../../chat/speech/output.ts';
 import { sanitizeTtsText } from '../../chat/speakable-text.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
@@ -15,12 +13,7 @@ import { playSound } from './loudspeaker.ts';
 export async function speakText(text: string, signal: AbortSignal, onStart: () => void): Promise<boolean> {
   const spoken = sanitizeTtsText(text, state.settings.ttsLang === 'chinese');
   if (!spoken) return false;
-  const provider = activeTtsProvider();
-  if (!provider)
-    throw new ClientApiError(
-      'APP_KEY_MISSING',
-      '还没有可用的文字转语音服务：先在 设置 → 模型 → 文字转语音 里点「＋新增」添加一家并填好 Key',
-    );
+  const provider = await unlessStopped(signal, readyTtsProvider);
   const key = cacheKey(spoken, provider);
   const audio =
     ttsMemoryCache.get(key) ?? (await unlessStopped(signal, () => generateTtsAudio(spoken, provider, signal)));
