@@ -10,8 +10,14 @@ import { urlOf } from './access/network.ts';
 
 const SESSION_COOKIE = 'ostrel_session';
 
-/** The session's token. A login over plain HTTP also holds over HTTPS. */
-export const sessionOf = (c: Context) => getCookie(c, SESSION_COOKIE, 'host') ?? getCookie(c, SESSION_COOKIE);
+/**
+ * The tokens of the browser's sessions, of which any may be the valid one. A login over plain HTTP also holds over
+ * HTTPS, and on the server's own computer browsers send both cookies either way.
+ */
+export const sessionsOf = (c: Context) => [getCookie(c, SESSION_COOKIE, 'host'), getCookie(c, SESSION_COOKIE)];
+
+export const isLoggedIn = (c: Context, access: Pick<Access, 'admits'>) =>
+  sessionsOf(c).some((token) => access.admits(token));
 
 /**
  * What was set over HTTPS never travels in the clear. It needs a name of its own: a browser lets no plain
@@ -44,7 +50,7 @@ export function guard(access: Pick<Access, 'hasPassword' | 'admits'>): Middlewar
     const refusal =
       refuseDevice(c, access.hasPassword()) ?? refuseHost(c) ?? (isNavigation ? undefined : refuseForeignPage(c));
     if (refusal) return api ? c.json(refusal, 403) : c.text(refusal.message, 403);
-    if (!access.hasPassword() || OPEN.test(c.req.path) || access.admits(sessionOf(c))) return next();
+    if (!access.hasPassword() || OPEN.test(c.req.path) || isLoggedIn(c, access)) return next();
     return api ? c.json(LOGIN_NEEDED, 401) : c.html(TO_LOGIN, 401);
   };
 }

@@ -3,7 +3,7 @@ import { type Context, Hono } from 'hono';
 import { bodyLimit } from 'hono/body-limit';
 import * as v from 'valibot';
 import { type AuthStatus, ROUTES } from '../../common/protocol.ts';
-import { isThisComputer, sessionOf, setSession } from '../guard.ts';
+import { isLoggedIn, isThisComputer, setSession } from '../guard.ts';
 import { Refused, readJson } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import type { Access } from './access.ts';
@@ -26,7 +26,7 @@ export function accessRoutes({ access, listener, log }: { access: Access; listen
   }
 
   routes.get('/login', (c) => {
-    const isIn = !access.hasPassword() || access.admits(sessionOf(c));
+    const isIn = !access.hasPassword() || isLoggedIn(c, access);
     return isIn ? c.redirect('/') : showLogin(c, 200);
   });
 

@@ -1,7 +1,7 @@
 import type { Context } from 'hono';
 import { accessLevel, stricterAccess, type AgentAccess } from '../../common/agent-access.ts';
 import { parseJson } from '../../common/json.ts';
-import { sessionOf } from '../guard.ts';
+import { sessionsOf } from '../guard.ts';
 import { Refused } from '../http.ts';
 import type { Values } from '../store/values.ts';
 
@@ -23,4 +23,4 @@ export function activeAccessFor(claimed: unknown, values: Pick<Values, 'part'>):
 }
 
 /** Whom a consent belongs to. Without an access password, all pages on this computer are one. */
-export const loginOf = (c: Context): string => sessionOf(c) ?? '';
+export const loginOf = (c: Context): string => sessionsOf(c).join();
