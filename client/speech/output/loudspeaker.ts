@@ -51,14 +51,14 @@ export async function playSound(file: ArrayBuffer, signal: AbortSignal, onStart:
     const endEnergy = tellVoiceEnergy(source);
     try {
       onStart();
-      // `ended` doesn't come from a source that is stopped and disconnected.
       await unlessStopped(signal, () => {
         const ended = new Promise((resolve) => source.addEventListener('ended', resolve, { once: true }));
         source.start();
+        // Disconnecting it would do for the ears, but browsers keep all that plays, with its sound, in memory.
+        signal.addEventListener('abort', () => source.stop(), { once: true });
         return ended;
       });
     } finally {
-      source.disconnect();
       endEnergy();
     }
   } finally {

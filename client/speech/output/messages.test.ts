@@ -38,8 +38,11 @@ class Sound extends EventTarget {
   }
   connect() {}
   start = () => heard.add(this);
-  disconnect = () => heard.delete(this);
-  end = () => this.dispatchEvent(new Event('ended'));
+  stop = () => heard.delete(this);
+  end() {
+    this.stop();
+    this.dispatchEvent(new Event('ended'));
+  }
 }
 
 vi.stubGlobal('location', new URL('file:///index.html'));
