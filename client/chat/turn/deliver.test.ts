@@ -112,21 +112,24 @@ test('a page that is left while a reply waits for its voice still does what the 
   expect([carryOut.mock.calls.length, course.filter((event) => event === 'commit')]).toEqual([1, ['commit']]);
 });
 
-test('she thinks on about the next message while the voice of the last reply begins', async () => {
-  Object.assign(state.settings, { replyDisplayMode: 'simultaneous' });
-  const { promise, resolve: sound } = Promise.withResolvers<void>();
-  play = () => promise;
-  const first = say();
-  await vi.waitUntil(() => course.includes('voice'));
+test('she thinks on about the second message when the first is answered', async () => {
+  speech.provide(null);
   const { promise: reply, resolve: answer } = Promise.withResolvers<string>();
-  vi.mocked(callAI).mockReturnValueOnce(reply);
-  const second = say('u2');
-  sound();
+  vi.mocked(callAI).mockResolvedValueOnce('你好。').mockReturnValueOnce(reply);
+  const [first, second] = [say(), say('u2')];
   await first;
   expect([state.voiceState, state.thinkingMessageId]).toEqual(['thinking', 'u2']);
   answer('好。');
   await second;
   expect([state.voiceState, state.thinkingMessageId]).toEqual(['idle', null]);
+});
+
+test('while nobody looks at the page, a reply doesn’t wait for its voice', async () => {
+  Object.assign(state.settings, { replyDisplayMode: 'simultaneous' });
+  vi.spyOn(document, 'visibilityState', 'get').mockReturnValue('hidden');
+  await say();
+  await vi.waitUntil(() => course.includes('silent'));
+  expect(course).toEqual(['commit', 'asked for 你好。', 'end', 'sounds', 'silent']);
 });
 
 test.each<[string, () => void]>([

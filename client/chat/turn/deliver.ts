@@ -18,10 +18,16 @@ const LONGEST_WAIT_MS = 20_000;
 /** Replies that show with the first sound of their voice. After a reload they simply show. */
 const awaitingVoice = new Map<string, () => void>();
 
-// What they ask for, such as a reminder, would be lost with the page.
-leaving.add(() => {
+/**
+ * For when the user writes again: what these replies ask for, such as a reminder, counts as overtaken once a
+ * newer message stands below them.
+ */
+export function showWaitingReplies() {
   for (const show of awaitingVoice.values()) show();
-});
+}
+
+// It would be lost with the page.
+leaving.add(showWaitingReplies);
 
 /** Whether a message belongs on the screen by now. */
 export const isInSight = ({ id, hidden }: ChatMessage) => !hidden && !awaitingVoice.has(id) && !isPendingToolReply(id);
@@ -42,7 +48,8 @@ export async function deliverReply(turn: Turn, reply: Reply, voice: SpeechServic
   const { message } = reply;
   // While the user speaks, she doesn't: the microphone would hear her.
   const speaker = message.hidden || state.voiceState === 'listening' || isMuted() ? null : voice;
-  const isShownLater = speaker !== null && state.settings.replyDisplayMode === 'simultaneous';
+  const isShownLater =
+    speaker !== null && state.settings.replyDisplayMode === 'simultaneous' && document.visibilityState === 'visible';
   const showLater = () => {
     if (!awaitingVoice.delete(message.id)) return;
     changes.conversations.call();

@@ -10,7 +10,7 @@ import { configuredSpeech, deliverReply } from './deliver.ts';
 import { readReply } from './reply.ts';
 import { guarded, Turn } from './turn.ts';
 
-export { isInSight, showsWithVoice } from './deliver.ts';
+export { isInSight, showsWithVoice, showWaitingReplies } from './deliver.ts';
 export { activeReplyAborts, stopAiReply, stopRepliesOf, turnEvents, type TurnEvent } from './turn.ts';
 
 /**

@@ -111,7 +111,7 @@ export class Turn implements TurnKey {
     this.#outcome = outcome;
     this.#tools = tools;
     this.#failure = failure;
-    // While a reply waits for its voice, the user may have written again.
+    // The user may have written again meanwhile.
     const isOvertaken = [...activeReplyAborts.values()].some((running) => running !== this.#abort);
     if (isOvertaken) return;
     state.thinkingMessageId = null;

@@ -1,10 +1,14 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { handleUserInput } from '../../chat/turn/index.ts';
+import { handleUserInput, showWaitingReplies } from '../../chat/turn/index.ts';
 import { state } from '../../state/app-state.ts';
 import { UNTITLED } from '../lifecycle/auto-title.ts';
 import { claimMessageSubmission, processVoiceInput, submitText } from './submit.ts';
 
-vi.mock('../../chat/turn/index.ts', () => ({ handleUserInput: vi.fn(), stopRepliesOf: vi.fn() }));
+vi.mock('../../chat/turn/index.ts', () => ({
+  handleUserInput: vi.fn(),
+  showWaitingReplies: vi.fn(),
+  stopRepliesOf: vi.fn(),
+}));
 vi.mock('../../base/layout.ts', () => ({ isNarrow: () => false }));
 
 afterEach(() => void vi.useRealTimers());
@@ -22,6 +26,15 @@ test('the first message begins the conversation to which the next ones go', asyn
   ]);
   expect(state.currentConversationId).toBe(conversation!.id);
   expect(vi.mocked(handleUserInput).mock.lastCall).toEqual([conversation!.messages[1], conversation]);
+});
+
+test('a reply that still waits for its voice shows before the next message is there, which would overtake it', () => {
+  const { messages } = state.conversations[0]!;
+  const seen: number[] = [];
+  vi.mocked(showWaitingReplies).mockImplementationOnce(() => void seen.push(messages.length));
+  const before = messages.length;
+  submitText('还有别的吗');
+  expect([...seen, messages.length]).toEqual([before, before + 1]);
 });
 
 test('what was said is sent also where the open conversation is gone, and the speaker hears whether it was', () => {

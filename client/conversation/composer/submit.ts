@@ -1,6 +1,6 @@
 /** Puts the user's message into its conversation and asks for the reply. */
 import { generateId } from '../../base/ids.ts';
-import { handleUserInput } from '../../chat/turn/index.ts';
+import { handleUserInput, showWaitingReplies } from '../../chat/turn/index.ts';
 import { getCurrentConversation } from '../../state/app-state.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { switchConversation } from '../../state/view.ts';
@@ -47,6 +47,7 @@ export const processVoiceInput = (text: string): boolean => text.trim() !== '' &
 
 /** Sends to the open conversation, or to a new one. */
 function sendMessage(text: string) {
+  showWaitingReplies();
   const conversation = getCurrentConversation() ?? createConversation();
   const message: ChatMessage = {
     id: generateId(),
