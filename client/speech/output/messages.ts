@@ -3,7 +3,6 @@ import { toClientApiError } from '../../base/errors/client-api-error.ts';
 import { lookupTable } from '../../base/json.ts';
 import { cutText } from '../../base/text.ts';
 import { translateToJapanese } from '../../chat/roleplay/voice-script.ts';
-import { readyTtsProvider } from '../../chat/speech/output.ts';
 import { sanitizeTtsText } from '../../chat/speakable-text.ts';
 import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
@@ -29,12 +28,7 @@ export async function replayAIMessage(messageId: string) {
 export async function speakMessage(message: ChatMessage, conversationId: string, onStart?: () => void): Promise<void> {
   const { id, text } = message;
   const isJapanese = state.settings.ttsLang === 'japanese';
-  const findWords = async () => {
-    if (!isJapanese) return text;
-    // Whatever she lacks to speak, the user learns before a translation is paid for.
-    await readyTtsProvider();
-    return ensureJapaneseVoiceText(message);
-  };
+  const findWords = async () => (isJapanese ? ensureJapaneseVoiceText(message) : text);
   // With the conversation goes the player, by which the user could stop the voice.
   const unfollow = changes.conversations.add(() => {
     if (!findConversation(conversationId)) stopActiveVoicePlayback();

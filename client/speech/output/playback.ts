@@ -1,6 +1,5 @@
 /** Whose voice is heard. There is one at a time; stopping it ends all that it waits for. */
 import { port } from '../../base/port.ts';
-import { unlessStopped } from '../../base/unless-stopped.ts';
 import { pauseSound } from './loudspeaker.ts';
 import { speakText } from './speak.ts';
 
@@ -68,7 +67,7 @@ async function play(session: VoiceSession, findWords: () => Promise<string>, onS
   const { messageId, stop } = session;
   const { signal } = stop;
   try {
-    return await speakText(await unlessStopped(signal, findWords), signal, () => {
+    return await speakText(findWords, signal, () => {
       session.status = 'playing';
       voiceChanged.call(messageId);
       onStart?.();

@@ -8,12 +8,18 @@ import { playSound } from './loudspeaker.ts';
 
 /**
  * Resolves at the end of the sound, with false if there was nothing to say. `signal` ends every wait: for
- * the provider, for its file, and for the end of the sound.
+ * the words, for the provider, for its file, and for the end of the sound.
  */
-export async function speakText(text: string, signal: AbortSignal, onStart: () => void): Promise<boolean> {
+export async function speakText(
+  findWords: () => Promise<string>,
+  signal: AbortSignal,
+  onStart: () => void,
+): Promise<boolean> {
+  // First: finding the words may mean to pay for a translation.
+  const provider = await unlessStopped(signal, readyTtsProvider);
+  const text = await unlessStopped(signal, findWords);
   const spoken = sanitizeTtsText(text, state.settings.ttsLang === 'chinese');
   if (!spoken) return false;
-  const provider = await unlessStopped(signal, readyTtsProvider);
   const key = cacheKey(spoken, provider);
   const audio =
     ttsMemoryCache.get(key) ?? (await unlessStopped(signal, () => generateTtsAudio(spoken, provider, signal)));
