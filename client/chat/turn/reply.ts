@@ -12,8 +12,6 @@ export interface Reply {
   message: ChatMessage;
   /** The same text with the tags by which the persona acts. */
   taggedText: string;
-  /** Its voice speaks Japanese. */
-  japanese: boolean;
 }
 
 /** What the model wrote, taken apart. */
@@ -35,5 +33,5 @@ export function readReply(
   if (replyInfo.toolCalls.length > 0) message.toolCalls = replyInfo.toolCalls;
   // It only acts.
   if (!message.text) message.hidden = true;
-  return { message, taggedText: displayText, japanese: includeVoiceJp };
+  return { message, taggedText: displayText };
 }

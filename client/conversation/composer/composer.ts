@@ -163,7 +163,7 @@ function syncComposerPlaceholder() {
 const menuEntries = [elements.initialComposerImageBtn, elements.composerImageBtn] as HTMLButtonElement[];
 const chips = [elements.initialComposerImagePreview!, elements.composerImagePreview!];
 
-export function startPictures() {
+function startPictures() {
   const input = elements.composerImageInput as HTMLInputElement;
   for (const entry of menuEntries) {
     entry.addEventListener('click', () => {
