@@ -22,8 +22,8 @@ const voice: SpeechService = {
   async speakMessage({ text }, _, onStart = () => {}) {
     course.push(`asked for ${text}`);
     await play(() => {
-      onStart();
       course.push('sounds');
+      onStart();
     });
     course.push('silent');
   },

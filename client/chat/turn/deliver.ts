@@ -48,24 +48,30 @@ export async function deliverReply(turn: Turn, reply: Reply, voice: SpeechServic
   const { message } = reply;
   // While the user speaks, she doesn't: the microphone would hear her.
   const speaker = message.hidden || state.voiceState === 'listening' || isMuted() ? null : voice;
-  const isShownLater =
-    speaker !== null && state.settings.replyDisplayMode === 'simultaneous' && document.visibilityState === 'visible';
-  const showLater = () => {
-    if (!awaitingVoice.delete(message.id)) return;
-    changes.conversations.call();
-    showReply(turn, reply);
-  };
-  if (isShownLater) awaitingVoice.set(message.id, showLater);
+  if (speaker && state.settings.replyDisplayMode === 'simultaneous' && document.visibilityState === 'visible')
+    return showWithVoice(turn, reply, speaker);
   keepReply(turn, message);
-  if (!isShownLater) showReply(turn, reply);
-  if (!speaker) return;
+  showReply(turn, reply);
+  if (speaker) speak(speaker, turn, message);
+}
 
-  const firstSound = speak(speaker, turn, message);
-  if (!isShownLater) return;
-  turn.release();
-  turn.tell({ type: 'voice' });
-  await firstSound;
-  showLater();
+/** Resolves when the reply shows. */
+function showWithVoice(turn: Turn, reply: Reply, voice: SpeechService): Promise<void> {
+  const { message } = reply;
+  return new Promise((resolve) => {
+    const show = () => {
+      if (!awaitingVoice.delete(message.id)) return;
+      changes.conversations.call();
+      showReply(turn, reply);
+      resolve();
+    };
+    awaitingVoice.set(message.id, show);
+    keepReply(turn, message);
+    speak(voice, turn, message, show);
+    setTimeout(show, LONGEST_WAIT_MS);
+    turn.release();
+    turn.tell({ type: 'voice' });
+  });
 }
 
 function keepReply(turn: Turn, message: ChatMessage) {
@@ -91,18 +97,15 @@ function showReply(turn: Turn, { message, taggedText }: Reply) {
   void summariseWhenDue(conversation);
 }
 
-/** Resolves with the first sound, or as soon as it is clear that there will be none. */
-function speak(voice: SpeechService, { conversationId }: Turn, message: ChatMessage): Promise<void> {
-  return new Promise((resolve) => {
-    const onStart = () => {
-      resolve();
-      guarded(() => presenter()?.speakStart?.());
-    };
-    void voice.speakMessage(message, conversationId, onStart).then(() => {
-      resolve();
-      guarded(() => presenter()?.speakEnd?.());
-    });
-    setTimeout(resolve, LONGEST_WAIT_MS);
+/** `show` is called with the first sound, and at the end, in case there was none. */
+function speak(voice: SpeechService, { conversationId }: Turn, message: ChatMessage, show = () => {}) {
+  const onStart = () => {
+    show();
+    guarded(() => presenter()?.speakStart?.());
+  };
+  void voice.speakMessage(message, conversationId, onStart).then(() => {
+    show();
+    guarded(() => presenter()?.speakEnd?.());
   });
 }
 
