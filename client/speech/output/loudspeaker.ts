@@ -26,10 +26,12 @@ export function startLoudspeaker() {
   const unlock = () => {
     if (isUnlocked || !activeTtsProvider()) return;
     context ??= new AudioContext();
-    void context.resume().then(() => {
+    // Refused, say during a phone call, it is tried again with the next touch.
+    const unlocked = () => {
       isUnlocked = true;
       runOrRest();
-    });
+    };
+    void context.resume().then(unlocked, () => {});
   };
   for (const gesture of ['pointerup', 'keydown']) addEventListener(gesture, unlock, { capture: true, passive: true });
 }
