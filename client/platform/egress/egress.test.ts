@@ -87,8 +87,8 @@ test('the result is the same over all three routes', async () => {
 });
 
 test('a long text goes out in pieces, and arrives whole', async () => {
-  // Each piece would end between the two halves of a character.
-  const text = `a${'😀'.repeat(150_000)}`;
+  // With the quotation mark before it, a piece of even length ends between the two halves of a character.
+  const text = '😀'.repeat(150_000);
   const { postJsonFromDevice } = await fromFile();
   await postJsonFromDevice(`${provider.url}/v1/chat`, text);
   expect(provider.requests.at(-1)!.json === text).toBe(true);

@@ -71,6 +71,7 @@ test.each([
   await chooseAgain();
   decoded.slow!.resolve(soundOf([1]));
   await first;
+  await sample.ensureBuiltinMimoCloneSample();
   expect(stored()[1]).toBe(name);
 });
 

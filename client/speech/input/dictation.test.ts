@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { control } from '../../../test/controls.ts';
-import { json, silence, stream } from '../../../test/fake-provider.ts';
+import { json, silence, stream, type Answer } from '../../../test/fake-provider.ts';
 import { fakeVendors } from '../../../test/fake-vendors.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
 import { ASR_TARGET_SAMPLE_RATE } from '../../chat/speech/input.ts';
@@ -10,6 +10,7 @@ import type { ChatMessage } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { enterPage, showInitialState } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
+import { startVoicePlaybackOnce, voiceStatus } from '../output/playback.ts';
 import { startDictation } from './dictation.ts';
 
 vi.mock('../../chat/turn/index.ts', async (original) => ({ ...(await original<object>()), handleUserInput: vi.fn() }));
@@ -269,13 +270,29 @@ test('a turn that begins, ends or fails leaves a recording alone, and shows afte
   expect(voiceStates).toEqual(['listening', 'thinking', 'listening', 'idle']);
 });
 
-test('words that can’t be sent stay in the text field, after what is typed there', async () => {
-  composer.preparesPicture = true;
+test('her voice falls silent when a recording begins', async () => {
+  state.settings.ttsProviders = [{ id: 'a', name: '', apiFormat: 'openai-tts', baseUrl: '', model: '' }];
+  void startVoicePlaybackOnce('m', () => new Promise(() => {}));
+  await beginRecording();
+  expect(voiceStatus('m')).toBe('idle');
+  control('floatingCancelBtn').click();
+  await over();
+});
+
+const lookElsewhere: Answer = async (...asked) => {
+  state.currentConversationId = 'other';
+  await speaks({ text: '刚才说到哪了', key: 'sk' })(...asked);
+};
+test.each([
+  ['while a picture is prepared', () => (composer.preparesPicture = true)],
+  ['when the user has opened another conversation', () => vendors.answer(lookElsewhere)],
+])('%s, words stay in the text field, after what is typed there', async (_, prepare) => {
+  prepare();
   control('initialTextInput').value = '看这张图';
   await beginRecording();
   handleMicClick();
   await over();
-  expect([said(), control('initialTextInput').value]).toEqual([[], '看这张图 今天天气真好']);
+  expect([said(), control('initialTextInput').value]).toEqual([[], expect.stringMatching(/^看这张图 ./)]);
 });
 
 test('the dock hides on a page over the conversation, where the microphone does nothing', async () => {

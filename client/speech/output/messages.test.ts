@@ -113,6 +113,9 @@ test('a press while the voice loads changes nothing; later presses pause it and 
   void replayAIMessage('a');
   expect([voiceStatus('a'), areSpeakersOn, heard.size]).toEqual(['playing', true, 1]);
   expect(asked(VOICE)).toBe(1);
+  void replayAIMessage('a');
+  await play('b');
+  expect([voiceStatus('a'), areSpeakersOn]).toEqual(['idle', true]);
 });
 
 test('a stop while the script is translated ends the voice, not the translation, which the next press uses', async () => {
