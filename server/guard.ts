@@ -20,7 +20,7 @@ export const isLoggedIn = (c: Context, access: Pick<Access, 'admits'>) =>
   sessionsOf(c).some((token) => access.admits(token));
 
 /**
- * What was set over HTTPS never travels in the clear. It needs a name of its own: a browser lets no plain
+ * What was set over HTTPS never crosses the network in the clear. It needs a name of its own: a browser lets no plain
  * page replace such a cookie, so nobody could log in there any more.
  */
 export function setSession(c: Context, token: string) {
