@@ -55,4 +55,13 @@ describe.skipIf(!CHROMIUM)('a finger', () => {
     await menu.getByText('重命名').click();
     expect(await page.getByRole('dialog').getByRole('textbox').inputValue()).toBe('第5段');
   });
+
+  test('can push nothing of the home view out of sight', async () => {
+    const page = await shared.open({ viewport: { width: 390, height: 800 }, isMobile: true, hasTouch: true });
+    // What is wider than its place scrolls when a control in it gets the focus, and never back.
+    const room = await page
+      .locator('#initialState, #mobileQuoteCard')
+      .evaluateAll((parts) => parts.map((part) => part.scrollWidth - part.clientWidth));
+    expect(room).toEqual([0, 0]);
+  });
 });
