@@ -22,7 +22,7 @@ const STATUS = {
 
 /** What the user reads while a recording goes on: a title, and what to do. */
 const PHASES = {
-  opening: { title: '正在打开麦克风', hint: '浏览器询问时，请点「允许」' },
+  opening: { title: '正在打开麦克风', hint: '浏览器询问时点「允许」' },
   listening: { title: '正在聆听', hint: '说完后点击麦克风发送' },
   full: { title: '已录满 60 秒', hint: '点击麦克风发送' },
 };
