@@ -7,6 +7,7 @@ import type { ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
 import { bearerHeaders, checkedAddress } from '../models/base-url.ts';
 import { askMimo } from './mimo.ts';
+import { WAV_URL_PREFIX } from './wav.ts';
 
 /** Samples per second of all recordings. */
 export const ASR_TARGET_SAMPLE_RATE = 16_000;
@@ -56,11 +57,9 @@ export async function sendRecording(
   return postJsonFromDevice(checkedAddress(baseUrl), buildAliyunAsrRequestBody(model, wavBase64), headers, options);
 }
 
-const wavUrl = (wavBase64: string) => `data:audio/wav;base64,${wavBase64}`;
-
 /** Alibaba has two families of models, each with a request format of its own. */
 export function buildAliyunAsrRequestBody(model: string, wavBase64: string) {
-  const data = wavUrl(wavBase64);
+  const data = WAV_URL_PREFIX + wavBase64;
   const ask = (part: object, parameters: object) => ({
     model,
     input: { messages: [{ role: 'user', content: [part] }] },
@@ -75,7 +74,7 @@ export function buildAliyunAsrRequestBody(model: string, wavBase64: string) {
 }
 
 function buildMimoAsrRequestBody(model: string, wavBase64: string) {
-  const recording = { type: 'input_audio', input_audio: { data: wavUrl(wavBase64), format: 'wav' } };
+  const recording = { type: 'input_audio', input_audio: { data: WAV_URL_PREFIX + wavBase64, format: 'wav' } };
   return { model, messages: [{ role: 'user', content: [recording] }], asr_options: { language: 'zh' }, stream: false };
 }
 

@@ -25,6 +25,7 @@ import {
   ttsGap,
   ttsProviderSettings,
 } from './output-settings.ts';
+import { WAV_URL_PREFIX } from './wav.ts';
 
 type Signal = AbortSignal | null;
 
@@ -75,7 +76,7 @@ function mimoVoice(settings: Settings): { description?: string; voice?: string }
       return { description: settings.mimoTtsVoiceDesignPrompt.trim() };
     case MIMO_VOICE_CLONE: {
       const sample = settings.mimoTtsCloneSample.trim();
-      return { description: '', voice: /^data:audio\//i.test(sample) ? sample : `data:audio/wav;base64,${sample}` };
+      return { description: '', voice: /^data:audio\//i.test(sample) ? sample : WAV_URL_PREFIX + sample };
     }
     default:
       return { voice: filled(settings, 'mimoTtsVoice') };

@@ -1,5 +1,8 @@
 import { toBase64 } from '../../base/base64.ts';
 
+/** Before the base64 of a WAV file, this makes a data URL. */
+export const WAV_URL_PREFIX = 'data:audio/wav;base64,';
+
 const HEADER_BYTES = 44;
 
 /** Sound between -1 and 1 as a WAV file with one channel of 16 bits, in base64. */

@@ -5,7 +5,7 @@
 import { fromBase64 } from '../../base/base64.ts';
 import { nextTask } from '../../base/in-slices.ts';
 import { port } from '../../base/port.ts';
-import { float32ToWavBase64 } from '../../chat/speech/wav.ts';
+import { float32ToWavBase64, WAV_URL_PREFIX } from '../../chat/speech/wav.ts';
 import { Store } from '../../platform/store/index.ts';
 import { changeSettings } from '../../settings/save.ts';
 import { state } from '../../state/app-state.ts';
@@ -15,7 +15,6 @@ const BUILTIN_MIMO_CLONE_SAMPLE_URL = '/audio/mimo-ostrel-jp.m4a';
 const BUILTIN_MIMO_CLONE_SAMPLE_NAME = '欧丝翠·日语参考（内置）';
 
 const MIMO_TTS_CLONE_SAMPLE_MAX_BYTES = 5 * 2 ** 20;
-const MIMO_TTS_CLONE_WAV_PREFIX = 'data:audio/wav;base64,';
 /** That of the voice which the model returns. */
 const SAMPLE_RATE = 24_000;
 /** Four megabytes of text. A few seconds are enough for the model. */
@@ -107,7 +106,7 @@ async function fetchBuiltin(): Promise<string> {
 /** Converts a sample that an older version stored in another format. */
 export async function repairMimoTtsCloneSamplePrefix(): Promise<void> {
   const { mimoTtsCloneSample: sample, mimoTtsCloneSampleName: name } = state.settings;
-  if (!sample.includes(',') || sample.startsWith(MIMO_TTS_CLONE_WAV_PREFIX)) return;
+  if (!sample.includes(',') || sample.startsWith(WAV_URL_PREFIX)) return;
   const file = fromBase64(sample.slice(sample.indexOf(',') + 1));
   if (!file) return;
   try {
@@ -122,7 +121,7 @@ async function toWav(file: ArrayBuffer): Promise<string> {
   const samples = await decodeMono(file, SAMPLE_RATE);
   if (samples.length > MAX_SECONDS * SAMPLE_RATE) throw new RangeError('The sample is too long');
   await nextTask();
-  return MIMO_TTS_CLONE_WAV_PREFIX + float32ToWavBase64(samples, SAMPLE_RATE);
+  return WAV_URL_PREFIX + float32ToWavBase64(samples, SAMPLE_RATE);
 }
 
 /** For the log. */

@@ -17,7 +17,7 @@ const LABELS: Readonly<Record<VoiceStatus, string>> = {
 
 export function startVoiceCards() {
   messageRowShown.add((row, { id }) => drawPlayer(row.querySelector('.ai-voice-player'), id));
-  let canSpeak = false;
+  let canSpeak = isTtsConfigured();
   changes.settings.add(() => {
     const could = canSpeak;
     canSpeak = isTtsConfigured();
