@@ -6,6 +6,7 @@
  */
 
 import type { MemoryCore } from './memory.ts';
+import type { ModManifest } from './plugins/manifest.ts';
 
 export const ROUTES = {
   store: '/api/store',
@@ -27,6 +28,11 @@ export const ROUTES = {
   memoryCore: '/api/memory/core',
   memorySearch: '/api/memory/search',
   memoryIndex: '/api/memory/index',
+  plugins: '/api/plugins',
+  installPlugin: '/api/plugins/install',
+  pluginFolder: '/api/plugins/open-folder',
+  /** The plug-ins' own files. `index.json` in there is the same list as `plugins`. */
+  pluginFiles: '/mods/',
 } as const;
 
 /** The writing page's name, so that the server doesn't send it its own change back. */
@@ -261,6 +267,53 @@ export interface TaskClaimed {
   ok: true;
   /** For how long no other page may do it. 0: this page may not. */
   holdsMs: number;
+}
+
+/** GET /api/plugins, and /mods/index.json */
+export interface PluginListReply {
+  ok: true;
+  plugins: ModManifest[];
+  /** One for each package in `mods/` that was unpacked for this reply, or couldn't be. */
+  installResults: { zip: string; ok: boolean; error?: string }[];
+  /** ISO 8601. */
+  generatedAt: string;
+}
+
+/**
+ * POST /api/plugins/install?name=<file name>, with the zip's bytes as the body, and DELETE /api/plugins/<id>.
+ * The message is for the user, also when it went well.
+ */
+export interface PluginChangeReply {
+  ok: boolean;
+  message?: string;
+  /** Of the plug-in that is installed now. */
+  id?: string;
+  /** How many of the package's files were written, and how many refused. */
+  files?: number;
+  skipped?: number;
+  /** Of the plug-in that is deleted now. */
+  deleted?: string;
+}
+
+/** GET /api/plugins/<id>/readme */
+export interface PluginReadmeReply {
+  ok: boolean;
+  /** The name of its file. */
+  name?: string;
+  text?: string;
+  /** Contains "没有 README" when the plug-in has none. */
+  message?: string;
+}
+
+/**
+ * POST /api/plugins/open-folder opens `mods/` in the computer's file manager, `?id=<folder or id>` the folder of a
+ * plug-in, `&sub=<path>` one inside that. `?dir=1` only lists `mods/`.
+ */
+export interface PluginFolderReply {
+  ok: boolean;
+  path?: string;
+  entries?: { name: string; dir: boolean }[];
+  message?: string;
 }
 
 export type LogLevel = 'DEBUG' | 'INFO' | 'WARN' | 'ERROR' | 'CRITICAL';

@@ -1,0 +1,69 @@
+/** What an installed plug-in says about itself in its `manifest.json`. */
+import { fnv1a } from '../fnv1a.ts';
+import { isRecord } from '../json.ts';
+
+export interface ModManifest {
+  /** Names the plug-in wherever something is stored about it. */
+  id: string;
+  /** Its folder in `mods/`, which may have another name. */
+  dir: string;
+  name: string;
+  version: string;
+  description: string;
+  /** The script that runs last. */
+  entry: string;
+  scripts: string[];
+  styles: string[];
+  /** Whether it is on as long as the user hasn't chosen. */
+  defaultEnabled: boolean;
+  /** The plug-ins that it needs, each by its id, its folder or the name that it registers. */
+  after: string[];
+  /** Only other plug-ins use it. */
+  hidden: boolean;
+  hasManifest: boolean;
+  /** The optional groups of the host API that it asks for. Authors also write nonsense here, which they are told. */
+  capabilities?: unknown;
+  /** Differs after each installation, also of the same version. */
+  installedAt?: number;
+}
+
+/** `json` is the parsed manifest, null when there is none. */
+export function manifestOf(json: unknown, dir: string): ModManifest {
+  const given = isRecord(json) ? json : {};
+  const id = asPluginId(given.id) ?? idFromFolder(dir);
+  return {
+    id,
+    dir,
+    name: textOr(given.name, id),
+    version: textOr(given.version, ''),
+    description: textOr(given.description, ''),
+    entry: textOr(given.entry, 'index.js'),
+    scripts: texts(given.scripts),
+    styles: texts(given.styles),
+    defaultEnabled: given.defaultEnabled === true,
+    after: texts(given.after),
+    hidden: given.hidden === true,
+    hasManifest: isRecord(json),
+    capabilities: given.capabilities,
+  };
+}
+
+const PLUGIN_ID = /^[A-Za-z0-9][\w.-]{0,63}$/;
+
+/** With it, the key of a plug-in's switch would be the key of another one's failure. */
+const FAILURE_PREFIX = 'failed_';
+
+export const isPluginId = (id: string) => PLUGIN_ID.test(id) && !id.startsWith(FAILURE_PREFIX);
+
+export function asPluginId(value: unknown): string | null {
+  const id = typeof value === 'string' ? value.trim() : '';
+  return isPluginId(id) ? id : null;
+}
+
+/** Folders may have any name, also a Chinese one. */
+const idFromFolder = (dir: string) => (isPluginId(dir) ? dir : `mod-${fnv1a(dir)}`);
+
+const textOr = (value: unknown, otherwise: string) => (value ? String(value) : otherwise);
+
+const texts = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((item) => typeof item === 'string' && item.trim() !== '') : [];
