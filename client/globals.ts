@@ -6,6 +6,11 @@ import { OstrelDiag } from '../common/diagnostics.ts';
 import { OstrelReadme } from './base/markdown/index.ts';
 import { OstrelOps } from './agent/ops.ts';
 import { OstrelTags } from './agent/tags.ts';
+import { bindFlatDragSort } from './mods/drag-sort.ts';
+import { OstrelHost } from './mods/host.ts';
+import { OstrelMods } from './mods/index.ts';
+import { decorateMessageSlots } from './mods/slots/message-actions.ts';
+import { slotNames } from './mods/slots/slots.ts';
 import { ChatProviders, ChatStream } from './chat/providers/index.ts';
 import { runtimeFacts } from './platform/runtime.ts';
 import { Store } from './platform/store/index.ts';
@@ -20,6 +25,12 @@ const published = {
   ChatProviders,
   OstrelOps,
   OstrelTags,
+  OstrelMods,
+  OstrelHost,
+  OstrelHostSlots: { names: slotNames, decorateMessageSlots },
+  decorateMessageSlots,
+  OstrelModsDragSort: { bindFlatDragSort },
+  __ostrelBindFlatDragSort: bindFlatDragSort,
   OstrelRuntime: runtimeFacts,
   OstrelDiag,
   OstrelTheme,

@@ -11,6 +11,7 @@ import { fillUp, Store } from './platform/store/index.ts';
 import { openAnnouncementDeferred } from './services/welcome-notice.ts';
 import { startSettings } from './settings/index.ts';
 import { startMemory } from './memory/index.ts';
+import { OstrelMods, startMods } from './mods/index.ts';
 import { followViewport } from './shell/frame/viewport.ts';
 import { startShell } from './shell/index.ts';
 import { startSpeech } from './speech/index.ts';
@@ -19,6 +20,8 @@ import { loadConversations, loadFavorites } from './state/conversations.ts';
 import { loadUserProfile } from './state/profile/index.ts';
 import { loadApiSecrets, loadSettings } from './state/settings/index.ts';
 import { watchWidth } from './state/view.ts';
+
+let announcementPending = false;
 
 await startAll([
   ['页面高度', followViewport],
@@ -37,7 +40,9 @@ await startAll([
   ['设置面板', startSettings],
   ['对话画面', startConversation],
   ['语音', startSpeech],
-  ['欢迎说明', openAnnouncementDeferred],
+  ['插件', startMods],
+  ['欢迎说明', () => void (announcementPending = openAnnouncementDeferred())],
+  ['插件的开场', () => OstrelMods.markAppReady({ announcementPending })],
   ['显示页面', () => window.OstrelUiGate?.ready()],
   ['定时任务', startScheduledTasks],
   ['较早的消息', fillUp],

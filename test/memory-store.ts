@@ -20,6 +20,8 @@ export const values = {
 export const leaving = port<[]>('');
 export const serverReached = port<[isThere: boolean]>('');
 export const memoryChange = port<[]>('');
+export const whenLoaded = Promise.resolve();
+export const completeNow = () => {};
 export const saveFailed = port<[detail: { code: string; message: string }]>('');
 
 /** The keys of all writes and removals so far, in order. */

@@ -1,4 +1,5 @@
 import { agent, memory, type AgentService, type MemoryService } from '../client/chat/services.ts';
+import type { PluginHost } from '../client/platform/runtime.ts';
 
 /** An agent and a memory that are there and do nothing, but for what a test says of them. */
 export function provideAgent(owner: Partial<AgentService> = {}): AgentService {
@@ -29,3 +30,10 @@ export function provideMemory(owner: Partial<MemoryService> = {}): MemoryService
   memory.provide(whole);
   return whole;
 }
+
+export const NO_PLUGINS: PluginHost = {
+  service: () => null,
+  hasListeners: () => false,
+  emit() {},
+  promptHints: () => [],
+};

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { pluginHost } from '../platform/runtime.ts';
 import { maybeAutoExpression } from './expressions.ts';
+import { NO_PLUGINS } from '../../test/services.ts';
 
 test.each([
   ['做个开心的表情', 'happy'],
@@ -15,7 +16,7 @@ test.each([
 ])('“%s” sets the expression %s', (text, expression) => {
   vi.spyOn(console, 'log').mockImplementation(() => {});
   const setExpression = vi.fn();
-  pluginHost.provide({ service: () => ({ setExpression }) });
+  pluginHost.provide({ ...NO_PLUGINS, service: () => ({ setExpression }) });
   expect(maybeAutoExpression(text)).toBe(expression !== null);
   expect(setExpression.mock.calls).toEqual(expression ? [[expression]] : []);
   pluginHost.provide(null);

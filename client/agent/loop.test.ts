@@ -14,6 +14,7 @@ import { OstrelOps, type OperationResult } from './ops.ts';
 import { OstrelTags } from './tags.ts';
 import { shownRun, stopRuns } from './run.ts';
 import { listScheduledTasks } from './tasks/tasks.ts';
+import { NO_PLUGINS } from '../../test/services.ts';
 
 const turn = { conversationId: 'c', messageId: 'u' };
 const call = (name = 'save_file', id = 'x', args = {}, badArgs = false): ToolCall => ({
@@ -216,7 +217,7 @@ test('her face follows each reply, and doesn’t wait for what she does', async 
   const saved = Promise.withResolvers<OperationResult>();
   write.mockReturnValue(saved.promise);
   const drivePresentation = vi.fn();
-  pluginHost.provide({ service: () => ({ drivePresentation }) });
+  pluginHost.provide({ ...NO_PLUGINS, service: () => ({ drivePresentation }) });
   const done = act('好。[表情:微笑][操作:保存文件 /a]', [], speaks({ text: '写好了。[表情:开心]' }));
   await vi.waitUntil(() => write.mock.calls.length === 1);
   expect(drivePresentation.mock.calls).toEqual([['好。[表情:微笑][操作:保存文件 /a]']]);

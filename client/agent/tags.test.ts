@@ -3,6 +3,7 @@ import { pluginHost } from '../platform/runtime.ts';
 import { state } from '../state/app-state.ts';
 import { OstrelOps } from './ops.ts';
 import { dispatchOperations, OstrelTags } from './tags.ts';
+import { NO_PLUGINS } from '../../test/services.ts';
 
 const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
 
@@ -94,7 +95,7 @@ test('a plug-in opens and closes the video call, and its failure doesn’t keep 
       throw new Error('坏了');
     }),
   };
-  pluginHost.provide({ service: () => live2d });
+  pluginHost.provide({ ...NO_PLUGINS, service: () => live2d });
   expect(dispatchOperations('[操作:结束通话][操作:打开 Live2D][操作:列出文件]')).toEqual([list()]);
   expect([live2d.open.mock.calls.length, live2d.close.mock.calls.length, warn.mock.calls.length]).toEqual([1, 1, 1]);
 });

@@ -84,12 +84,6 @@ export interface AgentService {
   carryOut(turn: TurnKey, actions: ReplyActions): void;
 }
 
-export interface PluginService {
-  /** The texts that enabled plug-ins add to the prompt. */
-  promptHints(turn: PromptTurn): string[];
-}
-
 export const speech = service<SpeechService>();
 export const memory = service<MemoryService>();
 export const agent = service<AgentService>();
-export const plugins = service<PluginService>();

@@ -7,8 +7,9 @@ const changedElsewhere = port<[keys: ReadonlySet<string>]>('[Store] 应用远端
 parts.changed.add((changed) => changedElsewhere.call(new Set(changed.map(valueKeyOf))));
 
 /** Calls `react` when another device has changed one of these values. */
-export function whenChangedElsewhere(keys: readonly string[], react: () => void) {
-  changedElsewhere.add((changed) => keys.some((key) => changed.has(key)) && react());
+export function whenChangedElsewhere(keys: readonly string[] | ((key: string) => boolean), react: () => void) {
+  const isOneOf = typeof keys === 'function' ? keys : (key: string) => keys.includes(key);
+  changedElsewhere.add((changed) => [...changed].some(isOneOf) && react());
 }
 
 /** Begins to receive what the user changes on other devices. */

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { NO_PLUGINS } from '../../test/services.ts';
 
 afterEach(() => {
   vi.unstubAllGlobals();
@@ -49,9 +50,9 @@ test('the presentation plug-in is looked up, and a failing lookup gives null', a
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { live2dService, pluginHost } = await loadIn(DESKTOP);
   expect(live2dService()).toBeNull();
-  pluginHost.provide({ service: broken });
+  pluginHost.provide({ ...NO_PLUGINS, service: broken });
   expect(live2dService()).toBeNull();
   const service = { isVoiceMuted: () => true };
-  pluginHost.provide({ service: (name) => (name === 'live2d' ? service : null) });
+  pluginHost.provide({ ...NO_PLUGINS, service: (name) => (name === 'live2d' ? service : null) });
   expect(live2dService()).toBe(service);
 });

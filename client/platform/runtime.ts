@@ -38,8 +38,16 @@ interface NativeShell {
   plugins?: { ByokHttp?: ByokHttpPlugin; ByokSecrets?: ByokSecretsPlugin };
 }
 
+/** The channel of a WebView2 window to the program around it. */
+interface DesktopChannel {
+  postMessage(message: object): void;
+  addEventListener(type: 'message', listener: (event: { data: unknown }) => void): void;
+  removeEventListener(type: 'message', listener: (event: { data: unknown }) => void): void;
+}
+
 declare global {
   var OstrelShell: NativeShell | undefined;
+  var chrome: { webview?: DesktopChannel } | undefined;
 }
 
 /** The page runs inside the phone shell. */
@@ -68,6 +76,26 @@ export function getNativeSecretsPlugin(): ByokSecretsPlugin | null {
   return (IS_NATIVE_APP && globalThis.OstrelShell?.plugins?.ByokSecrets) || null;
 }
 
+/** Messages to and from the desktop shell, plain records whose `type` says what they mean. Null in a browser. */
+export function desktopShell() {
+  const channel = globalThis.chrome?.webview;
+  if (typeof channel?.postMessage !== 'function') return null;
+  return {
+    /** Whether it was sent. */
+    post: (message: object): boolean =>
+      holds(() => {
+        channel.postMessage(message);
+        return true;
+      }),
+    /** Returns a function that ends the subscription. */
+    onMessage(listener: (message: unknown) => void): () => void {
+      const listen = ({ data }: { data: unknown }) => listener(data);
+      channel.addEventListener('message', listen);
+      return () => channel.removeEventListener('message', listen);
+    },
+  };
+}
+
 /** The plug-in that shows the persona. Any member may be missing. */
 export interface Live2dService {
   isOpen?(): boolean;
@@ -82,13 +110,16 @@ export interface Live2dService {
   speakEnd?(): void;
 }
 
+/** Everything that code below the plug-ins wants of them. */
 export interface PluginHost {
   /** What a ready plug-in offers under this name. */
   service(name: string): object | null;
   /** Whether any plug-in listens to this event of the bus. */
-  hasListeners?(event: string): boolean;
+  hasListeners(event: string): boolean;
   /** Never throws. */
-  emit?(event: string, detail: unknown): void;
+  emit(event: string, detail: unknown): void;
+  /** The texts that plug-ins add to every prompt. */
+  promptHints(): string[];
 }
 
 export const pluginHost = service<PluginHost>();

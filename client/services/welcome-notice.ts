@@ -1,6 +1,6 @@
 /** The notice for new users, which says that the product needs their own keys. Once closed, it never comes back. */
 import { renderInline } from '../base/markdown/inline.ts';
-import { port } from '../base/port.ts';
+import { pluginHost } from '../platform/runtime.ts';
 import { state } from '../state/app-state.ts';
 import { persistSettings } from '../state/settings/index.ts';
 import { closablePanel, type ClosablePanel } from '../ui/overlay.ts';
@@ -13,9 +13,8 @@ const NOTICE = {
   version: 'open-source-local',
 };
 
-/** For plug-ins that open something of their own at the start: they wait until the notice is closed. */
-export const announcementEvents =
-  port<[name: 'announcement-pending' | 'announcement-closed']>('[Mod] 公告事件没有送达:');
+/** Plug-ins that open something of their own at the start wait until the notice is closed. */
+const tellPlugins = (event: 'announcement-pending' | 'announcement-closed') => pluginHost.current?.emit(event, {});
 
 let panel: ClosablePanel;
 
@@ -23,7 +22,7 @@ let panel: ClosablePanel;
 export function openAnnouncementDeferred(): boolean {
   if (state.settings.announcementAgreed === true) return false;
   panel = closablePanel(elements.announcementOverlay!, elements.announcementConfirmBtn!, closeAnnouncement);
-  announcementEvents.call('announcement-pending');
+  tellPlugins('announcement-pending');
   state.announcement = { ...NOTICE };
   // After the remaining start-up steps.
   queueMicrotask(openAnnouncement);
@@ -41,5 +40,5 @@ function closeAnnouncement() {
   panel.close();
   state.settings.announcementAgreed = true;
   persistSettings();
-  announcementEvents.call('announcement-closed');
+  tellPlugins('announcement-closed');
 }

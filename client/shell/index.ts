@@ -1,10 +1,12 @@
 /** What surrounds the screens: their look, the frame with its ways to each of them, and notices of the server. */
 import { startAll } from '../base/start.ts';
+import { themeHost } from '../mods/host.ts';
 import { startDisplayPreferences } from './display.ts';
 import { startHeader } from './frame/header.ts';
 import { startRail } from './frame/rail.ts';
 import { startSidePanel } from './frame/side-panel.ts';
 import { startServerNotices } from './server-notices.ts';
+import { OstrelTheme } from './theme/index.ts';
 import { applyStored } from './theme/look.ts';
 import { startModeSwitches, startThemePicker } from './theme/picker.ts';
 
@@ -15,6 +17,7 @@ export const startShell = () =>
     ['服务状态', startServerNotices],
     ['外观开关', startModeSwitches],
     ['主题选择', startThemePicker],
+    ['插件的主题', () => themeHost.provide(OstrelTheme)],
     ['导航栏', startRail],
     ['标题栏', startHeader],
     ['侧栏', startSidePanel],

@@ -1,12 +1,12 @@
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
-import { IS_NATIVE_APP, live2dService } from '../../platform/runtime.ts';
+import { IS_NATIVE_APP, live2dService, pluginHost } from '../../platform/runtime.ts';
 import { agentAccessDisabled } from '../../state/agent-access.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { effectiveCardForConversation } from '../../state/cards/binding.ts';
 import { buildUserProfileSystemMessage } from '../../state/profile/index.ts';
 import type { CharacterCard, ChatMessage, Conversation } from '../../state/records.ts';
 import { chatSettingsOf } from '../models/pairs.ts';
-import { agent, plugins, type AgentPromptPlace, type PromptTurn } from '../services.ts';
+import { agent, type AgentPromptPlace, type PromptTurn } from '../services.ts';
 import type { ChatTarget } from '../types.ts';
 import { hostActionTagGuide } from './texts.ts';
 
@@ -98,7 +98,7 @@ export function actionGuide(): string {
 function askPlace(place: PromptPlace, turn: PromptTurn): string[] {
   try {
     const texts =
-      place === 'pluginHints' ? plugins.current?.promptHints(turn) : agent.current?.promptTexts(place, turn);
+      place === 'pluginHints' ? pluginHost.current?.promptHints() : agent.current?.promptTexts(place, turn);
     return (texts ?? []).map((text) => text.trim()).filter(Boolean);
   } catch (error) {
     console.warn(`[Prompt] 提示词里的 ${place} 没能写上:`, error);

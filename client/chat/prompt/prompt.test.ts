@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
-import { provideAgent } from '../../../test/services.ts';
+import { NO_PLUGINS, provideAgent } from '../../../test/services.ts';
 import { pluginHost } from '../../platform/runtime.ts';
 import { state } from '../../state/app-state.ts';
 import type { Conversation } from '../../state/records.ts';
@@ -46,6 +46,6 @@ test('the guide to the tags names only what they lead to', () => {
   provideAgent();
   expect(taught()).toEqual(['[任务:频率']);
   provideAgent({ hasOperation: (name) => name === 'app_memory' });
-  pluginHost.provide({ service: () => ({}) });
+  pluginHost.provide({ ...NO_PLUGINS, service: () => ({}) });
   expect(taught()).toEqual(['[操作:打开视频通话', '[操作:结束通话', '[操作:整理记忆', '[任务:频率']);
 });

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { emptyStore, values } from '../../../test/memory-store.ts';
-import { provideAgent } from '../../../test/services.ts';
+import { NO_PLUGINS, provideAgent } from '../../../test/services.ts';
 import { pluginHost } from '../../platform/runtime.ts';
 import { leaving } from '../../platform/store/index.ts';
 import { state } from '../../state/app-state.ts';
@@ -32,7 +32,7 @@ const voice: SpeechService = {
 };
 
 let isVoiceMuted: () => boolean;
-pluginHost.provide({ service: () => ({ isVoiceMuted }) });
+pluginHost.provide({ ...NO_PLUGINS, service: () => ({ isVoiceMuted }) });
 turnEvents.add(({ type }) => void (type !== 'begin' && course.push(type)));
 
 beforeEach(() => {

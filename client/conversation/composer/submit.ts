@@ -2,7 +2,7 @@
 import { generateId } from '../../base/ids.ts';
 import { handleUserInput, showWaitingReplies } from '../../chat/turn/index.ts';
 import { getCurrentConversation } from '../../state/app-state.ts';
-import type { ChatMessage } from '../../state/records.ts';
+import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { switchConversation } from '../../state/view.ts';
 import { refreshAutoConversationTitle } from '../lifecycle/auto-title.ts';
 import { createConversation } from '../lifecycle/conversations.ts';
@@ -47,15 +47,21 @@ export const processVoiceInput = (text: string): boolean => text.trim() !== '' &
 
 /** Sends to the open conversation, or to a new one. */
 function sendMessage(text: string) {
+  const message = attachComposerImageToMessage(userMessage(text), consumePendingComposerImage());
+  postMessage(message, getCurrentConversation() ?? createConversation());
+}
+
+export const userMessage = (text: string): ChatMessage => ({
+  id: generateId(),
+  role: 'user',
+  text: text.trim(),
+  timestamp: new Date().toLocaleTimeString(),
+});
+
+/** Adds a message of the user's, asks for the reply, and opens the conversation. */
+export function postMessage(message: ChatMessage, conversation: Conversation) {
   showWaitingReplies();
-  const conversation = getCurrentConversation() ?? createConversation();
-  const message: ChatMessage = {
-    id: generateId(),
-    role: 'user',
-    text: text.trim(),
-    timestamp: new Date().toLocaleTimeString(),
-  };
-  conversation.messages.push(attachComposerImageToMessage(message, consumePendingComposerImage()));
+  conversation.messages.push(message);
   void refreshAutoConversationTitle(conversation);
   void handleUserInput(message, conversation);
   switchConversation(conversation.id);

@@ -16,7 +16,7 @@ function isTrivialConversationText(text: string): boolean {
   return said.length < 3 || TRIVIAL_CONVERSATION_TEXT.test(said);
 }
 
-function autoNameConversation(messages: readonly ChatMessage[]): string {
+export function autoNameConversation(messages: readonly ChatMessage[]): string {
   const own = messages.filter(({ role }) => role === 'user');
   const title = own
     .find(({ text }) => !isTrivialConversationText(text))

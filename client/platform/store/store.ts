@@ -42,6 +42,8 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
   let plugInListeners = 0;
   const memoryChange = port<[]>('[Store] 记忆刷新出错');
 
+  let tellLoaded = () => {};
+  const whenLoaded = new Promise<void>((loaded) => (tellLoaded = loaded));
   let booted: Promise<void> | undefined;
   let isStarted = false;
   let failedStart = false;
@@ -99,6 +101,7 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
 
   /** Lays what was loaded, and over it what is staged, over the copy; returns the parts that changed. */
   function absorb(loaded: LoadedStore): string[] {
+    tellLoaded();
     knownDamage = loaded.damage;
     if (loaded.whole) mergeBlind(loaded.parts);
     const isDirty = outbox.dirty();
@@ -266,6 +269,8 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
     },
     /** The persona's memory has changed elsewhere, or may have while the page was cut off. */
     memoryChange,
+    /** The first load that the server has answered, however late. */
+    whenLoaded,
     fillUp: histories.fillUp,
     /** Makes the whole copy complete, in one blocking request: for plug-ins, which read records without waiting. */
     completeNow() {

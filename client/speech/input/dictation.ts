@@ -34,7 +34,7 @@ export function startDictation() {
 }
 
 /** Begins a recording or ends it. */
-function handleMicClick() {
+export function handleMicClick() {
   if (view.page || isRecognising) return;
   if (recording) endListening();
   else void startListening();

@@ -86,7 +86,7 @@ const ENERGY = 'voice-energy';
  */
 function tellVoiceEnergy(source: AudioNode): () => void {
   const bus = pluginHost.current;
-  if (!bus?.hasListeners?.(ENERGY)) return () => {};
+  if (!bus?.hasListeners(ENERGY)) return () => {};
   const analyser = new AnalyserNode(source.context, { fftSize: 256 });
   source.connect(analyser);
   const loudness = new Uint8Array(analyser.frequencyBinCount);
@@ -94,12 +94,12 @@ function tellVoiceEnergy(source: AudioNode): () => void {
   const tell = () => {
     analyser.getByteFrequencyData(loudness);
     const sum = loudness.reduce((total, level) => total + level, 0);
-    bus.emit?.(ENERGY, sum / loudness.length / 128);
+    bus.emit(ENERGY, sum / loudness.length / 128);
     frame = requestAnimationFrame(tell);
   };
   tell();
   return () => {
     cancelAnimationFrame(frame);
-    bus.emit?.(ENERGY, 0);
+    bus.emit(ENERGY, 0);
   };
 }

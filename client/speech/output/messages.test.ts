@@ -13,6 +13,7 @@ import { gapField } from '../../ui/error-alert.ts';
 import { replayAIMessage } from './messages.ts';
 import { messageVoiceError, stopActiveVoicePlayback, voiceStatus } from './playback.ts';
 import { startVoiceCards } from './voice-card.ts';
+import { NO_PLUGINS } from '../../../test/services.ts';
 
 /** What is heard now. Each sound lasts until the test ends it. */
 const heard = new Set<Sound>();
@@ -242,7 +243,7 @@ test('a player that is drawn anew shows what its voice does', async () => {
 test.each([true, false])('plug-ins hear how loud the voice is, if they listen: %s', async (hasListeners) => {
   const levels: unknown[] = [];
   const emit = (event: string, level: unknown) => void levels.push([event, level]);
-  pluginHost.provide({ service: () => null, hasListeners: () => hasListeners, emit });
+  pluginHost.provide({ ...NO_PLUGINS, hasListeners: () => hasListeners, emit });
   const analysers = vi.fn();
   vi.stubGlobal('AnalyserNode', function () {
     analysers();

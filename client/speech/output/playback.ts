@@ -38,13 +38,15 @@ export function setMessageVoiceError(messageId: string, text: string) {
 
 /**
  * Stops whatever is heard and speaks. Finding the words may take time, and is part of the voice's loading.
- * `onStart` comes with the first sound. Resolves when the voice is over or stopped, with false if there was
- * nothing to say. While a message's voice lasts, further calls for it join it.
+ * `onStart` comes with the first sound, and `onEnd` when nobody has stopped the voice before its end. Resolves when
+ * it is over or stopped, with false if there was nothing to say. While a message's voice lasts, further calls for it
+ * join it.
  */
 export function startVoicePlaybackOnce(
   messageId: string,
   findWords: () => Promise<string>,
   onStart?: () => void,
+  onEnd?: () => void,
 ): Promise<boolean> {
   if (activeVoiceSession?.messageId === messageId) {
     console.log('[TTS] 复用同一消息正在进行的播放任务');
@@ -59,19 +61,26 @@ export function startVoicePlaybackOnce(
   };
   activeVoiceSession = session;
   setMessageVoiceError(messageId, '');
-  session.task = play(session, findWords, onStart);
+  session.task = play(session, findWords, onStart, onEnd);
   return session.task;
 }
 
-async function play(session: VoiceSession, findWords: () => Promise<string>, onStart?: () => void): Promise<boolean> {
+async function play(
+  session: VoiceSession,
+  findWords: () => Promise<string>,
+  onStart?: () => void,
+  onEnd?: () => void,
+): Promise<boolean> {
   const { messageId, stop } = session;
   const { signal } = stop;
   try {
-    return await speakText(findWords, signal, () => {
+    const hasSpoken = await speakText(findWords, signal, () => {
       session.status = 'playing';
       voiceChanged.call(messageId);
       onStart?.();
     });
+    onEnd?.();
+    return hasSpoken;
   } catch (error) {
     if (signal.aborted) return true;
     throw error;

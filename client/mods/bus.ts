@@ -1,0 +1,40 @@
+/** Events between the host and plug-ins, and among plug-ins. */
+type Handler = (detail: any) => unknown;
+
+/** What the page tells when it is ready. */
+interface ReadyPage {
+  /** The notice for new users is about to open. */
+  announcementPending?: boolean;
+}
+
+const bus = new Map<string, Set<Handler>>();
+let readyPage: ReadyPage | null = null;
+
+/** A handler that fails keeps no other from being called. */
+export function dispatch(event: string, detail?: unknown) {
+  for (const handler of [...(bus.get(event) ?? [])]) {
+    try {
+      handler(detail);
+    } catch (error) {
+      console.error(`[Mod] 事件回调出错（已隔离）：${event}`, error);
+    }
+  }
+}
+
+/** Returns a function that ends the subscription. */
+export function on(event: string, handler: Handler): () => void {
+  const handlers = bus.get(event) ?? new Set();
+  bus.set(event, handlers.add(handler));
+  return () => void handlers.delete(handler);
+}
+
+export const hasListeners = (event: string): boolean => (bus.get(event)?.size ?? 0) > 0;
+
+/** For plug-ins that come after the event "app-ready"; null before it. */
+export const whatPageSaid = () => readyPage;
+
+export function markAppReady(page: ReadyPage = {}) {
+  if (readyPage) return;
+  readyPage = page;
+  dispatch('app-ready', page);
+}

@@ -1,0 +1,217 @@
+/**
+ * Lets the user order the items of a list or a grid by dragging them at their grips. The item follows the pointer, a
+ * placeholder shows where it would fall, and the others make way. Only the page changes; `onDone` saves the order.
+ * Plug-ins sort their own lists with it, so the defaults and the names of the classes stay as they are.
+ */
+import { prefersReducedMotion } from '../ui/motion.ts';
+import { buildFlatDragSnapshot, hasLeft, pickDragInsertTarget } from './drag-places.ts';
+
+export interface DragSortOptions {
+  itemSelector?: string;
+  handleSelector?: string;
+  /** The attribute with an item's id. Without it `data-model-name`, else `data-mod-id`. */
+  idAttr?: string;
+  placeholderClass?: string;
+  draggingClass?: string;
+  /** A container around that of the items, into which they may be moved. */
+  outerContainer?: HTMLElement;
+  /** Beside which elements of the outer container an item may fall. */
+  outerItemSelector?: string;
+  /** The items stand among others, for which `outerItemSelector` holds too. */
+  topLevelMixed?: boolean;
+  /** Answers false when this press is meant for something else. */
+  canStart?(event: PointerEvent): boolean;
+  /** The grip was pressed, and the item not moved. */
+  onTap?(item: HTMLElement): void;
+}
+
+type Done = (ids: string[], container: HTMLElement) => void;
+
+const MOVE_PX = 5;
+const SLIDE_MS = 180;
+/** A little longer than the slide, whose end isn't reported in a hidden tab. */
+const LANDED_MS = 190;
+const EASING = 'cubic-bezier(.2, .8, .3, 1)';
+
+let isDragging = false;
+const slides = new WeakMap<Element, Animation>();
+
+/** Binds the grips that the container has now. Returns a function that releases them. */
+export function bindFlatDragSort(container: HTMLElement | null, onDone: Done, options: DragSortOptions = {}) {
+  if (!container) return () => {};
+  const { itemSelector = '.mod-card', handleSelector = '.mod-grip', idAttr, canStart } = options;
+
+  function press(event: PointerEvent) {
+    const handle = event.currentTarget as HTMLElement;
+    const item = handle.closest<HTMLElement>(itemSelector);
+    if (isDragging || !item || event.button !== 0 || canStart?.(event) === false) return;
+    event.preventDefault();
+    drag(item, handle, event, { ...options, itemSelector }, () =>
+      onDone(
+        [...container!.querySelectorAll(itemSelector)].map((element) => flatDragIdOf(element, idAttr)),
+        container!,
+      ),
+    );
+  }
+
+  const handles = [...container.querySelectorAll<HTMLElement>(handleSelector)];
+  for (const handle of handles) handle.addEventListener('pointerdown', press);
+  return () => {
+    for (const handle of handles) handle.removeEventListener('pointerdown', press);
+  };
+}
+
+export const flatDragIdOf = (item: Element, idAttr?: string): string =>
+  (idAttr ? item.getAttribute(idAttr) : (item.getAttribute('data-model-name') ?? item.getAttribute('data-mod-id'))) ??
+  '';
+
+function drag(
+  item: HTMLElement,
+  handle: HTMLElement,
+  { clientX, clientY, pointerId }: PointerEvent,
+  options: DragSortOptions & { itemSelector: string },
+  dropped: () => void,
+) {
+  const { itemSelector, outerItemSelector = itemSelector, outerContainer, topLevelMixed, onTap } = options;
+  const { placeholderClass = 'mod-placeholder', draggingClass = 'mod-dragging' } = options;
+
+  const parent = item.parentElement!;
+  const placeholder = document.createElement('div');
+  const box = item.getBoundingClientRect();
+  placeholder.className = placeholderClass;
+  placeholder.style.height = `${box.height}px`;
+  placeholder.style.gridColumn = getComputedStyle(item).gridColumn;
+  item.before(placeholder);
+  const releasePanel = holdPanel(item.closest<HTMLElement>('.modal-panel'));
+  lift();
+  isDragging = true;
+  document.body.classList.add('mod-dragging-active');
+  try {
+    handle.setPointerCapture(pointerId);
+  } catch {
+    // The pointer is gone already; the page hears of its release all the same.
+  }
+
+  const area = parent.getBoundingClientRect();
+  const own = buildFlatDragSnapshot(parent, topLevelMixed ? outerItemSelector : itemSelector);
+  const outer = outerContainer && buildFlatDragSnapshot(outerContainer, outerItemSelector);
+  let hasMoved = false;
+  let isOutside = false;
+  let target: Element | null | undefined = item;
+  let within = parent;
+
+  const ended = new AbortController();
+  const { signal } = ended;
+  const ofThisPointer = (react: (event: PointerEvent) => void) => (event: PointerEvent) => {
+    if (event.pointerId === pointerId) react(event);
+  };
+  document.addEventListener('pointermove', ofThisPointer(move), { signal });
+  document.addEventListener('pointerup', ofThisPointer(drop), { signal });
+  document.addEventListener('pointercancel', ofThisPointer(cancel), { signal });
+  // Before everything else that Escape would close.
+  window.addEventListener('keydown', cancelByKey, { signal, capture: true });
+
+  function lift() {
+    const { left, top, width, height } = box;
+    Object.assign(item.style, { left: `${left}px`, top: `${top}px`, width: `${width}px`, height: `${height}px` });
+    item.classList.add(draggingClass);
+    // Margins and transformed ancestors shift it.
+    const shifted = item.getBoundingClientRect();
+    item.style.left = `${2 * left - shifted.left}px`;
+    item.style.top = `${2 * top - shifted.top}px`;
+  }
+
+  function move(event: PointerEvent) {
+    const [x, y] = [event.clientX - clientX, event.clientY - clientY];
+    hasMoved ||= Math.abs(x) > MOVE_PX || Math.abs(y) > MOVE_PX;
+    item.style.transform = `translate(${x}px, ${y}px)`;
+
+    if (outerContainer) isOutside = hasLeft(area, { x: event.clientX, y: event.clientY }, isOutside);
+    const centre = { x: box.left + box.width / 2 + x, y: box.top + box.height / 2 + y };
+    const nextWithin = isOutside ? outerContainer! : parent;
+    const next = pickDragInsertTarget(isOutside ? outer! : own, item, centre);
+    if (next === target && nextWithin === within) return;
+    const left = within;
+    [target, within] = [next, nextWithin];
+    if (next === undefined && placeholder.parentElement === within) return;
+    flipDragLayout([left, within], item, () =>
+      // Someone else may have removed the target meanwhile.
+      within.insertBefore(placeholder, next?.parentElement === within ? next : null),
+    );
+  }
+
+  function drop() {
+    end();
+    if (!hasMoved) {
+      restoreDraggedCard();
+      onTap?.(item);
+      return;
+    }
+    slides.get(placeholder)?.cancel();
+    const { left, top } = placeholder.getBoundingClientRect();
+    item.style.transition = `transform ${SLIDE_MS}ms ${EASING}`;
+    item.style.transform = `translate(${left - box.left}px, ${top - box.top}px)`;
+    setTimeout(() => {
+      restoreDraggedCard();
+      dropped();
+    }, LANDED_MS);
+  }
+
+  function cancel() {
+    end();
+    restoreDraggedCard();
+  }
+
+  function cancelByKey(event: KeyboardEvent) {
+    if (event.key !== 'Escape') return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    cancel();
+  }
+
+  function end() {
+    ended.abort();
+    isDragging = false;
+  }
+
+  function restoreDraggedCard() {
+    for (const name of ['transition', 'transform', 'left', 'top', 'width', 'height']) item.style.removeProperty(name);
+    item.classList.remove(draggingClass);
+    if (placeholder.isConnected) placeholder.replaceWith(item);
+    // The next drag may have begun while this item was still on its way.
+    document.body.classList.toggle('mod-dragging-active', isDragging);
+    releasePanel();
+  }
+}
+
+/** A fixed item is placed and cut off by a panel that is transformed, or whose entry animation holds its last frame. */
+function holdPanel(panel: HTMLElement | null): () => void {
+  if (!panel) return () => {};
+  const { style } = panel;
+  const saved = ['transform', 'animation-fill-mode'].map(
+    (name) => [name, style.getPropertyValue(name), style.getPropertyPriority(name)] as const,
+  );
+  for (const [name] of saved) style.setProperty(name, 'none', 'important');
+  return () => {
+    for (const [name, value, priority] of saved) style.setProperty(name, value, priority);
+  };
+}
+
+/** Changes the layout, and lets all that has moved in these containers slide from its old place to the new one. */
+function flipDragLayout(containers: Element[], item: Element, change: () => void) {
+  if (prefersReducedMotion()) return change();
+  const measure = (element: Element) => [element, element.getBoundingClientRect()] as const;
+  // What holds the item stands still, since a transform would take the item along.
+  const elements = [...new Set(containers)]
+    .flatMap(({ children }) => [...children])
+    .filter((one) => !one.contains(item));
+  const before = new Map(elements.map(measure));
+  for (const element of elements) slides.get(element)?.cancel();
+  change();
+  for (const [element, { left, top }] of elements.map(measure)) {
+    const [x, y] = [before.get(element)!.left - left, before.get(element)!.top - top];
+    if (!x && !y) continue;
+    const from = { transform: `translate(${x}px, ${y}px)` };
+    slides.set(element, element.animate([from, { transform: 'none' }], { duration: SLIDE_MS, easing: EASING }));
+  }
+}

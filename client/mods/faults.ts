@@ -1,0 +1,63 @@
+/**
+ * Plug-ins run in the page like its own code, so nothing but care keeps their errors apart: every call into a
+ * plug-in goes through these guards. One that keeps failing is switched off, and everything else goes on.
+ */
+import { modsChanged, registry, type ModEntry } from './registry.ts';
+import { setModEnabled, writeModFailure } from './switches.ts';
+
+/** After so many errors while it runs. */
+export const MOD_FAULT_LIMIT = 5;
+
+interface FaultOptions {
+  /** False where the error may as well be the host's. */
+  count?: boolean;
+}
+
+export const messageOf = (error: unknown): string =>
+  (error as Error | undefined)?.message || String(error || '未知错误');
+
+function reportModFault(modId: string, where: string, error: unknown, { count = true }: FaultOptions = {}) {
+  console.error(`[Mod:${modId}] ${where} 失败（已隔离，不影响宿主）`, error);
+  const entry = registry.get(modId);
+  if (!count || !entry) return;
+  entry.faultCount = (entry.faultCount ?? 0) + 1;
+  if (entry.state !== 'ready' || entry.faultCount < MOD_FAULT_LIMIT) return;
+  autoDisableBroken(entry, `运行期连续出错 ${entry.faultCount} 次（最近一次：${where}）：${messageOf(error)}`);
+  console.error(`[Mod:${modId}] 运行期错误过多，已自动停用；其余插件与宿主继续运行`);
+}
+
+/** `where` names the call for the log. */
+export function guardMod<Result, Fallback>(
+  modId: string,
+  where: string,
+  call: () => Result,
+  fallback: Fallback,
+  options?: FaultOptions,
+): Result | Fallback {
+  try {
+    return call();
+  } catch (error) {
+    reportModFault(modId, where, error, options);
+    return fallback;
+  }
+}
+
+/** Also catches what fails later. */
+export function guardModAsync(modId: string, where: string, call: () => unknown, fallback?: unknown): unknown {
+  const result = guardMod(modId, where, call, fallback);
+  if (typeof (result as PromiseLike<unknown> | undefined)?.then !== 'function') return result;
+  return Promise.resolve(result).catch((error) => {
+    reportModFault(modId, where, error);
+    return fallback;
+  });
+}
+
+/** Switches a plug-in off that has failed, and keeps the reason. */
+export function autoDisableBroken(entry: ModEntry, error: string) {
+  const { id } = entry.manifest;
+  Object.assign(entry, { state: 'error', error, autoDisabled: true, failedHere: true } satisfies Partial<ModEntry>);
+  setModEnabled(id, false);
+  entry.run?.deactivate();
+  writeModFailure(id, error);
+  modsChanged.call();
+}

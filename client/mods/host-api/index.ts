@@ -1,0 +1,14 @@
+import { modLog } from '../log.ts';
+import type { ModRun } from '../run.ts';
+import { declaredApiGroups } from './capabilities.ts';
+import { coreHostApi, type HostApiContext } from './core.ts';
+import { optionalHostApi, type OptionalHostApi } from './groups.ts';
+
+/** What a plug-in's factory is given. The optional members are there if its manifest asks for their group. */
+export type HostApi = ReturnType<typeof coreHostApi> & Partial<OptionalHostApi[keyof OptionalHostApi]>;
+
+export function createHostApi(run: ModRun, name: string): HostApi {
+  const log = modLog(name);
+  const context: HostApiContext = { run, name, log, groups: declaredApiGroups(run.manifest.capabilities, log) };
+  return { ...coreHostApi(context), ...optionalHostApi(context) };
+}

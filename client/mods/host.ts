@@ -1,0 +1,133 @@
+/**
+ * What the host offers to plug-ins and to the phone shell, under names that stay. What isn't part of this page is null.
+ */
+import { generateId } from '../base/ids.ts';
+import { service } from '../base/service.ts';
+import { activeAsrProvider, asrTarget } from '../chat/speech/input.ts';
+import { isTtsConfigured } from '../chat/speech/output-settings.ts';
+import { handleUserInput } from '../chat/turn/index.ts';
+import { renderMessageText } from '../conversation/history/message-text.ts';
+import { autoNameConversation, refreshAutoConversationTitle } from '../conversation/lifecycle/auto-title.ts';
+import { completeNow } from '../platform/store/index.ts';
+import { desktopShell } from '../platform/runtime.ts';
+import { openSettings } from '../settings/panel.ts';
+import { handleMicClick } from '../speech/input/dictation.ts';
+import { startVoicePlaybackOnce, stopActiveVoicePlayback } from '../speech/output/playback.ts';
+import { state } from '../state/app-state.ts';
+import { changes } from '../state/changes.ts';
+import { switchConversation } from '../state/view.ts';
+import { showCustomAlert, showCustomConfirm } from '../ui/dialogs.ts';
+
+/** A plug-in's palette for the theme picker. */
+export interface ThemeSpec {
+  id: string;
+  name?: string;
+  /** Three colours for its preview. */
+  dots?: string[];
+  /** Custom properties of the light page. */
+  vars?: Record<string, string>;
+}
+
+interface ThemeHost {
+  registerTemplate(spec: ThemeSpec): boolean;
+  unregisterTemplate(id: string): boolean;
+  useTemplate(id: string): unknown;
+  restoreTemplate(): unknown;
+}
+
+interface AchievementsHost {
+  /** Whether it was unlocked by this call. */
+  unlock(id: string, detail?: string): boolean;
+}
+
+/** Provided by subsystems above. */
+export const themeHost = service<ThemeHost>();
+export const achievementsHost = service<AchievementsHost>();
+
+interface SpeakOptions {
+  /** Only one voice is made for it at a time. */
+  messageId?: string;
+  onStart?(): void;
+  /** Not called when somebody stops the voice. */
+  onEnd?(): void;
+}
+
+const speech = {
+  get configured(): boolean {
+    return isTtsConfigured();
+  },
+  /** Fails when the voice can't be made. */
+  async speak(text: unknown, { messageId, onStart, onEnd }: SpeakOptions = {}): Promise<{ empty: boolean }> {
+    const words = String(text ?? '').trim();
+    if (!words) {
+      onEnd?.();
+      return { empty: true };
+    }
+    const hasSpoken = await startVoicePlaybackOnce(
+      messageId ?? `mod-speech-${Date.now()}`,
+      async () => words,
+      onStart,
+      onEnd,
+    );
+    return { empty: !hasSpoken };
+  },
+  async stop() {
+    stopActiveVoicePlayback();
+  },
+};
+
+/** Presses the composer's microphone button if `isTime`. */
+function pressMicrophone(isTime: boolean): boolean {
+  if (isTime) handleMicClick();
+  return isTime;
+}
+
+const isListening = () => state.voiceState === 'listening';
+
+const dictation = {
+  get configured(): boolean {
+    const provider = activeAsrProvider();
+    return provider !== null && asrTarget(provider).key !== '';
+  },
+  get state() {
+    return state.voiceState;
+  },
+  toggle: () => pressMicrophone(true),
+  start: () => pressMicrophone(!isListening() && state.voiceState !== 'thinking'),
+  stop: () => pressMicrophone(isListening()),
+};
+
+const syncConversations = () => changes.conversations.call();
+
+export const OstrelHost = {
+  version: '1.0.0',
+  /** Plug-ins read it without waiting, so all of it has to be here. */
+  get state() {
+    completeNow();
+    return state;
+  },
+  sendUserMessage: handleUserInput,
+  newId: generateId,
+  autoNameConversation,
+  refreshAutoConversationTitle,
+  renderFolderList: syncConversations,
+  updateCurrentConversationTitle: syncConversations,
+  loadConversation: switchConversation,
+  renderMessageText,
+  showCustomAlert,
+  showCustomConfirm,
+  speech,
+  dictation,
+  get theme() {
+    return themeHost.current;
+  },
+  get achievements() {
+    return achievementsHost.current;
+  },
+  get shellBridge() {
+    return desktopShell();
+  },
+  openAppSettings: openSettings,
+  /** Set by the mobile shell: closes the topmost layer at a press of the phone's back key. False lets the app close. */
+  systemBack: null as (() => boolean) | null,
+};

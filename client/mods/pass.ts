@@ -1,0 +1,118 @@
+/** Finds out which plug-ins are installed, and loads those that are on. */
+import type { ModManifest } from '../../common/plugins/manifest.ts';
+import { OstrelDiag } from '../../common/diagnostics.ts';
+import { isRecord } from '../base/json.ts';
+import { autoDisableBroken, messageOf } from './faults.ts';
+import { loadOne } from './load.ts';
+import { findModRoot, listAddress } from './paths.ts';
+import { findMissingDeps, pullUpPrerequisites, sortByDependency } from './prerequisites.ts';
+import { isSamePackage, modsChanged, registry, type MissingDep, type ModEntry } from './registry.ts';
+import { logLoadSummary } from './report.ts';
+import { clearModFailure } from './switches.ts';
+
+let running: Promise<unknown> = Promise.resolve();
+let next: Promise<ModEntry[]> | undefined;
+
+/** To be called when plug-ins were installed, or switched elsewhere. Whoever calls during a pass gets the one after it. */
+export function loadAll(): Promise<ModEntry[]> {
+  next ??= running.then(() => {
+    next = undefined;
+    const entries = pass();
+    running = entries.catch(() => {});
+    return entries;
+  });
+  return next;
+}
+
+async function pass(): Promise<ModEntry[]> {
+  await findModRoot();
+  const manifests = await discover();
+  const names = manifests.map(({ name }) => name).join('、');
+  console.log(
+    `[Mod] 【插件系统】（提供界面扩展与功能增强）开始加载 —— 清单里发现 ${manifests.length} 个插件${names && `：${names}`}`,
+  );
+  if (manifests.length === 0) {
+    console.warn(`[Mod] ${OstrelDiag.problem(NO_PLUGINS)}`);
+    return [];
+  }
+  manifests.forEach(admit);
+  pullUpPrerequisites(manifests);
+  for (const [id, missing] of findMissingDeps(manifests)) reportMissing(id, missing);
+
+  const entries: ModEntry[] = [];
+  for (const { id } of inLoadOrder(manifests)) {
+    // It may have been deleted during the pass.
+    const entry = registry.get(id);
+    if (!entry) continue;
+    entry.missingDeps = findMissingDeps(manifests).get(id);
+    try {
+      await loadOne(entry, entry.missingDeps ?? []);
+    } catch (error) {
+      autoDisableBroken(entry, `加载过程中出现未预期的错误：${messageOf(error)}`);
+      console.error(`[Mod:${id}] 加载时抛出异常（已隔离并停用，其余插件继续加载）`, error);
+    }
+    entries.push(entry);
+  }
+  logLoadSummary(entries);
+  modsChanged.call();
+  return entries;
+}
+
+/** Empty when the server doesn't answer: having no plug-ins is nothing unusual. */
+async function discover(): Promise<ModManifest[]> {
+  try {
+    const reply = await fetch(listAddress(), { cache: 'no-store' });
+    const list: unknown = reply.ok ? await reply.json() : null;
+    const plugins = isRecord(list) ? list.plugins : list;
+    return Array.isArray(plugins)
+      ? plugins.filter((each) => isRecord(each) && each.id && typeof each.id === 'string')
+      : [];
+  } catch {
+    return [];
+  }
+}
+
+const NO_PLUGINS = {
+  what: '没有发现任何插件',
+  where: '/mods/index.json',
+  why: '两种可能：① 你还没装插件（这是正常的，程序本体的文字聊天不受影响）；② 清单文件读不到（服务端没起来或返回了错误）。',
+  how: '想加功能就到「设置 → 插件」上传扩展包；若你确信装过插件，请确认服务端窗口还开着，然后刷新页面。',
+};
+
+/** Takes over what is installed now. A plug-in that runs stays as it is until its next start. */
+function admit(manifest: ModManifest) {
+  const entry = registry.get(manifest.id);
+  if (!entry) {
+    registry.set(manifest.id, { manifest, state: 'pending', error: null, api: null });
+    return;
+  }
+  const isNew = !isSamePackage(entry.manifest, manifest);
+  if (entry.state === 'ready' || entry.loading) {
+    entry.update = isNew ? manifest : undefined;
+    return;
+  }
+  entry.manifest = manifest;
+  // Judged anew: what it lacked may be there now.
+  if (entry.state === 'blocked') entry.state = 'pending';
+  if (!isNew) return;
+  entry.failedHere = false;
+  clearModFailure(manifest.id);
+}
+
+function reportMissing(id: string, missing: readonly MissingDep[]) {
+  const why = `它依赖 ${missing.map((each) => `「${each.id}」${each.reason}`).join('、')}`;
+  const how = missing.some(({ fixable }) => fixable)
+    ? '到「设置 → 插件」把那个前置插件的开关打开，然后刷新页面。'
+    : '先安装缺失的前置插件（见 Releases 的扩展包），再刷新页面。';
+  const what = `插件「${id}」的前置插件不可用，它不会被加载`;
+  console.error(`[Mod] ${OstrelDiag.problem({ what, where: 'mods/', why, how })}`);
+}
+
+function inLoadOrder(manifests: ModManifest[]): readonly ModManifest[] {
+  try {
+    return sortByDependency(manifests);
+  } catch (error) {
+    console.error(`[Mod] ${messageOf(error)}，退化为按声明顺序加载`);
+    return manifests;
+  }
+}

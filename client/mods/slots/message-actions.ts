@@ -1,0 +1,45 @@
+/** What plug-ins add to the head line of every message. */
+import { safeAttrId } from '../../base/html.ts';
+import { messageAround, messageRowShown } from '../../conversation/history/message-list.ts';
+import { getCurrentConversation, state } from '../../state/app-state.ts';
+import type { ChatMessage } from '../../state/records.ts';
+import { defineSlot, renderItemSlot } from './slots.ts';
+
+const SLOT = 'chat.message.actions';
+const BOX = '.message-slot-actions';
+
+/** Those in rows that have come near the screen. The others get theirs when they do. */
+const shownBoxes = new WeakSet<Element>();
+
+export function defineMessageActions() {
+  defineSlot(SLOT, {
+    spec: { required: ['id', 'render'], types: { render: 'function' } },
+    item: true,
+    cleanup(modId) {
+      for (const node of document.querySelectorAll(`${BOX} > [data-mod="${CSS.escape(modId)}"]`)) node.remove();
+    },
+    refresh: () => decorate([...document.querySelectorAll(BOX)].filter((box) => shownBoxes.has(box))),
+  });
+  messageRowShown.add((row) => {
+    const boxes = [...row.querySelectorAll(BOX)];
+    for (const box of boxes) shownBoxes.add(box);
+    decorate(boxes);
+  });
+}
+
+/** For plug-ins that draw messages of their own. */
+export const decorateMessageSlots = (root: ParentNode) => decorate([...root.querySelectorAll(BOX)]);
+
+function decorate(boxes: readonly Element[]) {
+  for (const box of boxes) {
+    box.replaceChildren();
+    renderItemSlot(SLOT, box, { message: messageOf(box), conversationId: state.currentConversationId });
+  }
+}
+
+/** Null when the open conversation has no such message. */
+function messageOf(box: Element): ChatMessage | null {
+  const { messageId } = (box as HTMLElement).dataset;
+  const isThis = ({ id }: ChatMessage) => safeAttrId(id) === messageId;
+  return messageAround(box) ?? getCurrentConversation()?.messages.find(isThis) ?? null;
+}

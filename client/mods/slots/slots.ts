@@ -1,0 +1,209 @@
+/**
+ * Slots are the places in the host's screens where plug-ins may put something. The owner of a slot says what an
+ * entry must bring and puts it into the page; this keeps what plug-ins have registered, and brings it back when a
+ * plug-in is switched on again.
+ */
+import { guardMod, guardModAsync } from '../faults.ts';
+import type { ModLog } from '../log.ts';
+import type { ModRun } from '../run.ts';
+
+type FieldType = 'function' | 'string' | 'number' | 'boolean' | 'array';
+
+interface SlotShape {
+  required?: readonly string[];
+  types?: Readonly<Record<string, FieldType>>;
+}
+
+/** What a plug-in registers. `id`, or else `key`, tells its entries in one slot apart. */
+export type SlotSpec = { id?: string; key?: string } & Record<string, any>;
+
+export interface SlotContext {
+  modId: string;
+  name: string;
+  log: ModLog;
+}
+
+export interface Mounted {
+  el: Element | null;
+  dispose(): void;
+}
+
+interface PlacedSlot {
+  spec?: SlotShape;
+  /** Null refuses the entry. */
+  mount(spec: SlotSpec, context: SlotContext): Mounted | null;
+}
+
+/** A slot in every item of a list. The host asks for its content with `renderItemSlot` when it draws an item. */
+interface ItemSlot {
+  spec?: SlotShape;
+  item: true;
+  /** Removes at once what a plug-in has put into the items. */
+  cleanup(modId: string): void;
+  /** Draws the entries into the items that are there already. */
+  refresh?(modId: string): void;
+}
+
+type SlotImpl = PlacedSlot | ItemSlot;
+
+interface SlotEntry {
+  run: ModRun;
+  spec: SlotSpec;
+  handle: SlotHandle;
+}
+
+export interface SlotHandle {
+  /** What the entry has put into the page; null while the plug-in is off. */
+  readonly el: Element | null;
+  readonly active: boolean;
+  /** Takes the entry back for good. */
+  dispose(): void;
+}
+
+const slotImpls = new Map<string, SlotImpl>();
+const slotEntries = new Map<string, Map<string, SlotEntry>>();
+
+export const slotNames = (): string[] => [...slotImpls.keys()];
+
+/** Returns a function that removes the slot. */
+export function defineSlot(name: string, impl: SlotImpl): () => void {
+  if (!name) throw new Error('插槽名不能为空');
+  if (!impl) throw new Error(`插槽 ${name} 缺少实现`);
+  if ('item' in impl && impl.item) {
+    if (typeof impl.cleanup !== 'function')
+      throw new Error(`每项级插槽 ${name} 必须提供 cleanup(modId)，否则停用后界面上的残留摘不掉`);
+  } else if (typeof (impl as PlacedSlot).mount !== 'function') {
+    throw new Error(`插槽 ${name} 必须提供 mount(spec)`);
+  }
+  slotImpls.set(name, impl);
+  return () => void (slotImpls.get(name) === impl && slotImpls.delete(name));
+}
+
+/** Null when the slot or the entry is no good; the log says why. */
+export function registerSlot(run: ModRun, name: string, spec: SlotSpec, log: ModLog): SlotHandle | null {
+  const impl = slotImpls.get(name);
+  if (!impl) {
+    const known = slotNames().join('、') || '（宿主当前没有提供任何插槽）';
+    log('error', `宿主没有名为「${name}」的插槽，本次注册被忽略。可用插槽：${known}`);
+    return null;
+  }
+  if (typeof spec !== 'object' || spec === null) {
+    log('error', `host.slot(${name}, spec) 的 spec 必须是对象`);
+    return null;
+  }
+  const fault = faultInSpec(name, spec, impl.spec);
+  if (fault) {
+    log('error', `往插槽「${name}」注册失败：${fault}`);
+    return null;
+  }
+  const entries = slotEntries.get(name) ?? new Map<string, SlotEntry>();
+  slotEntries.set(name, entries);
+  const modId = run.manifest.id;
+  const key = `${modId}:${spec.id || spec.key || 'default'}`;
+  const known = entries.get(key);
+  if (known) {
+    log('warn', `插槽 ${name} 上已有同名条目（${key}），本次注册被忽略`);
+    return known.handle;
+  }
+
+  let mounted: Mounted | null = null;
+  const place = () => {
+    if (isItemSlot(impl)) return impl.refresh?.(modId);
+    const mount = () => impl.mount(spec, { modId, name, log });
+    mounted ??= guardMod(modId, `插槽 ${name} 挂载`, mount, null, { count: false });
+  };
+  const remove = () => {
+    if (isItemSlot(impl)) return impl.cleanup(modId);
+    mounted?.dispose();
+    mounted = null;
+  };
+  const entry: SlotEntry = {
+    run,
+    spec,
+    handle: {
+      get el() {
+        return mounted?.el ?? null;
+      },
+      get active() {
+        return run.isActive && entries.get(key) === entry;
+      },
+      dispose() {
+        withdraw();
+        // What went with it may belong to another entry of the same plug-in.
+        if (isItemSlot(impl) && run.isActive) impl.refresh?.(modId);
+      },
+    },
+  };
+  entries.set(key, entry);
+  const withdraw = run.add({
+    activate: place,
+    deactivate: remove,
+    dispose() {
+      entries.delete(key);
+      remove();
+    },
+  });
+  return entry.handle;
+}
+
+const isItemSlot = (impl: SlotImpl): impl is ItemSlot => 'item' in impl && impl.item;
+
+/** Asks the plug-ins for what they put into this item. Returns how many did. */
+export function renderItemSlot(name: string, container: Element, item: unknown): number {
+  let count = 0;
+  for (const { run, spec } of slotEntries.get(name)?.values() ?? []) {
+    if (!run.isActive || typeof spec.render !== 'function') continue;
+    const draw = () => spec.render(container, item);
+    const { nodes, hasFailed } = renderShared(container, run.manifest.id, name, draw, () => run.isActive);
+    // Half of a row of buttons would stay for good.
+    if (hasFailed) for (const node of nodes) node.remove();
+    else count += 1;
+  }
+  return count;
+}
+
+/**
+ * Lets a plug-in draw into a place that it shares with others. What it adds carries its id, so that exactly that can
+ * be removed. Some plug-ins ask the server first: `nodes` then grows, unless the plug-in is off by that time.
+ */
+export function renderShared(
+  container: Element,
+  modId: string,
+  slot: string,
+  render: () => unknown,
+  isWanted: () => boolean,
+): { nodes: ChildNode[]; hasFailed: boolean } {
+  const before = new Set(container.childNodes);
+  const nodes: ChildNode[] = [];
+  const collect = () => {
+    for (const node of container.childNodes) {
+      const { dataset } = node as Partial<HTMLElement>;
+      if (before.has(node) || nodes.includes(node) || (dataset?.mod ?? modId) !== modId) continue;
+      if (dataset) dataset.mod = modId;
+      nodes.push(node);
+    }
+    if (!isWanted()) for (const node of nodes.splice(0)) node.remove();
+  };
+  const failed = Symbol('failed');
+  const result = guardMod(modId, `插槽 ${slot} 渲染`, render, failed);
+  collect();
+  const later = guardModAsync(modId, `插槽 ${slot} 异步渲染`, () => result);
+  if (later instanceof Promise) void later.then(collect);
+  return { nodes, hasFailed: result === failed };
+}
+
+const ENTRY_ID = /^[A-Za-z0-9][\w.-]{0,63}$/;
+
+function faultInSpec(name: string, spec: SlotSpec, { required = [], types = {} }: SlotShape = {}): string | null {
+  const lacking = required.find((field) => spec[field] === undefined || spec[field] === null || spec[field] === '');
+  if (lacking !== undefined) return `缺少必填字段「${lacking}」（${name} 需要：${required.join('、')}）`;
+  for (const [field, type] of Object.entries(types)) {
+    const value = spec[field];
+    const given = Array.isArray(value) ? 'array' : typeof value;
+    if (value !== undefined && value !== null && given !== type) return `字段「${field}」应是 ${type}，实际是 ${given}`;
+  }
+  // It goes into ids and selectors.
+  if (spec.id && !ENTRY_ID.test(String(spec.id)))
+    return `id「${spec.id}」不合法（字母数字开头，只含字母数字 . _ -，最长 64）`;
+  return null;
+}
