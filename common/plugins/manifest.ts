@@ -1,6 +1,6 @@
 /** What an installed plug-in says about itself in its `manifest.json`. */
 import { fnv1a } from '../fnv1a.ts';
-import { isRecord } from '../json.ts';
+import { isRecord, parseJson } from '../json.ts';
 
 export interface ModManifest {
   /** Names the plug-in wherever something is stored about it. */
@@ -25,6 +25,13 @@ export interface ModManifest {
   capabilities?: unknown;
   /** Differs after each installation, also of the same version. */
   installedAt?: number;
+}
+
+/** Of the file's bytes. Null when it can't be read; an empty file is a manifest that says nothing. */
+export function parseManifest(bytes: Uint8Array): Record<string, any> | null {
+  const text = new TextDecoder().decode(bytes);
+  const json = text === '' ? {} : parseJson(text);
+  return isRecord(json) ? json : null;
 }
 
 /** `json` is the parsed manifest, null when there is none. */

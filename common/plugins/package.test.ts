@@ -1,0 +1,86 @@
+import { expect, test } from 'vitest';
+import { zip } from '../../test/zip.ts';
+import { idFromFileName, MAX_PACKAGE_BYTES, readPackage } from './package.ts';
+
+const manifest = (id: string) => JSON.stringify({ id });
+const read = async (files: Record<string, string | Uint8Array>, fileName = 'demo.zip') => {
+  const found = await readPackage(zip(files), fileName);
+  return { ...found, files: found.files.map(({ path, data }) => [path, new TextDecoder().decode(data)]) };
+};
+
+test.each([
+  ['x-1.2.zip', 'x'],
+  ['my-mod-1.2.3.ZIP', 'my-mod'],
+  ['my-mod-1.2.3 (1).zip', 'my-mod'],
+  ['my-mod-1.2.0-beta.1.zip', 'my-mod'],
+  ['x-2.zip', 'x-2'],
+  ['-1.2.zip', '-1.2'],
+])('%s holds the plug-in %s', (name, id) => {
+  expect(idFromFileName(name)).toBe(id);
+});
+
+test('a package is installed without its top folder, and without what could harm', async () => {
+  const found = await read({
+    'top/': '',
+    'top\\manifest.json': manifest('other'),
+    'top/page.html': 'page',
+    'top/目录/a.js': 'a',
+    'top/run.exe': '',
+    'top/RUN.Exe. ': '',
+    'top/icon.svg::$DATA': '',
+    'top/../../escaped.js': '',
+    'top/.. /escaped.js': '',
+    '__MACOSX/top/._a.js': '',
+  });
+  expect(found).toEqual({
+    id: 'other',
+    namedId: 'demo',
+    skipped: 5,
+    files: [
+      ['manifest.json', manifest('other')],
+      ['page.html', 'page'],
+      ['目录/a.js', 'a'],
+    ],
+  });
+  const absolute = await read({ 'C:/a.js': '', '/a.js': '', 'a.js': '' });
+  expect(absolute).toMatchObject({ files: [['a.js', '']], skipped: 2 });
+});
+
+test('names that Windows wrote in GBK are readable', async () => {
+  const gbk = zip({ '说明.md': 'text' }, () => Uint8Array.of(0xcb, 0xb5, 0xc3, 0xf7, 0x2e, 0x6d, 0x64));
+  expect((await readPackage(gbk, 'demo.zip')).files[0]!.path).toBe('说明.md');
+});
+
+const LIMIT = MAX_PACKAGE_BYTES;
+test.each<[string, string, Uint8Array<ArrayBuffer>, string?]>([
+  ['不是有效的 zip 文件', 'a few bytes', new Uint8Array(21)],
+  ['插件包超过 64 MB 上限', 'a large package', new Uint8Array(LIMIT + 1)],
+  ['插件解压后超过 64 MB 上限', 'a large file', zip({ 'a.js': new Uint8Array(LIMIT), 'b.js': '.' })],
+  ['插件名不合法：-1.2.zip', 'no name', zip({ 'a.js': '' }), '-1.2.zip'],
+  ['插件名不合法：failed_a.zip', "the name of another one's failure", zip({ 'a.js': '' }), 'failed_a.zip'],
+  ['zip 为空或无法解析', 'no files', zip({})],
+  ['zip 为空或无法解析', 'half a download', zip({ 'a.js': 'a', 'b.js': 'b' }).slice(0, -30)],
+  ['zip 内没有可用文件', 'only programs', zip({ 'a.exe': '' })],
+])('"%s" is said of %s', async (message, _, bytes, fileName = 'demo.zip') => {
+  await expect(readPackage(bytes, fileName)).rejects.toThrow(message);
+});
+
+test('whatever differs from what the archive says of it is refused', async () => {
+  const whole = zip({ 'a.js': 'a'.repeat(100_000) });
+  const directory = new DataView(whole.buffer).getUint32(whole.length - 6, true);
+  const spoil = (at: number, write: (view: DataView, at: number) => void) => {
+    const spoilt = whole.slice();
+    write(new DataView(spoilt.buffer), at);
+    return readPackage(spoilt, 'demo.zip');
+  };
+  const damaged = '安装包已损坏：a.js';
+  // A bomb that claims to be small.
+  await expect(spoil(directory + 24, (view, at) => view.setUint32(at, 10, true))).rejects.toThrow(damaged);
+  await expect(spoil(directory + 16, (view, at) => view.setUint32(at, 1, true))).rejects.toThrow(damaged);
+  await expect(spoil(directory + 42, (view, at) => view.setUint32(at, 1e9, true))).rejects.toThrow(damaged);
+  await expect(spoil(40, (view, at) => view.setUint32(at, 0))).rejects.toThrow(damaged);
+  await expect(spoil(directory + 8, (view, at) => view.setUint16(at, 1, true))).rejects.toThrow('加了密码');
+  // Programs that write as they go leave the sizes in front of the data empty.
+  const { files } = await spoil(14, (view, at) => view.setUint32(at + 4, 0));
+  expect(files[0]!.data).toHaveLength(100_000);
+});

@@ -1,0 +1,97 @@
+/** What a plug-in's package installs. All of it is checked in memory, before any file is touched. */
+import { asPluginId, isPluginId, parseManifest } from './manifest.ts';
+import { END_LENGTH, PackageError, readZip } from './zip.ts';
+
+export interface PluginPackage {
+  id: string;
+  /** As the package's file name says. */
+  namedId: string;
+  files: PackageFile[];
+  /** How many of its entries were refused. */
+  skipped: number;
+}
+
+export interface PackageFile {
+  /** Within the plug-in's folder, with slashes. */
+  path: string;
+  data: Uint8Array<ArrayBuffer>;
+}
+
+/** Both of the package and of all that comes out of it. */
+export const MAX_PACKAGE_BYTES = 64 * 1024 * 1024;
+
+export const packageTooLarge = () => new PackageError('插件包超过 64 MB 上限');
+
+/** Rejects with a `PackageError`. */
+export async function readPackage(zip: Uint8Array<ArrayBuffer>, fileName: string): Promise<PluginPackage> {
+  if (zip.length < END_LENGTH) throw new PackageError('不是有效的 zip 文件');
+  if (zip.length > MAX_PACKAGE_BYTES) throw packageTooLarge();
+  const namedId = idFromFileName(fileName);
+  if (!isPluginId(namedId)) throw new PackageError(`插件名不合法：${fileName}`);
+
+  const entries = readZip(zip)
+    .map((entry) => ({ ...entry, path: entry.name.replaceAll('\\', '/') }))
+    .filter(({ path }) => path !== '' && !path.endsWith('/') && !OF_MACOS.test(path));
+  if (entries.length === 0) throw new PackageError('zip 为空或无法解析');
+  const cut = topFolder(entries.map(({ path }) => path)).length;
+  const accepted = entries
+    .map((entry) => ({ ...entry, path: entry.path.slice(cut) }))
+    .filter(({ path }) => path !== '' && !OUTSIDE.test(path) && !REFUSED_EXTENSIONS.has(extensionOf(path)));
+  if (accepted.length === 0) throw new PackageError('zip 内没有可用文件');
+  if (accepted.reduce((sum, { size }) => sum + size, 0) > MAX_PACKAGE_BYTES) {
+    throw new PackageError('插件解压后超过 64 MB 上限');
+  }
+
+  const files: PackageFile[] = [];
+  for (const { path, unpack } of accepted) files.push({ path, data: await unpack() });
+  const manifest =
+    files.find(({ path }) => path === 'manifest.json') ?? files.find(({ path }) => path.endsWith('/manifest.json'));
+  const id = manifest && asPluginId(parseManifest(manifest.data)?.id);
+  return { id: id ?? namedId, namedId, files, skipped: entries.length - accepted.length };
+}
+
+/** A package may replace another plug-in only when its file name says so, too: else the user didn't expect it. */
+export const nameTaken = ({ id, namedId }: Pick<PluginPackage, 'id' | 'namedId'>) =>
+  new PackageError(`插件 ${id} 已存在（与安装包名 ${namedId} 不同）。请先在插件页删除它，再安装这个包。`);
+
+/** Without the version, such as "-1.2.0" or "-1.2.0-beta.1", and the " (1)" of a browser's second download. */
+export const idFromFileName = (name: string) =>
+  name
+    .trim()
+    .replace(/\.zip$/i, '')
+    .replace(/\s*\(\d+\)$/, '')
+    .replace(/(?<=.)-\d+(\.\d+)+(-[a-z][a-z\d.]*)?$/i, '');
+
+/** What macOS adds to every archive. */
+const OF_MACOS = /^__MACOSX\/|(^|\/)\.DS_Store$/;
+
+/** Absolute paths, and those with a ".." or what Windows takes for it. */
+const OUTSIDE = /^\/|^[a-z]:|(^|\/)\.[. ]+(\/|$)/i;
+
+/** Programs that the system would run, and pages that it would open, at a double click. */
+const REFUSED_EXTENSIONS = new Set([
+  '.exe',
+  '.dll',
+  '.bat',
+  '.cmd',
+  '.com',
+  '.scr',
+  '.msi',
+  '.sh',
+  '.ps1',
+  '.xhtml',
+  '.hta',
+  '.svg',
+]);
+
+/** As Windows sees it, which ignores dots and blanks at the end, and all that follows a colon. */
+function extensionOf(path: string): string {
+  const name = path.slice(path.lastIndexOf('/') + 1).split(':')[0]!;
+  return /\.[^.]*$/.exec(name.replace(/[. ]+$/, ''))?.[0].toLowerCase() ?? '';
+}
+
+/** The folder that holds everything, with its slash, or nothing. */
+function topFolder(paths: string[]): string {
+  const top = paths[0]!.slice(0, paths[0]!.indexOf('/') + 1);
+  return paths.every((path) => path.startsWith(top)) ? top : '';
+}

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest';
+import { comparePluginVersions, isNewerVersion } from './versions.ts';
+
+test('versions rise as in semantic versioning, with any number of groups', () => {
+  const rising = [
+    ...['1.0.0-Beta', '1.0.0-alpha', '1.0.0-alpha.1', '1.0.0-alpha.beta', '1.0.0-beta', '1.0.0-beta.2'],
+    ...['1.0.0-beta.11', '1.0.0-rc.1', '1.0.0-rc-1', '1.0.0', '1.9.9', '1.10.0', ' 2 ', '2.0.0.1'],
+  ];
+  for (const [at, version] of rising.entries()) {
+    for (const [other, next] of rising.entries()) {
+      expect(comparePluginVersions(next, version), `${next} and ${version}`).toBe(Math.sign(other - at));
+    }
+  }
+  expect(comparePluginVersions('1.2', '01.2.0')).toBe(0);
+});
+
+test.each(['v1.2.0', '1.0.0+build', '1.0.0-', '1..0', ''])('"%s" can only be told from other versions', (version) => {
+  expect(comparePluginVersions(version, '1.1.0')).toBeNull();
+  expect(isNewerVersion(version, '1.1.0')).toBe(true);
+  expect(isNewerVersion('1.1.0', version)).toBe(true);
+  expect(isNewerVersion(version, version)).toBe(false);
+});
