@@ -53,6 +53,41 @@ describe.skipIf(!CHROMIUM)('the first frame', () => {
     expect(await look(page)).toEqual({ ...olive, hidden: false, bootLayer: false });
   });
 
+  test('has the theme of a plug-in that has yet to load, for as long as it is installed', async () => {
+    const manifest = { id: 'rose', dir: 'rose', name: 'rose', entry: 'index.js', defaultEnabled: true };
+    const lists = { styles: [], scripts: [], after: [], capabilities: ['theme'] };
+    let plugins: object[] = [{ ...manifest, ...lists }];
+    const code = `OstrelMods.register('rose', (host) => host.theme({ id: 'rose', vars: { '--dived-canvas': 'rgb(255, 0, 90)' } }))`;
+    let sendCode = Promise.resolve();
+    await context.route('**/mods/**', async (route) => {
+      if (route.request().url().endsWith('.json')) return route.fulfill({ json: { plugins } });
+      await sendCode;
+      return route.fulfill({ contentType: 'text/javascript', body: code });
+    });
+    const background = () => getComputedStyle(document.documentElement).getPropertyValue('--dived-canvas').trim();
+    const first = await openPage(context);
+    await until(() => first.evaluate(() => window.OstrelTheme.templates().some(({ id }) => id === 'rose')));
+    await first.evaluate(() => {
+      window.OstrelTheme.setDarkMode('light');
+      window.OstrelTheme.set('rose');
+      window.Store._flush();
+    });
+    await until(async () => (await shared.server.stored()).ostrel_theme_template === 'rose');
+    await until(() => first.evaluate(() => document.documentElement.dataset.themeTemplate === 'rose'));
+
+    const loaded = Promise.withResolvers<void>();
+    sendCode = loaded.promise;
+    const page = await openPage(context);
+    expect(await page.evaluate(background)).toBe('rgb(255, 0, 90)');
+    loaded.resolve();
+    await until(() => page.evaluate(() => window.OstrelMods.list()[0]?.state === 'ready'));
+    expect(await page.evaluate(background)).toBe('rgb(255, 0, 90)');
+
+    plugins = [];
+    const later = await openPage(context);
+    await until(async () => (await later.evaluate(background)) !== 'rgb(255, 0, 90)');
+  });
+
   test('is shown after three seconds even if the scripts fail to load', async () => {
     await context.route('**/assets/*.js', (route) => route.abort());
     const page = await context.newPage();

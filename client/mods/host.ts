@@ -33,6 +33,8 @@ interface ThemeHost {
   unregisterTemplate(id: string): boolean;
   useTemplate(id: string): unknown;
   restoreTemplate(): unknown;
+  /** All plug-ins have loaded: the template of one that is gone is forgotten. */
+  forgetRemembered(): void;
 }
 
 interface AchievementsHost {

@@ -9,6 +9,7 @@ import { startServerNotices } from './server-notices.ts';
 import { OstrelTheme } from './theme/index.ts';
 import { applyStored } from './theme/look.ts';
 import { startModeSwitches, startThemePicker } from './theme/picker.ts';
+import { forgetRemembered } from './theme/templates.ts';
 
 export const startShell = () =>
   startAll([
@@ -17,7 +18,7 @@ export const startShell = () =>
     ['服务状态', startServerNotices],
     ['外观开关', startModeSwitches],
     ['主题选择', startThemePicker],
-    ['插件的主题', () => themeHost.provide(OstrelTheme)],
+    ['插件的主题', () => themeHost.provide({ ...OstrelTheme, forgetRemembered })],
     ['导航栏', startRail],
     ['标题栏', startHeader],
     ['侧栏', startSidePanel],

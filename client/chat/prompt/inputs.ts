@@ -97,8 +97,7 @@ export function actionGuide(): string {
 /** A failure here must not keep the prompt from being built. */
 function askPlace(place: PromptPlace, turn: PromptTurn): string[] {
   try {
-    const texts =
-      place === 'pluginHints' ? pluginHost.current?.promptHints() : agent.current?.promptTexts(place, turn);
+    const texts = place === 'pluginHints' ? pluginHost.current?.promptHints() : agent.current?.promptTexts(place, turn);
     return (texts ?? []).map((text) => text.trim()).filter(Boolean);
   } catch (error) {
     console.warn(`[Prompt] 提示词里的 ${place} 没能写上:`, error);

@@ -1,11 +1,11 @@
 /** Shows the chosen look on the page, and keeps it for the first frame of the next start. */
-import { BOOT_STYLE_ID, CUSTOM_STYLE_ID, DARK_BOOT_TOKENS, type BootThemeSnapshot } from '../../base/boot-theme.ts';
+import { BOOT_STYLE_ID, DARK_BOOT_TOKENS, type BootThemeSnapshot } from '../../base/boot-theme.ts';
 import { port } from '../../base/port.ts';
 import { IS_MOBILE_DEVICE } from '../../platform/runtime.ts';
 import { Store } from '../../platform/store/index.ts';
 import { prefersReducedMotion } from '../../ui/motion.ts';
 import { choiceChanged, chosenTemplate, darkMode } from './choice.ts';
-import { DEFAULT_TEMPLATE, knownTemplate } from './templates.ts';
+import { DEFAULT_TEMPLATE, knownTemplate, styleOfTemplate } from './templates.ts';
 
 const TOKENS_POLL_MS = 100;
 /** A background tab may never report the end of a transition. */
@@ -83,19 +83,18 @@ function changeTemplate() {
   const template = chosenTemplate();
   if (template === DEFAULT_TEMPLATE) root.removeAttribute('data-theme-template');
   else root.setAttribute('data-theme-template', template);
-  // Only a snapshot of an older version can have brought one.
-  document.getElementById(CUSTOM_STYLE_ID)?.remove();
   saveBootSnapshot();
   templateShown.call();
 }
 
 function saveBootSnapshot() {
+  const template = root.getAttribute('data-theme-template') ?? '';
   const snapshot: BootThemeSnapshot = {
-    template: root.getAttribute('data-theme-template') || null,
+    template: template || null,
     dark: root.getAttribute('data-theme') || null,
     colorScheme: root.style.colorScheme || null,
     bg: token('--rd-bg') || getComputedStyle(document.body).backgroundColor || null,
-    css: document.getElementById(CUSTOM_STYLE_ID)?.textContent ?? '',
+    css: styleOfTemplate(template),
   };
   Store.bootThemeSnapshot.set(JSON.stringify(snapshot));
 }

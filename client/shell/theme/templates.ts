@@ -1,3 +1,4 @@
+import { CUSTOM_STYLE_ID } from '../../base/boot-theme.ts';
 import { port } from '../../base/port.ts';
 
 export interface ThemeTemplate {
@@ -25,6 +26,17 @@ export const TEMPLATES: readonly ThemeTemplate[] = [
 const RESERVED = ['', 'ostrel', 'custom'];
 
 const modTemplates = new Map<string, { template: ThemeTemplate; style: HTMLStyleElement }>();
+
+/** A plug-in's template that the first frame shows. It stays until its plug-in has had time to load. */
+let remembered = '';
+
+function rememberTemplate() {
+  const style = document.getElementById(CUSTOM_STYLE_ID) as HTMLStyleElement | null;
+  const id = document.documentElement.getAttribute('data-theme-template');
+  if (!style || !id || RESERVED.includes(id)) return style?.remove();
+  remembered = id;
+  modTemplates.set(id, { template: { id, name: id, dots: null, mod: true }, style });
+}
 
 export const templatesChanged = port<[]>('[Theme] 主题列表没有更新:');
 
@@ -58,6 +70,7 @@ export function registerTemplate(spec: TemplateSpec): boolean {
 
 function addTemplate({ id: given, name, dots, vars }: TemplateSpec): boolean {
   const id = String(given ?? '').trim();
+  if (id === remembered) dropRemembered();
   if (RESERVED.includes(id) || templates().some((template) => template.id === id)) return false;
   const lines = Object.entries(vars ?? {}).map(([variable, value]) => `  ${variable}: ${value};`);
   const style = document.createElement('style');
@@ -72,6 +85,22 @@ function addTemplate({ id: given, name, dots, vars }: TemplateSpec): boolean {
   return true;
 }
 
+function dropRemembered() {
+  modTemplates.get(remembered)?.style.remove();
+  modTemplates.delete(remembered);
+  remembered = '';
+}
+
+/** All plug-ins have loaded: a template that none of them has brought is gone. */
+export function forgetRemembered() {
+  if (!remembered) return;
+  dropRemembered();
+  templatesChanged.call();
+}
+
+/** What the first frame needs of a plug-in's template. */
+export const styleOfTemplate = (id: string): string => modTemplates.get(id)?.style.textContent ?? '';
+
 /** False for a built-in template and for one that isn't there. */
 export function unregisterTemplate(id: string): boolean {
   const known = modTemplates.get(id);
@@ -81,3 +110,5 @@ export function unregisterTemplate(id: string): boolean {
   templatesChanged.call();
   return true;
 }
+
+rememberTemplate();
