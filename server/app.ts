@@ -15,6 +15,7 @@ import { Refused } from './http.ts';
 import { openLog } from './log/log.ts';
 import { logRoutes } from './log/routes.ts';
 import { memoryRoutes } from './memory/routes.ts';
+import { pluginRoutes } from './plugins/routes.ts';
 import { relayRoutes } from './relay/routes.ts';
 import { rescueRoutes } from './rescue/rescue.ts';
 import { isDamage, SQLITE, sqliteCode } from './sqlite-errors.ts';
@@ -83,6 +84,7 @@ async function start(config: Config): Promise<RunningServer> {
   app.route('/', logRoutes(log));
   app.route('/', relayRoutes(log, listener.ports));
   app.route('/', agentRoutes({ ...config, values, log }));
+  app.route('/', pluginRoutes(config.dataDir, log));
   app.route('/', pageRoutes(config.pageDir));
   app.notFound((c) => {
     if (!c.req.path.startsWith('/api/')) return c.text('没有这个页面。', 404);

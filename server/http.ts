@@ -24,8 +24,7 @@ export async function readJson<S extends v.GenericSchema>(
   schema: S,
   maxBytes: number,
 ): Promise<v.InferOutput<S>> {
-  const type = c.req.header('content-type')?.split(';')[0]?.trim().toLowerCase();
-  if (type !== 'application/json') throw new Refused(415, 'JSON_EXPECTED', '这个接口只接受 JSON。');
+  if (mediaType(c) !== 'application/json') throw new Refused(415, 'JSON_EXPECTED', '这个接口只接受 JSON。');
   const text = await readText(c, maxBytes);
   let value: unknown;
   try {
@@ -47,16 +46,22 @@ export const longJson = (c: Context, reply: object) => jsonBody(c, Buffer.from(J
 export const jsonBody = (c: Context, json: Buffer<ArrayBuffer>) =>
   c.body(json, 200, { 'content-type': 'application/json' });
 
-async function readText(c: Context, maxBytes: number): Promise<string> {
-  const tooLarge = () => new Refused(413, 'BODY_TOO_LARGE', `请求内容超过 ${Math.floor(maxBytes / 1024 / 1024)} MB。`);
-  if (Number(c.req.header('content-length')) > maxBytes) throw tooLarge();
+export const mediaType = (c: Context) => c.req.header('content-type')?.split(';')[0]?.trim().toLowerCase();
+
+const readText = async (c: Context, maxBytes: number) =>
+  (await readBytes(c, maxBytes, `请求内容超过 ${Math.floor(maxBytes / 1024 / 1024)} MB。`)).toString('utf8');
+
+/** The request's body. One that is too large is refused as soon as that shows. */
+export async function readBytes(c: Context, maxBytes: number, tooLarge: string): Promise<Buffer<ArrayBuffer>> {
+  const refuse = () => new Refused(413, 'BODY_TOO_LARGE', tooLarge);
+  if (Number(c.req.header('content-length')) > maxBytes) throw refuse();
   const chunks: Buffer[] = [];
   let size = 0;
   // Node's own stream is several times faster than the Request's, which matters for large values.
   for await (const chunk of (c.env as HttpBindings).incoming as AsyncIterable<Buffer>) {
     size += chunk.length;
-    if (size > maxBytes) throw tooLarge();
+    if (size > maxBytes) throw refuse();
     chunks.push(chunk);
   }
-  return Buffer.concat(chunks, size).toString('utf8');
+  return Buffer.concat(chunks, size);
 }

@@ -1,0 +1,68 @@
+import { createHash } from 'node:crypto';
+import { readdir, readFile, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { parseJson } from '../../common/json.ts';
+import { idFromFileName, MAX_PACKAGE_BYTES, packageTooLarge } from '../../common/plugins/package.ts';
+import type { PluginListReply } from '../../common/protocol.ts';
+import { writePrivately } from '../access/private-file.ts';
+
+/** What was installed from a package, so that it is unpacked again only when it has changed. */
+interface Unpacked {
+  id: string;
+  size: number;
+  mtimeMs: number;
+  /** Decides when the file's time differs, as it does after a backup was restored. */
+  hash: string;
+}
+
+type Install = (zip: Uint8Array<ArrayBuffer>, fileName: string, earlierId?: string) => Promise<{ id: string }>;
+
+/** By their names, so that of two versions the newer one comes last. */
+const inOrder = new Intl.Collator('en', { numeric: true }).compare;
+
+/** Packages that the user puts into `mods/`. */
+export function openDropIns(mods: string, install: Install) {
+  const record = join(mods, '.packages.json');
+  const readRecord = async (): Promise<Record<string, Unpacked>> =>
+    parseJson(await readFile(record, 'utf8').catch(() => '')) ?? {};
+  const packages = async () => (await readdir(mods)).filter((name) => /^[^.].*\.zip$/i.test(name)).sort(inOrder);
+
+  async function unpack(name: string, before: Unpacked | undefined): Promise<Unpacked> {
+    const file = join(mods, name);
+    const { size, mtimeMs } = await stat(file);
+    if (before?.size === size && before.mtimeMs === mtimeMs) return before;
+    if (size > MAX_PACKAGE_BYTES) throw packageTooLarge();
+    const zip = await readFile(file);
+    const hash = createHash('sha256').update(zip).digest('hex');
+    const id = before?.hash === hash ? before.id : (await install(zip, name, before?.id)).id;
+    return { id, size, mtimeMs, hash };
+  }
+
+  return {
+    /** Those that fail are tried each time: perhaps the user has deleted what was in the way, or copying has ended. */
+    async unpackNew(): Promise<PluginListReply['installResults']> {
+      const before = await readRecord();
+      const after: typeof before = {};
+      const results: PluginListReply['installResults'] = [];
+      for (const zip of await packages()) {
+        try {
+          const unpacked = await unpack(zip, before[zip]);
+          if (unpacked.hash !== before[zip]?.hash) results.push({ zip, ok: true });
+          after[zip] = unpacked;
+        } catch (error) {
+          results.push({ zip, ok: false, error: (error as Error).message });
+          if (before[zip]) after[zip] = before[zip];
+        }
+      }
+      if (JSON.stringify(after) !== JSON.stringify(before)) writePrivately(record, JSON.stringify(after));
+      return results;
+    },
+
+    async remove(id: string) {
+      const unpacked = await readRecord();
+      for (const name of await packages()) {
+        if ((unpacked[name]?.id ?? idFromFileName(name)) === id) await rm(join(mods, name));
+      }
+    },
+  };
+}

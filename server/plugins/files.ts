@@ -1,0 +1,46 @@
+import type { Stats } from 'node:fs';
+import { realpath, stat } from 'node:fs/promises';
+import { join, sep } from 'node:path';
+import { serveStatic } from '@hono/node-server/serve-static';
+import type { Context } from 'hono';
+import { ROUTES } from '../../common/protocol.ts';
+import type { Mods } from './mods.ts';
+
+/** A file or folder inside another. Null when nothing is there, or when a link or ".." leads out. */
+export async function findWithin(folder: string, path: string): Promise<{ path: string; stats: Stats } | null> {
+  try {
+    const [root, found] = await Promise.all([realpath(folder), realpath(join(folder, path))]);
+    return found === root || found.startsWith(root + sep) ? { path: found, stats: await stat(found) } : null;
+  } catch {
+    return null;
+  }
+}
+
+/** A plug-in's file. Browsers ask each time whether it has changed, so that an update never runs old code. */
+export async function servePluginFile(c: Context, mods: Mods) {
+  const segments = segmentsOf(c.req.url);
+  if (!segments) return c.notFound();
+  const find = () => findFile(mods.folder, segments);
+  const file = (await find()) ?? (await mods.settled().then(find));
+  if (!file) return c.notFound();
+  c.header('cache-control', 'no-cache');
+  const etag = `"${file.stats.mtimeMs}-${file.stats.size}"`;
+  c.header('etag', etag);
+  if (c.req.header('if-none-match')?.includes(etag)) return c.body(null, 304);
+  return (await serveStatic({ path: file.path })(c, async () => {})) ?? c.notFound();
+}
+
+/** The folder and the path in it. Null for what no plug-in would ask for, such as a hidden file. */
+function segmentsOf(url: string): string[] | null {
+  try {
+    const segments = new URL(url).pathname.slice(ROUTES.pluginFiles.length).split('/').map(decodeURIComponent);
+    return segments.length < 2 || segments.some((segment) => /^$|^\.|[/\\\0]/.test(segment)) ? null : segments;
+  } catch {
+    return null;
+  }
+}
+
+async function findFile(mods: string, [dir = '', ...path]: string[]) {
+  const found = await findWithin(join(mods, dir), path.join('/'));
+  return found?.stats.isFile() ? found : null;
+}

@@ -1,0 +1,37 @@
+import { readdir, readFile, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { manifestOf, type ModManifest, parseManifest } from '../../common/plugins/manifest.ts';
+import { comparePluginVersions } from '../../common/plugins/versions.ts';
+
+/** All plug-ins in `mods/`. Two folders can hold the same one. */
+export async function readInstalled(mods: string): Promise<ModManifest[]> {
+  const names = (await readdir(mods)).filter((name) => !name.startsWith('.') && name !== 'index.json').sort();
+  const found = await Promise.all(names.map((dir) => readPlugin(mods, dir)));
+  return found.filter((plugin) => plugin !== null);
+}
+
+async function readPlugin(mods: string, dir: string): Promise<ModManifest | null> {
+  const folder = join(mods, dir);
+  // Authors also put links to their working folders here.
+  const found = await stat(folder).catch(() => null);
+  if (!found?.isDirectory()) return null;
+  const file = join(folder, 'manifest.json');
+  const [bytes, written] = await Promise.all([readFile(file).catch(() => null), stat(file).catch(() => found)]);
+  return { ...manifestOf(bytes && parseManifest(bytes), dir), installedAt: written.mtimeMs };
+}
+
+/** Of two folders with one id the higher version counts. */
+export function withoutOlder(plugins: ModManifest[]): ModManifest[] {
+  const newest = new Map<string, ModManifest>();
+  for (const plugin of plugins) {
+    const other = newest.get(plugin.id);
+    if (!other || comparePluginVersions(plugin.version, other.version) === 1) newest.set(plugin.id, plugin);
+  }
+  return [...newest.values()];
+}
+
+/** The folders that an id names, or else the folder of that name. */
+export function foldersOf(plugins: ModManifest[], id: string): ModManifest[] {
+  const named = plugins.filter((plugin) => plugin.id === id);
+  return named.length > 0 ? named : plugins.filter(({ dir }) => dir === id);
+}

@@ -1,0 +1,87 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isPluginId, type ModManifest } from '../../common/plugins/manifest.ts';
+import { nameTaken, type PluginPackage, readPackage } from '../../common/plugins/package.ts';
+import type { PluginListReply } from '../../common/protocol.ts';
+import { Refused } from '../http.ts';
+import type { Log } from '../log/log.ts';
+import { openDropIns } from './drop-ins.ts';
+import { foldersOf, readInstalled, withoutOlder } from './installed.ts';
+import { installFolder, recover, removeFolder } from './swap.ts';
+
+/** The installed plug-ins: a folder each in `mods/`. */
+export interface Mods {
+  folder: string;
+  /** Installs new packages in `mods/` first. */
+  list(): Promise<PluginListReply>;
+  /** Rejects with a `PackageError`. */
+  install(zip: Uint8Array<ArrayBuffer>, fileName: string): Promise<PluginPackage>;
+  /** With its package. */
+  remove(id: string): Promise<void>;
+  /** The folder of a plug-in, which is named by its id or by that folder. */
+  folderOf(id: string): Promise<string>;
+  /** Waits for changes under way. Meanwhile a plug-in's folder can be missing for a moment. */
+  settled(): Promise<void>;
+}
+
+export function openMods(folder: string, log: Log): Mods {
+  let latest: Promise<unknown> = Promise.resolve();
+
+  /** One change or list at a time, so that none finds a plug-in half replaced. */
+  function inTurn<T>(work: () => Promise<T>): Promise<T> {
+    // The user may have deleted the whole folder.
+    const done = latest.then(() => mkdir(folder, { recursive: true })).then(work);
+    latest = done.catch(() => {});
+    return done;
+  }
+
+  /** `earlierId` is what an earlier state of the same package has installed. */
+  async function install(unpacked: PluginPackage, earlierId?: string) {
+    const { id, namedId, files } = unpacked;
+    const replaced = (await readInstalled(folder)).filter((plugin) => plugin.id === id || plugin.dir === id);
+    if (replaced.length > 0 && id !== namedId && id !== earlierId) throw nameTaken(unpacked);
+    const dirs = replaced.map(({ dir }) => dir);
+    await installFolder(folder, id, files, dirs);
+    log.info('Mod', `安装了插件 ${id}，${files.length} 个文件`);
+  }
+
+  const dropIns = openDropIns(folder, async (zip, fileName, earlierId) => {
+    const unpacked = await readPackage(zip, fileName);
+    await install(unpacked, earlierId);
+    return unpacked;
+  });
+
+  async function find(id: string): Promise<ModManifest[]> {
+    const found = foldersOf(await readInstalled(folder), id);
+    if (found.length > 0) return found;
+    throw isPluginId(id)
+      ? new Refused(404, 'NO_PLUGIN', `没有找到插件「${id}」的目录（可能已经被删掉了）`)
+      : new Refused(404, 'NO_PLUGIN', `插件名不合法：${id}`);
+  }
+
+  inTurn(() => recover(folder)).catch((error: Error) => log.error('Mod', `插件目录没能整理好：${error.message}`));
+
+  return {
+    folder,
+    list: () =>
+      inTurn(async () => {
+        const installResults = await dropIns.unpackNew();
+        const plugins = withoutOlder(await readInstalled(folder));
+        return { ok: true, plugins, installResults, generatedAt: new Date().toISOString() };
+      }),
+    async install(zip, fileName) {
+      const unpacked = await readPackage(zip, fileName);
+      await inTurn(() => install(unpacked));
+      return unpacked;
+    },
+    remove: (id) =>
+      inTurn(async () => {
+        const found = await find(id);
+        await dropIns.remove(found[0]!.id);
+        for (const { dir } of found) await removeFolder(folder, dir);
+        log.info('Mod', `删除了插件 ${id}`);
+      }),
+    folderOf: (id) => inTurn(async () => join(folder, withoutOlder(await find(id))[0]!.dir)),
+    settled: () => inTurn(async () => {}),
+  };
+}

@@ -1,0 +1,80 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { Hono } from 'hono';
+import { MAX_PACKAGE_BYTES, packageTooLarge } from '../../common/plugins/package.ts';
+import { readReadme } from '../../common/plugins/readme.ts';
+import { PackageError } from '../../common/plugins/zip.ts';
+import { type PluginChangeReply, type PluginFolderReply, ROUTES } from '../../common/protocol.ts';
+import { isThisComputer } from '../guard.ts';
+import { mediaType, readBytes, Refused } from '../http.ts';
+import type { Log } from '../log/log.ts';
+import { openInFileManager } from './file-manager.ts';
+import { findWithin, servePluginFile } from './files.ts';
+import { openMods } from './mods.ts';
+
+export function pluginRoutes(dataDir: string, log: Log) {
+  const mods = openMods(join(dataDir, 'mods'), log);
+  const routes = new Hono();
+
+  routes.get(ROUTES.plugins, async (c) => c.json(await mods.list()));
+
+  routes.get(`${ROUTES.pluginFiles}index.json`, async (c) => {
+    c.header('cache-control', 'no-store');
+    return c.json(await mods.list());
+  });
+
+  routes.get(`${ROUTES.pluginFiles}*`, (c) => servePluginFile(c, mods));
+
+  routes.post(ROUTES.installPlugin, async (c) => {
+    // Another website can only send this type after a CORS preflight, which fails.
+    if (mediaType(c) !== 'application/zip') throw new Refused(415, 'ZIP_EXPECTED', '这个接口只接受 zip 文件。');
+    const zip = await readBytes(c, MAX_PACKAGE_BYTES, packageTooLarge().message);
+    if (zip.length === 0) throw new Refused(400, 'NO_FILE', '无文件');
+    try {
+      const { id, files, skipped } = await mods.install(zip, c.req.query('name') || 'plugin.zip');
+      const message = `已安装 ${id}（${files.length} 个文件）`;
+      return c.json({ ok: true, id, files: files.length, skipped, message } satisfies PluginChangeReply);
+    } catch (error) {
+      if (error instanceof PackageError) throw new Refused(400, 'BAD_PACKAGE', error.message);
+      throw error;
+    }
+  });
+
+  routes.delete(`${ROUTES.plugins}/:id`, async (c) => {
+    const id = c.req.param('id');
+    await mods.remove(id);
+    return c.json({ ok: true, deleted: id } satisfies PluginChangeReply);
+  });
+
+  routes.get(`${ROUTES.plugins}/:id/readme`, async (c) => {
+    const folder = await mods.folderOf(c.req.param('id'));
+    const reply = await readReadme(async (name) => {
+      const found = await findWithin(folder, name);
+      if (!found?.stats.isFile()) return null;
+      return { size: found.stats.size, text: () => readFile(found.path, 'utf8') };
+    });
+    return c.json(reply, reply.ok ? 200 : 404);
+  });
+
+  routes.post(ROUTES.pluginFolder, async (c) => {
+    const { id, sub, dir } = c.req.query();
+    await mods.settled();
+    if (dir) {
+      const entries = await readdir(mods.folder, { withFileTypes: true });
+      const shown = entries.filter(({ name }) => !name.startsWith('.'));
+      return c.json({
+        ok: true,
+        path: mods.folder,
+        entries: shown.map((entry) => ({ name: entry.name, dir: entry.isDirectory() })),
+      } satisfies PluginFolderReply);
+    }
+    if (!isThisComputer(c)) throw new Refused(403, 'OTHER_DEVICE', '只能在运行本服务的电脑上打开文件夹。');
+    const folder = id ? await mods.folderOf(id) : mods.folder;
+    const found = await findWithin(folder, sub ?? '');
+    if (!found?.stats.isDirectory()) throw new Refused(400, 'NO_FOLDER', `插件里没有这个文件夹：${sub}`);
+    await openInFileManager(found.path);
+    return c.json({ ok: true, path: found.path } satisfies PluginFolderReply);
+  });
+
+  return routes;
+}

@@ -1,0 +1,99 @@
+/**
+ * Changes whole folders in `mods/`. The server can be killed at any moment, so each change is a few renames, whose names
+ * tell the next start what to finish or to take back.
+ */
+import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { mkdir, readdir, rename, rm, utimes, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { PackageFile } from '../../common/plugins/package.ts';
+import { PackageError } from '../../common/plugins/zip.ts';
+
+/** Drafts, and what is being deleted. */
+const SCRAP = '.scrap-';
+const newScrap = (mods: string) => join(mods, SCRAP + randomUUID());
+
+/** A folder that the plug-in `id` replaces. Ids contain no "~". */
+const asideName = (id: string, dir: string) => `.old-${id}~${dir}`;
+const ASIDE = /^\.old-([^~]+)~(.+)$/;
+
+/** Installs the plug-in `id` in place of those in the folders `dirs`. Throws with a message for the user. */
+export async function installFolder(mods: string, id: string, files: PackageFile[], dirs: string[]) {
+  const draft = newScrap(mods);
+  try {
+    await writeDraft(draft, files);
+    await putInPlace(mods, draft, id, dirs);
+  } catch (error) {
+    const { code, message } = error as NodeJS.ErrnoException;
+    throw new PackageError(`没能写入插件目录：${code === 'ENOSPC' ? '磁盘空间不足' : message}`, { cause: error });
+  } finally {
+    await discard(draft);
+  }
+}
+
+let latestStamp = 0;
+
+async function writeDraft(draft: string, files: PackageFile[]) {
+  await mkdir(draft);
+  for (const { path, data } of files) {
+    const file = join(draft, path);
+    await mkdir(dirname(file), { recursive: true });
+    await writeFile(file, data);
+  }
+  // The time by which two installations of one version are told apart. The system's clock may stand still between them.
+  latestStamp = Math.max(Date.now(), latestStamp + 1);
+  const time = new Date(latestStamp);
+  await utimes(join(draft, 'manifest.json'), time, time).catch(() => utimes(draft, time, time));
+}
+
+async function putInPlace(mods: string, draft: string, id: string, dirs: string[]) {
+  // `settle` takes whatever has the id's name for the new plug-in. So the old one of that name goes first.
+  if (!dirs.includes(id) && existsSync(join(mods, id))) throw new Error(`已经有别的文件叫「${id}」`);
+  const inOrder = dirs.toSorted((a, b) => Number(b === id) - Number(a === id));
+  try {
+    for (const dir of inOrder) await move(join(mods, dir), join(mods, asideName(id, dir)));
+    await move(draft, join(mods, id));
+  } finally {
+    await settle(mods);
+  }
+}
+
+export async function removeFolder(mods: string, dir: string) {
+  const scrap = newScrap(mods);
+  await move(join(mods, dir), scrap);
+  await discard(scrap);
+}
+
+/** At the server's start. */
+export async function recover(mods: string) {
+  for (const name of await readdir(mods)) if (name.startsWith(SCRAP)) await discard(join(mods, name));
+  await settle(mods);
+}
+
+/** Deletes what was replaced. If its successor didn't get into place, it comes back. */
+async function settle(mods: string) {
+  const names = await readdir(mods);
+  for (const name of names) {
+    const [, id, dir] = ASIDE.exec(name) ?? [];
+    if (!id || !dir) continue;
+    if (names.includes(id)) await removeFolder(mods, name);
+    else await move(join(mods, name), join(mods, dir));
+  }
+}
+
+/** What can't be deleted now, since another program reads it, is deleted at the next start. */
+const discard = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
+
+/** On Windows, virus scanners hold new files for a moment. */
+async function move(from: string, to: string) {
+  for (let tries = 1; ; tries += 1) {
+    try {
+      return await rename(from, to);
+    } catch (error) {
+      const { code = '' } = error as NodeJS.ErrnoException;
+      if (tries === 8 || !['EPERM', 'EACCES', 'EBUSY'].includes(code)) throw error;
+      await wait(25 * tries);
+    }
+  }
+}
