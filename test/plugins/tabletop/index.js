@@ -1,0 +1,53 @@
+OstrelMods.register('tabletop', (host) => {
+  const dice = host.require('dice').api;
+  const sides = () => host.storage.get('sides', 6);
+  const roll = () => dice.roll(sides());
+
+  function button(text, onClick) {
+    const element = document.createElement('button');
+    Object.assign(element, { type: 'button', className: 'btn btn-quiet btn-sm', textContent: text });
+    element.addEventListener('click', onClick);
+    return element;
+  }
+
+  const last = document.createElement('p');
+  last.className = 'tabletop-last';
+  last.textContent = '还没有掷过骰子';
+  host.on('dice-rolled', ({ sides, points }) => {
+    last.textContent = `上次：${sides} 面骰，${points} 点`;
+  });
+
+  host.slot('header.actions', { id: 'roll', label: '掷骰', title: '掷一次骰子', onClick: roll });
+  host.slot('sidebar.footer', { render: (box) => box.append(last) });
+  host.slot('composer.actions', {
+    render: (box) => box.append(button('掷给她看', () => host.sendUserMessage(`我掷出了 ${roll()} 点。`))),
+  });
+  host.slot('chat.message.actions', {
+    id: 'check',
+    render: (box) => box.append(button('检定', () => host.alert(`${roll()} 点`, '检定'))),
+  });
+  host.slot('settings.tabs', {
+    id: 'tabletop-rules',
+    label: '跑团规则',
+    render: (panel) => panel.append('点数越大越好。'),
+  });
+
+  const field = document.createElement('input');
+  Object.assign(field, { type: 'number', min: 2, className: 'modal-input', ariaLabel: '骰子面数' });
+  host.slot('settings.modal', {
+    // The gear on the plug-in's card opens the window that has the plug-in's own id.
+    id: 'tabletop',
+    label: '跑团桌',
+    render: (pane) => pane.append(field),
+    onOpen: () => (field.value = sides()),
+    onClose: () => host.storage.set('sides', Number(field.value) || 6),
+  });
+
+  host.theme({
+    id: 'tabletop-felt',
+    name: '绿绒桌面',
+    dots: ['#e9f0e6', '#2f6b4f', '#c9a227'],
+    vars: { '--rd-bg': '#e9f0e6' },
+  });
+  host.setPromptHint('用户在跑团：他报出的骰子点数决定行动的成败。');
+});
