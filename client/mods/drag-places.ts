@@ -52,17 +52,23 @@ function placeOf(element: Element): Place {
 }
 
 /**
- * The element before which the dragged item falls when its centre is at this point; null for the end of the
- * container, and undefined when there is nothing that it could change places with.
+ * The element before which the dragged item falls when its centre is at this point, null for the end of the container.
+ * Undefined while it stays where it is: alone, or over a row that `isTarget`, which must not slip away under it.
  */
-export function pickDragInsertTarget(rows: DragSnapshot, item: Element, centre: Point): Element | null | undefined {
+export function pickDragInsertTarget(
+  rows: DragSnapshot,
+  item: Element,
+  centre: Point,
+  isTarget: (element: Element) => boolean,
+): Element | null | undefined {
   const isOther = ({ element }: Place) => element !== item;
   const others = rows.flatMap(({ places }) => places).filter(isOther);
-  if (others.length === 0) return undefined;
+  const own = rows.findIndex(({ places }) => places.some(({ element }) => element === item));
+  if (others.length === 0) return own < 0 ? null : undefined;
 
   const distance = ({ y }: Row) => Math.abs(y - centre.y);
   const nearest = rows.reduce((best, row) => (distance(row) < distance(best) ? row : best));
-  const own = rows.findIndex(({ places }) => places.some(({ element }) => element === item));
+  if (nearest.places.some(({ element }) => isTarget(element))) return undefined;
   // In its own row the item passes another one centre by centre. In every other row it takes the place of the one that
   // it covers: further down that one moves up, further up it moves down.
   const lean = Math.sign(own < 0 ? centre.y - nearest.y : rows.indexOf(nearest) - own);

@@ -19,6 +19,8 @@ export interface DragSortOptions {
   outerItemSelector?: string;
   /** The items stand among others, for which `outerItemSelector` holds too. */
   topLevelMixed?: boolean;
+  /** Elements beside the items on which one can be dropped: nothing makes way while it is over them. */
+  dropSelector?: string;
   /** Answers false when this press is meant for something else. */
   canStart?(event: PointerEvent): boolean;
   /** The grip was pressed, and the item not moved. */
@@ -31,9 +33,12 @@ const MOVE_PX = 5;
 const SLIDE_MS = 180;
 /** A little longer than the slide, whose end isn't reported in a hidden tab. */
 const LANDED_MS = 190;
+const SCROLL_ZONE_PX = 48;
 const EASING = 'cubic-bezier(.2, .8, .3, 1)';
 
 let isDragging = false;
+/** Puts the last item down at once if it is still on the way to its place. */
+let land = () => {};
 const slides = new WeakMap<Element, Animation>();
 
 /** Binds the grips that the container has now. Returns a function that releases them. */
@@ -46,6 +51,7 @@ export function bindFlatDragSort(container: HTMLElement | null, onDone: Done, op
     const item = handle.closest<HTMLElement>(itemSelector);
     if (isDragging || !item || event.button !== 0 || canStart?.(event) === false) return;
     event.preventDefault();
+    dropClicks();
     drag(item, handle, event, { ...options, itemSelector }, () =>
       onDone(
         [...container!.querySelectorAll(itemSelector)].map((element) => flatDragIdOf(element, idAttr)),
@@ -61,6 +67,20 @@ export function bindFlatDragSort(container: HTMLElement | null, onDone: Done, op
   };
 }
 
+/** Until the next press, a click is the end of this one, and may land on whatever lies under the pointer by then. */
+function dropClicks() {
+  const nextPress = new AbortController();
+  const options = { capture: true, signal: nextPress.signal };
+  const drop = (event: MouseEvent) => {
+    // A key clicks too, without a press.
+    if (event.detail === 0) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  window.addEventListener('click', drop, options);
+  window.addEventListener('pointerdown', () => nextPress.abort(), options);
+}
+
 export const flatDragIdOf = (item: Element, idAttr?: string): string =>
   (idAttr ? item.getAttribute(idAttr) : (item.getAttribute('data-model-name') ?? item.getAttribute('data-mod-id'))) ??
   '';
@@ -72,9 +92,17 @@ function drag(
   options: DragSortOptions & { itemSelector: string },
   dropped: () => void,
 ) {
-  const { itemSelector, outerItemSelector = itemSelector, outerContainer, topLevelMixed, onTap } = options;
+  const {
+    itemSelector,
+    outerItemSelector = itemSelector,
+    outerContainer,
+    topLevelMixed,
+    dropSelector,
+    onTap,
+  } = options;
   const { placeholderClass = 'mod-placeholder', draggingClass = 'mod-dragging' } = options;
 
+  land();
   const parent = item.parentElement!;
   const placeholder = document.createElement('div');
   const box = item.getBoundingClientRect();
@@ -95,10 +123,14 @@ function drag(
   const area = parent.getBoundingClientRect();
   const own = buildFlatDragSnapshot(parent, topLevelMixed ? outerItemSelector : itemSelector);
   const outer = outerContainer && buildFlatDragSnapshot(outerContainer, outerItemSelector);
+  const scroller = scrollerOf(parent);
+  const scrolledFrom = scroller.scrollTop;
+  let pointer = { x: clientX, y: clientY };
   let hasMoved = false;
   let isOutside = false;
-  let target: Element | null | undefined = item;
+  let target: Element | null = item;
   let within = parent;
+  const isDropTarget = (element: Element) => dropSelector !== undefined && element.matches(dropSelector);
 
   const ended = new AbortController();
   const { signal } = ended;
@@ -110,6 +142,7 @@ function drag(
   document.addEventListener('pointercancel', ofThisPointer(cancel), { signal });
   // Before everything else that Escape would close.
   window.addEventListener('keydown', cancelByKey, { signal, capture: true });
+  scrollNearEdges(scroller, () => (hasMoved ? pointer.y : null), makeRoom, signal);
 
   function lift() {
     const { left, top, width, height } = box;
@@ -122,18 +155,26 @@ function drag(
   }
 
   function move(event: PointerEvent) {
-    const [x, y] = [event.clientX - clientX, event.clientY - clientY];
+    pointer = { x: event.clientX, y: event.clientY };
+    const [x, y] = [pointer.x - clientX, pointer.y - clientY];
     hasMoved ||= Math.abs(x) > MOVE_PX || Math.abs(y) > MOVE_PX;
     item.style.transform = `translate(${x}px, ${y}px)`;
+    makeRoom();
+  }
 
-    if (outerContainer) isOutside = hasLeft(area, { x: event.clientX, y: event.clientY }, isOutside);
-    const centre = { x: box.left + box.width / 2 + x, y: box.top + box.height / 2 + y };
+  /** Moves the placeholder to where the item would fall. */
+  function makeRoom() {
+    const scrolled = scroller.scrollTop - scrolledFrom;
+    if (outerContainer) isOutside = hasLeft(area, { x: pointer.x, y: pointer.y + scrolled }, isOutside);
+    const centre = {
+      x: box.left + box.width / 2 + pointer.x - clientX,
+      y: box.top + box.height / 2 + pointer.y - clientY + scrolled,
+    };
     const nextWithin = isOutside ? outerContainer! : parent;
-    const next = pickDragInsertTarget(isOutside ? outer! : own, item, centre);
-    if (next === target && nextWithin === within) return;
+    const next = pickDragInsertTarget(isOutside ? outer! : own, item, centre, isDropTarget);
+    if (next === undefined || (next === target && nextWithin === within)) return;
     const left = within;
     [target, within] = [next, nextWithin];
-    if (next === undefined && placeholder.parentElement === within) return;
     flipDragLayout([left, within], item, () =>
       // Someone else may have removed the target meanwhile.
       within.insertBefore(placeholder, next?.parentElement === within ? next : null),
@@ -143,7 +184,7 @@ function drag(
   function drop() {
     end();
     if (!hasMoved) {
-      restoreDraggedCard();
+      putBack();
       onTap?.(item);
       return;
     }
@@ -151,14 +192,25 @@ function drag(
     const { left, top } = placeholder.getBoundingClientRect();
     item.style.transition = `transform ${SLIDE_MS}ms ${EASING}`;
     item.style.transform = `translate(${left - box.left}px, ${top - box.top}px)`;
-    setTimeout(() => {
+    land = () => {
+      land = () => {};
       restoreDraggedCard();
+    };
+    const landThis = land;
+    setTimeout(() => {
+      if (land === landThis) land();
       dropped();
     }, LANDED_MS);
   }
 
   function cancel() {
     end();
+    putBack();
+  }
+
+  /** The item has never left its place among the page's elements. */
+  function putBack() {
+    placeholder.remove();
     restoreDraggedCard();
   }
 
@@ -178,10 +230,36 @@ function drag(
     for (const name of ['transition', 'transform', 'left', 'top', 'width', 'height']) item.style.removeProperty(name);
     item.classList.remove(draggingClass);
     if (placeholder.isConnected) placeholder.replaceWith(item);
-    // The next drag may have begun while this item was still on its way.
-    document.body.classList.toggle('mod-dragging-active', isDragging);
+    document.body.classList.remove('mod-dragging-active');
     releasePanel();
   }
+}
+
+/** A list may be longer than the page, so it scrolls while the pointer is near its upper or lower edge. */
+function scrollNearEdges(scroller: Element, pointerY: () => number | null, scrolled: () => void, signal: AbortSignal) {
+  let last = scroller.scrollTop;
+  const look = () => {
+    if (signal.aborted) return;
+    const y = pointerY();
+    if (y !== null) {
+      const { top, bottom } = scroller.getBoundingClientRect();
+      const above = Math.max(top, 0) + SCROLL_ZONE_PX - y;
+      const below = y - Math.min(bottom, innerHeight) + SCROLL_ZONE_PX;
+      const speed = (depth: number) => Math.min(Math.max(depth, 0), SCROLL_ZONE_PX) / 4;
+      scroller.scrollTop += speed(below) - speed(above);
+    }
+    // The user may have turned the wheel, too.
+    if (scroller.scrollTop !== last) scrolled();
+    last = scroller.scrollTop;
+    requestAnimationFrame(look);
+  };
+  requestAnimationFrame(look);
+}
+
+function scrollerOf(element: Element): Element {
+  for (let box: Element | null = element; box; box = box.parentElement)
+    if (/auto|scroll/.test(getComputedStyle(box).overflowY)) return box;
+  return document.scrollingElement ?? document.documentElement;
 }
 
 /** A fixed item is placed and cut off by a panel that is transformed, or whose entry animation holds its last frame. */
