@@ -18,7 +18,7 @@ export const icon = (name: string, className = 'icon'): TemplateResult =>
  * Changes the content of a box without losing the focus: an element that has moved keeps it, and one
  * that is gone passes it on to the element in its place.
  */
-function keepFocus(box: HTMLElement, change: () => void) {
+export function keepFocus(box: HTMLElement, change: () => void) {
   const focused = box.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null;
   const stops = focused ? stopsIn(box) : [];
   const place = focused ? stops.indexOf(focused) : -1;
