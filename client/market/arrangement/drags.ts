@@ -74,14 +74,14 @@ const groupAt = ({ clientX, clientY }: PointerEvent) =>
 const groupAround = (card: Element) => card.parentElement!.closest<HTMLElement>('.mod-group');
 
 /**
- * The card goes to the group under the pointer, or to the top level. This hears of the release before the page does, on
- * which the card flies to its placeholder: within its own group or level the placeholder is right already.
+ * The card goes to the group under the pointer, or to the top level: to where its placeholder stands, else to the front.
+ * This hears of the release before the page does, on which the card flies to its placeholder.
  */
 function dropInto(group: HTMLElement | null, card: HTMLElement, list: HTMLElement) {
+  if (group !== groupAround(card)) moveToGroup(card.dataset.modId!, group?.dataset.groupId);
   const box = group?.querySelector('.mod-group-body') ?? list;
   const placeholder = list.querySelector('.mod-placeholder')!;
-  if (group === groupAround(card) && placeholder.parentElement === box) return;
-  moveToGroup(card.dataset.modId!, group?.dataset.groupId);
+  if (placeholder.parentElement === box) return;
   const first = [...box.children].find((child) => child !== card && child.matches('.mod-card'));
   box.insertBefore(placeholder, first ?? null);
 }
