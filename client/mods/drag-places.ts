@@ -52,28 +52,34 @@ function placeOf(element: Element): Place {
 }
 
 /**
- * The element before which the dragged item falls when its centre is at this point, null for the end of the container.
- * Undefined while it stays where it is: alone, or over a row that `isTarget`, which must not slip away under it.
+ * The element before which the dragged item falls when its centre is at this point; null for the end of the container,
+ * and the item itself for the place that it came from. Undefined over what it can be dropped on: while it is there,
+ * nothing moves, or the target would slip away.
  */
 export function pickDragInsertTarget(
   rows: DragSnapshot,
   item: Element,
   centre: Point,
-  isTarget: (element: Element) => boolean,
+  isDropTarget: (element: Element) => boolean,
 ): Element | null | undefined {
   const isOther = ({ element }: Place) => element !== item;
-  const others = rows.flatMap(({ places }) => places).filter(isOther);
+  const all = rows.flatMap(({ places }) => places);
+  const others = all.filter(isOther);
   const own = rows.findIndex(({ places }) => places.some(({ element }) => element === item));
-  if (others.length === 0) return own < 0 ? null : undefined;
+  if (others.length === 0) return own < 0 ? null : item;
 
   const distance = ({ y }: Row) => Math.abs(y - centre.y);
   const nearest = rows.reduce((best, row) => (distance(row) < distance(best) ? row : best));
-  if (nearest.places.some(({ element }) => isTarget(element))) return undefined;
+  if (nearest.places.some(({ element }) => isDropTarget(element))) return undefined;
   // In its own row the item passes another one centre by centre. In every other row it takes the place of the one that
   // it covers: further down that one moves up, further up it moves down.
   const lean = Math.sign(own < 0 ? centre.y - nearest.y : rows.indexOf(nearest) - own);
   const width = rows[own]?.places.find(({ element }) => element === item)?.width ?? 0;
-  const isPassed = (place: Place) => place.x < centre.x + (lean * Math.max(place.width, width)) / 2;
+  const left = Math.min(...all.map((place) => place.x - place.width / 2)) + width / 2;
+  const right = Math.max(...all.map((place) => place.x + place.width / 2)) - width / 2;
+  // A hand that strays sideways out of the list means its outermost column.
+  const x = lean === 0 ? centre.x : Math.max(left, Math.min(right, centre.x));
+  const isPassed = (place: Place) => place.x < x + (lean * Math.max(place.width, width)) / 2;
 
   const before = rows.slice(0, rows.indexOf(nearest)).flatMap(({ places }) => places);
   const passed = [...before, ...nearest.places.filter(isPassed)].filter(isOther).length;

@@ -55,7 +55,7 @@ test.each([
   [1, 'a', 3, 35, 'bacd'],
   [1, 'a', 0, 180, 'bcda'],
   [1, 'c', 2, -10, 'abcd'],
-  [1, 'd', 0, -180, 'dabc'],
+  [1, 'd', 300, -180, 'dabc'],
   // Columns: sideways it has to pass the neighbour, up and down it takes the place that it covers.
   [3, 'a', 100, 0, 'abcdef'],
   [3, 'a', 120, 0, 'bacdef'],
@@ -69,6 +69,21 @@ test.each([
   expect(shown()).toBe(order);
   expect(onDone).toHaveBeenCalledExactlyOnceWith([...order], list);
   expect(document.querySelector('.mod-placeholder, .mod-dragging, .mod-dragging-active')).toBeNull();
+});
+
+test('an item leaves its group for the list around it, and returns, each only well past the edge', () => {
+  layOut('abc', 1);
+  const group = document.createElement('div');
+  group.getBoundingClientRect = () => new DOMRect(0, 0, WIDTH, HEIGHT);
+  list.children[0]!.replaceWith(group);
+  group.innerHTML = '<div class="mod-card" data-mod-id="a"><button class="mod-grip"></button></div>';
+  bindFlatDragSort(list, onDone, { outerContainer: list });
+  point('pointerdown', grip('a'), 50, 25);
+  const isInGroup = (y: number) => {
+    point('pointermove', document, 50, y);
+    return document.querySelector('.mod-placeholder')!.parentElement === group;
+  };
+  expect([70, 75, 30, 25].map(isInGroup)).toEqual([true, false, false, true]);
 });
 
 test('a press that moves nothing is a tap, and its click goes no further', () => {

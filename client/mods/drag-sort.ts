@@ -3,7 +3,7 @@
  * placeholder shows where it would fall, and the others make way. Only the page changes; `onDone` saves the order.
  * Plug-ins sort their own lists with it, so the defaults and the names of the classes stay as they are.
  */
-import { prefersReducedMotion } from '../ui/motion.ts';
+import { flipDragLayout, holdPanel, scrollerOf, scrollNearEdges, SLIDE, slideOf } from './drag-layout.ts';
 import { buildFlatDragSnapshot, hasLeft, pickDragInsertTarget } from './drag-places.ts';
 
 export interface DragSortOptions {
@@ -30,16 +30,12 @@ export interface DragSortOptions {
 type Done = (ids: string[], container: HTMLElement) => void;
 
 const MOVE_PX = 5;
-const SLIDE_MS = 180;
 /** A little longer than the slide, whose end isn't reported in a hidden tab. */
 const LANDED_MS = 190;
-const SCROLL_ZONE_PX = 48;
-const EASING = 'cubic-bezier(.2, .8, .3, 1)';
 
 let isDragging = false;
 /** Puts the last item down at once if it is still on the way to its place. */
-let land = () => {};
-const slides = new WeakMap<Element, Animation>();
+let land: (() => void) | null = null;
 
 /** Binds the grips that the container has now. Returns a function that releases them. */
 export function bindFlatDragSort(container: HTMLElement | null, onDone: Done, options: DragSortOptions = {}) {
@@ -102,7 +98,7 @@ function drag(
   } = options;
   const { placeholderClass = 'mod-placeholder', draggingClass = 'mod-dragging' } = options;
 
-  land();
+  land?.();
   const parent = item.parentElement!;
   const placeholder = document.createElement('div');
   const box = item.getBoundingClientRect();
@@ -188,17 +184,18 @@ function drag(
       onTap?.(item);
       return;
     }
-    slides.get(placeholder)?.cancel();
+    slideOf(placeholder)?.cancel();
     const { left, top } = placeholder.getBoundingClientRect();
-    item.style.transition = `transform ${SLIDE_MS}ms ${EASING}`;
+    item.style.transition = `transform ${SLIDE.duration}ms ${SLIDE.easing}`;
     item.style.transform = `translate(${left - box.left}px, ${top - box.top}px)`;
-    land = () => {
-      land = () => {};
+    const landThis = () => {
+      if (land !== landThis) return;
+      land = null;
       restoreDraggedCard();
     };
-    const landThis = land;
+    land = landThis;
     setTimeout(() => {
-      if (land === landThis) land();
+      landThis();
       dropped();
     }, LANDED_MS);
   }
@@ -232,64 +229,5 @@ function drag(
     if (placeholder.isConnected) placeholder.replaceWith(item);
     document.body.classList.remove('mod-dragging-active');
     releasePanel();
-  }
-}
-
-/** A list may be longer than the page, so it scrolls while the pointer is near its upper or lower edge. */
-function scrollNearEdges(scroller: Element, pointerY: () => number | null, scrolled: () => void, signal: AbortSignal) {
-  let last = scroller.scrollTop;
-  const look = () => {
-    if (signal.aborted) return;
-    const y = pointerY();
-    if (y !== null) {
-      const { top, bottom } = scroller.getBoundingClientRect();
-      const above = Math.max(top, 0) + SCROLL_ZONE_PX - y;
-      const below = y - Math.min(bottom, innerHeight) + SCROLL_ZONE_PX;
-      const speed = (depth: number) => Math.min(Math.max(depth, 0), SCROLL_ZONE_PX) / 4;
-      scroller.scrollTop += speed(below) - speed(above);
-    }
-    // The user may have turned the wheel, too.
-    if (scroller.scrollTop !== last) scrolled();
-    last = scroller.scrollTop;
-    requestAnimationFrame(look);
-  };
-  requestAnimationFrame(look);
-}
-
-function scrollerOf(element: Element): Element {
-  for (let box: Element | null = element; box; box = box.parentElement)
-    if (/auto|scroll/.test(getComputedStyle(box).overflowY)) return box;
-  return document.scrollingElement ?? document.documentElement;
-}
-
-/** A fixed item is placed and cut off by a panel that is transformed, or whose entry animation holds its last frame. */
-function holdPanel(panel: HTMLElement | null): () => void {
-  if (!panel) return () => {};
-  const { style } = panel;
-  const saved = ['transform', 'animation-fill-mode'].map(
-    (name) => [name, style.getPropertyValue(name), style.getPropertyPriority(name)] as const,
-  );
-  for (const [name] of saved) style.setProperty(name, 'none', 'important');
-  return () => {
-    for (const [name, value, priority] of saved) style.setProperty(name, value, priority);
-  };
-}
-
-/** Changes the layout, and lets all that has moved in these containers slide from its old place to the new one. */
-function flipDragLayout(containers: Element[], item: Element, change: () => void) {
-  if (prefersReducedMotion()) return change();
-  const measure = (element: Element) => [element, element.getBoundingClientRect()] as const;
-  // What holds the item stands still, since a transform would take the item along.
-  const elements = [...new Set(containers)]
-    .flatMap(({ children }) => [...children])
-    .filter((one) => !one.contains(item));
-  const before = new Map(elements.map(measure));
-  for (const element of elements) slides.get(element)?.cancel();
-  change();
-  for (const [element, { left, top }] of elements.map(measure)) {
-    const [x, y] = [before.get(element)!.left - left, before.get(element)!.top - top];
-    if (!x && !y) continue;
-    const from = { transform: `translate(${x}px, ${y}px)` };
-    slides.set(element, element.animate([from, { transform: 'none' }], { duration: SLIDE_MS, easing: EASING }));
   }
 }
