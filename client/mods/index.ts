@@ -107,7 +107,6 @@ export function startMods() {
   whenChangedElsewhere(isSwitchKey, () => void loadAll());
 }
 
-/** Plug-ins read their storage at once. Started on an empty store, they would write their defaults over what the user has. */
 async function loadFirst() {
   try {
     await whenLoaded;

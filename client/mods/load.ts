@@ -4,7 +4,7 @@ import { dispatch } from './bus.ts';
 import { autoDisableBroken, guardModAsync, messageOf } from './faults.ts';
 import { createHostApi } from './host-api/index.ts';
 import { dependentNames, dependentsOf, ensurePrerequisites, findMissingDeps, refusalMessage } from './prerequisites.ts';
-import { isSamePackage, modsChanged, registry, type MissingDep, type ModEntry } from './registry.ts';
+import { isSamePackage, justForgotten, modsChanged, registry, type MissingDep, type ModEntry } from './registry.ts';
 import { ModRun } from './run.ts';
 import { findFactory, forgetScripts, runEntryAgain, runScripts } from './scripts.ts';
 import { addStyleSheet } from './style-sheets.ts';
@@ -19,6 +19,7 @@ import {
 
 const MOD_INIT_TIMEOUT_MS = 20_000;
 
+const knownManifests = () => [...registry.values()].map(({ manifest }) => manifest);
 const isWanted = (entry: ModEntry) => registry.get(entry.manifest.id) === entry && isModEnabled(entry.manifest);
 
 /** Brings a plug-in to where its switch and the plug-ins that it needs want it. One that runs goes on. */
@@ -81,21 +82,18 @@ async function start(entry: ModEntry) {
 const isOff = ({ state }: ModEntry) => state === 'disabled';
 
 async function load(entry: ModEntry) {
-  entry.error = null;
-  entry.missingDeps = undefined;
   entry.manifest = entry.update ?? entry.manifest;
   entry.update = undefined;
   const { run, manifest } = entry;
-  const canGoOn = run?.isComplete && !entry.autoDisabled && isSamePackage(run.manifest, manifest);
+  const canGoOn = run?.isComplete && !entry.failedHere && isSamePackage(run.manifest, manifest);
   if (!canGoOn && !(await runCode(entry))) return;
   if (!isWanted(entry)) return stop(entry);
-  const known = [...registry.values()].map((each) => each.manifest);
-  const missing = findMissingDeps(known).get(manifest.id);
+  const missing = findMissingDeps(knownManifests()).get(manifest.id);
   if (missing) return refuse(entry, missing);
 
   entry.run!.activate();
   tellSwitch(entry, true);
-  entry.state = 'ready';
+  Object.assign(entry, { state: 'ready', error: null, missingDeps: undefined } satisfies Partial<ModEntry>);
   clearModFailure(manifest.id);
 }
 
@@ -104,7 +102,7 @@ async function runCode(entry: ModEntry): Promise<boolean> {
   const { manifest, run: earlier } = entry;
   earlier?.dispose();
   if (earlier && !isSamePackage(earlier.manifest, manifest)) forgetScripts(earlier.manifest);
-  else if (entry.autoDisabled) runEntryAgain(manifest);
+  else if (entry.failedHere) runEntryAgain(manifest);
   const run = new ModRun(manifest);
   Object.assign(entry, {
     run,
@@ -118,7 +116,7 @@ async function runCode(entry: ModEntry): Promise<boolean> {
     for (const path of manifest.styles)
       if (!addStyleSheet(run, path, 'styles'))
         throw new Error(`manifest.styles 里有不合法的路径（必须是本插件目录内的相对路径）：${path}`);
-    await runScripts(manifest);
+    await runScripts(run);
     if (!isWanted(entry)) {
       stop(entry);
       return false;
@@ -176,8 +174,12 @@ async function enable(entry: ModEntry, chain: ReadonlySet<string>): Promise<bool
   const { id } = entry.manifest;
   if (!modsGloballyEnabled()) return false;
   setModEnabled(id, true);
+  // Whatever it was, those that need it and that it needs in turn mustn't go by that.
+  if (entry.state !== 'ready')
+    Object.assign(entry, { state: 'pending', error: null, missingDeps: undefined } satisfies Partial<ModEntry>);
   const missing = await ensurePrerequisites(entry, chain, (needed, way) => setEnabled(needed, true, way));
-  if (!isWanted(entry)) return false;
+  // Switched off again, or deleted.
+  if (!isWanted(entry)) return true;
   clearModFailure(id);
   if (missing.length > 0) {
     setModEnabled(id, false);
@@ -186,12 +188,22 @@ async function enable(entry: ModEntry, chain: ReadonlySet<string>): Promise<bool
     await start(entry);
   }
   dispatch('mod-changed', { id, enabled: isModEnabled(entry.manifest) });
+  if (entry.state === 'ready') await startWaiting();
   return missing.length === 0;
+}
+
+/** Those that are on, and only lacked what runs by now. */
+async function startWaiting() {
+  const missing = findMissingDeps(knownManifests());
+  for (const entry of registry.values())
+    if (entry.state === 'blocked' && isWanted(entry) && !missing.has(entry.manifest.id))
+      await setEnabled(entry.manifest.id, true);
 }
 
 /** Leaves nothing of a deleted plug-in but what it has stored. Its code goes with the next reload. */
 export function forgetMod(id: string) {
   forgetSwitch(id);
+  justForgotten.add(id);
   const entry = registry.get(id);
   registry.delete(id);
   if (!entry) return;

@@ -2,13 +2,17 @@
 import type { ModManifest } from '../../common/plugins/manifest.ts';
 import { OstrelDiag } from '../../common/diagnostics.ts';
 import { isRecord } from '../base/json.ts';
+import { whenLoaded } from '../platform/store/index.ts';
 import { autoDisableBroken, messageOf } from './faults.ts';
 import { loadOne } from './load.ts';
 import { findModRoot, listAddress } from './paths.ts';
 import { findMissingDeps, pullUpPrerequisites, sortByDependency } from './prerequisites.ts';
-import { isSamePackage, modsChanged, registry, type MissingDep, type ModEntry } from './registry.ts';
+import { isSamePackage, justForgotten, modsChanged, registry, type MissingDep, type ModEntry } from './registry.ts';
 import { logLoadSummary } from './report.ts';
 import { clearModFailure } from './switches.ts';
+
+/** Every later pass waits for this one. */
+const LIST_TIMEOUT_MS = 15_000;
 
 let running: Promise<unknown> = Promise.resolve();
 let next: Promise<ModEntry[]> | undefined;
@@ -25,8 +29,11 @@ export function loadAll(): Promise<ModEntry[]> {
 }
 
 async function pass(): Promise<ModEntry[]> {
+  // Plug-ins read their storage at once. Started on an empty store, they would write their defaults over what the user has.
+  await whenLoaded;
   await findModRoot();
-  const manifests = await discover();
+  justForgotten.clear();
+  const manifests = (await discover()).filter(({ id }) => !justForgotten.has(id));
   const names = manifests.map(({ name }) => name).join('、');
   console.log(
     `[Mod] 【插件系统】（提供界面扩展与功能增强）开始加载 —— 清单里发现 ${manifests.length} 个插件${names && `：${names}`}`,
@@ -61,7 +68,7 @@ async function pass(): Promise<ModEntry[]> {
 /** Empty when the server doesn't answer: having no plug-ins is nothing unusual. */
 async function discover(): Promise<ModManifest[]> {
   try {
-    const reply = await fetch(listAddress(), { cache: 'no-store' });
+    const reply = await fetch(listAddress(), { cache: 'no-store', signal: AbortSignal.timeout(LIST_TIMEOUT_MS) });
     const list: unknown = reply.ok ? await reply.json() : null;
     const plugins = isRecord(list) ? list.plugins : list;
     return Array.isArray(plugins)
@@ -92,6 +99,7 @@ function admit(manifest: ModManifest) {
     return;
   }
   entry.manifest = manifest;
+  entry.update = undefined;
   // Judged anew: what it lacked may be there now.
   if (entry.state === 'blocked') entry.state = 'pending';
   if (!isNew) return;

@@ -11,7 +11,7 @@ declare global {
 let modRoot: string = ROUTES.pluginFiles;
 
 export async function findModRoot() {
-  await globalThis.__nativeModsRootPromise;
+  await globalThis.__nativeModsRootPromise?.catch(() => {});
   modRoot = globalThis.__nativeModBase ?? modRoot;
 }
 
@@ -41,6 +41,7 @@ export function resolveModAsset(
   const rest = (isWhole ? inFolder.slice(base.length) : inFolder).split('/').filter((part) => part && part !== '.');
   const address = base + rest.join('/') + query;
   // Browsers read "%2e%2e" as "..", too.
-  const isInside = new URL(address, location.href).href.startsWith(new URL(base, location.href).href);
+  const isInside =
+    !rest.includes('..') && new URL(address, location.href).href.startsWith(new URL(base, location.href).href);
   return isInside && (rest.length > 0 || !given || isWhole) ? address : refuse('路径越界或为空');
 }

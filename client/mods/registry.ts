@@ -47,6 +47,9 @@ export interface ModEntry {
 
 export const registry = new Map<string, ModEntry>();
 
+/** Deleted since the server was last asked for its list, which may still have them. */
+export const justForgotten = new Set<string>();
+
 /** Something about a plug-in differs from what a screen may show. */
 export const modsChanged = port<[]>('[Mod] 插件列表没有更新:');
 

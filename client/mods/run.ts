@@ -67,7 +67,9 @@ export class ModRun {
   }
 
   #release(contribution: Contribution) {
-    this.#call(contribution, contribution.dispose ? 'dispose' : 'deactivate', '释放注册项失败');
+    // Taken back a second time, it might be what another plug-in has put there since.
+    const step = contribution.dispose ? 'dispose' : this.#isActive && 'deactivate';
+    if (step) this.#call(contribution, step, '释放注册项失败');
   }
 
   #call(contribution: Contribution, step: keyof Contribution, failure: string) {

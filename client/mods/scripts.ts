@@ -3,6 +3,7 @@ import type { ModManifest } from '../../common/plugins/manifest.ts';
 import { withTimeout } from '../base/with-timeout.ts';
 import { modBase, resolveModAsset } from './paths.ts';
 import { registrations, regNameOfDir, type ModFactory } from './registry.ts';
+import type { ModRun } from './run.ts';
 
 const SCRIPT_LOAD_TIMEOUT_MS = 15_000;
 /** A file may be held by a virus scanner for a moment, and a connection may break. */
@@ -50,9 +51,12 @@ export function findFactory({ id, dir }: ModManifest): { regName: string; factor
 let lastScripts: Promise<unknown> = Promise.resolve();
 
 /** Runs the scripts that haven't run yet, those of one plug-in at a time. Fails when one can't be loaded, or fails and registers nothing. */
-export function runScripts(manifest: ModManifest): Promise<void> {
+export function runScripts({ manifest, signal }: ModRun): Promise<void> {
   const running = lastScripts.then(() => runInOrder(manifest));
-  lastScripts = running.catch(() => {});
+  lastScripts = running
+    .catch(() => {})
+    // Deleted meanwhile. The next package may have the same addresses.
+    .then(() => signal.aborted && forgetScripts(manifest));
   return running;
 }
 

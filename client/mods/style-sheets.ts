@@ -4,7 +4,7 @@ import type { ModRun } from './run.ts';
 /** Adds a style sheet from the plug-in's folder, for as long as the plug-in is on. Null for a path that leads elsewhere. */
 export function addStyleSheet(run: ModRun, path: unknown, kind: string): HTMLLinkElement | null {
   const href = String(path ?? '').trim() && resolveModAsset(run.manifest, path, kind);
-  if (!href) return null;
+  if (!href || run.signal.aborted) return null;
   const { id } = run.manifest;
   const elementId = `mod-style-${id}-${href.replace(/[^\w.-]/g, '_')}`;
   const known = document.getElementById(elementId) as HTMLLinkElement | null;
@@ -12,6 +12,7 @@ export function addStyleSheet(run: ModRun, path: unknown, kind: string): HTMLLin
   Object.assign(link, { id: elementId, rel: 'stylesheet', href });
   link.dataset.mod = id;
   if (!known) document.head.append(link);
+  link.disabled = !run.isActive;
   run.add({
     activate: () => void (link.disabled = false),
     deactivate: () => void (link.disabled = true),

@@ -81,6 +81,8 @@ export function defineSlot(name: string, impl: SlotImpl): () => void {
 
 /** Null when the slot or the entry is no good; the log says why. */
 export function registerSlot(run: ModRun, name: string, spec: SlotSpec, log: ModLog): SlotHandle | null {
+  // Its place may be taken by the plug-in's next run.
+  if (run.signal.aborted) return null;
   const impl = slotImpls.get(name);
   if (!impl) {
     const known = slotNames().join('、') || '（宿主当前没有提供任何插槽）';
@@ -114,8 +116,9 @@ export function registerSlot(run: ModRun, name: string, spec: SlotSpec, log: Mod
   };
   const remove = () => {
     if (isItemSlot(impl)) return impl.cleanup(modId);
-    mounted?.dispose();
+    const gone = mounted;
     mounted = null;
+    gone?.dispose();
   };
   const entry: SlotEntry = {
     run,

@@ -1,0 +1,86 @@
+/**
+ * Stands in for browser and server in tests of the plug-in host: happy-dom runs no scripts. Installed packages are
+ * listed, and their scripts run when the host adds them to the page.
+ */
+import { vi } from 'vitest';
+import { manifestOf, type ModManifest } from '../common/plugins/manifest.ts';
+import { ROUTES } from '../common/protocol.ts';
+import { OstrelMods } from '../client/mods/index.ts';
+
+type Files = Record<string, string>;
+
+interface Package {
+  manifest: ModManifest;
+  files: Files;
+}
+
+/** By folder. */
+const packages = new Map<string, Package>();
+let installations = 0;
+
+/** Replaces what is in the folder, as an upload does. */
+export function install(manifest: object, files: Files, dir = (manifest as ModManifest).id): ModManifest {
+  const installed = { ...manifestOf(manifest, dir), installedAt: (installations += 1) };
+  packages.set(dir, { manifest: installed, files });
+  return installed;
+}
+
+export const isInstalled = (dir: string) => packages.has(dir);
+export const uninstall = (dir: string) => void packages.delete(dir);
+
+const sampleFiles = import.meta.glob<string>('./plugins/*/*', { query: '?raw', import: 'default', eager: true });
+
+/** One of the plug-ins in `test/plugins/`. */
+export function installSample(name: string): ModManifest {
+  const prefix = `./plugins/${name}/`;
+  const own = Object.entries(sampleFiles).filter(([path]) => path.startsWith(prefix));
+  const files = Object.fromEntries(own.map(([path, text]) => [path.slice(prefix.length), text]));
+  return install(JSON.parse(files['manifest.json']!), files, name);
+}
+
+export const network = {
+  /** In ms, before each answer. */
+  delay: () => 0,
+  /** Answers for a script in place of the installed file: "lost" breaks the connection, "silent" never ends. */
+  failure: (_address: string): 'lost' | 'silent' | undefined => undefined,
+};
+
+const later = () => new Promise((resolve) => setTimeout(resolve, network.delay()));
+
+let currentScript: Element | null = null;
+
+async function run(script: HTMLScriptElement) {
+  const address = script.getAttribute('src')!;
+  await later();
+  const failure = network.failure(address);
+  if (failure === 'silent') return;
+  const [, dir, file] = /^\/mods\/([^/]+)\/([^?]+)/.exec(address) ?? [];
+  const code = packages.get(decodeURIComponent(dir!))?.files[file!];
+  if (failure || code === undefined) return void script.dispatchEvent(new Event('error'));
+  currentScript = script;
+  try {
+    new Function(code)();
+  } catch (error) {
+    dispatchEvent(new ErrorEvent('error', { error: error as Error }));
+  }
+  currentScript = null;
+  script.dispatchEvent(new Event('load'));
+}
+
+/** To be called once in a test file, before the host starts. */
+export function standInForBrowser() {
+  vi.stubGlobal('OstrelMods', OstrelMods);
+  Object.defineProperty(document, 'currentScript', { get: () => currentScript });
+  const append = document.head.append.bind(document.head);
+  document.head.append = (...nodes) => {
+    const [node] = nodes;
+    if (node instanceof HTMLScriptElement) void run(node);
+    else append(...nodes);
+  };
+  vi.stubGlobal('fetch', async (address: string) => {
+    if (address !== `${ROUTES.pluginFiles}index.json`) throw new Error(`nobody answers at ${address}`);
+    const list = [...packages.values()].map(({ manifest }) => ({ ...manifest }));
+    await later();
+    return Response.json({ plugins: list });
+  });
+}
