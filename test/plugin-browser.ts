@@ -5,6 +5,7 @@
 import { vi } from 'vitest';
 import { manifestOf, type ModManifest } from '../common/plugins/manifest.ts';
 import { ROUTES } from '../common/protocol.ts';
+import type { HostApi } from '../client/mods/host-api/index.ts';
 import { OstrelMods } from '../client/mods/index.ts';
 
 type Files = Record<string, string>;
@@ -25,8 +26,25 @@ export function install(manifest: object, files: Files, dir = (manifest as ModMa
   return installed;
 }
 
+/** A plug-in of one script, which registers this factory. */
+export function installFactory(
+  manifest: Partial<ModManifest> & { id: string },
+  factory: (host: HostApi) => unknown,
+  dir?: string,
+) {
+  const name = `factory${installations}`;
+  vi.stubGlobal(name, factory);
+  return install(manifest, { 'index.js': `OstrelMods.register('${manifest.id}', ${name})` }, dir);
+}
+
 export const isInstalled = (dir: string) => packages.has(dir);
 export const uninstall = (dir: string) => void packages.delete(dir);
+
+/** Deletes all plug-ins, as the user does. */
+export function uninstallAll() {
+  packages.clear();
+  for (const { id } of OstrelMods.list()) OstrelMods.forget(id);
+}
 
 const sampleFiles = import.meta.glob<string>('./plugins/*/*', { query: '?raw', import: 'default', eager: true });
 
@@ -39,19 +57,19 @@ export function installSample(name: string): ModManifest {
 }
 
 export const network = {
-  /** In ms, before each answer. */
-  delay: () => 0,
+  /** In ms, before the answer for this address. */
+  delay: (_address: string) => 0,
   /** Answers for a script in place of the installed file: "lost" breaks the connection, "silent" never ends. */
   failure: (_address: string): 'lost' | 'silent' | undefined => undefined,
 };
 
-const later = () => new Promise((resolve) => setTimeout(resolve, network.delay()));
+const answer = (address: string) => new Promise((resolve) => setTimeout(resolve, network.delay(address)));
 
 let currentScript: Element | null = null;
 
 async function run(script: HTMLScriptElement) {
   const address = script.getAttribute('src')!;
-  await later();
+  await answer(address);
   const failure = network.failure(address);
   if (failure === 'silent') return;
   const [, dir, file] = /^\/mods\/([^/]+)\/([^?]+)/.exec(address) ?? [];
@@ -59,6 +77,7 @@ async function run(script: HTMLScriptElement) {
   if (failure || code === undefined) return void script.dispatchEvent(new Event('error'));
   currentScript = script;
   try {
+    // oxlint-disable-next-line typescript/no-implied-eval -- as a browser does
     new Function(code)();
   } catch (error) {
     dispatchEvent(new ErrorEvent('error', { error: error as Error }));
@@ -80,7 +99,7 @@ export function standInForBrowser() {
   vi.stubGlobal('fetch', async (address: string) => {
     if (address !== `${ROUTES.pluginFiles}index.json`) throw new Error(`nobody answers at ${address}`);
     const list = [...packages.values()].map(({ manifest }) => ({ ...manifest }));
-    await later();
+    await answer(address);
     return Response.json({ plugins: list });
   });
 }

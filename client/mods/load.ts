@@ -188,7 +188,7 @@ async function enable(entry: ModEntry, chain: ReadonlySet<string>): Promise<bool
     await start(entry);
   }
   dispatch('mod-changed', { id, enabled: isModEnabled(entry.manifest) });
-  if (entry.state === 'ready') await startWaiting();
+  if (entry.state === 'ready') void startWaiting();
   return missing.length === 0;
 }
 
@@ -207,7 +207,8 @@ export function forgetMod(id: string) {
   const entry = registry.get(id);
   registry.delete(id);
   if (!entry) return;
-  entry.run?.dispose();
-  forgetScripts(entry.manifest);
+  const { run } = entry;
+  run?.dispose();
+  if (run) forgetScripts(run.manifest);
   modsChanged.call();
 }

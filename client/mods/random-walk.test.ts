@@ -1,7 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { install, isInstalled, network, standInForBrowser, uninstall } from '../../test/plugin-browser.ts';
+import { installFactory, isInstalled, network, standInForBrowser, uninstall } from '../../test/plugin-browser.ts';
 import { changeElsewhere, Store } from '../../test/memory-store.ts';
 import { messageRowShown } from '../conversation/history/message-list.ts';
+import type { HostApi } from './host-api/index.ts';
 import { OstrelMods, startMods } from './index.ts';
 
 const STEPS = 2500;
@@ -29,7 +30,7 @@ let heard: string[] = [];
 const told = new Map<string, boolean>();
 
 /** Registers one of everything. */
-function start(host: any, id: string, version: number) {
+function start(host: HostApi, id: string, version: number) {
   const registerAll = () => {
     host.slot('header.actions', { id: 'button', label: id, onClick() {} });
     host.slot('chat.message.actions', {
@@ -61,9 +62,9 @@ let version = 0;
 
 function upload(id: string) {
   version += 1;
-  const code = `OstrelMods.register('${id}', (host) => startInWalk(host, '${id}', ${version}))`;
   const manifest = { id, version: String(version), after: NEEDS[id], styles: ['look.css'] };
-  install(manifest, { 'index.js': code }, dirOf(id));
+  const own = version;
+  installFactory(manifest, (host) => start(host, id, own), dirOf(id));
 }
 
 function randomNumbers(seed: number) {
@@ -98,7 +99,6 @@ afterEach(() => void vi.useRealTimers());
 
 test('whatever happens to plug-ins, each switch shows what is so', async () => {
   vi.useFakeTimers();
-  vi.stubGlobal('startInWalk', start);
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
   standInForBrowser();
   document.body.append(row);

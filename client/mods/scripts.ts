@@ -2,7 +2,7 @@
 import type { ModManifest } from '../../common/plugins/manifest.ts';
 import { withTimeout } from '../base/with-timeout.ts';
 import { modBase, resolveModAsset } from './paths.ts';
-import { registrations, regNameOfDir, type ModFactory } from './registry.ts';
+import { registrations, registry, regNameOfDir, type ModFactory } from './registry.ts';
 import type { ModRun } from './run.ts';
 
 const SCRIPT_LOAD_TIMEOUT_MS = 15_000;
@@ -26,7 +26,7 @@ export function register(name: unknown, factory: unknown) {
   if (!dir) return console.error(`[Mod] register() 只能在插件脚本加载期间调用，本次被忽略：${regName}`);
   if (!regName || typeof factory !== 'function')
     return console.error(`[Mod:${dir}] register(id, factory) 需要名字与函数，本次被忽略`);
-  const owner = registrations.get(regName)?.dir ?? dir;
+  const owner = registry.get(regName)?.manifest.dir ?? registrations.get(regName)?.dir ?? dir;
   if (owner !== dir)
     return console.error(
       `[Mod:${dir}] 注册名「${regName}」已属于目录 ${owner}，本次注册被拒绝（一个插件不能替另一个插件登记）`,

@@ -95,9 +95,17 @@ const GROUPS = {
 
 const tellShell = (message: object): boolean => OstrelHost.shellBridge?.post(message) ?? false;
 
-export type OptionalHostApi = {
-  [Group in keyof typeof GROUPS]: ReturnType<(typeof GROUPS)[Group]>;
-};
+type MembersOf<Group extends keyof typeof GROUPS> = ReturnType<(typeof GROUPS)[Group]>;
+
+/** A plug-in has those of the groups that it was granted. */
+export type OptionalHostApi = Partial<
+  MembersOf<'openFolder'> &
+    MembersOf<'dragSort'> &
+    MembersOf<'theme'> &
+    MembersOf<'achievements'> &
+    MembersOf<'desktopWindow'> &
+    MembersOf<'appUi'>
+>;
 
 /** The members of all groups that the plug-in was granted. */
 export function optionalHostApi(context: HostApiContext): object {

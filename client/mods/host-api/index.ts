@@ -5,7 +5,7 @@ import { coreHostApi, type HostApiContext } from './core.ts';
 import { optionalHostApi, type OptionalHostApi } from './groups.ts';
 
 /** What a plug-in's factory is given. The optional members are there if its manifest asks for their group. */
-export type HostApi = ReturnType<typeof coreHostApi> & Partial<OptionalHostApi[keyof OptionalHostApi]>;
+export type HostApi = ReturnType<typeof coreHostApi> & OptionalHostApi;
 
 export function createHostApi(run: ModRun, name: string): HostApi {
   const log = modLog(name);
