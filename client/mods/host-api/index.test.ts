@@ -1,6 +1,8 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { emptyStore } from '../../../test/memory-store.ts';
 import { installFactory, standInForBrowser, uninstallAll } from '../../../test/plugin-browser.ts';
+import { messageRowShown } from '../../conversation/history/message-list.ts';
+import type { ChatMessage } from '../../state/records.ts';
 import { themeHost } from '../host.ts';
 import { OstrelMods, startMods } from '../index.ts';
 import type { HostApi } from './index.ts';
@@ -94,6 +96,28 @@ test('content that a plug-in fetches first is removed if the plug-in is off by t
   await vi.waitFor(() => expect(box.childNodes).toHaveLength(0));
 });
 
+test('messages keep the buttons of other plug-ins while one comes or goes', async () => {
+  const row = document.createElement('div');
+  row.innerHTML = '<span class="message-slot-actions" data-message-id="m"></span>';
+  document.body.append(row);
+  messageRowShown.call(row, {} as ChatMessage);
+  const add = (host: HostApi, id: string) =>
+    host.slot('chat.message.actions', { id, render: (box: Element) => box.append(Object.assign(new Image(), { id })) });
+  const shown = () => [...row.querySelectorAll('img')];
+
+  add(await pluginNamed('steady'), 'a');
+  const [first] = shown();
+  const guest = await pluginNamed('guest');
+  const b = add(guest, 'b')!;
+  add(guest, 'c');
+  b.dispose();
+  expect(shown().map(({ id }) => id)).toEqual(['a', 'c']);
+  await offAndOn('guest');
+  expect(shown().map(({ id }) => id)).toEqual(['a', 'c']);
+  expect(shown()[0]).toBe(first);
+  row.remove();
+});
+
 test('a plug-in has the groups that its manifest asks for, and hears of those that there aren’t', async () => {
   const plain = await pluginNamed('plain');
   expect(plain).not.toHaveProperty('theme');
@@ -111,6 +135,7 @@ test('a plug-in takes only its own theme with it', async () => {
     unregisterTemplate: (id) => themes.delete(id),
     useTemplate() {},
     restoreTemplate() {},
+    forgetRemembered() {},
   });
   const [first, second] = [await pluginNamed('first', ['theme']), await pluginNamed('second', ['theme'])];
   first.theme!({ id: 'felt', name: 'first' });

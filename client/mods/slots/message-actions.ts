@@ -3,7 +3,7 @@ import { safeAttrId } from '../../base/html.ts';
 import { messageAround, messageRowShown } from '../../conversation/history/message-list.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import type { ChatMessage } from '../../state/records.ts';
-import { defineSlot, renderItemSlot } from './slots.ts';
+import { defineSlot, renderItemSlot, type SlotSpec } from './slots.ts';
 
 const SLOT = 'chat.message.actions';
 const BOX = '.message-slot-actions';
@@ -18,7 +18,9 @@ export function defineMessageActions() {
     cleanup(modId) {
       for (const node of document.querySelectorAll(`${BOX} > [data-mod="${CSS.escape(modId)}"]`)) node.remove();
     },
-    refresh: () => decorate([...document.querySelectorAll(BOX)].filter((box) => shownBoxes.has(box))),
+    refresh(_modId, spec) {
+      for (const box of document.querySelectorAll(BOX)) if (shownBoxes.has(box)) fill(box, spec);
+    },
   });
   messageRowShown.add((row) => {
     const boxes = [...row.querySelectorAll(BOX)];
@@ -33,8 +35,12 @@ export const decorateMessageSlots = (root: ParentNode) => decorate([...root.quer
 function decorate(boxes: readonly Element[]) {
   for (const box of boxes) {
     box.replaceChildren();
-    renderItemSlot(SLOT, box, { message: messageOf(box), conversationId: state.currentConversationId });
+    fill(box);
   }
+}
+
+function fill(box: Element, only?: SlotSpec) {
+  renderItemSlot(SLOT, box, { message: messageOf(box), conversationId: state.currentConversationId }, only);
 }
 
 /** Null when the open conversation has no such message. */

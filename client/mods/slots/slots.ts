@@ -40,8 +40,8 @@ interface ItemSlot {
   item: true;
   /** Removes at once what a plug-in has put into the items. */
   cleanup(modId: string): void;
-  /** Draws the entries into the items that are there already. */
-  refresh?(modId: string): void;
+  /** Draws this entry into the items that are there already. */
+  refresh?(modId: string, spec: SlotSpec): void;
 }
 
 type SlotImpl = PlacedSlot | ItemSlot;
@@ -110,7 +110,7 @@ export function registerSlot(run: ModRun, name: string, spec: SlotSpec, log: Mod
 
   let mounted: Mounted | null = null;
   const place = () => {
-    if (isItemSlot(impl)) return impl.refresh?.(modId);
+    if (isItemSlot(impl)) return impl.refresh?.(modId, spec);
     const mount = () => impl.mount(spec, { modId, name, log });
     mounted ??= guardMod(modId, `插槽 ${name} 挂载`, mount, null, { count: false });
   };
@@ -132,8 +132,9 @@ export function registerSlot(run: ModRun, name: string, spec: SlotSpec, log: Mod
       },
       dispose() {
         withdraw();
-        // What went with it may belong to another entry of the same plug-in.
-        if (isItemSlot(impl) && run.isActive) impl.refresh?.(modId);
+        // The plug-in's other entries went with it.
+        if (isItemSlot(impl) && run.isActive)
+          for (const other of entries.values()) if (other.run === run) impl.refresh?.(modId, other.spec);
       },
     },
   };
@@ -151,11 +152,11 @@ export function registerSlot(run: ModRun, name: string, spec: SlotSpec, log: Mod
 
 const isItemSlot = (impl: SlotImpl): impl is ItemSlot => 'item' in impl && impl.item;
 
-/** Asks the plug-ins for what they put into this item. Returns how many did. */
-export function renderItemSlot(name: string, container: Element, item: unknown): number {
+/** Asks the plug-ins for what they put into this item, or for one entry `only`. Returns how many did. */
+export function renderItemSlot(name: string, container: Element, item: unknown, only?: SlotSpec): number {
   let count = 0;
   for (const { run, spec } of slotEntries.get(name)?.values() ?? []) {
-    if (!run.isActive || typeof spec.render !== 'function') continue;
+    if (!run.isActive || (only && spec !== only) || typeof spec.render !== 'function') continue;
     const draw = () => spec.render(container, item);
     const { nodes, hasFailed } = renderShared(container, run.manifest.id, name, draw, () => run.isActive);
     // Half of a row of buttons would stay for good.
