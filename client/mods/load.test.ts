@@ -143,12 +143,17 @@ test('what a plug-in needs loads first, also when it is named by its folder', as
   expect(found).toHaveBeenCalledExactlyOnceWith(true);
 });
 
-test('what has failed here is not started for others again, until it is replaced', async () => {
+/** "careful" is on and needs "clumsy", which fails. */
+async function startWithBrokenPrerequisite() {
   localStorage.setItem('clumsy', 'factory');
   installSample('clumsy');
   install({ id: 'careful', after: ['clumsy'] }, { 'index.js': '' });
   emptyStore({ ostrel_plugin_careful: '1' });
   await OstrelMods.reload();
+}
+
+test('what has failed here is not started for others again, until it is replaced', async () => {
+  await startWithBrokenPrerequisite();
   expect(stateOf('clumsy')).toBe('error');
   expect(rowOf('careful')).toMatchObject({
     state: 'blocked',
@@ -165,11 +170,7 @@ test('what has failed here is not started for others again, until it is replaced
 });
 
 test('what was refused starts as soon as the user has repaired what it needs', async () => {
-  localStorage.setItem('clumsy', 'factory');
-  installSample('clumsy');
-  install({ id: 'careful', after: ['clumsy'] }, { 'index.js': '' });
-  emptyStore({ ostrel_plugin_careful: '1' });
-  await OstrelMods.reload();
+  await startWithBrokenPrerequisite();
   localStorage.removeItem('clumsy');
   await OstrelMods.setEnabled('clumsy', true);
   await vi.waitFor(() => expect(stateOf('careful')).toBe('ready'));

@@ -174,7 +174,7 @@ async function enable(entry: ModEntry, chain: ReadonlySet<string>): Promise<bool
   const { id } = entry.manifest;
   if (!modsGloballyEnabled()) return false;
   setModEnabled(id, true);
-  // Whatever it was, those that need it and that it needs in turn mustn't go by that.
+  // Of two that need each other, each would otherwise be refused for what the other was before.
   if (entry.state !== 'ready')
     Object.assign(entry, { state: 'pending', error: null, missingDeps: undefined } satisfies Partial<ModEntry>);
   const missing = await ensurePrerequisites(entry, chain, (needed, way) => setEnabled(needed, true, way));

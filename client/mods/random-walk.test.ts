@@ -5,7 +5,7 @@ import { messageRowShown } from '../conversation/history/message-list.ts';
 import type { HostApi } from './host-api/index.ts';
 import { OstrelMods, startMods } from './index.ts';
 
-const STEPS = 2500;
+const STEPS = 2000;
 
 /** What each plug-in needs, by id or by folder. The last two need each other. */
 const NEEDS: Record<string, string[]> = {

@@ -2,7 +2,8 @@ import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { emptyStore } from '../../../test/memory-store.ts';
 import { installFactory, standInForBrowser, uninstallAll } from '../../../test/plugin-browser.ts';
 import { messageRowShown } from '../../conversation/history/message-list.ts';
-import type { ChatMessage } from '../../state/records.ts';
+import { state } from '../../state/app-state.ts';
+import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { themeHost } from '../host.ts';
 import { OstrelMods, startMods } from '../index.ts';
 import type { HostApi } from './index.ts';
@@ -98,15 +99,24 @@ test('content that a plug-in fetches first is removed if the plug-in is off by t
 
 test('messages keep the buttons of other plug-ins while one comes or goes', async () => {
   const row = document.createElement('div');
-  row.innerHTML = '<span class="message-slot-actions" data-message-id="m"></span>';
+  // An imported message may have any id.
+  const message: ChatMessage = { id: 'm.1', role: 'user', text: '你好', timestamp: '' };
+  state.conversations = [{ id: 'c', messages: [message] } as unknown as Conversation];
+  state.currentConversationId = 'c';
+  row.innerHTML = '<span class="message-slot-actions" data-message-id="m1"></span>';
   document.body.append(row);
-  messageRowShown.call(row, {} as ChatMessage);
+  messageRowShown.call(row, message);
   const add = (host: HostApi, id: string) =>
-    host.slot('chat.message.actions', { id, render: (box: Element) => box.append(Object.assign(new Image(), { id })) });
+    host.slot('chat.message.actions', {
+      id,
+      render: (box: Element, item: { message: ChatMessage }) =>
+        box.append(Object.assign(new Image(), { id, alt: item.message.text })),
+    });
   const shown = () => [...row.querySelectorAll('img')];
 
   add(await pluginNamed('steady'), 'a');
   const [first] = shown();
+  expect(first!.alt).toBe('你好');
   const guest = await pluginNamed('guest');
   const b = add(guest, 'b')!;
   add(guest, 'c');

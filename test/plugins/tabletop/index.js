@@ -3,9 +3,9 @@ OstrelMods.register('tabletop', (host) => {
   const sides = () => host.storage.get('sides', 6);
   const roll = () => dice.roll(sides());
 
-  function button(text, onClick) {
+  function button(text, onClick, className = 'btn btn-quiet') {
     const element = document.createElement('button');
-    Object.assign(element, { type: 'button', className: 'btn btn-quiet btn-sm', textContent: text });
+    Object.assign(element, { type: 'button', className, textContent: text });
     element.addEventListener('click', onClick);
     return element;
   }
@@ -24,7 +24,7 @@ OstrelMods.register('tabletop', (host) => {
   });
   host.slot('chat.message.actions', {
     id: 'check',
-    render: (box) => box.append(button('检定', () => host.alert(`${roll()} 点`, '检定'))),
+    render: (box) => box.append(button('检定', () => host.alert(`${roll()} 点`, '检定'), 'btn btn-quiet btn-sm')),
   });
   host.slot('settings.tabs', {
     id: 'tabletop-rules',
