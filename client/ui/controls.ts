@@ -21,4 +21,5 @@ export const controls = {
   memoryPage: control('记忆'),
   achievements: control('成就'),
   announcements: control('公告'),
+  market: control('插件市场'),
 };

@@ -1,0 +1,126 @@
+/** What the panel's buttons and the cards' do. */
+import { dependentNames } from '../mods/prerequisites.ts';
+import { OstrelMods } from '../mods/index.ts';
+import { registry } from '../mods/registry.ts';
+import { switchSettingsTab } from '../settings/frame/tabs.ts';
+import { showCustomAlert, showCustomConfirm } from '../ui/dialogs.ts';
+import { draw, html, nothing } from '../ui/template.ts';
+import { nameOf, settingsTabOf, type CardActions } from './card.ts';
+import { showHint } from './hint.ts';
+import { forgetInstalled, refreshModsList } from './installed.ts';
+import { deletePackage, installPackage, listFolder, openFolder } from './packages.ts';
+import { openModReadme } from './readme.ts';
+import { rippleCard } from './ripple.ts';
+import { switchMod } from './switching.ts';
+
+/** The user sees the switch go back before a dialog covers it. */
+const REFUSAL_MS = 480;
+
+/** One piece of work of a button at a time. It isn't disabled, since it would lose the focus. */
+async function whileBusy(button: HTMLElement, work: () => Promise<unknown>) {
+  if (button.ariaDisabled) return;
+  button.ariaDisabled = 'true';
+  try {
+    await work();
+  } finally {
+    button.ariaDisabled = null;
+  }
+}
+
+function refuse(title: string, what: string, using: readonly { name: string }[]) {
+  const names = dependentNames(using);
+  void showCustomAlert(`${names} 正在使用这个插件。如需${what}，请先关闭 ${names}。`, title, { plain: true });
+}
+
+export const cardActions: CardActions = {
+  async toggle({ id }, control) {
+    const on = control.checked;
+    rippleCard(control);
+    const using = on ? [] : OstrelMods.dependentsOf(id);
+    if (using.length > 0) {
+      control.checked = true;
+      setTimeout(() => refuse('不能关闭', '关闭', using), REFUSAL_MS);
+      return;
+    }
+    const news = await switchMod(id, on);
+    if (!news) return;
+    showHint(news.text, news.tone);
+    control.checked = OstrelMods.isEnabled(id);
+  },
+
+  openReadme: (entry) => openModReadme(entry.id, nameOf(entry)),
+
+  openSettings({ id }) {
+    const tab = settingsTabOf(id);
+    if (!OstrelMods.openModSettings(id) && tab) switchSettingsTab(tab);
+  },
+
+  openFolder: (entry, button) =>
+    whileBusy(button, async () => {
+      const name = nameOf(entry);
+      showHint(`正在打开「${name}」的文件夹…`);
+      const { ok, path, message } = await openFolder(entry.dir);
+      if (ok) showHint(`已打开「${name}」的文件夹${path ? `：${path}` : ''}`);
+      else showHint(`打开「${name}」的文件夹失败：${message}。可点「浏览目录」查看 mods/ 里的文件夹。`, 'danger');
+    }),
+
+  async remove(entry, button) {
+    const { id } = entry;
+    const name = nameOf(entry);
+    const using = OstrelMods.dependentsOf(id);
+    if (using.length > 0) return refuse('不能卸载', '卸载', using);
+    const question = `删除插件「${name}」？\n\n会把插件目录和安装包一起删掉（下次打开设置不会再出现）。\n要重新安装，需要再上传一次 zip。`;
+    if (!(await showCustomConfirm(question, '删除插件', { plain: true }))) return;
+    await whileBusy(button, async () => {
+      showHint(`正在删除 ${name}…`);
+      const { ok, message } = await deletePackage(id);
+      if (!ok) return showHint(`删除失败：${message}`, 'danger');
+      forgetInstalled(id);
+      showHint(`已删除 ${name}（刷新页面后彻底生效）`, 'ok');
+      await refreshModsList();
+    });
+  },
+};
+
+export async function uploadPackage(file: File) {
+  showHint(`上传中…（${Math.round(file.size / 1024)} KB）`);
+  const { ok, message, id = '' } = await installPackage(file);
+  if (!ok) return showHint(`安装失败：${message}`, 'danger');
+  const isLoaded = await OstrelMods.reload().then(
+    () => true,
+    () => false,
+  );
+  const installed = `✅ ${message || '已安装'}`;
+  const { state, error, update } = registry.get(id) ?? {};
+  if (state === 'error' || state === 'blocked') showHint(`${installed}，但没能启动：${error}`, 'warn');
+  else showHint(installed + (isLoaded && !update ? '，已加载生效' : '（刷新页面后生效）'), 'ok');
+  await refreshModsList();
+}
+
+/** Lists `mods/` as well as opening it: the computer may have no file manager, or be another one. */
+export const browseFolder = (button: HTMLElement) =>
+  whileBusy(button, async () => {
+    const box = document.getElementById('modsBrowseResult')!;
+    box.classList.remove('hidden');
+    showHint('正在打开 mods/…');
+    draw(box, html`<p class="text-dim">正在打开 mods/ …</p>`);
+    const opened = await openFolder();
+    const { ok, path = 'mods/', entries = [], message } = await listFolder();
+    const folders = entries.filter(({ dir }) => dir);
+    const others = entries.filter(({ dir }) => !dir);
+    draw(box, [
+      opened.ok
+        ? html`<p class="text-ok">已在文件管理器中打开</p>`
+        : html`<p class="text-warn">文件管理器没能打开：${opened.message}</p>`,
+      ok ? html`<p><strong>路径</strong>：${path}</p>` : html`<p class="text-danger">读取目录失败：${message}</p>`,
+      folders.length > 0
+        ? html`<p><strong>文件夹</strong>：${folders.map(({ name }) => html`<span class="chip">${name}</span> `)}</p>`
+        : nothing,
+      others.length > 0
+        ? html`<p><strong>其它文件</strong>：${others.map(({ name }) => name).join('、')}</p>`
+        : nothing,
+      ok && entries.length === 0 ? html`<p>（目录是空的）</p>` : nothing,
+    ]);
+    if (opened.ok) showHint('已打开 mods/');
+    else showHint('已列出 mods/（窗口没开，可照下面的路径手动打开）', 'warn');
+  });

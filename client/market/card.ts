@@ -1,0 +1,126 @@
+/** What the card of a plug-in says. */
+import { live } from 'lit-html/directives/live.js';
+import { lookupTable } from '../base/json.ts';
+import { renderInline } from '../base/markdown/inline.ts';
+import { OstrelMods } from '../mods/index.ts';
+import { IS_NATIVE_APP } from '../platform/runtime.ts';
+import { html, icon, nothing, unsafeHTML } from '../ui/template.ts';
+import type { PluginEntry } from './installed.ts';
+
+/** What its buttons do. Each is given the control that was pressed. */
+export interface CardActions {
+  toggle(entry: PluginEntry, control: HTMLInputElement): void;
+  openReadme(entry: PluginEntry): void;
+  openSettings(entry: PluginEntry): void;
+  openFolder(entry: PluginEntry, control: HTMLElement): void;
+  remove(entry: PluginEntry, control: HTMLElement): void;
+}
+
+const NEXT_STEPS = lookupTable<string>({
+  未启用: ' —— 把它的开关打开',
+  未安装: ' —— 需要先安装它',
+  插件系统总开关已关闭: ' —— 打开上面的「启用插件系统」即可恢复',
+});
+
+export const nameOf = ({ name, id }: Pick<PluginEntry, 'name' | 'id'>) => name.trim() || id;
+
+/** The settings tab that a plug-in has added. */
+export const settingsTabOf = (id: string): string | undefined =>
+  [...document.querySelectorAll<HTMLElement>('#settingsTabNav [data-mod]')].find(({ dataset }) => dataset.mod === id)
+    ?.dataset.settingsTab;
+
+export function renderModCard(entry: PluginEntry, actions: CardActions, { noGrip = false } = {}) {
+  const { id, version, description, hidden, enabled = false, _fromServer } = entry;
+  const name = nameOf(entry);
+  const hasSettings = OstrelMods.hasModSettings(id) || settingsTabOf(id) !== undefined;
+  return html`
+    <div class="card-head">
+      ${
+        noGrip
+          ? nothing
+          : html`<button type="button" class="btn-icon btn-icon-sm mod-grip" title="按住拖动可调整显示顺序" aria-label="拖动排序">
+              ${icon('grip')}
+            </button>`
+      }
+      <span class="mod-avatar" aria-hidden="true">${[...entry.name.trim()][0] ?? '✦'}</span>
+      <div class="mod-title">
+        <strong class="card-title">${name}</strong>
+        ${version ? html`<span class="mod-version">v${version}</span>` : nothing}
+        ${hidden ? html`<span class="mod-version">（公共依赖）</span>` : nothing} ${stateBadge(entry)}
+      </div>
+      <input
+        type="checkbox"
+        role="switch"
+        class="switch hit mod-toggle"
+        title=${enabled ? '点击停用' : '点击启用'}
+        aria-label="启用 ${name}"
+        .checked=${live(enabled)}
+        @change=${({ target }: Event) => actions.toggle(entry, target as HTMLInputElement)}
+      />
+    </div>
+    ${description ? html`<p class="card-text mod-text">${unsafeHTML(renderInline(description))}</p>` : nothing}
+    ${failure(entry)} ${entry.missingDeps?.map(missingDep) ?? nothing}
+    <div class="card-foot">
+      ${action('mod-readme-btn', 'page', '查看插件自带的说明（README）', () => actions.openReadme(entry))}
+      ${hasSettings ? action('mod-opensettings', 'gear', '打开这个插件的设置', () => actions.openSettings(entry)) : nothing}
+      ${
+        _fromServer && !IS_NATIVE_APP
+          ? action('mod-openfolder', 'folder', '在文件管理器里打开这个插件的目录', (button) =>
+              actions.openFolder(entry, button),
+            )
+          : nothing
+      }
+      ${
+        _fromServer
+          ? action('danger mod-del-btn', 'trash', '删除这个插件（含安装包）', (button) => actions.remove(entry, button))
+          : nothing
+      }
+    </div>
+  `;
+
+  function action(className: string, drawing: string, title: string, press: (button: HTMLElement) => void) {
+    return html`<button
+      type="button"
+      class="btn-icon mod-act ${className}"
+      title=${title}
+      aria-label="${title}：${name}"
+      @click=${({ currentTarget }: Event) => press(currentTarget as HTMLElement)}
+    >
+      ${icon(drawing)}
+    </button>`;
+  }
+}
+
+function stateBadge({ state, error, autoDisabled }: PluginEntry) {
+  const badge = (kind: string, text: string, title = '') =>
+    html`<span class="chip ${kind}" title=${title}>${text}</span>`;
+  switch (state) {
+    case 'error':
+      return badge('is-danger', autoDisabled ? '加载失败 · 已自动停用' : '加载失败', error ?? '');
+    case 'blocked':
+      return badge('is-danger', '前置插件不可用', error ?? '');
+    case 'ready':
+      return badge('is-ok', '已加载');
+    case 'disabled':
+      return badge('', '未启用');
+    default:
+      return nothing;
+  }
+}
+
+function failure({ state, error, autoDisabled, faultCount = 0 }: PluginEntry) {
+  if (!error || (state !== 'error' && state !== 'blocked')) return nothing;
+  const rest = autoDisabled
+    ? '已自动停用，软件其余功能不受影响。修好它之后把开关重新打开即可。'
+    : '软件其余功能不受影响。';
+  return html`<div class="callout is-danger mod-failure">
+    <div>
+      <p class="mod-error">${error}</p>
+      ${state === 'error' ? html`<p>${rest}</p>` : nothing}
+      ${state === 'error' && faultCount > 0 ? html`<p>运行期已出错 ${faultCount} 次。</p>` : nothing}
+    </div>
+  </div>`;
+}
+
+const missingDep = ({ id, reason }: { id: string; reason: string }) =>
+  html`<p class="card-text mod-missing">前置插件「${id}」${reason}${NEXT_STEPS[reason]}</p>`;

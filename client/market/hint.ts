@@ -1,0 +1,24 @@
+/** The panel's line for what came of the last action. */
+import type { News } from './switching.ts';
+
+const line = document.getElementById('modsHint')!;
+
+export function showHint(text: string, tone: News['tone'] = 'dim') {
+  line.textContent = text;
+  line.className = text && `text-${tone}`;
+}
+
+let failures = '';
+
+/** Packages that can't be unpacked are told of once, and until that changes or something else is news. */
+export function showInstallFailures(text: string) {
+  if (text === failures) return;
+  if (text) showHint(text, 'danger');
+  else if (line.textContent === failures) showHint('');
+  failures = text;
+}
+
+export function clearHint() {
+  showHint('');
+  failures = '';
+}

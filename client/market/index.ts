@@ -1,0 +1,114 @@
+/** The panel in the settings in which the user installs plug-ins, switches them and removes them. */
+import { renderInline } from '../base/markdown/inline.ts';
+import { OstrelMods } from '../mods/index.ts';
+import { modsChanged } from '../mods/registry.ts';
+import { IS_NATIVE_APP } from '../platform/runtime.ts';
+import { settingsSections } from '../settings/frame/sections.ts';
+import { view } from '../state/view.ts';
+import { controls } from '../ui/controls.ts';
+import { onFileChosen } from '../ui/file-input.ts';
+import { draw, repeat, unsafeHTML } from '../ui/template.ts';
+import { browseFolder, cardActions, uploadPackage } from './actions.ts';
+import { addGroup, arrangeCards, type PluginCard } from './arrangement/index.ts';
+import { nameOf, renderModCard } from './card.ts';
+import { clearHint, showHint, showInstallFailures } from './hint.ts';
+import {
+  describeInstallFailures,
+  installedChanged,
+  isNothingInstalled,
+  loadModsEntries,
+  refreshModsList,
+  splitPrereqMods,
+  type PluginEntry,
+} from './installed.ts';
+
+const PLATFORM_HINT = `${
+  IS_NATIVE_APP
+    ? '可选功能的开关。安卓版碰不到 mods/ 目录，装插件请点右上角**「上传安装」**选一个 zip；卸载点卡片上的 🗑。'
+    : '可选功能的开关。插件放在数据目录的 `mods/` 下，把 `xxx.zip` 丢进去即会自动安装（也可以点右上角「上传安装」）。'
+}**安装插件等于信任它的代码**（它在页面同源环境里运行），请只装自己信得过的。拖插件卡片到某个分栏的标题上可以归类；拖分栏标题本身可以调分栏顺序。`;
+
+const byId = <T extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as T;
+
+/** Each plug-in keeps its element, so that nothing is lost that the user does there while something changes. */
+const cards = new Map<string, PluginCard>();
+
+export function startPluginPanel() {
+  draw(byId('modsPlatformHint'), unsafeHTML(renderInline(PLATFORM_HINT)));
+  settingsSections.fill.add(clearNews);
+  settingsSections.fill.add(drawPanel);
+  settingsSections.opened.add(refreshModsList);
+  modsChanged.add(drawPanel);
+  installedChanged.add(drawPanel);
+  installedChanged.add(() => showInstallFailures(describeInstallFailures()));
+
+  byId('modsMarketBtn').addEventListener('click', () => controls.market.press());
+  byId('modsAddGroupBtn').addEventListener('click', () => void addGroup());
+  byId('modsBrowseBtn').addEventListener('click', (event) => void browseFolder(event.currentTarget as HTMLElement));
+  const chooser = byId<HTMLInputElement>('modsFileInput');
+  byId('modsInstallBtn').addEventListener('click', () => chooser.click());
+  onFileChosen(chooser, (file) => void uploadPackage(file));
+  byId('modsGlobalToggle').addEventListener('change', () => void switchAllOn());
+  byId('modsPrereqToggle').addEventListener('click', togglePrereqs);
+}
+
+/** What came of things the last time that the panel was open. */
+function clearNews() {
+  clearHint();
+  byId('modsBrowseResult').classList.add('hidden');
+}
+
+function drawPanel() {
+  if (view.overlay !== 'settings') return;
+  const entries = loadModsEntries();
+  for (const id of cards.keys()) if (!entries.some((entry) => entry.id === id)) cards.delete(id);
+  const { prereqMods, normalMods } = splitPrereqMods(entries);
+  arrangeCards(
+    byId('modsList'),
+    normalMods.map((entry) => drawCard(entry)),
+  );
+  const prereqs = prereqMods.map((entry) => drawCard(entry, { noGrip: true }));
+  draw(
+    byId('modsPrereqBody'),
+    repeat(
+      prereqs,
+      ({ id }) => id,
+      ({ element }) => element,
+    ),
+  );
+  byId('modsPrereqCount').textContent = `${prereqs.length} 个 · 被其他插件依赖；可单独开关，关闭前需先关掉用它的插件`;
+
+  const isOn = OstrelMods.isGloballyEnabled();
+  byId<HTMLInputElement>('modsGlobalToggle').checked = isOn;
+  const hide = (id: string, isHidden: boolean) => byId(id).classList.toggle('hidden', isHidden);
+  hide('modsAllOff', isOn);
+  hide('modsPrereq', prereqs.length === 0);
+  hide('modsEmpty', !isNothingInstalled());
+}
+
+function drawCard(entry: PluginEntry, options?: { noGrip: boolean }): PluginCard {
+  const { id } = entry;
+  const element = cards.get(id)?.element ?? document.createElement('article');
+  const card = { id, name: nameOf(entry), element };
+  cards.set(id, card);
+  element.className ||= 'card mod-card';
+  element.dataset.modId = id;
+  element.ariaLabel = card.name;
+  draw(element, renderModCard(entry, cardActions, options));
+  return card;
+}
+
+async function switchAllOn() {
+  OstrelMods.setGloballyEnabled(true);
+  drawPanel();
+  // The switch is gone.
+  byId('modsAddGroupBtn').focus({ preventScroll: true });
+  showHint('插件系统已启用，正在加载插件…');
+  await OstrelMods.reload();
+  showHint('插件系统已启用');
+}
+
+function togglePrereqs() {
+  const isOpen = byId('modsPrereq').classList.toggle('is-open');
+  byId('modsPrereqToggle').ariaExpanded = String(isOpen);
+}

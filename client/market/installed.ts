@@ -1,0 +1,74 @@
+/** The plug-ins of the panel: the server says what is installed, and the host what became of each. */
+import type { ModManifest } from '../../common/plugins/manifest.ts';
+import type { PluginListReply } from '../../common/protocol.ts';
+import { port } from '../base/port.ts';
+import { OstrelMods, type ModListItem } from '../mods/index.ts';
+import { fetchInstalled } from './packages.ts';
+
+/** The host knows nothing yet of a plug-in that has just been put into `mods/`. */
+export interface PluginEntry
+  extends
+    Pick<ModManifest, 'id' | 'dir' | 'name' | 'version' | 'description' | 'hidden' | 'after'>,
+    Partial<
+      Pick<ModListItem, 'regName' | 'state' | 'error' | 'enabled' | 'missingDeps' | 'autoDisabled' | 'faultCount'>
+    > {
+  /** Its folder is where the server can open and delete it. */
+  _fromServer: boolean;
+}
+
+/** The server's last answer. */
+let installed: PluginListReply | null = null;
+
+/** The server has told what is installed. */
+export const installedChanged = port<[]>('[Mods] 插件列表没有更新:');
+
+let running: Promise<void> = Promise.resolve();
+let next: Promise<void> | undefined;
+
+/** Asks the server anew. Whoever calls during a request gets the one after it, so what is shown is never older than the call. */
+export function refreshModsList(): Promise<void> {
+  next ??= running.then(() => {
+    next = undefined;
+    running = refresh();
+    return running;
+  });
+  return next;
+}
+
+async function refresh() {
+  installed = await fetchInstalled();
+  installedChanged.call();
+}
+
+/** A deleted plug-in is gone at once, whenever the server's next list arrives. */
+export function forgetInstalled(id: string) {
+  if (installed) installed = { ...installed, plugins: installed.plugins.filter((manifest) => manifest.id !== id) };
+  OstrelMods.forget(id);
+}
+
+/** False as well while the server can't tell. */
+export const isNothingInstalled = () => installed !== null && loadModsEntries().length === 0;
+
+/** What the server couldn't unpack, for the user. */
+export function describeInstallFailures(): string {
+  const failures = installed?.installResults?.filter(({ ok }) => !ok) ?? [];
+  if (failures.length === 0) return '';
+  return `有 ${failures.length} 个 zip 安装失败：${failures.map(({ zip, error }) => `${zip}（${error}）`).join('；')}`;
+}
+
+export function loadModsEntries(): PluginEntry[] {
+  const rows = new Map(OstrelMods.list().map((row) => [row.id, row]));
+  const entries = new Map<string, PluginEntry>();
+  for (const manifest of installed?.plugins ?? [])
+    entries.set(manifest.id, { ...manifest, ...rows.get(manifest.id), _fromServer: true });
+  for (const [id, row] of rows) if (!entries.has(id)) entries.set(id, { ...row, _fromServer: false });
+  return [...entries.values()];
+}
+
+/** What other plug-ins need has a section of its own. */
+export function splitPrereqMods(entries: readonly PluginEntry[]) {
+  const needed = new Set(entries.flatMap(({ after }) => after));
+  const isPrereq = ({ hidden, id, dir, regName }: PluginEntry) =>
+    hidden || [id, dir, regName].some((key) => key !== undefined && needed.has(key));
+  return { prereqMods: entries.filter(isPrereq), normalMods: entries.filter((entry) => !isPrereq(entry)) };
+}

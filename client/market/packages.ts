@@ -1,0 +1,56 @@
+/** What the panel asks the server to do with plug-in packages and their folders. In the phone app the page itself answers. */
+import {
+  type PluginChangeReply,
+  type PluginFolderReply,
+  type PluginListReply,
+  type PluginReadmeReply,
+  ROUTES,
+} from '../../common/protocol.ts';
+import { isRecord, parseJson } from '../base/json.ts';
+
+interface Reply {
+  ok: boolean;
+  /** For the user. A refusal always has one. */
+  message?: string;
+}
+
+/** Rejects when nobody answers. */
+async function ask<Answer extends Reply>(address: string, request?: RequestInit): Promise<Answer> {
+  const response = await fetch(address, { cache: 'no-store', ...request });
+  const reply = parseJson(await response.text());
+  const answer = isRecord(reply) ? (reply as Answer) : null;
+  if (response.ok && answer?.ok === true) return answer;
+  return { ok: false, message: answer?.message || `HTTP ${response.status}` } as Answer;
+}
+
+const unanswered = (error: Error): Reply => ({ ok: false, message: `${error.message}（服务没在运行？）` });
+
+const addressOf = (id: string) => `${ROUTES.plugins}/${encodeURIComponent(id)}`;
+
+/** Null when the server can't tell. */
+export async function fetchInstalled(): Promise<PluginListReply | null> {
+  const reply = await ask<PluginListReply>(ROUTES.plugins).catch(() => null);
+  return reply?.ok && Array.isArray(reply.plugins) ? reply : null;
+}
+
+export const installPackage = (file: File): Promise<PluginChangeReply> =>
+  ask<PluginChangeReply>(`${ROUTES.installPlugin}?name=${encodeURIComponent(file.name)}`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/zip' },
+    body: file,
+  }).catch(unanswered);
+
+export const deletePackage = (id: string): Promise<PluginChangeReply> =>
+  ask<PluginChangeReply>(addressOf(id), { method: 'DELETE' }).catch(unanswered);
+
+/** Opens a plug-in's folder in the computer's file manager, and `mods/` itself without `dir`. */
+export const openFolder = (dir?: string): Promise<PluginFolderReply> =>
+  askFolder(dir === undefined ? '' : `?id=${encodeURIComponent(dir)}`);
+
+export const listFolder = (): Promise<PluginFolderReply> => askFolder('?dir=1');
+
+const askFolder = (query: string) =>
+  ask<PluginFolderReply>(ROUTES.pluginFolder + query, { method: 'POST' }).catch(unanswered);
+
+/** Rejects when nobody answers. */
+export const fetchReadme = (id: string) => ask<PluginReadmeReply>(`${addressOf(id)}/readme`);

@@ -1,0 +1,81 @@
+/** The reader for texts that come with plug-ins. */
+import { OstrelReadme } from '../base/markdown/index.ts';
+import { prefersReducedMotion } from '../ui/motion.ts';
+import { closablePanel } from '../ui/overlay.ts';
+import { draw, html, nothing, unsafeHTML } from '../ui/template.ts';
+import { fetchReadme } from './packages.ts';
+
+export interface ReadmeDoc {
+  text: string;
+  /** The name of its file. */
+  file: string;
+}
+
+const byId = (id: string) => document.getElementById(id)!;
+const panel = closablePanel(byId('modReadmeOverlay'), byId('modReadmeClose'));
+const body = byId('modReadmeBody');
+const outline = byId('modReadmeToc');
+
+/** The last request: an earlier one may be answered later. */
+let wanted: symbol | undefined;
+
+/** Opens the reader at once, and shows the text when it is there, or else the error's message. */
+export async function openReadme(label: string, load: () => Promise<ReadmeDoc>) {
+  const request = Symbol(label);
+  wanted = request;
+  showReadmeNotice(label, '正在读取…');
+  panel.open();
+  try {
+    const doc = await load();
+    if (wanted === request) renderReadmeDoc(label, doc);
+  } catch (error) {
+    if (wanted === request) showReadmeNotice(label, (error as Error).message);
+  }
+}
+
+export const openModReadme = (id: string, name: string) =>
+  openReadme(name, async () => {
+    const {
+      ok,
+      text = '',
+      name: file = 'README',
+      message = '',
+    } = await fetchReadme(id).catch((error) => {
+      throw new Error(`读取失败：${error.message}`, { cause: error });
+    });
+    if (ok) return { text, file };
+    throw new Error(
+      message.includes('没有 README')
+        ? '该插件没有 README 文件。\n\n插件作者可以在插件目录里放一个 README.md 来提供说明。'
+        : message,
+    );
+  });
+
+function showReadmeNotice(label: string, notice: string) {
+  fill(label, '', html`<p class="readme-notice">${notice}</p>`);
+}
+
+function renderReadmeDoc(label: string, { text, file }: ReadmeDoc) {
+  const { lines, chars } = OstrelReadme.stats(text);
+  const about = [file, ...(lines > 0 ? [`${lines} 行`, `${chars} 字`] : [])].join(' · ');
+  const isBlank = text.trim() === '';
+  fill(label, about, isBlank ? html`<p class="readme-notice">（空文件）</p>` : unsafeHTML(OstrelReadme.render(text)));
+  const headings = [...body.querySelectorAll('.rmd-h2, .rmd-h3')].slice(0, OstrelReadme.outline(text).length);
+  if (headings.length > 0) draw(outline, [html`<small>在本页</small>`, headings.map(linkTo)]);
+}
+
+function fill(label: string, about: string, content: unknown) {
+  byId('modReadmeTitle').textContent = `${label} · 说明`;
+  byId('modReadmeFile').textContent = about;
+  draw(outline, nothing);
+  draw(body, content);
+  byId('modReadmeScroll').scrollTop = 0;
+}
+
+const linkTo = (heading: Element) =>
+  html`<button type="button" class=${heading.matches('.rmd-h3') ? 'is-inner' : ''} @click=${() => showHeading(heading)}>
+    ${heading.textContent}
+  </button>`;
+
+const showHeading = (heading: Element) =>
+  heading.scrollIntoView({ block: 'start', behavior: prefersReducedMotion() ? 'auto' : 'smooth' });

@@ -1,0 +1,35 @@
+import { prefersReducedMotion } from '../ui/motion.ts';
+
+const DOT_PX = 22;
+const OUTLINE_MS = 1400;
+
+/** Shows which card a switch belongs to: a circle spreads from it over the card. */
+export function rippleCard(control: Element) {
+  const card = control.closest('.mod-card');
+  if (!card) return;
+  if (prefersReducedMotion()) {
+    card.classList.add('rd-ripple-static');
+    setTimeout(() => card.classList.remove('rd-ripple-static'), OUTLINE_MS);
+    return;
+  }
+  const box = card.getBoundingClientRect();
+  const { left, top, width, height } = control.getBoundingClientRect();
+  const x = left + width / 2 - box.left;
+  const y = top + height / 2 - box.top;
+  const farthest = Math.hypot(Math.max(x, box.width - x), Math.max(y, box.height - y));
+
+  const layer = document.createElement('span');
+  layer.className = 'rd-ripple';
+  const dot = document.createElement('span');
+  Object.assign(dot.style, { left: `${x}px`, top: `${y}px` });
+  layer.append(dot);
+  card.prepend(layer);
+  const spread = dot.animate(
+    [
+      { transform: 'scale(.35)', opacity: 1 },
+      { transform: `scale(${(2.1 * farthest) / DOT_PX})`, opacity: 0 },
+    ],
+    { duration: 850, easing: 'cubic-bezier(.2, .65, .35, 1)' },
+  );
+  spread.onfinish = spread.oncancel = () => layer.remove();
+}

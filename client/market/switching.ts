@@ -1,0 +1,46 @@
+/** Switches a plug-in on or off, and tells the user what came of it. */
+import { OstrelMods } from '../mods/index.ts';
+
+export interface News {
+  text: string;
+  tone: 'dim' | 'ok' | 'warn' | 'danger';
+}
+
+const ALL_OFF = '插件系统总开关已关闭，请先打开上面的「启用插件系统」。';
+
+/** By plug-in, the last press of its switch. */
+const presses = new Map<string, symbol>();
+
+/** Null when the switch was pressed again meanwhile: the user wants to know what came of that. */
+export async function switchMod(id: string, on: boolean): Promise<News | null> {
+  const press = Symbol(id);
+  presses.set(id, press);
+  const isLast = () => presses.get(id) === press;
+  if (on && !OstrelMods.isGloballyEnabled()) return failure(id, on, ALL_OFF);
+
+  const before = enabledMods();
+  let isDone = await OstrelMods.setEnabled(id, on);
+  // One that was installed since the host has looked is unknown to it.
+  if (!isDone && isLast() && !find(id)?.error) {
+    await OstrelMods.reload().catch(() => {});
+    if (isLast()) isDone = await OstrelMods.setEnabled(id, on);
+  }
+  if (!isLast()) return null;
+
+  const mod = find(id);
+  const isWorking = mod?.enabled && mod.state !== 'error' && mod.state !== 'blocked';
+  if (!isDone || (on && !isWorking)) return failure(id, on, mod?.error);
+  const pulledUp = on
+    ? enabledMods().filter((each) => each.id !== id && !before.some((one) => one.id === each.id))
+    : [];
+  const along = pulledUp.length > 0 ? `，连同前置 ${pulledUp.map(({ name }) => name).join('、')} 一起打开` : '';
+  return { text: `已${on ? '启用' : '停用'} ${id}（立即生效）${along}`, tone: 'dim' };
+}
+
+const find = (id: string) => OstrelMods.list().find((mod) => mod.id === id);
+const enabledMods = () => OstrelMods.list().filter(({ enabled }) => enabled);
+
+function failure(id: string, on: boolean, reason: string | null | undefined): News {
+  const unknown = `这个插件当前没能${on ? '启用' : '停用'}（加载器没认到它）。刷新页面后再试一次。`;
+  return { text: `没有${on ? '启动' : '停用'} ${id}：${reason || unknown}`, tone: 'danger' };
+}
