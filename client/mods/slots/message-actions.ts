@@ -22,6 +22,8 @@ export function defineMessageActions() {
       for (const box of document.querySelectorAll(BOX)) if (shownBoxes.has(box)) fill(box, spec);
     },
   });
+  // The page has opened with these rows, before there were plug-ins.
+  for (const box of document.querySelectorAll(`.is-at-end ${BOX}`)) shownBoxes.add(box);
   messageRowShown.add((row) => {
     const boxes = [...row.querySelectorAll(BOX)];
     for (const box of boxes) shownBoxes.add(box);
