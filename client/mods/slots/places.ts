@@ -47,6 +47,7 @@ function mountSettingsTab({ id, label, title, render }: SlotSpec, { modId, log }
   bar.querySelector('.settings-foot')!.before(button);
   const panel = document.createElement('div');
   Object.assign(panel, { id: panelId, className: 'settings-tab-panel' });
+  panel.dataset.mod = modId;
   byId('settingsContent')!.append(panel);
 
   let isDrawn = false;
