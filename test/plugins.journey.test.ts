@@ -169,7 +169,7 @@ describe.skipIf(!CHROMIUM)('plug-ins', () => {
     await phone.keyboard.press('Escape');
     expect(await check(phone, `m${ROWS - 1}`).isVisible()).toBe(true);
     await phone.click('#headerSettingsBtn');
-    await phone.getByText('跑团规则').click();
+    await phone.click('[data-settings-tab="tab-tabletop-rules"]');
     await phone.getByText('点数越大越好').waitFor();
 
     await page.click('#headerSettingsBtn');

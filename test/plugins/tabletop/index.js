@@ -30,7 +30,9 @@ OstrelMods.register('tabletop', (host) => {
   host.slot('settings.tabs', {
     id: 'tabletop-rules',
     label: '跑团规则',
-    render: (panel) => panel.append('点数越大越好。'),
+    render: (panel) => {
+      panel.innerHTML = '<div class="set-head"><h2>跑团规则</h2></div><p>点数越大越好。</p>';
+    },
   });
 
   const form = document.createElement('label');
@@ -49,7 +51,7 @@ OstrelMods.register('tabletop', (host) => {
   host.theme({
     id: 'tabletop-felt',
     name: '绿绒桌面',
-    dots: ['#e9f0e6', '#2f6b4f', '#c9a227'],
+    dots: ['#e9f0e6', '#2f6b4f', '#f6faf3'],
     vars: {
       '--dived-canvas': '#e9f0e6',
       '--dived-cream': '#f6faf3',
