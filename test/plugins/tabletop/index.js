@@ -55,6 +55,7 @@ OstrelMods.register('tabletop', (host) => {
     vars: {
       '--dived-canvas': '#e9f0e6',
       '--dived-cream': '#f6faf3',
+      '--dived-panel': '#eff5ec',
       '--dived-green': '#2f6b4f',
       '--dived-green-dark': '#22523b',
     },
