@@ -44,9 +44,9 @@ describe.skipIf(!CHROMIUM)('a memory of years', () => {
     const page = await shared.open({ viewport: { width: 1280, height: 800 } });
     await page.locator('#railMemoryBtn').click();
     await until(async () => (await count(page)) === '1000 / 1000 条记忆');
-    await page.locator('.fold-head').focus();
+    await page.locator('#memoryPage .fold-head').focus();
     await page.keyboard.press('Space');
-    expect(await page.locator('.card').count()).toBeLessThan(100);
+    expect(await page.locator('#memoryPage .card').count()).toBeLessThan(100);
 
     const first = await inSight(page);
     await page.mouse.move(400, 450);
@@ -68,7 +68,7 @@ describe.skipIf(!CHROMIUM)('a memory of years', () => {
     await page.keyboard.press('End');
     await page.getByText('第1天。').waitFor();
     // The head of the block is still there, to close it.
-    await page.locator('.fold-head').click();
-    expect(await page.locator('.card').count()).toBe(0);
+    await page.locator('#memoryPage .fold-head').click();
+    expect(await page.locator('#memoryPage .card').count()).toBe(0);
   });
 });
