@@ -6,7 +6,7 @@ import { OstrelDiag } from '../common/diagnostics.ts';
 import { OstrelReadme } from './base/markdown/index.ts';
 import { OstrelOps } from './agent/ops.ts';
 import { OstrelTags } from './agent/tags.ts';
-import { bindFlatDragSort } from './mods/drag-sort.ts';
+import { bindFlatDragSort } from './ui/drag-sort/drag-sort.ts';
 import { OstrelHost } from './mods/host.ts';
 import { OstrelMods } from './mods/index.ts';
 import { decorateMessageSlots } from './mods/slots/message-actions.ts';

@@ -1,7 +1,7 @@
 /** The parts of the host API that a plug-in gets only if its manifest asks for them. */
 import { ROUTES, type PluginFolderReply } from '../../../common/protocol.ts';
 import { isRecord } from '../../base/json.ts';
-import { bindFlatDragSort } from '../drag-sort.ts';
+import { bindFlatDragSort } from '../../ui/drag-sort/drag-sort.ts';
 import { messageOf } from '../faults.ts';
 import { OstrelHost, themeHost, type ThemeSpec } from '../host.ts';
 import type { HostApiGroup } from './capabilities.ts';

@@ -1,5 +1,5 @@
 /** What moves around a dragged item: the others that make way, and the list when it is longer than the page. */
-import { prefersReducedMotion } from '../ui/motion.ts';
+import { prefersReducedMotion } from '../motion.ts';
 
 export const SLIDE = { duration: 180, easing: 'cubic-bezier(.2, .8, .3, 1)' };
 const SCROLL_ZONE_PX = 48;

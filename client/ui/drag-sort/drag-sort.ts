@@ -3,8 +3,8 @@
  * placeholder shows where it would fall, and the others make way. Only the page changes; `onDone` saves the order.
  * Plug-ins sort their own lists with it, so the defaults and the names of the classes stay as they are.
  */
-import { flipDragLayout, holdPanel, scrollerOf, scrollNearEdges, SLIDE, slideOf } from './drag-layout.ts';
-import { buildFlatDragSnapshot, hasLeft, pickDragInsertTarget } from './drag-places.ts';
+import { flipDragLayout, holdPanel, scrollerOf, scrollNearEdges, SLIDE, slideOf } from './layout.ts';
+import { buildFlatDragSnapshot, hasLeft, pickDragInsertTarget } from './places.ts';
 
 export interface DragSortOptions {
   itemSelector?: string;
@@ -77,7 +77,7 @@ function dropClicks() {
   window.addEventListener('pointerdown', () => nextPress.abort(), options);
 }
 
-export const flatDragIdOf = (item: Element, idAttr?: string): string =>
+const flatDragIdOf = (item: Element, idAttr?: string): string =>
   (idAttr ? item.getAttribute(idAttr) : (item.getAttribute('data-model-name') ?? item.getAttribute('data-mod-id'))) ??
   '';
 
