@@ -1,5 +1,5 @@
 /** What the panel's buttons and the cards' do. */
-import { dependentNames } from '../mods/prerequisites.ts';
+import { dependentNames } from '../mods/loading/prerequisites.ts';
 import { OstrelMods } from '../mods/index.ts';
 import { registry } from '../mods/registry.ts';
 import { switchSettingsTab } from '../settings/frame/tabs.ts';
@@ -8,7 +8,7 @@ import { draw, html, nothing } from '../ui/template.ts';
 import { nameOf, settingsTabOf, type CardActions } from './card.ts';
 import { showHint } from './hint.ts';
 import { forgetInstalled, refreshModsList } from './installed.ts';
-import { deletePackage, installPackage, listFolder, openFolder } from './packages.ts';
+import { deletePackage, installPackage, listFolder, openFolder } from '../mods/requests.ts';
 import { openModReadme } from './readme.ts';
 import { rippleCard } from './ripple.ts';
 import { switchMod } from './switching.ts';

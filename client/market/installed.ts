@@ -3,7 +3,7 @@ import type { ModManifest } from '../../common/plugins/manifest.ts';
 import type { PluginListReply } from '../../common/protocol.ts';
 import { port } from '../base/port.ts';
 import { OstrelMods, type ModListItem } from '../mods/index.ts';
-import { fetchInstalled } from './packages.ts';
+import { fetchInstalled } from '../mods/requests.ts';
 
 /** The host knows nothing yet of a plug-in that has just been put into `mods/`. */
 export interface PluginEntry

@@ -3,7 +3,7 @@ import { OstrelReadme } from '../base/markdown/index.ts';
 import { prefersReducedMotion } from '../ui/motion.ts';
 import { closablePanel } from '../ui/overlay.ts';
 import { draw, html, nothing, unsafeHTML } from '../ui/template.ts';
-import { fetchReadme } from './packages.ts';
+import { fetchReadme } from '../mods/requests.ts';
 
 export interface ReadmeDoc {
   text: string;

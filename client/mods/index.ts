@@ -5,13 +5,13 @@ import { whenLoaded } from '../platform/store/index.ts';
 import { dispatch, hasListeners, markAppReady, on } from './bus.ts';
 import { guardMod, guardModAsync, MOD_FAULT_LIMIT } from './faults.ts';
 import { themeHost } from './host.ts';
-import { forgetMod, setEnabled } from './load.ts';
-import { loadAll } from './pass.ts';
+import { forgetMod, setEnabled } from './loading/load.ts';
+import { loadAll } from './loading/pass.ts';
 import { modBase } from './paths.ts';
-import { dependentsOf } from './prerequisites.ts';
+import { dependentsOf } from './loading/prerequisites.ts';
 import { collectPromptHints } from './prompt-hints.ts';
 import { describeMod, findByKey, registry, type ModEntry } from './registry.ts';
-import { register } from './scripts.ts';
+import { register } from './loading/scripts.ts';
 import { findService } from './services.ts';
 import {
   closeModSettings,
@@ -21,7 +21,7 @@ import {
   registerSettingsOpener,
   settingsOpenerIds,
   unregisterSettingsOpener,
-} from './settings-window.ts';
+} from './slots/settings-window.ts';
 import { defineMessageActions } from './slots/message-actions.ts';
 import { defineFrameSlots, defineSettingsTabs } from './slots/places.ts';
 import { defineSlot, renderItemSlot, slotNames } from './slots/slots.ts';

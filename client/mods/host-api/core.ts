@@ -12,7 +12,7 @@ import { promptHintOf } from '../prompt-hints.ts';
 import { describeMod, findByKey, type ModApi } from '../registry.ts';
 import type { ModRun } from '../run.ts';
 import { registerService } from '../services.ts';
-import { hasModSettings, openModSettings } from '../settings-window.ts';
+import { hasModSettings, openModSettings } from '../slots/settings-window.ts';
 import { registerSlot, slotNames, type SlotSpec } from '../slots/slots.ts';
 import { createModStorage } from '../storage.ts';
 import { addStyleSheet } from '../style-sheets.ts';

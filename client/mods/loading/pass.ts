@@ -1,15 +1,15 @@
 /** Finds out which plug-ins are installed, and loads those that are on. */
-import type { ModManifest } from '../../common/plugins/manifest.ts';
-import { OstrelDiag } from '../../common/diagnostics.ts';
-import { isRecord } from '../base/json.ts';
-import { whenLoaded } from '../platform/store/index.ts';
-import { autoDisableBroken, messageOf } from './faults.ts';
+import type { ModManifest } from '../../../common/plugins/manifest.ts';
+import { OstrelDiag } from '../../../common/diagnostics.ts';
+import { isRecord } from '../../base/json.ts';
+import { whenLoaded } from '../../platform/store/index.ts';
+import { autoDisableBroken, messageOf } from '../faults.ts';
 import { loadOne } from './load.ts';
-import { findModRoot, listAddress } from './paths.ts';
+import { findModRoot, listAddress } from '../paths.ts';
 import { findMissingDeps, pullUpPrerequisites, sortByDependency } from './prerequisites.ts';
-import { isSamePackage, justForgotten, modsChanged, registry, type MissingDep, type ModEntry } from './registry.ts';
+import { isSamePackage, justForgotten, modsChanged, registry, type MissingDep, type ModEntry } from '../registry.ts';
 import { logLoadSummary } from './report.ts';
-import { clearModFailure } from './switches.ts';
+import { clearModFailure } from '../switches.ts';
 
 /** Every later pass waits for this one. */
 const LIST_TIMEOUT_MS = 15_000;

@@ -1,5 +1,5 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { changeElsewhere, emptyStore, Store } from '../../test/memory-store.ts';
+import { changeElsewhere, emptyStore, Store } from '../../../test/memory-store.ts';
 import {
   install,
   installFactory,
@@ -7,8 +7,8 @@ import {
   network,
   standInForBrowser,
   uninstallAll,
-} from '../../test/plugin-browser.ts';
-import { OstrelMods, startMods } from './index.ts';
+} from '../../../test/plugin-browser.ts';
+import { OstrelMods, startMods } from '../index.ts';
 
 const rowOf = (id: string) => OstrelMods.list().find((row) => row.id === id)!;
 const stateOf = (id: string) => rowOf(id).state;

@@ -1,13 +1,13 @@
 /** Starts plug-ins and stops them. Whatever is under way, the user's last wish counts, and that is the stored switch. */
-import { withTimeout } from '../base/with-timeout.ts';
-import { dispatch } from './bus.ts';
-import { autoDisableBroken, guardModAsync, messageOf } from './faults.ts';
-import { createHostApi } from './host-api/index.ts';
+import { withTimeout } from '../../base/with-timeout.ts';
+import { dispatch } from '../bus.ts';
+import { autoDisableBroken, guardModAsync, messageOf } from '../faults.ts';
+import { createHostApi } from '../host-api/index.ts';
 import { dependentNames, dependentsOf, ensurePrerequisites, findMissingDeps, refusalMessage } from './prerequisites.ts';
-import { isSamePackage, justForgotten, modsChanged, registry, type MissingDep, type ModEntry } from './registry.ts';
-import { ModRun } from './run.ts';
+import { isSamePackage, justForgotten, modsChanged, registry, type MissingDep, type ModEntry } from '../registry.ts';
+import { ModRun } from '../run.ts';
 import { findFactory, forgetScripts, runEntryAgain, runScripts } from './scripts.ts';
-import { addStyleSheet } from './style-sheets.ts';
+import { addStyleSheet } from '../style-sheets.ts';
 import {
   clearModFailure,
   forgetSwitch,
@@ -15,7 +15,7 @@ import {
   modsGloballyEnabled,
   readModFailure,
   setModEnabled,
-} from './switches.ts';
+} from '../switches.ts';
 
 const MOD_INIT_TIMEOUT_MS = 20_000;
 

@@ -1,7 +1,7 @@
 /** The window in which a plug-in shows its own settings, one plug-in at a time. */
-import { closablePanel } from '../ui/overlay.ts';
-import { guardMod, guardModAsync } from './faults.ts';
-import { defineSlot, type Mounted, type SlotContext, type SlotSpec } from './slots/slots.ts';
+import { closablePanel } from '../../ui/overlay.ts';
+import { guardMod, guardModAsync } from '../faults.ts';
+import { defineSlot, type Mounted, type SlotContext, type SlotSpec } from './slots.ts';
 
 interface SettingsOpener {
   open?(): unknown;

@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest';
-import { emptyStore } from '../../test/memory-store.ts';
-import { installFactory, standInForBrowser } from '../../test/plugin-browser.ts';
-import { OstrelMods, startMods } from './index.ts';
+import { emptyStore } from '../../../test/memory-store.ts';
+import { installFactory, standInForBrowser } from '../../../test/plugin-browser.ts';
+import { OstrelMods, startMods } from '../index.ts';
 
 const read = vi.hoisted(() => Promise.withResolvers<void>());
 
-vi.mock('../platform/store/index.ts', async () => ({
-  ...(await import('../../test/memory-store.ts')),
+vi.mock('../../platform/store/index.ts', async () => ({
+  ...(await import('../../../test/memory-store.ts')),
   whenLoaded: read.promise,
 }));
 

@@ -1,6 +1,6 @@
 /** What the log says after plug-ins have loaded: the result first, then what to do about each that has failed. */
-import { OstrelDiag } from '../../common/diagnostics.ts';
-import type { ModEntry, ModState } from './registry.ts';
+import { OstrelDiag } from '../../../common/diagnostics.ts';
+import type { ModEntry, ModState } from '../registry.ts';
 
 const STATE_LABEL: Readonly<Record<ModState, string>> = {
   ready: '已加载',

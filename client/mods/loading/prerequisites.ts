@@ -1,8 +1,8 @@
 /** Which plug-ins need which others, and what the user reads when one can't be had. */
-import type { ModManifest } from '../../common/plugins/manifest.ts';
-import { lookupTable } from '../base/json.ts';
-import { findByKey, registry, regNameOfDir, type MissingDep, type ModEntry } from './registry.ts';
-import { isModEnabled, modsGloballyEnabled, setModEnabled } from './switches.ts';
+import type { ModManifest } from '../../../common/plugins/manifest.ts';
+import { lookupTable } from '../../base/json.ts';
+import { findByKey, registry, regNameOfDir, type MissingDep, type ModEntry } from '../registry.ts';
+import { isModEnabled, modsGloballyEnabled, setModEnabled } from '../switches.ts';
 
 const NOT_INSTALLED = '未安装';
 const ALL_OFF = '插件系统总开关已关闭';

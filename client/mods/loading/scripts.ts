@@ -1,9 +1,9 @@
 /** Runs plug-ins' scripts in the page, and takes what they register. */
-import type { ModManifest } from '../../common/plugins/manifest.ts';
-import { withTimeout } from '../base/with-timeout.ts';
-import { modBase, resolveModAsset } from './paths.ts';
-import { registrations, registry, regNameOfDir, type ModFactory } from './registry.ts';
-import type { ModRun } from './run.ts';
+import type { ModManifest } from '../../../common/plugins/manifest.ts';
+import { withTimeout } from '../../base/with-timeout.ts';
+import { modBase, resolveModAsset } from '../paths.ts';
+import { registrations, registry, regNameOfDir, type ModFactory } from '../registry.ts';
+import type { ModRun } from '../run.ts';
 
 const SCRIPT_LOAD_TIMEOUT_MS = 15_000;
 /** A file may be held by a virus scanner for a moment, and a connection may break. */
