@@ -59,7 +59,7 @@ export const cardActions: CardActions = {
     whileBusy(button, async () => {
       const name = nameOf(entry);
       showHint(`正在打开「${name}」的文件夹…`);
-      const { ok, path, message } = await openFolder(entry.dir);
+      const { ok, path, message } = await openFolder(entry.id);
       if (ok) showHint(`已打开「${name}」的文件夹${path ? `：${path}` : ''}`);
       else showHint(`打开「${name}」的文件夹失败：${message}。可点「浏览目录」查看 mods/ 里的文件夹。`, 'danger');
     }),

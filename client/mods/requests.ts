@@ -1,4 +1,4 @@
-/** What the panel asks the server to do with plug-in packages and their folders. In the phone app the page itself answers. */
+/** What the page asks the server to do with plug-in packages and their folders. In the phone app the page itself answers. */
 import {
   type PluginChangeReply,
   type PluginFolderReply,
@@ -43,14 +43,13 @@ export const installPackage = (file: File): Promise<PluginChangeReply> =>
 export const deletePackage = (id: string): Promise<PluginChangeReply> =>
   ask<PluginChangeReply>(addressOf(id), { method: 'DELETE' }).catch(unanswered);
 
-/** Opens a plug-in's folder in the computer's file manager, and `mods/` itself without `dir`. */
-export const openFolder = (dir?: string): Promise<PluginFolderReply> =>
-  askFolder(dir === undefined ? '' : `?id=${encodeURIComponent(dir)}`);
+/** Opens a plug-in's folder in the computer's file manager, or `sub` in there; `mods/` itself without an id. */
+export const openFolder = (id?: string, sub?: string) => askFolder({ ...(id && { id }), ...(sub && { sub }) });
 
-export const listFolder = (): Promise<PluginFolderReply> => askFolder('?dir=1');
+export const listFolder = () => askFolder({ dir: '1' });
 
-const askFolder = (query: string) =>
-  ask<PluginFolderReply>(ROUTES.pluginFolder + query, { method: 'POST' }).catch(unanswered);
+const askFolder = (query: Record<string, string>): Promise<PluginFolderReply> =>
+  ask<PluginFolderReply>(`${ROUTES.pluginFolder}?${new URLSearchParams(query)}`, { method: 'POST' }).catch(unanswered);
 
 /** Rejects when nobody answers. */
 export const fetchReadme = (id: string) => ask<PluginReadmeReply>(`${addressOf(id)}/readme`);

@@ -1,9 +1,8 @@
 /** The parts of the host API that a plug-in gets only if its manifest asks for them. */
-import { ROUTES, type PluginFolderReply } from '../../../common/protocol.ts';
 import { isRecord } from '../../base/json.ts';
 import { bindFlatDragSort } from '../../ui/drag-sort/drag-sort.ts';
-import { messageOf } from '../faults.ts';
 import { OstrelHost, themeHost, type ThemeSpec } from '../host.ts';
+import { openFolder } from '../requests.ts';
 import type { HostApiGroup } from './capabilities.ts';
 import type { HostApiContext } from './core.ts';
 
@@ -111,16 +110,4 @@ export type OptionalHostApi = Partial<
 export function optionalHostApi(context: HostApiContext): object {
   const builders = Object.entries(GROUPS).filter(([group]) => context.groups.has(group as HostApiGroup));
   return Object.assign({}, ...builders.map(([, build]) => build(context)));
-}
-
-async function openFolder(id: string, sub?: string): Promise<PluginFolderReply> {
-  const query = new URLSearchParams({ id, ...(sub && { sub }) });
-  try {
-    const response = await fetch(`${ROUTES.pluginFolder}?${query}`, { method: 'POST' });
-    const reply: PluginFolderReply | null = await response.json().catch(() => null);
-    if (response.ok && reply?.ok) return { ok: true, path: reply.path };
-    return { ok: false, message: reply?.message || `HTTP ${response.status}` };
-  } catch (error) {
-    return { ok: false, message: messageOf(error) };
-  }
 }
