@@ -2,6 +2,7 @@
 import type { ModManifest } from '../../common/plugins/manifest.ts';
 import type { PluginListReply } from '../../common/protocol.ts';
 import { port } from '../base/port.ts';
+import { shareNext } from '../base/share-next.ts';
 import { OstrelMods, type ModListItem } from '../mods/index.ts';
 import { fetchInstalled } from '../mods/requests.ts';
 
@@ -22,23 +23,11 @@ let installed: PluginListReply | null = null;
 /** The server has told what is installed. */
 export const installedChanged = port<[]>('[Mods] 插件列表没有更新:');
 
-let running: Promise<void> = Promise.resolve();
-let next: Promise<void> | undefined;
-
-/** Asks the server anew. Whoever calls during a request gets the one after it, so what is shown is never older than the call. */
-export function refreshModsList(): Promise<void> {
-  next ??= running.then(() => {
-    next = undefined;
-    running = refresh();
-    return running;
-  });
-  return next;
-}
-
-async function refresh() {
+/** Asks the server anew. */
+export const refreshModsList = shareNext(async () => {
   installed = await fetchInstalled();
   installedChanged.call();
-}
+});
 
 /** A deleted plug-in is gone at once, whenever the server's next list arrives. */
 export function forgetInstalled(id: string) {

@@ -2,6 +2,7 @@
 import type { ModManifest } from '../../../common/plugins/manifest.ts';
 import { OstrelDiag } from '../../../common/diagnostics.ts';
 import { isRecord } from '../../base/json.ts';
+import { shareNext } from '../../base/share-next.ts';
 import { whenLoaded } from '../../platform/store/index.ts';
 import { autoDisableBroken, messageOf } from '../faults.ts';
 import { loadOne } from './load.ts';
@@ -14,19 +15,8 @@ import { clearModFailure } from '../switches.ts';
 /** Every later pass waits for this one. */
 const LIST_TIMEOUT_MS = 15_000;
 
-let running: Promise<unknown> = Promise.resolve();
-let next: Promise<ModEntry[]> | undefined;
-
 /** To be called when plug-ins were installed, or switched elsewhere. Whoever calls during a pass gets the one after it. */
-export function loadAll(): Promise<ModEntry[]> {
-  next ??= running.then(() => {
-    next = undefined;
-    const entries = pass();
-    running = entries.catch(() => {});
-    return entries;
-  });
-  return next;
-}
+export const loadAll = shareNext(pass);
 
 async function pass(): Promise<ModEntry[]> {
   // Plug-ins read their storage at once. Started on an empty store, they would write their defaults over what the user has.
