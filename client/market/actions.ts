@@ -2,13 +2,13 @@
 import { dependentNames } from '../mods/loading/prerequisites.ts';
 import { OstrelMods } from '../mods/index.ts';
 import { registry } from '../mods/registry.ts';
+import { settingsTabOf } from '../mods/slots/places.ts';
 import { switchSettingsTab } from '../settings/frame/tabs.ts';
 import { showCustomAlert, showCustomConfirm } from '../ui/dialogs.ts';
 import { draw, html, nothing } from '../ui/template.ts';
-import { nameOf, settingsTabOf, type CardActions } from './card.ts';
-import { showHint } from './hint.ts';
-import { forgetInstalled, refreshModsList } from './installed.ts';
 import { deletePackage, installPackage, listFolder, openFolder } from '../mods/requests.ts';
+import { showHint } from './hint.ts';
+import { forgetInstalled, refreshModsList, type PluginEntry } from './installed.ts';
 import { openModReadme } from './readme.ts';
 import { rippleCard } from './ripple.ts';
 import { switchMod } from './switching.ts';
@@ -32,8 +32,9 @@ function refuse(title: string, what: string, using: readonly { name: string }[])
   void showCustomAlert(`${names} 正在使用这个插件。如需${what}，请先关闭 ${names}。`, title, { plain: true });
 }
 
-export const cardActions: CardActions = {
-  async toggle({ id }, control) {
+/** Each is given the control that was pressed. */
+export const cardActions = {
+  async toggle({ id }: PluginEntry, control: HTMLInputElement) {
     const on = control.checked;
     rippleCard(control);
     const using = on ? [] : OstrelMods.dependentsOf(id);
@@ -48,25 +49,22 @@ export const cardActions: CardActions = {
     control.checked = OstrelMods.isEnabled(id);
   },
 
-  openReadme: (entry) => openModReadme(entry.id, nameOf(entry)),
+  openReadme: ({ id, name }: PluginEntry) => openModReadme(id, name),
 
-  openSettings({ id }) {
+  openSettings({ id }: PluginEntry) {
     const tab = settingsTabOf(id);
     if (!OstrelMods.openModSettings(id) && tab) switchSettingsTab(tab);
   },
 
-  openFolder: (entry, button) =>
+  openFolder: ({ id, name }: PluginEntry, button: HTMLElement) =>
     whileBusy(button, async () => {
-      const name = nameOf(entry);
       showHint(`正在打开「${name}」的文件夹…`);
-      const { ok, path, message } = await openFolder(entry.id);
+      const { ok, path, message } = await openFolder(id);
       if (ok) showHint(`已打开「${name}」的文件夹${path ? `：${path}` : ''}`);
       else showHint(`打开「${name}」的文件夹失败：${message}。可点「浏览目录」查看 mods/ 里的文件夹。`, 'danger');
     }),
 
-  async remove(entry, button) {
-    const { id } = entry;
-    const name = nameOf(entry);
+  async remove({ id, name }: PluginEntry, button: HTMLElement) {
     const using = OstrelMods.dependentsOf(id);
     if (using.length > 0) return refuse('不能卸载', '卸载', using);
     const question = `删除插件「${name}」？\n\n会把插件目录和安装包一起删掉（下次打开设置不会再出现）。\n要重新安装，需要再上传一次 zip。`;

@@ -3,35 +3,21 @@ import { live } from 'lit-html/directives/live.js';
 import { lookupTable } from '../base/json.ts';
 import { renderInline } from '../base/markdown/inline.ts';
 import { OstrelMods } from '../mods/index.ts';
+import { ALL_OFF, NOT_INSTALLED, OFF } from '../mods/loading/prerequisites.ts';
+import { settingsTabOf } from '../mods/slots/places.ts';
 import { IS_NATIVE_APP } from '../platform/runtime.ts';
 import { html, icon, nothing, unsafeHTML } from '../ui/template.ts';
+import { cardActions } from './actions.ts';
 import type { PluginEntry } from './installed.ts';
 
-/** What its buttons do. Each is given the control that was pressed. */
-export interface CardActions {
-  toggle(entry: PluginEntry, control: HTMLInputElement): void;
-  openReadme(entry: PluginEntry): void;
-  openSettings(entry: PluginEntry): void;
-  openFolder(entry: PluginEntry, control: HTMLElement): void;
-  remove(entry: PluginEntry, control: HTMLElement): void;
-}
-
 const NEXT_STEPS = lookupTable<string>({
-  未启用: ' —— 把它的开关打开',
-  未安装: ' —— 需要先安装它',
-  插件系统总开关已关闭: ' —— 打开上面的「启用插件系统」即可恢复',
+  [OFF]: ' —— 把它的开关打开',
+  [NOT_INSTALLED]: ' —— 需要先安装它',
+  [ALL_OFF]: ' —— 打开上面的「启用插件系统」即可恢复',
 });
 
-export const nameOf = ({ name, id }: Pick<PluginEntry, 'name' | 'id'>) => name.trim() || id;
-
-/** The settings tab that a plug-in has added. */
-export const settingsTabOf = (id: string): string | undefined =>
-  [...document.querySelectorAll<HTMLElement>('#settingsTabNav [data-mod]')].find(({ dataset }) => dataset.mod === id)
-    ?.dataset.settingsTab;
-
-export function renderModCard(entry: PluginEntry, actions: CardActions, { noGrip = false } = {}) {
-  const { id, version, description, hidden, enabled = false, _fromServer } = entry;
-  const name = nameOf(entry);
+export function renderModCard(entry: PluginEntry, { noGrip = false } = {}) {
+  const { id, name, version, description, hidden, enabled = false, _fromServer } = entry;
   const hasSettings = OstrelMods.hasModSettings(id) || settingsTabOf(id) !== undefined;
   return html`
     <div class="card-head">
@@ -42,7 +28,7 @@ export function renderModCard(entry: PluginEntry, actions: CardActions, { noGrip
               ${icon('grip')}
             </button>`
       }
-      <span class="mod-avatar" aria-hidden="true">${[...entry.name.trim()][0] ?? '✦'}</span>
+      <span class="mod-avatar" aria-hidden="true">${[...name][0]}</span>
       <div class="mod-title">
         <strong class="card-title">${name}</strong>
         ${version ? html`<span class="mod-version">v${version}</span>` : nothing}
@@ -55,24 +41,26 @@ export function renderModCard(entry: PluginEntry, actions: CardActions, { noGrip
         title=${enabled ? '点击停用' : '点击启用'}
         aria-label="启用 ${name}"
         .checked=${live(enabled)}
-        @change=${({ target }: Event) => actions.toggle(entry, target as HTMLInputElement)}
+        @change=${({ target }: Event) => cardActions.toggle(entry, target as HTMLInputElement)}
       />
     </div>
     ${description ? html`<p class="card-text mod-text">${unsafeHTML(renderInline(description))}</p>` : nothing}
     ${failure(entry)} ${entry.missingDeps?.map(missingDep) ?? nothing}
     <div class="card-foot">
-      ${action('mod-readme-btn', 'page', '查看插件自带的说明（README）', () => actions.openReadme(entry))}
-      ${hasSettings ? action('mod-opensettings', 'gear', '打开这个插件的设置', () => actions.openSettings(entry)) : nothing}
+      ${action('mod-readme-btn', 'page', '查看插件自带的说明（README）', () => cardActions.openReadme(entry))}
+      ${hasSettings ? action('mod-opensettings', 'gear', '打开这个插件的设置', () => cardActions.openSettings(entry)) : nothing}
       ${
         _fromServer && !IS_NATIVE_APP
           ? action('mod-openfolder', 'folder', '在文件管理器里打开这个插件的目录', (button) =>
-              actions.openFolder(entry, button),
+              cardActions.openFolder(entry, button),
             )
           : nothing
       }
       ${
         _fromServer
-          ? action('danger mod-del-btn', 'trash', '删除这个插件（含安装包）', (button) => actions.remove(entry, button))
+          ? action('danger mod-del-btn', 'trash', '删除这个插件（含安装包）', (button) =>
+              cardActions.remove(entry, button),
+            )
           : nothing
       }
     </div>

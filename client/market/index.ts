@@ -8,9 +8,9 @@ import { view } from '../state/view.ts';
 import { controls } from '../ui/controls.ts';
 import { onFileChosen } from '../ui/file-input.ts';
 import { draw, repeat, unsafeHTML } from '../ui/template.ts';
-import { browseFolder, cardActions, uploadPackage } from './actions.ts';
+import { browseFolder, uploadPackage } from './actions.ts';
 import { addGroup, arrangeCards, type PluginCard } from './arrangement/index.ts';
-import { nameOf, renderModCard } from './card.ts';
+import { renderModCard } from './card.ts';
 import { clearHint, showHint, showInstallFailures } from './hint.ts';
 import {
   describeInstallFailures,
@@ -31,7 +31,7 @@ const PLATFORM_HINT = `${
 const byId = <T extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as T;
 
 /** Each plug-in keeps its element, so that nothing is lost that the user does there while something changes. */
-const cards = new Map<string, PluginCard>();
+const cards = new Map<string, HTMLElement>();
 
 export function startPluginPanel() {
   draw(byId('modsPlatformHint'), unsafeHTML(renderInline(PLATFORM_HINT)));
@@ -87,15 +87,14 @@ function drawPanel() {
 }
 
 function drawCard(entry: PluginEntry, options?: { noGrip: boolean }): PluginCard {
-  const { id } = entry;
-  const element = cards.get(id)?.element ?? document.createElement('article');
-  const card = { id, name: nameOf(entry), element };
-  cards.set(id, card);
+  const { id, name } = entry;
+  const element = cards.get(id) ?? document.createElement('article');
+  cards.set(id, element);
   element.className ||= 'card mod-card';
   element.dataset.modId = id;
-  element.ariaLabel = card.name;
-  draw(element, renderModCard(entry, cardActions, options));
-  return card;
+  element.ariaLabel = name;
+  draw(element, renderModCard(entry, options));
+  return { id, name, element };
 }
 
 async function switchAllOn() {

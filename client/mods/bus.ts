@@ -1,14 +1,14 @@
 /** Events between the host and plug-ins, and among plug-ins. */
 type Handler = (detail: any) => unknown;
 
-/** What the page tells when it is ready. */
-interface ReadyPage {
+/** What comes with the event "app-ready". */
+interface AppReady {
   /** The notice for new users is about to open. */
   announcementPending?: boolean;
 }
 
 const bus = new Map<string, Set<Handler>>();
-let readyPage: ReadyPage | null = null;
+let appReady: AppReady | null = null;
 
 /** A handler that fails keeps no other from being called. */
 export function dispatch(event: string, detail?: unknown) {
@@ -30,11 +30,11 @@ export function on(event: string, handler: Handler): () => void {
 
 export const hasListeners = (event: string): boolean => (bus.get(event)?.size ?? 0) > 0;
 
-/** For plug-ins that come after the event "app-ready"; null before it. */
-export const whatPageSaid = () => readyPage;
+/** For plug-ins that come after the event; null before it. */
+export const appReadyDetail = () => appReady;
 
-export function markAppReady(page: ReadyPage = {}) {
-  if (readyPage) return;
-  readyPage = page;
-  dispatch('app-ready', page);
+export function markAppReady(detail: AppReady = {}) {
+  if (appReady) return;
+  appReady = detail;
+  dispatch('app-ready', detail);
 }

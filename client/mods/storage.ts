@@ -36,8 +36,6 @@ function jsonOf(value: unknown): string {
   }
 }
 
-export type ModStorage = ReturnType<typeof createModStorage>;
-
 /** Keeps whatever JSON can express. */
 export function createModStorage(modId: string) {
   return {

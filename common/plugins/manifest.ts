@@ -55,12 +55,13 @@ export function manifestOf(json: unknown, dir: string): ModManifest {
   };
 }
 
-const PLUGIN_ID = /^[A-Za-z0-9][\w.-]{0,63}$/;
+/** Ids of this form can stand in addresses, selectors and keys. */
+export const SAFE_ID = /^[A-Za-z0-9][\w.-]{0,63}$/;
 
 /** With it, the key of a plug-in's switch would be the key of another one's failure. */
 const FAILURE_PREFIX = 'failed_';
 
-export const isPluginId = (id: string) => PLUGIN_ID.test(id) && !id.startsWith(FAILURE_PREFIX);
+export const isPluginId = (id: string) => SAFE_ID.test(id) && !id.startsWith(FAILURE_PREFIX);
 
 export function asPluginId(value: unknown): string | null {
   const id = typeof value === 'string' ? value.trim() : '';
@@ -70,7 +71,7 @@ export function asPluginId(value: unknown): string | null {
 /** Folders may have any name, also a Chinese one. */
 const idFromFolder = (dir: string) => (isPluginId(dir) ? dir : `mod-${fnv1a(dir)}`);
 
-const textOr = (value: unknown, otherwise: string) => (value ? String(value) : otherwise);
+const textOr = (value: unknown, otherwise: string) => String(value || '').trim() || otherwise;
 
 const texts = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((item) => typeof item === 'string' && item.trim() !== '') : [];

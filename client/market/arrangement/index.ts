@@ -151,7 +151,7 @@ async function deleteGroup(id: string) {
   if (!group) return refresh();
   const inside = modsByGroup(shown!.cards).get(id)!;
   if (inside.length > 0) {
-    const names = inside.map((card) => card.name || card.id).join('、');
+    const names = inside.map(({ name }) => name).join('、');
     const message = `这个分栏里还有 ${inside.length} 个插件：${names}\n\n请先把它们拖出来（拖到列表任意位置），再删除分栏。`;
     await showCustomAlert(message, '不能删除', { plain: true });
   } else if (await showCustomConfirm(`删除分栏「${group.name}」？`, '删除分栏', { plain: true })) {

@@ -3,7 +3,7 @@ import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import { postMessage, userMessage } from '../../conversation/composer/submit.ts';
 import { findConversation } from '../../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
-import { dispatch, on, whatPageSaid } from '../bus.ts';
+import { appReadyDetail, dispatch, on } from '../bus.ts';
 import { guardModAsync } from '../faults.ts';
 import { OstrelHost } from '../host.ts';
 import type { ModLog } from '../log.ts';
@@ -133,8 +133,8 @@ export function coreHostApi({ run, name, log, groups }: HostApiContext) {
     return run.add({
       activate() {
         leave = on(event, deliver(`事件 ${event}`));
-        const page = event === 'app-ready' && whatPageSaid();
-        if (page) deliver('app-ready 处理')(page);
+        const detail = event === 'app-ready' && appReadyDetail();
+        if (detail) deliver('app-ready 处理')(detail);
       },
       deactivate: () => leave(),
     });

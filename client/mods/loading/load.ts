@@ -3,10 +3,8 @@ import { withTimeout } from '../../base/with-timeout.ts';
 import { dispatch } from '../bus.ts';
 import { autoDisableBroken, guardModAsync, messageOf } from '../faults.ts';
 import { createHostApi } from '../host-api/index.ts';
-import { dependentNames, dependentsOf, ensurePrerequisites, findMissingDeps, refusalMessage } from './prerequisites.ts';
 import { isSamePackage, justForgotten, modsChanged, registry, type MissingDep, type ModEntry } from '../registry.ts';
 import { ModRun } from '../run.ts';
-import { findFactory, forgetScripts, runEntryAgain, runScripts } from './scripts.ts';
 import { addStyleSheet } from '../style-sheets.ts';
 import {
   clearModFailure,
@@ -16,6 +14,8 @@ import {
   readModFailure,
   setModEnabled,
 } from '../switches.ts';
+import { dependentNames, dependentsOf, ensurePrerequisites, findMissingDeps, refusalMessage } from './prerequisites.ts';
+import { findFactory, forgetScripts, runEntryAgain, runScripts } from './scripts.ts';
 
 const MOD_INIT_TIMEOUT_MS = 20_000;
 

@@ -5,12 +5,12 @@ import { isRecord } from '../../base/json.ts';
 import { shareNext } from '../../base/share-next.ts';
 import { whenLoaded } from '../../platform/store/index.ts';
 import { autoDisableBroken, messageOf } from '../faults.ts';
-import { loadOne } from './load.ts';
 import { findModRoot, listAddress } from '../paths.ts';
-import { findMissingDeps, pullUpPrerequisites, sortByDependency } from './prerequisites.ts';
 import { isSamePackage, justForgotten, modsChanged, registry, type MissingDep, type ModEntry } from '../registry.ts';
-import { logLoadSummary } from './report.ts';
 import { clearModFailure } from '../switches.ts';
+import { loadOne } from './load.ts';
+import { findMissingDeps, pullUpPrerequisites, sortByDependency } from './prerequisites.ts';
+import { logLoadSummary } from './report.ts';
 
 /** Every later pass waits for this one. */
 const LIST_TIMEOUT_MS = 15_000;

@@ -31,6 +31,11 @@ export function defineFrameSlots() {
     });
 }
 
+/** The tab that a plug-in has added. */
+export const settingsTabOf = (modId: string): string | undefined =>
+  [...document.querySelectorAll<HTMLElement>('#settingsTabNav [data-mod]')].find(({ dataset }) => dataset.mod === modId)
+    ?.dataset.settingsTab;
+
 function mountSettingsTab({ id, label, title, render }: SlotSpec, { modId, log }: SlotContext): Mounted | null {
   const given = String(id).trim();
   const panelId = given.startsWith('tab-') ? given : `tab-${given}`;

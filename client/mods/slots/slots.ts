@@ -3,6 +3,7 @@
  * entry must bring and puts it into the page; this keeps what plug-ins have registered, and brings it back when a
  * plug-in is switched on again.
  */
+import { SAFE_ID } from '../../../common/plugins/manifest.ts';
 import { guardMod, guardModAsync } from '../faults.ts';
 import type { ModLog } from '../log.ts';
 import type { ModRun } from '../run.ts';
@@ -196,8 +197,6 @@ export function renderShared(
   return { nodes, hasFailed: result === failed };
 }
 
-const ENTRY_ID = /^[A-Za-z0-9][\w.-]{0,63}$/;
-
 function faultInSpec(name: string, spec: SlotSpec, { required = [], types = {} }: SlotShape = {}): string | null {
   const lacking = required.find((field) => spec[field] === undefined || spec[field] === null || spec[field] === '');
   if (lacking !== undefined) return `缺少必填字段「${lacking}」（${name} 需要：${required.join('、')}）`;
@@ -206,8 +205,7 @@ function faultInSpec(name: string, spec: SlotSpec, { required = [], types = {} }
     const given = Array.isArray(value) ? 'array' : typeof value;
     if (value !== undefined && value !== null && given !== type) return `字段「${field}」应是 ${type}，实际是 ${given}`;
   }
-  // It goes into ids and selectors.
-  if (spec.id && !ENTRY_ID.test(String(spec.id)))
+  if (spec.id && !SAFE_ID.test(String(spec.id)))
     return `id「${spec.id}」不合法（字母数字开头，只含字母数字 . _ -，最长 64）`;
   return null;
 }
