@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { comparePluginVersions, isNewerVersion } from './versions.ts';
+import { comparePluginVersions } from './versions.ts';
 
 test('versions rise as in semantic versioning, with any number of groups', () => {
   const rising = [
@@ -14,9 +14,6 @@ test('versions rise as in semantic versioning, with any number of groups', () =>
   expect(comparePluginVersions('1.2', '01.2.0')).toBe(0);
 });
 
-test.each(['v1.2.0', '1.0.0+build', '1.0.0-', '1..0', ''])('"%s" can only be told from other versions', (version) => {
+test.each(['v1.2.0', '1.0.0+build', '1.0.0-', '1..0', ''])('"%s" can’t be compared', (version) => {
   expect(comparePluginVersions(version, '1.1.0')).toBeNull();
-  expect(isNewerVersion(version, '1.1.0')).toBe(true);
-  expect(isNewerVersion('1.1.0', version)).toBe(true);
-  expect(isNewerVersion(version, version)).toBe(false);
 });

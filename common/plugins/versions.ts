@@ -37,9 +37,3 @@ function compareTags(a: string[], b: string[]): -1 | 0 | 1 {
 }
 
 const compare = <T extends bigint | string>(a: T, b: T) => (a > b ? 1 : a < b ? -1 : 0);
-
-/** Whether the user should be offered `next`. Of versions that can't be compared, any other one counts as newer. */
-export function isNewerVersion(next: string, current: string): boolean {
-  const order = comparePluginVersions(next, current);
-  return order === null ? next !== current : order === 1;
-}
