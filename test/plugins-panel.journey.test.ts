@@ -1,21 +1,18 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import { CHROMIUM } from './browser.ts';
+import { sampleFiles } from './sample-plugins.ts';
 import { stage } from './stage.ts';
 import { zip } from './zip.ts';
 
 /** One of the sample plug-ins, with a description of its own. */
-function samplePackage(name: string) {
-  const folder = join(import.meta.dirname, 'plugins', name);
-  const files = readdirSync(folder).map((file) => [file, readFileSync(join(folder, file))] as const);
-  return {
-    name: `${name}.zip`,
-    mimeType: 'application/zip',
-    buffer: Buffer.from(zip({ ...Object.fromEntries(files), 'README.md': `# ${name}\n\n## 用法\n\n按一下**按钮**。` })),
-  };
-}
+const samplePackage = (name: string) => ({
+  name: `${name}.zip`,
+  mimeType: 'application/zip',
+  buffer: Buffer.from(zip({ ...sampleFiles(name), 'README.md': `# ${name}\n\n## 用法\n\n按一下**按钮**。` })),
+});
 
 describe.skipIf(!CHROMIUM)('the plug-in panel', () => {
   const shared = stage();

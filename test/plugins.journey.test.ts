@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
@@ -8,6 +8,7 @@ import { CHROMIUM, revealed } from './browser.ts';
 import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { message } from './messages.ts';
 import { speaks } from './provider-dialects.ts';
+import { sampleFiles } from './sample-plugins.ts';
 import { stage } from './stage.ts';
 import { zip } from './zip.ts';
 
@@ -76,12 +77,7 @@ describe.skipIf(!CHROMIUM)('plug-ins', () => {
     await page.evaluate('OstrelMods.reload()');
   }
 
-  async function uploadSample(page: Page, id: string) {
-    const folder = join(import.meta.dirname, 'plugins', id);
-    const names = await readdir(folder);
-    const files = await Promise.all(names.map(async (name) => [name, await readFile(join(folder, name))] as const));
-    await upload(page, id, Object.fromEntries(files));
-  }
+  const uploadSample = (page: Page, id: string) => upload(page, id, sampleFiles(id));
 
   test('what docs/plugins.md shows works, and it names all that there is', async () => {
     const guide = await readFile(join(import.meta.dirname, '../docs/plugins.md'), 'utf8');

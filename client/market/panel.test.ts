@@ -158,6 +158,15 @@ test('while all plug-ins are off, the panel says so and has the switch', async (
   expect(byId('modsAllOff').classList.contains('hidden')).toBe(true);
 });
 
+test('a plug-in’s folder is opened, also when another folder has the name of its id', async () => {
+  await show(put({ id: 'a' }, WORKS, 'b'), put({ id: 'b' }, WORKS, 'a'));
+  answer.mockClear();
+  answer.mockImplementation(async () => Response.json({ ok: true, path: '/mods/b' }));
+  card('a').querySelector<HTMLElement>('.mod-openfolder')!.click();
+  await expect.poll(hint).toBe('已打开「a」的文件夹：/mods/b');
+  expect(answer.mock.calls.map(([address]) => address)).toEqual(['/api/plugins/open-folder?id=a']);
+});
+
 test('an upload tells whether the new code runs', async () => {
   const file = new File(['zip'], 'a b.zip');
   const upload = async (reply: Response | Error) => {
