@@ -129,6 +129,7 @@ describe.skipIf(!CHROMIUM)('plug-ins', () => {
     await newest(page).hover();
     await newest(page).getByText('检定').click();
     await page.getByRole('dialog', { name: '检定' }).getByText('确定').click();
+    expect(await newest(page).getByText('已收藏').count()).toBe(0);
     await row(page, 'm9').scrollIntoViewIfNeeded();
     await check(page, 'm9').waitFor({ state: 'attached' });
     await setEnabled(page, 'tabletop', false);

@@ -10,7 +10,8 @@ export function startRowButtons() {
     const button = (target as Element).closest('button');
     const message = button && messageAround(button);
     if (!message) return;
-    if (button.matches('.message-action-btn')) toggleMessageFavorite(state.currentConversationId!, message);
+    // Those that plug-ins add look the same.
+    if (button.matches('.msg-head > .message-action-btn')) toggleMessageFavorite(state.currentConversationId!, message);
     if (button.matches('.ai-voice-player')) controls.replay.press(message.id);
   });
 }
