@@ -8,7 +8,7 @@ import { showCustomAlert, showCustomConfirm } from '../ui/dialogs.ts';
 import { draw, html, nothing } from '../ui/template.ts';
 import { deletePackage, installPackage, listFolder, openFolder } from '../mods/requests.ts';
 import { showHint } from './hint.ts';
-import { forgetInstalled, refreshModsList, type PluginEntry } from './installed.ts';
+import { forgetInstalled, loadModsEntries, refreshModsList, splitPrereqMods, type PluginEntry } from './installed.ts';
 import { openModReadme } from './readme.ts';
 import { rippleCard } from './ripple.ts';
 import { switchMod } from './switching.ts';
@@ -91,22 +91,40 @@ export async function uploadPackage(file: File) {
   const installed = `✅ ${message || '已安装'}`;
   const { state, error, update } = registry.get(id) ?? {};
   if (state === 'error' || state === 'blocked') showHint(`${installed}，但没能启动：${error}`, 'warn');
+  else if (state === 'disabled') showHint(`${installed}，${howToUse(id)}`, 'ok');
   else showHint(installed + (isLoaded && !update ? '，已加载生效' : '（刷新页面后生效）'), 'ok');
   await refreshModsList();
+  pointAt(id);
+}
+
+function howToUse(id: string): string {
+  const { prereqMods } = splitPrereqMods(loadModsEntries());
+  return prereqMods.some((entry) => entry.id === id) ? '需要它的插件会把它一起打开' : '打开它的开关就能用';
+}
+
+/** A new plug-in stands at the end of the list. */
+function pointAt(id: string) {
+  const control = document.querySelector(`.mod-card[data-mod-id="${CSS.escape(id)}"] .mod-toggle`);
+  if (!control) return;
+  control.closest('.mod-card')!.scrollIntoView({ block: 'nearest' });
+  rippleCard(control);
 }
 
 /** Lists `mods/` as well as opening it: the computer may have no file manager, or be another one. */
 export const browseFolder = (button: HTMLElement) =>
   whileBusy(button, async () => {
     const box = document.getElementById('modsBrowseResult')!;
-    box.classList.remove('hidden');
+    const show = (content: unknown) => {
+      box.classList.remove('hidden');
+      draw(box, content);
+    };
     showHint('正在打开 mods/…');
-    draw(box, html`<p class="text-dim">正在打开 mods/ …</p>`);
+    show(html`<p class="text-dim">正在打开 mods/ …</p>`);
     const opened = await openFolder();
     const { ok, path = 'mods/', entries = [], message } = await listFolder();
     const folders = entries.filter(({ dir }) => dir);
     const others = entries.filter(({ dir }) => !dir);
-    draw(box, [
+    show([
       opened.ok
         ? html`<p class="text-ok">已在文件管理器中打开</p>`
         : html`<p class="text-warn">文件管理器没能打开：${opened.message}</p>`,

@@ -1,20 +1,13 @@
 /** What the card of a plug-in says. */
 import { live } from 'lit-html/directives/live.js';
-import { lookupTable } from '../base/json.ts';
 import { renderInline } from '../base/markdown/inline.ts';
 import { OstrelMods } from '../mods/index.ts';
-import { ALL_OFF, NOT_INSTALLED, OFF } from '../mods/loading/prerequisites.ts';
+import { NOT_INSTALLED } from '../mods/loading/prerequisites.ts';
 import { settingsTabOf } from '../mods/slots/places.ts';
 import { IS_NATIVE_APP } from '../platform/runtime.ts';
 import { html, icon, nothing, unsafeHTML } from '../ui/template.ts';
 import { cardActions } from './actions.ts';
 import type { PluginEntry } from './installed.ts';
-
-const NEXT_STEPS = lookupTable<string>({
-  [OFF]: ' —— 把它的开关打开',
-  [NOT_INSTALLED]: ' —— 需要先安装它',
-  [ALL_OFF]: ' —— 打开上面的「启用插件系统」即可恢复',
-});
 
 export function renderModCard(entry: PluginEntry, { noGrip = false } = {}) {
   const { id, name, version, description, hidden, enabled = false, _fromServer } = entry;
@@ -45,7 +38,7 @@ export function renderModCard(entry: PluginEntry, { noGrip = false } = {}) {
       />
     </div>
     ${description ? html`<p class="card-text mod-text">${unsafeHTML(renderInline(description))}</p>` : nothing}
-    ${failure(entry)} ${entry.missingDeps?.map(missingDep) ?? nothing}
+    ${failure(entry)} ${lacks(entry)}
     <div class="card-foot">
       ${action('mod-readme-btn', 'page', '查看插件自带的说明（README）', () => cardActions.openReadme(entry))}
       ${hasSettings ? action('mod-opensettings', 'gear', '打开这个插件的设置', () => cardActions.openSettings(entry)) : nothing}
@@ -110,5 +103,13 @@ function failure({ state, error, autoDisabled, faultCount = 0 }: PluginEntry) {
   </div>`;
 }
 
-const missingDep = ({ id, reason }: { id: string; reason: string }) =>
-  html`<p class="card-text mod-missing">前置插件「${id}」${reason}${NEXT_STEPS[reason]}</p>`;
+/** A refusal names them itself, and what is merely off comes along when the plug-in is switched on. */
+const lacks = ({ state, missingDeps = [] }: PluginEntry) =>
+  missingDeps
+    .filter(({ fixable }) => state !== 'blocked' && !fixable)
+    .map(
+      ({ id, reason }) =>
+        html`<p class="card-text mod-missing">
+          前置插件「${id}」${reason}${reason === NOT_INSTALLED ? ' —— 需要先安装它' : nothing}
+        </p>`,
+    );

@@ -35,12 +35,14 @@ const cards = new Map<string, HTMLElement>();
 
 export function startPluginPanel() {
   draw(byId('modsPlatformHint'), unsafeHTML(renderInline(PLATFORM_HINT)));
-  settingsSections.fill.add(clearNews);
+  settingsSections.fill.add(clearHint);
   settingsSections.fill.add(drawPanel);
   settingsSections.opened.add(refreshModsList);
   modsChanged.add(drawPanel);
   installedChanged.add(drawPanel);
   installedChanged.add(() => showInstallFailures(describeInstallFailures()));
+  // Its list of folders is out of date.
+  installedChanged.add(() => byId('modsBrowseResult').classList.add('hidden'));
 
   byId('modsMarketBtn').addEventListener('click', () => controls.market.press());
   byId('modsAddGroupBtn').addEventListener('click', () => void addGroup());
@@ -50,12 +52,6 @@ export function startPluginPanel() {
   onFileChosen(chooser, (file) => void uploadPackage(file));
   byId('modsGlobalToggle').addEventListener('change', () => void switchAllOn());
   byId('modsPrereqToggle').addEventListener('click', togglePrereqs);
-}
-
-/** What came of things the last time that the panel was open. */
-function clearNews() {
-  clearHint();
-  byId('modsBrowseResult').classList.add('hidden');
 }
 
 function drawPanel() {

@@ -62,17 +62,17 @@ test('a card shows what has become of its plug-in', async () => {
     put({ id: 'fine', name: '画师', version: '1.2', defaultEnabled: true, description: `**画画** ${hostile}` }),
     put({ id: 'broken', name: hostile, defaultEnabled: true }, BREAKS),
     put({ id: 'needy', defaultEnabled: true, after: ['absent'] }),
-    put({ id: 'off' }),
+    put({ id: 'off', after: ['absent', 'base'] }),
+    put({ id: 'base' }),
   );
   expect(words(card('fine'))).toBe(`画 画师 v1.2 已加载 画画 ${hostile}`);
   expect(card('fine').querySelector('strong + *, .mod-text strong')).not.toBeNull();
   expect(words(card('broken'))).toBe(
     `< ${hostile} 加载失败 · 已自动停用 没有画布 已自动停用，软件其余功能不受影响。修好它之后把开关重新打开即可。`,
   );
-  expect(words(card('needy'))).toMatch(
-    /^n needy 前置插件不可用 已拒绝加载：.* 前置插件「absent」未安装 —— 需要先安装它$/,
-  );
-  expect(words(card('off'))).toBe('o off 未启用');
+  expect(words(card('needy'))).toMatch(/^n needy 前置插件不可用 已拒绝加载：前置插件「absent」未安装[^「]*$/);
+  // It needs to be told only of what doesn't come along when it is switched on.
+  expect(words(card('off'))).toBe('o off 未启用 前置插件「absent」未安装 —— 需要先安装它');
   expect(['fine', 'broken', 'needy', 'off'].map((id) => toggle(id).checked)).toEqual([true, false, true, false]);
   expect(document.querySelector('.mod-card img')).toBeNull();
 });
@@ -167,7 +167,7 @@ test('a plug-in’s folder is opened, also when another folder has the name of i
   expect(answer.mock.calls.map(([address]) => address)).toEqual(['/api/plugins/open-folder?id=a']);
 });
 
-test('an upload tells whether the new code runs', async () => {
+test('an upload tells whether the new code runs, and else what to do', async () => {
   const file = new File(['zip'], 'a b.zip');
   const upload = async (reply: Response | Error) => {
     answer.mockImplementationOnce(async () => (reply instanceof Error ? Promise.reject(reply) : reply));
@@ -184,6 +184,9 @@ test('an upload tells whether the new code runs', async () => {
   });
   put({ id: 'a', defaultEnabled: true, version: '2' });
   expect(await upload(done())).toBe('✅ 已安装 a（1 个文件）（刷新页面后生效）');
+  await show(put({ id: 'c', after: ['b'] }), put({ id: 'b' }));
+  expect(await upload(Response.json({ ok: true, id: 'c' }))).toBe('✅ 已安装，打开它的开关就能用');
+  expect(await upload(Response.json({ ok: true, id: 'b' }))).toBe('✅ 已安装，需要它的插件会把它一起打开');
   expect(await upload(Response.json({ ok: false, message: 'zip 为空' }, { status: 400 }))).toBe('安装失败：zip 为空');
   expect(await upload(new Response('<html>', { status: 502 }))).toBe('安装失败：HTTP 502');
   expect(await upload(new TypeError('Failed to fetch'))).toBe('安装失败：Failed to fetch（服务没在运行？）');

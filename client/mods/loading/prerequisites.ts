@@ -5,8 +5,8 @@ import { findByKey, registry, regNameOfDir, type MissingDep, type ModEntry } fro
 import { isModEnabled, modsGloballyEnabled, setModEnabled } from '../switches.ts';
 
 export const NOT_INSTALLED = '未安装';
-export const ALL_OFF = '插件系统总开关已关闭';
-export const OFF = '未启用';
+const ALL_OFF = '插件系统总开关已关闭';
+const OFF = '未启用';
 const LACKS_ITSELF = '前置本身不可用（它自己也缺前置）';
 const FAILED = '加载失败';
 const BLOCKED = '自身前置不可用';
