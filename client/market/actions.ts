@@ -43,6 +43,8 @@ export const cardActions = {
       setTimeout(() => refuse('不能关闭', '关闭', using), REFUSAL_MS);
       return;
     }
+    // Its scripts may take a while.
+    if (on) showHint(`正在启动 ${id}…`);
     const news = await switchMod(id, on);
     if (!news) return;
     showHint(news.text, news.tone);

@@ -142,7 +142,7 @@ test('the last of two quick presses counts, and only that one is told of', async
   press('a');
   await expect.poll(hint).toBe('已停用 a（立即生效）');
   await OstrelMods.loadAll();
-  expect(told).toEqual(['已停用 a（立即生效）']);
+  expect(told).toEqual(['正在启动 a…', '已停用 a（立即生效）']);
   expect([toggle('a').checked, OstrelMods.list()[0]!.state]).toEqual([false, 'disabled']);
 });
 

@@ -27,7 +27,7 @@ export async function readPackage(zip: Uint8Array<ArrayBuffer>, fileName: string
   if (zip.length < END_LENGTH) throw new PackageError('不是有效的 zip 文件');
   if (zip.length > MAX_PACKAGE_BYTES) throw packageTooLarge();
   const namedId = idFromFileName(fileName);
-  if (!isPluginId(namedId)) throw new PackageError(`插件名不合法：${fileName}`);
+  if (!isPluginId(namedId)) throw new PackageError(`插件名不合法：${fileName}。请把文件名改成字母和数字，再装一次`);
 
   const entries = readZip(zip)
     .map((entry) => ({ ...entry, path: entry.name.replaceAll('\\', '/') }))

@@ -177,6 +177,7 @@ async function enable(entry: ModEntry, chain: ReadonlySet<string>): Promise<bool
   // Of two that need each other, each would otherwise be refused for what the other was before.
   if (entry.state !== 'ready')
     Object.assign(entry, { state: 'pending', error: null, missingDeps: undefined } satisfies Partial<ModEntry>);
+  modsChanged.call();
   const missing = await ensurePrerequisites(entry, chain, (needed, way) => setEnabled(needed, true, way));
   // Switched off again, or deleted.
   if (!isWanted(entry)) return true;
