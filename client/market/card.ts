@@ -3,6 +3,7 @@ import { live } from 'lit-html/directives/live.js';
 import { renderInline } from '../base/markdown/inline.ts';
 import { OstrelMods } from '../mods/index.ts';
 import { NOT_INSTALLED } from '../mods/loading/prerequisites.ts';
+import { registry } from '../mods/registry.ts';
 import { settingsTabOf } from '../mods/slots/places.ts';
 import { IS_NATIVE_APP } from '../platform/runtime.ts';
 import { html, icon, nothing, unsafeHTML } from '../ui/template.ts';
@@ -72,7 +73,7 @@ export function renderModCard(entry: PluginEntry, { noGrip = false } = {}) {
   }
 }
 
-function stateBadge({ state, error, autoDisabled }: PluginEntry) {
+function stateBadge({ id, state, error, autoDisabled }: PluginEntry) {
   const badge = (kind: string, text: string, title = '') =>
     html`<span class="chip ${kind}" title=${title}>${text}</span>`;
   switch (state) {
@@ -81,7 +82,7 @@ function stateBadge({ state, error, autoDisabled }: PluginEntry) {
     case 'blocked':
       return badge('is-danger', '前置插件不可用', error ?? '');
     case 'ready':
-      return badge('is-ok', '已加载');
+      return registry.get(id)?.update ? badge('is-accent', '已更新 · 刷新页面后生效') : badge('is-ok', '已加载');
     case 'disabled':
       return badge('', '未启用');
     default:

@@ -184,6 +184,7 @@ test('an upload tells whether the new code runs, and else what to do', async () 
   });
   put({ id: 'a', defaultEnabled: true, version: '2' });
   expect(await upload(done())).toBe('✅ 已安装 a（1 个文件）（刷新页面后生效）');
+  expect(words(card('a'))).toBe('a a 已更新 · 刷新页面后生效');
   await show(put({ id: 'c', after: ['b'] }), put({ id: 'b' }));
   expect(await upload(Response.json({ ok: true, id: 'c' }))).toBe('✅ 已安装，打开它的开关就能用');
   expect(await upload(Response.json({ ok: true, id: 'b' }))).toBe('✅ 已安装，需要它的插件会把它一起打开');

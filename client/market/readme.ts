@@ -25,6 +25,8 @@ export async function openReadme(label: string, load: () => Promise<ReadmeDoc>) 
   wanted = request;
   showReadmeNotice(label, '正在读取…');
   panel.open();
+  // So that the keys scroll it.
+  byId('modReadmeScroll').focus();
   try {
     const doc = await load();
     if (wanted === request) renderReadmeDoc(label, doc);
