@@ -33,7 +33,7 @@ describe.skipIf(!CHROMIUM)('the plug-in panel', () => {
       await page.setInputFiles('#modsFileInput', samplePackage(name));
       await page.getByText(new RegExp(`^✅ 已安装 ${name}（.*，${next}$`)).waitFor();
     };
-    await upload('tabletop', '打开它的开关就能用');
+    await upload('tabletop', '但它需要的插件还不齐（见它的卡片）');
     // What it needs isn't there yet.
     await card(page, 'tabletop').getByRole('switch').click();
     await expect.poll(() => hint(page)).toContain('没有启动 tabletop：已拒绝加载：前置插件「dice」未安装');
