@@ -41,8 +41,9 @@ export function startPluginPanel() {
   modsChanged.add(drawPanel);
   installedChanged.add(drawPanel);
   installedChanged.add(() => showInstallFailures(describeInstallFailures()));
-  // Its list of folders is out of date.
-  installedChanged.add(() => byId('modsBrowseResult').classList.add('hidden'));
+  // The listing of `mods/` isn't drawn anew.
+  for (const each of [settingsSections.fill, installedChanged])
+    each.add(() => byId('modsBrowseResult').classList.add('hidden'));
 
   byId('modsMarketBtn').addEventListener('click', () => controls.market.press());
   byId('modsAddGroupBtn').addEventListener('click', () => void addGroup());
