@@ -51,7 +51,7 @@ export function manifestOf(json: unknown, dir: string): ModManifest {
     after: texts(given.after),
     hidden: given.hidden === true,
     hasManifest: isRecord(json),
-    capabilities: given.capabilities,
+    capabilities: shallow(given.capabilities),
   };
 }
 
@@ -71,7 +71,16 @@ export function asPluginId(value: unknown): string | null {
 /** Folders may have any name, also a Chinese one. */
 const idFromFolder = (dir: string) => (isPluginId(dir) ? dir : `mod-${fnv1a(dir)}`);
 
-const textOr = (value: unknown, otherwise: string) => String(value || '').trim() || otherwise;
+const isPlain = (value: unknown) => value === null || typeof value !== 'object';
+
+/** Not every list or record can be made a text. */
+const textOr = (value: unknown, otherwise: string) => (isPlain(value) && String(value || '').trim()) || otherwise;
+
+/** Without what lies deeper: that can be more than the server could write into its list. */
+function shallow(value: unknown) {
+  if (Array.isArray(value)) return value.filter(isPlain);
+  return isPlain(value) ? value : {};
+}
 
 const texts = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((item) => typeof item === 'string' && item.trim() !== '') : [];

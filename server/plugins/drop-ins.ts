@@ -5,6 +5,7 @@ import { parseJson } from '../../common/json.ts';
 import { idFromFileName, MAX_PACKAGE_BYTES, packageTooLarge } from '../../common/plugins/package.ts';
 import type { PluginListReply } from '../../common/protocol.ts';
 import { writePrivately } from '../access/private-file.ts';
+import type { Log } from '../log/log.ts';
 
 /** What was installed from a package, so that it is unpacked again only when it has changed. */
 interface Unpacked {
@@ -15,26 +16,40 @@ interface Unpacked {
   hash: string;
 }
 
-type Install = (zip: Uint8Array<ArrayBuffer>, fileName: string, earlierId?: string) => Promise<{ id: string }>;
+/** Calls `begins` before it changes anything. */
+type Install = (
+  zip: Uint8Array<ArrayBuffer>,
+  fileName: string,
+  earlierId: string | undefined,
+  begins: (id: string) => void,
+) => Promise<{ id: string }>;
 
 /** By their names, so that of two versions the newer one comes last. */
 const inOrder = new Intl.Collator('en', { numeric: true }).compare;
 
 /** Packages that the user puts into `mods/`. */
-export function openDropIns(mods: string, install: Install) {
+export function openDropIns(mods: string, install: Install, log: Log) {
   const record = join(mods, '.packages.json');
   const readRecord = async (): Promise<Record<string, Unpacked>> =>
     parseJson(await readFile(record, 'utf8').catch(() => '')) ?? {};
+  /** On a full disk the plug-ins are still listed, and what isn't recorded is unpacked again. */
+  const write = (entries: Record<string, Unpacked>) => {
+    try {
+      writePrivately(record, JSON.stringify(entries));
+    } catch (error) {
+      log.warn('Mod', `没能记下 mods/ 里的 zip 装过没有：${(error as Error).message}`);
+    }
+  };
   const packages = async () => (await readdir(mods)).filter((name) => /^[^.].*\.zip$/i.test(name)).sort(inOrder);
 
-  async function unpack(name: string, before: Unpacked | undefined): Promise<Unpacked> {
+  async function unpack(name: string, before: Unpacked | undefined, begins: (id: string) => void): Promise<Unpacked> {
     const file = join(mods, name);
     const { size, mtimeMs } = await stat(file);
     if (before?.size === size && before.mtimeMs === mtimeMs) return before;
     if (size > MAX_PACKAGE_BYTES) throw packageTooLarge();
     const zip = await readFile(file);
     const hash = createHash('sha256').update(zip).digest('hex');
-    const id = before?.hash === hash ? before.id : (await install(zip, name, before?.id)).id;
+    const id = before?.hash === hash ? before.id : (await install(zip, name, before?.id, begins)).id;
     return { id, size, mtimeMs, hash };
   }
 
@@ -45,8 +60,10 @@ export function openDropIns(mods: string, install: Install) {
       const after: typeof before = {};
       const results: PluginListReply['installResults'] = [];
       for (const zip of await packages()) {
+        // Should the server be killed now, it still knows whose package this is, and unpacks it again.
+        const begins = (id: string) => write({ ...before, ...after, [zip]: { id, size: 0, mtimeMs: 0, hash: '' } });
         try {
-          const unpacked = await unpack(zip, before[zip]);
+          const unpacked = await unpack(zip, before[zip], begins);
           if (unpacked.hash !== before[zip]?.hash) results.push({ zip, ok: true });
           after[zip] = unpacked;
         } catch (error) {
@@ -54,7 +71,7 @@ export function openDropIns(mods: string, install: Install) {
           if (before[zip]) after[zip] = before[zip];
         }
       }
-      if (JSON.stringify(after) !== JSON.stringify(before)) writePrivately(record, JSON.stringify(after));
+      if (JSON.stringify(after) !== JSON.stringify(await readRecord())) write(after);
       return results;
     },
 

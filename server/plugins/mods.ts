@@ -36,20 +36,25 @@ export function openMods(folder: string, log: Log): Mods {
   }
 
   /** `earlierId` is what an earlier state of the same package has installed. */
-  async function install(unpacked: PluginPackage, earlierId?: string) {
+  async function install(unpacked: PluginPackage, earlierId?: string, begins?: (id: string) => void) {
     const { id, namedId, files } = unpacked;
-    const replaced = (await readInstalled(folder)).filter((plugin) => plugin.id === id || plugin.dir === id);
+    const replaced = (await readInstalled(folder)).filter((plugin) => plugin.id === id);
     if (replaced.length > 0 && id !== namedId && id !== earlierId) throw nameTaken(unpacked);
+    begins?.(id);
     const dirs = replaced.map(({ dir }) => dir);
     await installFolder(folder, id, files, dirs);
     log.info('Mod', `安装了插件 ${id}，${files.length} 个文件`);
   }
 
-  const dropIns = openDropIns(folder, async (zip, fileName, earlierId) => {
-    const unpacked = await readPackage(zip, fileName);
-    await install(unpacked, earlierId);
-    return unpacked;
-  });
+  const dropIns = openDropIns(
+    folder,
+    async (zip, fileName, earlierId, begins) => {
+      const unpacked = await readPackage(zip, fileName);
+      await install(unpacked, earlierId, begins);
+      return unpacked;
+    },
+    log,
+  );
 
   async function find(id: string): Promise<ModManifest[]> {
     const found = foldersOf(await readInstalled(folder), id);

@@ -82,8 +82,25 @@ test('a package replaces another plug-in only when its file is named like it', a
 test('nothing is lost when a package has no place to go to', async () => {
   await folder('demo-1.0', { id: 'demo', version: '1.0' });
   await writeFile(join(mods, 'demo'), 'notes');
-  expect(await upload('demo.zip', plugin('demo', '2'))).toMatchObject({ ok: false, status: 400 });
-  expect((await readdir(mods)).sort()).toEqual(['demo', 'demo-1.0']);
+  await folder('lamp', { id: 'light' });
+  for (const id of ['demo', 'lamp']) {
+    expect(await upload(`${id}.zip`, plugin(id, '2'))).toMatchObject({ ok: false, status: 400 });
+  }
+  expect(await plugins()).toEqual([
+    ['demo-1.0', '1.0'],
+    ['lamp', ''],
+  ]);
+  expect(await readFile(join(mods, 'demo'), 'utf8')).toBe('notes');
+});
+
+test('whatever a manifest says, the other plug-ins are listed', async () => {
+  const deep = '['.repeat(20_000) + ']'.repeat(20_000);
+  const texts = ['{"name":{"toString":1}}', `{"version":${deep}}`, `{"capabilities":[${deep},"theme"]}`];
+  for (const [at, text] of texts.entries()) await folder(`odd${at}`, {}, { 'manifest.json': text });
+  await folder('demo', {});
+  const { plugins: found } = await list();
+  expect(found.map(({ name }) => name)).toEqual(['demo', 'odd0', 'odd1', 'odd2']);
+  expect(found.at(-1)).toMatchObject({ capabilities: ['theme'] });
 });
 
 test('a package in the folder is unpacked once, and again when it has changed', async () => {
@@ -227,5 +244,22 @@ test('a server that is killed while it installs leaves the old plug-in or the ne
     const texts = names.map((name) => readFile(join(mods, 'demo', name), 'utf8'));
     expect(new Set(await Promise.all(texts))).toEqual(new Set([version]));
     expect(await readdir(mods)).toEqual(['demo']);
+  }
+});
+
+test('a server that is killed while it unpacks packages from the folder knows them afterwards', async () => {
+  const names = Array.from({ length: 12 }, (_, at) => `demo${at}`);
+  for (let round = 0; round < 4; round += 1) {
+    for (const name of names) await writeFile(join(mods, `${name}-main.zip`), plugin(name, String(round)));
+    const cut = list().catch(() => {});
+    await new Promise((wait) => setTimeout(wait, 10 + round * 12));
+    await server.kill();
+    await cut;
+    await server.start();
+    const { plugins: found, installResults } = await list();
+    expect(installResults!.filter(({ ok }) => !ok)).toEqual([]);
+    expect(found).toHaveLength(names.length);
+    for (const name of names) await call('DELETE', `/api/plugins/${name}`);
+    expect(await plugins()).toEqual([]);
   }
 });

@@ -3,7 +3,6 @@
  * tell the next start what to finish or to take back.
  */
 import { randomUUID } from 'node:crypto';
-import { existsSync } from 'node:fs';
 import { mkdir, readdir, rename, rm, utimes, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -49,7 +48,8 @@ async function writeDraft(draft: string, files: PackageFile[]) {
 
 async function putInPlace(mods: string, draft: string, id: string, dirs: string[]) {
   // `settle` takes whatever has the id's name for the new plug-in. So the old one of that name goes first.
-  if (!dirs.includes(id) && existsSync(join(mods, id))) throw new Error(`已经有别的文件叫「${id}」`);
+  // By their written names: where case doesn't matter, `Demo` may be the folder that is replaced.
+  if (!dirs.includes(id) && (await readdir(mods)).includes(id)) throw new Error(`已经有别的文件或插件叫「${id}」`);
   const inOrder = dirs.toSorted((a, b) => Number(b === id) - Number(a === id));
   try {
     for (const dir of inOrder) await move(join(mods, dir), join(mods, asideName(id, dir)));
