@@ -84,8 +84,8 @@ test('a plug-in that breaks while the panel is open shows it at once', async () 
     throw new Error('又坏了');
   };
   for (let time = 0; time < OstrelMods.faultLimit; time += 1) OstrelMods.guard('a', '点击', fail, null);
+  await vi.waitFor(() => expect(toggle('a').checked).toBe(false));
   expect(words(card('a'))).toMatch(/^a a 加载失败 · 已自动停用 .*又坏了 已自动停用，.* 运行期已出错 5 次。$/);
-  expect(toggle('a').checked).toBe(false);
 });
 
 test('what others need has its own place, by whatever name they call it', async () => {

@@ -13,17 +13,32 @@ interface FaultOptions {
   count?: boolean;
 }
 
-export const messageOf = (error: unknown): string =>
-  (error as Error | undefined)?.message || String(error || '未知错误');
+/** It is stored and shown. */
+const LONGEST_MESSAGE = 1000;
+
+/** Of whatever a plug-in has thrown, also of what can't be made a text. */
+export function messageOf(error: unknown): string {
+  try {
+    return String((error as Error | undefined)?.message || error || '未知错误').slice(0, LONGEST_MESSAGE);
+  } catch {
+    return '未知错误';
+  }
+}
 
 function reportModFault(modId: string, where: string, error: unknown, { count = true }: FaultOptions = {}) {
-  console.error(`[Mod:${modId}] ${where} 失败（已隔离，不影响宿主）`, error);
   const entry = registry.get(modId);
-  if (!count || !entry) return;
-  entry.faultCount = (entry.faultCount ?? 0) + 1;
-  if (entry.state !== 'ready' || entry.faultCount < MOD_FAULT_LIMIT) return;
+  if (count && entry) {
+    entry.faultCount = (entry.faultCount ?? 0) + 1;
+    // Later, since an endless recursion leaves no stack for it now.
+    if (entry.faultCount >= MOD_FAULT_LIMIT) queueMicrotask(() => disableFaulty(entry, where, error));
+  }
+  console.error(`[Mod:${modId}] ${where} 失败（已隔离，不影响宿主）`, error);
+}
+
+function disableFaulty(entry: ModEntry, where: string, error: unknown) {
+  if (entry.state !== 'ready') return;
   autoDisableBroken(entry, `运行期连续出错 ${entry.faultCount} 次（最近一次：${where}）：${messageOf(error)}`);
-  console.error(`[Mod:${modId}] 运行期错误过多，已自动停用；其余插件与宿主继续运行`);
+  console.error(`[Mod:${entry.manifest.id}] 运行期错误过多，已自动停用；其余插件与宿主继续运行`);
 }
 
 /** `where` names the call for the log. */

@@ -47,7 +47,9 @@ export class ModRun {
   activate() {
     if (this.#isActive || this.signal.aborted) return;
     this.#isActive = true;
-    for (const each of [...this.#contributions]) this.#call(each, 'activate', 'activate 失败（继续处理其余注册项）');
+    for (const each of [...this.#contributions])
+      // One of them may have switched the plug-in off.
+      if (this.#isActive) this.#call(each, 'activate', 'activate 失败（继续处理其余注册项）');
   }
 
   deactivate() {

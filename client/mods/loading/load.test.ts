@@ -8,6 +8,7 @@ import {
   standInForBrowser,
   uninstallAll,
 } from '../../../test/plugin-browser.ts';
+import type { HostApi } from '../host-api/index.ts';
 import { OstrelMods, startMods } from '../index.ts';
 
 const rowOf = (id: string) => OstrelMods.list().find((row) => row.id === id)!;
@@ -89,8 +90,8 @@ test('a plug-in that keeps failing while it runs is switched off, and the next s
   for (let fault = 1; fault < 5; fault += 1) button!.click();
   expect(rowOf('clumsy')).toMatchObject({ state: 'ready', faultCount: 4 });
   OstrelMods.emit('bump', null);
+  await vi.waitFor(() => expect(stateOf('clumsy')).toBe('error'));
   expect(rowOf('clumsy')).toMatchObject({
-    state: 'error',
     error: '运行期连续出错 5 次（最近一次：事件 bump）：又打翻了',
     enabled: false,
   });
@@ -99,6 +100,59 @@ test('a plug-in that keeps failing while it runs is switched off, and the next s
   await OstrelMods.setEnabled('clumsy', true);
   expect(rowOf('clumsy')).toMatchObject({ state: 'ready', faultCount: 0 });
   expect(buttonsOf('clumsy')).toHaveLength(1);
+});
+
+test.each<[string, (host: HostApi, isAgain: () => boolean) => unknown]>([
+  ['its own callback', () => ({ setEnabled: (on: boolean) => on && OstrelMods.setEnabled('odd', false) })],
+  [
+    'what it draws',
+    (host, isAgain) =>
+      void host.slot('composer.actions', {
+        render(box: Element) {
+          if (isAgain()) void OstrelMods.setEnabled('odd', false);
+          box.append('x');
+        },
+      }),
+  ],
+])('switched off by %s as soon as it is on, a plug-in is off', async (_, factory) => {
+  let isAgain = false;
+  installFactory({ id: 'odd' }, (host) => factory(host, () => isAgain));
+  await OstrelMods.reload();
+  await OstrelMods.setEnabled('odd', true);
+  await OstrelMods.setEnabled('odd', false);
+  isAgain = true;
+  await OstrelMods.setEnabled('odd', true);
+  expect(rowOf('odd')).toMatchObject({ state: 'disabled', enabled: false });
+  expect(document.getElementById('composerModSlot')!.textContent).toBe('');
+});
+
+test('whatever a plug-in throws or returns, it can be switched off', async () => {
+  const fail = () => {
+    // oxlint-disable-next-line typescript/only-throw-error -- as plug-ins may
+    throw Object.create(null);
+  };
+  installFactory({ id: 'thrower' }, fail);
+  installFactory({ id: 'odd' }, (host) => {
+    host.setPromptHint('odd');
+    host.on('again', () => host.emit('again'));
+    return {
+      get setEnabled() {
+        return fail();
+      },
+    };
+  });
+  await OstrelMods.reload();
+  await OstrelMods.setEnabled('thrower', true);
+  expect(rowOf('thrower')).toMatchObject({ state: 'error', enabled: false, error: '未知错误' });
+  await OstrelMods.setEnabled('odd', true);
+  await OstrelMods.setEnabled('odd', false);
+  expect(OstrelMods.collectPromptHints()).toEqual([]);
+
+  // An endless recursion.
+  await OstrelMods.setEnabled('odd', true);
+  for (let time = 0; time < 5; time += 1) OstrelMods.emit('again');
+  await vi.waitFor(() => expect(rowOf('odd')).toMatchObject({ state: 'error', enabled: false }));
+  expect(OstrelMods.collectPromptHints()).toEqual([]);
 });
 
 test('nobody registers in the name of another plug-in, whoever comes first', async () => {

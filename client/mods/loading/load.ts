@@ -64,8 +64,8 @@ function withdraw(entry: ModEntry) {
 function tellSwitch({ manifest, api, run }: ModEntry, on: boolean) {
   if (!run?.isComplete || run.isToldOn === on) return;
   run.isToldOn = on;
-  if (typeof api?.setEnabled === 'function')
-    void guardModAsync(manifest.id, `插件 setEnabled(${on}) 回调`, () => api.setEnabled(on));
+  const call = () => typeof api?.setEnabled === 'function' && api.setEnabled(on);
+  void guardModAsync(manifest.id, `插件 setEnabled(${on}) 回调`, call);
 }
 
 /** Callers who want the same plug-in share one start. */
@@ -91,10 +91,11 @@ async function load(entry: ModEntry) {
   const missing = findMissingDeps(knownManifests()).get(manifest.id);
   if (missing) return refuse(entry, missing);
 
-  entry.run!.activate();
-  tellSwitch(entry, true);
+  // First, since the plug-in may switch itself off as soon as it is called.
   Object.assign(entry, { state: 'ready', error: null, missingDeps: undefined } satisfies Partial<ModEntry>);
   clearModFailure(manifest.id);
+  entry.run!.activate();
+  if (entry.state === 'ready') tellSwitch(entry, true);
 }
 
 /** Runs the plug-in's scripts and its factory. False when that is over: it has failed, or nobody wants it any more. */

@@ -114,6 +114,8 @@ export function registerSlot(run: ModRun, name: string, spec: SlotSpec, log: Mod
     if (isItemSlot(impl)) return impl.refresh?.(modId, spec);
     const mount = () => impl.mount(spec, { modId, name, log });
     mounted ??= guardMod(modId, `插槽 ${name} 挂载`, mount, null, { count: false });
+    // Its own code may have switched the plug-in off meanwhile.
+    if (!entry.handle.active) remove();
   };
   const remove = () => {
     if (isItemSlot(impl)) return impl.cleanup(modId);
