@@ -24,6 +24,8 @@ export async function servePluginFile(c: Context, mods: Mods) {
   const file = (await find()) ?? (await mods.settled().then(find));
   if (!file) return c.notFound();
   c.header('cache-control', 'no-cache');
+  // Other websites may open what lies outside `/api/`, and could otherwise run a plug-in's scripts to read what is in them.
+  c.header('cross-origin-resource-policy', 'same-origin');
   const etag = `"${file.stats.mtimeMs}-${file.stats.size}"`;
   c.header('etag', etag);
   if (c.req.header('if-none-match')?.includes(etag)) return c.body(null, 304);

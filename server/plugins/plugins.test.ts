@@ -157,6 +157,7 @@ test('browsers get the files of a plug-in, and each only once', async () => {
   const reply = await fetch(url);
   expect(reply.headers.get('content-type')).toMatch('text/javascript');
   expect(reply.headers.get('cache-control')).toBe('no-cache');
+  expect(reply.headers.get('cross-origin-resource-policy')).toBe('same-origin');
   expect(await reply.text()).toBe('a');
   const headers = { 'if-none-match': reply.headers.get('etag')! };
   expect((await fetch(url, { headers })).status).toBe(304);

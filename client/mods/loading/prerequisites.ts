@@ -1,7 +1,7 @@
 /** Which plug-ins need which others, and what the user reads when one can't be had. */
 import type { ModManifest } from '../../../common/plugins/manifest.ts';
 import { lookupTable } from '../../base/json.ts';
-import { findByKey, registry, regNameOfDir, type MissingDep, type ModEntry } from '../registry.ts';
+import { findByKey, registry, registrations, type MissingDep, type ModEntry } from '../registry.ts';
 import { isModEnabled, modsGloballyEnabled, setModEnabled } from '../switches.ts';
 
 export const NOT_INSTALLED = '未安装';
@@ -31,8 +31,9 @@ export const refusalMessage = (missing: readonly MissingDep[]) =>
 /** Plug-ins by everything that others may call them. An id counts before another plug-in's folder or name. */
 function manifestKeyIndex(manifests: readonly ModManifest[]): Map<string, ModManifest> {
   const index = new Map<string, ModManifest>();
+  const regNames = new Map([...registrations].map(([name, { dir }]) => [dir, name]));
   for (const manifest of manifests)
-    for (const key of [manifest.dir, regNameOfDir(manifest.dir)])
+    for (const key of [manifest.dir, regNames.get(manifest.dir)])
       if (key !== undefined && !index.has(key)) index.set(key, manifest);
   for (const manifest of manifests) index.set(manifest.id, manifest);
   return index;
