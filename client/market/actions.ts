@@ -90,12 +90,12 @@ export async function uploadPackage(file: File) {
     () => true,
     () => false,
   );
+  await refreshModsList();
   const installed = `✅ ${message || '已安装'}`;
   const { state, error, update } = registry.get(id) ?? {};
   if (state === 'error' || state === 'blocked') showHint(`${installed}，但没能启动：${error}`, 'warn');
   else if (state === 'disabled') showHint(`${installed}，${howToUse(id)}`, 'ok');
   else showHint(installed + (isLoaded && !update ? '，已加载生效' : '（刷新页面后生效）'), 'ok');
-  await refreshModsList();
   pointAt(id);
 }
 

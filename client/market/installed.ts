@@ -50,7 +50,9 @@ export function loadModsEntries(): PluginEntry[] {
   const entries = new Map<string, PluginEntry>();
   for (const manifest of installed?.plugins ?? [])
     entries.set(manifest.id, { ...manifest, ...rows.get(manifest.id), _fromServer: true });
-  for (const [id, row] of rows) if (!entries.has(id)) entries.set(id, { ...row, _fromServer: false });
+  // Those that were deleted elsewhere and don't run here are gone.
+  for (const [id, row] of rows)
+    if (!entries.has(id) && (!installed || row.state === 'ready')) entries.set(id, { ...row, _fromServer: false });
   return [...entries.values()];
 }
 

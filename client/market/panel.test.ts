@@ -88,6 +88,13 @@ test('a plug-in that breaks while the panel is open shows it at once', async () 
   expect(words(card('a'))).toMatch(/^a a 加载失败 · 已自动停用 .*又坏了 已自动停用，.* 运行期已出错 5 次。$/);
 });
 
+test('deleted on another device, a plug-in is gone, unless it runs here', async () => {
+  await show(put({ id: 'idle' }), put({ id: 'busy', defaultEnabled: true }));
+  answer.mockImplementation(async () => Response.json({ ok: true, plugins: [] }));
+  await refreshModsList();
+  expect(shown()).toEqual(['busy']);
+});
+
 test('what others need has its own place, by whatever name they call it', async () => {
   await show(
     put({ id: 'user', after: ['some-folder', 'by-id'] }),
