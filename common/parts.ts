@@ -21,6 +21,8 @@ const LEVELS: Readonly<Record<string, number>> = {
   ostrel_user_profile: 1,
   ostrel_achievements: 1,
   ostrel_mod_storage: 1,
+  ostrel_mods_groups: 1,
+  ostrel_mods_group_of: 1,
 };
 
 const encode = (name: string) => name.replace(/[%/]/g, encodeURIComponent);

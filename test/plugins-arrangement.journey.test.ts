@@ -149,4 +149,17 @@ describe.skipIf(!CHROMIUM)('the list of plug-ins', () => {
     await hand.release();
     await expect.poll(() => shown(page)).toMatch(/play\(a\) e .* n d$/);
   });
+
+  test('has the groups of all devices, also of those that were cut off', async () => {
+    const pages = [await openList('abc', {}), await openList('abc', {})];
+    await shared.server.kill();
+    for (const [at, page] of pages.entries()) {
+      await page.click('#modsAddGroupBtn');
+      await page.getByRole('dialog').getByRole('textbox').fill(`分栏 ${at}`);
+      await page.keyboard.press('Enter');
+      await page.getByText(`分栏 ${at}`).waitFor();
+    }
+    await shared.server.start();
+    for (const page of pages) for (const at of pages.keys()) await page.getByText(`分栏 ${at}`).waitFor();
+  });
 });
