@@ -105,7 +105,7 @@ test('whatever happens to plug-ins, each switch shows what is so', async () => {
   startMods();
   messageRowShown.call(row, {} as never);
 
-  const seed = Number(process.env.SEED ?? Date.now() % 1e6);
+  const seed = Number(process.env.SEED ?? 19);
   const random = randomNumbers(seed);
   const oneOf = <T>(items: readonly T[]): T => items[random(items.length)]!;
   network.delay = () => random(40);

@@ -223,6 +223,24 @@ test('what has failed here is not started for others again, until it is replaced
   expect([stateOf('clumsy'), stateOf('careful')]).toEqual(['ready', 'ready']);
 });
 
+test('a plug-in at whose start the page has frozen stays off, also for those that need it', async () => {
+  const noteKey = 'ostrel_mods_starting';
+  const notes: (string | null)[] = [];
+  installFactory({ id: 'loop' }, () => notes.push(localStorage.getItem(noteKey)));
+  installFactory({ id: 'needs', after: ['loop'], defaultEnabled: true }, () => {});
+  await OstrelMods.reload();
+  expect([notes.length, stateOf('loop'), localStorage.getItem(noteKey)]).toEqual([1, 'ready', null]);
+
+  // The next page, after this one has never come back.
+  for (const id of ['loop', 'needs']) OstrelMods.forget(id);
+  localStorage.setItem(noteKey, notes[0]!);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 10_000 });
+  await OstrelMods.reload();
+  expect([notes.length, stateOf('loop'), stateOf('needs')]).toEqual([1, 'error', 'blocked']);
+  await OstrelMods.setEnabled('loop', true);
+  expect([notes.length, stateOf('loop')]).toEqual([2, 'ready']);
+});
+
 test('what was refused starts as soon as the user has repaired what it needs', async () => {
   await startWithBrokenPrerequisite();
   localStorage.removeItem('clumsy');

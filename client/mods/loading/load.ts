@@ -14,6 +14,7 @@ import {
   readModFailure,
   setModEnabled,
 } from '../switches.ts';
+import { noteStart } from './frozen.ts';
 import { dependentNames, dependentsOf, ensurePrerequisites, findMissingDeps, refusalMessage } from './prerequisites.ts';
 import { findFactory, forgetScripts, runEntryAgain, runScripts } from './scripts.ts';
 
@@ -113,6 +114,7 @@ async function runCode(entry: ModEntry): Promise<boolean> {
     failedHere: false,
     faultCount: 0,
   } satisfies Partial<ModEntry>);
+  const noteEnd = noteStart(manifest.id);
   try {
     for (const path of manifest.styles)
       if (!addStyleSheet(run, path, 'styles'))
@@ -137,6 +139,8 @@ async function runCode(entry: ModEntry): Promise<boolean> {
     autoDisableBroken(entry, messageOf(error));
     console.error(`[Mod:${manifest.id}] 加载失败（已自动停用，不影响其他插件）`, error);
     return false;
+  } finally {
+    noteEnd();
   }
 }
 

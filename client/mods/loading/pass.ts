@@ -8,6 +8,7 @@ import { autoDisableBroken, messageOf } from '../faults.ts';
 import { findModRoot, listAddress } from '../paths.ts';
 import { isSamePackage, justForgotten, modsChanged, registry, type MissingDep, type ModEntry } from '../registry.ts';
 import { clearModFailure } from '../switches.ts';
+import { takeFrozen } from './frozen.ts';
 import { loadOne } from './load.ts';
 import { findMissingDeps, pullUpPrerequisites, sortByDependency } from './prerequisites.ts';
 import { logLoadSummary } from './report.ts';
@@ -33,6 +34,10 @@ async function pass(): Promise<ModEntry[]> {
     return [];
   }
   manifests.forEach(admit);
+  for (const id of takeFrozen()) {
+    const entry = registry.get(id);
+    if (entry && entry.state !== 'ready') autoDisableBroken(entry, '上次启动它时，页面停住不动了（多半是死循环）');
+  }
   pullUpPrerequisites(manifests);
   for (const [id, missing] of findMissingDeps(manifests)) reportMissing(id, missing);
 
