@@ -73,6 +73,9 @@ export async function loadHistory(conversation: Conversation): Promise<ChatMessa
   return conversation.messages;
 }
 
+/** For plug-ins, which read `conversation.messages` without waiting: blocks the page until all are there. */
+export const loadHistoryNow = (conversation: Conversation) => parts.loadHistoryNow(messagesPart(partOf(conversation)));
+
 /** Decodes a long history in several tasks, so that the page reacts in between. */
 async function decodeInSlices(conversation: Conversation, list: string) {
   const decoded = new Map<string, { text: string | null; message: ChatMessage }>();

@@ -1,7 +1,8 @@
 /** The part of the host API that every plug-in gets. Its members don't throw, unless they say so. */
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import { postMessage, userMessage } from '../../conversation/composer/submit.ts';
-import { findConversation } from '../../state/app-state.ts';
+import { findConversation, state } from '../../state/app-state.ts';
+import { loadHistoryNow } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { appReadyDetail, dispatch, on } from '../bus.ts';
 import { guardModAsync } from '../faults.ts';
@@ -69,7 +70,7 @@ export function coreHostApi({ run, name, log, groups }: HostApiContext) {
     getConversation,
     /** The messages themselves, to be read only. */
     getMessages: (): ChatMessage[] => getConversation()?.messages ?? [],
-    getUiMode: () => ({ notes: OstrelHost.state.notesMode, diary: false }),
+    getUiMode: () => ({ notes: state.notesMode, diary: false }),
     sendUserMessage,
     /** The markup of a message, with Markdown and formulas. */
     renderText: (text: unknown): string => OstrelHost.renderMessageText(text),
@@ -142,8 +143,9 @@ export function coreHostApi({ run, name, log, groups }: HostApiContext) {
 }
 
 function getConversation(): Conversation | null {
-  const { conversations, currentConversationId } = OstrelHost.state;
-  return findConversation(currentConversationId) ?? conversations[0] ?? null;
+  const conversation = findConversation(state.currentConversationId) ?? state.conversations[0] ?? null;
+  if (conversation) loadHistoryNow(conversation);
+  return conversation;
 }
 
 /** Finds another plug-in by its id, its folder or its own name, so that nobody has to guess paths. */

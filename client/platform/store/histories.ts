@@ -74,6 +74,12 @@ export function createHistories(backend: StoreBackend, copy: Copy) {
       return running;
     },
 
+    /** The same for a plug-in, which can't wait: blocks the page until this history is here. */
+    loadNow(list: string) {
+      const loaded = copy.cut.has(list) && backend.loadNow({ history: list });
+      if (loaded) take(loaded.parts);
+    },
+
     /** Whether a value lacks earlier messages. Only one value has histories. */
     isMissingIn(key: string): boolean {
       const [list] = copy.cut;

@@ -241,7 +241,7 @@ test('a value that the browser has no room for costs no other change when the pa
 const talk = (id: string, ...said: string[]) => ({ id, messages: said.map((id) => ({ id })) });
 const NINE = ['m0', 'm1', 'm2', 'm3', 'm4', 'm5', 'm6', 'm7', 'm8'];
 
-test('earlier messages come when a screen waits for them, or in the background', async () => {
+test('earlier messages come when a screen waits for them, at once for a plug-in, or in the background', async () => {
   const fake = fakeServer({ [TALKS]: JSON.stringify(['a', 'b', 'c'].map((id) => talk(id, ...NINE))) });
   const page = await openPage(fake, browser());
   const here = (id: string) => page.parts.below(`${TALKS}/${id}/messages`).length;
@@ -251,10 +251,12 @@ test('earlier messages come when a screen waits for them, or in the background',
   for (let caller = 0; caller < 3; caller++) void page.parts.loadHistory(`${TALKS}/b/messages`);
   await settle();
   expect(['a', 'b', 'c'].map(here)).toEqual([2, 9, 2]);
+  page.parts.loadHistoryNow(`${TALKS}/a/messages`);
+  expect(['a', 'b', 'c'].map(here)).toEqual([9, 9, 2]);
   void page.fillUp();
   await settle();
   expect(['a', 'b', 'c'].map(here)).toEqual([9, 9, 9]);
-  expect(arrived.map((lists) => lists.map((list) => list.at(-10)))).toEqual([['b'], ['a', 'c']]);
+  expect(arrived.map((lists) => lists.map((list) => list.at(-10)))).toEqual([['b'], ['a'], ['c']]);
 });
 
 test('earlier messages come whole after a start without the server, whatever was heard or loaded meanwhile', async () => {

@@ -262,6 +262,7 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
       },
       /** Completes when all of a history is here, or when the server doesn't answer. */
       loadHistory: histories.load,
+      loadHistoryNow: histories.loadNow,
       /** The earlier messages of these histories have come. */
       historiesArrived: histories.arrived,
       /** Another page has changed these parts. */
