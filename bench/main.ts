@@ -13,6 +13,7 @@ import { measureManyConversations } from './many-conversations.ts';
 import { printRows } from './measure.ts';
 import { measureOpenConversation } from './open-conversation.ts';
 import { measurePageStart } from './page-start.ts';
+import { measurePlugins } from './plugins.ts';
 import { measureRemembering } from './remembering.ts';
 import { measureServerStart } from './server-start.ts';
 import { measureWrites } from './store-writes.ts';
@@ -37,6 +38,7 @@ try {
     ...(await measureOpenConversation(browser, server.url, provider)),
     ...(await measureLongHistory(browser, provider)),
     ...(await measureManyConversations(browser)),
+    ...(await measurePlugins(browser)),
     await measureVoice(browser, server.url, provider),
     ...(await measureDictation(server.url, provider)),
     ...(await measureRemembering(browser, provider)),

@@ -56,17 +56,8 @@ async function measure(
   provider: FakeProvider,
   size: number,
 ): Promise<Record<Figure, number>> {
-  const messages = TEXTS.slice(0, size).map((text, at) => ({
-    id: `m${at}`,
-    role: at % 2 ? 'ai' : 'user',
-    text,
-    timestamp: '20:15:00',
-  }));
   const data = {
-    ostrel_open_conversations: JSON.stringify([
-      { id: 'long', title: '长谈', messages },
-      { id: 'short', title: '短谈', messages: messages.slice(0, 2) },
-    ]),
+    ostrel_open_conversations: JSON.stringify(longAndShort(size)),
     ostrel_open_current_conv: 'short',
     ostrel_open_settings: JSON.stringify({
       announcementAgreed: true,
@@ -84,7 +75,7 @@ async function measure(
   // The page fetches what its first view didn't need.
   await page.waitForTimeout(1500);
   await page.evaluate(() => (window.watch.blocked = 0));
-  const figures = { opened: await open(page), 'until whole': 0, key: 0, stream: 0 };
+  const figures = { opened: await openLong(page), 'until whole': 0, key: 0, stream: 0 };
   await page.waitForFunction((rows) => document.querySelectorAll('.message-item').length >= rows, size, {
     timeout: 120_000,
     polling: 500,
@@ -94,6 +85,20 @@ async function measure(
   figures.stream = await stream(page, provider);
   await page.close();
   return figures;
+}
+
+/** The short one is open when the page starts. */
+export function longAndShort(size: number) {
+  const messages = TEXTS.slice(0, size).map((text, at) => ({
+    id: `m${at}`,
+    role: at % 2 ? 'ai' : 'user',
+    text,
+    timestamp: '20:15:00',
+  }));
+  return [
+    { id: 'long', title: '长谈', messages },
+    { id: 'short', title: '短谈', messages: messages.slice(0, 2) },
+  ];
 }
 
 /** The same texts in an empty page, until they are seen. */
@@ -107,7 +112,7 @@ function plainRows(texts: string[]): Promise<number> {
   return new Promise((seen) => requestAnimationFrame(() => setTimeout(() => seen(performance.now() - start))));
 }
 
-function open(page: Page): Promise<number> {
+export function openLong(page: Page): Promise<number> {
   return page.evaluate(() => {
     const start = performance.now();
     document.querySelector<HTMLElement>('[data-conv-id="long"]')!.click();

@@ -3,22 +3,32 @@ import { median, type Row } from './measure.ts';
 
 const RUNS = 15;
 
+declare global {
+  interface Window {
+    /** The first frame in which the page's content is seen. */
+    shownAt?: number;
+  }
+}
+
+/** Runs in the page before anything else. */
+export function watchShown() {
+  const look = () => {
+    const isSeen = document.body?.innerText && getComputedStyle(document.body).visibility === 'visible';
+    if (isSeen) window.shownAt = performance.now();
+    else requestAnimationFrame(look);
+  };
+  requestAnimationFrame(look);
+}
+
 /** From opening the address to the first frame in which the page's content is seen, against a page with one letter on it. */
 export async function measurePageStart(browser: Browser, url: string): Promise<Row> {
   const context = await browser.newContext({ baseURL: url });
-  await context.addInitScript(() => {
-    const look = () => {
-      const seen = document.body?.innerText && getComputedStyle(document.body).visibility === 'visible';
-      if (seen) Object.assign(window, { seenAt: performance.now() });
-      else requestAnimationFrame(look);
-    };
-    requestAnimationFrame(look);
-  });
+  await context.addInitScript(watchShown);
   const open = (path: string) => async () => {
     const page = await context.newPage();
     await page.goto(path);
-    const seenAt = await page.waitForFunction(() => (window as { seenAt?: number }).seenAt);
-    const time = (await seenAt.jsonValue()) as number;
+    const shownAt = await page.waitForFunction(() => window.shownAt);
+    const time = (await shownAt.jsonValue()) as number;
     await page.close();
     return time;
   };
