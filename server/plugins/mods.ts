@@ -7,7 +7,7 @@ import { Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import { openDropIns } from './drop-ins.ts';
 import { foldersOf, readInstalled, withoutOlder } from './installed.ts';
-import { installFolder, recover, removeFolder } from './swap.ts';
+import { putInPlace, recover, removeFolder, withDraft } from './swap.ts';
 
 /** The installed plug-ins: a folder each in `mods/`. */
 export interface Mods {
@@ -36,13 +36,13 @@ export function openMods(folder: string, log: Log): Mods {
   }
 
   /** `earlierId` is what an earlier state of the same package has installed. */
-  async function install(unpacked: PluginPackage, earlierId?: string, begins?: (id: string) => void) {
+  async function swap(draft: string, unpacked: PluginPackage, earlierId?: string, begins?: (id: string) => void) {
     const { id, namedId, files } = unpacked;
     const replaced = (await readInstalled(folder)).filter((plugin) => plugin.id === id);
     if (replaced.length > 0 && id !== namedId && id !== earlierId) throw nameTaken(unpacked);
     begins?.(id);
     const dirs = replaced.map(({ dir }) => dir);
-    await installFolder(folder, id, files, dirs);
+    await putInPlace(folder, draft, id, dirs);
     log.info('Mod', `安装了插件 ${id}，${files.length} 个文件`);
   }
 
@@ -50,7 +50,7 @@ export function openMods(folder: string, log: Log): Mods {
     folder,
     async (zip, fileName, earlierId, begins) => {
       const unpacked = await readPackage(zip, fileName);
-      await install(unpacked, earlierId, begins);
+      await withDraft(folder, unpacked.files, (draft) => swap(draft, unpacked, earlierId, begins));
       return unpacked;
     },
     log,
@@ -64,7 +64,9 @@ export function openMods(folder: string, log: Log): Mods {
       : new Refused(404, 'NO_PLUGIN', `插件名不合法：${id}`);
   }
 
-  inTurn(() => recover(folder)).catch((error: Error) => log.error('Mod', `插件目录没能整理好：${error.message}`));
+  const recovered = inTurn(() => recover(folder)).catch((error: Error) =>
+    log.error('Mod', `插件目录没能整理好：${error.message}`),
+  );
 
   return {
     folder,
@@ -76,7 +78,10 @@ export function openMods(folder: string, log: Log): Mods {
       }),
     async install(zip, fileName) {
       const unpacked = await readPackage(zip, fileName);
-      await inTurn(() => install(unpacked));
+      // It deletes drafts.
+      await recovered;
+      // Only the swap takes a turn: thousands of files take a while, and every page that opens asks for the list.
+      await withDraft(folder, unpacked.files, (draft) => inTurn(() => swap(draft, unpacked)));
       return unpacked;
     },
     remove: (id) =>

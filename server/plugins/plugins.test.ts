@@ -2,7 +2,7 @@ import { chmod, mkdir, mkdtemp, readdir, readFile, rm, symlink, utimes, writeFil
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ModManifest } from '../../common/plugins/manifest.ts';
 import type { PluginListReply } from '../../common/protocol.ts';
 import { type ServerProcess, serverProcess } from '../../test/server-process.ts';
@@ -70,6 +70,16 @@ test('a package is uploaded, replaced whole and deleted', async () => {
   expect(await plugins()).toEqual([]);
   const missing = { status: 404, message: '没有找到插件「demo」的目录（可能已经被删掉了）' };
   expect(await call('DELETE', '/api/plugins/demo')).toMatchObject(missing);
+});
+
+test('the list doesn’t wait for a package of many files', async () => {
+  const files = Array.from({ length: 600 }, (_, at) => [`${at}.js`, '']);
+  let isInstalled = false;
+  const done = upload('demo.zip', plugin('demo', '1', Object.fromEntries(files))).then(() => (isInstalled = true));
+  await vi.waitUntil(async () => (await readdir(mods)).length > 0, { interval: 5, timeout: 5000 });
+  expect([await plugins(), isInstalled]).toEqual([[], false]);
+  await done;
+  expect(await plugins()).toEqual([['demo', '1']]);
 });
 
 test('a package replaces another plug-in only when its file is named like it', async () => {

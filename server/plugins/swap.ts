@@ -17,13 +17,17 @@ const newScrap = (mods: string) => join(mods, SCRAP + randomUUID());
 const asideName = (id: string, dir: string) => `.old-${id}~${dir}`;
 const ASIDE = /^\.old-([^~]+)~(.+)$/;
 
-/** Installs the plug-in `id` in place of those in the folders `dirs`. Throws with a message for the user. */
-export async function installFolder(mods: string, id: string, files: PackageFile[], dirs: string[]) {
+/**
+ * Writes a package's files into a folder of their own, which `swap` then puts in its place. Throws with a message for
+ * the user.
+ */
+export async function withDraft(mods: string, files: PackageFile[], swap: (draft: string) => Promise<void>) {
   const draft = newScrap(mods);
   try {
     await writeDraft(draft, files);
-    await putInPlace(mods, draft, id, dirs);
+    await swap(draft);
   } catch (error) {
+    if (error instanceof PackageError) throw error;
     const { code, message } = error as NodeJS.ErrnoException;
     throw new PackageError(`没能写入插件目录：${code === 'ENOSPC' ? '磁盘空间不足' : message}`, { cause: error });
   } finally {
@@ -34,19 +38,17 @@ export async function installFolder(mods: string, id: string, files: PackageFile
 let latestStamp = 0;
 
 async function writeDraft(draft: string, files: PackageFile[]) {
-  await mkdir(draft);
-  for (const { path, data } of files) {
-    const file = join(draft, path);
-    await mkdir(dirname(file), { recursive: true });
-    await writeFile(file, data);
-  }
+  const folders = new Set(files.map(({ path }) => dirname(path)));
+  for (const folder of folders) await mkdir(join(draft, folder), { recursive: true });
+  for (const { path, data } of files) await writeFile(join(draft, path), data);
   // The time by which two installations of one version are told apart. The system's clock may stand still between them.
   latestStamp = Math.max(Date.now(), latestStamp + 1);
   const time = new Date(latestStamp);
   await utimes(join(draft, 'manifest.json'), time, time).catch(() => utimes(draft, time, time));
 }
 
-async function putInPlace(mods: string, draft: string, id: string, dirs: string[]) {
+/** Installs the plug-in `id` in place of those in the folders `dirs`. */
+export async function putInPlace(mods: string, draft: string, id: string, dirs: string[]) {
   // `settle` takes whatever has the id's name for the new plug-in. So the old one of that name goes first.
   // By their written names: where case doesn't matter, `Demo` may be the folder that is replaced.
   if (!dirs.includes(id) && (await readdir(mods)).includes(id)) throw new Error(`已经有别的文件或插件叫「${id}」`);
