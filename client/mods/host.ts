@@ -2,6 +2,7 @@
  * What the host offers to plug-ins and to the phone shell, under names that stay. What isn't part of this page is null.
  */
 import { generateId } from '../base/ids.ts';
+import { port } from '../base/port.ts';
 import { service } from '../base/service.ts';
 import { activeAsrProvider, asrTarget } from '../chat/speech/input.ts';
 import { isTtsConfigured } from '../chat/speech/output-settings.ts';
@@ -33,8 +34,6 @@ interface ThemeHost {
   unregisterTemplate(id: string): boolean;
   useTemplate(id: string): unknown;
   restoreTemplate(): unknown;
-  /** All plug-ins have loaded: the template of one that is gone is forgotten. */
-  forgetRemembered(): void;
 }
 
 interface AchievementsHost {
@@ -45,6 +44,9 @@ interface AchievementsHost {
 /** Provided by subsystems above. */
 export const themeHost = service<ThemeHost>();
 export const achievementsHost = service<AchievementsHost>();
+
+/** The plug-ins that are on at the page's start have loaded, or have failed to. */
+export const firstModsLoaded = port<[]>('[Mod] 插件加载后的整理出错:');
 
 interface SpeakOptions {
   /** Only one voice is made for it at a time. */

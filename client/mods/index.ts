@@ -4,7 +4,7 @@ import { pluginHost } from '../platform/runtime.ts';
 import { whenLoaded } from '../platform/store/index.ts';
 import { dispatch, hasListeners, markAppReady, on } from './bus.ts';
 import { guardMod, guardModAsync, MOD_FAULT_LIMIT } from './faults.ts';
-import { themeHost } from './host.ts';
+import { firstModsLoaded } from './host.ts';
 import { forgetMod, setEnabled } from './loading/load.ts';
 import { loadAll } from './loading/pass.ts';
 import { modBase } from './paths.ts';
@@ -115,5 +115,5 @@ async function loadFirst() {
   } catch (error) {
     console.error('[Plugin] 加载流程异常', error);
   }
-  themeHost.current?.forgetRemembered();
+  firstModsLoaded.call();
 }

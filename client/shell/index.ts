@@ -1,6 +1,6 @@
 /** What surrounds the screens: their look, the frame with its ways to each of them, and notices of the server. */
 import { startAll } from '../base/start.ts';
-import { themeHost } from '../mods/host.ts';
+import { firstModsLoaded, themeHost } from '../mods/host.ts';
 import { startDisplayPreferences } from './display.ts';
 import { startHeader } from './frame/header.ts';
 import { startRail } from './frame/rail.ts';
@@ -18,8 +18,13 @@ export const startShell = () =>
     ['服务状态', startServerNotices],
     ['外观开关', startModeSwitches],
     ['主题选择', startThemePicker],
-    ['插件的主题', () => themeHost.provide({ ...OstrelTheme, forgetRemembered })],
+    ['插件的主题', letPluginsAddThemes],
     ['导航栏', startRail],
     ['标题栏', startHeader],
     ['侧栏', startSidePanel],
   ]);
+
+function letPluginsAddThemes() {
+  themeHost.provide(OstrelTheme);
+  firstModsLoaded.add(forgetRemembered);
+}

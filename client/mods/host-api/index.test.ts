@@ -145,7 +145,6 @@ test('a plug-in takes only its own theme with it', async () => {
     unregisterTemplate: (id) => themes.delete(id),
     useTemplate() {},
     restoreTemplate() {},
-    forgetRemembered() {},
   });
   const [first, second] = [await pluginNamed('first', ['theme']), await pluginNamed('second', ['theme'])];
   first.theme!({ id: 'felt', name: 'first' });
