@@ -23,7 +23,7 @@ async function ask<Answer extends Reply>(address: string, request?: RequestInit)
   return { ok: false, message: answer?.message || `HTTP ${response.status}` } as Answer;
 }
 
-const unanswered = (error: Error): Reply => ({ ok: false, message: `${error.message}（服务没在运行？）` });
+const unanswered = ({ message }: Error): Reply => ({ ok: false, message });
 
 const addressOf = (id: string) => `${ROUTES.plugins}/${encodeURIComponent(id)}`;
 
@@ -49,7 +49,9 @@ export const openFolder = (id?: string, sub?: string) => askFolder({ ...(id && {
 export const listFolder = () => askFolder({ dir: '1' });
 
 const askFolder = (query: Record<string, string>): Promise<PluginFolderReply> =>
-  ask<PluginFolderReply>(`${ROUTES.pluginFolder}?${new URLSearchParams(query)}`, { method: 'POST' }).catch(unanswered);
+  ask<PluginFolderReply>(`${ROUTES.pluginFolder}?${new URLSearchParams(query)}`, { method: 'POST' }).catch(
+    ({ message }: Error) => ({ ok: false, message: `${message}（服务没在运行？）` }),
+  );
 
 /** Rejects when nobody answers. */
 export const fetchReadme = (id: string) => ask<PluginReadmeReply>(`${addressOf(id)}/readme`);
