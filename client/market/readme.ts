@@ -5,7 +5,7 @@ import { closablePanel } from '../ui/overlay.ts';
 import { draw, html, nothing, unsafeHTML } from '../ui/template.ts';
 import { fetchReadme } from '../mods/requests.ts';
 
-export interface ReadmeDoc {
+interface ReadmeDoc {
   text: string;
   /** The name of its file. */
   file: string;
@@ -20,7 +20,7 @@ const outline = byId('modReadmeToc');
 let wanted: symbol | undefined;
 
 /** Opens the reader at once, and shows the text when it is there, or else the error's message. */
-export async function openReadme(label: string, load: () => Promise<ReadmeDoc>) {
+async function openReadme(label: string, load: () => Promise<ReadmeDoc>) {
   const request = Symbol(label);
   wanted = request;
   showReadmeNotice(label, '正在读取…');

@@ -23,15 +23,7 @@ export const HOST_CAPABILITIES = lookupTable<() => boolean>({
 });
 
 /** The parts of the host API. Every plug-in gets "core", and the others only if its manifest names them. */
-export const HOST_API_GROUPS = [
-  'core',
-  'theme',
-  'achievements',
-  'dragSort',
-  'openFolder',
-  'desktopWindow',
-  'appUi',
-] as const;
+const HOST_API_GROUPS = ['core', 'theme', 'achievements', 'dragSort', 'openFolder', 'desktopWindow', 'appUi'] as const;
 
 export type HostApiGroup = (typeof HOST_API_GROUPS)[number];
 

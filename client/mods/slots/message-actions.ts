@@ -32,7 +32,7 @@ export function defineMessageActions() {
 }
 
 /** For plug-ins that draw messages of their own. */
-export const decorateMessageSlots = (root: ParentNode) => decorate([...root.querySelectorAll(BOX)]);
+export const decorateMessageSlots = (root: ParentNode | null) => decorate([...(root?.querySelectorAll(BOX) ?? [])]);
 
 function decorate(boxes: readonly Element[]) {
   for (const box of boxes) {
