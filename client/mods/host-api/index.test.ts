@@ -1,11 +1,11 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { emptyStore } from '../../../test/memory-store.ts';
 import { installFactory, standInForBrowser, uninstallAll } from '../../../test/plugin-browser.ts';
-import { messageRowShown } from '../../conversation/history/message-list.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { themeHost } from '../host.ts';
 import { OstrelMods, startMods } from '../index.ts';
+import { decorateMessageSlots } from '../slots/message-actions.ts';
 import type { HostApi } from './index.ts';
 
 /** Starts a plug-in and hands over what it was given. */
@@ -105,7 +105,8 @@ test('messages keep the buttons of other plug-ins while one comes or goes', asyn
   state.currentConversationId = 'c';
   row.innerHTML = '<span class="message-slot-actions" data-message-id="m1"></span>';
   document.body.append(row);
-  messageRowShown.call(row, message);
+  // As plug-ins do that draw messages of their own.
+  decorateMessageSlots(row);
   const add = (host: HostApi, id: string) =>
     host.slot('chat.message.actions', {
       id,

@@ -24,18 +24,13 @@ export function defineMessageActions() {
   });
   // The page has opened with these rows, before there were plug-ins.
   for (const box of document.querySelectorAll(`.is-at-end ${BOX}`)) shownBoxes.add(box);
-  messageRowShown.add((row) => {
-    const boxes = [...row.querySelectorAll(BOX)];
-    for (const box of boxes) shownBoxes.add(box);
-    decorate(boxes);
-  });
+  messageRowShown.add((row) => decorateMessageSlots(row));
 }
 
-/** For plug-ins that draw messages of their own. */
-export const decorateMessageSlots = (root: ParentNode | null) => decorate([...(root?.querySelectorAll(BOX) ?? [])]);
-
-function decorate(boxes: readonly Element[]) {
-  for (const box of boxes) {
+/** Also for plug-ins that draw messages of their own. */
+export function decorateMessageSlots(root: ParentNode | null) {
+  for (const box of root?.querySelectorAll(BOX) ?? []) {
+    shownBoxes.add(box);
     box.replaceChildren();
     fill(box);
   }
