@@ -181,6 +181,30 @@ describe.skipIf(!CHROMIUM)('plug-ins', () => {
     expect(await ground()).toBe('#e9f0e6');
   });
 
+  test('however many buttons there are, the user can write and reaches each', async () => {
+    const page = await shared.open(WIDE);
+    await upload(page, 'keys', {
+      'index.js': `OstrelMods.register('keys', (host) => {
+        const addTo = (box, at) => box.insertAdjacentHTML('beforeend', '<button type="button">按钮 ' + at + '</button>');
+        for (let at = 0; at < 20; at += 1) {
+          host.slot('composer.actions', { id: 'b' + at, render: (box) => addTo(box, at) });
+          host.slot('chat.message.actions', { id: 'm' + at, render: (box) => addTo(box, at) });
+        }
+      })`,
+    });
+    await setEnabled(page, 'keys', true);
+    for (const size of [WIDE.viewport, NARROW.viewport]) {
+      await page.setViewportSize(size);
+      expect((await page.locator('#textInput').boundingBox())!.width).toBeGreaterThan(250);
+      for (const place of [page.locator('.conversation-composer'), newest(page)]) {
+        await place.hover();
+        await place.getByText('按钮 19').click();
+      }
+      const microphone = (await page.locator('.conversation-composer .mic-btn').boundingBox())!;
+      expect(microphone.x + microphone.width).toBeLessThan(size.width);
+    }
+  });
+
   test('one that fails is switched off and says why, and the others go on', async () => {
     const page = await shared.open(WIDE);
     await uploadSample(page, 'dice');
