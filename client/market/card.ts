@@ -73,7 +73,7 @@ export function renderModCard(entry: PluginEntry, { noGrip = false } = {}) {
   }
 }
 
-function stateBadge({ id, state, error, autoDisabled }: PluginEntry) {
+function stateBadge({ id, state, error, enabled, autoDisabled }: PluginEntry) {
   const badge = (kind: string, text: string, title = '') =>
     html`<span class="chip ${kind}" title=${title}>${text}</span>`;
   switch (state) {
@@ -82,6 +82,8 @@ function stateBadge({ id, state, error, autoDisabled }: PluginEntry) {
     case 'blocked':
       return badge('is-danger', '前置插件不可用', error ?? '');
     case 'ready':
+      // Switched off on another device.
+      if (!enabled) return badge('', '已停用 · 刷新页面后生效');
       return registry.get(id)?.update ? badge('is-accent', '已更新 · 刷新页面后生效') : badge('is-ok', '已加载');
     case 'disabled':
       return badge('', '未启用');

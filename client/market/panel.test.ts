@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { install, standInForBrowser, uninstall } from '../../test/plugin-browser.ts';
 import { OstrelMods } from '../mods/index.ts';
+import { setModEnabled } from '../mods/switches.ts';
 import { openOverlay } from '../state/view.ts';
 import { uploadPackage } from './actions.ts';
 import { startPluginPanel } from './index.ts';
@@ -86,6 +87,13 @@ test('a plug-in that breaks while the panel is open shows it at once', async () 
   for (let time = 0; time < OstrelMods.faultLimit; time += 1) OstrelMods.guard('a', '点击', fail, null);
   await vi.waitFor(() => expect(toggle('a').checked).toBe(false));
   expect(words(card('a'))).toMatch(/^a a 加载失败 · 已自动停用 .*又坏了 已自动停用，.* 运行期已出错 5 次。$/);
+});
+
+test('switched off on another device, a plug-in says until when it runs here', async () => {
+  await show(put({ id: 'a', defaultEnabled: true }));
+  setModEnabled('a', false);
+  await refreshModsList();
+  expect(words(card('a'))).toBe('a a 已停用 · 刷新页面后生效');
 });
 
 test('deleted on another device, a plug-in is gone, unless it runs here', async () => {
