@@ -56,7 +56,7 @@ export function coreHostApi({ run, name, log, groups }: HostApiContext) {
     version: pluginVersion,
     pluginVersion,
     hostVersion: OstrelHost.version,
-    /** Aborted when the plug-in is deleted, not when it is only switched off. */
+    /** Aborted when the plug-in is deleted or started anew, not when it is only switched off. */
     signal,
     service: (serviceName: string, api: object) => registerService(run, serviceName, api),
     /** The address of a file in the plug-in's folder; empty for one outside. */
