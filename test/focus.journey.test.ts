@@ -188,6 +188,8 @@ describe.skipIf(!CHROMIUM)('whoever zooms in and uses the keyboard', () => {
     await page.focus('#sidebarSearchInput');
     await keys('Tab');
     await hasFocus('[data-conv-id="three"]');
+    // A row gets its buttons a moment after it has come into sight.
+    await page.locator('[data-conv-id="three"] [title="置顶"]').waitFor({ state: 'attached' });
     await keys('ArrowRight', 'ArrowRight', 'Enter');
     // It has moved to the top, and the keys with it.
     await hasFocus('[data-conv-id="three"] [title="取消置顶"]');
