@@ -2,7 +2,7 @@
 import type { ModManifest } from '../../common/plugins/manifest.ts';
 
 /** Something that a plug-in has added to the page or to the prompt, and how to take it back. */
-export interface Contribution {
+interface Contribution {
   activate?(): void;
   /** Takes it back for now. */
   deactivate?(): void;

@@ -21,7 +21,7 @@ export function isModEnabled({ id, defaultEnabled }: ModManifest): boolean {
 export const setModEnabled = (id: string, on: boolean) => Store.setItem(MOD_ENABLED_KEY_PREFIX + id, on ? '1' : '0');
 
 /** Kept apart from the switch, so that the user still learns after days that it wasn't them. */
-export interface ModFailureRecord {
+interface ModFailureRecord {
   /** Milliseconds since 1970. */
   at: number;
   error: string;

@@ -1,6 +1,6 @@
 /** Reads zip files, on the server as in a page. */
 
-export interface ZipEntry {
+interface ZipEntry {
   /** The path as it is stored. Those of folders end with a slash. */
   name: string;
   /** In bytes, once unpacked. */

@@ -1,16 +1,17 @@
 import type { Stats } from 'node:fs';
 import { realpath, stat } from 'node:fs/promises';
-import { join, sep } from 'node:path';
+import { join } from 'node:path';
 import { serveStatic } from '@hono/node-server/serve-static';
 import type { Context } from 'hono';
 import { ROUTES } from '../../common/protocol.ts';
+import { isWithin } from '../agent/files/real-paths.ts';
 import type { Mods } from './mods.ts';
 
 /** A file or folder inside another. Null when nothing is there, or when a link or ".." leads out. */
 export async function findWithin(folder: string, path: string): Promise<{ path: string; stats: Stats } | null> {
   try {
-    const [root, found] = await Promise.all([realpath(folder), realpath(join(folder, path))]);
-    return found === root || found.startsWith(root + sep) ? { path: found, stats: await stat(found) } : null;
+    const found = await realpath(join(folder, path));
+    return (await isWithin(found, folder)) ? { path: found, stats: await stat(found) } : null;
   } catch {
     return null;
   }

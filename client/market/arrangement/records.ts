@@ -14,7 +14,7 @@ export interface ModGroup {
 }
 
 /** A place of the top level, which plug-ins without a group share with the groups. */
-export interface TopOrderEntry {
+interface TopOrderEntry {
   t: 'mod' | 'group';
   id: string;
 }

@@ -53,7 +53,7 @@ interface SlotEntry {
   handle: SlotHandle;
 }
 
-export interface SlotHandle {
+interface SlotHandle {
   /** What the entry has put into the page; null while the plug-in is off. */
   readonly el: Element | null;
   readonly active: boolean;

@@ -17,7 +17,7 @@ interface Row {
   places: Place[];
 }
 
-export type DragSnapshot = readonly Row[];
+type DragSnapshot = readonly Row[];
 
 interface Point {
   x: number;
