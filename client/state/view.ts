@@ -11,11 +11,13 @@ interface Place {
   /** Shown in the main area while no page covers it. */
   chat: 'home' | 'conversation';
   page: 'notes' | 'memory' | null;
-  /** A full-size layer above the main area, not a short dialog. */
-  overlay: 'settings' | 'achievements' | 'categories' | 'market' | null;
+  /** Full-size layers above the main area, not short dialogs. The topmost is the last. */
+  overlays: readonly Overlay[];
 }
 
-const place: Place = { chat: 'home', page: null, overlay: null };
+type Overlay = 'settings' | 'achievements' | 'categories' | 'market';
+
+const place: Place = { chat: 'home', page: null, overlays: [] };
 
 export const view = {
   get chat() {
@@ -25,14 +27,14 @@ export const view = {
     return place.page;
   },
   get overlay() {
-    return place.overlay;
+    return place.overlays.at(-1) ?? null;
   },
   get mainPart() {
     return place.page ?? place.chat;
   },
   /** The overlay that hides the main area and sets the header's title. The folders' dialog does neither. */
   get cover() {
-    return place.overlay === 'categories' ? null : place.overlay;
+    return view.overlay === 'categories' ? null : view.overlay;
   },
   get narrow() {
     return isNarrow();
@@ -55,12 +57,12 @@ function show(change: Partial<Place>) {
   changes.view.call();
 }
 
-export const showInitialState = () => show({ chat: 'home', page: null, overlay: null });
+export const showInitialState = () => show({ chat: 'home', page: null, overlays: [] });
 
 export function switchConversation(id: string) {
   if (!findConversation(id)) return;
   setCurrentConversation(id);
-  show({ chat: 'conversation', page: null, overlay: null });
+  show({ chat: 'conversation', page: null, overlays: [] });
   conversationOpened.call();
 }
 
@@ -76,17 +78,24 @@ export function leaveConversation() {
   show({ chat: 'home' });
 }
 
-export const enterPage = (page: NonNullable<Place['page']>) => show({ page, overlay: null });
-export const leavePage = () => show({ page: null, overlay: null });
+export const enterPage = (page: NonNullable<Place['page']>) => show({ page, overlays: [] });
+export const leavePage = () => show({ page: null, overlays: [] });
 
-export const openOverlay = (overlay: NonNullable<Place['overlay']>) => show({ overlay });
-export const closeOverlay = () => show({ overlay: null });
+/** The market lies above the settings, where its plug-ins are switched on. The others replace each other. */
+export const openOverlay = (overlay: Overlay) =>
+  show({ overlays: overlay === 'market' && isOverlayOpen('settings') ? ['settings', 'market'] : [overlay] });
+
+/** Leads back to what lies below it. */
+export const closeOverlay = () => show({ overlays: place.overlays.slice(0, -1) });
+
+/** Another one may lie above it. */
+export const isOverlayOpen = (overlay: Overlay) => place.overlays.includes(overlay);
 
 /** Calls back when an overlay opens and closes. */
-export function whenOverlay(name: NonNullable<Place['overlay']>, opened: () => void, closed: () => void) {
+export function whenOverlay(name: Overlay, opened: () => void, closed: () => void) {
   let wasOpen = false;
   changes.view.add(() => {
-    const isOpen = place.overlay === name;
+    const isOpen = isOverlayOpen(name);
     if (isOpen === wasOpen) return;
     wasOpen = isOpen;
     if (isOpen) opened();

@@ -17,6 +17,7 @@ export function openOverlayPanel(panel: HTMLElement | null) {
   panel.classList.add('flex');
   // Above a modal layer, any other must be modal too: otherwise it would be inert.
   if (topLayer() || panel.querySelector('[aria-modal="true"]')) makeModal(panel);
+  else updateInert();
 }
 
 /** `onDone` is called once the layer is hidden; never, if it opens again before that. */
@@ -24,13 +25,13 @@ export function closeOverlayPanel(panel: HTMLElement | null, onDone?: () => void
   if (!panel || panel.classList.contains('hidden')) return onDone?.();
   fading.get(panel)?.();
   modalLayers.delete(panel);
-  updateInert();
   const cancel = fadeOut(panel, () => {
     panel.classList.add('hidden');
     panel.classList.remove('flex', 'animate-overlay-out');
     onDone?.();
   });
   fading.set(panel, cancel);
+  updateInert();
 }
 
 /** Focuses the dialog itself and no button: if the user is typing just then, a key must not answer it. */
@@ -61,11 +62,18 @@ function makeModal(panel: Element) {
 
 const topLayer = () => [...modalLayers].findLast((layer) => !layer.classList.contains('hidden'));
 
-/** Makes everything behind the top layer inert, except for status messages, and popups, which belong to the layer that opens them. */
+/**
+ * Makes everything behind the top layer inert, except for status messages, and popups, which lie above all layers.
+ * Without a modal layer, that is only a page that another one covers.
+ */
 function updateInert() {
   const top = topLayer();
-  for (const layer of document.body.children)
-    layer.toggleAttribute('inert', top !== undefined && layer !== top && !layer.matches('[role="status"], [popover]'));
+  const page = [...document.querySelectorAll('.page-overlay:not(.hidden, .animate-overlay-out)')].at(-1);
+  const isBehind = (layer: Element) =>
+    top
+      ? layer !== top && !layer.matches('[role="status"], [popover]')
+      : page !== undefined && layer !== page && layer.matches('.page-overlay');
+  for (const layer of document.body.children) layer.toggleAttribute('inert', isBehind(layer));
 }
 
 // Until the page is shown at its start, nothing in it can take the focus.
