@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
 import { build, defineConfig, type Plugin, type UserConfig } from 'vite';
+import { packStore } from './store/pack.ts';
 
 /** The code of a module and all it imports, as one plain script. */
 async function bundle(entry: string): Promise<string> {
@@ -45,13 +46,25 @@ function inlineIntoPage(): Plugin {
   };
 }
 
+/** The page comes with a small plug-in store, which works without a network. */
+function addStore(): Plugin {
+  return {
+    name: 'add-store',
+    generateBundle() {
+      for (const [path, source] of packStore()) this.emitFile({ type: 'asset', fileName: `store/${path}`, source });
+    },
+  };
+}
+
 const page: UserConfig = {
   root: 'client',
-  plugins: [inlineIntoPage(), tailwindcss()],
+  plugins: [inlineIntoPage(), tailwindcss(), addStore()],
   build: {
     outDir: '../dist',
     emptyOutDir: true,
     target: 'es2022',
+    // In kB. It comes from the user's own computer.
+    chunkSizeWarningLimit: 1000,
     // On a slow machine, `npm start` would tell a newcomer how long each plugin took.
     rolldownOptions: { checks: { pluginTimings: false } },
   },

@@ -2,7 +2,7 @@ import type { Browser, BrowserContext } from 'playwright-core';
 import { ROUTES } from '../common/protocol.ts';
 import { revealed } from '../test/browser.ts';
 import { serverProcess, type ServerProcess } from '../test/server-process.ts';
-import { zip } from '../test/zip.ts';
+import { zip } from '../store/zip.ts';
 import { history } from './long-history.ts';
 import { middle, type Row } from './measure.ts';
 import { longAndShort, openLong } from './open-conversation.ts';

@@ -8,6 +8,7 @@ import { OstrelOps } from './agent/ops.ts';
 import { OstrelTags } from './agent/tags.ts';
 import { bindFlatDragSort } from './ui/drag-sort/drag-sort.ts';
 import { OstrelHost } from './mods/host.ts';
+import { OstrelMarket } from './market/index.ts';
 import { OstrelMods } from './mods/index.ts';
 import { decorateMessageSlots } from './mods/slots/message-actions.ts';
 import { slotNames } from './mods/slots/slots.ts';
@@ -26,6 +27,7 @@ const published = {
   OstrelOps,
   OstrelTags,
   OstrelMods,
+  OstrelMarket,
   OstrelHost,
   OstrelHostSlots: { names: slotNames, decorateMessageSlots },
   decorateMessageSlots,

@@ -11,7 +11,7 @@ import { fillUp, Store } from './platform/store/index.ts';
 import { openAnnouncementDeferred } from './services/welcome-notice.ts';
 import { startSettings } from './settings/index.ts';
 import { startMemory } from './memory/index.ts';
-import { startPluginPanel } from './market/index.ts';
+import { startMarket } from './market/index.ts';
 import { OstrelMods, startMods } from './mods/index.ts';
 import { followViewport } from './shell/frame/viewport.ts';
 import { startShell } from './shell/index.ts';
@@ -42,7 +42,7 @@ await startAll([
   ['对话画面', startConversation],
   ['语音', startSpeech],
   ['插件', startMods],
-  ['插件面板', startPluginPanel],
+  ['插件面板', startMarket],
   ['欢迎说明', () => void (announcementPending = openAnnouncementDeferred())],
   ['插件的开场', () => OstrelMods.markAppReady({ announcementPending })],
   ['显示页面', () => window.OstrelUiGate?.ready()],

@@ -45,7 +45,7 @@ export function build() {
 export { build as setup };
 
 export function buildPage() {
-  buildFolder('dist', ['client', 'common'], [], '页面没有构建成功，原因见上。');
+  buildFolder('dist', ['client', 'common', 'store'], [], '页面没有构建成功，原因见上。');
 }
 
 function buildFolder(folder, sources, args, failure) {

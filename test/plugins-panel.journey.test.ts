@@ -5,7 +5,7 @@ import { describe, expect, test } from 'vitest';
 import { CHROMIUM } from './browser.ts';
 import { sampleFiles } from './sample-plugins.ts';
 import { stage } from './stage.ts';
-import { zip } from './zip.ts';
+import { zip } from '../store/zip.ts';
 
 /** One of the sample plug-ins, with a description of its own. */
 const samplePackage = (name: string) => ({

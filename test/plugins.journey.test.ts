@@ -10,7 +10,7 @@ import { message } from './messages.ts';
 import { speaks } from './provider-dialects.ts';
 import { sampleFiles } from './sample-plugins.ts';
 import { stage } from './stage.ts';
-import { zip } from './zip.ts';
+import { zip } from '../store/zip.ts';
 
 const ROWS = 400;
 const WIDE = { viewport: { width: 1280, height: 800 }, reducedMotion: 'reduce' } as const;

@@ -4,6 +4,13 @@ export function cutText(text: string, max: number): string {
   return cut.length < text.length ? cut.replace(/[\uD800-\uDBFF]$/, '') : cut;
 }
 
+/** Of a file or a download, in words for the user. Empty when nobody knows it. */
+export function fmtSize(bytes: number): string {
+  if (bytes <= 0) return '';
+  const mb = bytes / 1024 ** 2;
+  return mb >= 1 ? `${mb.toFixed(1)} MB` : `${Math.max(1, Math.round(bytes / 1024))} KB`;
+}
+
 /** Each run of white space as one blank. */
 export const inOneLine = (text: string): string => text.replace(/\s+/g, ' ').trim();
 

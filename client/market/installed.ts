@@ -5,6 +5,7 @@ import { port } from '../base/port.ts';
 import { shareNext } from '../base/share-next.ts';
 import { OstrelMods, type ModListItem } from '../mods/index.ts';
 import { fetchInstalled } from '../mods/requests.ts';
+import type { ModState } from '../mods/registry.ts';
 
 /** The host knows nothing yet of a plug-in that has just been put into `mods/`. */
 export interface PluginEntry
@@ -33,6 +34,19 @@ export const refreshModsList = shareNext(async () => {
 export function forgetInstalled(id: string) {
   if (installed) installed = { ...installed, plugins: installed.plugins.filter((manifest) => manifest.id !== id) };
   OstrelMods.forget(id);
+}
+
+export interface InstalledInfo {
+  version: string;
+  /** Empty when this page doesn't know the plug-in. */
+  state: ModState | '';
+}
+
+/** When the server has answered, it alone says what is installed: another device may have deleted a plug-in that runs here. */
+export function installedMap(): ReadonlyMap<string, InstalledInfo> {
+  const rows = OstrelMods.list();
+  const stateOf = (id: string) => rows.find((row) => row.id === id)?.state ?? '';
+  return new Map((installed?.plugins ?? rows).map(({ id, version }) => [id, { version, state: stateOf(id) }]));
 }
 
 /** False as well while the server can't tell. */

@@ -33,11 +33,13 @@ export async function fetchInstalled(): Promise<PluginListReply | null> {
   return reply?.ok && Array.isArray(reply.plugins) ? reply : null;
 }
 
-export const installPackage = (file: File): Promise<PluginChangeReply> =>
-  ask<PluginChangeReply>(`${ROUTES.installPlugin}?name=${encodeURIComponent(file.name)}`, {
+/** Whenever it is aborted, either the old plug-in is installed or the new one. */
+export const installPackage = (zip: Blob, name: string, signal?: AbortSignal): Promise<PluginChangeReply> =>
+  ask<PluginChangeReply>(`${ROUTES.installPlugin}?name=${encodeURIComponent(name)}`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/zip' },
-    body: file,
+    body: zip,
+    signal,
   }).catch(unanswered);
 
 export const deletePackage = (id: string): Promise<PluginChangeReply> =>

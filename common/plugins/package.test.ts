@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { zip } from '../../test/zip.ts';
+import { zip } from '../../store/zip.ts';
 import { idFromFileName, MAX_PACKAGE_BYTES, readPackage } from './package.ts';
 
 const manifest = (id: string) => JSON.stringify({ id });

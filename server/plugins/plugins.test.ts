@@ -6,7 +6,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ModManifest } from '../../common/plugins/manifest.ts';
 import type { PluginListReply } from '../../common/protocol.ts';
 import { type ServerProcess, serverProcess } from '../../test/server-process.ts';
-import { zip } from '../../test/zip.ts';
+import { zip } from '../../store/zip.ts';
 
 let server: ServerProcess;
 let mods: string;

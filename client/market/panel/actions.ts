@@ -1,14 +1,16 @@
 /** What the panel's buttons and the cards' do. */
-import { dependentNames } from '../mods/loading/prerequisites.ts';
-import { OstrelMods } from '../mods/index.ts';
-import { registry } from '../mods/registry.ts';
-import { settingsTabOf } from '../mods/slots/places.ts';
-import { switchSettingsTab } from '../settings/frame/tabs.ts';
-import { showCustomAlert, showCustomConfirm } from '../ui/dialogs.ts';
-import { draw, html, nothing } from '../ui/template.ts';
-import { deletePackage, installPackage, listFolder, openFolder } from '../mods/requests.ts';
+import { OstrelMods } from '../../mods/index.ts';
+import { settingsTabOf } from '../../mods/slots/places.ts';
+import { switchSettingsTab } from '../../settings/frame/tabs.ts';
+import { showCustomConfirm } from '../../ui/dialogs.ts';
+import { draw, html, nothing } from '../../ui/template.ts';
+import { installPackage, listFolder, openFolder } from '../../mods/requests.ts';
 import { showHint } from './hint.ts';
-import { forgetInstalled, loadModsEntries, refreshModsList, splitPrereqMods, type PluginEntry } from './installed.ts';
+import type { UpdateItem } from '../catalog/rules.ts';
+import { loadInstalled } from '../first-use.ts';
+import { updateModsBatch, updatesUnderWay } from '../install/updates.ts';
+import { refreshModsList, type PluginEntry } from '../installed.ts';
+import { mayRemove, refuseWhileUsed, removeMod } from '../removal.ts';
 import { openModReadme } from './readme.ts';
 import { rippleCard } from './ripple.ts';
 import { switchMod } from './switching.ts';
@@ -27,11 +29,6 @@ async function whileBusy(button: HTMLElement, work: () => Promise<unknown>) {
   }
 }
 
-function refuse(title: string, what: string, using: readonly { name: string }[]) {
-  const names = dependentNames(using);
-  void showCustomAlert(`${names} 正在使用这个插件。如需${what}，请先关闭 ${names}。`, title, { plain: true });
-}
-
 /** Each is given the control that was pressed. */
 export const cardActions = {
   async toggle({ id }: PluginEntry, control: HTMLInputElement) {
@@ -40,7 +37,7 @@ export const cardActions = {
     const using = on ? [] : OstrelMods.dependentsOf(id);
     if (using.length > 0) {
       control.checked = true;
-      setTimeout(() => refuse('不能关闭', '关闭', using), REFUSAL_MS);
+      setTimeout(() => refuseWhileUsed('关闭', using), REFUSAL_MS);
       return;
     }
     // Its scripts may take a while.
@@ -67,15 +64,12 @@ export const cardActions = {
     }),
 
   async remove({ id, name }: PluginEntry, button: HTMLElement) {
-    const using = OstrelMods.dependentsOf(id);
-    if (using.length > 0) return refuse('不能卸载', '卸载', using);
     const question = `删除插件「${name}」？\n\n会把插件目录和安装包一起删掉（下次打开设置不会再出现）。\n要重新安装，需要再上传一次 zip。`;
-    if (!(await showCustomConfirm(question, '删除插件', { plain: true }))) return;
+    if (!(await mayRemove(id, question, '删除插件'))) return;
     await whileBusy(button, async () => {
       showHint(`正在删除 ${name}…`);
-      const { ok, message } = await deletePackage(id);
+      const { ok, message } = await removeMod(id);
       if (!ok) return showHint(`删除失败：${message}`, 'danger');
-      forgetInstalled(id);
       showHint(`已删除 ${name}（刷新页面后彻底生效）`, 'ok');
       await refreshModsList();
     });
@@ -84,25 +78,25 @@ export const cardActions = {
 
 export async function uploadPackage(file: File) {
   showHint(`上传中…（${Math.round(file.size / 1024)} KB）`);
-  const { ok, message, id = '' } = await installPackage(file);
+  const { ok, message, id = '' } = await installPackage(file, file.name);
   if (!ok) return showHint(`安装失败：${message}`, 'danger');
-  const isLoaded = await OstrelMods.reload().then(
-    () => true,
-    () => false,
-  );
-  await refreshModsList();
-  const installed = `✅ ${message || '已安装'}`;
-  const { state, error, update } = registry.get(id) ?? {};
-  if (state === 'error' || state === 'blocked') showHint(`${installed}，但没能启动：${error}`, 'warn');
-  else if (state === 'disabled') showHint(`${installed}，${howToUse(id)}`, 'ok');
-  else showHint(installed + (isLoaded && !update ? '，已加载生效' : '（刷新页面后生效）'), 'ok');
+  const { state, advice } = await loadInstalled(id);
+  const use = { runs: '，已加载生效', waits: `（${advice}）`, off: `，${advice}`, failed: `，${advice}` }[state];
+  showHint(`✅ ${message || '已安装'}${use}`, state === 'failed' ? 'warn' : 'ok');
   pointAt(id);
 }
 
-function howToUse(id: string): string {
-  if (registry.get(id)?.missingDeps?.some(({ fixable }) => !fixable)) return '但它需要的插件还不齐（见它的卡片）';
-  const { prereqMods } = splitPrereqMods(loadModsEntries());
-  return prereqMods.some((entry) => entry.id === id) ? '需要它的插件会把它一起打开' : '打开它的开关就能用';
+/** The path of a card's button as of the one for all. */
+export async function runModsUpdates(items: readonly UpdateItem[]) {
+  const changes = items.map(({ plugin, current }) => `「${plugin.name}」v${current} → v${plugin.version}`).join('\n');
+  const question = `将用商店里的版本覆盖安装 ${items.length} 个插件：\n\n${changes}\n\n覆盖会替换整个插件目录，原有文件不保留。`;
+  const title = items.length > 1 ? `更新 ${items.length} 个插件` : '更新插件';
+  if (!(await showCustomConfirm(question, title, { plain: true })) || updatesUnderWay().length > 0) return;
+  const results = await updateModsBatch(items);
+  const done = results.filter(({ ok }) => ok).length;
+  if (done < results.length)
+    showHint(`已更新 ${done} 个，${results.length - done} 个失败 —— 原因见右下角下载悬浮窗`, 'danger');
+  else showHint(`已更新 ${done} 个插件${done > 1 ? '（依赖包按序一并处理）' : ''}`, 'ok');
 }
 
 /** A new plug-in stands at the end of the list. */

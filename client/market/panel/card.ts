@@ -1,16 +1,18 @@
 /** What the card of a plug-in says. */
 import { live } from 'lit-html/directives/live.js';
-import { renderInline } from '../base/markdown/inline.ts';
-import { OstrelMods } from '../mods/index.ts';
-import { NOT_INSTALLED } from '../mods/loading/prerequisites.ts';
-import { registry } from '../mods/registry.ts';
-import { settingsTabOf } from '../mods/slots/places.ts';
-import { IS_NATIVE_APP } from '../platform/runtime.ts';
-import { html, icon, nothing, unsafeHTML } from '../ui/template.ts';
-import { cardActions } from './actions.ts';
-import type { PluginEntry } from './installed.ts';
+import { renderInline } from '../../base/markdown/inline.ts';
+import { OstrelMods } from '../../mods/index.ts';
+import { NOT_INSTALLED } from '../../mods/loading/prerequisites.ts';
+import { registry } from '../../mods/registry.ts';
+import { settingsTabOf } from '../../mods/slots/places.ts';
+import { IS_NATIVE_APP } from '../../platform/runtime.ts';
+import { html, icon, nothing, unsafeHTML } from '../../ui/template.ts';
+import type { UpdateItem } from '../catalog/rules.ts';
+import { updatesUnderWay } from '../install/updates.ts';
+import { cardActions, runModsUpdates } from './actions.ts';
+import type { PluginEntry } from '../installed.ts';
 
-export function renderModCard(entry: PluginEntry, { noGrip = false } = {}) {
+export function renderModCard(entry: PluginEntry, update: UpdateItem | undefined, { noGrip = false } = {}) {
   const { id, name, version, description, hidden, enabled = false, _fromServer } = entry;
   const hasSettings = OstrelMods.hasModSettings(id) || settingsTabOf(id) !== undefined;
   return html`
@@ -26,6 +28,7 @@ export function renderModCard(entry: PluginEntry, { noGrip = false } = {}) {
       <div class="mod-title">
         <strong class="card-title">${name}</strong>
         ${version ? html`<span class="mod-version">v${version}</span>` : nothing}
+        ${update ? html`<span class="chip is-warn">可更新 v${update.plugin.version}</span>` : nothing}
         ${hidden ? html`<span class="mod-version">（公共依赖）</span>` : nothing} ${stateBadge(entry)}
       </div>
       <input
@@ -43,6 +46,7 @@ export function renderModCard(entry: PluginEntry, { noGrip = false } = {}) {
     <div class="card-foot">
       ${action('mod-readme-btn', 'page', '查看插件自带的说明（README）', () => cardActions.openReadme(entry))}
       ${hasSettings ? action('mod-opensettings', 'gear', '打开这个插件的设置', () => cardActions.openSettings(entry)) : nothing}
+      ${update ? updateButton(update) : nothing}
       ${
         _fromServer && !IS_NATIVE_APP
           ? action('mod-openfolder', 'folder', '在文件管理器里打开这个插件的目录', (button) =>
@@ -71,6 +75,21 @@ export function renderModCard(entry: PluginEntry, { noGrip = false } = {}) {
       ${icon(drawing)}
     </button>`;
   }
+}
+
+function updateButton(update: UpdateItem) {
+  const { id, name } = update.plugin;
+  const title = '从商店源下载新版本覆盖安装（进度见右下角悬浮窗）';
+  return html`<button
+    type="button"
+    class="btn-icon mod-act mod-update-btn"
+    title=${title}
+    aria-label="更新：${name}"
+    ?disabled=${updatesUnderWay().length > 0}
+    @click=${() => runModsUpdates([update])}
+  >
+    ${updatesUnderWay().includes(id) ? '更新中…' : icon('refresh')}
+  </button>`;
 }
 
 function stateBadge({ id, state, error, enabled, autoDisabled }: PluginEntry) {

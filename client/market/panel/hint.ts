@@ -1,5 +1,5 @@
 /** The panel's line for what came of the last action. */
-import type { News } from './switching.ts';
+import type { News } from '../news.ts';
 
 const line = document.getElementById('modsHint')!;
 

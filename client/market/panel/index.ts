@@ -1,14 +1,17 @@
 /** The panel in the settings in which the user installs plug-ins, switches them and removes them. */
-import { renderInline } from '../base/markdown/inline.ts';
-import { OstrelMods } from '../mods/index.ts';
-import { modsChanged } from '../mods/registry.ts';
-import { IS_NATIVE_APP } from '../platform/runtime.ts';
-import { settingsSections } from '../settings/frame/sections.ts';
-import { view } from '../state/view.ts';
-import { controls } from '../ui/controls.ts';
-import { onFileChosen } from '../ui/file-input.ts';
-import { draw, repeat, unsafeHTML } from '../ui/template.ts';
-import { browseFolder, uploadPackage } from './actions.ts';
+import { renderInline } from '../../base/markdown/inline.ts';
+import { OstrelMods } from '../../mods/index.ts';
+import { modsChanged } from '../../mods/registry.ts';
+import { IS_NATIVE_APP } from '../../platform/runtime.ts';
+import { settingsSections } from '../../settings/frame/sections.ts';
+import { isOverlayOpen } from '../../state/view.ts';
+import { controls } from '../../ui/controls.ts';
+import { onFileChosen } from '../../ui/file-input.ts';
+import { draw, repeat, unsafeHTML } from '../../ui/template.ts';
+import { fetchMarketIndex, marketIndexChanged } from '../catalog/index.ts';
+import type { UpdateItem } from '../catalog/rules.ts';
+import { pendingUpdates, updatesChanged, updatesUnderWay } from '../install/updates.ts';
+import { browseFolder, runModsUpdates, uploadPackage } from './actions.ts';
 import { addGroup, arrangeCards, type PluginCard } from './arrangement/index.ts';
 import { renderModCard } from './card.ts';
 import { clearHint, showHint, showInstallFailures } from './hint.ts';
@@ -20,7 +23,7 @@ import {
   refreshModsList,
   splitPrereqMods,
   type PluginEntry,
-} from './installed.ts';
+} from '../installed.ts';
 
 const PLATFORM_HINT = `${
   IS_NATIVE_APP
@@ -33,6 +36,8 @@ const byId = <T extends HTMLElement = HTMLElement>(id: string) => document.getEl
 /** Each plug-in keeps its element, so that nothing is lost that the user does there while something changes. */
 const cards = new Map<string, HTMLElement>();
 
+let isChecked = false;
+
 export function startPluginPanel() {
   draw(byId('modsPlatformHint'), unsafeHTML(renderInline(PLATFORM_HINT)));
   settingsSections.fill.add(clearHint);
@@ -42,6 +47,9 @@ export function startPluginPanel() {
   installedChanged.add(drawPanel);
   installedChanged.add(() => showInstallFailures(describeInstallFailures()));
   // The listing of `mods/` isn't drawn anew.
+  settingsSections.opened.add(checkForUpdates);
+  for (const change of [marketIndexChanged, updatesChanged]) change.add(drawPanel);
+  byId('modsUpdateAllBtn').addEventListener('click', () => void runModsUpdates(pendingUpdates()));
   for (const each of [settingsSections.fill, installedChanged])
     each.add(() => byId('modsBrowseResult').classList.add('hidden'));
 
@@ -56,8 +64,19 @@ export function startPluginPanel() {
 }
 
 function drawPanel() {
-  if (view.overlay !== 'settings') return;
+  if (!isOverlayOpen('settings')) return;
   const entries = loadModsEntries();
+  const updates = pendingUpdates();
+  drawUpdates(updates);
+  const drawCard = (entry: PluginEntry, options?: { noGrip: boolean }) =>
+    fillCard(
+      entry,
+      renderModCard(
+        entry,
+        updates.find(({ plugin }) => plugin.id === entry.id),
+        options,
+      ),
+    );
   for (const id of cards.keys()) if (!entries.some((entry) => entry.id === id)) cards.delete(id);
   const { prereqMods, normalMods } = splitPrereqMods(entries);
   arrangeCards(
@@ -83,15 +102,31 @@ function drawPanel() {
   hide('modsEmpty', !isNothingInstalled());
 }
 
-function drawCard(entry: PluginEntry, options?: { noGrip: boolean }): PluginCard {
-  const { id, name } = entry;
+function fillCard({ id, name }: PluginEntry, content: unknown): PluginCard {
   const element = cards.get(id) ?? document.createElement('article');
   cards.set(id, element);
   element.className ||= 'card mod-card';
   element.dataset.modId = id;
   element.ariaLabel = name;
-  draw(element, renderModCard(entry, options));
+  draw(element, content);
   return { id, name, element };
+}
+
+function drawUpdates(updates: readonly UpdateItem[]) {
+  byId('modsUpdateBar').classList.toggle('hidden', updates.length === 0);
+  const changes = updates.map(({ plugin, current }) => `${plugin.name} v${current} → v${plugin.version}`).join('、');
+  byId('modsUpdateText').textContent = `发现 ${updates.length} 个可更新：${changes}`;
+  const isRunning = updatesUnderWay().length > 0;
+  const button = byId<HTMLButtonElement>('modsUpdateAllBtn');
+  button.disabled = isRunning;
+  button.textContent = isRunning ? '更新中…' : '全部更新';
+}
+
+/** Once in the life of the page. When no store answers, the user reads why in the market. */
+function checkForUpdates() {
+  if (isChecked) return;
+  isChecked = true;
+  fetchMarketIndex().catch(() => {});
 }
 
 async function switchAllOn() {

@@ -1,11 +1,11 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { install, standInForBrowser, uninstall } from '../../test/plugin-browser.ts';
-import { OstrelMods } from '../mods/index.ts';
-import { setModEnabled } from '../mods/switches.ts';
-import { openOverlay } from '../state/view.ts';
+import { install, standInForBrowser, uninstall } from '../../../test/plugin-browser.ts';
+import { OstrelMods } from '../../mods/index.ts';
+import { setModEnabled } from '../../mods/switches.ts';
+import { openOverlay } from '../../state/view.ts';
 import { uploadPackage } from './actions.ts';
 import { startPluginPanel } from './index.ts';
-import { refreshModsList } from './installed.ts';
+import { refreshModsList } from '../installed.ts';
 
 const WORKS = { 'index.js': 'OstrelMods.register("x", () => ({}))' };
 const BREAKS = { 'index.js': 'OstrelMods.register("x", () => { throw new Error("没有画布"); })' };

@@ -1,9 +1,9 @@
 /** The reader for texts that come with plug-ins. */
-import { OstrelReadme } from '../base/markdown/index.ts';
-import { prefersReducedMotion } from '../ui/motion.ts';
-import { closablePanel } from '../ui/overlay.ts';
-import { draw, html, nothing, unsafeHTML } from '../ui/template.ts';
-import { fetchReadme } from '../mods/requests.ts';
+import { OstrelReadme } from '../../base/markdown/index.ts';
+import { prefersReducedMotion } from '../../ui/motion.ts';
+import { closablePanel } from '../../ui/overlay.ts';
+import { draw, html, nothing, unsafeHTML } from '../../ui/template.ts';
+import { fetchReadme } from '../../mods/requests.ts';
 
 interface ReadmeDoc {
   text: string;

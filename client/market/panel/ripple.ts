@@ -1,4 +1,4 @@
-import { prefersReducedMotion } from '../ui/motion.ts';
+import { prefersReducedMotion } from '../../ui/motion.ts';
 
 const DOT_PX = 22;
 const OUTLINE_MS = 1400;

@@ -1,10 +1,6 @@
 /** Switches a plug-in on or off, and tells the user what came of it. */
-import { OstrelMods } from '../mods/index.ts';
-
-export interface News {
-  text: string;
-  tone: 'dim' | 'ok' | 'warn' | 'danger';
-}
+import { OstrelMods } from '../../mods/index.ts';
+import type { News } from '../news.ts';
 
 const ALL_OFF = '插件系统总开关已关闭，请先打开上面的「启用插件系统」。';
 

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { changeElsewhere, emptyStore, Store, values, written } from '../../../test/memory-store.ts';
-import { showCustomAlert, showCustomConfirm, showCustomPrompt } from '../../ui/dialogs.ts';
+import { changeElsewhere, emptyStore, Store, values, written } from '../../../../test/memory-store.ts';
+import { showCustomAlert, showCustomConfirm, showCustomPrompt } from '../../../ui/dialogs.ts';
 import { addGroup, arrangeCards, type PluginCard } from './index.ts';
 
-vi.mock('../../ui/dialogs.ts', () => ({
+vi.mock('../../../ui/dialogs.ts', () => ({
   showCustomAlert: vi.fn(),
   showCustomConfirm: vi.fn(),
   showCustomPrompt: vi.fn(),

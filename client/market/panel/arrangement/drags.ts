@@ -1,6 +1,6 @@
 /** How the user moves plug-ins and groups: dragging them at their grips, or with the arrow keys on a grip. */
-import { bindFlatDragSort } from '../../ui/drag-sort/drag-sort.ts';
-import { keepFocus } from '../../ui/template.ts';
+import { bindFlatDragSort } from '../../../ui/drag-sort/drag-sort.ts';
+import { keepFocus } from '../../../ui/template.ts';
 import { moveToGroup, saveModOrder, saveTopOrder } from './records.ts';
 
 const STEPS: Readonly<Record<string, 'next' | 'previous'>> = {

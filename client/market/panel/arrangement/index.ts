@@ -1,7 +1,7 @@
 /** The plug-in list in the user's groups and order. The panel draws the cards, and this puts them into their places. */
-import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
-import { showCustomAlert, showCustomConfirm, showCustomPrompt } from '../../ui/dialogs.ts';
-import { draw, html, icon, keepFocus } from '../../ui/template.ts';
+import { whenChangedElsewhere } from '../../../platform/multi-device-sync.ts';
+import { showCustomAlert, showCustomConfirm, showCustomPrompt } from '../../../ui/dialogs.ts';
+import { draw, html, icon, keepFocus } from '../../../ui/template.ts';
 import { bindDrags, watchDrags } from './drags.ts';
 import {
   ARRANGEMENT_KEYS,

@@ -2,9 +2,9 @@
  * How the user has arranged the plug-in list: in groups, and in an order of their own. Plug-ins and groups that are gone
  * may still be named here; they are skipped, so that a plug-in finds its old place when it is installed again.
  */
-import { isRecord } from '../../base/json.ts';
-import { Store } from '../../platform/store/index.ts';
-import { readStored, writeStored } from '../../state/stored.ts';
+import { isRecord } from '../../../base/json.ts';
+import { Store } from '../../../platform/store/index.ts';
+import { readStored, writeStored } from '../../../state/stored.ts';
 
 export interface ModGroup {
   id: string;

@@ -1,0 +1,70 @@
+/** The index of a plug-in store, written by others. */
+import { isPluginId } from '../../../common/plugins/manifest.ts';
+import { isRecord } from '../../base/json.ts';
+
+/** One package. Texts that the index lacks are empty. */
+export interface MarketEntry {
+  /** Of the plug-in in the package. */
+  id: string;
+  name: string;
+  version: string;
+  /** One line of Markdown. */
+  description: string;
+  /** The ids of the plug-ins that it needs. */
+  depends: string[];
+  downloadUrl: string;
+  /** 0 when the index doesn't say. */
+  sizeBytes: number;
+  /** Of the package, in hexadecimal digits. */
+  sha256: string;
+  /** "resource": only other plug-ins use it. */
+  kind: string;
+  platform: string;
+  /** Whether it belongs to those that others need. Without it, the index as a whole says so. */
+  prerequisite?: boolean;
+  hidden: boolean;
+}
+
+const TEXTS = ['name', 'version', 'description', 'downloadUrl', 'sha256', 'kind', 'platform'];
+const FLAGS = ['prerequisite', 'hidden'];
+
+/** `address` is where the index comes from: its packages may be given relative to it. Throws with a message for the user. */
+export function readMarketIndex(json: unknown, address: string): MarketEntry[] {
+  const plugins: unknown[] = isRecord(json) && Array.isArray(json.plugins) ? json.plugins : [];
+  const entries = plugins.flatMap((given) => {
+    const entry = readEntry(given, address);
+    if (!entry) console.warn('[Market] 索引里有一条写错了，没有列出来：', given);
+    return entry ?? [];
+  });
+  if (entries.length === 0) throw new Error('索引里没有插件');
+  return [...new Map(entries.map((entry) => [entry.id, entry])).values()];
+}
+
+const absolute = (url: string, base: string) => (url && URL.canParse(url, base) ? new URL(url, base).href : '');
+
+function readEntry(given: unknown, address: string): MarketEntry | null {
+  if (!isRecord(given) || typeof given.id !== 'string' || !isPluginId(given.id)) return null;
+  const { id, depends, sizeBytes, prerequisite } = given;
+  const has = (type: string, value: unknown) => value === undefined || value === null || typeof value === type;
+  const isSound =
+    TEXTS.every((member) => has('string', given[member])) &&
+    FLAGS.every((member) => has('boolean', given[member])) &&
+    has('number', sizeBytes) &&
+    (!depends || (Array.isArray(depends) && depends.every((each) => typeof each === 'string')));
+  if (!isSound) return null;
+  const text = (member: string): string => given[member] ?? '';
+  return {
+    id,
+    name: text('name') || id,
+    version: text('version'),
+    description: text('description'),
+    depends: depends || [],
+    downloadUrl: absolute(text('downloadUrl'), address),
+    sizeBytes: Math.max(0, sizeBytes ?? 0),
+    sha256: text('sha256').toLowerCase(),
+    kind: text('kind'),
+    platform: text('platform').toLowerCase(),
+    prerequisite: prerequisite ?? undefined,
+    hidden: given.hidden === true,
+  };
+}

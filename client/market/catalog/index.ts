@@ -1,0 +1,76 @@
+/** What the plug-in store offers. */
+import { STORE } from '../../../common/addresses.ts';
+import { port } from '../../base/port.ts';
+import { shareNext } from '../../base/share-next.ts';
+import { Store } from '../../platform/store/index.ts';
+import { readMarketIndex, type MarketEntry } from './entry.ts';
+
+const URL_KEY = 'ostrel_market_url';
+const MARKET_INDEX_TIMEOUT_MS = 8000;
+
+interface MarketIndex {
+  /** Of the last index that could be read. */
+  entries: readonly MarketEntry[];
+  /** Why it isn't the one whose address the user has entered. */
+  customFailure: string;
+}
+
+let latest: MarketIndex = { entries: [], customFailure: '' };
+
+export const marketIndex = () => latest;
+
+/** Another index has been read. */
+export const marketIndexChanged = port<[]>('[Market] 插件商店的列表没有更新:');
+
+/** Bases that aren't published yet have no address. */
+export const addressIn = (base: string, path: string) =>
+  base && new URL(`${base}/store/${path}`, document.baseURI).href;
+
+export const DEFAULT_INDEX_URL = addressIn(STORE.site, 'index.json');
+
+/** The address that the user has entered, or else nothing. */
+export const customIndexUrl = (): string => (Store.getItem(URL_KEY) ?? '').trim();
+
+export function saveIndexUrl(url: string) {
+  if (url.trim()) Store.setItem(URL_KEY, url.trim());
+  else Store.removeItem(URL_KEY);
+  Store._flush();
+}
+
+export const marketIndexUrl = (): string => customIndexUrl() || DEFAULT_INDEX_URL;
+
+/** In the order in which they are tried. */
+function marketIndexUrls(): string[] {
+  const published = [STORE.cdn, ...STORE.mirrors].map((base) => addressIn(base, 'index.json'));
+  return [...new Set([customIndexUrl(), DEFAULT_INDEX_URL, ...published])].filter(Boolean);
+}
+
+/** Rejects with a message for the user when no source has an index. */
+export const fetchMarketIndex = shareNext(async () => {
+  let failure = new Error('没有可用的商店源');
+  let customFailure = '';
+  for (const url of marketIndexUrls()) {
+    try {
+      latest = { entries: await readSource(url), customFailure };
+      return marketIndexChanged.call();
+    } catch (error) {
+      failure = error as Error;
+      if (url === customIndexUrl()) customFailure = failure.message;
+    }
+  }
+  throw failure;
+});
+
+async function readSource(url: string): Promise<MarketEntry[]> {
+  const limit = AbortSignal.timeout(MARKET_INDEX_TIMEOUT_MS);
+  try {
+    const reply = await fetch(url, { cache: 'no-cache', signal: limit });
+    if (!reply.ok) throw new Error(`HTTP ${reply.status}`);
+    return readMarketIndex(await reply.json(), reply.url || new URL(url, document.baseURI).href);
+  } catch (error) {
+    if (limit.aborted) throw new Error(`商店源响应超时（${MARKET_INDEX_TIMEOUT_MS / 1000}s）`, { cause: error });
+    if (error instanceof TypeError) throw new Error('连不上这个地址', { cause: error });
+    if (error instanceof SyntaxError) throw new Error('这个地址给的不是插件索引', { cause: error });
+    throw error;
+  }
+}

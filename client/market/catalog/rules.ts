@@ -1,0 +1,105 @@
+/** What follows from a store's index: what is an update, what comes first, and what a filter shows. */
+import { comparePluginVersions } from '../../../common/plugins/versions.ts';
+import type { InstalledInfo } from '../installed.ts';
+import type { MarketEntry } from './entry.ts';
+
+type Installed = ReadonlyMap<string, Pick<InstalledInfo, 'version'>>;
+
+/** Versions of another form can't be ordered. There, the store's is taken for the newer one. */
+export function isNewerVersion(next: string, current: string): boolean {
+  const order = comparePluginVersions(next, current);
+  return order === null ? next !== current : order > 0;
+}
+
+export function statusOf({ id, version }: MarketEntry, installed: Installed): 'absent' | 'installed' | 'update' {
+  const current = installed.get(id);
+  if (!current) return 'absent';
+  return current.version && version && isNewerVersion(version, current.version) ? 'update' : 'installed';
+}
+
+/** An installed plug-in of which the store has a newer version. */
+export interface UpdateItem {
+  plugin: MarketEntry;
+  /** The installed version. */
+  current: string;
+}
+
+export const updateCandidatesOf = (installed: Installed, entries: readonly MarketEntry[]): UpdateItem[] =>
+  entries
+    .filter((plugin) => statusOf(plugin, installed) === 'update')
+    .map((plugin) => ({ plugin, current: installed.get(plugin.id)!.version }));
+
+/** So that a new version never runs with the old one of what it needs. Those that need each other keep their order. */
+export function sortUpdateFirstDeps(items: readonly UpdateItem[]): UpdateItem[] {
+  const waiting = new Map(items.map((item) => [item.plugin.id, item]));
+  const sorted: UpdateItem[] = [];
+  for (let before = -1; before < sorted.length;) {
+    before = sorted.length;
+    for (const [id, item] of waiting) {
+      if (item.plugin.depends.some((needed) => waiting.has(needed))) continue;
+      waiting.delete(id);
+      sorted.push(item);
+    }
+  }
+  return [...sorted, ...waiting.values()];
+}
+
+/** Those that are there for others stand apart. */
+export function splitMarketPlugins(entries: readonly MarketEntry[]) {
+  const needed = new Set(entries.flatMap(({ id, depends }) => depends.filter((other) => other !== id)));
+  const isPrerequisiteOnly = ({ id, prerequisite, hidden, kind, depends }: MarketEntry) =>
+    prerequisite ?? (hidden || kind === 'resource' || (depends.length === 0 && needed.has(id)));
+  return {
+    prereq: entries.filter(isPrerequisiteOnly),
+    normal: entries.filter((entry) => !isPrerequisiteOnly(entry)),
+  };
+}
+
+/** The query is in lower case. */
+export const matchesQuery = ({ id, name, description, depends }: MarketEntry, query: string): boolean =>
+  [id, name, description, ...depends].join(' ').toLowerCase().includes(query);
+
+export type Platform = 'mobile' | 'desktop';
+export type PlatformFilter = 'all' | Platform;
+
+export const platformOf = ({ platform }: MarketEntry): Platform | 'universal' =>
+  platform === 'mobile' || platform === 'desktop' ? platform : 'universal';
+
+export function matchesPlatform(entry: MarketEntry, filter: PlatformFilter, isMobile: boolean): boolean {
+  const platform = platformOf(entry);
+  if (filter === 'all') return !(isMobile && platform === 'desktop');
+  return platform === filter || platform === 'universal';
+}
+
+/** A package to install. */
+export interface InstallQueueItem {
+  plugin: MarketEntry;
+  /** What it needs and the store doesn't have. */
+  missingBehind: string[];
+}
+
+/** What has to be installed for this plug-in: each package after those that it needs, and the plug-in itself last. */
+export function resolveInstallOrder(
+  main: MarketEntry,
+  entries: readonly MarketEntry[],
+  installed: Pick<Installed, 'has'>,
+): InstallQueueItem[] {
+  const byId = new Map(entries.map((entry) => [entry.id, entry]));
+  const visited = new Set<string>();
+  const resolve = (plugin: MarketEntry): InstallQueueItem[] => {
+    if (visited.has(plugin.id)) return [];
+    visited.add(plugin.id);
+    const missingBehind = plugin.depends.filter((id) => !byId.has(id) && !installed.has(id));
+    const needed = plugin.depends.flatMap((id) => (byId.has(id) ? resolve(byId.get(id)!) : []));
+    const isWanted = plugin === main || !installed.has(plugin.id);
+    return isWanted ? [...needed, { plugin, missingBehind }] : needed;
+  };
+  return resolve(main);
+}
+
+/**
+ * The server takes the plug-in's id from it, and lets the package replace no other one. So it doesn't matter what the
+ * store calls the file.
+ */
+export const packageNameOf = ({ id, version }: MarketEntry): string =>
+  `${id}-${/^\d+(\.\d+)+$/.test(version) ? version : '0.0.0'}.zip`;

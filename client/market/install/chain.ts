@@ -1,0 +1,81 @@
+/** Installs a plug-in from the store with all that it needs, one package after another. */
+import { installPackage } from '../../mods/requests.ts';
+import { marketIndex } from '../catalog/index.ts';
+import type { MarketEntry } from '../catalog/entry.ts';
+import { packageNameOf, resolveInstallOrder } from '../catalog/rules.ts';
+import { downloadZip } from '../download/index.ts';
+import { loadInstalled } from '../first-use.ts';
+import { installedMap, refreshModsList } from '../installed.ts';
+import { installNews, type News } from '../news.ts';
+import { dlTaskNew, dlTaskPatch, dlTaskRestart, type DownloadTask } from './tasks.ts';
+
+const tell = (text: string, tone: News['tone'] = 'dim') => installNews.call({ text, tone });
+
+/** By plug-in. Two of the same would each replace what the other has installed. */
+const underWay = new Map<string, Promise<boolean>>();
+
+/** Whether all of it is installed now. The user reads everything else in the download panel. */
+export function installFromMarket(plugin: MarketEntry, stopped?: DownloadTask): Promise<boolean> {
+  const running = underWay.get(plugin.id);
+  if (running) return running;
+  if (stopped) dlTaskRestart(stopped);
+  const install = run(stopped ?? dlTaskNew(plugin)).finally(() => underWay.delete(plugin.id));
+  underWay.set(plugin.id, install);
+  return install;
+}
+
+async function run(task: DownloadTask): Promise<boolean> {
+  const { name } = task.plugin;
+  try {
+    const needed = await installAll(task);
+    const { state, advice } = await loadInstalled(task.plugin.id);
+    const along = needed.length > 0 ? `（含依赖 ${needed.join('、')}）` : '';
+    const runs = state === 'runs';
+    dlTaskPatch(task, { phase: 'done', note: (runs ? '已安装并已加载' : `已安装，${advice}`) + along });
+    tell(
+      runs ? `✅ 已安装并已加载 ${name}${along}，已生效。` : `✅ 已安装 ${name}${along}，${advice}。`,
+      state === 'failed' ? 'warn' : 'ok',
+    );
+    return true;
+  } catch (error) {
+    if (task.ctrl.signal.aborted) {
+      dlTaskPatch(task, { phase: 'stopped', note: '已停止；点「继续」接着装，已装好的包不会重下' });
+      tell(`已停止安装 ${name}。已装上的包保留，想续装再点一次安装。`, 'warn');
+    } else {
+      const { message } = error as Error;
+      dlTaskPatch(task, { phase: 'error', note: message });
+      tell(`安装失败：${message}`, 'danger');
+    }
+    // Some of the packages may be there by now.
+    await refreshModsList();
+    return false;
+  }
+}
+
+/** Returns the names of what was installed along with the plug-in itself. */
+async function installAll(task: DownloadTask): Promise<string[]> {
+  const { signal } = task.ctrl;
+  if (!task.plugin.downloadUrl) throw new Error('索引里这条没有 downloadUrl');
+  await refreshModsList();
+  const queue = resolveInstallOrder(task.plugin, marketIndex().entries, installedMap());
+  for (const [at, { plugin, missingBehind }] of queue.entries()) {
+    signal.throwIfAborted();
+    const prefix = queue.length > 1 ? `（${at + 1}/${queue.length}）` : '';
+    if (missingBehind.length > 0) {
+      const warning = `注意：${plugin.name} 依赖的 ${missingBehind.join('、')} 在商店里找不到，装完可能无法加载。`;
+      dlTaskPatch(task, { warning: task.warning + warning });
+    }
+    dlTaskPatch(task, { phase: 'download', note: prefix + plugin.name, got: 0, tot: plugin.sizeBytes });
+    tell(`${prefix}正在下载 ${plugin.name} …`);
+    const zip = await downloadZip(
+      plugin,
+      (got, total) => dlTaskPatch(task, { got, tot: total || plugin.sizeBytes }),
+      signal,
+    );
+    dlTaskPatch(task, { phase: 'install' });
+    tell(`${prefix}正在安装 ${plugin.name} …`);
+    const { ok, message } = await installPackage(zip, packageNameOf(plugin), signal);
+    if (!ok) throw new Error(message);
+  }
+  return queue.slice(0, -1).map(({ plugin }) => plugin.name);
+}

@@ -1,0 +1,24 @@
+/** What other plug-ins use is neither removed nor switched off, and nothing is removed unasked. */
+import { dependentNames } from '../mods/loading/prerequisites.ts';
+import { OstrelMods } from '../mods/index.ts';
+import { deletePackage } from '../mods/requests.ts';
+import { showCustomAlert, showCustomConfirm } from '../ui/dialogs.ts';
+import { forgetInstalled } from './installed.ts';
+
+export function refuseWhileUsed(what: '关闭' | '卸载', using: readonly { name: string }[]) {
+  const names = dependentNames(using);
+  void showCustomAlert(`${names} 正在使用这个插件。如需${what}，请先关闭 ${names}。`, `不能${what}`, { plain: true });
+}
+
+/** Asks the user, unless other plug-ins use it. */
+export async function mayRemove(id: string, question: string, title: string): Promise<boolean> {
+  const using = OstrelMods.dependentsOf(id);
+  if (using.length > 0) refuseWhileUsed('卸载', using);
+  return using.length === 0 && showCustomConfirm(question, title, { plain: true });
+}
+
+export async function removeMod(id: string) {
+  const reply = await deletePackage(id);
+  if (reply.ok) forgetInstalled(id);
+  return reply;
+}
