@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
 import { build, defineConfig, type Plugin, type UserConfig } from 'vite';
-import { packStore } from './store/pack.ts';
+import { packStore, PLUGINS } from './store/pack.ts';
 
 /** The code of a module and all it imports, as one plain script. */
 async function bundle(entry: string): Promise<string> {
@@ -50,6 +50,9 @@ function inlineIntoPage(): Plugin {
 function addStore(): Plugin {
   return {
     name: 'add-store',
+    buildStart() {
+      this.addWatchFile(PLUGINS);
+    },
     generateBundle() {
       for (const [path, source] of packStore()) this.emitFile({ type: 'asset', fileName: `store/${path}`, source });
     },

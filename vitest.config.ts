@@ -25,7 +25,7 @@ export default defineConfig({
         test: {
           ...shared,
           name: 'modules',
-          include: ['{common,server,test}/**/*.test.ts'],
+          include: ['{common,server,store,test}/**/*.test.ts'],
           exclude: ['**/*.journey.test.ts'],
         },
       },

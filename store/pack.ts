@@ -1,30 +1,43 @@
 /** Packs the plug-ins in `store/plugins/` into a plug-in store: an index and the packages, as files that any web server can serve. */
 import { createHash } from 'node:crypto';
-import { globSync, readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join, relative } from 'node:path';
 import { manifestOf, parseManifest } from '../common/plugins/manifest.ts';
 import { zip } from './zip.ts';
 
-const PLUGINS = join(import.meta.dirname, 'plugins');
+export const PLUGINS = join(import.meta.dirname, 'plugins');
 
-/** By path within the store. */
-export function packStore(): Map<string, string | Uint8Array> {
-  const files = new Map<string, string | Uint8Array>();
-  const plugins = readdirSync(PLUGINS).map((dir) => {
-    const folder = join(PLUGINS, dir);
-    const paths = globSync('**/*.*', { cwd: folder }).sort();
-    const contents = Object.fromEntries(
-      paths.map((path) => [path.replaceAll('\\', '/'), readFileSync(join(folder, path))]),
-    );
-    const { id, name, version, description, after, hidden } = manifestOf(
-      parseManifest(contents['manifest.json']!),
-      dir,
-    );
-    const packed = zip(contents);
-    const downloadUrl = `packages/${id}-${version}.zip`;
-    files.set(downloadUrl, packed);
+/** By path within the store. The same plug-ins give the same bytes on every system. */
+export function packStore(folder = PLUGINS): Map<string, string | Uint8Array> {
+  const store = new Map<string, string | Uint8Array>();
+  const plugins = foldersIn(folder).map((dir) => {
+    const files = filesIn(join(folder, dir));
+    const manifest = parseManifest(files['manifest.json'] ?? new Uint8Array());
+    if (!manifest) throw new Error(`${dir}/manifest.json isn't valid JSON`);
+    const { id, name, version, description, after, hidden } = manifestOf(manifest, dir);
+    const packed = zip(files);
+    const downloadUrl = `packages/${id}-${version || '0.0.0'}.zip`;
+    store.set(downloadUrl, packed);
     const sha256 = createHash('sha256').update(packed).digest('hex');
     return { id, name, version, description, depends: after, hidden, downloadUrl, sizeBytes: packed.length, sha256 };
   });
-  return files.set('index.json', JSON.stringify({ plugins }, null, 2));
+  return store.set('index.json', JSON.stringify({ plugins }, null, 2));
+}
+
+/** Systems and editors leave hidden files of their own. */
+const isHidden = (path: string) => /(^|\/)\./.test(path);
+
+const foldersIn = (folder: string): string[] =>
+  readdirSync(folder, { withFileTypes: true })
+    .filter((entry) => entry.isDirectory() && !isHidden(entry.name))
+    .map(({ name }) => name)
+    .sort();
+
+function filesIn(folder: string): Record<string, Uint8Array> {
+  const paths = readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => relative(folder, join(entry.parentPath, entry.name)).replaceAll('\\', '/'))
+    .filter((path) => !isHidden(path))
+    .sort();
+  return Object.fromEntries(paths.map((path) => [path, readFileSync(join(folder, path))]));
 }
