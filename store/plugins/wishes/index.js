@@ -44,7 +44,7 @@ OstrelMods.register('wishes', (host) => {
     text.textContent = `${new Date(wish.madeAt).toLocaleDateString('zh-CN')}：${wish.text}`;
     const tell = () => {
       const isSent = host.sendUserMessage(`我许过一个愿：${wish.text}`);
-      text.textContent = isSent ? '她听到了。' : '先和她打个招呼，再说给她听。';
+      text.textContent = isSent ? '已经发给她了。' : '先和她打个招呼，再说给她听。';
     };
     const takeOut = () => {
       keep(wishes().filter(({ madeAt }) => madeAt !== wish.madeAt));
