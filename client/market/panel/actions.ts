@@ -99,12 +99,13 @@ export async function runModsUpdates(items: readonly UpdateItem[]) {
   else showHint(`已更新 ${done} 个插件${done > 1 ? '（依赖包按序一并处理）' : ''}`, 'ok');
 }
 
-/** A new plug-in stands at the end of the list. */
-function pointAt(id: string) {
-  const control = document.querySelector(`.mod-card[data-mod-id="${CSS.escape(id)}"] .mod-toggle`);
-  if (!control) return;
+/** A new plug-in stands at the end of the list. Returns its switch. */
+export function pointAt(id: string): HTMLElement | null {
+  const control = document.querySelector<HTMLElement>(`.mod-card[data-mod-id="${CSS.escape(id)}"] .mod-toggle`);
+  if (!control) return null;
   control.closest('.mod-card')!.scrollIntoView({ block: 'nearest' });
   rippleCard(control);
+  return control;
 }
 
 /** Lists `mods/` as well as opening it: the computer may have no file manager, or be another one. */
