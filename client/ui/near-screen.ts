@@ -6,11 +6,16 @@ const VISIBILITY_EVENT = 'contentvisibilityautostatechange';
 export const supportsVisibilityEvents = `on${VISIBILITY_EVENT}` in HTMLElement.prototype;
 
 /** For elements in `box` whose style is `content-visibility: auto`. */
-export function whenNearScreen(box: HTMLElement, arrived: (element: Element) => void) {
+export function whenNearScreen(
+  box: HTMLElement,
+  arrived: (element: Element) => void,
+  left?: (element: Element) => void,
+) {
   box.addEventListener(
     VISIBILITY_EVENT,
     (event) => {
-      if (!(event as Event & { skipped: boolean }).skipped) arrived(event.target as Element);
+      const { skipped, target } = event as Event & { skipped: boolean };
+      (skipped ? left : arrived)?.(target as Element);
     },
     true,
   );

@@ -103,7 +103,9 @@ export function closablePanel(overlay: HTMLElement, closeButton: HTMLElement, le
   function close() {
     if (!isOpen()) return;
     closeOverlayPanel(overlay);
-    giveFocusBack(focusedBefore);
+    const focused = document.activeElement;
+    // It may be elsewhere by now: on a button beside the panel, or where a panel below this one has just given it back.
+    if (overlay.contains(focused) || focused === document.body) giveFocusBack(focusedBefore);
   }
 
   closeButton.addEventListener('click', onLeave);

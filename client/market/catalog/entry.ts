@@ -28,6 +28,12 @@ export interface MarketEntry {
 const TEXTS = ['name', 'version', 'description', 'downloadUrl', 'sha256', 'kind', 'platform'];
 const FLAGS = ['prerequisite', 'hidden'];
 
+/** In characters: nobody reads more on a card. */
+const MAX_TEXT = 1000;
+/** Line breaks, and marks that turn the writing direction of whatever follows. */
+const CONTROLS = /[\p{Cc}\u202a-\u202e\u2066-\u2069]+/gu;
+const plain = (text: string) => text.replace(CONTROLS, ' ').trim().slice(0, MAX_TEXT);
+
 /** `address` is where the index comes from: its packages may be given relative to it. Throws with a message for the user. */
 export function readMarketIndex(json: unknown, address: string): MarketEntry[] {
   const plugins: unknown[] = isRecord(json) && Array.isArray(json.plugins) ? json.plugins : [];
@@ -52,15 +58,15 @@ function readEntry(given: unknown, address: string): MarketEntry | null {
     has('number', sizeBytes) &&
     (!depends || (Array.isArray(depends) && depends.every((each) => typeof each === 'string')));
   if (!isSound) return null;
-  const text = (member: string): string => given[member] ?? '';
+  const text = (member: string) => plain(given[member] ?? '');
   return {
     id,
     name: text('name') || id,
     version: text('version'),
     description: text('description'),
-    depends: depends || [],
-    downloadUrl: absolute(text('downloadUrl'), address),
-    sizeBytes: Math.max(0, sizeBytes ?? 0),
+    depends: [...new Set<string>(depends)].map(plain).filter(Boolean),
+    downloadUrl: absolute(given.downloadUrl ?? '', address),
+    sizeBytes: Number.isSafeInteger(sizeBytes) ? Math.max(0, sizeBytes) : 0,
     sha256: text('sha256').toLowerCase(),
     kind: text('kind'),
     platform: text('platform').toLowerCase(),

@@ -3,7 +3,7 @@ import { IS_MOBILE_DEVICE } from '../../platform/runtime.ts';
 import { closeOverlay, isOverlayOpen, openOverlay, whenOverlay } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { closablePanel } from '../../ui/overlay.ts';
-import { draw, html, icon, nothing, repeat } from '../../ui/template.ts';
+import { draw, html, icon, nothing } from '../../ui/template.ts';
 import type { MarketEntry } from '../catalog/entry.ts';
 import {
   customIndexUrl,
@@ -24,8 +24,10 @@ import { tasksChanged } from '../install/tasks.ts';
 import { installedChanged, installedMap, loadModsEntries, refreshModsList, splitPrereqMods } from '../installed.ts';
 import { installNews, type News } from '../news.ts';
 import { pointAt } from '../panel/actions.ts';
-import { marketCard } from './card.ts';
+import { cardGrid, watchGrid } from './grid.ts';
 import { drawHint, forgetNews, startHint } from './hint.ts';
+
+const DRAW_MS = 120;
 
 const byId = <T extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as T;
 const pills = () => byId('marketPlatformPills').querySelectorAll('button');
@@ -36,7 +38,7 @@ let marketPrereqOpen = false;
 let reading = 0;
 /** Why there is none. */
 let failure = '';
-let nextFrame = 0;
+let nextDrawing: ReturnType<typeof setTimeout> | undefined;
 
 export const openMarket = () => openOverlay('market');
 
@@ -73,6 +75,7 @@ export function startMarketScreen() {
       marketPlatform = pill.dataset.platform as PlatformFilter;
       look();
     });
+  watchGrid(byId('marketList'), renderMarketList);
   startHint();
   for (const change of [installNews, tasksChanged, installedChanged]) change.add(renderSoon);
 }
@@ -102,12 +105,12 @@ function look() {
   renderMarketList();
 }
 
-/** Pieces of a download arrive many times a second. */
-const renderSoon = () => void (nextFrame ||= requestAnimationFrame(renderMarketList));
+/** Pieces of a download arrive much faster than anybody reads. */
+const renderSoon = () => void (nextDrawing ??= setTimeout(renderMarketList, DRAW_MS));
 
 function renderMarketList() {
-  cancelAnimationFrame(nextFrame);
-  nextFrame = 0;
+  clearTimeout(nextDrawing);
+  nextDrawing = undefined;
   if (!isOverlayOpen('market')) return;
   for (const pill of pills()) pill.ariaPressed = String(pill.dataset.platform === marketPlatform);
   const list = byId('marketList');
@@ -157,13 +160,7 @@ const nothingFound = (query: string) => html`<div class="empty">
 
 function cards({ normal, prereq }: ReturnType<typeof splitMarketPlugins>) {
   const installed = installedMap();
-  const grid = (entries: readonly MarketEntry[]) =>
-    repeat(
-      entries,
-      ({ id }) => id,
-      (entry) => marketCard(entry, installed),
-    );
-  return html`<div class="mod-grid">${grid(normal)}</div>
+  return html`<div>${cardGrid('normal', normal, installed)}</div>
     ${
       prereq.length === 0
         ? nothing
@@ -180,7 +177,7 @@ function cards({ normal, prereq }: ReturnType<typeof splitMarketPlugins>) {
               ${icon('chev-d')}<span>前置扩展</span
               ><span class="fold-stat">${prereq.length} 个 · 被界面类扩展包按依赖自动带入，不用单独安装</span>
             </button>
-            <div id="marketPrereqBody" class="mod-grid mod-prereq-body">${grid(prereq)}</div>
+            <div id="marketPrereqBody" class="mod-prereq-body">${cardGrid('prereq', prereq, installed)}</div>
           </section>`
     }`;
 }
