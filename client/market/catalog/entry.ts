@@ -64,7 +64,7 @@ function readEntry(given: unknown, address: string): MarketEntry | null {
     name: text('name') || id,
     version: text('version'),
     description: text('description'),
-    depends: [...new Set<string>(depends)].map(plain).filter(Boolean),
+    depends: [...new Set<string>((depends || []).map(plain))].filter(Boolean),
     downloadUrl: absolute(given.downloadUrl ?? '', address),
     sizeBytes: Number.isSafeInteger(sizeBytes) ? Math.max(0, sizeBytes) : 0,
     sha256: text('sha256').toLowerCase(),

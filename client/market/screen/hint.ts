@@ -19,13 +19,13 @@ export function forgetNews() {
   progress = null;
 }
 
-/** The last of `summary` gives way to news. */
+/** What is dim in `summary` gives way to news. */
 export function drawHint(...summary: News[]) {
   const warnings = [...dlTasks.values()]
     .filter((task) => task.warning && !isFinished(task))
     .map(({ warning }): News => ({ text: warning, tone: 'warn' }));
   const news = [outcome, progress].filter((each) => each !== null);
-  const lines = [...warnings, ...(news.length > 0 ? [...summary.slice(0, -1), ...news] : summary)];
+  const lines = [...warnings, ...summary.filter(({ tone }) => tone !== 'dim' || news.length === 0), ...news];
   draw(
     document.getElementById('marketHint')!,
     lines.map(({ text, tone }) => html`<p class="text-${tone}">${text}</p>`),

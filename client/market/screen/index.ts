@@ -53,7 +53,7 @@ export function startMarketScreen() {
       byId<HTMLInputElement>('marketUrl').value = customIndexUrl();
       panel.open();
       void refreshMarketList();
-      // The first cards come in one by one. Those that a search brings back are there at once.
+      // The first cards are animated. Those that a search brings back are there at once.
       byId('marketList').classList.add('is-arriving');
     },
     () => {
@@ -103,6 +103,8 @@ function look() {
   forgetNews();
   byId('marketList').classList.remove('is-arriving');
   renderMarketList();
+  // The results begin there.
+  byId('marketHint').scrollIntoView({ block: 'nearest' });
 }
 
 /** Pieces of a download arrive much faster than anybody reads. */
