@@ -9,19 +9,25 @@ import { marketCard } from './card.ts';
 const BLOCK_SIZE = 24;
 
 const nearBlocks = new Set<string>();
+/** Those that were near since the list was last another one: a block keeps its height while the user scrolls. */
+let drawnBlocks = new Set<string>();
 
-/** `changed` is called when other cards are to be drawn. */
+/** `changed` is called when more cards are to be drawn. */
 export function watchGrid(list: HTMLElement, changed: () => void) {
   const nameOf = (block: Element) => (block as HTMLElement).dataset.block!;
   whenNearScreen(
     list,
     (block) => {
       nearBlocks.add(nameOf(block));
+      drawnBlocks.add(nameOf(block));
       changed();
     },
     (block) => nearBlocks.delete(nameOf(block)),
   );
 }
+
+/** To be called before another list is drawn. */
+export const resetGrid = () => void (drawnBlocks = new Set(nearBlocks));
 
 export function cardGrid(
   section: string,
@@ -30,7 +36,7 @@ export function cardGrid(
 ) {
   return Array.from({ length: Math.ceil(entries.length / BLOCK_SIZE) }, (_, at) => {
     const name = `${section}${at}`;
-    const isDrawn = at === 0 || nearBlocks.has(name) || !supportsVisibilityEvents;
+    const isDrawn = at === 0 || drawnBlocks.has(name) || !supportsVisibilityEvents;
     const cards = () =>
       repeat(
         entries.slice(at * BLOCK_SIZE, (at + 1) * BLOCK_SIZE),

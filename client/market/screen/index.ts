@@ -24,7 +24,7 @@ import { tasksChanged } from '../install/tasks.ts';
 import { installedChanged, installedMap, loadModsEntries, refreshModsList, splitPrereqMods } from '../installed.ts';
 import { installNews, type News } from '../news.ts';
 import { pointAt } from '../panel/actions.ts';
-import { cardGrid, watchGrid } from './grid.ts';
+import { cardGrid, resetGrid, watchGrid } from './grid.ts';
 import { drawHint, forgetNews, startHint } from './hint.ts';
 
 const DRAW_MS = 120;
@@ -101,6 +101,7 @@ export async function refreshMarketList() {
 /** The user looks for something else. */
 function look() {
   forgetNews();
+  resetGrid();
   byId('marketList').classList.remove('is-arriving');
   renderMarketList();
   // The results begin there.
@@ -145,7 +146,7 @@ function renderMarketList() {
     count > 0
       ? `共 ${entries.length} 个扩展包${found}。${desktopNote(entries)}装完回到「插件」栏打开开关才会生效。（源：${source}）`
       : `共 ${entries.length} 个扩展包，当前筛选出 0 个。换个分类或换个词试试。${desktopNote(entries)}`;
-  const unread: News = { text: `你填的商店源读不了：${customFailure}。下面是内置商店的扩展包。`, tone: 'warn' };
+  const unread: News = { text: `你填的商店源读不了：${customFailure}，现在用的是内置商店。`, tone: 'warn' };
   drawHint(...(customFailure ? [unread] : []), { text: summary, tone: 'dim' });
 }
 

@@ -167,9 +167,7 @@ test('the page tells which source it has read, or why there is none', async () =
   refusals[1]!();
   await refreshes[1];
   expect(names()).toEqual(['built-in']);
-  expect(hint()).toMatch(
-    /^你填的商店源读不了：HTTP 404。下面是内置商店的扩展包。共 1 个.*（源：http:\/\/localhost:3999/,
-  );
+  expect(hint()).toMatch(/^你填的商店源读不了：HTTP 404，现在用的是内置商店。共 1 个.*（源：http:\/\/localhost:3999/);
 
   sources.set(own, () => Response.json({ plugins: [{ id: 'own' }] }));
   await refreshMarketList();
