@@ -9,7 +9,7 @@ import { marketCard } from './card.ts';
 const BLOCK_SIZE = 24;
 
 const nearBlocks = new Set<string>();
-/** Those that were near since the list was last another one: a block keeps its height while the user scrolls. */
+/** Those that have been near since the list was last filtered: a block keeps its height while the user scrolls. */
 let drawnBlocks = new Set<string>();
 
 /** `changed` is called when more cards are to be drawn. */
@@ -26,7 +26,7 @@ export function watchGrid(list: HTMLElement, changed: () => void) {
   );
 }
 
-/** To be called before another list is drawn. */
+/** To be called before the list is filtered anew. */
 export const resetGrid = () => void (drawnBlocks = new Set(nearBlocks));
 
 export function cardGrid(
