@@ -12,6 +12,7 @@ interface Reply {
   ok: boolean;
   /** For the user. A refusal always has one. */
   message?: string;
+  code?: string;
 }
 
 /** Rejects when nobody answers. */
@@ -20,10 +21,10 @@ async function ask<Answer extends Reply>(address: string, request?: RequestInit)
   const reply = parseJson(await response.text());
   const answer = isRecord(reply) ? (reply as Answer) : null;
   if (response.ok && answer?.ok === true) return answer;
-  return { ok: false, message: answer?.message || `HTTP ${response.status}` } as Answer;
+  return { ...answer, ok: false, message: answer?.message || `HTTP ${response.status}` } as Answer;
 }
 
-const unanswered = ({ message }: Error): Reply => ({ ok: false, message });
+const unanswered = ({ message }: Error): Reply => ({ ok: false, message: `${message}（服务没在运行？）` });
 
 const addressOf = (id: string) => `${ROUTES.plugins}/${encodeURIComponent(id)}`;
 
@@ -42,8 +43,11 @@ export const installPackage = (zip: Blob, name: string, signal?: AbortSignal): P
     signal,
   }).catch(unanswered);
 
-export const deletePackage = (id: string): Promise<PluginChangeReply> =>
-  ask<PluginChangeReply>(addressOf(id), { method: 'DELETE' }).catch(unanswered);
+/** What is gone already counts as deleted: another device may have been faster. */
+export async function deletePackage(id: string): Promise<PluginChangeReply> {
+  const reply = await ask(addressOf(id), { method: 'DELETE' }).catch(unanswered);
+  return reply.code === 'NO_PLUGIN' ? { ok: true } : reply;
+}
 
 /** Opens a plug-in's folder in the computer's file manager, or `sub` in there; `mods/` itself without an id. */
 export const openFolder = (id?: string, sub?: string) => askFolder({ ...(id && { id }), ...(sub && { sub }) });
@@ -51,9 +55,7 @@ export const openFolder = (id?: string, sub?: string) => askFolder({ ...(id && {
 export const listFolder = () => askFolder({ dir: '1' });
 
 const askFolder = (query: Record<string, string>): Promise<PluginFolderReply> =>
-  ask<PluginFolderReply>(`${ROUTES.pluginFolder}?${new URLSearchParams(query)}`, { method: 'POST' }).catch(
-    ({ message }: Error) => ({ ok: false, message: `${message}（服务没在运行？）` }),
-  );
+  ask<PluginFolderReply>(`${ROUTES.pluginFolder}?${new URLSearchParams(query)}`, { method: 'POST' }).catch(unanswered);
 
 /** Rejects when nobody answers. */
 export const fetchReadme = (id: string) => ask<PluginReadmeReply>(`${addressOf(id)}/readme`);

@@ -207,7 +207,7 @@ test('an upload tells whether the new code runs, and else what to do', async () 
   expect(await upload(Response.json({ ok: true, id: 'd' }))).toBe('✅ 已安装，但它需要的插件还不齐（见它的卡片）');
   expect(await upload(Response.json({ ok: false, message: 'zip 为空' }, { status: 400 }))).toBe('安装失败：zip 为空');
   expect(await upload(new Response('<html>', { status: 502 }))).toBe('安装失败：HTTP 502');
-  expect(await upload(new TypeError('Failed to fetch'))).toBe('安装失败：Failed to fetch');
+  expect(await upload(new TypeError('Failed to fetch'))).toBe('安装失败：Failed to fetch（服务没在运行？）');
 });
 
 test('of several refreshes, the last one asked for decides, and packages that fail are told of', async () => {
