@@ -237,9 +237,36 @@ test('neither another website nor an endless upload installs anything', async ()
   expect(await plugins()).toEqual([]);
 });
 
+/** Other tests run at the same time. */
+const PATIENCE = { timeout: 30_000 };
+const names = Array.from({ length: 200 }, (_, at) => `${at}.js`);
+const large = (version: string) => plugin('demo', version, Object.fromEntries(names.map((name) => [name, version])));
+const texts = async () => new Set(await Promise.all(names.map((name) => readFile(join(mods, 'demo', name), 'utf8'))));
+
+test('an install that the user stops leaves the old plug-in or the new one', async () => {
+  const versions = [large('1'), large('2')];
+  const start = performance.now();
+  await upload('demo.zip', versions[0]!);
+  const duration = performance.now() - start;
+  for (let round = 0; round < 12; round += 1) {
+    await fetch(`${server.url}/api/plugins/install?name=demo.zip`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/zip' },
+      body: versions[(round + 1) % 2]!,
+      signal: AbortSignal.timeout(Math.round((duration * round) / 10)),
+    }).catch(() => {});
+    // The server may still be at it. What is read while it swaps the folders says nothing.
+    await vi.waitFor(async () => {
+      const { version, installedAt } = await only();
+      const found = await texts();
+      if ((await only()).installedAt !== installedAt) throw new Error('replaced meanwhile');
+      expect(found).toEqual(new Set([version]));
+    }, PATIENCE);
+  }
+  await vi.waitFor(async () => expect(await readdir(mods)).toEqual(['demo']), PATIENCE);
+});
+
 test('a server that is killed while it installs leaves the old plug-in or the new one', async () => {
-  const names = Array.from({ length: 200 }, (_, at) => `${at}.js`);
-  const large = (version: string) => plugin('demo', version, Object.fromEntries(names.map((name) => [name, version])));
   const versions = [large('1'), large('2')];
   await upload('demo.zip', versions[0]!);
   for (let round = 0; round < 6; round += 1) {
@@ -252,8 +279,7 @@ test('a server that is killed while it installs leaves the old plug-in or the ne
     await cut;
     await server.start();
     const { version } = await only();
-    const texts = names.map((name) => readFile(join(mods, 'demo', name), 'utf8'));
-    expect(new Set(await Promise.all(texts))).toEqual(new Set([version]));
+    expect(await texts()).toEqual(new Set([version]));
     expect(await readdir(mods)).toEqual(['demo']);
   }
 });
