@@ -19,7 +19,9 @@ export async function loadInstalled(id: string): Promise<FirstUse> {
   if (state === 'error' || state === 'blocked') return { state: 'failed', advice: `但没能启动：${error}` };
   if (state === 'disabled') return { state: 'off', advice: howToUse(id) };
   // Until then, the code of the old package goes on.
-  return isLoaded && !update ? { state: 'runs', advice: '' } : { state: 'waits', advice: '刷新页面后生效' };
+  return isLoaded && state === 'ready' && !update
+    ? { state: 'runs', advice: '' }
+    : { state: 'waits', advice: '刷新页面后生效' };
 }
 
 function howToUse(id: string): string {

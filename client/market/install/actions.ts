@@ -4,13 +4,14 @@ import type { MarketEntry } from '../catalog/entry.ts';
 import { mayRemove, removeMod } from '../removal.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { installFromMarket } from './chain.ts';
-import { dlTaskPatch, type DownloadTask } from './tasks.ts';
-import { updatesUnderWay } from './updates.ts';
+import { dlTaskPatch, runningTaskOf, type DownloadTask } from './tasks.ts';
+import { isUpdating } from './updates.ts';
 
 /** With a task that was stopped, it goes on. */
 export function install(plugin: MarketEntry, stopped?: DownloadTask) {
-  if (updatesUnderWay().length > 0) void showCustomAlert('正在更新插件，等这一轮结束再安装。', '请稍候');
-  else void installFromMarket(plugin, stopped);
+  if (isUpdating()) void showCustomAlert('正在更新插件，等这一轮结束再安装。', '请稍候');
+  // It may be on its way out, too.
+  else if (!runningTaskOf(plugin.id)) void installFromMarket(plugin, stopped);
 }
 
 export const dlResume = (task: DownloadTask) => install(task.plugin, task);

@@ -1,4 +1,5 @@
 /** Installs a plug-in from the store with all that it needs, one package after another. */
+import { unlessStopped } from '../../base/unless-stopped.ts';
 import { installPackage } from '../../mods/requests.ts';
 import { marketIndex } from '../catalog/index.ts';
 import type { MarketEntry } from '../catalog/entry.ts';
@@ -11,8 +12,11 @@ import { dlTaskNew, dlTaskPatch, dlTaskRestart, type DownloadTask } from './task
 
 const tell = (text: string, tone: News['tone'] = 'dim') => installNews.call({ text, tone });
 
-/** By plug-in. Two of the same would each replace what the other has installed. */
+/** By plug-in. Whoever wants the same one meanwhile gets the same install. */
 const underWay = new Map<string, Promise<boolean>>();
+
+/** By plug-in: its package on the way, and then whether it was installed. Two installs may need the same one. */
+const arriving = new Map<string, Promise<boolean>>();
 
 /** Whether all of it is installed now. The user reads everything else in the download panel. */
 export function installFromMarket(plugin: MarketEntry, stopped?: DownloadTask): Promise<boolean> {
@@ -54,28 +58,52 @@ async function run(task: DownloadTask): Promise<boolean> {
 
 /** Returns the names of what was installed along with the plug-in itself. */
 async function installAll(task: DownloadTask): Promise<string[]> {
-  const { signal } = task.ctrl;
-  if (!task.plugin.downloadUrl) throw new Error('索引里这条没有 downloadUrl');
-  await refreshModsList();
-  const queue = resolveInstallOrder(task.plugin, marketIndex().entries, installedMap());
-  for (const [at, { plugin, missingBehind }] of queue.entries()) {
-    signal.throwIfAborted();
-    const prefix = queue.length > 1 ? `（${at + 1}/${queue.length}）` : '';
+  const { plugin: main, ctrl } = task;
+  if (!main.downloadUrl) throw new Error('索引里这条没有 downloadUrl');
+  const { entries } = marketIndex();
+  const done = new Map<string, string>();
+  for (;;) {
+    // Another device, or another install, may have brought or deleted some of it.
+    await unlessStopped(ctrl.signal, refreshModsList);
+    const installed = installedMap();
+    const queue = resolveInstallOrder(main, entries, { has: (id) => done.has(id) || installed.has(id) });
+    const { plugin, missingBehind } = queue[0]!;
+    const count = done.size + queue.length;
+    const prefix = count > 1 ? `（${done.size + 1}/${count}）` : '';
+    const other = arriving.get(plugin.id);
+    if (other) {
+      dlTaskPatch(task, { phase: 'prep', note: `${prefix}等另一个安装装好 ${plugin.name} …` });
+      const isThere = await unlessStopped(ctrl.signal, () => other);
+      if (isThere && plugin === main) return [...done.values()];
+      continue;
+    }
     if (missingBehind.length > 0) {
       const warning = `注意：${plugin.name} 依赖的 ${missingBehind.join('、')} 在商店里找不到，装完可能无法加载。`;
       dlTaskPatch(task, { warning: task.warning + warning });
     }
-    dlTaskPatch(task, { phase: 'download', note: prefix + plugin.name, got: 0, tot: plugin.sizeBytes });
-    tell(`${prefix}正在下载 ${plugin.name} …`);
-    const zip = await downloadZip(
-      plugin,
-      (got, total) => dlTaskPatch(task, { got, tot: total || plugin.sizeBytes }),
-      signal,
+    const arrival = installOne(plugin, prefix, task);
+    const outcome = arrival.then(
+      () => true,
+      () => false,
     );
-    dlTaskPatch(task, { phase: 'install' });
-    tell(`${prefix}正在安装 ${plugin.name} …`);
-    const { ok, message } = await installPackage(zip, packageNameOf(plugin), signal);
-    if (!ok) throw new Error(message);
+    arriving.set(plugin.id, outcome);
+    await arrival.finally(() => arriving.delete(plugin.id));
+    if (plugin === main) return [...done.values()];
+    done.set(plugin.id, plugin.name);
   }
-  return queue.slice(0, -1).map(({ plugin }) => plugin.name);
+}
+
+async function installOne(plugin: MarketEntry, prefix: string, task: DownloadTask) {
+  const { signal } = task.ctrl;
+  dlTaskPatch(task, { phase: 'download', note: prefix + plugin.name, got: 0, tot: plugin.sizeBytes });
+  tell(`${prefix}正在下载 ${plugin.name} …`);
+  const zip = await downloadZip(
+    plugin,
+    (got, total) => dlTaskPatch(task, { got, tot: total || plugin.sizeBytes }),
+    signal,
+  );
+  dlTaskPatch(task, { phase: 'install' });
+  tell(`${prefix}正在安装 ${plugin.name} …`);
+  const { ok, message } = await installPackage(zip, packageNameOf(plugin), signal);
+  if (!ok) throw new Error(message);
 }

@@ -5,13 +5,13 @@ import { sortUpdateFirstDeps, updateCandidatesOf, type UpdateItem } from '../cat
 import { installedMap } from '../installed.ts';
 import { installFromMarket } from './chain.ts';
 
-let updating: readonly string[] = [];
+let updating = false;
 
 /** An update run has begun or ended. */
 export const updatesChanged = port<[]>('[Market] 更新的状态没有显示:');
 
-/** The plug-ins of the update run that is under way. Meanwhile, nothing else is installed. */
-export const updatesUnderWay = () => updating;
+/** An update run is under way. Meanwhile, the user installs nothing else. */
+export const isUpdating = () => updating;
 
 /** As far as the page has read the store's index. */
 export const pendingUpdates = (installed: Parameters<typeof updateCandidatesOf>[0] = installedMap()): UpdateItem[] =>
@@ -23,13 +23,17 @@ export async function checkModUpdates(installed: readonly { id: string; version:
   return pendingUpdates(new Map(installed.map((mod) => [mod.id, mod])));
 }
 
-/** One after another, in the given order. */
+/** One after another, in the given order. What the user has deleted meanwhile stays deleted, and has no result. */
 export async function updateModsBatch(items: readonly UpdateItem[]): Promise<{ id: string; ok: boolean }[]> {
-  updating = items.map(({ plugin }) => plugin.id);
-  updatesChanged.call();
   const results = [];
-  for (const { plugin } of items) results.push({ id: plugin.id, ok: await installFromMarket(plugin) });
-  updating = [];
+  updating = true;
   updatesChanged.call();
+  try {
+    for (const { plugin } of items)
+      if (installedMap().has(plugin.id)) results.push({ id: plugin.id, ok: await installFromMarket(plugin) });
+  } finally {
+    updating = false;
+    updatesChanged.call();
+  }
   return results;
 }

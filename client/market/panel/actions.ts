@@ -8,7 +8,7 @@ import { installPackage, listFolder, openFolder } from '../../mods/requests.ts';
 import { showHint } from './hint.ts';
 import type { UpdateItem } from '../catalog/rules.ts';
 import { loadInstalled } from '../first-use.ts';
-import { updateModsBatch, updatesUnderWay } from '../install/updates.ts';
+import { updateModsBatch, isUpdating } from '../install/updates.ts';
 import { refreshModsList, type PluginEntry } from '../installed.ts';
 import { mayRemove, refuseWhileUsed, removeMod } from '../removal.ts';
 import { openModReadme } from './readme.ts';
@@ -88,10 +88,11 @@ export async function uploadPackage(file: File) {
 
 /** The path of a card's button as of the one for all. */
 export async function runModsUpdates(items: readonly UpdateItem[]) {
+  if (isUpdating()) return;
   const changes = items.map(({ plugin, current }) => `「${plugin.name}」v${current} → v${plugin.version}`).join('\n');
   const question = `将用商店里的版本覆盖安装 ${items.length} 个插件：\n\n${changes}\n\n覆盖会替换整个插件目录，原有文件不保留。`;
   const title = items.length > 1 ? `更新 ${items.length} 个插件` : '更新插件';
-  if (!(await showCustomConfirm(question, title, { plain: true })) || updatesUnderWay().length > 0) return;
+  if (!(await showCustomConfirm(question, title, { plain: true })) || isUpdating()) return;
   const results = await updateModsBatch(items);
   const done = results.filter(({ ok }) => ok).length;
   if (done < results.length)

@@ -8,7 +8,8 @@ import { settingsTabOf } from '../../mods/slots/places.ts';
 import { IS_NATIVE_APP } from '../../platform/runtime.ts';
 import { html, icon, nothing, unsafeHTML } from '../../ui/template.ts';
 import type { UpdateItem } from '../catalog/rules.ts';
-import { updatesUnderWay } from '../install/updates.ts';
+import { runningTaskOf } from '../install/tasks.ts';
+import { isUpdating } from '../install/updates.ts';
 import { cardActions, runModsUpdates } from './actions.ts';
 import type { PluginEntry } from '../installed.ts';
 
@@ -79,16 +80,17 @@ export function renderModCard(entry: PluginEntry, update: UpdateItem | undefined
 
 function updateButton(update: UpdateItem) {
   const { id, name } = update.plugin;
-  const title = '从商店源下载新版本覆盖安装（进度见右下角悬浮窗）';
+  const isRunning = runningTaskOf(id) !== undefined;
+  const text = isRunning ? '更新中…' : '更新';
   return html`<button
     type="button"
-    class="btn-icon mod-act mod-update-btn"
-    title=${title}
-    aria-label="更新：${name}"
-    ?disabled=${updatesUnderWay().length > 0}
+    class="btn btn-soft btn-sm mod-update-btn ${isRunning ? 'is-running' : ''}"
+    title="从商店源下载新版本覆盖安装（进度见右下角悬浮窗）"
+    aria-label="${text}：${name}"
+    aria-disabled=${isRunning || isUpdating()}
     @click=${() => runModsUpdates([update])}
   >
-    ${updatesUnderWay().includes(id) ? '更新中…' : icon('refresh')}
+    ${icon('refresh')}${text}
   </button>`;
 }
 

@@ -10,7 +10,7 @@ import { onFileChosen } from '../../ui/file-input.ts';
 import { draw, repeat, unsafeHTML } from '../../ui/template.ts';
 import { fetchMarketIndex, marketIndexChanged } from '../catalog/index.ts';
 import type { UpdateItem } from '../catalog/rules.ts';
-import { pendingUpdates, updatesChanged, updatesUnderWay } from '../install/updates.ts';
+import { pendingUpdates, updatesChanged, isUpdating } from '../install/updates.ts';
 import { browseFolder, runModsUpdates, uploadPackage } from './actions.ts';
 import { addGroup, arrangeCards, type PluginCard } from './arrangement/index.ts';
 import { renderModCard } from './card.ts';
@@ -113,14 +113,19 @@ function fillCard({ id, name }: PluginEntry, content: unknown): PluginCard {
 }
 
 function drawUpdates(updates: readonly UpdateItem[]) {
-  byId('modsUpdateBar').classList.toggle('hidden', updates.length === 0);
   const changes = updates.map(({ plugin, current }) => `${plugin.name} v${current} → v${plugin.version}`).join('、');
   byId('modsUpdateText').textContent = `发现 ${updates.length} 个可更新：${changes}`;
-  const isRunning = updatesUnderWay().length > 0;
-  const button = byId<HTMLButtonElement>('modsUpdateAllBtn');
-  button.disabled = isRunning;
+  const isRunning = isUpdating();
+  const button = byId('modsUpdateAllBtn');
+  button.ariaDisabled = String(isRunning);
   button.textContent = isRunning ? '更新中…' : '全部更新';
+  const isDone = updates.length === 0;
+  if (isDone && button === document.activeElement) focusNearby();
+  byId('modsUpdateBar').classList.toggle('hidden', isDone);
 }
+
+/** When the control that the user has pressed goes. */
+const focusNearby = () => byId('modsAddGroupBtn').focus({ preventScroll: true });
 
 /** Once in the life of the page. When no store answers, the user reads why in the market. */
 function checkForUpdates() {
@@ -132,8 +137,7 @@ function checkForUpdates() {
 async function switchAllOn() {
   OstrelMods.setGloballyEnabled(true);
   drawPanel();
-  // The switch is gone.
-  byId('modsAddGroupBtn').focus({ preventScroll: true });
+  focusNearby();
   showHint('插件系统已启用，正在加载插件…');
   await OstrelMods.reload();
   showHint('插件系统已启用');
