@@ -1,6 +1,6 @@
 /** The user's plug-ins: what is installed, and what the store has. */
 import { marketIndexUrl } from './catalog/index.ts';
-import { startDownloadPanel } from './download-panel.ts';
+import { startDownloadPanel } from './download-panel/index.ts';
 import { checkModUpdates, updateModsBatch } from './install/updates.ts';
 import { startPluginPanel } from './panel/index.ts';
 import { openMarket, refreshMarketList, startMarketScreen } from './screen/index.ts';

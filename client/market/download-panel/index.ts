@@ -1,8 +1,10 @@
 /** A small panel above everything else: how each install goes, and what the user can do about it. */
-import { fmtSize } from '../base/text.ts';
-import { whenOverlay } from '../state/view.ts';
-import { draw, html, nothing, repeat } from '../ui/template.ts';
-import { dlResume, dlUninstall } from './install/actions.ts';
+import { fmtSize } from '../../base/text.ts';
+import { isOverlayOpen, whenOverlay } from '../../state/view.ts';
+import { giveFocusBack } from '../../ui/overlay.ts';
+import { dropStrayClicks } from '../../ui/stray-clicks.ts';
+import { draw, html, icon, nothing, repeat } from '../../ui/template.ts';
+import { dlResume, dlUninstall } from '../install/actions.ts';
 import {
   dlDropFinished,
   dlPhaseText,
@@ -12,16 +14,25 @@ import {
   isFinished,
   tasksChanged,
   type DownloadTask,
-} from './install/tasks.ts';
+} from '../install/tasks.ts';
+import { installNews } from '../news.ts';
+import { keepPlace } from './place.ts';
 
 const DRAW_MS = 120;
+/** How long the panel lets presses through when it appears: they were meant for what lay there. */
+const ARRIVAL_MS = 500;
 
 const panel = document.getElementById('marketDlPanel')!;
+const status = document.getElementById('marketDlStatus')!;
 
+let isShown = false;
 let dlOpen = true;
 /** The last task when the user hid the panel. A later one shows it again. */
 let hiddenAt = 0;
+/** The last task that was drawn. */
+let seen = 0;
 let dlRenderQueued = false;
+let focusedBefore: Element | null = null;
 
 export function startDownloadPanel() {
   tasksChanged.add(dlRender);
@@ -33,6 +44,16 @@ export function startDownloadPanel() {
     },
     () => {},
   );
+  // For screen readers: how an install has ended. The market says it itself.
+  installNews.add(({ text, tone }) => {
+    if (tone !== 'dim' && !isOverlayOpen('market')) status.textContent = text;
+  });
+  panel.addEventListener('focusin', ({ relatedTarget }) => {
+    if (!panel.contains(relatedTarget as Node | null)) focusedBefore = relatedTarget as Element | null;
+  });
+  // After the first click, another row lies under the pointer, or what follows "停止".
+  dropStrayClicks(panel);
+  keepPlace(panel);
 }
 
 /** Pieces of a download arrive much faster than anybody reads. */
@@ -47,69 +68,134 @@ function dlRender() {
 
 function dlRenderNow() {
   const tasks = [...dlTasks.values()];
-  const isShown = tasks.some(({ id }) => id > hiddenAt);
-  panel.togglePopover(isShown);
-  if (!isShown) return draw(panel, nothing);
-  const finished = tasks.filter(isFinished).length;
-  const counts = [
-    tasks.length > finished && `${tasks.length - finished} 个进行中`,
-    finished > 0 && `${finished} 个已结束`,
-  ];
-  draw(
-    panel,
-    html`<div id="marketDlHead" title="点一下展开/收起">
-        <button
-          type="button"
-          aria-expanded=${dlOpen}
-          @click=${() => {
-            dlOpen = !dlOpen;
-            dlRenderNow();
-          }}
-        >
-          下载 <span id="marketDlCount">${counts.filter(Boolean).join(' · ')}</span>
-          <span id="marketDlCaret">${dlOpen ? '▾' : '▸'}</span>
-        </button>
-        ${
-          finished > 0
-            ? html`<button type="button" id="marketDlClear" title="清掉已结束的行" @click=${dlDropFinished}>清空</button>`
-            : nothing
-        }
-        <button
-          type="button"
-          id="marketDlHide"
-          title="收起悬浮窗（开始新下载时会再出现）"
-          @click=${() => {
-            hiddenAt = Math.max(...dlTasks.keys());
-            dlRenderNow();
-          }}
-        >
-          ✕
-        </button>
-      </div>
-      <div id="marketDlBody" ?hidden=${!dlOpen}>
-        ${repeat(
-          tasks,
-          ({ id }) => id,
-          (task) => row(task),
-        )}
-      </div>`,
-  );
+  show(tasks.some(({ id }) => id > hiddenAt));
+  draw(panel, isShown ? [head(tasks), body(tasks)] : nothing);
+  const newest = tasks.at(-1)?.id ?? 0;
+  // New rows stand at the end.
+  if (isShown && newest > seen) panel.querySelector('#marketDlBody')!.scrollTop = 1e6;
+  seen = newest;
 }
 
+function show(isWanted: boolean) {
+  if (isWanted === isShown) return;
+  isShown = isWanted;
+  const hadFocus = panel.contains(document.activeElement);
+  panel.togglePopover(isShown);
+  if (hadFocus) giveFocusBack(focusedBefore);
+  panel.classList.toggle('is-arriving', isShown);
+  setTimeout(() => panel.classList.remove('is-arriving'), ARRIVAL_MS);
+}
+
+function head(tasks: readonly DownloadTask[]) {
+  const finished = tasks.filter(isFinished).length;
+  const running = tasks.length - finished;
+  const counts = [running > 0 && `${running} 个进行中`, finished > 0 && `${finished} 个已结束`].filter(Boolean);
+  const toggle = () => {
+    dlOpen = !dlOpen;
+    dlRenderNow();
+  };
+  const hide = () => {
+    hiddenAt = Math.max(...dlTasks.keys());
+    dlRenderNow();
+  };
+  return html`<div id="marketDlHead" title="点一下展开/收起">
+    <button type="button" class="dl-toggle" aria-expanded=${dlOpen} aria-controls="marketDlBody" @click=${toggle}>
+      <strong>下载</strong> <span id="marketDlCount">${counts.join(' · ')}</span>
+      <span id="marketDlCaret" aria-hidden="true">${dlOpen ? '▾' : '▸'}</span>
+    </button>
+    <button
+      type="button"
+      id="marketDlClear"
+      class="btn btn-plain btn-sm"
+      title="清掉已结束的行"
+      ?hidden=${finished === 0}
+      @click=${dlDropFinished}
+    >
+      清空
+    </button>
+    <button
+      type="button"
+      id="marketDlHide"
+      class="btn-icon btn-icon-sm"
+      title="收起悬浮窗（开始新下载时会再出现）"
+      aria-label="收起悬浮窗"
+      @click=${hide}
+    >
+      ${icon('x')}
+    </button>
+  </div>`;
+}
+
+const body = (tasks: readonly DownloadTask[]) =>
+  html`<ul id="marketDlBody" ?hidden=${!dlOpen}>
+    ${repeat(
+      tasks,
+      ({ id }) => id,
+      (task) => row(task),
+    )}
+  </ul>`;
+
+const isStoppable = ({ phase }: DownloadTask) => phase === 'prep' || phase === 'download' || phase === 'install';
+
 function row(task: DownloadTask) {
-  const { plugin, phase, note, got, tot } = task;
+  const { id, plugin, phase, note } = task;
+  // With an action of its own, a button that goes leaves the focus to what follows it here, not to another row.
   const action = (text: string, title: string, press: (task: DownloadTask) => unknown) =>
-    html`<button type="button" class="btn btn-plain btn-sm" title=${title} @click=${() => press(task)}>${text}</button>`;
+    html`<button
+      type="button"
+      class="btn btn-plain btn-sm"
+      data-action="${text} ${id}"
+      title=${title}
+      aria-label="${text}：${plugin.name}"
+      @click=${() => press(task)}
+    >
+      ${text}
+    </button>`;
+  return html`<li class="dl-row is-${phase}">
+    <div class="dl-title">
+      <strong class="truncate" title=${plugin.name}>${plugin.name}</strong>
+      <span>${phaseText(task)}</span>
+      ${isStoppable(task) ? action('停止', '停止这次安装（已装上的包会留下）', dlStop) : nothing}
+      ${phase === 'done' ? action('卸载', '卸载这次装上的主插件（公共资源包保留）', dlUninstall) : nothing}
+      ${phase === 'stopped' ? action('继续', '接着装完（已装好的包不会重新下载）', dlResume) : nothing}
+      ${
+        isStoppable(task)
+          ? nothing
+          : html`<button
+              type="button"
+              class="btn-icon btn-icon-sm"
+              title="从列表移掉这一行"
+              aria-label="从列表移掉：${plugin.name}"
+              @click=${() => dropTask(task)}
+            >
+              ${icon('x')}
+            </button>`
+      }
+    </div>
+    ${note ? html`<p class=${phase === 'error' ? 'text-danger' : 'text-dim'}>${note}${sizes(task)}</p>` : nothing}
+    ${bar(task)}
+  </li>`;
+}
+
+/** An outcome begins with a pictograph, which the style sheet draws. */
+function phaseText(task: DownloadTask) {
+  const text = dlPhaseText(task);
+  const [mark, words] = text.split(' ');
+  return isFinished(task) ? html`<span class="glyph glyph-${task.phase}">${mark}</span> ${words}` : text;
+}
+
+function sizes({ phase, got, tot }: DownloadTask): string {
+  if (phase !== 'download') return '';
   const loaded = fmtSize(got) || '0 KB';
-  const size = phase === 'download' ? (tot > 0 ? ` · ${loaded} / ${fmtSize(tot)}` : ` · 已下 ${loaded}`) : '';
-  const isRunning = phase === 'prep' || phase === 'download' || phase === 'install';
-  return html`<div class="dl-row is-${phase}">
-    <strong>${plugin.name}</strong> <span>${dlPhaseText(task)}</span>
-    ${isRunning ? action('停止', '停止这次安装（已装上的包会留下）', dlStop) : nothing}
-    ${phase === 'done' ? action('卸载', '卸载这次装上的主插件（公共资源包保留）', dlUninstall) : nothing}
-    ${phase === 'stopped' ? action('继续', '接着装完（已装好的包不会重新下载）', dlResume) : nothing}
-    ${isRunning ? nothing : action('✕', '从列表移掉这一行', dropTask)}
-    ${note ? html`<p class=${phase === 'error' ? 'text-danger' : 'text-dim'}>${note}${size}</p>` : nothing}
-    <div class="meter"><span style="width: ${phase === 'download' && tot > 0 ? (100 * got) / tot : 100}%"></span></div>
+  return tot > 0 ? ` · ${loaded} / ${fmtSize(tot)}` : ` · 已下 ${loaded}`;
+}
+
+/** It pulses while nobody knows how far the work is. */
+function bar(task: DownloadTask) {
+  const { phase, got, tot } = task;
+  const isMeasured = phase === 'download' && tot > 0;
+  const width = isMeasured ? Math.min(100, (100 * got) / tot) : 100;
+  return html`<div class="meter ${isMeasured || isFinished(task) ? '' : 'is-endless'}">
+    <span style="width: ${width}%"></span>
   </div>`;
 }

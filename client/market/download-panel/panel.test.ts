@@ -1,0 +1,96 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { MarketEntry } from '../catalog/entry.ts';
+import { dlDropFinished, dlTaskNew, dlTaskPatch, dlTasks, type DownloadTask } from '../install/tasks.ts';
+import { startDownloadPanel } from './index.ts';
+
+const panel = document.getElementById('marketDlPanel')!;
+const part = (id: string) => document.getElementById(id);
+const words = (element: Element | null) => element?.textContent?.replace(/\s+/g, ' ').trim();
+const MB = 2 ** 20;
+
+let isOpen = false;
+beforeAll(() => {
+  // happy-dom has no popovers.
+  panel.togglePopover = (force) => (isOpen = force === true);
+  startDownloadPanel();
+});
+beforeEach(() => {
+  vi.useFakeTimers();
+  for (const task of dlTasks.values()) task.phase = 'done';
+  dlDropFinished();
+  vi.runAllTimers();
+});
+
+function begin(change: Partial<DownloadTask> = {}, name = '许愿瓶') {
+  const task = dlTaskNew({ id: name, name } as MarketEntry);
+  dlTaskPatch(task, change);
+  vi.runAllTimers();
+  return task;
+}
+
+test.each<[Partial<DownloadTask>, string, string[], string]>([
+  [{}, '准备中…', ['停止'], '100% is-endless'],
+  [
+    { phase: 'download', note: '（1/2）星纸', got: 1.5 * MB, tot: 3 * MB },
+    '下载 50% （1/2）星纸 · 1.5 MB / 3.0 MB',
+    ['停止'],
+    '50%',
+  ],
+  [{ phase: 'download', note: '星纸' }, '下载中 · 已下 0 KB 星纸 · 已下 0 KB', ['停止'], '100% is-endless'],
+  // The index may have named too small a size.
+  [{ phase: 'download', note: '星纸', got: 4 * MB, tot: 3 * MB }, '下载 100% 星纸 · 4.0 MB / 3.0 MB', ['停止'], '100%'],
+  [{ phase: 'install', note: '星纸' }, '安装中… 星纸', ['停止'], '100% is-endless'],
+  [{ phase: 'uninstall' }, '卸载中…', ['移掉'], '100% is-endless'],
+  [{ phase: 'done', note: '已安装' }, '✅ 已完成 已安装', ['卸载', '移掉'], '100%'],
+  [{ phase: 'error', note: '<b>坏了</b>' }, '❌ 失败 <b>坏了</b>', ['移掉'], '100%'],
+  [{ phase: 'stopped', note: '已停止' }, '⏹ 已停止 已停止', ['继续', '移掉'], '100%'],
+])('a row of %o', (change, text, actions, bar) => {
+  begin(change);
+  const row = panel.querySelector('.dl-row')!;
+  const buttons = [...row.querySelectorAll('button')];
+  expect(buttons.map((button) => button.getAttribute('aria-label'))).toEqual(
+    actions.map((action) => expect.stringMatching(new RegExp(`${action}：许愿瓶$`))),
+  );
+  for (const button of buttons) button.remove();
+  expect(words(row)).toBe(`许愿瓶 ${text}`);
+  const meter = row.querySelector('.meter')!;
+  const { width } = meter.querySelector('span')!.style;
+  expect(`${width}${meter.matches('.is-endless') ? ' is-endless' : ''}`).toBe(bar);
+});
+
+test('the head counts, clears what has ended, and folds the rows', () => {
+  begin();
+  expect(part('marketDlClear')!.hidden).toBe(true);
+  begin();
+  begin({ phase: 'error' }, '星纸');
+  expect(words(part('marketDlCount'))).toBe('2 个进行中 · 1 个已结束');
+  part('marketDlCaret')!.click();
+  expect([words(part('marketDlCaret')), part('marketDlBody')!.hidden]).toEqual(['▸', true]);
+  part('marketDlClear')!.click();
+  vi.runAllTimers();
+  expect(words(part('marketDlCount'))).toBe('2 个进行中');
+  part('marketDlCaret')!.click();
+  expect([words(part('marketDlCaret')), part('marketDlBody')!.hidden]).toEqual(['▾', false]);
+});
+
+test('hidden by the user, the panel comes back with the next install', () => {
+  const task = begin();
+  expect(isOpen).toBe(true);
+  part('marketDlHide')!.click();
+  dlTaskPatch(task, { phase: 'install' });
+  vi.runAllTimers();
+  expect(isOpen).toBe(false);
+  begin();
+  expect([isOpen, panel.querySelectorAll('.dl-row').length]).toEqual([true, 2]);
+});
+
+test('however fast a download reports, the panel is drawn eight times a second', async () => {
+  const task = begin({ phase: 'download', tot: 1000 });
+  const seen = new Set<string | undefined>();
+  for (let got = 0; got < 1000; got += 1) {
+    dlTaskPatch(task, { got });
+    vi.advanceTimersByTime(1);
+    seen.add(words(panel.querySelector('.dl-title > span')));
+  }
+  expect(seen.size).toBe(9);
+});
