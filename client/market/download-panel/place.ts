@@ -8,24 +8,29 @@ const ROOM_BELOW = 200;
 /** Of the room above a composer, the rest stays free: a phone's keyboard may leave little. */
 const SHARE = 0.6;
 
-/** Style sheets decide what to do with these, and with `--dl-reach`, by which pages can be scrolled on. */
+/** Style sheets decide what to do with the lengths. By `--dl-reach`, the pages below can be scrolled further. */
 export function keepPlace(panel: HTMLElement) {
   const composers = [...document.querySelectorAll<HTMLElement>('.conversation-composer, .initial-composer')];
-  const set = (name: string, length: number) =>
-    document.documentElement.style.setProperty(`--dl-${name}`, `${Math.round(length)}px`);
+  let reach = 0;
 
   function place() {
+    // While it is hidden. Measuring would lay out a long conversation before its time.
+    if (panel.childElementCount === 0) return;
     const height = document.documentElement.clientHeight;
     const composer = view.cover ? undefined : composers.find(({ offsetHeight }) => offsetHeight > 0);
     const { top, bottom } = composer?.getBoundingClientRect() ?? { top: height, bottom: height };
     const isAbove = height - bottom < ROOM_BELOW;
-    set('above', isAbove ? height - top : 0);
-    set('room', isAbove ? top * SHARE : height - bottom);
-    set('reach', panel.offsetHeight);
+    panel.style.setProperty('--dl-above', `${isAbove ? height - top : 0}px`);
+    panel.style.setProperty('--dl-room', `${isAbove ? top * SHARE : height - bottom}px`);
   }
 
   // The composer grows with its text, and moves with the page when a keyboard slides in.
-  const sizes = new ResizeObserver(place);
+  const sizes = new ResizeObserver(() => {
+    place();
+    if (panel.offsetHeight === reach) return;
+    reach = panel.offsetHeight;
+    document.documentElement.style.setProperty('--dl-reach', `${reach}px`);
+  });
   for (const element of [panel, document.querySelector('.app-shell')!, ...composers]) sizes.observe(element);
   changes.view.add(place);
 }
