@@ -31,10 +31,14 @@ export const DEFAULT_INDEX_URL = addressIn(STORE.site, 'index.json');
 /** The address that the user has entered, or else nothing. */
 export const customIndexUrl = (): string => (Store.getItem(URL_KEY) ?? '').trim();
 
+/** Ends the reading of an index when the user enters another address. */
+let reading = new AbortController();
+
 export function saveIndexUrl(url: string) {
   if (url.trim()) Store.setItem(URL_KEY, url.trim());
   else Store.removeItem(URL_KEY);
   Store._flush();
+  reading.abort();
 }
 
 export const marketIndexUrl = (): string => customIndexUrl() || DEFAULT_INDEX_URL;
@@ -46,25 +50,32 @@ function marketIndexUrls(): string[] {
 }
 
 /** Rejects with a message for the user when no source has an index. */
-export const fetchMarketIndex = shareNext(async () => {
+export const fetchMarketIndex = shareNext(readFirstSource);
+
+async function readFirstSource(): Promise<void> {
+  reading = new AbortController();
+  const { signal } = reading;
+  const custom = customIndexUrl();
   let failure = new Error('没有可用的商店源');
   let customFailure = '';
   for (const url of marketIndexUrls()) {
     try {
-      latest = { entries: await readSource(url), customFailure };
+      latest = { entries: await readSource(url, signal), customFailure };
       return marketIndexChanged.call();
     } catch (error) {
+      // Whoever waits for the old address gets the new one's index.
+      if (signal.aborted) return readFirstSource();
       failure = error as Error;
-      if (url === customIndexUrl()) customFailure = failure.message;
+      if (url === custom) customFailure = failure.message;
     }
   }
   throw failure;
-});
+}
 
-async function readSource(url: string): Promise<MarketEntry[]> {
+async function readSource(url: string, stop: AbortSignal): Promise<MarketEntry[]> {
   const limit = AbortSignal.timeout(MARKET_INDEX_TIMEOUT_MS);
   try {
-    const reply = await fetch(url, { cache: 'no-cache', signal: limit });
+    const reply = await fetch(url, { cache: 'no-cache', signal: AbortSignal.any([stop, limit]) });
     if (!reply.ok) throw new Error(`HTTP ${reply.status}`);
     return readMarketIndex(await reply.json(), reply.url || new URL(url, document.baseURI).href);
   } catch (error) {

@@ -1,6 +1,6 @@
 /** Downloads one file over several connections: store hosts limit the speed of each. */
 import { IS_MOBILE_DEVICE } from '../../platform/runtime.ts';
-import { type IdleWatch, idleWatch, readStream, request } from './transfer.ts';
+import { type IdleWatch, readStream, request, watched } from './transfer.ts';
 
 const SEGMENT_RETRIES = 3;
 const MIN_SEGMENT_BYTES = 512 * 1024;
@@ -10,6 +10,7 @@ const MAX_SEGMENTS = IS_MOBILE_DEVICE ? 6 : 16;
 export const segmentCountFor = (size: number): number =>
   Math.max(1, Math.min(MAX_SEGMENTS, Math.ceil(size / MIN_SEGMENT_BYTES)));
 
+/** The host would answer the next attempt in the same way. */
 class NoRanges extends Error {}
 
 /** Rejects as soon as one segment has failed for good. The others end with it. */
@@ -23,42 +24,42 @@ export async function downloadZipSegmented(
   const length = Math.ceil(total / count);
   const over = new AbortController();
   const signal = AbortSignal.any([stop, over.signal]);
-  // Browsers open only a few connections to a host. The requests that wait for one aren't silent as long as others receive.
+  // Browsers open only a few connections to a host, and hosts may send one reply after another. Whoever waits for its
+  // turn isn't silent as long as others receive.
   const waiting = new Set<IdleWatch>();
   let got = 0;
 
-  async function fetchPart(from: number, to: number): Promise<Blob> {
-    const wanted = to - from + 1;
-    const watch = idleWatch(signal);
-    waiting.add(watch);
-    let received = 0;
-    const add = (bytes: number) => {
-      if (signal.aborted) return;
-      received += bytes;
-      got += bytes;
-      onProgress(got, total);
-    };
-    try {
-      const reply = await request(url, watch.signal, `${from}-${to}`);
-      waiting.delete(watch);
-      const range = reply.headers.get('content-range');
-      if (reply.status !== 206 || (range && !range.startsWith(`bytes ${from}-`)))
-        throw new NoRanges(`服务端不支持分片下载（HTTP ${reply.status}）`);
-      const part = await readStream(reply, (bytes) => {
-        watch.kick();
-        for (const each of waiting) each.kick();
-        add(bytes);
-      });
-      if (received !== wanted) throw new Error(`分片长度不符（期望 ${wanted}，实收 ${received}）`);
-      return part;
-    } catch (error) {
-      add(-received);
-      throw error;
-    } finally {
-      waiting.delete(watch);
-      watch.done();
-    }
-  }
+  const fetchPart = (from: number, to: number) =>
+    watched(signal, async (watch) => {
+      const wanted = to - from + 1;
+      let received = 0;
+      const add = (bytes: number) => {
+        if (signal.aborted) return;
+        received += bytes;
+        got += bytes;
+        onProgress(got, total);
+      };
+      waiting.add(watch);
+      try {
+        const reply = await request(url, watch.signal, `${from}-${to}`);
+        const range = reply.headers.get('content-range');
+        if (reply.status !== 206 || (range && !range.startsWith(`bytes ${from}-`)))
+          throw new NoRanges(`服务端不支持分片下载（HTTP ${reply.status}）`);
+        const part = await readStream(reply, (bytes) => {
+          if (received + bytes > wanted) throw new NoRanges(`分片长度不符（期望 ${wanted}，实收更多）`);
+          waiting.delete(watch);
+          for (const each of [watch, ...waiting]) each.kick();
+          add(bytes);
+        });
+        if (received !== wanted) throw new Error(`分片长度不符（期望 ${wanted}，实收 ${received}）`);
+        return part;
+      } catch (error) {
+        add(-received);
+        throw error;
+      } finally {
+        waiting.delete(watch);
+      }
+    });
 
   async function fetchSegment(at: number): Promise<Blob> {
     for (let attempt = 0; ; attempt += 1) {

@@ -7,23 +7,24 @@ const PACKAGE = /^(.+\/store\/packages\/)([^/?#]+\.zip)(\?[^#]*)?$/i;
 /** The folder from which a package has arrived last. Later ones begin there, so that a dead host costs its time once. */
 let lastGoodFolder = '';
 
-const foldersOf = (bases: readonly string[]) => bases.map((base) => addressIn(base, 'packages/')).filter(Boolean);
+const foldersOf = (...bases: string[]) => bases.map((base) => addressIn(base, 'packages/')).filter(Boolean);
+
+const has = (folders: string[], folder: string) => folders.some((each) => each.toLowerCase() === folder.toLowerCase());
 
 /** The delivery network has the same files on all its hosts, whose names differ in the first part. */
-const withoutHost = (address: string) => address.toLowerCase().replace(/^https:\/\/[a-z\d-]+\./, '');
+const withoutHost = (address: string) => address.replace(/^https:\/\/[a-z\d-]+\./i, '');
 
 /** In the order in which they are tried. */
 export function packageMirrorUrls(url: string): string[] {
   const [, folder = '', file = ''] = PACKAGE.exec(url) ?? [];
-  const isPublished = foldersOf([STORE.site, STORE.cdn]).some((own) => own.toLowerCase() === folder.toLowerCase());
-  if (!isPublished) return [url];
-  const others = foldersOf([STORE.site, ...STORE.mirrors]).map((each) => each + file);
+  if (!has(foldersOf(STORE.site, STORE.cdn), folder)) return [url];
+  const others = foldersOf(STORE.site, ...STORE.mirrors).map((each) => each + file);
   return [...new Set([lastGoodFolder ? lastGoodFolder + file : url, url, ...others])];
 }
 
 /** A whole package has come from there. */
 export function rememberSource(url: string) {
-  const folder = PACKAGE.exec(url)?.[1];
-  const known = foldersOf([STORE.site, STORE.cdn, ...STORE.mirrors]).map(withoutHost);
-  if (folder && known.includes(withoutHost(folder))) lastGoodFolder = folder;
+  const folder = PACKAGE.exec(url)?.[1] ?? '';
+  const network = foldersOf(STORE.cdn, ...STORE.mirrors).map(withoutHost);
+  if (has(foldersOf(STORE.site), folder) || has(network, withoutHost(folder))) lastGoodFolder = folder;
 }

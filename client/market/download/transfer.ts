@@ -1,6 +1,5 @@
 /** One request for a package, or for a part of it. */
 import { fetchWithTimeout } from '../../platform/egress/fetch-with-timeout.ts';
-import { MAX_PACKAGE_BYTES, packageTooLarge } from '../../../common/plugins/package.ts';
 
 const PROBE_TIMEOUT_MS = 8000;
 const IDLE_TIMEOUT_MS = 20_000;
@@ -13,38 +12,43 @@ export const request = (url: string, signal: AbortSignal, range?: string) =>
 export const probe = (url: string, signal: AbortSignal) =>
   fetchWithTimeout(url, { cache: 'no-store', headers: { Range: 'bytes=0-0' } }, PROBE_TIMEOUT_MS, signal);
 
-export type IdleWatch = ReturnType<typeof idleWatch>;
+export interface IdleWatch {
+  /** For the transfer's request. */
+  signal: AbortSignal;
+  /** Something has arrived. */
+  kick(): void;
+}
 
-/** Its signal ends a transfer that has been silent for too long. */
-export function idleWatch(stop: AbortSignal) {
-  const silent = new AbortController();
-  let timer: ReturnType<typeof setTimeout>;
-  const watch = {
-    signal: AbortSignal.any([stop, silent.signal]),
-    /** Something has arrived. */
-    kick() {
-      clearTimeout(timer);
-      timer = setTimeout(() => silent.abort(new Error('下载停住了，很久没有收到数据')), IDLE_TIMEOUT_MS);
-    },
-    done: () => clearTimeout(timer),
+/** Ends a transfer that is silent for too long. Of one that has ended, nothing goes on: no timer, and no reply that nobody reads. */
+export async function watched<T>(stop: AbortSignal, transfer: (watch: IdleWatch) => Promise<T>): Promise<T> {
+  const over = new AbortController();
+  const signal = AbortSignal.any([stop, over.signal]);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const kick = () => {
+    clearTimeout(timer);
+    timer = setTimeout(() => over.abort(new Error('下载停住了，很久没有收到数据')), IDLE_TIMEOUT_MS);
   };
-  watch.kick();
-  return watch;
+  kick();
+  try {
+    return await transfer({ signal, kick });
+  } catch (error) {
+    // Not every browser tells the signal's reason.
+    signal.throwIfAborted();
+    throw error;
+  } finally {
+    clearTimeout(timer);
+    over.abort();
+  }
 }
 
 /** Reads a body to its end. `onPiece` gets the length of each piece. */
 export async function readStream(reply: Response, onPiece: (length: number) => void): Promise<Blob> {
-  const reader = reply.body!.getReader();
+  const reader = (reply.body ?? new Blob().stream()).getReader();
   const pieces: Uint8Array<ArrayBuffer>[] = [];
-  for (let got = 0; ;) {
+  for (;;) {
     const { done, value } = await reader.read();
     if (done) return new Blob(pieces);
-    pieces.push(value);
-    got += value.length;
-    if (got > MAX_PACKAGE_BYTES) {
-      void reader.cancel();
-      throw packageTooLarge();
-    }
     onPiece(value.length);
+    pieces.push(value);
   }
 }
