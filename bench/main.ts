@@ -13,6 +13,7 @@ import { measureManyConversations } from './many-conversations.ts';
 import { printRows } from './measure.ts';
 import { measureOpenConversation } from './open-conversation.ts';
 import { measurePageStart } from './page-start.ts';
+import { measurePluginDownload } from './plugin-download.ts';
 import { measurePlugins } from './plugins.ts';
 import { measureRemembering } from './remembering.ts';
 import { measureServerStart } from './server-start.ts';
@@ -39,6 +40,7 @@ try {
     ...(await measureLongHistory(browser, provider)),
     ...(await measureManyConversations(browser)),
     ...(await measurePlugins(browser)),
+    ...(await measurePluginDownload(browser)),
     await measureVoice(browser, server.url, provider),
     ...(await measureDictation(server.url, provider)),
     ...(await measureRemembering(browser, provider)),

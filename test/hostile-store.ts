@@ -32,7 +32,8 @@ export const HOSTS = {
   sound,
   hidesRange: (reply, question) => reply.end(answer(reply, question, true)),
   knowsNoRanges: (reply, { name, file }) => sound(reply, { name, file }),
-  refusesRanges: (reply, question) => (question.range ? reply.writeHead(416).end() : sound(reply, question)),
+  /** Nor does it say how long the whole file is. */
+  refusesRanges: (reply, { file, range }) => (range ? reply.writeHead(416).end() : reply.writeHead(200).end(file)),
   /** A single byte is right, whatever follows isn't. */
   sendsBegin: (reply, { range, ...rest }) =>
     reply.end(answer(reply, { ...rest, range: range && [0, range[1] - range[0]] }, true)),
@@ -80,7 +81,6 @@ export async function hostileStore(files: Record<string, Uint8Array>, hosts: Rec
   });
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
   return {
-    files,
     asked,
     /** How many replies haven't ended. */
     open: () => open,

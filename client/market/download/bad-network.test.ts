@@ -8,7 +8,7 @@ import { serverProcess, type ServerProcess } from '../../../test/server-process.
 import { deletePackage } from '../../mods/requests.ts';
 import { fetchMarketIndex, marketIndex, saveIndexUrl } from '../catalog/index.ts';
 import { installFromMarket } from '../install/chain.ts';
-import { dlStop, dlTasks } from '../install/tasks.ts';
+import { dlStop, dlTasks, isFinished } from '../install/tasks.ts';
 
 /** For a longer run by hand, which also prints what came of it. */
 const ROUNDS = Number(process.env.BAD_NETWORK_ROUNDS ?? 25);
@@ -113,7 +113,7 @@ test('a bad network never costs a plug-in that works', async () => {
     const plugin = oneOf(marketIndex().entries);
     const install = installFromMarket(plugin);
     const task = [...dlTasks.values()].at(-1)!;
-    if (random() < 0.25) setTimeout(() => dlStop(task), random() * 80);
+    if (random() < 0.25) setTimeout(() => isFinished(task) || dlStop(task), random() * 80);
     const isInstalled = await install;
 
     // What a stop has cut off may still be on its way to the disk.

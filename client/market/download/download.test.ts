@@ -94,7 +94,7 @@ describe('from a single host', () => {
     ['sound', '下载的安装包和商店里登记的不一致', { sha256: 'f00' }, [PROBE, ...SEGMENTS, 'whole']],
     ['knowsNoRanges', 'arrives', {}, [PROBE]],
     ['compresses', 'arrives', {}, [PROBE]],
-    ['refusesRanges', 'arrives', {}, [PROBE, 'whole']],
+    ['refusesRanges', 'arrives', { sizeBytes: 5 }, [PROBE, 'whole']],
     ['isGone', '下载失败：HTTP 404', {}, [PROBE, 'whole']],
     ['asksForLogin', INCOMPLETE, {}, [PROBE]],
     ['hangsUp', LOST, {}, [PROBE, 'whole']],
@@ -153,6 +153,20 @@ test.each(['whole replies', 'bodies'])('segments whose %s come one after another
   expect(requests()).toEqual([PROBE, ...SEGMENTS]);
 });
 
+test('a slow stream isn’t silent', async () => {
+  hosts.drips = async (reply, { file }) => {
+    reply.writeHead(200);
+    for (let at = 0; at < file.length; at += third) {
+      reply.write(file.subarray(at, at + third));
+      await until(() => got() === Math.min(file.length, at + third));
+      pass(15_000);
+    }
+    reply.end();
+  };
+  expect(await download('drips')).toBe('arrives');
+  expect(requests()).toEqual([PROBE]);
+});
+
 test('when one segment has failed for good, the others end, and only the new download counts', async () => {
   hosts.failsLate = (reply, question) => {
     if (!question.range || question.range[1] === 0) return HOSTS.sound(reply, question);
@@ -160,10 +174,33 @@ test('when one segment has failed for good, the others end, and only the new dow
     void until(() => got() > third / 2).then(() => reply.writeHead(503).end());
   };
   expect(await download('failsLate')).toBe('arrives');
-  const restart = progress.findLastIndex(([done]) => done === 0);
-  const since = progress.slice(restart).map(([done]) => done);
-  expect(restart).toBeGreaterThan(0);
-  expect(since).toEqual(since.toSorted((a, b) => a - b));
+  expect(requests()).toEqual([PROBE, ...SEGMENTS, 'whole']);
+  const restart = progress.findIndex(([, total]) => total === 0);
+  expect(progress[restart]).toEqual([0, 0]);
+  for (const reports of [progress.slice(0, restart), progress.slice(restart)]) {
+    const counts = reports.map(([done]) => done);
+    expect(counts).toEqual(counts.toSorted((a, b) => a - b));
+  }
+});
+
+test('a segment that stops halfway is asked for again while others still arrive', async () => {
+  const timesAsked = () => requests().filter((range) => range === SEGMENTS[1]).length;
+  hosts.stopsOnce = async (reply, question) => {
+    if (question.range?.[0] === third && timesAsked() === 1) return HOSTS.stalls(reply, question);
+    if (question.range?.[1] !== third - 1) return HOSTS.sound(reply, question);
+    const body = answer(reply, question);
+    await until(() => got() > 1.4 * third);
+    for (const at of [0, 1]) {
+      const before = got();
+      reply.write(body.subarray(at, at + 1));
+      await until(() => got() > before);
+      pass(15_000);
+    }
+    await until(() => timesAsked() === 2);
+    reply.end(body.subarray(2));
+  };
+  expect(await download('stopsOnce')).toBe('arrives');
+  expect(requests()).not.toContain('whole');
 });
 
 test('a package that is too large isn’t fetched', async () => {
@@ -192,6 +229,7 @@ test('a package of the published store comes from the first mirror that has it w
   expect(await download('isGone')).toBe('arrives');
   const tried = () => [...new Set(store.asked.map((each) => each.split(' ')[0]))];
   expect(tried()).toEqual(['isGone', 'damages', 'sound']);
+  expect(store.asked).not.toContain('damages whole');
   expect(await download('isGone')).toBe('arrives');
   expect(tried()).toEqual(['sound']);
 });
