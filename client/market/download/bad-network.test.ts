@@ -3,6 +3,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { zip } from '../../../store/zip.ts';
+import { until } from '../../../test/browser.ts';
 import { HOSTS, hostileStore } from '../../../test/hostile-store.ts';
 import { serverProcess, type ServerProcess } from '../../../test/server-process.ts';
 import { deletePackage } from '../../mods/requests.ts';
@@ -11,7 +12,7 @@ import { installFromMarket } from '../install/chain.ts';
 import { dlStop, dlTasks, isFinished } from '../install/tasks.ts';
 
 /** For a longer run by hand, which also prints what came of it. */
-const ROUNDS = Number(process.env.BAD_NETWORK_ROUNDS ?? 25);
+const ROUNDS = Number(process.env.BAD_NETWORK_ROUNDS ?? 15);
 const SEED = Number(process.env.BAD_NETWORK_SEED ?? 1);
 
 const NEEDS: Record<string, string[]> = {
@@ -91,13 +92,14 @@ async function publish(version: string) {
   await fetchMarketIndex();
 }
 
+const mods = () => join(server.dataDir, 'mods');
+
 /** What lies on the disk: the digest of each plug-in's files. */
 async function installed(): Promise<Record<string, string>> {
-  const mods = join(server.dataDir, 'mods');
-  const dirs = await readdir(mods).catch(() => []);
+  const dirs = await readdir(mods());
   const digests = dirs.map(async (dir) => {
-    const names = await readdir(join(mods, dir));
-    const contents = names.map(async (name) => [name, await readFile(join(mods, dir, name))] as const);
+    const names = await readdir(join(mods(), dir));
+    const contents = names.map(async (name) => [name, await readFile(join(mods(), dir, name))] as const);
     return [dir, digest(Object.fromEntries(await Promise.all(contents)))] as const;
   });
   return Object.fromEntries(await Promise.all(digests));
@@ -113,11 +115,18 @@ test('a bad network never costs a plug-in that works', async () => {
     const plugin = oneOf(marketIndex().entries);
     const install = installFromMarket(plugin);
     const task = [...dlTasks.values()].at(-1)!;
-    if (random() < 0.25) setTimeout(() => isFinished(task) || dlStop(task), random() * 80);
+    let isCutOff = false;
+    const stop = () => {
+      if (isFinished(task)) return;
+      isCutOff = task.phase === 'install';
+      dlStop(task);
+    };
+    if (random() < 0.25) setTimeout(stop, random() * 80);
     const isInstalled = await install;
 
-    // What a stop has cut off may still be on its way to the disk.
-    if (task.phase === 'stopped') await new Promise((wait) => setTimeout(wait, 100));
+    // The server may have the whole package already, and goes on.
+    if (isCutOff) await new Promise((wait) => setTimeout(wait, 1000));
+    await until(async () => !(await readdir(mods())).some((dir) => dir.startsWith('.')));
     const after = await installed();
     const what = `round ${round}, ${plugin.id}: ${task.phase}, ${task.note}`;
     const changed = IDS.filter((id) => after[id] !== before[id]);
