@@ -24,7 +24,8 @@ const NEEDS: Record<string, string[]> = {
 };
 const IDS = Object.keys(NEEDS);
 const SIZES = [2_000, 200_000, 1_300_000];
-const BAD = Object.values(HOSTS).filter((host) => host !== HOSTS.sound);
+/** Most often, damage that only a checksum shows: nothing else could reach the disk unseen. */
+const BAD = [...Object.values(HOSTS), ...Array.from({ length: 10 }, () => HOSTS.damages)];
 
 /** The same numbers for the same seed. */
 function numbers(seed: number): () => number {
@@ -85,7 +86,7 @@ async function publish(version: string) {
       depends: NEEDS[id],
       downloadUrl: `${store.base('moody')}/store/packages/${id}.zip`,
       sizeBytes: Math.floor(packed.length * oneOf([0, 0.7, 1, 1, 1, 1.5])),
-      sha256: random() < 0.5 ? createHash('sha256').update(packed).digest('hex') : '',
+      sha256: random() < 0.3 ? createHash('sha256').update(packed).digest('hex') : '',
     };
   });
   files['index.json'] = Buffer.from(JSON.stringify({ plugins }));
@@ -110,7 +111,7 @@ test('a bad network never costs a plug-in that works', async () => {
   for (let round = 1; round <= ROUNDS; round += 1) {
     if (random() < 0.3) await deletePackage(oneOf(IDS));
     await publish(`1.${round}`);
-    badness = oneOf([0, 0.1, 0.3, 0.8]);
+    badness = oneOf([0, 0.3, 0.5, 0.8]);
     const before = await installed();
     const plugin = oneOf(marketIndex().entries);
     const install = installFromMarket(plugin);
