@@ -9,7 +9,7 @@ export interface FirstUse {
   advice: string;
 }
 
-export async function loadInstalled(id: string): Promise<FirstUse> {
+export async function takeIntoUse(id: string): Promise<FirstUse> {
   const isLoaded = await OstrelMods.reload().then(
     () => true,
     () => false,

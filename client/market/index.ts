@@ -2,7 +2,7 @@
 import { marketIndexUrl } from './catalog/index.ts';
 import { startDownloadPanel } from './download-panel/index.ts';
 import { checkModUpdates, updateModsBatch } from './install/updates.ts';
-import { startPluginPanel } from './panel/index.ts';
+import { startPluginPanel } from './plugin-panel/index.ts';
 import { openMarket, refreshMarketList, startMarketScreen } from './screen/index.ts';
 import { closeOverlay, view } from '../state/view.ts';
 

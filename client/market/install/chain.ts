@@ -5,7 +5,7 @@ import { marketIndex } from '../catalog/index.ts';
 import type { MarketEntry } from '../catalog/entry.ts';
 import { packageNameOf, resolveInstallOrder } from '../catalog/rules.ts';
 import { downloadZip } from '../download/index.ts';
-import { loadInstalled } from '../first-use.ts';
+import { takeIntoUse } from '../first-use.ts';
 import { installedMap, refreshModsList } from '../installed.ts';
 import { installNews, type News } from '../news.ts';
 import { dlTaskNew, dlTaskPatch, dlTaskRestart, type DownloadTask } from './tasks.ts';
@@ -32,7 +32,7 @@ async function run(task: DownloadTask): Promise<boolean> {
   const { name } = task.plugin;
   try {
     const needed = await installAll(task);
-    const { state, advice } = await loadInstalled(task.plugin.id);
+    const { state, advice } = await takeIntoUse(task.plugin.id);
     const along = needed.length > 0 ? `（含依赖 ${needed.join('、')}）` : '';
     const runs = state === 'runs';
     dlTaskPatch(task, { phase: 'done', note: (runs ? '已安装并已加载' : `已安装，${advice}`) + along });

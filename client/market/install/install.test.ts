@@ -7,7 +7,7 @@ import { elements } from '../../ui/elements.ts';
 import { fetchMarketIndex, marketIndex } from '../catalog/index.ts';
 import { installedMap, refreshModsList } from '../installed.ts';
 import { installNews } from '../news.ts';
-import { startPluginPanel } from '../panel/index.ts';
+import { startPluginPanel } from '../plugin-panel/index.ts';
 import { openOverlay } from '../../state/view.ts';
 import { dlResume, dlUninstall, install } from './actions.ts';
 import { installFromMarket } from './chain.ts';

@@ -6,7 +6,7 @@ import { marketIndex, saveIndexUrl } from '../catalog/index.ts';
 import { dlDropFinished, dlStop, dlTaskNew, dlTaskPatch, dlTasks } from '../install/tasks.ts';
 import { refreshModsList } from '../installed.ts';
 import { installNews } from '../news.ts';
-import { startPluginPanel } from '../panel/index.ts';
+import { startPluginPanel } from '../plugin-panel/index.ts';
 import { openMarket, refreshMarketList, startMarketScreen } from './index.ts';
 
 const BUILT_IN = 'http://localhost:3999/store/index.json';

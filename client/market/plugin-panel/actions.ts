@@ -7,7 +7,7 @@ import { draw, html, nothing } from '../../ui/template.ts';
 import { installPackage, listFolder, openFolder } from '../../mods/requests.ts';
 import { showHint } from './hint.ts';
 import type { UpdateItem } from '../catalog/rules.ts';
-import { loadInstalled } from '../first-use.ts';
+import { takeIntoUse } from '../first-use.ts';
 import { updateModsBatch, isUpdating } from '../install/updates.ts';
 import { refreshModsList, type PluginEntry } from '../installed.ts';
 import { mayRemove, refuseWhileUsed, removeMod } from '../removal.ts';
@@ -80,7 +80,7 @@ export async function uploadPackage(file: File) {
   showHint(`上传中…（${Math.round(file.size / 1024)} KB）`);
   const { ok, message, id = '' } = await installPackage(file, file.name);
   if (!ok) return showHint(`安装失败：${message}`, 'danger');
-  const { state, advice } = await loadInstalled(id);
+  const { state, advice } = await takeIntoUse(id);
   const use = { runs: '，已加载生效', waits: `（${advice}）`, off: `，${advice}`, failed: `，${advice}` }[state];
   showHint(`✅ ${message || '已安装'}${use}`, state === 'failed' ? 'warn' : 'ok');
   pointAt(id);
