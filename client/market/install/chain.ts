@@ -12,19 +12,19 @@ import { dlTaskNew, dlTaskPatch, dlTaskRestart, type DownloadTask } from './task
 
 const tell = (text: string, tone: News['tone'] = 'dim') => installNews.call({ text, tone });
 
-/** By plug-in. Whoever wants the same one meanwhile gets the same install. */
-const underWay = new Map<string, Promise<boolean>>();
+/** The installs that run, by plug-in. Whoever wants the same one meanwhile shares it. */
+const installs = new Map<string, Promise<boolean>>();
 
-/** By plug-in: its package on the way, and then whether it was installed. Two installs may need the same one. */
-const arriving = new Map<string, Promise<boolean>>();
+/** The packages on their way, by plug-in. Two installs may need the same one. */
+const packages = new Map<string, Promise<void>>();
 
 /** Whether all of it is installed now. The user reads everything else in the download panel. */
 export function installFromMarket(plugin: MarketEntry, stopped?: DownloadTask): Promise<boolean> {
-  const running = underWay.get(plugin.id);
+  const running = installs.get(plugin.id);
   if (running) return running;
   if (stopped) dlTaskRestart(stopped);
-  const install = run(stopped ?? dlTaskNew(plugin)).finally(() => underWay.delete(plugin.id));
-  underWay.set(plugin.id, install);
+  const install = run(stopped ?? dlTaskNew(plugin)).finally(() => installs.delete(plugin.id));
+  installs.set(plugin.id, install);
   return install;
 }
 
@@ -70,24 +70,20 @@ async function installAll(task: DownloadTask): Promise<string[]> {
     const { plugin, missingBehind } = queue[0]!;
     const count = done.size + queue.length;
     const prefix = count > 1 ? `（${done.size + 1}/${count}）` : '';
-    const other = arriving.get(plugin.id);
+    const other = packages.get(plugin.id);
     if (other) {
       dlTaskPatch(task, { phase: 'prep', note: `${prefix}等另一个安装装好 ${plugin.name} …` });
-      const isThere = await unlessStopped(ctrl.signal, () => other);
-      if (isThere && plugin === main) return [...done.values()];
+      const [outcome] = await unlessStopped(ctrl.signal, () => Promise.allSettled([other]));
+      if (outcome.status === 'fulfilled' && plugin === main) return [...done.values()];
       continue;
     }
     if (missingBehind.length > 0) {
       const warning = `注意：${plugin.name} 依赖的 ${missingBehind.join('、')} 在商店里找不到，装完可能无法加载。`;
       dlTaskPatch(task, { warning: task.warning + warning });
     }
-    const arrival = installOne(plugin, prefix, task);
-    const outcome = arrival.then(
-      () => true,
-      () => false,
-    );
-    arriving.set(plugin.id, outcome);
-    await arrival.finally(() => arriving.delete(plugin.id));
+    const arrival = installOne(plugin, prefix, task).finally(() => packages.delete(plugin.id));
+    packages.set(plugin.id, arrival);
+    await arrival;
     if (plugin === main) return [...done.values()];
     done.set(plugin.id, plugin.name);
   }
