@@ -4,7 +4,7 @@ import { registry } from '../mods/registry.ts';
 import { loadModsEntries, refreshModsList, splitPrereqMods } from './installed.ts';
 
 /** What the user has of it now, and for `waits`, `off` and `failed` what they should know. */
-export interface FirstUse {
+interface FirstUse {
   state: 'runs' | 'waits' | 'off' | 'failed';
   advice: string;
 }

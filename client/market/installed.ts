@@ -5,7 +5,6 @@ import { port } from '../base/port.ts';
 import { shareNext } from '../base/share-next.ts';
 import { OstrelMods, type ModListItem } from '../mods/index.ts';
 import { fetchInstalled } from '../mods/requests.ts';
-import type { ModState } from '../mods/registry.ts';
 
 /** The host knows nothing yet of a plug-in that has just been put into `mods/`. */
 export interface PluginEntry
@@ -36,18 +35,12 @@ export function forgetInstalled(id: string) {
   OstrelMods.forget(id);
 }
 
-export interface InstalledInfo {
-  version: string;
-  /** Empty when this page doesn't know the plug-in. */
-  state: ModState | '';
-}
+/** By id. */
+export type InstalledMods = ReadonlyMap<string, { version: string }>;
 
 /** When the server has answered, it alone says what is installed: another device may have deleted a plug-in that runs here. */
-export function installedMap(): ReadonlyMap<string, InstalledInfo> {
-  const rows = OstrelMods.list();
-  const stateOf = (id: string) => rows.find((row) => row.id === id)?.state ?? '';
-  return new Map((installed?.plugins ?? rows).map(({ id, version }) => [id, { version, state: stateOf(id) }]));
-}
+export const installedMap = (): InstalledMods =>
+  new Map((installed?.plugins ?? OstrelMods.list()).map((mod) => [mod.id, mod]));
 
 /** False as well while the server can't tell. */
 export const isNothingInstalled = () => installed !== null && loadModsEntries().length === 0;

@@ -1,17 +1,15 @@
 /** What follows from a store's index: what is an update, what comes first, and what a filter shows. */
 import { comparePluginVersions } from '../../../common/plugins/versions.ts';
-import type { InstalledInfo } from '../installed.ts';
+import type { InstalledMods } from '../installed.ts';
 import type { MarketEntry } from './entry.ts';
 
-type Installed = ReadonlyMap<string, Pick<InstalledInfo, 'version'>>;
-
 /** Versions of another form can't be ordered. There, the store's is taken for the newer one. */
-export function isNewerVersion(next: string, current: string): boolean {
+function isNewerVersion(next: string, current: string): boolean {
   const order = comparePluginVersions(next, current);
   return order === null ? next !== current : order > 0;
 }
 
-export function statusOf({ id, version }: MarketEntry, installed: Installed): 'absent' | 'installed' | 'update' {
+export function statusOf({ id, version }: MarketEntry, installed: InstalledMods): 'absent' | 'installed' | 'update' {
   const current = installed.get(id);
   if (!current) return 'absent';
   return current.version && version && isNewerVersion(version, current.version) ? 'update' : 'installed';
@@ -24,7 +22,7 @@ export interface UpdateItem {
   current: string;
 }
 
-export const updateCandidatesOf = (installed: Installed, entries: readonly MarketEntry[]): UpdateItem[] =>
+export const updateCandidatesOf = (installed: InstalledMods, entries: readonly MarketEntry[]): UpdateItem[] =>
   entries
     .filter((plugin) => statusOf(plugin, installed) === 'update')
     .map((plugin) => ({ plugin, current: installed.get(plugin.id)!.version }));
@@ -72,7 +70,7 @@ export function matchesPlatform(entry: MarketEntry, filter: PlatformFilter, isMo
 }
 
 /** A package to install. */
-export interface InstallQueueItem {
+interface InstallQueueItem {
   plugin: MarketEntry;
   /** What it needs and the store doesn't have. */
   missingBehind: string[];
@@ -82,7 +80,7 @@ export interface InstallQueueItem {
 export function resolveInstallOrder(
   main: MarketEntry,
   entries: readonly MarketEntry[],
-  installed: Pick<Installed, 'has'>,
+  installed: Pick<InstalledMods, 'has'>,
 ): InstallQueueItem[] {
   const byId = new Map(entries.map((entry) => [entry.id, entry]));
   const visited = new Set<string>();

@@ -2,7 +2,7 @@
 import { port } from '../../base/port.ts';
 import { fetchMarketIndex, marketIndex } from '../catalog/index.ts';
 import { sortUpdateFirstDeps, updateCandidatesOf, type UpdateItem } from '../catalog/rules.ts';
-import { installedMap } from '../installed.ts';
+import { type InstalledMods, installedMap } from '../installed.ts';
 import { installFromMarket } from './chain.ts';
 
 let updating = false;
@@ -14,7 +14,7 @@ export const updatesChanged = port<[]>('[Market] 更新的状态没有显示:');
 export const isUpdating = () => updating;
 
 /** As far as the page has read the store's index. */
-export const pendingUpdates = (installed: Parameters<typeof updateCandidatesOf>[0] = installedMap()): UpdateItem[] =>
+export const pendingUpdates = (installed: InstalledMods = installedMap()): UpdateItem[] =>
   sortUpdateFirstDeps(updateCandidatesOf(installed, marketIndex().entries));
 
 /** Rejects when no store answers. */

@@ -6,17 +6,17 @@ import type { MarketEntry } from '../catalog/entry.ts';
 import { platformOf, statusOf } from '../catalog/rules.ts';
 import { install } from '../install/actions.ts';
 import { dlPhaseText, runningTaskOf } from '../install/tasks.ts';
-import type { InstalledInfo } from '../installed.ts';
+import type { InstalledMods } from '../installed.ts';
 
 const PLATFORM_NAMES = { mobile: '手机', desktop: '电脑', universal: '' };
 const ACTIONS = { absent: '安装', update: '更新', installed: '已安装' };
 
-export function marketCard(entry: MarketEntry, installed: ReadonlyMap<string, InstalledInfo>) {
+export function marketCard(entry: MarketEntry, installed: InstalledMods) {
   const { id, name, version, description, kind, depends, sizeBytes } = entry;
   const status = statusOf(entry, installed);
   const task = runningTaskOf(id);
   const action = task ? dlPhaseText(task) : ACTIONS[status];
-  const isIdle = status === 'installed' || task !== undefined;
+  const isUsable = status !== 'installed' && !task;
   const missing = status === 'absent' ? [] : depends.filter((needed) => !installed.has(needed));
   const size = fmtSize(sizeBytes);
   const chip = (tone: string, text: string) => (text ? html`<span class="chip ${tone}">${text}</span>` : nothing);
@@ -35,8 +35,8 @@ export function marketCard(entry: MarketEntry, installed: ReadonlyMap<string, In
         type="button"
         class="btn btn-soft btn-sm"
         aria-label="${action}：${name}"
-        aria-disabled=${isIdle}
-        @click=${() => isIdle || install(entry)}
+        aria-disabled=${!isUsable}
+        @click=${() => isUsable && install(entry)}
       >
         ${action}
       </button>

@@ -2,7 +2,7 @@
 import { supportsVisibilityEvents, whenNearScreen } from '../../ui/near-screen.ts';
 import { html, nothing, repeat } from '../../ui/template.ts';
 import type { MarketEntry } from '../catalog/entry.ts';
-import type { InstalledInfo } from '../installed.ts';
+import type { InstalledMods } from '../installed.ts';
 import { marketCard } from './card.ts';
 
 /** Whole rows, of up to four cards. */
@@ -29,11 +29,7 @@ export function watchGrid(list: HTMLElement, changed: () => void) {
 /** To be called before the list is filtered anew. */
 export const resetGrid = () => void (drawnBlocks = new Set(nearBlocks));
 
-export function cardGrid(
-  section: string,
-  entries: readonly MarketEntry[],
-  installed: ReadonlyMap<string, InstalledInfo>,
-) {
+export function cardGrid(section: string, entries: readonly MarketEntry[], installed: InstalledMods) {
   return Array.from({ length: Math.ceil(entries.length / BLOCK_SIZE) }, (_, at) => {
     const name = `${section}${at}`;
     const isDrawn = at === 0 || drawnBlocks.has(name) || !supportsVisibilityEvents;
