@@ -10,6 +10,19 @@ export function draw(box: HTMLElement, view: unknown) {
   keepFocus(box, () => render(view, box));
 }
 
+const REDRAW_MS = 120;
+
+/** For views of records that change faster than anybody reads: draws soon, and once for all calls until then. */
+export function throttled(drawNow: () => void): () => void {
+  let next: ReturnType<typeof setTimeout> | undefined;
+  return () => {
+    next ??= setTimeout(() => {
+      next = undefined;
+      drawNow();
+    }, REDRAW_MS);
+  };
+}
+
 /** A drawing from the page's sprite, by its name there without "i-". */
 export const icon = (name: string, className = 'icon'): TemplateResult =>
   html`<svg class=${className}><use href="#i-${name}"></use></svg>`;

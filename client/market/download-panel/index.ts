@@ -3,7 +3,7 @@ import { fmtSize } from '../../base/text.ts';
 import { isOverlayOpen, whenOverlay } from '../../state/view.ts';
 import { giveFocusBack } from '../../ui/overlay.ts';
 import { dropStrayClicks } from '../../ui/stray-clicks.ts';
-import { draw, html, icon, nothing, repeat } from '../../ui/template.ts';
+import { draw, html, icon, nothing, throttled, repeat } from '../../ui/template.ts';
 import { dlResume, dlUninstall } from '../install/actions.ts';
 import {
   dlDropFinished,
@@ -18,7 +18,6 @@ import {
 import { installNews } from '../news.ts';
 import { keepPlace } from './place.ts';
 
-const DRAW_MS = 120;
 /** How long the panel lets presses through when it appears: they were meant for what lay there. */
 const ARRIVAL_MS = 500;
 
@@ -31,7 +30,6 @@ let dlOpen = true;
 let hiddenAt = 0;
 /** The last task that was drawn. */
 let seen = 0;
-let dlRenderQueued = false;
 let focusedBefore: Element | null = null;
 
 export function startDownloadPanel() {
@@ -56,15 +54,7 @@ export function startDownloadPanel() {
   keepPlace(panel);
 }
 
-/** Pieces of a download arrive much faster than anybody reads. */
-function dlRender() {
-  if (dlRenderQueued) return;
-  dlRenderQueued = true;
-  setTimeout(() => {
-    dlRenderQueued = false;
-    dlRenderNow();
-  }, DRAW_MS);
-}
+const dlRender = throttled(dlRenderNow);
 
 function dlRenderNow() {
   const tasks = [...dlTasks.values()];

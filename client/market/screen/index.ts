@@ -3,7 +3,7 @@ import { IS_MOBILE_DEVICE } from '../../platform/runtime.ts';
 import { closeOverlay, isOverlayOpen, openOverlay, whenOverlay } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { closablePanel } from '../../ui/overlay.ts';
-import { draw, html, icon, nothing } from '../../ui/template.ts';
+import { draw, html, icon, nothing, throttled } from '../../ui/template.ts';
 import type { MarketEntry } from '../catalog/entry.ts';
 import {
   customIndexUrl,
@@ -27,8 +27,6 @@ import { pointAt } from '../plugin-panel/actions.ts';
 import { cardGrid, resetGrid, watchGrid } from './grid.ts';
 import { drawHint, forgetNews, startHint } from './hint.ts';
 
-const DRAW_MS = 120;
-
 const byId = <T extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as T;
 const pills = () => byId('marketPlatformPills').querySelectorAll('button');
 
@@ -38,7 +36,6 @@ let marketPrereqOpen = false;
 let reading = 0;
 /** Why there is none. */
 let failure = '';
-let nextDrawing: ReturnType<typeof setTimeout> | undefined;
 
 export const openMarket = () => openOverlay('market');
 
@@ -77,6 +74,7 @@ export function startMarketScreen() {
     });
   watchGrid(byId('marketList'), renderMarketList);
   startHint();
+  const renderSoon = throttled(renderMarketList);
   for (const change of [installNews, tasksChanged, installedChanged]) change.add(renderSoon);
 }
 
@@ -89,12 +87,11 @@ function leadToNewMods(installedBefore: ReadonlyMap<string, unknown>) {
 export async function refreshMarketList() {
   reading += 1;
   look();
-  const problem = await Promise.all([fetchMarketIndex(), refreshModsList()]).then(
+  failure = await Promise.all([fetchMarketIndex(), refreshModsList()]).then(
     () => '',
     (error: Error) => error.message,
   );
   reading -= 1;
-  failure = problem;
   renderMarketList();
 }
 
@@ -108,12 +105,7 @@ function look() {
   byId('marketHint').scrollIntoView({ block: 'nearest' });
 }
 
-/** Pieces of a download arrive much faster than anybody reads. */
-const renderSoon = () => void (nextDrawing ??= setTimeout(renderMarketList, DRAW_MS));
-
 function renderMarketList() {
-  clearTimeout(nextDrawing);
-  nextDrawing = undefined;
   if (!isOverlayOpen('market')) return;
   for (const pill of pills()) pill.ariaPressed = String(pill.dataset.platform === marketPlatform);
   const list = byId('marketList');
