@@ -144,6 +144,6 @@ async function switchAllOn() {
 }
 
 function togglePrereqs() {
-  const isOpen = byId('modsPrereq').classList.toggle('is-open');
-  byId('modsPrereqToggle').ariaExpanded = String(isOpen);
+  const isCollapsed = byId('modsPrereq').classList.toggle('is-collapsed');
+  byId('modsPrereqToggle').ariaExpanded = String(!isCollapsed);
 }

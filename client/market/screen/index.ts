@@ -159,7 +159,7 @@ function cards({ normal, prereq }: ReturnType<typeof splitMarketPlugins>) {
     ${
       prereq.length === 0
         ? nothing
-        : html`<section class="fold mod-prereq ${marketPrereqOpen ? 'is-open' : ''}">
+        : html`<section class="fold mod-prereq ${marketPrereqOpen ? '' : 'is-collapsed'}">
             <button
               type="button"
               id="marketPrereqToggle"
