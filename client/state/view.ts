@@ -92,13 +92,13 @@ export const closeOverlay = () => show({ overlays: place.overlays.slice(0, -1) }
 export const isOverlayOpen = (overlay: Overlay) => place.overlays.includes(overlay);
 
 /** Calls back when an overlay opens and closes. */
-export function whenOverlay(name: Overlay, opened: () => void, closed: () => void) {
+export function whenOverlay(name: Overlay, opened: () => void, closed?: () => void) {
   let wasOpen = false;
   changes.view.add(() => {
     const isOpen = isOverlayOpen(name);
     if (isOpen === wasOpen) return;
     wasOpen = isOpen;
     if (isOpen) opened();
-    else closed();
+    else closed?.();
   });
 }

@@ -3,7 +3,7 @@ import { fmtSize } from '../../base/text.ts';
 import { isOverlayOpen, whenOverlay } from '../../state/view.ts';
 import { giveFocusBack } from '../../ui/overlay.ts';
 import { dropStrayClicks } from '../../ui/stray-clicks.ts';
-import { draw, html, icon, nothing, throttled, repeat } from '../../ui/template.ts';
+import { draw, html, icon, nothing, repeat, throttled } from '../../ui/template.ts';
 import { dlResume, dlUninstall } from '../install/actions.ts';
 import {
   dlDropFinished,
@@ -34,14 +34,10 @@ let focusedBefore: Element | null = null;
 
 export function startDownloadPanel() {
   tasksChanged.add(dlRender);
-  whenOverlay(
-    'market',
-    () => {
-      hiddenAt = 0;
-      dlRender();
-    },
-    () => {},
-  );
+  whenOverlay('market', () => {
+    hiddenAt = 0;
+    dlRender();
+  });
   // For screen readers: how an install has ended. The market says it itself.
   installNews.add(({ text, tone }) => {
     if (tone !== 'dim' && !isOverlayOpen('market')) status.textContent = text;
