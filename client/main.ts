@@ -42,7 +42,7 @@ await startAll([
   ['对话画面', startConversation],
   ['语音', startSpeech],
   ['插件', startMods],
-  ['插件面板', startMarket],
+  ['插件面板和市场', startMarket],
   ['欢迎说明', () => void (announcementPending = openAnnouncementDeferred())],
   ['插件的开场', () => OstrelMods.markAppReady({ announcementPending })],
   ['显示页面', () => window.OstrelUiGate?.ready()],
