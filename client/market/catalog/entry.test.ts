@@ -14,12 +14,14 @@ test('an entry that is written wrongly costs itself, never the list', () => {
     { id: '../a' },
     { id: 'a', depends: 'b' },
     { id: 'a', depends: [1] },
+    { id: 'a', depends: Array.from({ length: 1e5 }, (_, at) => `b${at}`) },
     { id: 'a', version: 2 },
     { id: 'a', sizeBytes: '2' },
     { id: 'a', hidden: 'no' },
   ];
   expect(readMarketIndex({ plugins: [...wrong, { id: 'fine' }] }, ADDRESS).map(({ id }) => id)).toEqual(['fine']);
-  expect(warn).toHaveBeenCalledTimes(wrong.length);
+  expect(warn.mock.calls).toEqual([[expect.stringContaining(`有 ${wrong.length} 条写错了`)]]);
+  expect(warn.mock.calls[0]![0].length).toBeLessThan(2000);
 });
 
 test.each([[null], [[]], [{}], [{ plugins: {} }], [{ plugins: [] }], [{ plugins: [{ id: 7 }] }]])(

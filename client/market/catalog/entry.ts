@@ -30,6 +30,10 @@ const FLAGS = ['prerequisite', 'hidden'];
 
 /** In characters: nobody reads more on a card. */
 const MAX_TEXT = 1000;
+/** More would only stop the page. */
+const MAX_DEPENDS = 100;
+/** Of the entries that are written wrongly, the author of the store needs no more than the first ones. */
+const MAX_REPORTED = 5;
 /** Line breaks, and marks that turn the writing direction of whatever follows. */
 const CONTROLS = /[\p{Cc}\u202a-\u202e\u2066-\u2069]+/gu;
 const plain = (text: string) => text.replace(CONTROLS, ' ').trim().slice(0, MAX_TEXT);
@@ -37,16 +41,21 @@ const plain = (text: string) => text.replace(CONTROLS, ' ').trim().slice(0, MAX_
 /** `address` is where the index comes from: its packages may be given relative to it. Throws with a message for the user. */
 export function readMarketIndex(json: unknown, address: string): MarketEntry[] {
   const plugins: unknown[] = isRecord(json) && Array.isArray(json.plugins) ? json.plugins : [];
-  const entries = plugins.flatMap((given) => {
-    const entry = readEntry(given, address);
-    if (!entry) console.warn('[Market] 索引里有一条写错了，没有列出来：', given);
-    return entry ?? [];
-  });
+  const read = plugins.map((given) => readEntry(given, address));
+  const entries = read.filter((entry) => entry !== null);
+  const wrong = plugins.filter((_, at) => read[at] === null);
+  if (wrong.length > 0) {
+    const first = wrong.slice(0, MAX_REPORTED).map((given) => JSON.stringify(given).slice(0, 200));
+    console.warn(`[Market] 索引里有 ${wrong.length} 条写错了，没有列出来：${first.join('、')}`);
+  }
   if (entries.length === 0) throw new Error('索引里没有插件');
   return [...new Map(entries.map((entry) => [entry.id, entry])).values()];
 }
 
 const absolute = (url: string, base: string) => (url && URL.canParse(url, base) ? new URL(url, base).href : '');
+
+const isListOfTexts = (value: unknown) =>
+  Array.isArray(value) && value.length <= MAX_DEPENDS && value.every((each) => typeof each === 'string');
 
 function readEntry(given: unknown, address: string): MarketEntry | null {
   if (!isRecord(given) || typeof given.id !== 'string' || !isPluginId(given.id)) return null;
@@ -56,7 +65,7 @@ function readEntry(given: unknown, address: string): MarketEntry | null {
     TEXTS.every((member) => has('string', given[member])) &&
     FLAGS.every((member) => has('boolean', given[member])) &&
     has('number', sizeBytes) &&
-    (!depends || (Array.isArray(depends) && depends.every((each) => typeof each === 'string')));
+    (!depends || isListOfTexts(depends));
   if (!isSound) return null;
   const text = (member: string) => plain(given[member] ?? '');
   return {

@@ -10,6 +10,8 @@ const listing = (id: string) => () => Response.json({ plugins: [{ id, downloadUr
 const hangs = (signal: AbortSignal) =>
   new Promise<Response>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)));
 
+const endless = () => new ReadableStream({ pull: (body) => body.enqueue(new Uint8Array(1e6).fill(32)) });
+
 /** By host. All others can't be reached. */
 let hosts: Record<string, (signal: AbortSignal) => Response | Promise<Response>>;
 const asked: string[] = [];
@@ -48,6 +50,7 @@ test.each([
   ['HTTP 403', () => new Response('', { status: 403 })],
   ['这个地址给的不是插件索引', () => new Response('<!doctype html>')],
   ['索引里没有插件', () => Response.json({ plugins: {} })],
+  ['索引太大，读不了', () => new Response(endless())],
   ['商店源响应超时（8s）', hangs],
 ])(
   'an address of the user’s own that fails gives way to the others, and the user can read why: %s',

@@ -3,10 +3,13 @@ import { STORE } from '../../../common/addresses.ts';
 import { port } from '../../base/port.ts';
 import { shareNext } from '../../base/share-next.ts';
 import { Store } from '../../platform/store/index.ts';
+import { readStream } from '../download/transfer.ts';
 import { readMarketIndex, type MarketEntry } from './entry.ts';
 
 const URL_KEY = 'ostrel_market_url';
 const MARKET_INDEX_TIMEOUT_MS = 8000;
+/** Enough for tens of thousands of plug-ins. */
+const MAX_INDEX_BYTES = 16 * 1024 * 1024;
 
 interface MarketIndex {
   /** Of the last index that could be read. */
@@ -77,7 +80,12 @@ async function readSource(url: string, stop: AbortSignal): Promise<MarketEntry[]
   try {
     const reply = await fetch(url, { cache: 'no-cache', signal: AbortSignal.any([stop, limit]) });
     if (!reply.ok) throw new Error(`HTTP ${reply.status}`);
-    return readMarketIndex(await reply.json(), reply.url || new URL(url, document.baseURI).href);
+    let got = 0;
+    const index = await readStream(reply, (length) => {
+      got += length;
+      if (got > MAX_INDEX_BYTES) throw new Error('索引太大，读不了');
+    });
+    return readMarketIndex(JSON.parse(await index.text()), reply.url || new URL(url, document.baseURI).href);
   } catch (error) {
     if (limit.aborted) throw new Error(`商店源响应超时（${MARKET_INDEX_TIMEOUT_MS / 1000}s）`, { cause: error });
     if (error instanceof TypeError) throw new Error('连不上这个地址', { cause: error });
