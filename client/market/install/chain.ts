@@ -50,8 +50,8 @@ async function run(task: DownloadTask): Promise<boolean> {
       dlTaskPatch(task, { phase: 'error', note: message });
       tell(`安装失败：${message}`, 'danger');
     }
-    // Some of the packages may be there by now.
-    await refreshModsList();
+    // Some of the packages may be there by now. The user can go on at once, however long the server takes to answer.
+    void refreshModsList();
     return false;
   }
 }

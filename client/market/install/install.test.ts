@@ -48,6 +48,7 @@ beforeAll(() => {
   vi.stubGlobal('fetch', async (address: string, { method = 'GET', signal }: RequestInit = {}) => {
     if (address.endsWith('/store/index.json')) return Response.json({ plugins: STORE });
     if (address === '/api/plugins') {
+      await before('LIST');
       const { plugins } = await (await files('/mods/index.json')).json();
       return Response.json({ ok: true, plugins });
     }
@@ -186,13 +187,25 @@ test.each([
   before = (request) => request === moment && dlStop(theOnly());
   expect(await installFromMarket(entry('jia'))).toBe(false);
   expect(tasks()).toEqual(['甲 stopped 已停止；点「继续」接着装，已装好的包不会重下']);
-  expect(installed()).toEqual(done);
+  await expect.poll(installed).toEqual(done);
   before = () => {};
   asked.length = 0;
   dlResume(theOnly());
   await expect.poll(() => theOnly().phase).toBe('done');
   expect(installed()).toEqual(['bing', 'jia', 'yi']);
   for (const id of done) expect(asked).not.toContain(`GET ${id}`);
+});
+
+test('a stopped install goes on at the next press, however slow the server is then', async () => {
+  before = (request) => request === 'GET yi' && dlStop(theOnly());
+  const endings: (() => void)[] = [];
+  endings.push(tasksChanged.add(() => theOnly().phase === 'stopped' && endings.push(hold('LIST'))));
+  void installFromMarket(entry('yi'));
+  await expect.poll(() => theOnly().phase).toBe('stopped');
+  dlResume(theOnly());
+  expect(theOnly().phase).toBe('prep');
+  for (const end of endings) end();
+  await expect.poll(() => theOnly().phase).toBe('done');
 });
 
 test('what two installs need is downloaded once, and a second press starts no second install', async () => {
