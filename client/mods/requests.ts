@@ -15,9 +15,16 @@ interface Reply {
   code?: string;
 }
 
+/** A connection that was lost may never say so. */
+const ANSWER_MS = 30_000;
+
 /** Rejects when nobody answers. */
 async function ask<Answer extends Reply>(address: string, request?: RequestInit): Promise<Answer> {
-  const response = await fetch(address, { cache: 'no-store', ...request });
+  const response = await fetch(address, {
+    cache: 'no-store',
+    signal: AbortSignal.timeout(ANSWER_MS),
+    ...request,
+  });
   const reply = parseJson(await response.text());
   const answer = isRecord(reply) ? (reply as Answer) : null;
   if (response.ok && answer?.ok === true) return answer;
@@ -40,7 +47,8 @@ export const installPackage = (zip: Blob, name: string, signal?: AbortSignal): P
     method: 'POST',
     headers: { 'Content-Type': 'application/zip' },
     body: zip,
-    signal,
+    // Only the user knows how long is too long for a large package.
+    signal: signal ?? null,
   }).catch(unanswered);
 
 /** What is gone already counts as deleted: another device may have been faster. */

@@ -11,7 +11,7 @@ vi.mock('../../../common/addresses.ts', () => ({ STORE: { site: '', cdn: '', mir
 
 const KB = 1024;
 /** Comes in three segments. */
-const it = zip({ 'index.js': randomBytes(1200 * KB) });
+const it = zip({ 'manifest.json': Buffer.from('{"id": "it"}'), 'index.js': randomBytes(1200 * KB) });
 const third = Math.ceil(it.length / 3);
 const SEGMENTS = [`0-${third - 1}`, `${third}-${2 * third - 1}`, `${2 * third}-${it.length - 1}`];
 const PROBE = '0-0';
@@ -91,6 +91,7 @@ describe('from a single host', () => {
       [PROBE, `0-${300 * KB - 1}`, `${300 * KB}-${600 * KB - 1}`, 'whole'],
     ],
     ['hidesRange', 'arrives', { sizeBytes: 100 * KB * KB }, [PROBE, 'whole']],
+    ['sound', '安装包里是另一个插件：it', { id: 'IT', sha256 }, [PROBE, ...SEGMENTS, 'whole']],
     ['sound', '下载的安装包和商店里登记的不一致', { sha256: 'f00' }, [PROBE, ...SEGMENTS, 'whole']],
     ['knowsNoRanges', 'arrives', {}, [PROBE]],
     ['compresses', 'arrives', {}, [PROBE]],

@@ -104,9 +104,9 @@ async function checked(zip: Blob, plugin: MarketEntry): Promise<Blob> {
     const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes));
     const hex = Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('');
     if (hex !== plugin.sha256) throw new PackageError('下载的安装包和商店里登记的不一致');
-  } else {
-    // Its files have checksums of their own. The server would refuse it, but can't ask another source.
-    await readPackage(bytes, packageNameOf(plugin));
   }
+  // Its files have checksums of their own. The server would refuse it, but can't ask another source.
+  const { id } = await readPackage(bytes, packageNameOf(plugin));
+  if (id !== plugin.id) throw new PackageError(`安装包里是另一个插件：${id}`);
   return zip;
 }
