@@ -291,6 +291,20 @@ test('during an update run the user installs nothing else, and what they delete 
   expect(installed()).toEqual(['yi']);
 });
 
+test('a plug-in that is deleted during its update stays deleted', async () => {
+  await haveOld('yi');
+  const release = hold('GET yi');
+  const run = updateModsBatch(pendingUpdates());
+  await expect.poll(() => asked).toContain('GET yi');
+  document.querySelector<HTMLElement>('[data-mod-id="yi"] .mod-del-btn')!.click();
+  await confirm();
+  await expect.poll(() => asked).toContain('DELETE yi');
+  release();
+  await run;
+  expect(installed()).toEqual([]);
+  expect(asked).not.toContain('POST yi');
+});
+
 test('an update run that breaks is over', async () => {
   await expect(updateModsBatch([{} as never])).rejects.toThrow(TypeError);
   expect(isUpdating()).toBe(false);
