@@ -51,9 +51,9 @@ beforeAll(async () => {
   server = await serverProcess();
   const { fetch, setTimeout } = globalThis;
   vi.stubGlobal('fetch', (url: string, request?: RequestInit) => fetch(new URL(url, server.url), request));
-  // The time limits of downloads, from 8 to 20 seconds, pass a hundred times as fast.
+  // The time limits and pauses of downloads, up to 20 seconds, pass a hundred times as fast.
   vi.stubGlobal('setTimeout', (run: () => void, ms = 0, ...given: []) =>
-    setTimeout(run, ms >= 8000 && ms <= 20_000 ? ms / 100 : ms, ...given),
+    setTimeout(run, ms > 1000 && ms <= 20_000 ? ms / 100 : ms, ...given),
   );
   // The host's own report has its own tests.
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});

@@ -31,7 +31,14 @@ function pass(ms: number) {
   for (const [timer, { end, run }] of limits) if (end <= now && limits.delete(timer)) run();
 }
 const { setTimeout: start, clearTimeout: clear } = globalThis;
+/** Nobody waits between two attempts, either. */
+let paused = 0;
 vi.stubGlobal('setTimeout', (run: () => void, ms = 0, ...given: []) => {
+  // Those of Node.js itself are given something.
+  if (ms > 1000 && ms < 8000 && given.length === 0) {
+    paused += ms;
+    return start(run);
+  }
   if (ms < 8000 || ms > 20_000) return start(run, ms, ...given);
   const timer = {};
   limits.set(timer, { end: now + ms, run });
@@ -131,6 +138,16 @@ test('a segment that twice ends early arrives with the third attempt', async () 
   };
   expect(await download('recovers')).toBe('arrives');
   expect(requests().filter((range) => range === SEGMENTS[1])).toHaveLength(3);
+  expect(requests()).not.toContain('whole');
+});
+
+test('a network that is away for some seconds costs time only', async () => {
+  paused = 0;
+  hosts.isAway = (reply, question) => {
+    const isThere = question.range?.[1] === 0 || paused >= SEGMENTS.length * (1500 + 3000);
+    HOSTS[isThere ? 'sound' : 'hangsUp'](reply, question);
+  };
+  expect(await download('isAway')).toBe('arrives');
   expect(requests()).not.toContain('whole');
 });
 

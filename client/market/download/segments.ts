@@ -1,8 +1,11 @@
 /** Downloads one file over several connections: store hosts limit the speed of each. */
+import { unlessStopped } from '../../base/unless-stopped.ts';
 import { IS_MOBILE_DEVICE } from '../../platform/runtime.ts';
 import { type IdleWatch, readStream, request, watched } from './transfer.ts';
 
 const SEGMENT_RETRIES = 3;
+/** Longer before each retry: a phone changes its network, and a computer that wakes up has none at first. */
+const RETRY_PAUSE_MS = 1500;
 const MIN_SEGMENT_BYTES = 512 * 1024;
 const MAX_SEGMENTS = IS_MOBILE_DEVICE ? 6 : 16;
 
@@ -67,6 +70,8 @@ export async function downloadZipSegmented(
         return await fetchPart(at * length, Math.min(total, (at + 1) * length) - 1);
       } catch (error) {
         if (signal.aborted || error instanceof NoRanges || attempt === SEGMENT_RETRIES) throw error;
+        const pauseMs = RETRY_PAUSE_MS * (attempt + 1);
+        await unlessStopped(signal, () => new Promise((later) => setTimeout(later, pauseMs)));
       }
     }
   }
