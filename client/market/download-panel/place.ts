@@ -8,9 +8,13 @@ const ROOM_BELOW = 200;
 /** Of the room above a composer, the rest stays free: a phone's keyboard may leave little. */
 const SHARE = 0.6;
 
-/** Style sheets decide what to do with the lengths. By `--dl-reach`, the pages below can be scrolled further. */
+/** By `--dl-reach`, these can be scrolled further. */
+const SCROLLED = '.history, .settings-content, .market-body, .page-scroll';
+
+/** Style sheets decide what to do with the lengths. */
 export function keepPlace(panel: HTMLElement) {
   const composers = [...document.querySelectorAll<HTMLElement>('.conversation-composer, .initial-composer')];
+  const scrolled = document.querySelectorAll<HTMLElement>(SCROLLED);
   let reach = 0;
 
   function place() {
@@ -29,7 +33,7 @@ export function keepPlace(panel: HTMLElement) {
     place();
     if (panel.offsetHeight === reach) return;
     reach = panel.offsetHeight;
-    document.documentElement.style.setProperty('--dl-reach', `${reach}px`);
+    for (const box of scrolled) box.style.setProperty('--dl-reach', `${reach}px`);
   });
   for (const element of [panel, document.querySelector('.app-shell')!, ...composers]) sizes.observe(element);
   changes.view.add(place);
