@@ -62,7 +62,8 @@ describe.skipIf(!CHROMIUM).each([
     await offer(page, '许愿瓶').getByRole('button', { name: '安装' }).click();
     await market(page).getByText('已安装 许愿瓶（含依赖 折星纸）').waitFor();
 
-    await market(page).getByRole('button', { name: '关闭' }).click();
+    // On a phone, the settings below have theirs at the same place.
+    await market(page).getByRole('button', { name: '关闭' }).dblclick();
     await installed(page, 'wishes').getByRole('switch').click();
     await page.getByText('已启用 wishes（立即生效），连同前置 折星纸 一起打开').waitFor();
     await page.keyboard.press('Escape');

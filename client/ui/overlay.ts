@@ -108,7 +108,8 @@ export function closablePanel(overlay: HTMLElement, closeButton: HTMLElement, le
     if (overlay.contains(focused) || focused === document.body) giveFocusBack(focusedBefore);
   }
 
-  closeButton.addEventListener('click', onLeave);
+  // The second click of a double click was meant for the panel above, whose button may have been at the same place.
+  closeButton.addEventListener('click', ({ detail }) => detail < 2 && onLeave());
   // A click counts only if it also began beside the panel: selecting text may end there. Clicks made by scripts have no press.
   overlay.addEventListener('pointerdown', ({ target }) => (pressedBeside = target === overlay));
   overlay.addEventListener(
