@@ -84,15 +84,16 @@ export function resolveInstallOrder(
 ): InstallQueueItem[] {
   const byId = new Map(entries.map((entry) => [entry.id, entry]));
   const visited = new Set<string>();
-  const resolve = (plugin: MarketEntry): InstallQueueItem[] => {
-    if (visited.has(plugin.id)) return [];
+  const queue: InstallQueueItem[] = [];
+  const visit = (plugin: MarketEntry) => {
+    if (visited.has(plugin.id)) return;
     visited.add(plugin.id);
-    const missingBehind = plugin.depends.filter((id) => !byId.has(id) && !installed.has(id));
-    const needed = plugin.depends.flatMap((id) => (byId.has(id) ? resolve(byId.get(id)!) : []));
-    const isWanted = plugin === main || !installed.has(plugin.id);
-    return isWanted ? [...needed, { plugin, missingBehind }] : needed;
+    for (const id of plugin.depends) if (byId.has(id)) visit(byId.get(id)!);
+    if (plugin !== main && installed.has(plugin.id)) return;
+    queue.push({ plugin, missingBehind: plugin.depends.filter((id) => !byId.has(id) && !installed.has(id)) });
   };
-  return resolve(main);
+  visit(main);
+  return queue;
 }
 
 /**
