@@ -2,8 +2,8 @@
 import { STORE } from '../../../common/addresses.ts';
 import { port } from '../../base/port.ts';
 import { shareNext } from '../../base/share-next.ts';
+import { readStream } from '../../base/stream/read-stream.ts';
 import { Store } from '../../platform/store/index.ts';
-import { readStream } from '../download/transfer.ts';
 import { readMarketIndex, type MarketEntry } from './entry.ts';
 
 const URL_KEY = 'ostrel_market_url';

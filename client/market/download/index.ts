@@ -1,11 +1,12 @@
 /** Downloads a plug-in's package, whatever the network and the store's hosts do. */
+import { readStream } from '../../base/stream/read-stream.ts';
 import { MAX_PACKAGE_BYTES, packageTooLarge, readPackage } from '../../../common/plugins/package.ts';
 import { PackageError, readZip } from '../../../common/plugins/zip.ts';
 import type { MarketEntry } from '../catalog/entry.ts';
 import { packageNameOf } from '../catalog/rules.ts';
 import { downloadZipSegmented, segmentCountFor } from './segments.ts';
 import { packageMirrorUrls, rememberSource } from './sources.ts';
-import { type IdleWatch, probe, readStream, request, watched } from './transfer.ts';
+import { type IdleWatch, probe, request, watched } from './transfer.ts';
 
 /** In bytes. The total is 0 when nobody knows it. (0, 0) says that the download begins anew. */
 type OnProgress = (got: number, total: number) => void;

@@ -1,7 +1,8 @@
 /** Downloads one file over several connections: store hosts limit the speed of each. */
+import { readStream } from '../../base/stream/read-stream.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { IS_MOBILE_DEVICE } from '../../platform/runtime.ts';
-import { type IdleWatch, readStream, request, watched } from './transfer.ts';
+import { type IdleWatch, request, watched } from './transfer.ts';
 
 const SEGMENT_RETRIES = 3;
 /** Longer before each retry: a phone changes its network, and a computer that wakes up has none at first. */
