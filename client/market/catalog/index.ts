@@ -19,8 +19,12 @@ interface MarketIndex {
 }
 
 let latest: MarketIndex = { entries: [], customFailure: '' };
+let names: ReadonlyMap<string, string> = new Map();
 
 export const marketIndex = () => latest;
+
+/** Of a plug-in that others need, for the user. */
+export const nameInStore = (id: string): string => names.get(id) ?? id;
 
 /** Another index has been read. */
 export const marketIndexChanged = port<[]>('[Market] 插件商店的列表没有更新:');
@@ -64,6 +68,7 @@ async function readFirstSource(): Promise<void> {
   for (const url of marketIndexUrls()) {
     try {
       latest = { entries: await readSource(url, signal), customFailure };
+      names = new Map(latest.entries.map(({ id, name }) => [id, name]));
       return marketIndexChanged.call();
     } catch (error) {
       // Whoever waits for the old address gets the new one's index.
@@ -76,6 +81,8 @@ async function readFirstSource(): Promise<void> {
 }
 
 async function readSource(url: string, stop: AbortSignal): Promise<MarketEntry[]> {
+  // Without it, the address would lead to a page of this server.
+  if (!/^https?:/i.test(url)) throw new Error('地址要以 https:// 开头');
   const limit = AbortSignal.timeout(MARKET_INDEX_TIMEOUT_MS);
   try {
     const reply = await fetch(url, { cache: 'no-cache', signal: AbortSignal.any([stop, limit]) });

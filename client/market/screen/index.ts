@@ -11,6 +11,7 @@ import {
   fetchMarketIndex,
   marketIndex,
   marketIndexUrl,
+  nameInStore,
   saveIndexUrl,
 } from '../catalog/index.ts';
 import {
@@ -122,7 +123,8 @@ function renderMarketList() {
   const { entries, customFailure } = marketIndex();
   const query = byId<HTMLInputElement>('marketSearch').value.trim().toLowerCase();
   const passes = (entry: MarketEntry) =>
-    matchesQuery(entry, query) && matchesPlatform(entry, marketPlatform, IS_MOBILE_DEVICE);
+    matchesPlatform(entry, marketPlatform, IS_MOBILE_DEVICE) &&
+    (matchesQuery(entry, query) || entry.depends.some((id) => nameInStore(id).toLowerCase().includes(query)));
   const { normal, prereq } = splitMarketPlugins(entries);
   const shown = { normal: normal.filter(passes), prereq: prereq.filter(passes) };
   const count = shown.normal.length + shown.prereq.length;
