@@ -1,10 +1,11 @@
 /** The panel's line for what came of the last action. */
-import type { News } from '../news.ts';
+import { draw } from '../../ui/template.ts';
+import { newsText, type News } from '../news.ts';
 
 const line = document.getElementById('modsHint')!;
 
 export function showHint(text: string, tone: News['tone'] = 'dim') {
-  line.textContent = text;
+  draw(line, newsText(text));
   line.className = text && `text-${tone}`;
 }
 

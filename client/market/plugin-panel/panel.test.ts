@@ -152,7 +152,8 @@ test('a plug-in that the host has not seen yet can be switched on', async () => 
 test('the last of two quick presses counts, and only that one is told of', async () => {
   await show(put({ id: 'a' }));
   const told: (string | null)[] = [];
-  new MutationObserver(() => told.push(hint())).observe(byId('modsHint'), { childList: true });
+  const watched = { childList: true, characterData: true, subtree: true };
+  new MutationObserver(() => told.push(hint())).observe(byId('modsHint'), watched);
   press('a');
   press('a');
   await expect.poll(hint).toBe('已停用 a（立即生效）');
