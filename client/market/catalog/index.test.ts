@@ -69,6 +69,13 @@ test.each([
   },
 );
 
+test('an address without its scheme isn’t looked for on this server', async () => {
+  saveIndexUrl('mine.example/index.json');
+  await fetchMarketIndex();
+  expect(asked).toEqual(['site']);
+  expect(marketIndex().customFailure).toBe('地址要以 https:// 开头');
+});
+
 test('another address doesn’t wait for an old one that hangs', async () => {
   hosts = { mine: hangs, better: listing('better') };
   saveIndexUrl(MINE);

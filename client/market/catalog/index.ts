@@ -81,8 +81,8 @@ async function readFirstSource(): Promise<void> {
 }
 
 async function readSource(url: string, stop: AbortSignal): Promise<MarketEntry[]> {
-  // Without it, the address would lead to a page of this server.
-  if (!/^https?:/i.test(url)) throw new Error('地址要以 https:// 开头');
+  // Such an address would lead to this server.
+  if (!URL.canParse(url)) throw new Error('地址要以 https:// 开头');
   const limit = AbortSignal.timeout(MARKET_INDEX_TIMEOUT_MS);
   try {
     const reply = await fetch(url, { cache: 'no-cache', signal: AbortSignal.any([stop, limit]) });
@@ -92,7 +92,7 @@ async function readSource(url: string, stop: AbortSignal): Promise<MarketEntry[]
       got += length;
       if (got > MAX_INDEX_BYTES) throw new Error('索引太大，读不了');
     });
-    return readMarketIndex(JSON.parse(await index.text()), reply.url || new URL(url, document.baseURI).href);
+    return readMarketIndex(JSON.parse(await index.text()), reply.url || url);
   } catch (error) {
     if (limit.aborted) throw new Error(`商店源响应超时（${MARKET_INDEX_TIMEOUT_MS / 1000}s）`, { cause: error });
     if (error instanceof TypeError) throw new Error('连不上这个地址', { cause: error });
