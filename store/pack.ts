@@ -19,7 +19,9 @@ export function packStore(folder = PLUGINS): Map<string, string | Uint8Array> {
     const downloadUrl = `packages/${id}-${version || '0.0.0'}.zip`;
     store.set(downloadUrl, packed);
     const sha256 = createHash('sha256').update(packed).digest('hex');
-    return { id, name, version, description, depends: after, hidden, downloadUrl, sizeBytes: packed.length, sha256 };
+    const kind = hidden ? 'resource' : 'ui';
+    const sizeBytes = packed.length;
+    return { id, name, version, description, depends: after, hidden, kind, downloadUrl, sizeBytes, sha256 };
   });
   return store.set('index.json', JSON.stringify({ plugins }, null, 2));
 }

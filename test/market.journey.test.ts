@@ -54,7 +54,7 @@ describe.skipIf(!CHROMIUM).each([
     const page = await shared.open({ viewport: { width, height: 800 }, reducedMotion: 'reduce' });
     await openPlugins(page);
     await page.getByRole('button', { name: '插件市场' }).click();
-    await offer(page, '许愿瓶').getByText('依赖：折星纸').waitFor();
+    await offer(page, '许愿瓶').getByText('依赖：stars').waitFor();
     const search = market(page).getByRole('textbox', { name: '搜索' });
     await search.fill('鲸鱼');
     await market(page).getByText('没有匹配「鲸鱼」的扩展包。').waitFor();

@@ -19,12 +19,8 @@ interface MarketIndex {
 }
 
 let latest: MarketIndex = { entries: [], customFailure: '' };
-let names: ReadonlyMap<string, string> = new Map();
 
 export const marketIndex = () => latest;
-
-/** Of a plug-in that others need, for the user. */
-export const nameInStore = (id: string): string => names.get(id) ?? id;
 
 /** Another index has been read. */
 export const marketIndexChanged = port<[]>('[Market] 插件商店的列表没有更新:');
@@ -68,7 +64,6 @@ async function readFirstSource(): Promise<void> {
   for (const url of marketIndexUrls()) {
     try {
       latest = { entries: await readSource(url, signal), customFailure };
-      names = new Map(latest.entries.map(({ id, name }) => [id, name]));
       return marketIndexChanged.call();
     } catch (error) {
       // Whoever waits for the old address gets the new one's index.

@@ -3,7 +3,6 @@ import { renderInline } from '../../base/markdown/inline.ts';
 import { fmtSize } from '../../base/text.ts';
 import { html, nothing, unsafeHTML } from '../../ui/template.ts';
 import type { MarketEntry } from '../catalog/entry.ts';
-import { nameInStore } from '../catalog/index.ts';
 import { platformOf, statusOf } from '../catalog/rules.ts';
 import { install } from '../install/actions.ts';
 import { dlPhaseText, runningTaskOf } from '../install/tasks.ts';
@@ -43,11 +42,11 @@ export function marketCard(entry: MarketEntry, installed: InstalledMods) {
       </button>
     </div>
     ${description ? html`<p class="card-text mod-text">${unsafeHTML(renderInline(description))}</p>` : nothing}
-    ${depends.length > 0 ? html`<p class="card-text mod-text">依赖：${depends.map(nameInStore).join('、')}</p>` : nothing}
+    ${depends.length > 0 ? html`<p class="card-text mod-text">依赖：${depends.join('、')}</p>` : nothing}
     ${
       missing.length > 0
         ? html`<p class="card-text mod-text text-danger">
-            缺依赖：${missing.map((needed) => `${nameInStore(needed)}（未安装）`).join('、')} —— 先把它装上
+            缺依赖：${missing.map((needed) => `${needed}（未安装）`).join('、')} —— 先把它装上并打开开关
           </p>`
         : nothing
     }

@@ -11,7 +11,6 @@ import {
   fetchMarketIndex,
   marketIndex,
   marketIndexUrl,
-  nameInStore,
   saveIndexUrl,
 } from '../catalog/index.ts';
 import {
@@ -123,8 +122,7 @@ function renderMarketList() {
   const { entries, customFailure } = marketIndex();
   const query = byId<HTMLInputElement>('marketSearch').value.trim().toLowerCase();
   const passes = (entry: MarketEntry) =>
-    matchesPlatform(entry, marketPlatform, IS_MOBILE_DEVICE) &&
-    (matchesQuery(entry, query) || entry.depends.some((id) => nameInStore(id).toLowerCase().includes(query)));
+    matchesPlatform(entry, marketPlatform, IS_MOBILE_DEVICE) && matchesQuery(entry, query);
   const { normal, prereq } = splitMarketPlugins(entries);
   const shown = { normal: normal.filter(passes), prereq: prereq.filter(passes) };
   const count = shown.normal.length + shown.prereq.length;

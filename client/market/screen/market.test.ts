@@ -69,16 +69,16 @@ test('a card says what the store has, and what the user has to do', async () => 
     },
     { id: 'old', version: '2', platform: 'mobile', sizeBytes: 2 ** 21, depends: ['off', 'gone'] },
     { id: 'same', version: '1', kind: 'resource', prerequisite: false },
-    { id: 'off', name: '墨笔', version: '1' },
+    { id: 'off', version: '1' },
     { id: 'evil', name: hostile },
   );
   server.plugins = ['old', 'same', 'off'].map((id) => install({ id, version: '1' }, {}));
   await OstrelMods.loadAll();
   await open();
-  expect(words(card('星空'))).toBe(`星 星空 v2 界面 安装 会动 ${hostile} x 依赖：墨笔`);
+  expect(words(card('星空'))).toBe(`星 星空 v2 界面 安装 会动 ${hostile} x 依赖：off`);
   // What is merely off comes along when the plug-in is switched on.
   expect(words(card('old'))).toBe(
-    'o old v2 手机 界面 可更新 更新 依赖：墨笔、gone 缺依赖：gone（未安装） —— 先把它装上 包大小 2.0 MB',
+    'o old v2 手机 界面 可更新 更新 依赖：off、gone 缺依赖：gone（未安装） —— 先把它装上并打开开关 包大小 2.0 MB',
   );
   expect(words(card('same'))).toBe('s same v1 公共资源 已安装 已安装');
   expect(byId('marketList').querySelector('img, [href^="javascript"]')).toBeNull();
@@ -86,24 +86,20 @@ test('a card says what the store has, and what the user has to do', async () => 
 });
 
 test('the search and the platforms filter what is there', async () => {
-  store(
-    { id: 'a', platform: 'mobile', depends: ['base'] },
-    { id: 'b', platform: 'desktop' },
-    { id: 'base', name: 'Brush' },
-  );
+  store({ id: 'a', platform: 'mobile', depends: ['base'] }, { id: 'b', platform: 'desktop' }, { id: 'base' });
   await open();
-  type(' BRUSH ');
-  expect(names()).toEqual(['a', 'Brush']);
+  type(' BASE ');
+  expect(names()).toEqual(['a', 'base']);
   expect(hint()).toContain('共 3 个扩展包，筛选出 2 个。');
   const press = (platform: string) =>
     byId('marketPlatformPills').querySelector<HTMLElement>(`[data-platform=${platform}]`)!.click();
   press('desktop');
-  expect(names()).toEqual(['Brush']);
+  expect(names()).toEqual(['base']);
   type('nowhere');
   expect(list()).toBe('没有匹配「nowhere」的扩展包。');
   expect(hint()).toBe('共 3 个扩展包，当前筛选出 0 个。换个分类或换个词试试。');
   type('');
-  expect(names()).toEqual(['b', 'Brush']);
+  expect(names()).toEqual(['b', 'base']);
   const pills = [...byId('marketPlatformPills').querySelectorAll('button')];
   expect(pills.map(({ ariaPressed }) => ariaPressed)).toEqual(['false', 'false', 'true']);
 });
