@@ -27,5 +27,5 @@ export async function takeIntoUse(id: string): Promise<FirstUse> {
 function howToUse(id: string): string {
   if (registry.get(id)?.missingDeps?.some(({ fixable }) => !fixable)) return '但它需要的插件还不齐（见它的卡片）';
   const { prereqMods } = splitPrereqMods(loadModsEntries());
-  return prereqMods.some((entry) => entry.id === id) ? '需要它的插件会把它一起打开' : '打开它的开关就能用';
+  return prereqMods.some((entry) => entry.id === id) ? '需要它的插件会把它一起打开' : '在「插件」栏打开开关就能用';
 }

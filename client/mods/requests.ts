@@ -31,7 +31,8 @@ async function ask<Answer extends Reply>(address: string, request?: RequestInit)
   return { ...answer, ok: false, message: answer?.message || `HTTP ${response.status}` } as Answer;
 }
 
-const unanswered = ({ message }: Error): Reply => ({ ok: false, message: `${message}（服务没在运行？）` });
+/** The browser's own words for it are English. */
+const unanswered = (): Reply => ({ ok: false, message: '没有回应（服务没在运行？）' });
 
 const addressOf = (id: string) => `${ROUTES.plugins}/${encodeURIComponent(id)}`;
 

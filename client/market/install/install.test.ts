@@ -103,8 +103,8 @@ test.each<{ what: string; of: string; given?: string[]; refuses?: string; steps:
   {
     what: 'of a plug-in alone',
     of: 'yi',
-    steps: ['prep', 'download 乙', 'install 乙', 'done 已安装，打开它的开关就能用'],
-    news: '✅ 已安装 乙，打开它的开关就能用。',
+    steps: ['prep', 'download 乙', 'install 乙', 'done 已安装，在「插件」栏打开开关就能用'],
+    news: '✅ 已安装 乙，在「插件」栏打开开关就能用。',
   },
   {
     what: 'with all that it needs',
@@ -117,16 +117,16 @@ test.each<{ what: string; of: string; given?: string[]; refuses?: string; steps:
       'install （2/3）丙',
       'download （3/3）甲',
       'install （3/3）甲',
-      'done 已安装，打开它的开关就能用（含依赖 乙、丙）',
+      'done 已安装，在「插件」栏打开开关就能用（含依赖 乙、丙）',
     ],
-    news: '✅ 已安装 甲（含依赖 乙、丙），打开它的开关就能用。',
+    news: '✅ 已安装 甲（含依赖 乙、丙），在「插件」栏打开开关就能用。',
   },
   {
     what: 'with what it needs already there',
     of: 'jia',
     given: ['yi', 'bing'],
-    steps: ['prep', 'download 甲', 'install 甲', 'done 已安装，打开它的开关就能用'],
-    news: '✅ 已安装 甲，打开它的开关就能用。',
+    steps: ['prep', 'download 甲', 'install 甲', 'done 已安装，在「插件」栏打开开关就能用'],
+    news: '✅ 已安装 甲，在「插件」栏打开开关就能用。',
   },
   {
     what: 'with a package that the server refuses',
@@ -257,7 +257,7 @@ test('updates come one after another, what others need first, and those that fai
   const hint = () => byId('modsHint').textContent;
   await expect.poll(hint).toBe('已更新 2 个，1 个失败 —— 原因见右下角下载悬浮窗');
   expect(tasks()).toEqual([
-    '乙 done 已安装，打开它的开关就能用',
+    '乙 done 已安装，在「插件」栏打开开关就能用',
     expect.stringMatching(/^丙 error .*404/),
     // The old code goes on until then.
     '甲 done 已安装，刷新页面后生效',

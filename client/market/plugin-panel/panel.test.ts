@@ -202,13 +202,13 @@ test('an upload tells whether the new code runs, and else what to do', async () 
   expect(await upload(done())).toBe('✅ 已安装 a（1 个文件）（刷新页面后生效）');
   expect(words(card('a'))).toBe('a a 已更新 · 刷新页面后生效');
   await show(put({ id: 'c', after: ['b'] }), put({ id: 'b' }));
-  expect(await upload(Response.json({ ok: true, id: 'c' }))).toBe('✅ 已安装，打开它的开关就能用');
+  expect(await upload(Response.json({ ok: true, id: 'c' }))).toBe('✅ 已安装，在「插件」栏打开开关就能用');
   expect(await upload(Response.json({ ok: true, id: 'b' }))).toBe('✅ 已安装，需要它的插件会把它一起打开');
   await show(put({ id: 'd', after: ['absent'] }));
   expect(await upload(Response.json({ ok: true, id: 'd' }))).toBe('✅ 已安装，但它需要的插件还不齐（见它的卡片）');
   expect(await upload(Response.json({ ok: false, message: 'zip 为空' }, { status: 400 }))).toBe('安装失败：zip 为空');
   expect(await upload(new Response('<html>', { status: 502 }))).toBe('安装失败：HTTP 502');
-  expect(await upload(new TypeError('Failed to fetch'))).toBe('安装失败：Failed to fetch（服务没在运行？）');
+  expect(await upload(new TypeError('Failed to fetch'))).toBe('安装失败：没有回应（服务没在运行？）');
 });
 
 test('of several refreshes, the last one asked for decides, and packages that fail are told of', async () => {
