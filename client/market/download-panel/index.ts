@@ -12,6 +12,7 @@ import {
   dlTasks,
   dropTask,
   isFinished,
+  loadedText,
   tasksChanged,
   type DownloadTask,
 } from '../install/tasks.ts';
@@ -170,10 +171,10 @@ function phaseText(task: DownloadTask) {
   return isFinished(task) ? html`<span class="glyph glyph-${task.phase}">${mark}</span> ${words}` : text;
 }
 
-function sizes({ phase, got, tot }: DownloadTask): string {
+function sizes(task: DownloadTask): string {
+  const { phase, tot } = task;
   if (phase !== 'download') return '';
-  const loaded = fmtSize(got) || '0 KB';
-  return tot > 0 ? ` · ${loaded} / ${fmtSize(tot)}` : ` · 已下 ${loaded}`;
+  return tot > 0 ? ` · ${loadedText(task)} / ${fmtSize(tot)}` : ` · 已下 ${loadedText(task)}`;
 }
 
 /** It pulses while nobody knows how far the work is. */

@@ -72,11 +72,13 @@ export function dlStop(task: DownloadTask) {
   dlTaskPatch(task, { note: '正在停止…' });
 }
 
-export function dlPhaseText({ phase, got, tot }: DownloadTask): string {
+/** How much of the package is there. */
+export const loadedText = ({ got }: DownloadTask) => fmtSize(got) || '0 KB';
+
+export function dlPhaseText(task: DownloadTask): string {
+  const { phase, got, tot } = task;
   if (phase === 'download')
-    return tot > 0
-      ? `下载 ${Math.min(100, Math.floor((100 * got) / tot))}%`
-      : `下载中 · 已下 ${fmtSize(got) || '0 KB'}`;
+    return tot > 0 ? `下载 ${Math.min(100, Math.floor((100 * got) / tot))}%` : `下载中 · 已下 ${loadedText(task)}`;
   return {
     prep: '准备中…',
     install: '安装中…',

@@ -5,17 +5,21 @@ import { html, nothing, unsafeHTML } from '../../ui/template.ts';
 import type { MarketEntry } from '../catalog/entry.ts';
 import { platformOf, statusOf } from '../catalog/rules.ts';
 import { install } from '../install/actions.ts';
-import { dlPhaseText, runningTaskOf } from '../install/tasks.ts';
+import { dlPhaseText, loadedText, runningTaskOf, type DownloadTask } from '../install/tasks.ts';
 import type { InstalledMods } from '../installed.ts';
 
 const PLATFORM_NAMES = { mobile: '手机', desktop: '电脑', universal: '' };
 const ACTIONS = { absent: '安装', update: '更新', installed: '已安装' };
 
+/** Short, since it stands on a button. */
+const progress = (task: DownloadTask) =>
+  task.phase === 'download' && task.tot === 0 ? `下载 ${loadedText(task)}` : dlPhaseText(task);
+
 export function marketCard(entry: MarketEntry, installed: InstalledMods) {
   const { id, name, version, description, kind, depends, sizeBytes } = entry;
   const status = statusOf(entry, installed);
   const task = runningTaskOf(id);
-  const action = task ? dlPhaseText(task) : ACTIONS[status];
+  const action = task ? progress(task) : ACTIONS[status];
   const isUsable = status !== 'installed' && !task;
   const missing = status === 'absent' ? [] : depends.filter((needed) => !installed.has(needed));
   const size = fmtSize(sizeBytes);

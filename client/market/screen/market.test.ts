@@ -127,6 +127,8 @@ test('a card is busy while its plug-in is installed, and usable again after a st
   expect(others).toEqual([]);
   dlTaskPatch(task!, { phase: 'download', got: 42, tot: 100 });
   await vi.waitFor(() => expect(words(button('a'))).toBe('下载 42%'));
+  dlTaskPatch(task!, { got: 2048, tot: 0 });
+  await vi.waitFor(() => expect(words(button('a'))).toBe('下载 2 KB'));
   dlStop(task!);
   await vi.waitFor(() => expect([words(button('a')), isBusy('a')]).toEqual(['安装', false]));
   expect(hint()).toContain('已停止安装 a。');
