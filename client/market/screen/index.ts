@@ -32,6 +32,8 @@ const pills = () => byId('marketPlatformPills').querySelectorAll('button');
 
 let marketPlatform: PlatformFilter = 'all';
 let marketPrereqOpen = false;
+/** A Chinese word is typed by its sound, and isn't there yet. */
+let isComposing = false;
 /** How many times the index is being read. */
 let reading = 0;
 /** Why there is none. */
@@ -61,7 +63,11 @@ export function startMarketScreen() {
   controls.market.provide(openMarket);
   byId<HTMLInputElement>('marketUrl').placeholder = DEFAULT_INDEX_URL;
   byId('marketRefreshBtn').addEventListener('click', () => void refreshMarketList());
-  byId('marketSearch').addEventListener('input', look);
+  for (const change of ['input', 'compositionend'])
+    byId('marketSearch').addEventListener(change, (event) => {
+      isComposing = (event as InputEvent).isComposing === true;
+      look();
+    });
   byId('marketSource').addEventListener('submit', (event) => {
     event.preventDefault();
     saveIndexUrl(byId<HTMLInputElement>('marketUrl').value);
@@ -126,6 +132,8 @@ function renderMarketList() {
   const { normal, prereq } = splitMarketPlugins(entries);
   const shown = { normal: normal.filter(passes), prereq: prereq.filter(passes) };
   const count = shown.normal.length + shown.prereq.length;
+  // Its sound matches nothing. The user isn't told so with every letter.
+  if (count === 0 && isComposing) return;
   draw(list, count > 0 ? cards(shown) : nothingFound(query));
 
   const source = customFailure ? DEFAULT_INDEX_URL : marketIndexUrl();

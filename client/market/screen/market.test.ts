@@ -95,7 +95,11 @@ test('the search and the platforms filter what is there', async () => {
     byId('marketPlatformPills').querySelector<HTMLElement>(`[data-platform=${platform}]`)!.click();
   press('desktop');
   expect(names()).toEqual(['base']);
-  type('nowhere');
+  search.value = 'wu';
+  search.dispatchEvent(new InputEvent('input', { isComposing: true }));
+  expect(names()).toEqual(['base']);
+  search.value = 'nowhere';
+  search.dispatchEvent(new Event('compositionend'));
   expect(list()).toBe('没有匹配「nowhere」的扩展包。');
   expect(hint()).toBe('共 3 个扩展包，当前筛选出 0 个。换个分类或换个词试试。');
   type('');
