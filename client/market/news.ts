@@ -7,7 +7,7 @@ export interface News {
   tone: 'dim' | 'ok' | 'warn' | 'danger';
 }
 
-/** How an install from the store goes. */
+/** How an install from the store goes, and what came of a removal. */
 export const installNews = port<[news: News]>('[Market] 安装的消息没有显示:');
 
 /** A success begins with a pictograph, which the style sheet draws. */

@@ -1,6 +1,7 @@
 /** What the buttons of the market and of the download panel do. */
 import { refreshModsList } from '../installed.ts';
 import type { MarketEntry } from '../catalog/entry.ts';
+import { installNews } from '../news.ts';
 import { mayRemove, removeMod } from '../removal.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { installFromMarket } from './chain.ts';
@@ -24,9 +25,12 @@ export async function dlUninstall(task: DownloadTask) {
   if (!(await mayRemove(id, question, '卸载插件')) || task.phase !== 'done') return;
   dlTaskPatch(task, { phase: 'uninstall', note: '' });
   const { ok, message } = await removeMod(id);
-  dlTaskPatch(
-    task,
-    ok ? { phase: 'done', note: '已卸载（依赖的公共资源包保留）' } : { phase: 'error', note: `卸载失败：${message}` },
-  );
+  if (ok) {
+    dlTaskPatch(task, { phase: 'done', note: '已卸载（依赖的公共资源包保留）' });
+    installNews.call({ text: `已卸载 ${name}（依赖的公共资源包保留）。`, tone: 'ok' });
+  } else {
+    dlTaskPatch(task, { phase: 'error', note: `卸载失败：${message}` });
+    installNews.call({ text: `卸载失败：${message}`, tone: 'danger' });
+  }
   await refreshModsList();
 }

@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { install as put, standInForBrowser, uninstall, uninstallAll } from '../../../test/plugin-browser.ts';
 import { zip } from '../../../store/zip.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
@@ -319,7 +319,11 @@ test('a plug-in is removed once the user has agreed, also when another device wa
     return tasks();
   };
   const removed = ['乙 done 已卸载（依赖的公共资源包保留）'];
+  const news: string[] = [];
+  onTestFinished(installNews.add(({ text }) => news.push(text)));
   expect(await remove()).toEqual(removed);
+  // The market has said until now that it is installed.
+  expect(news).toEqual(['已卸载 乙（依赖的公共资源包保留）。']);
   expect(installed()).toEqual([]);
   before = () => Response.json({ ok: false, code: 'NO_PLUGIN', message: '没有找到' }, { status: 404 });
   expect(await remove()).toEqual(removed);
