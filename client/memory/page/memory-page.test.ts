@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { emptyMemoryCore } from '../../../common/memory.ts';
 import { emptyStore } from '../../../test/memory-store.ts';
 import { message } from '../../../test/messages.ts';
@@ -36,6 +36,9 @@ beforeAll(() => {
   state.settings = freshSettings();
   startMemoryPage();
 });
+
+// An open page would go on counting after the tests' DOM is gone.
+afterAll(leavePage);
 
 beforeEach(async () => {
   leavePage();
