@@ -12,6 +12,7 @@ import {
   dlTasks,
   dropTask,
   isFinished,
+  isStoppable,
   loadedText,
   tasksChanged,
   type DownloadTask,
@@ -121,8 +122,6 @@ const body = (tasks: readonly DownloadTask[]) =>
       (task) => row(task),
     )}
   </ul>`;
-
-const isStoppable = ({ phase }: DownloadTask) => phase === 'prep' || phase === 'download' || phase === 'install';
 
 function row(task: DownloadTask) {
   const { id, plugin, phase, note } = task;

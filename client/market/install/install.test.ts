@@ -11,7 +11,7 @@ import { startPluginPanel } from '../plugin-panel/index.ts';
 import { openOverlay } from '../../state/view.ts';
 import { dlResume, dlUninstall, install } from './actions.ts';
 import { installFromMarket } from './chain.ts';
-import { dlDropFinished, dlStop, dlTasks, tasksChanged } from './tasks.ts';
+import { dlDropFinished, dlStop, dlTaskNew, dlTaskPatch, dlTasks, tasksChanged } from './tasks.ts';
 import { isUpdating, pendingUpdates, updateModsBatch } from './updates.ts';
 
 /** What the store offers, by id. */
@@ -291,12 +291,16 @@ test('during an update run the user installs nothing else, and what they delete 
   expect(installed()).toEqual(['yi']);
 });
 
-test('a plug-in that is deleted during its update stays deleted', async () => {
+test.each([
+  ['in the settings', () => document.querySelector<HTMLElement>('[data-mod-id="yi"] .mod-del-btn')!.click()],
+  ['in the row of an earlier install', () => void dlUninstall(theOnly())],
+])('a plug-in that is deleted %s during its update stays deleted', async (_, remove) => {
   await haveOld('yi');
+  dlTaskPatch(dlTaskNew(entry('yi')), { phase: 'done' });
   const release = hold('GET yi');
   const run = updateModsBatch(pendingUpdates());
   await expect.poll(() => asked).toContain('GET yi');
-  document.querySelector<HTMLElement>('[data-mod-id="yi"] .mod-del-btn')!.click();
+  remove();
   await confirm();
   await expect.poll(() => asked).toContain('DELETE yi');
   release();

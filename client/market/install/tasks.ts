@@ -51,6 +51,8 @@ export function dlTaskPatch(task: DownloadTask, change: Partial<Omit<DownloadTas
 
 export const isFinished = ({ phase }: DownloadTask) => phase === 'done' || phase === 'error' || phase === 'stopped';
 
+export const isStoppable = ({ phase }: DownloadTask) => phase === 'prep' || phase === 'download' || phase === 'install';
+
 /** The one that installs or removes this plug-in just now. */
 export const runningTaskOf = (id: string): DownloadTask | undefined =>
   [...dlTasks.values()].find((task) => task.plugin.id === id && !isFinished(task));

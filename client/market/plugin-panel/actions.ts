@@ -8,7 +8,6 @@ import { installPackage, listFolder, openFolder } from '../../mods/requests.ts';
 import { showHint } from './hint.ts';
 import type { UpdateItem } from '../catalog/rules.ts';
 import { takeIntoUse } from '../first-use.ts';
-import { dlStop, runningTaskOf } from '../install/tasks.ts';
 import { updateModsBatch, isUpdating } from '../install/updates.ts';
 import { refreshModsList, type PluginEntry } from '../installed.ts';
 import { mayRemove, refuseWhileUsed, removeMod } from '../removal.ts';
@@ -69,9 +68,6 @@ export const cardActions = {
     if (!(await mayRemove(id, question, '删除插件'))) return;
     await whileBusy(button, async () => {
       showHint(`正在删除 ${name}…`);
-      const update = runningTaskOf(id);
-      // It would bring the plug-in back.
-      if (update) dlStop(update);
       const { ok, message } = await removeMod(id);
       if (!ok) return showHint(`删除失败：${message}`, 'danger');
       showHint(`已删除 ${name}（刷新页面后彻底生效）`, 'ok');
