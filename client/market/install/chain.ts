@@ -59,7 +59,6 @@ async function run(task: DownloadTask): Promise<boolean> {
 /** Returns the names of what was installed along with the plug-in itself. */
 async function installAll(task: DownloadTask): Promise<string[]> {
   const { plugin: main, ctrl } = task;
-  if (!main.downloadUrl) throw new Error('索引里这条没有 downloadUrl');
   const { entries } = marketIndex();
   const done = new Map<string, string>();
   for (;;) {
@@ -67,6 +66,9 @@ async function installAll(task: DownloadTask): Promise<string[]> {
     await unlessStopped(ctrl.signal, refreshModsList);
     const installed = installedMap();
     const queue = resolveInstallOrder(main, entries, { has: (id) => done.has(id) || installed.has(id) });
+    // Before the others are installed in vain.
+    const lacking = queue.find((item) => !item.plugin.downloadUrl)?.plugin;
+    if (lacking) throw new Error(`索引里这条没有 downloadUrl${lacking === main ? '' : `：${lacking.name}`}`);
     const { plugin, missingBehind } = queue[0]!;
     const count = done.size + queue.length;
     const prefix = count > 1 ? `（${done.size + 1}/${count}）` : '';

@@ -15,7 +15,7 @@ import { dlDropFinished, dlStop, dlTaskNew, dlTaskPatch, dlTasks, tasksChanged }
 import { isUpdating, pendingUpdates, updateModsBatch } from './updates.ts';
 
 /** What the store offers, by id. */
-const NAMES: Record<string, string> = { jia: '甲', yi: '乙', bing: '丙', ding: '丁', wu: '戊', ji: '己' };
+const NAMES: Record<string, string> = { jia: '甲', yi: '乙', bing: '丙', ding: '丁', wu: '戊', ji: '己', geng: '庚' };
 const STORE = [
   { id: 'jia', depends: ['yi', 'bing'] },
   { id: 'yi' },
@@ -23,6 +23,7 @@ const STORE = [
   { id: 'ding', depends: ['bing'] },
   { id: 'wu', depends: ['absent'] },
   { id: 'ji', downloadUrl: undefined },
+  { id: 'geng', depends: ['yi', 'ji'] },
 ].map((entry) => ({
   name: NAMES[entry.id],
   version: '2.0',
@@ -153,6 +154,12 @@ test.each<{ what: string; of: string; given?: string[]; refuses?: string; steps:
     of: 'ji',
     steps: ['prep', 'error 索引里这条没有 downloadUrl'],
     news: '安装失败：索引里这条没有 downloadUrl',
+  },
+  {
+    what: 'with something needed that has no address',
+    of: 'geng',
+    steps: ['prep', 'error 索引里这条没有 downloadUrl：己'],
+    news: '安装失败：索引里这条没有 downloadUrl：己',
   },
 ])('an install $what', async (example) => {
   for (const id of example.given ?? []) await installedByServer(id);
