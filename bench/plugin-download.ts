@@ -8,6 +8,7 @@ import { revealed } from '../test/browser.ts';
 import { answer, type Host, hostileStore } from '../test/hostile-store.ts';
 import { serverProcess } from '../test/server-process.ts';
 import type { Row } from './measure.ts';
+import { install } from './plugins.ts';
 
 const MB = 1024 * 1024;
 const PIECE = 16 * 1024;
@@ -29,7 +30,7 @@ function limited(bytesPerSecond: number, lineOf: (reply: ServerResponse) => obje
   };
 }
 
-/** From the press on "安装" until a package of 8 MB has arrived and goes to the server, against the same file in one stream. */
+/** From the start of an update until a package of 8 MB has arrived and goes to the server, against the same file in one stream. */
 export async function measurePluginDownload(browser: Browser): Promise<Row[]> {
   const manifest = JSON.stringify({ id: 'large', version: '1.0.0' });
   const packed = zip({ 'manifest.json': manifest, 'index.js': '', 'picture.png': randomBytes(8 * MB) });
@@ -43,6 +44,8 @@ export async function measurePluginDownload(browser: Browser): Promise<Row[]> {
     },
   );
   const server = await serverProcess();
+  // Only what is installed can be updated.
+  await install(server, { 'manifest.json': JSON.stringify({ id: 'large' }), 'index.js': '' });
   const page = await browser.newPage({ baseURL: server.url });
   // The slow line is ten times as fast as one on which segments wait for minutes, and so are the time limits.
   await page.addInitScript(() => {
