@@ -46,10 +46,10 @@ export function startPluginPanel() {
   modsChanged.add(drawPanel);
   installedChanged.add(drawPanel);
   installedChanged.add(() => showInstallFailures(describeInstallFailures()));
-  // The listing of `mods/` isn't drawn anew.
   settingsSections.opened.add(checkForUpdates);
   for (const change of [marketIndexChanged, updatesChanged]) change.add(drawPanel);
   byId('modsUpdateAllBtn').addEventListener('click', () => void runModsUpdates(pendingUpdates()));
+  // The listing of `mods/` isn't drawn anew.
   for (const each of [settingsSections.fill, installedChanged])
     each.add(() => byId('modsBrowseResult').classList.add('hidden'));
 
