@@ -69,8 +69,8 @@ test.each([
   },
 );
 
-test('an address without its scheme isn’t looked for on this server', async () => {
-  saveIndexUrl('mine.example/index.json');
+test.each(['mine.example', 'localhost:8080'])('%s without its scheme isn’t looked for on this server', async (host) => {
+  saveIndexUrl(`${host}/index.json`);
   await fetchMarketIndex();
   expect(asked).toEqual(['site']);
   expect(marketIndex().customFailure).toBe('地址要以 https:// 开头');

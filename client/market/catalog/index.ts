@@ -76,8 +76,8 @@ async function readFirstSource(): Promise<void> {
 }
 
 async function readSource(url: string, stop: AbortSignal): Promise<MarketEntry[]> {
-  // Such an address would lead to this server.
-  if (!URL.canParse(url)) throw new Error('地址要以 https:// 开头');
+  // Such an address would lead to this server, or with a port nowhere.
+  if (!url.includes('://')) throw new Error('地址要以 https:// 开头');
   const limit = AbortSignal.timeout(MARKET_INDEX_TIMEOUT_MS);
   try {
     const reply = await fetch(url, { cache: 'no-cache', signal: AbortSignal.any([stop, limit]) });
