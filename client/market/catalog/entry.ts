@@ -1,6 +1,7 @@
 /** The index of a plug-in store, written by others. */
 import { isPluginId } from '../../../common/plugins/manifest.ts';
 import { isRecord } from '../../base/json.ts';
+import { cutText } from '../../base/text.ts';
 
 /** One package. Texts that the index lacks are empty. */
 export interface MarketEntry {
@@ -36,7 +37,7 @@ const MAX_DEPENDS = 100;
 const MAX_REPORTED = 5;
 /** Line breaks, and marks that turn the writing direction of whatever follows. */
 const CONTROLS = /[\p{Cc}\u202a-\u202e\u2066-\u2069]+/gu;
-const plain = (text: string) => text.replace(CONTROLS, ' ').trim().slice(0, MAX_TEXT);
+const plain = (text: string) => cutText(text.replace(CONTROLS, ' ').trim(), MAX_TEXT);
 
 /** `address` is where the index comes from: its packages may be given relative to it. Throws with a message for the user. */
 export function readMarketIndex(json: unknown, address: string): MarketEntry[] {
