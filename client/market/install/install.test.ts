@@ -279,6 +279,20 @@ test('updates come one after another, what others need first, and those that fai
   expect(byId('modsUpdateBar').classList.contains('hidden')).toBe(true);
 });
 
+test('a plug-in that the market is updating can’t be updated from its card, too', async () => {
+  await haveOld('yi');
+  const release = hold('GET yi');
+  const update = installFromMarket(entry('yi'));
+  await expect.poll(() => asked).toContain('GET yi');
+  const button = document.querySelector<HTMLElement>('.mod-update-btn')!;
+  expect(button.textContent.trim()).toBe('更新中…');
+  button.click();
+  release();
+  await update;
+  // Nobody is asked.
+  expect(elements.customModal!.matches('.hidden, .animate-overlay-out')).toBe(true);
+});
+
 test('during an update run the user installs nothing else, and what they delete stays deleted', async () => {
   before = (request) => request === 'GET ding' && dlStop(theOnly());
   await haveOld('bing', 'yi');

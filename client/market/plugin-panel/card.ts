@@ -81,14 +81,15 @@ export function renderModCard(entry: PluginEntry, update: UpdateItem | undefined
 function updateButton(update: UpdateItem) {
   const { id, name } = update.plugin;
   const isRunning = runningTaskOf(id) !== undefined;
+  const isUsable = !isRunning && !isUpdating();
   const text = isRunning ? '更新中…' : '更新';
   return html`<button
     type="button"
     class="btn btn-soft btn-sm mod-update-btn ${isRunning ? 'is-running' : ''}"
     title="从商店源下载新版本覆盖安装（进度见右下角悬浮窗）"
     aria-label="${text}：${name}"
-    aria-disabled=${isRunning || isUpdating()}
-    @click=${() => runModsUpdates([update])}
+    aria-disabled=${!isUsable}
+    @click=${() => isUsable && runModsUpdates([update])}
   >
     ${icon('refresh')}${text}
   </button>`;
