@@ -94,6 +94,8 @@ export async function runModsUpdates(items: readonly UpdateItem[]) {
   const title = items.length > 1 ? `更新 ${items.length} 个插件` : '更新插件';
   if (!(await showCustomConfirm(question, title, { plain: true })) || isUpdating()) return;
   const results = await updateModsBatch(items);
+  // Deleted before its turn.
+  if (results.length === 0) return;
   const done = results.filter(({ ok }) => ok).length;
   if (done < results.length)
     showHint(`已更新 ${done} 个，${results.length - done} 个失败 —— 原因见右下角下载悬浮窗`, 'danger');
