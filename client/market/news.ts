@@ -1,5 +1,4 @@
 import { port } from '../base/port.ts';
-import { html } from '../ui/template.ts';
 
 /** One line for the user about what has become of something. */
 export interface News {
@@ -9,7 +8,3 @@ export interface News {
 
 /** How an install from the store goes, and what came of a removal. */
 export const installNews = port<[news: News]>('[Market] 安装的消息没有显示:');
-
-/** A success begins with a pictograph, which the style sheet draws. */
-export const newsText = (text: string) =>
-  text.startsWith('✅') ? html`<span class="glyph glyph-done">✅</span>${text.slice(1)}` : text;

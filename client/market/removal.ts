@@ -3,7 +3,7 @@ import { dependentNames } from '../mods/loading/prerequisites.ts';
 import { OstrelMods } from '../mods/index.ts';
 import { deletePackage } from '../mods/requests.ts';
 import { showCustomAlert, showCustomConfirm } from '../ui/dialogs.ts';
-import { dlStop, dlTasks, isStoppable } from './install/tasks.ts';
+import { dlStop, dlTasks } from './install/tasks.ts';
 import { forgetInstalled } from './installed.ts';
 
 export function refuseWhileUsed(what: '关闭' | '卸载', using: readonly { name: string }[]) {
@@ -20,7 +20,7 @@ export async function mayRemove(id: string, question: string, title: string): Pr
 
 export async function removeMod(id: string) {
   // An install that runs would bring it back.
-  for (const task of dlTasks.values()) if (task.plugin.id === id && isStoppable(task)) dlStop(task);
+  for (const task of dlTasks.values()) if (task.plugin.id === id) dlStop(task);
   const reply = await deletePackage(id);
   if (reply.ok) forgetInstalled(id);
   return reply;

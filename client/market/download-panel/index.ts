@@ -18,6 +18,7 @@ import {
   type DownloadTask,
 } from '../install/tasks.ts';
 import { installNews } from '../news.ts';
+import { withMark } from '../outcome-mark.ts';
 import { keepPlace } from './place.ts';
 
 /** How long the panel lets presses through when it appears: they were meant for what lay there. */
@@ -140,7 +141,7 @@ function row(task: DownloadTask) {
   return html`<li class="dl-row is-${phase}">
     <div class="dl-title">
       <strong class="truncate" title=${plugin.name}>${plugin.name}</strong>
-      <span>${phaseText(task)}</span>
+      <span>${withMark(dlPhaseText(task))}</span>
       ${isStoppable(task) ? action('停止', '停止这次安装（已装上的包会留下）', dlStop) : nothing}
       ${phase === 'done' ? action('卸载', '卸载这次装上的主插件（公共资源包保留）', dlUninstall) : nothing}
       ${phase === 'stopped' ? action('继续', '接着装完（已装好的包不会重新下载）', dlResume) : nothing}
@@ -161,13 +162,6 @@ function row(task: DownloadTask) {
     ${note ? html`<p class=${phase === 'error' ? 'text-danger' : 'text-dim'}>${note}${sizes(task)}</p>` : nothing}
     ${bar(task)}
   </li>`;
-}
-
-/** An outcome begins with a pictograph, which the style sheet draws. */
-function phaseText(task: DownloadTask) {
-  const text = dlPhaseText(task);
-  const [mark, words] = text.split(' ');
-  return isFinished(task) ? html`<span class="glyph glyph-${task.phase}">${mark}</span> ${words}` : text;
 }
 
 function sizes(task: DownloadTask): string {

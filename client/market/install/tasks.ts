@@ -67,9 +67,9 @@ export function dlDropFinished() {
   tasksChanged.call();
 }
 
-/** Stopping twice is stopping once. */
+/** Nothing happens when it has ended, or was stopped already. */
 export function dlStop(task: DownloadTask) {
-  if (task.ctrl.signal.aborted) return;
+  if (!isStoppable(task) || task.ctrl.signal.aborted) return;
   task.ctrl.abort();
   dlTaskPatch(task, { note: '正在停止…' });
 }

@@ -12,7 +12,7 @@ import { updateModsBatch, isUpdating } from '../install/updates.ts';
 import { refreshModsList, type PluginEntry } from '../installed.ts';
 import { mayRemove, refuseWhileUsed, removeMod } from '../removal.ts';
 import { openModReadme } from './readme.ts';
-import { rippleCard } from './ripple.ts';
+import { pointAt, rippleCard } from './ripple.ts';
 import { switchMod } from './switching.ts';
 
 /** The user sees the switch go back before a dialog covers it. */
@@ -100,15 +100,6 @@ export async function runModsUpdates(items: readonly UpdateItem[]) {
   if (done < results.length)
     showHint(`已更新 ${done} 个，${results.length - done} 个失败 —— 原因见右下角下载悬浮窗`, 'danger');
   else showHint(`已更新 ${done} 个插件${done > 1 ? '（依赖包按序一并处理）' : ''}`, 'ok');
-}
-
-/** A new plug-in stands at the end of the list. Returns its switch. */
-export function pointAt(id: string): HTMLElement | null {
-  const control = document.querySelector<HTMLElement>(`.mod-card[data-mod-id="${CSS.escape(id)}"] .mod-toggle`);
-  if (!control) return null;
-  control.closest('.mod-card')!.scrollIntoView({ block: 'nearest' });
-  rippleCard(control);
-  return control;
 }
 
 /** Lists `mods/` as well as opening it: the computer may have no file manager, or be another one. */

@@ -1,11 +1,12 @@
 /** The panel's line for what came of the last action. */
 import { draw } from '../../ui/template.ts';
-import { newsText, type News } from '../news.ts';
+import type { News } from '../news.ts';
+import { withMark } from '../outcome-mark.ts';
 
 const line = document.getElementById('modsHint')!;
 
 export function showHint(text: string, tone: News['tone'] = 'dim') {
-  draw(line, newsText(text));
+  draw(line, withMark(text));
   line.className = text && `text-${tone}`;
 }
 

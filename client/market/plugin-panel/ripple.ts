@@ -33,3 +33,12 @@ export function rippleCard(control: Element) {
   );
   spread.onfinish = spread.oncancel = () => layer.remove();
 }
+
+/** A new plug-in stands at the end of the list. Returns its switch. */
+export function pointAt(id: string): HTMLElement | null {
+  const control = document.querySelector<HTMLElement>(`.mod-card[data-mod-id="${CSS.escape(id)}"] .mod-toggle`);
+  if (!control) return null;
+  control.closest('.mod-card')!.scrollIntoView({ block: 'nearest' });
+  rippleCard(control);
+  return control;
+}

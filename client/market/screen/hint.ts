@@ -1,6 +1,7 @@
 /** The market's line about installs, which otherwise says what the list shows. */
 import { dlTasks, isFinished } from '../install/tasks.ts';
-import { installNews, newsText, type News } from '../news.ts';
+import { installNews, type News } from '../news.ts';
+import { withMark } from '../outcome-mark.ts';
 import { draw, html } from '../../ui/template.ts';
 
 /** Of the last install, until the user looks for something else. The download panel has those of all. */
@@ -17,6 +18,6 @@ export function drawHint(...summary: News[]) {
   const lines = [...warnings, ...summary.filter(({ tone }) => tone !== 'dim' || !latest), ...(latest ? [latest] : [])];
   draw(
     document.getElementById('marketHint')!,
-    lines.map(({ text, tone }) => html`<p class="text-${tone}">${newsText(text)}</p>`),
+    lines.map(({ text, tone }) => html`<p class="text-${tone}">${withMark(text)}</p>`),
   );
 }

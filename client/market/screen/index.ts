@@ -23,7 +23,7 @@ import {
 import { tasksChanged } from '../install/tasks.ts';
 import { installedChanged, installedMap, loadModsEntries, refreshModsList, splitPrereqMods } from '../installed.ts';
 import { installNews, type News } from '../news.ts';
-import { pointAt } from '../plugin-panel/actions.ts';
+import { pointAt } from '../plugin-panel/ripple.ts';
 import { cardGrid, resetGrid, watchGrid } from './grid.ts';
 import { drawHint, forgetNews, startHint } from './hint.ts';
 
