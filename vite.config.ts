@@ -80,7 +80,8 @@ const page: UserConfig = {
  */
 const server: UserConfig = {
   publicDir: false,
-  ssr: { noExternal: true },
+  // It finds its own files beside it.
+  ssr: { noExternal: true, external: ['playwright-core'] },
   build: {
     outDir: 'dist-server',
     emptyOutDir: true,

@@ -5,6 +5,7 @@
 import { OstrelDiag } from '../common/diagnostics.ts';
 import { OstrelReadme } from './base/markdown/index.ts';
 import { OstrelOps } from './agent/ops.ts';
+import { OstrelMcp } from './agent-exec/mcp/registration.ts';
 import { OstrelTags } from './agent/tags.ts';
 import { bindFlatDragSort } from './ui/drag-sort/drag-sort.ts';
 import { OstrelHost } from './mods/host.ts';
@@ -26,6 +27,7 @@ const published = {
   ChatProviders,
   OstrelOps,
   OstrelTags,
+  OstrelMcp,
   OstrelMods,
   OstrelMarket,
   OstrelHost,

@@ -24,6 +24,15 @@ export const ROUTES = {
   agentWrite: '/api/agent/write',
   agentDelete: '/api/agent/delete',
   agentCommand: '/api/agent/exec',
+  agentBrowser: '/api/agent/browser',
+  browserStatus: '/api/agent/browser/status',
+  mcpStatus: '/api/mcp/status',
+  mcpTools: '/api/mcp/tools',
+  mcpCall: '/api/mcp/call',
+  mcpTest: '/api/mcp/test',
+  mcpStop: '/api/mcp/stop',
+  skills: '/api/skills',
+  installSkill: '/api/skills/install',
   claimTask: '/api/tasks/claim',
   memoryCore: '/api/memory/core',
   memorySearch: '/api/memory/search',
@@ -254,6 +263,129 @@ export interface AgentCommandReply extends AgentReply {
   needApproval?: true;
   reasons?: string[];
   approvalToken?: string;
+}
+
+/**
+ * POST /api/agent/browser: one step in the browser window of the persona. `args` holds what the step needs: `url`,
+ * `ref` (a number of the last snapshot), `text`.
+ */
+export interface AgentBrowserRequest {
+  access: string;
+  action: string;
+  args: Record<string, unknown>;
+  /** Of the reply that asked for the user's consent. */
+  approvalToken?: string;
+}
+
+export interface AgentBrowserReply extends AgentReply {
+  /** The page as it is now, or what came of the step. */
+  text?: string;
+  /** Nothing is open yet: the user has to agree to a browser window first. */
+  needApproval?: true;
+  approvalToken?: string;
+}
+
+/** GET /api/agent/browser/status?access=<level>. It opens nothing. */
+export interface BrowserStatus extends AgentReply {
+  /** A browser was found on this computer. */
+  available?: boolean;
+  /** The path of its program. */
+  executable?: string;
+  /** The persona's window is open. */
+  running?: boolean;
+}
+
+/** GET /api/mcp/status: the servers that have been started. It starts none. */
+export interface McpStatusReply {
+  ok: true;
+  servers: McpServerState[];
+}
+
+export interface McpServerState {
+  id: string;
+  state: 'starting' | 'ready' | 'error';
+  /** How many tools it has. */
+  tools: number;
+  /** Why it didn't start. */
+  error: string;
+}
+
+/**
+ * GET /api/mcp/tools?access=<level>: connects to all servers that the user has switched on. The answer comes once none is
+ * starting any more, after ten seconds at the latest. With `&known=<state>` it comes as soon as `state` is another.
+ */
+export interface McpToolsReply extends AgentReply {
+  servers?: McpServerTools[];
+  /** Differs once a server has become ready or has failed. */
+  state?: string;
+}
+
+export interface McpServerTools {
+  id: string;
+  name: string;
+  /** It is up and has listed its tools. */
+  ok: boolean;
+  /** Neither up nor failed yet. */
+  starting?: true;
+  tools: McpTool[];
+}
+
+export interface McpTool {
+  name: string;
+  description?: string;
+  inputSchema?: object;
+}
+
+/** POST /api/mcp/call. It ends when the page drops the request. */
+export interface McpCallRequest {
+  access: string;
+  /** The server's id. */
+  server: string;
+  /** As the server names it. */
+  tool: string;
+  arguments: Record<string, unknown>;
+  /** Of the reply that asked for the user's consent. */
+  approvalToken?: string;
+}
+
+export interface McpCallReply extends AgentReply {
+  text?: string;
+  /** Nothing was called yet: the user has to agree first. */
+  needApproval?: true;
+  approvalToken?: string;
+}
+
+/** POST /api/mcp/test with a whole configuration as `server`: connects once and keeps nothing. */
+export interface McpTestReply extends AgentReply {
+  serverInfo?: { name: string };
+  /** Their names. */
+  tools?: string[];
+}
+
+/** GET /api/skills */
+export interface SkillListReply {
+  ok: true;
+  skills: SkillRecord[];
+}
+
+export interface SkillRecord {
+  /** Of a plug-in's skill: the plug-in's id and the skill's path in there, with slashes. */
+  id: string;
+  name: string;
+  description: string;
+  /** "local" for those that the user has installed by themselves, "mod" for a plug-in's. */
+  source: 'local' | 'mod';
+  /** The id of the plug-in that brings it. */
+  owner?: string;
+}
+
+/** GET /api/skills/<id>/content, the id encoded as one segment. */
+export interface SkillContentReply {
+  ok: boolean;
+  /** The name of its file. */
+  name?: string;
+  text?: string;
+  message?: string;
 }
 
 /** POST /api/tasks/claim: the page wants to remind the user of a due task. */

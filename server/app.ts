@@ -9,15 +9,19 @@ import { accessRoutes } from './access/routes.ts';
 import { checkWorkspace } from './agent/files/reach.ts';
 import { agentRoutes } from './agent/routes.ts';
 import type { Config } from './config.ts';
+import { browserRoutes } from './browser/routes.ts';
 import { closeDamaged, openDatabase } from './database.ts';
 import { guard } from './guard.ts';
 import { Refused } from './http.ts';
 import { openLog } from './log/log.ts';
 import { logRoutes } from './log/routes.ts';
+import { mcpRoutes } from './mcp/routes.ts';
 import { memoryRoutes } from './memory/routes.ts';
+import { openMods } from './plugins/mods.ts';
 import { pluginRoutes } from './plugins/routes.ts';
 import { relayRoutes } from './relay/routes.ts';
 import { rescueRoutes } from './rescue/rescue.ts';
+import { skillRoutes } from './skills/routes.ts';
 import { isDamage, SQLITE, sqliteCode } from './sqlite-errors.ts';
 import { openLive } from './store/live.ts';
 import { storeRoutes } from './store/routes.ts';
@@ -84,7 +88,12 @@ async function start(config: Config): Promise<RunningServer> {
   app.route('/', logRoutes(log));
   app.route('/', relayRoutes(log, listener.ports));
   app.route('/', agentRoutes({ ...config, values, log }));
-  app.route('/', pluginRoutes(config.dataDir, log));
+  const browser = browserRoutes({ values, log, ownPorts: listener.ports });
+  app.route('/', browser.routes);
+  app.route('/', mcpRoutes({ ...config, values, log }));
+  const mods = openMods(join(config.dataDir, 'mods'), log);
+  app.route('/', pluginRoutes(mods));
+  app.route('/', skillRoutes(join(config.dataDir, 'skills'), mods, log));
   app.route('/', pageRoutes(config.pageDir));
   app.notFound((c) => {
     if (!c.req.path.startsWith('/api/')) return c.text('没有这个页面。', 404);
@@ -105,6 +114,7 @@ async function start(config: Config): Promise<RunningServer> {
 
   async function close() {
     live.close();
+    await browser.close();
     await listener.close();
     if (isWhole) database.close();
     else closeDamaged(config.dataDir, database);

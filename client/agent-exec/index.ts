@@ -1,6 +1,7 @@
 import { agentToolOptions } from '../agent/channel.ts';
 import { maybeAutoExpression } from '../agent/expressions.ts';
 import { startHelpTool } from '../agent/help.ts';
+import { syncSkillKnowledge } from '../agent/skills.ts';
 import { carryOut, makeWay } from '../agent/loop.ts';
 import { OstrelOps } from '../agent/ops.ts';
 import { startRunBar } from '../agent/run-bar.ts';
@@ -8,15 +9,26 @@ import { agent } from '../chat/services.ts';
 import { startComputerManuals } from './computer/manuals.ts';
 import { startComputerOperations } from './computer/operations.ts';
 import { detectAgentRoots } from './computer/roots.ts';
-import { startMemoryOperations } from './memory.ts';
+import { startBrowserOperation } from './browser/operation.ts';
+import { startBrowserSection } from './browser/section.ts';
+import { startMcp } from './mcp/index.ts';
+import { startMemoryOrganising, startRecallSearch } from './memory.ts';
 import { agentPromptTexts } from './prompt-texts.ts';
+import { startSkillPanel } from './skills/panel.ts';
+import { startWebSearch } from './web-search/operation.ts';
 
 /** Gives the persona her operations, and tells the chat of them. */
 export function startAgent() {
   startComputerOperations();
   startComputerManuals();
-  startMemoryOperations();
+  startMemoryOrganising();
+  startBrowserOperation();
+  startBrowserSection();
+  startWebSearch();
+  startRecallSearch();
   startHelpTool();
+  startSkillPanel();
+  startMcp();
   startRunBar();
   agent.provide({
     agentToolOptions,
@@ -29,4 +41,5 @@ export function startAgent() {
   });
   // Windows takes a second or two to answer, for which the first message needn't wait.
   void detectAgentRoots();
+  void syncSkillKnowledge();
 }

@@ -5,7 +5,7 @@ import { dispatchOperations } from '../agent/tags.ts';
 import { runRecallSearch } from '../memory/recall-search/index.ts';
 import { runManualMemorySummary } from '../memory/summary/manual.ts';
 import { state } from '../state/app-state.ts';
-import { startMemoryOperations } from './memory.ts';
+import { startMemoryOrganising, startRecallSearch } from './memory.ts';
 
 vi.mock('../memory/recall-search/index.ts', () => ({
   runRecallSearch: vi.fn(async () => ({ ok: true, text: '原话' })),
@@ -14,7 +14,8 @@ vi.mock('../memory/summary/manual.ts', () => ({
   runManualMemorySummary: vi.fn(async () => ({ ok: true, text: '整理完毕' })),
 }));
 
-startMemoryOperations();
+startMemoryOrganising();
+startRecallSearch();
 
 test('both concern the conversation of the run, not the one on the screen', async () => {
   const asked = { id: 'asked', messages: [] };

@@ -13,7 +13,7 @@ const RECALL_MANUAL = `## recall_search 回忆检索
 关键词要独特，比如人名、地名、少见的词；常见的词命中太多，会被截断。只给日期时，先由当天的日记找到对话，再用日记的关键词找到原话。
 引用找到的片段，并说明出自哪段对话；没找到就如实说，不要编造。`;
 
-export function startMemoryOperations() {
+export function startMemoryOrganising() {
   OstrelOps.define({
     name: 'app_memory',
     tool: 'organize_memory',
@@ -30,7 +30,9 @@ export function startMemoryOperations() {
     run.tell('整理记忆');
     return runManualMemorySummary(run.conversationId);
   });
+}
 
+export function startRecallSearch() {
   OstrelOps.define({
     name: 'recall_search',
     tool: 'recall_search',

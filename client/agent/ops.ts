@@ -99,7 +99,7 @@ export const OstrelOps = {
     return entry;
   },
 
-  /** A skill. One that is known already keeps its first description. */
+  /** A skill. One that is known already keeps its first description: `undefine` it before. */
   registerKnowledge(id: string, desc: string) {
     const name = `skill:${id.trim()}`;
     if (entries.has(name)) return;

@@ -1,8 +1,4 @@
-/** Cuts a text to `max` code units, without splitting a surrogate pair. */
-export function cutText(text: string, max: number): string {
-  const cut = text.slice(0, max);
-  return cut.length < text.length ? cut.replace(/[\uD800-\uDBFF]$/, '') : cut;
-}
+export { cutText } from '../../common/text.ts';
 
 /** Of a file or a download, in words for the user. Empty when nobody knows it. */
 export function fmtSize(bytes: number): string {

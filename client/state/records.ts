@@ -35,18 +35,6 @@ export interface ChatModelPair {
   model: string;
 }
 
-export interface McpServerConfig {
-  id: string;
-  name: string;
-  url: string;
-  command: string;
-  args: string[];
-  env: Record<string, string>;
-  cwd: string;
-  headers: Record<string, string>;
-  enabled: boolean;
-}
-
 /** The same for all wire formats. */
 export interface ToolCall {
   id: string;

@@ -20,15 +20,26 @@ export interface PackageFile {
 /** Both of the package and of all that comes out of it. */
 export const MAX_PACKAGE_BYTES = 64 * 1024 * 1024;
 
-export const packageTooLarge = () => new PackageError('插件包超过 64 MB 上限');
+export const packageTooLarge = (kind = '插件') => new PackageError(`${kind}包超过 64 MB 上限`);
 
 /** Rejects with a `PackageError`. */
 export async function readPackage(zip: Uint8Array<ArrayBuffer>, fileName: string): Promise<PluginPackage> {
-  if (zip.length < END_LENGTH) throw new PackageError('不是有效的 zip 文件');
-  if (zip.length > MAX_PACKAGE_BYTES) throw packageTooLarge();
   const namedId = idFromFileName(fileName);
   if (!isPluginId(namedId)) throw new PackageError(`插件名不合法：${fileName}。请把文件名改成字母和数字，再装一次`);
+  const { files, skipped } = await unpackPackage(zip);
+  const manifest =
+    files.find(({ path }) => path === 'manifest.json') ?? files.find(({ path }) => path.endsWith('/manifest.json'));
+  const id = manifest && asPluginId(parseManifest(manifest.data)?.id);
+  return { id: id ?? namedId, namedId, files, skipped };
+}
 
+/** The files of a package that may be installed, in their folder. `kind`: what it holds, for the user. Rejects with a `PackageError`. */
+export async function unpackPackage(
+  zip: Uint8Array<ArrayBuffer>,
+  kind = '插件',
+): Promise<Pick<PluginPackage, 'files' | 'skipped'>> {
+  if (zip.length < END_LENGTH) throw new PackageError('不是有效的 zip 文件');
+  if (zip.length > MAX_PACKAGE_BYTES) throw packageTooLarge(kind);
   const entries = readZip(zip)
     .map((entry) => ({ ...entry, path: entry.name.replaceAll('\\', '/') }))
     .filter(({ path }) => path !== '' && !path.endsWith('/') && !OF_MACOS.test(path));
@@ -39,15 +50,11 @@ export async function readPackage(zip: Uint8Array<ArrayBuffer>, fileName: string
     .filter(({ path }) => path !== '' && !OUTSIDE.test(path) && !REFUSED_EXTENSIONS.has(extensionOf(path)));
   if (accepted.length === 0) throw new PackageError('zip 内没有可用文件');
   if (accepted.reduce((sum, { size }) => sum + size, 0) > MAX_PACKAGE_BYTES) {
-    throw new PackageError('插件解压后超过 64 MB 上限');
+    throw new PackageError(`${kind}解压后超过 64 MB 上限`);
   }
-
   const files: PackageFile[] = [];
   for (const { path, unpack } of accepted) files.push({ path, data: await unpack() });
-  const manifest =
-    files.find(({ path }) => path === 'manifest.json') ?? files.find(({ path }) => path.endsWith('/manifest.json'));
-  const id = manifest && asPluginId(parseManifest(manifest.data)?.id);
-  return { id: id ?? namedId, namedId, files, skipped: entries.length - accepted.length };
+  return { files, skipped: entries.length - accepted.length };
 }
 
 /** A package may replace another plug-in only when its file name says so, too: else the user didn't expect it. */

@@ -1,3 +1,4 @@
+import type { Socket } from 'node:net';
 import { networkInterfaces } from 'node:os';
 
 /** Network interfaces of containers and virtual machines, which other devices can't reach. */
@@ -13,6 +14,13 @@ export function isOwnAddress(address: string): boolean {
     Object.values(networkInterfaces()).some((own) => own?.some((each) => each.address === plain))
   );
 }
+
+/**
+ * Whether a connection leads to this very server, whose address a provider or a web page could name to reach the user's
+ * data. On the connection, not by the URL: an address has many spellings, and DNS can change its answer.
+ */
+export const isOwnServer = ({ remotePort, remoteAddress = '' }: Socket, ownPorts: readonly number[]): boolean =>
+  ownPorts.some((port) => port === remotePort) && isOwnAddress(remoteAddress);
 
 /** Of all network interfaces. Browsers can't open the link-local ones of IPv6, which have a scope. */
 export const ownAddresses = () =>

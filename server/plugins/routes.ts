@@ -1,19 +1,15 @@
 import { readdir, readFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import { Hono } from 'hono';
-import { MAX_PACKAGE_BYTES, packageTooLarge } from '../../common/plugins/package.ts';
 import { readReadme } from '../../common/plugins/readme.ts';
-import { PackageError } from '../../common/plugins/zip.ts';
 import { type PluginChangeReply, type PluginFolderReply, ROUTES } from '../../common/protocol.ts';
 import { isThisComputer } from '../guard.ts';
-import { mediaType, readBytes, Refused } from '../http.ts';
-import type { Log } from '../log/log.ts';
+import { Refused } from '../http.ts';
 import { openInFileManager } from './file-manager.ts';
 import { findWithin, servePluginFile } from './files.ts';
-import { openMods } from './mods.ts';
+import type { Mods } from './mods.ts';
+import { installUpload } from './upload.ts';
 
-export function pluginRoutes(dataDir: string, log: Log) {
-  const mods = openMods(join(dataDir, 'mods'), log);
+export function pluginRoutes(mods: Mods) {
   const routes = new Hono();
 
   routes.get(ROUTES.plugins, async (c) => c.json(await mods.list()));
@@ -26,18 +22,9 @@ export function pluginRoutes(dataDir: string, log: Log) {
   routes.get(`${ROUTES.pluginFiles}*`, (c) => servePluginFile(c, mods));
 
   routes.post(ROUTES.installPlugin, async (c) => {
-    // Another website can only send this type after a CORS preflight, which fails.
-    if (mediaType(c) !== 'application/zip') throw new Refused(415, 'ZIP_EXPECTED', '这个接口只接受 zip 文件。');
-    const zip = await readBytes(c, MAX_PACKAGE_BYTES, packageTooLarge().message);
-    if (zip.length === 0) throw new Refused(400, 'NO_FILE', '无文件');
-    try {
-      const { id, files, skipped } = await mods.install(zip, c.req.query('name') || 'plugin.zip');
-      const message = `已安装 ${id}（${files.length} 个文件）`;
-      return c.json({ ok: true, id, files: files.length, skipped, message } satisfies PluginChangeReply);
-    } catch (error) {
-      if (error instanceof PackageError) throw new Refused(400, 'BAD_PACKAGE', error.message);
-      throw error;
-    }
+    const { id, files, skipped } = await installUpload(c, mods.install, 'plugin.zip');
+    const message = `已安装 ${id}（${files.length} 个文件）`;
+    return c.json({ ok: true, id, files: files.length, skipped, message } satisfies PluginChangeReply);
   });
 
   routes.delete(`${ROUTES.plugins}/:id`, async (c) => {

@@ -29,7 +29,7 @@ export async function withDraft(mods: string, files: PackageFile[], swap: (draft
   } catch (error) {
     if (error instanceof PackageError) throw error;
     const { code, message } = error as NodeJS.ErrnoException;
-    throw new PackageError(`没能写入插件目录：${code === 'ENOSPC' ? '磁盘空间不足' : message}`, { cause: error });
+    throw new PackageError(`没能写入：${code === 'ENOSPC' ? '磁盘空间不足' : message}`, { cause: error });
   } finally {
     await discard(draft);
   }

@@ -1,7 +1,6 @@
 import http, { type ClientRequest, type IncomingMessage } from 'node:http';
 import https from 'node:https';
-import type { Socket } from 'node:net';
-import { isOwnAddress } from '../access/network.ts';
+import { isOwnServer } from '../access/network.ts';
 import { Refused } from '../http.ts';
 
 interface ProviderRequest {
@@ -75,7 +74,6 @@ function send(
     // A reply in another protocol than HTTP closes the connection without an error.
     request.on('close', () => fail(Object.assign(new Error(), { code: 'ECONNRESET' })));
     request.on('socket', (socket) => {
-      // Checked on the connection, not on the URL: an address has many spellings, and DNS can change its answer.
       const begin = () => {
         if (!isOwnServer(socket, ownPorts)) return void request.end(method === 'GET' ? undefined : body);
         reject(
@@ -88,9 +86,6 @@ function send(
     });
   });
 }
-
-const isOwnServer = ({ remotePort, remoteAddress = '' }: Socket, ownPorts: number[]) =>
-  ownPorts.some((port) => port === remotePort) && isOwnAddress(remoteAddress);
 
 function timedOut(ms: number) {
   return new Refused(

@@ -60,11 +60,14 @@ export interface Values {
   since(rev: number): PartTree | null;
   /** Applies a patch as a whole, except where something newer stands. */
   write(write: Pick<StoreWrite, 'data' | 'parts' | 'save' | 'bases'>): Written;
+  /** Calls `changed` after each write that may have changed the part. */
+  watch(part: string, changed: () => void): void;
 }
 
 export function openValues(database: DatabaseSync): Values {
   const rows = openRows(database);
   const { revision } = rows;
+  const watchers: { part: string; changed: () => void }[] = [];
 
   function partsOf(key: string): Parts {
     const text = rows.find(key)?.value ?? null;
@@ -113,13 +116,17 @@ export function openValues(database: DatabaseSync): Values {
     history: (part) => ({ [part]: Object.fromEntries(rows.children(part)) }),
     historiesAfter: rows.historiesAfter,
     since: (rev) => (rev < revision() - TOMBSTONE_REVISIONS || rev > revision() ? null : rows.newsSince(rev)),
-    write: ({ data, parts, save, bases }) =>
-      transaction(database, () => {
+    write({ data, parts, save, bases }) {
+      const written = transaction(database, () => {
         const changes = Object.entries(data).map(([key, text]) =>
           parts && !isWhole(key, text) ? { [key]: text } : changesToText(partsOf(key), key, text),
         );
         return apply(joined(changes), save, bases);
-      }),
+      });
+      for (const { part, changed } of watchers) if (Object.hasOwn(written.data, part)) changed();
+      return written;
+    },
+    watch: (part, changed) => void watchers.push({ part, changed }),
   };
 }
 

@@ -50,6 +50,9 @@ export async function requestSearch(
     return failed('unreachable', { detail: (error as Error).message, switchable: true });
   }
   const refusal = readRefusal(result);
+  // A success in no known form comes from a network that wants a login first, or from a wrong address.
+  if (!refusal && !result.payload)
+    return failed('unreachable', { detail: '回复的不是搜索结果，可能是网络的登录页，或地址填错了', switchable: true });
   if (!refusal) return { ok: true, results: provider.parse(result.payload) };
   return failed('refused', { ...refusal, ...describeSearchFailure(refusal.status, provider) });
 }

@@ -20,7 +20,7 @@ const outline = byId('modReadmeToc');
 let wanted: symbol | undefined;
 
 /** Opens the reader at once, and shows the text when it is there, or else the error's message. */
-async function openReadme(label: string, load: () => Promise<ReadmeDoc>) {
+export async function openReadme(label: string, load: () => Promise<ReadmeDoc>) {
   const request = Symbol(label);
   wanted = request;
   showReadmeNotice(label, '正在读取…');

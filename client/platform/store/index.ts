@@ -12,7 +12,7 @@ export const saveFailed = port<[{ code: string; message: string }]>('[Store] 保
 
 const clientId = `c${Math.random().toString(36).slice(2)}${Date.now().toString(36)}`;
 
-const { store, parts, memoryChange, whenLoaded, fillUp, completeNow, catchUp, leave } = createStore({
+const { store, parts, memoryChange, whenLoaded, saveNow, fillUp, completeNow, catchUp, leave } = createStore({
   clientId,
   backend: createWebBackend(clientId, (key) => store.getItem(key)),
   storage: browserStorage,
@@ -32,7 +32,7 @@ const { store, parts, memoryChange, whenLoaded, fillUp, completeNow, catchUp, le
 
 /** The page's store. */
 export const Store = store;
-export { completeNow, fillUp, memoryChange, parts, whenLoaded };
+export { completeNow, fillUp, memoryChange, parts, saveNow, whenLoaded };
 
 /** The page is being hidden or closed: edits that wait for a debounce are written now. */
 export const leaving = port<[isClosing: boolean]>('[Store] 离开页面前没能写回:');

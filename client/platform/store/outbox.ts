@@ -31,6 +31,8 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
   /** Without the live stream, others may have written something that this page hasn't heard. */
   let isCutOff = false;
   let working = false;
+  /** The latest round of saves. */
+  let finished: Promise<void> = Promise.resolve();
   let flushDue = false;
   let replayDue = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -53,18 +55,21 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
       return events.loadFirst();
     }
     flushDue = replayDue = true;
-    void work();
+    begin();
   }
 
   function replay() {
     isCutOff = false;
     replayDue = true;
-    void work();
+    begin();
+  }
+
+  function begin() {
+    if (!working && opened) finished = work();
   }
 
   /** What is staged is older than what is pending, so it goes first. */
   async function work() {
-    if (working || !opened) return;
     working = true;
     while (flushDue || replayDue) {
       const staged = replayDue ? staging.take() : null;
@@ -130,6 +135,12 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
 
     /** Sends pending changes at once. */
     flush,
+
+    /** Sends pending changes at once, and completes when the server has answered, or can't be reached. */
+    async flushed() {
+      flush();
+      await finished;
+    },
 
     /** Sends what is staged, by this page and by other tabs of the browser. */
     replay,

@@ -272,6 +272,8 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
     memoryChange,
     /** The first load that the server has answered, however late. */
     whenLoaded,
+    /** Saves what was changed until now. Completes when the server has it, or can't be reached. */
+    saveNow: outbox.flushed,
     fillUp: histories.fillUp,
     /** Makes the whole copy complete, in one blocking request: for plug-ins, which read records without waiting. */
     completeNow() {

@@ -1,6 +1,6 @@
 import { isRecord } from '../../base/json.ts';
-import { cutText } from '../../base/text.ts';
 import { AGENT_ACCESS_LEVELS } from '../../../common/agent-access.ts';
+import { mcpServersOf } from '../../../common/mcp.ts';
 import {
   CHAT_API_FORMATS,
   chatFormatOf,
@@ -9,7 +9,7 @@ import {
 } from '../config/formats.ts';
 import { ASR_PROTOCOL_PRESETS, TTS_PROTOCOL_PRESETS } from '../config/presets.ts';
 import { SEARCH_PROVIDER_IDS } from '../config/search-providers.ts';
-import type { ChatModelPair, McpServerConfig, ProviderProfile } from '../records.ts';
+import type { ChatModelPair, ProviderProfile } from '../records.ts';
 import { DEFAULT_SETTINGS, freshSettings, THINKING_EFFORTS, type Settings } from './defaults.ts';
 
 /** A settings record of any version, from the store, another device or an import. */
@@ -50,7 +50,7 @@ export function normalizeSettings(stored: StoredSettings): Settings {
     asrProviders: providers(settings.asrProviders),
     embeddingProviders: providers(settings.embeddingProviders),
     rerankProviders: providers(settings.rerankProviders),
-    mcpServers: mcpServers(settings.mcpServers),
+    mcpServers: mcpServersOf(settings.mcpServers),
     settingsVersion: settings.settingsVersion ?? 2,
   };
 }
@@ -145,30 +145,4 @@ function modelPairs(list: unknown): ChatModelPair[] {
 
 function modelPair(pair: Partial<ChatModelPair> | null): ChatModelPair {
   return { providerId: text(pair?.providerId), model: text(pair?.model) };
-}
-
-/** A server without URL and command can't run: it stays in the list, disabled. */
-function mcpServers(list: unknown): McpServerConfig[] {
-  return records(list).map((server, index) => {
-    const id = text(server.id);
-    const url = text(server.url);
-    const command = text(server.command);
-    return {
-      id: text(cutText(id || `mcp${index + 1}`, 64)),
-      name: text(cutText(text(server.name) || id || `MCP 服务器 ${index + 1}`, 80)),
-      url,
-      command,
-      args: Array.isArray(server.args) ? server.args.map(String) : [],
-      env: isRecord(server.env) ? server.env : {},
-      cwd: text(server.cwd),
-      headers: headers(server.headers),
-      enabled: server.enabled === true && Boolean(url || command),
-    };
-  });
-}
-
-function headers(stored: unknown): Record<string, string> {
-  return isRecord(stored)
-    ? Object.fromEntries(Object.entries(stored).map(([name, value]) => [name, String(value)]))
-    : {};
 }

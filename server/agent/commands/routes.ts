@@ -8,7 +8,7 @@ import { readJson, Refused } from '../../http.ts';
 import { activeAccessFor, loginOf } from '../access.ts';
 import { explained } from '../errors.ts';
 import type { AgentSetting } from '../setting.ts';
-import { withoutModules } from './environment.ts';
+import { withoutModules } from '../../programs/environment.ts';
 import { runCommand } from './run.ts';
 import { dangersOf } from './verdict/verdict.ts';
 

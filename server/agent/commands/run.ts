@@ -1,12 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { commandEnvironment } from './environment.ts';
-import { collectOutput } from './output.ts';
-import { endProcesses } from './processes.ts';
+import { startFamily } from '../../programs/family.ts';
+import { commandEnvironment } from '../../programs/environment.ts';
+import { collectOutput } from '../../programs/output.ts';
 
 const LONGEST_MS = 120_000;
 /** For what a command has printed just before its end. */
@@ -17,10 +16,6 @@ export interface Outcome {
   /** What it printed, and how it ended unless it went well. */
   text: string;
 }
-
-/** Ends what still runs when the server exits, however that comes about. */
-const running = new Set<() => void>();
-process.on('exit', () => running.forEach((end) => end()));
 
 /**
  * Runs a command in `folder` until it ends, `stopped` is aborted, or the time is up; the last two end all that it
@@ -35,20 +30,18 @@ export async function runCommand(
 ): Promise<Outcome> {
   if (stopped.aborted) return { ok: false, text: '' };
   mkdirSync(folder, { recursive: true });
-  const mark = randomUUID();
-  const child = startShell(command, folder, { ...commandEnvironment(process.env), COMMAND_ID: mark });
+  const { child, end, release } = startFamily((mark) =>
+    startShell(command, folder, { ...commandEnvironment(process.env), ...mark }),
+  );
   const output = collectOutput();
   child.stdout!.on('data', output.add);
   const closed = once(child, 'close').catch(() => {});
 
-  const end = () => endProcesses(child.pid!, mark);
-  const dismiss = watchOver(child.pid!);
   let late = false;
   const timer = setTimeout(() => {
     late = true;
     end();
   }, longestMs);
-  running.add(end);
   stopped.addEventListener('abort', end);
   try {
     const [code, signal] = await once(child, 'exit');
@@ -63,27 +56,10 @@ export async function runCommand(
     return { ok: false, text: `${output.text().trimEnd()}\n（命令没有成功：${how}）`.trimStart() };
   } finally {
     clearTimeout(timer);
-    running.delete(end);
-    dismiss();
+    release();
     stopped.removeEventListener('abort', end);
     child.stdout!.off('data', output.add).resume();
   }
-}
-
-/**
- * Should this server be killed, nobody could stop the command any more. A watcher then finds its input closed without
- * a word, and ends the command's group of processes, which Windows doesn't have. Returns what dismisses the watcher.
- */
-function watchOver(group: number): () => void {
-  if (process.platform === 'win32') return () => {};
-  const watcher = spawn('/bin/sh', ['-c', 'read -r dismissed || kill -9 -"$1"', 'sh', String(group)], {
-    stdio: ['pipe', 'ignore', 'ignore'],
-    detached: true,
-  });
-  // Without it, the command still runs.
-  watcher.on('error', () => {});
-  watcher.stdin.on('error', () => {});
-  return () => watcher.stdin.end('dismissed\n');
 }
 
 /** Errors go the same way as all other output, so that they come in order. */

@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
-import { commandEnvironment } from '../environment.ts';
+import { commandEnvironment } from '../../../programs/environment.ts';
 
 /** Settings that name programs which git runs even when it only reads. */
 const PROGRAM =

@@ -44,3 +44,16 @@ export const withoutModules = (path: string) =>
     .split(delimiter)
     .filter((folder) => !folder.includes('node_modules'))
     .join(delimiter);
+
+/** What `npm start` adds for its own sake. With it, a package manager would look into this program's folder. */
+const OF_NPM =
+  /^(npm_(package|lifecycle)_.*|npm_(command|execpath|node_execpath)|npm_config_(local_)?prefix|INIT_CWD|NODE)$/i;
+
+/**
+ * The user's whole environment, for a program that they have chosen themselves: it may need their proxy, their mirror or
+ * their certificates.
+ */
+export function userEnvironment(own: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const kept = Object.entries(own).filter(([name]) => !/^OSTREL_/i.test(name) && !OF_NPM.test(name));
+  return Object.fromEntries(kept.map(([name, value]) => [name, /^path$/i.test(name) ? withoutModules(value!) : value]));
+}

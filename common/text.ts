@@ -1,0 +1,15 @@
+/** Cuts a text to `max` code units, without splitting a surrogate pair. */
+export function cutText(text: string, max: number): string {
+  const cut = text.slice(0, max);
+  return cut.length < text.length ? cut.replace(/[\uD800-\uDBFF]$/, '') : cut;
+}
+
+/** So much of a page, a file or a tool's result reaches the model. */
+const MAX_MATERIAL = 50_000;
+
+/** A text from outside for the model, with a note if it is too long. */
+export function cutMaterial(text: string): string {
+  if (text.length <= MAX_MATERIAL) return text;
+  const shown = cutText(text, MAX_MATERIAL);
+  return `${shown}\n\n（没有读完：全文有 ${text.length} 个字符，这里只有开头的 ${shown.length} 个。）`;
+}

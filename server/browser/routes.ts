@@ -1,0 +1,65 @@
+import { Hono } from 'hono';
+import * as v from 'valibot';
+import { type AgentBrowserReply, type BrowserStatus, ROUTES } from '../../common/protocol.ts';
+import { activeAccessFor, loginOf } from '../agent/access.ts';
+import { openConsents } from '../agent/consents.ts';
+import { isThisComputer } from '../guard.ts';
+import { readJson, Refused } from '../http.ts';
+import type { Log } from '../log/log.ts';
+import type { Values } from '../store/values.ts';
+import { findBrowser } from './executable.ts';
+import { openSteps } from './steps.ts';
+import { removeOldProfiles } from './window.ts';
+
+const text = v.optional(v.pipe(v.union([v.string(), v.number()]), v.transform(String)), '');
+const Asked = v.object({
+  access: v.optional(v.unknown()),
+  action: v.picklist(['open', 'goto', 'snapshot', 'click', 'type', 'press_enter', 'close']),
+  args: v.optional(v.object({ url: text, ref: text, text }), {}),
+  approvalToken: v.optional(v.string()),
+});
+
+interface Setting {
+  values: Pick<Values, 'part'>;
+  log: Log;
+  ownPorts(): readonly number[];
+}
+
+/** The persona's own browser window on this computer. */
+export function browserRoutes({ values, log, ownPorts }: Setting) {
+  const steps = openSteps(ownPorts);
+  const consents = openConsents();
+  const routes = new Hono();
+  void removeOldProfiles();
+
+  routes.get(ROUTES.browserStatus, (c) => {
+    activeAccessFor(c.req.query('access'), values);
+    const executable = findBrowser();
+    return c.json({
+      ok: true,
+      available: executable !== null,
+      executable: executable ?? '',
+      running: steps.isOpen(),
+    } satisfies BrowserStatus);
+  });
+
+  routes.post(ROUTES.agentBrowser, async (c) => {
+    const { access, action, args, approvalToken } = await readJson(c, Asked, 1024 * 1024);
+    const level = activeAccessFor(access, values);
+    // The window shows on this computer, where only its user can log in or see what she does.
+    if (!isThisComputer(c))
+      throw new Refused(403, 'OTHER_DEVICE', '浏览器只能在运行本服务的电脑上用，现在用的是别的设备。');
+    if (level === 'strict' && steps.wouldOpen(action)) {
+      const question = { login: loginOf(c), kind: 'browser', subject: '' };
+      if (!(approvalToken && consents.redeem(question, approvalToken))) {
+        const asking = { needApproval: true, approvalToken: consents.ask(question) } as const;
+        return c.json({ ok: false, message: '打开浏览器要先由用户同意。', ...asking } satisfies AgentBrowserReply);
+      }
+    }
+    const done = await steps.take(action, args);
+    log.info('Agent', `浏览器：${action}`);
+    return c.json({ ok: true, text: done } satisfies AgentBrowserReply);
+  });
+
+  return { routes, close: steps.close };
+}

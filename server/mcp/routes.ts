@@ -1,0 +1,86 @@
+import { Hono } from 'hono';
+import * as v from 'valibot';
+import { mcpServersOf } from '../../common/mcp.ts';
+import {
+  type McpCallReply,
+  type McpStatusReply,
+  type McpTestReply,
+  type McpToolsReply,
+  ROUTES,
+} from '../../common/protocol.ts';
+import { activeAccessFor, loginOf } from '../agent/access.ts';
+import { openConsents } from '../agent/consents.ts';
+import { readJson, Refused } from '../http.ts';
+import { Connection } from './connection.ts';
+import { resultText } from './result.ts';
+import { type McpSetting, openMcpServers } from './servers.ts';
+
+const MAX_BODY_BYTES = 8 * 1024 * 1024;
+
+const Call = v.object({
+  access: v.optional(v.unknown()),
+  server: v.string(),
+  tool: v.string(),
+  arguments: v.optional(v.record(v.string(), v.unknown()), {}),
+  approvalToken: v.optional(v.string()),
+});
+const Test = v.object({ access: v.optional(v.unknown()), server: v.record(v.string(), v.unknown()) });
+const Stop = v.object({ server: v.optional(v.string()) });
+
+/** The user's tool servers: what they offer, and calls of it. */
+export function mcpRoutes(setting: McpSetting) {
+  const { values, workspace } = setting;
+  const servers = openMcpServers(setting);
+  const consents = openConsents();
+  const routes = new Hono();
+
+  routes.get(ROUTES.mcpStatus, (c) => c.json({ ok: true, servers: servers.states() } satisfies McpStatusReply));
+
+  routes.get(ROUTES.mcpTools, async (c) => {
+    activeAccessFor(c.req.query('access'), values);
+    const found = await servers.tools(c.req.query('known'), c.req.raw.signal);
+    return c.json({ ok: true, ...found } satisfies McpToolsReply);
+  });
+
+  routes.post(ROUTES.mcpCall, async (c) => {
+    const { access, server, tool, arguments: args, approvalToken } = await readJson(c, Call, MAX_BODY_BYTES);
+    const pageLeft = c.req.raw.signal;
+    const level = activeAccessFor(access, values);
+    const question = { login: loginOf(c), kind: 'mcp', subject: JSON.stringify([server, tool, args]) };
+    if (level === 'strict' && !(approvalToken && consents.redeem(question, approvalToken))) {
+      const asking = { needApproval: true, approvalToken: consents.ask(question) } as const;
+      return c.json({ ok: false, message: '调用外部工具要先由用户同意。', ...asking } satisfies McpCallReply);
+    }
+    const connection = await servers.ready(server);
+    if (!connection) throw new Refused(404, 'NO_SERVER', `没有这台 MCP 服务器，或者它已经停用：${server}`);
+    if (connection.state !== 'ready')
+      throw new Refused(502, 'NOT_CONNECTED', `「${server}」起不来：${connection.error}`);
+    try {
+      const result = await connection.call(tool, args, pageLeft);
+      return c.json({ ok: !result.isError, text: resultText(result) } satisfies McpCallReply);
+    } catch (error) {
+      throw new Refused(502, 'CALL_FAILED', `「${server}」没有完成：${(error as Error).message}`);
+    }
+  });
+
+  routes.post(ROUTES.mcpTest, async (c) => {
+    const asked = await readJson(c, Test, MAX_BODY_BYTES);
+    activeAccessFor(asked.access, values);
+    const [config] = mcpServersOf([{ ...asked.server, enabled: true }]);
+    if (!config?.enabled) throw new Refused(400, 'NO_TARGET', '需要 url（远程）或 command（本地）');
+    const connection = new Connection(config, workspace, () => {});
+    await connection.settled;
+    const { state, error, tools, serverName } = connection;
+    connection.close();
+    if (state !== 'ready') return c.json({ ok: false, message: error } satisfies McpTestReply);
+    const names = tools.map(({ name }) => name);
+    return c.json({ ok: true, serverInfo: { name: serverName }, tools: names } satisfies McpTestReply);
+  });
+
+  routes.post(ROUTES.mcpStop, async (c) => {
+    servers.stop((await readJson(c, Stop, MAX_BODY_BYTES)).server);
+    return c.json({ ok: true });
+  });
+
+  return routes;
+}

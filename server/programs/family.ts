@@ -1,0 +1,53 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { endProcesses } from './processes.ts';
+
+/** A program with all that it has started. */
+export interface Family {
+  child: ChildProcess;
+  /** Ends all of it at once. */
+  end(): void;
+  /** The program has ended by itself, and what it has left in the background may run on. */
+  release(): void;
+}
+
+/** Ends what still runs when the server exits, however that comes about. */
+const running = new Set<() => void>();
+process.on('exit', () => running.forEach((end) => end()));
+
+/** Starts a program, in a group of its own where the system has such, with `mark` in its environment. */
+export function startFamily(start: (mark: NodeJS.ProcessEnv) => ChildProcess): Family {
+  const id = randomUUID();
+  const child = start({ PROGRAM_ID: id });
+  const root = child.pid;
+  // There is no such program, which an event tells.
+  if (root === undefined) return { child, end() {}, release() {} };
+
+  const dismiss = watchOver(root);
+  const release = () => {
+    running.delete(end);
+    dismiss();
+  };
+  const end = () => {
+    endProcesses(root, id);
+    release();
+  };
+  running.add(end);
+  return { child, end, release };
+}
+
+/**
+ * Should this server be killed, nobody could stop the program any more. A watcher then finds its input closed without
+ * a word, and ends the program's group of processes, which Windows doesn't have. Returns what dismisses the watcher.
+ */
+function watchOver(group: number): () => void {
+  if (process.platform === 'win32') return () => {};
+  const watcher = spawn('/bin/sh', ['-c', 'read -r dismissed || kill -9 -"$1"', 'sh', String(group)], {
+    stdio: ['pipe', 'ignore', 'ignore'],
+    detached: true,
+  });
+  // Without it, the program still runs.
+  watcher.on('error', () => {});
+  watcher.stdin.on('error', () => {});
+  return () => watcher.stdin.end('dismissed\n');
+}

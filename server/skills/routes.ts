@@ -1,0 +1,31 @@
+import { Hono } from 'hono';
+import { ROUTES, type SkillContentReply, type SkillListReply } from '../../common/protocol.ts';
+import { cutMaterial } from '../../common/text.ts';
+import type { Log } from '../log/log.ts';
+import type { Mods } from '../plugins/mods.ts';
+import { installUpload } from '../plugins/upload.ts';
+import { openSkills } from './skills.ts';
+
+export function skillRoutes(folder: string, mods: Mods, log: Log) {
+  const skills = openSkills(folder, mods, log);
+  const routes = new Hono();
+
+  routes.get(ROUTES.skills, async (c) => c.json({ ok: true, skills: await skills.list() } satisfies SkillListReply));
+
+  routes.post(ROUTES.installSkill, async (c) => {
+    const { id, name } = await installUpload(c, skills.install, 'skill.zip');
+    return c.json({ ok: true, id, message: `已安装 ${name}` });
+  });
+
+  routes.get(`${ROUTES.skills}/:id/content`, async (c) => {
+    const text = cutMaterial(await skills.read(c.req.param('id')));
+    return c.json({ ok: true, name: 'SKILL.md', text } satisfies SkillContentReply);
+  });
+
+  routes.delete(`${ROUTES.skills}/:id`, async (c) => {
+    await skills.remove(c.req.param('id'));
+    return c.json({ ok: true });
+  });
+
+  return routes;
+}
