@@ -53,19 +53,27 @@ export function post<Request, Reply extends AgentReply>(
   run: AgentRun,
   route: string,
   request: Omit<Request, 'access'>,
+  describeStatus?: (status: number) => string,
 ) {
-  return answerOf<Reply>(run, route, {
+  const options = {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify({ access: currentAgentAccess(), ...request }),
-  });
+  };
+  return answerOf<Reply>(run, route, options, describeStatus);
 }
 
-async function answerOf<Reply extends AgentReply>(run: AgentRun, url: string, request?: RequestInit): Promise<Reply> {
+/** `describeStatus`: the reason for the model when the answer is none of the server's own. */
+async function answerOf<Reply extends AgentReply>(
+  run: AgentRun,
+  url: string,
+  request?: RequestInit,
+  describeStatus = (status: number) => `HTTP ${status}`,
+): Promise<Reply> {
   try {
     const response = await fetch(url, { ...request, signal: run.signal });
     const reply = parseJson(await response.text());
-    return isRecord(reply) ? (reply as Reply) : ({ ok: false, message: `HTTP ${response.status}` } as Reply);
+    return isRecord(reply) ? (reply as Reply) : ({ ok: false, message: describeStatus(response.status) } as Reply);
   } catch (error) {
     throw new Error(`与本机服务的连接出了问题：${(error as Error).message}`, { cause: error });
   }

@@ -18,5 +18,8 @@ export function noteToolsWork() {
   toolsWork = true;
 }
 
+/** False once the model's gateway has refused them. */
+export const mayCallTools = ({ baseUrl, model }: ChatTarget) => toolsAllowedFor(baseUrl, model);
+
 /** Until tools are known to work, the prompt for this model also teaches the tags. */
-export const shouldTeachTags = ({ baseUrl, model }: ChatTarget) => !toolsWork || !toolsAllowedFor(baseUrl, model);
+export const shouldTeachTags = (target: ChatTarget) => !toolsWork || !mayCallTools(target);

@@ -36,11 +36,11 @@ async function explain(capability: string): Promise<OperationResult> {
   const entry = OstrelOps.resolve(capability);
   if (entry?.kind === 'knowledge') {
     const text = await readSkillText(entry.name);
-    if (text) return { ok: true, text: `${text}\n\n${MATERIAL_NOTE}` };
+    if (text) return { ok: true, foreign: true, text: `${text}\n\n${MATERIAL_NOTE}` };
     return { ok: false, text: '读不到这个技能的内容（可能已被卸载，或它没有 SKILL.md）。' };
   }
   const manual = OstrelOps.manualFor(capability);
-  if (manual) return { ok: true, text: manual };
+  if (manual) return { ok: true, foreign: entry?.foreign, text: manual };
   const names = OstrelOps.indexLines().map((line) => line.split(' — ')[0]);
   return { ok: false, text: `没有这项能力：${capability}。可用的是：${names.join('、')}` };
 }

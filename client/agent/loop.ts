@@ -24,7 +24,8 @@ import {
   supersededNotice,
   unansweredNotice,
 } from './notices.ts';
-import { insertAgentResult, recentResults } from './results.ts';
+import type { OperationResult } from './ops.ts';
+import { asMaterial, insertAgentResult, recentResults } from './results.ts';
 import { AgentRun, supersedeRuns, workingRuns } from './run.ts';
 import { runTags, runToolCalls } from './steps.ts';
 import { dispatchOperations, OstrelTags, withoutQuotations } from './tags.ts';
@@ -96,8 +97,8 @@ async function act(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Prom
   present(taggedText);
   const results = await runTags(run, steps);
   if (results.some(({ ok }) => ok)) return continueAgentLoop(run);
-  const failures = results.filter(({ refused }) => !refused).map(({ text }) => text);
-  return failures.length > 0 ? explainAgentFailure(run, failures.join('\n')) : null;
+  const failures = results.filter(({ refused }) => !refused);
+  return failures.length > 0 ? explainAgentFailure(run, failures) : null;
 }
 
 /** Her expression, her movements and the like. */
@@ -211,12 +212,14 @@ function addReply(run: AgentRun, reply: Reply) {
 }
 
 /** She tells the user why it didn't work, and once for each request she may try again. */
-async function explainAgentFailure(run: AgentRun, failure: string): Promise<ReplyActions | null> {
-  const reason = cutText(failure, MAX_FAILURE);
+async function explainAgentFailure(run: AgentRun, failures: readonly OperationResult[]): Promise<ReplyActions | null> {
+  const reason = cutText(failures.map(({ text }) => text).join('\n'), MAX_FAILURE);
+  const isForeign = failures.some(({ foreign }) => foreign);
+  if (isForeign) run.foreignFailure += `${reason}\n`;
   const { mayRetry } = run;
   run.mayRetry = false;
   run.think();
-  const notice = failureNotice(reason, mayRetry);
+  const notice = failureNotice(isForeign ? asMaterial(reason) : reason, mayRetry);
   const isEmpty = (error: unknown) => toClientApiError(error).code === 'EMPTY_MODEL_OUTPUT';
   const reply = await ask(run, notice)
     .catch((error) => {

@@ -2,6 +2,7 @@
  * Everything that the persona can do, each operation defined once: the model calls it as a tool or by a
  * tag in its reply. Skills are listed beside them; they can be read but never run.
  */
+import { inOneLine } from '../base/text.ts';
 import type { FunctionTool } from '../chat/types.ts';
 import type { TurnToolItem } from '../chat/turn/trace.ts';
 import type { AgentRun } from './run.ts';
@@ -12,6 +13,8 @@ export interface OperationResult {
   text: string;
   /** The user didn't allow it, or stopped it. */
   refused?: boolean;
+  /** Others may have written the text, such as that of a web page. The model reads it as material. */
+  foreign?: boolean;
 }
 
 export interface OperationContext {
@@ -37,6 +40,8 @@ export interface OperationEntry {
   schema: object | null;
   risk: 'safe' | 'sensitive' | 'dangerous';
   system: boolean;
+  /** Others have written its description and whatever it returns. */
+  foreign: boolean;
   /** Offered as a tool only, since no tag leads to it. */
   indexHidden?: boolean;
   /** How a reply asks for it where the model can't call tools. Missing when no tag leads to it. */
@@ -65,7 +70,7 @@ function isAvailable(entry: OperationEntry): boolean {
   }
 }
 
-const indexLine = (name: string, { desc }: OperationEntry) => `${name} — ${desc}`;
+const indexLine = (name: string, { desc }: OperationEntry) => inOneLine(`${name} — ${desc}`);
 
 function entryNamed(name: string, failure: string): OperationEntry {
   const entry = entries.get(name);
@@ -90,6 +95,7 @@ export const OstrelOps = {
       schema: definition.schema ?? { type: 'object', properties: {} },
       risk: definition.risk ?? 'sensitive',
       system: definition.system !== false,
+      foreign: definition.foreign === true,
       indexHidden: definition.indexHidden === true,
       tag: definition.tag,
       hints: (definition.hints ?? []).filter(Boolean),
@@ -112,6 +118,7 @@ export const OstrelOps = {
       schema: null,
       risk: 'safe',
       system: false,
+      foreign: true,
       available: () => true,
     });
   },
@@ -160,13 +167,14 @@ export const OstrelOps = {
       function: { name: tool, description: desc, parameters: schema! },
     })),
 
-  /** One line for each operation, then one for each skill, which begins with "skill:". */
-  indexLines: (): string[] => [
-    ...OstrelOps.availableOps().flatMap((entry) => (entry.indexHidden ? [] : indexLine(entry.tool, entry))),
-    ...ofKind('knowledge')
-      .filter(isAvailable)
-      .map((entry) => indexLine(entry.name, entry)),
-  ],
+  /**
+   * One line for each operation, then one for each skill, which begins with "skill:". `withTools` is false for a model
+   * that can't call any: it does without whatever no tag leads to.
+   */
+  indexLines: (withTools = true): string[] =>
+    [...OstrelOps.availableOps(), ...ofKind('knowledge').filter(isAvailable)]
+      .filter(({ indexHidden, tag }) => !indexHidden && (withTools || tag))
+      .map((entry) => indexLine(entry.tool || entry.name, entry)),
 
   /** The operations that the user's words point to. */
   opsForIntent: (text: string): OperationEntry[] =>
@@ -178,6 +186,8 @@ export const OstrelOps = {
     if (!entry) return { ok: false, text: `未知操作：${id}` };
     if (entry.kind !== 'tool') return { ok: false, text: `这条目是技能（纯知识），不能执行：${entry.name}` };
     const execute = executors.get(entry.name);
-    return execute ? execute(args, context) : { ok: false, text: `操作没有实现：${entry.name}` };
+    if (!execute) return { ok: false, text: `操作没有实现：${entry.name}` };
+    const result = await execute(args, context);
+    return entry.foreign && !result.refused ? { ...result, foreign: true } : result;
   },
 };

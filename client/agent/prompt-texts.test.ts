@@ -33,8 +33,7 @@ test('the prompt speaks only of operations that can be used now', () => {
   OstrelOps.setManual('file_write', 'writes');
   OstrelOps.setManual('file_delete', 'deletes');
   const text = agentCapabilityText(turn, '# roots');
-  // No tag leads to a skill.
-  expect(marks(text)).toEqual(['· save_file', '[操作:保存文件 ']);
+  expect(marks(text)).toEqual(['· save_file', '· skill:tea', '[操作:保存文件 ']);
   expect(text).toContain('# roots');
   expect(agentToolConductText()).toBeTruthy();
   expect(agentIntentManualText(turn, '')).toMatch(/\nwrites$/);
@@ -66,5 +65,6 @@ test('tags are taught until a tool has worked, and again to the model whose gate
   const refusal = { ok: false, status: 400, rawText: '', payload: { error: { param: 'tools' } } };
   await sendWithoutRefusedFields({ tools: [] }, model, async () => refusal);
   expect(taught()).toEqual([true, false]);
+  // No tag leads to a skill.
   expect(marks(agentCapabilityText(turn, ''))).toEqual(['· save_file', '[操作:保存文件 ']);
 });

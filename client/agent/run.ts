@@ -24,6 +24,8 @@ export class AgentRun implements TurnKey {
   narrationStreak = 0;
   /** A failed operation may be tried once more. */
   mayRetry = true;
+  /** Why an operation failed, in the words of others: the model was told, but no message of the conversation says so. */
+  foreignFailure = '';
   /** One of its operations has succeeded. */
   hasSucceeded = false;
   /** What was done so far and what came of it, a line each. The model is reminded of it. */

@@ -6,7 +6,7 @@ import { finishTurnTrace, recordTurnTool, type ToolState, updateTurnTool } from 
 import type { ToolCall } from '../state/records.ts';
 import { noteToolsWork } from './channel.ts';
 import { OstrelOps, type OperationResult } from './ops.ts';
-import { insertAgentResult, insertToolResult } from './results.ts';
+import { insertAgentResult, insertTagResult, insertToolResult } from './results.ts';
 import type { AgentRun } from './run.ts';
 import type { TagStep } from './tags.ts';
 
@@ -47,10 +47,9 @@ export async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise
     count(run, result, step);
   }
   const hasSucceeded = results.some(({ ok }) => ok);
-  for (const { ok, refused, text } of results)
+  for (const result of results)
     // Failures alone are explained to the user; beside a success, she reads of them with the rest.
-    if (ok || refused || hasSucceeded)
-      insertAgentResult(run, text || '（这一步已完成，没有输出）', { asContext: true });
+    if (result.ok || result.refused || hasSucceeded) insertTagResult(run, result);
   return results;
 }
 

@@ -2,16 +2,25 @@
 import { findReplyTags, stripReplyTags, TAG_NAMES } from '../chat/roleplay/reply-tags.ts';
 import { live2dService } from '../platform/runtime.ts';
 import { agentAccessAllowsDelete, agentAccessDisabled } from '../state/agent-access.ts';
+import { parseBrowserTag } from './browser-tag.ts';
 import { OstrelOps } from './ops.ts';
 
 /** An operation to run. Or else what the user reads instead, or why it failed already, for the model to do better. */
 export type TagStep = { operation: string; args: Record<string, unknown> } | { notice: string } | { failure: string };
 
-const AGENT_DISABLED_NOTE =
+export const AGENT_DISABLED_NOTE =
   'AI 的电脑操作已在设置里关闭（AI 权限 → 关闭）：不能读取、写入或修改电脑上的任何文件，也不能执行电脑命令。需要时可在「设置 → 能力 → AI 权限」里重新开启。';
 const NO_DELETION =
   '该操作不可用：当前是「自动通过（禁止删除）」模式，AI 不能删除文件。需要删除的话，请在「设置 → 能力 → AI 权限」里切到「完全访问」，或自己手动删除。';
 const NO_COMMAND = '没有给出要执行的命令。请用 [操作:电脑命令 <命令>] 的格式。';
+const NO_QUERY = '没有给出要搜索的内容。写成 [操作:搜索 要查的东西] 就行。';
+const UNREADABLE_BROWSER_TAG = `看不懂这条浏览器操作。可用写法：
+· [操作:浏览器打开 <网址>]
+· [操作:浏览器看页面]
+· [操作:浏览器点击 <编号>]
+· [操作:浏览器输入 <编号>|<文字>]
+· [操作:浏览器回车]
+· [操作:浏览器关闭]`;
 const BROKEN_TAG =
   '操作标签没有写完整，或者里面的方括号不成对，看不出它到哪里结束，所以没有执行。里面的方括号要成对，单独的方括号要放在引号里。';
 
@@ -46,8 +55,11 @@ const READINGS: readonly [RegExp, Reading][] = [
   [/^(?:打开|开始|进入)\s*(?:视频通话|通话|live2d)/i, () => void live2dService()?.open?.()],
   [/^(?:关闭|结束|挂断)\s*(?:视频通话|通话|live2d)/i, () => void live2dService()?.close?.()],
   [/^(?:整理记忆|记忆整理)/, () => stepIfDefined('app_memory', {})],
-  [/^(?:浏览器|网页|打开网址)/, (_, raw) => stepIfDefined('browser', { raw })],
-  [/^(?:搜索|搜一下|联网搜索|查一下)/, (query) => stepIfDefined('web_search', { query })],
+  [/^(?:浏览器|网页|打开网址)/, browserStep],
+  [
+    /^(?:搜索|搜一下|联网搜索|查一下)/,
+    (query) => (query ? stepIfDefined('web_search', { query }) : { failure: NO_QUERY }),
+  ],
   [/^(?:手机|设备)/, (_, raw) => stepIfDefined('phone', { raw })],
   [/^(?:电脑命令|执行命令|运行命令|电脑执行)/, onComputer(commandStep)],
   [DELETION, onComputer(deletionStep)],
@@ -59,6 +71,11 @@ const READINGS: readonly [RegExp, Reading][] = [
 function stepIfDefined(operation: string, args: Record<string, unknown>): TagStep | void {
   if (OstrelOps.get(operation)) return { operation, args };
   console.warn('[Tags] 还没有这项操作:', operation);
+}
+
+function browserStep(_: string, tag: string): TagStep | void {
+  const args = parseBrowserTag(tag);
+  return args ? stepIfDefined('browser', { ...args }) : { failure: UNREADABLE_BROWSER_TAG };
 }
 
 function onComputer(read: (rest: string) => TagStep): Reading {

@@ -1,13 +1,17 @@
 /** The persona's browser window on the computer of the page's server, which opens it and takes her steps there. */
 import { type AgentBrowserReply, type AgentBrowserRequest, ROUTES } from '../../../common/protocol.ts';
 import { OstrelOps } from '../../agent/ops.ts';
+import { AGENT_DISABLED_NOTE } from '../../agent/tags.ts';
+import { port } from '../../base/port.ts';
 import { cutText } from '../../base/text.ts';
 import { updateTurnTool } from '../../chat/turn/trace.ts';
 import { IS_NATIVE_APP } from '../../platform/runtime.ts';
 import { agentAccessDisabled } from '../../state/agent-access.ts';
 import { state } from '../../state/app-state.ts';
 import { NotAllowed, post, type Question, withConsent } from '../server-requests.ts';
-import { type BrowserArgs, parseBrowserTag } from './tag.ts';
+
+/** She has taken a step, which may have opened or closed her window. */
+export const browserUsed = port<[]>('[Browser] 状态没有更新:');
 
 const BROWSER_ACTION_LABEL: Readonly<Record<string, string>> = {
   open: '打开浏览器',
@@ -21,19 +25,15 @@ const BROWSER_ACTION_LABEL: Readonly<Record<string, string>> = {
 
 const ON_PHONE = '当前是安卓 App，浏览器功能只支持电脑侧。请在电脑上运行本应用。';
 const SWITCHED_OFF = '浏览器功能没有打开。需要的话请在「设置 → 能力 → 浏览器」里打开「允许 AI 用浏览器」。';
-const UNREADABLE = `看不懂这条浏览器操作。可用写法：
-· [操作:浏览器打开 <网址>]
-· [操作:浏览器看页面]
-· [操作:浏览器点击 <编号>]
-· [操作:浏览器输入 <编号>|<文字>]
-· [操作:浏览器回车]
-· [操作:浏览器关闭]`;
+
+const NOT_JSON = (status: number) => `浏览器接口返回的不是 JSON（HTTP ${status}）`;
 
 const QUESTION: Question = {
   action: '浏览器',
-  message: 'AI 想在这台电脑上打开一个浏览器窗口，用来查资料或走一遍网页流程。',
+  message: `AI 想在这台电脑上打开一个浏览器窗口，用来查资料或走一遍网页流程。
+（它用的是独立的临时配置，不碰你平时那个浏览器的书签和登录状态。）`,
   literal: '',
-  note: '（它用的是独立的临时配置，不碰你平时那个浏览器的书签和登录状态。）',
+  note: '',
   waiting: '正在等用户确认是否打开浏览器…',
   allowed: '用户已允许，正在打开…',
   refused: '用户没有允许打开浏览器。需要的话请先跟他说明要查什么。',
@@ -69,36 +69,56 @@ export function startBrowserOperation() {
     },
     tag: '[操作:浏览器打开 网址]',
     hints: ['浏览器', '网页', '打开网站', '搜一下', '点开', '登录', '页面', '网址'],
-    available: () => !IS_NATIVE_APP && !agentAccessDisabled() && state.settings.agentBrowserEnabled === true,
+    available: () => whatForbidsIt() === '',
   });
   OstrelOps.setManual('browser', MANUAL);
   OstrelOps.setExec('browser', async (given, context) => {
-    // A tag comes as it was written.
-    const args = typeof given.raw === 'string' ? parseBrowserTag(given.raw) : (given as unknown as BrowserArgs);
-    if (!args) return { ok: false, text: UNREADABLE };
-    const action = String(args.action ?? '').trim();
+    const args = textsOf(given);
+    const action = args.action?.trim() ?? '';
     const label = BROWSER_ACTION_LABEL[action] ?? action;
     const summary = summarizeBrowserArgs(args);
     updateTurnTool(context.row, { kind: 'browser', title: `浏览器 · ${label || '操作'}`, summary });
     context.run.tell(`${label} ${summary}`);
-    if (IS_NATIVE_APP) return { ok: false, refused: true, text: ON_PHONE };
-    if (state.settings.agentBrowserEnabled !== true) return { ok: false, refused: true, text: SWITCHED_OFF };
+    const obstacle = whatForbidsIt();
+    if (obstacle) return { ok: false, refused: true, text: obstacle };
 
     const send = async (consent: AgentBrowserReply | null) => {
-      const request = { action, args: { ...args }, approvalToken: consent?.approvalToken };
-      const reply = await post<AgentBrowserRequest, AgentBrowserReply>(context.run, ROUTES.agentBrowser, request);
+      const request = { action, args, approvalToken: consent?.approvalToken };
+      const reply = await post<AgentBrowserRequest, AgentBrowserReply>(
+        context.run,
+        ROUTES.agentBrowser,
+        request,
+        NOT_JSON,
+      );
       return { ...reply, message: reply.message || reply.text || '浏览器操作失败' };
     };
     try {
       const { text = '' } = await withConsent(context, send, ({ needApproval }) => (needApproval ? QUESTION : null));
-      return { ok: true, text };
+      return { ok: true, foreign: true, text };
     } catch (error) {
       return { ok: false, refused: error instanceof NotAllowed, text: (error as Error).message };
+    } finally {
+      browserUsed.call();
     }
   });
 }
 
-function summarizeBrowserArgs({ url, ref, text }: BrowserArgs): string {
+/** Whatever the settings say, a tag leads here. */
+function whatForbidsIt(): string {
+  if (IS_NATIVE_APP) return ON_PHONE;
+  if (agentAccessDisabled()) return AGENT_DISABLED_NOTE;
+  return state.settings.agentBrowserEnabled === true ? '' : SWITCHED_OFF;
+}
+
+/** Models also send numbers, and null for what a step doesn't need. */
+const textsOf = (given: Record<string, unknown>): Partial<Record<string, string>> =>
+  Object.fromEntries(
+    Object.entries(given).flatMap(([name, value]) =>
+      typeof value === 'string' || typeof value === 'number' ? [[name, String(value)]] : [],
+    ),
+  );
+
+function summarizeBrowserArgs({ url, ref, text }: Partial<Record<string, string>>): string {
   if (url) return url;
   if (!ref) return '';
   return text === undefined ? `[${ref}]` : `[${ref}] ← ${cutText(text, 80)}`;

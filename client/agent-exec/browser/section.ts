@@ -3,21 +3,34 @@ import { type BrowserStatus, ROUTES } from '../../../common/protocol.ts';
 import { IS_NATIVE_APP } from '../../platform/runtime.ts';
 import { settingsSections } from '../../settings/frame/sections.ts';
 import { currentAgentAccess } from '../../state/agent-access.ts';
+import { view } from '../../state/view.ts';
+import { browserUsed } from './operation.ts';
 
 const line = document.getElementById('settingBrowserStatus')!;
+let latest = 0;
 
 export function startBrowserSection() {
   settingsSections.opened.add(refreshBrowserStatus);
   document.getElementById('settingBrowserRefreshBtn')!.addEventListener('click', () => void refreshBrowserStatus());
+  browserUsed.add(() => void (view.overlay === 'settings' && showStatus()));
 }
 
 async function refreshBrowserStatus() {
-  if (IS_NATIVE_APP) return void (line.textContent = '手机版浏览器功能只支持电脑侧。');
   line.textContent = '检测中…';
-  line.textContent = await fetch(`${ROUTES.browserStatus}?access=${currentAgentAccess()}`)
+  await showStatus();
+}
+
+/** An answer that comes after a newer question doesn't count. */
+async function showStatus() {
+  const question = ++latest;
+  const status = IS_NATIVE_APP ? '手机版浏览器功能只支持电脑侧。' : await askStatus();
+  if (question === latest) line.textContent = status;
+}
+
+const askStatus = () =>
+  fetch(`${ROUTES.browserStatus}?access=${currentAgentAccess()}`)
     .then(async (response) => describe(await response.json()))
     .catch((error: Error) => `检测失败：${error.message}`);
-}
 
 function describe({ ok, message, available, executable = '', running }: BrowserStatus): string {
   if (!ok) return message || '检测失败';

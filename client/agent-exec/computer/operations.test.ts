@@ -64,7 +64,7 @@ test.for<[string, object, object, string]>([
   ['pc_command', { command: 'ls' }, { ok: true, text: '' }, '（命令已执行，没有输出）'],
 ])('%s %o is done without a question', async ([name, args, reply, text]) => {
   ask.mockImplementationOnce(async () => Response.json(reply));
-  expect(await invoke(name, args)).toEqual({ ok: true, text });
+  expect(await invoke(name, args)).toMatchObject({ ok: true, text });
   const [url, { body }] = ask.mock.calls[0]!;
   const given = body ? JSON.parse(body as string) : Object.fromEntries(new URL(url, location.origin).searchParams);
   expect(given).toMatchObject({ access: 'strict', ...args });
@@ -79,7 +79,7 @@ test.for<[string, object, Response | Error, string]>([
   ['file_ls', {}, new TypeError('Failed to fetch'), '与本机服务的连接出了问题：Failed to fetch'],
 ])('%s %o fails with the reason', async ([name, args, reply, text]) => {
   ask.mockImplementationOnce(async () => (reply instanceof Error ? Promise.reject(reply) : reply));
-  expect(await invoke(name, args)).toEqual({ ok: false, refused: false, text });
+  expect(await invoke(name, args)).toMatchObject({ ok: false, refused: false, text });
 });
 
 const file = { path: ' %DESKTOP%/a b', content: 'x' };
@@ -131,7 +131,7 @@ test.for<[string, object, object, string, string[]]>([
   ask.mockImplementationOnce(needed);
   const refused = invoke(name, args);
   await answer(question, 'customModalCancelBtn');
-  expect(await refused).toEqual({ ok: false, refused: true, text: expect.stringMatching(/^用户没有允许/) });
+  expect(await refused).toMatchObject({ ok: false, refused: true, text: expect.stringMatching(/^用户没有允许/) });
   expect(sent()).toEqual(requests.slice(0, 1));
 
   // The second request carries the level of its own moment.
@@ -152,7 +152,7 @@ test.for<[string, object, object, string, string[]]>([
   ask.mockReset().mockImplementation(needed);
   const outdated = invoke(name, args);
   await answer(question, 'customModalConfirmBtn');
-  expect(await outdated).toEqual({ ok: false, refused: false, text: expect.stringContaining('没有执行') });
+  expect(await outdated).toMatchObject({ ok: false, refused: false, text: expect.stringContaining('没有执行') });
   expect([ask.mock.calls.length, isAsked()]).toEqual([2, false]);
 });
 

@@ -23,6 +23,9 @@ type Args = Record<'path' | 'content' | 'command', string>;
 /** Completes with what the model reads. Throws when the step failed. */
 type Step = (args: Args, context: OperationContext) => Promise<string>;
 
+/** They return what stands in files and what programs say. */
+const FOREIGN = ['file_read', 'pc_command'];
+
 const NO_PATH = '（未提供路径）';
 const NO_COMPUTER = '当前是安卓 App，电脑命令只支持电脑侧；手机文件请走手机操作。请在电脑上运行本应用后用浏览器打开。';
 
@@ -108,11 +111,13 @@ function define(definition: OperationDefinition, label: { kind: string; title: s
     // The bar has little room, and a file's name tells more than its folders.
     const subject = args.command || String(args.path ?? '').replace(/^.*[\\/](?=.)/s, '');
     context.run.tell(`${label.title} ${subject}`);
+    const foreign = FOREIGN.includes(definition.name);
     try {
       if (IS_NATIVE_APP) throw new Error(NO_COMPUTER);
-      return { ok: true, text: await step(args, context) };
+      return { ok: true, foreign, text: await step(args, context) };
     } catch (error) {
-      return { ok: false, refused: error instanceof NotAllowed, text: (error as Error).message };
+      const refused = error instanceof NotAllowed;
+      return { ok: false, refused, foreign: foreign && !refused, text: (error as Error).message };
     }
   });
 }

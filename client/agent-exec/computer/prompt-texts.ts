@@ -34,12 +34,14 @@ ${WHEN_ASKED[access]}
 const tag = (command: string) => `[操作:电脑命令 ${command}]`;
 
 /** Empty unless the user has switched these operations off. */
-export function agentDisabledSkillText(): string {
+export function agentDisabledSkillText({ model }: PromptTurn): string {
   if (!agentAccessDisabled()) return '';
+  const search = OstrelOps.availableOps().find(({ name }) => name === 'web_search');
   const others = [
     '定时提醒',
     live2dService() && '视频通话、水印和背景',
     OstrelOps.get('app_memory') && '整理记忆',
+    search && `联网搜索${shouldTeachTags(model) ? `（不能调用工具时，写 ${search.tag}）` : ''}`,
   ].filter(Boolean);
   return `# 电脑操作：已关闭（用户的选择）
 用户在「设置 → 能力 → AI 权限」里选了「关闭」。你现在不能读取、写入或修改这台电脑上的任何文件，不能查看文件夹和真实路径，也不能执行电脑命令；这类操作标签会被拒绝，不要写。

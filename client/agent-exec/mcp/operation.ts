@@ -30,6 +30,7 @@ export function defineTool(server: McpServerTools, tool: McpTool): string[] {
       ns: 'mcp',
       desc: `${desc}（来自 MCP 服务器「${source}」）`,
       schema: tool.inputSchema,
+      foreign: true,
       available: () =>
         !agentAccessDisabled() && state.settings.mcpServers.some(({ id, enabled }) => enabled && id === server.id),
     });

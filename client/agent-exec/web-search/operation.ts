@@ -38,7 +38,7 @@ export function startWebSearch() {
     updateTurnTool(row, { kind: 'search', title: '联网搜索', summary: query });
     if (!query) return { ok: false, text: '没有给出要搜索的内容。请在 query 里写清楚要查什么。' };
     run.tell(`联网搜索 ${query}`);
-    return webSearchQuery(query);
+    return webSearchQuery(query, run.signal);
   });
 }
 

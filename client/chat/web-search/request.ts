@@ -1,5 +1,5 @@
 import { cutText } from '../../base/text.ts';
-import { postJsonFromDevice, type EgressResult } from '../../platform/egress/index.ts';
+import { postJsonFromDevice, type EgressResult, type PostOptions } from '../../platform/egress/index.ts';
 import type { SearchProviderId } from '../../state/config/search-providers.ts';
 import {
   isSafeSearchEndpoint,
@@ -26,13 +26,13 @@ export interface SearchFailure {
 
 type SearchOutcome = { ok: true; results: SearchResultSet } | SearchFailure;
 
-type SearchRequest = Omit<SearchOptions, 'key'> & { timeoutMs?: number };
+type SearchRequest = Omit<SearchOptions, 'key'> & PostOptions;
 
 /** Sends one request to one service. Never throws: a failure says whether another service is worth a try. */
 export async function requestSearch(
   id: SearchProviderId,
   query: string,
-  { maxResults, depth, timeoutMs = 30_000 }: SearchRequest,
+  { maxResults, depth, timeoutMs = 30_000, signal }: SearchRequest,
 ): Promise<SearchOutcome> {
   const provider = SEARCH_PROVIDERS[id];
   const key = searchKey(id);
@@ -45,9 +45,9 @@ export async function requestSearch(
   const body = provider.buildBody(query, { maxResults: count, depth, key });
   let result: EgressResult;
   try {
-    result = await postJsonFromDevice(endpoint, body, provider.buildHeaders(key), { timeoutMs });
+    result = await postJsonFromDevice(endpoint, body, provider.buildHeaders(key), { timeoutMs, signal });
   } catch (error) {
-    return failed('unreachable', { detail: (error as Error).message, switchable: true });
+    return failed('unreachable', { detail: (error as Error).message, switchable: !signal?.aborted });
   }
   const refusal = readRefusal(result);
   // A success in no known form comes from a network that wants a login first, or from a wrong address.

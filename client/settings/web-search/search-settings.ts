@@ -1,5 +1,4 @@
 /** The settings of web search: what an edit changes, what is missing, and a test of the chosen service. */
-import { agent } from '../../chat/services.ts';
 import {
   alternateSearchProviderId,
   currentSearchProvider,
@@ -52,9 +51,6 @@ export function editSearchAddress(address: string): boolean {
 /** Tells whether the persona can search now, or what is missing. */
 export function describeWebSearch(): string {
   if (!state.settings.tavilySearchEnabled) return '关着的时候 AI 看不到这个能力，也不会发起任何搜索请求。';
-  if (!agent.current?.hasOperation('web_search')) {
-    return '已打开，但自动联网搜索还没有装上 —— 现在 AI 仍然搜不了，装上后按这里的选择来；连接现在就可以试。';
-  }
   const { id, def } = currentSearchProvider();
   if (!searchKey(id)) return '已打开，但还没填 Key —— 现在 AI 仍然搜不了，填上之后立刻可用。';
   if (!isSafeSearchEndpoint(resolveSearchEndpoint(def)))

@@ -1,11 +1,9 @@
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { ADDRESSES } from '../../base/addresses.ts';
 import { control, leave, pick, type } from '../../../test/controls.ts';
-import { json, type Answer } from '../../../test/fake-provider.ts';
+import { json, stream, type Answer } from '../../../test/fake-provider.ts';
 import { fakeVendors } from '../../../test/fake-vendors.ts';
 import { emptyStore } from '../../../test/memory-store.ts';
-import { provideAgent } from '../../../test/services.ts';
-import { agent } from '../../chat/services.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
@@ -101,11 +99,6 @@ test.each([
 
 test('the line under the switch says whether the persona can search', () => {
   const line = () => control('tavilyHint').textContent.slice(0, 3);
-  have({ searchApiKey_tavily: 'k' });
-  expect(control('tavilyHint').textContent).toContain('还没有装上');
-  onTestFinished(() => agent.provide(null));
-  provideAgent({ hasOperation: (name) => name === 'web_search' });
-  have();
   expect(line()).toBe('已打开');
   enter('settingTavilyApiKey', 'k');
   flushAutoSave();
@@ -135,6 +128,7 @@ test.each<[Partial<Settings>, Answer | null, string, RegExp, gap?: string]>([
   [KEY, json({}, 429), '这一家暂时用不了', /换一家服务商并填上它的 Key 就能继续搜。$/],
   [BOTH, hangsUp, 'Tavily 连不上', /^Tavily 连不上：\n.+\n\n可以直接把「搜索服务商」换成 自定义/],
   [KEY, hangsUp, 'Tavily 连不上', /换个网络环境再试/],
+  [KEY, stream(['<form>房间号</form>'], 'end', 'text/html'), 'Tavily 连不上', /可能是网络的登录页/],
 ])('the test says what is wrong: %o', async (settings, answer, title, text, gap) => {
   have(settings);
   if (answer) service.answer(answer);

@@ -1,5 +1,5 @@
 /** What a browser tag such as "[操作:浏览器点击 3]" asks for. */
-export interface BrowserArgs {
+interface BrowserArgs {
   action: string;
   url?: string;
   ref?: string;
