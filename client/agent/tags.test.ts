@@ -68,6 +68,21 @@ test('what nothing can carry out is only logged, and its words aren’t taken fo
   OstrelOps.undefine('web_search');
 });
 
+test('searches and the browser go by tags and by the names of their tools', () => {
+  for (const name of ['web_search', 'browser']) OstrelOps.define({ name, tool: name });
+  const search = { operation: 'web_search', args: { query: '雾港' } };
+  const open = { operation: 'browser', args: { action: 'goto', url: 'https://a.cn' } };
+  const understood = (contents: string[]) =>
+    dispatchOperations(contents.map((content) => `[操作:${content}]`).join(''));
+  expect(understood(['联网搜索：雾港', 'Web_Search 雾港'])).toEqual([search, search]);
+  expect(understood(['浏览器打开 https://a.cn', 'browser_action goto https://a.cn'])).toEqual([open, open]);
+  expect(understood(['搜索', '浏览器点击那个按钮'])).toEqual([
+    { failure: expect.stringContaining('没有给出要搜索的内容') },
+    { failure: expect.stringContaining('看不懂这条浏览器操作') },
+  ]);
+  for (const name of ['web_search', 'browser']) OstrelOps.undefine(name);
+});
+
 test('what the user has forbidden is answered with a notice', () => {
   const text = '[操作:删除文件 /a][操作:列出文件 /][操作:电脑命令 ls]';
   const steps = (level: string) => {

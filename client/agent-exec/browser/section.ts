@@ -3,7 +3,7 @@ import { type BrowserStatus, ROUTES } from '../../../common/protocol.ts';
 import { IS_NATIVE_APP } from '../../platform/runtime.ts';
 import { settingsSections } from '../../settings/frame/sections.ts';
 import { currentAgentAccess } from '../../state/agent-access.ts';
-import { view } from '../../state/view.ts';
+import { isOverlayOpen } from '../../state/view.ts';
 import { browserUsed } from './operation.ts';
 
 const line = document.getElementById('settingBrowserStatus')!;
@@ -12,7 +12,7 @@ let latest = 0;
 export function startBrowserSection() {
   settingsSections.opened.add(refreshBrowserStatus);
   document.getElementById('settingBrowserRefreshBtn')!.addEventListener('click', () => void refreshBrowserStatus());
-  browserUsed.add(() => void (view.overlay === 'settings' && showStatus()));
+  browserUsed.add(() => void (isOverlayOpen('settings') && showStatus()));
 }
 
 async function refreshBrowserStatus() {
