@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { AgentAccess } from '../../common/agent-access.ts';
 import { startHelpTool } from '../agent/help.ts';
 import { OstrelOps } from '../agent/ops.ts';
@@ -10,6 +10,7 @@ import { startComputerManuals } from './computer/manuals.ts';
 import { startComputerOperations } from './computer/operations.ts';
 import { agentRootsText, runsPowerShell } from './computer/roots.ts';
 import { agentPromptTexts } from './prompt-texts.ts';
+import { startWebSearch } from './web-search/operation.ts';
 
 vi.mock('./computer/roots.ts', () => ({ agentRootsText: vi.fn(), runsPowerShell: vi.fn() }));
 
@@ -47,6 +48,13 @@ test('at "off", the prompt says so and nothing else', () => {
   state.settings.agentAccess = 'off';
   expect(PLACES.filter(textAt)).toEqual(['computerOff']);
   expect(textAt('computerOff')).not.toMatch(/视频通话|记忆/);
+});
+
+test('at "off", she still searches the web if the user wants it', () => {
+  startWebSearch();
+  onTestFinished(() => void OstrelOps.undefine('web_search'));
+  Object.assign(state.settings, { agentAccess: 'off', tavilySearchEnabled: true, searchApiKey_tavily: 'k' });
+  expect(textAt('computerOff')).toContain('联网搜索（不能调用工具时，写 [操作:搜索 要查的内容]）');
 });
 
 test('each tag that the prompt teaches leads to its operation', () => {

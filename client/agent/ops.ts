@@ -44,7 +44,7 @@ export interface OperationEntry {
   foreign: boolean;
   /** Offered as a tool only, since no tag leads to it. */
   indexHidden?: boolean;
-  /** How a reply asks for it where the model can't call tools. Missing when no tag leads to it. */
+  /** How a reply asks for it where the model can't call tools, one way a line. Missing when no tag leads to it. */
   tag?: string;
   /** Words of the user for which the manual is sent along where tools may not work. */
   hints?: string[];

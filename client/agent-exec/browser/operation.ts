@@ -67,7 +67,7 @@ export function startBrowserOperation() {
       },
       required: ['action'],
     },
-    tag: '[操作:浏览器打开 网址]',
+    tag: '[操作:浏览器打开 网址]\n[操作:浏览器点击 编号]\n[操作:浏览器输入 编号|文字]\n[操作:浏览器回车]',
     hints: ['浏览器', '网页', '打开网站', '搜一下', '点开', '登录', '页面', '网址'],
     available: () => whatForbidsIt() === '',
   });

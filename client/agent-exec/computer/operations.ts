@@ -23,8 +23,8 @@ type Args = Record<'path' | 'content' | 'command', string>;
 /** Completes with what the model reads. Throws when the step failed. */
 type Step = (args: Args, context: OperationContext) => Promise<string>;
 
-/** They return what stands in files and what programs say. */
-const FOREIGN = ['file_read', 'pc_command'];
+/** They return what others have named, written or programmed. */
+const FOREIGN = ['file_ls', 'file_read', 'pc_command'];
 
 const NO_PATH = '（未提供路径）';
 const NO_COMPUTER = '当前是安卓 App，电脑命令只支持电脑侧；手机文件请走手机操作。请在电脑上运行本应用后用浏览器打开。';

@@ -50,8 +50,8 @@ test.each<[string, ChatMessage[], RequestMessage[]]>([
   ],
   [
     'what an operation brought is no word of the persona',
-    [stored('ai', 'saved', { hidden: true })],
-    [observed('saved')],
+    [stored('ai', 'saved', { hidden: true }), stored('ai', '【AI 操作结果】\nfailed')],
+    [observed('saved'), observed('【AI 操作结果】\nfailed')],
   ],
   [
     'calls with their results',

@@ -2,6 +2,7 @@ import { cutText } from '../../base/text.ts';
 import type { ChatMessage, Conversation, ToolCall } from '../../state/records.ts';
 import { extractTextContent } from '../reply.ts';
 import { stripThinkTags } from '../thoughts.ts';
+import { isAgentResult } from '../turn/tool-replies.ts';
 import type { ContentPart, RequestMessage, RequestToolCall } from '../types.ts';
 
 const HISTORY_LENGTH = 12;
@@ -98,7 +99,8 @@ function historyMessage(message: ChatMessage, paired: Set<ToolCall | ChatMessage
   if (role === 'user') return { role, content: text || NO_WORDS };
   if (paired.has(message)) return { role: 'tool', tool_call_id: toolCallId, content: text };
   // The outcome of an operation. The model must not take it for the persona's own words.
-  if (isResult(message)) return { role: 'user', content: `${OBSERVATION}\n${extractTextContent(text)}` };
+  if (isResult(message) || isAgentResult(message))
+    return { role: 'user', content: `${OBSERVATION}\n${extractTextContent(text)}` };
 
   const content = stripThinkTags(extractTextContent(text)) || NO_WORDS;
   const calls = toolCalls.filter((call) => paired.has(call));
