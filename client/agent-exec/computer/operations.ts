@@ -111,13 +111,14 @@ function define(definition: OperationDefinition, label: { kind: string; title: s
     // The bar has little room, and a file's name tells more than its folders.
     const subject = args.command || String(args.path ?? '').replace(/^.*[\\/](?=.)/s, '');
     context.run.tell(`${label.title} ${subject}`);
-    const foreign = FOREIGN.includes(definition.name);
     try {
       if (IS_NATIVE_APP) throw new Error(NO_COMPUTER);
-      return { ok: true, foreign, text: await step(args, context) };
+      return { ok: true, foreign: FOREIGN.includes(definition.name), text: await step(args, context) };
     } catch (error) {
       const refused = error instanceof NotAllowed;
-      return { ok: false, refused, foreign: foreign && !refused, text: (error as Error).message };
+      // Why a command failed, its output says. All other reasons are the server's.
+      const foreign = definition.name === 'pc_command' && !refused;
+      return { ok: false, refused, foreign, text: (error as Error).message };
     }
   });
 }
