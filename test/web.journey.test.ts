@@ -3,7 +3,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { chromium, type Browser, type Page } from 'playwright-core';
+import { chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { networkUrls } from '../server/access/network.ts';
 import { CHROMIUM } from './browser.ts';
@@ -66,7 +66,6 @@ describe.skipIf(!CHROMIUM || !NETWORK)('the persona in the web', () => {
   let site: Server;
   let address: string;
   let folder: string;
-  let herBrowser: Browser | undefined;
 
   beforeAll(async () => {
     provider = await startFakeProvider();
@@ -83,13 +82,14 @@ exec "${CHROMIUM}" --headless=new --no-sandbox --remote-debugging-port=0 "$@" 2>
     await writeFile(join(folder, 'browser'), program, { mode: 0o755 });
   });
   afterAll(async () => {
-    await herBrowser?.close();
     await provider.close();
     site.close();
-    await rm(folder, { recursive: true, force: true });
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   });
   const shared = stage(() => ({
     OSTREL_BROWSER: join(folder, 'browser'),
+    // The browser's profile goes with it.
+    TMPDIR: folder,
     OSTREL_ADDRESSES: JSON.stringify({ tavily: provider.url }),
   }));
 
@@ -129,7 +129,7 @@ exec "${CHROMIUM}" --headless=new --no-sandbox --remote-debugging-port=0 "$@" 2>
 
     // The user goes to her window.
     const [window = ''] = /ws:\S+/.exec(await readFile(join(folder, 'log'), 'utf8')) ?? [];
-    herBrowser = await chromium.connectOverCDP(window);
+    const herBrowser = await chromium.connectOverCDP(window);
     const login = herBrowser
       .contexts()[0]!
       .pages()
@@ -141,6 +141,7 @@ exec "${CHROMIUM}" --headless=new --no-sandbox --remote-debugging-port=0 "$@" 2>
 
     provider.answer(
       use({ action: 'snapshot' }),
+      use({ action: 'close' }),
       speaks({ text: `约好了，预约号 K-1702。来源：[雾港图书馆](${address})` }),
     );
     await say(view, '登录好了');
@@ -154,7 +155,9 @@ exec "${CHROMIUM}" --headless=new --no-sandbox --remote-debugging-port=0 "$@" 2>
       'browser 浏览器 · 按回车',
       'browser 浏览器 · 点击页面元素 [1]',
       'browser 浏览器 · 看页面',
+      'browser 浏览器 · 关闭浏览器',
     ]);
+    expect(herBrowser.isConnected()).toBe(false);
     expect(provider.requests.filter(({ body }) => body.includes('geheim'))).toEqual([]);
   }, 90_000);
 });
