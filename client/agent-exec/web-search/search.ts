@@ -11,7 +11,7 @@ const TAVILY_SNIPPET_MAX = 500;
 const TAVILY_OUTPUT_MAX = 6000;
 const DEFAULT_COUNT = 5;
 
-const PLACE = '「设置 → 模型 → 对话优化 → 联网搜索」';
+const PLACE = '「设置 → 模型 → 使用偏好 → 联网搜索」';
 
 /** Never rejects. */
 export async function webSearchQuery(query: string, signal: AbortSignal): Promise<OperationResult> {
