@@ -39,3 +39,22 @@ export const mcpServersOf = (stored: unknown): McpServerConfig[] =>
 
 const texts = (stored: unknown): Record<string, string> =>
   isRecord(stored) ? Object.fromEntries(Object.entries(stored).map(([name, value]) => [name, String(value)])) : {};
+
+const KEY_NAME = /(key|token|secret|passw(or)?d|auth\w*|credentials?|header)$/i;
+/** Long, and with both letters and digits. */
+const LIKE_A_KEY = /^(?=.*\d)(?=.*[a-z])[\w.~+-]{20,}$/i;
+/** Shorter values, such as "true", are ordinary words. */
+const SHORTEST_KEY = 6;
+
+/** What may be a key in a server's configuration, for logs and messages to leave out. The longest come first. */
+export function keysOf({ url, args, env, headers }: McpServerConfig): string[] {
+  const flags = args.map((arg, at) => /^(-.*?)=(.*)$/s.exec(arg)?.slice(1) ?? [args[at - 1] ?? '', arg]);
+  const named = [...Object.values(env), ...Object.values(headers)];
+  for (const [flag = '', value = ''] of flags) if (KEY_NAME.test(flag)) named.push(value);
+  const plain = [...args, url];
+  const inAddresses = plain.flatMap((each) => /:\/\/[^\s/]*?:([^\s/]+)@/.exec(each)?.[1] ?? []);
+  const alike = plain.flatMap((each) => each.split(/[\s=:/?&@,]+/)).filter((word) => LIKE_A_KEY.test(word));
+  // A header such as "Bearer …" is often quoted without its first word.
+  const found = [...named, ...named.flatMap((value) => value.split(/\s+/)), ...inAddresses, ...alike];
+  return [...new Set(found)].filter(({ length }) => length >= SHORTEST_KEY).toSorted((a, b) => b.length - a.length);
+}

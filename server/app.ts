@@ -90,7 +90,8 @@ async function start(config: Config): Promise<RunningServer> {
   app.route('/', agentRoutes({ ...config, values, log }));
   const browser = browserRoutes({ values, log, ownPorts: listener.ports });
   app.route('/', browser.routes);
-  app.route('/', mcpRoutes({ ...config, values, log }));
+  const mcp = mcpRoutes({ ...config, values, log });
+  app.route('/', mcp.routes);
   const mods = openMods(join(config.dataDir, 'mods'), log);
   app.route('/', pluginRoutes(mods));
   app.route('/', skillRoutes(join(config.dataDir, 'skills'), mods, log));
@@ -114,7 +115,7 @@ async function start(config: Config): Promise<RunningServer> {
 
   async function close() {
     live.close();
-    await browser.close();
+    await Promise.all([browser.close(), mcp.close()]);
     await listener.close();
     if (isWhole) database.close();
     else closeDamaged(config.dataDir, database);

@@ -5,7 +5,11 @@ import { sessionsOf } from '../guard.ts';
 import { Refused } from '../http.ts';
 import type { Values } from '../store/values.ts';
 
-const STORED_LEVEL = 'ostrel_open_settings/agentAccess';
+export const STORED_LEVEL = 'ostrel_open_settings/agentAccess';
+
+/** What the user has set. */
+export const storedAccess = (values: Pick<Values, 'part'>): AgentAccess =>
+  accessLevel(parseJson(values.part(STORED_LEVEL) ?? ''));
 
 /**
  * The level that holds for one step. A request only claims one; where the stored one is stricter, it
@@ -13,7 +17,7 @@ const STORED_LEVEL = 'ostrel_open_settings/agentAccess';
  * has switched all operations off.
  */
 export function activeAccessFor(claimed: unknown, values: Pick<Values, 'part'>): Exclude<AgentAccess, 'off'> {
-  const level = stricterAccess(accessLevel(claimed), accessLevel(parseJson(values.part(STORED_LEVEL) ?? '')));
+  const level = stricterAccess(accessLevel(claimed), storedAccess(values));
   if (level !== 'off') return level;
   throw new Refused(
     403,

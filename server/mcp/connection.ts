@@ -1,13 +1,21 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Client, RequestOptions } from '@modelcontextprotocol/client';
-import type { McpServerConfig } from '../../common/mcp.ts';
+import { keysOf, type McpServerConfig } from '../../common/mcp.ts';
 import type { McpServerState, McpTool } from '../../common/protocol.ts';
-import { cutText } from '../../common/text.ts';
 import type { ProgramTransport } from './program.ts';
+import { reasonOf } from './reasons.ts';
+import { ToolResult } from './result.ts';
+import { listTools } from './tools.ts';
 
 /** Package runners first download what they run. */
 const CONNECT_MS = 60_000;
 const CALL_MS = 120_000;
-const MAX_REASON = 600;
+/** For a server elsewhere to forget the session. */
+const FAREWELL_MS = 1000;
+const MAX_WORDS = 600;
+
+/** The server has forgotten the session, and has done nothing of what it was asked for. */
+export class SessionOver extends Error {}
 
 /** One tool server, from the attempt to connect until it is closed. */
 export class Connection {
@@ -23,61 +31,87 @@ export class Connection {
   readonly #changed: () => void;
   #client: Client | undefined;
   #program: ProgramTransport | undefined;
-  #isClosed = false;
+  #closing: Promise<void> | undefined;
 
-  constructor(config: McpServerConfig, workspace: string, changed: () => void) {
+  /** It connects once `previous`, the same server's last connection, has ended: the two might want the same files. */
+  constructor(config: McpServerConfig, workspace: string, changed: () => void, previous?: Promise<void>) {
     this.config = config;
     this.#workspace = workspace;
     this.#changed = changed;
-    this.settled = this.#connect();
+    this.settled = this.#connect(previous);
   }
 
   get serverName(): string {
     return this.#client?.getServerVersion()?.name ?? '';
   }
 
+  /** Rejects with a reason for user and model. */
   async call(name: string, args: Record<string, unknown>, stopped: AbortSignal) {
-    // Not by `callTool`, which refuses answers that don't fit the tool's own schema. The model only reads them.
-    return this.#client!.request(
-      { method: 'tools/call', params: { name, arguments: args } },
-      { timeout: CALL_MS, signal: stopped },
-    );
+    const client = this.#client!;
+    const request = { method: 'tools/call', params: { name, arguments: args } };
+    try {
+      // Not by `callTool`, which refuses answers that don't fit the tool's own schema. The model only reads them.
+      return await client.request(request, ToolResult, { timeout: CALL_MS, signal: stopped });
+    } catch (error) {
+      const { message, data } = error as Error & { data?: { status?: number } };
+      const reason = this.#explain(error as Error);
+      // Servers should answer 404, but many say 400.
+      const isForgotten = client.transport?.sessionId && (data?.status === 404 || data?.status === 400);
+      // The next call then connects anew.
+      if (isForgotten || message === 'fetch failed') this.#settle('error', reason);
+      throw isForgotten ? new SessionOver(reason) : new Error(reason);
+    }
   }
 
-  close() {
-    this.#isClosed = true;
-    void this.#client?.close().catch(() => {});
+  /** Completes once nothing of it runs any more. */
+  close(): Promise<void> {
+    return (this.#closing ??= this.#close());
   }
 
-  async #connect() {
+  async #close() {
+    const transport = this.#client?.transport;
+    if (transport && 'terminateSession' in transport) {
+      const forgotten = (transport.terminateSession as () => Promise<void>)().catch(() => {});
+      await Promise.race([forgotten, wait(FAREWELL_MS)]);
+    }
+    await this.#client?.close().catch(() => {});
+  }
+
+  async #connect(previous?: Promise<void>) {
+    await previous;
     const signal = AbortSignal.timeout(CONNECT_MS);
-    const limits = { signal, timeout: CONNECT_MS };
+    // The signal holds for all of it together.
+    const limits = { signal, timeout: 2 * CONNECT_MS };
     try {
       const client = await this.#open(limits);
-      const { tools } = await client.listTools(undefined, limits);
-      this.tools = tools.map(({ name, description, inputSchema }) => ({ name, description, inputSchema }));
+      this.tools = await listTools(client, limits);
+      client.onclose = () => this.#closing || this.#settle('error', this.#explain(new Error('连接断了')));
+      // Some only find out after the greeting what they offer.
+      client.setNotificationHandler('notifications/tools/list_changed', async () => {
+        this.tools = await listTools(client, { timeout: CONNECT_MS });
+        this.#changed();
+      });
       this.#settle('ready');
-      // A program may end at any time.
-      client.onclose = () => this.#isClosed || this.#settle('error', this.#explain('它退出了'));
     } catch (error) {
-      const late = signal.aborted ? `${CONNECT_MS / 1000} 秒没有连上` : '';
-      this.close();
-      this.#settle('error', this.#explain(late || reasonOf(error as Error, this.config)));
+      const late = `${CONNECT_MS / 1000} 秒没有连上。第一次启动要先下载，可以过一会儿再刷新`;
+      const reason = this.#explain(signal.aborted ? new Error(late) : (error as Error));
+      void this.close();
+      this.#settle('error', reason);
     }
   }
 
   /** The library takes time and memory to load, and few need it. */
   async #open(limits: RequestOptions): Promise<Client> {
-    const { Client, StreamableHTTPClientTransport } = await import('@modelcontextprotocol/client');
-    const { ProgramTransport } = await import('./program.ts');
-    if (this.#isClosed) throw new Error('已停止');
-    const { url, headers } = this.config;
+    const [{ Client }, { ProgramTransport }, { addressTransport }] = await Promise.all([
+      import('@modelcontextprotocol/client'),
+      import('./program.ts'),
+      import('./address.ts'),
+    ]);
+    if (this.#closing) throw new Error('已停止');
+    if (!this.config.url) this.#program = new ProgramTransport(this.config, this.#workspace);
+    const transport = this.#program ?? addressTransport(this.config);
     this.#client = new Client({ name: 'ostrel', version: '1.0.0' });
-    if (!url) this.#program = new ProgramTransport(this.config, this.#workspace);
-    await this.#client.connect(
-      this.#program ?? new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } }),
-      limits,
-    );
+    await this.#client.connect(transport, limits);
     return this.#client;
   }
 
@@ -87,18 +121,22 @@ export class Connection {
     this.#changed();
   }
 
-  /** With the last that the program has written. Keys are left out: it may have repeated them. */
-  #explain(reason: string): string {
-    const words = this.#program?.lastWords() ?? '';
-    const secrets = Object.values({ ...this.config.env, ...this.config.headers }).filter(({ length }) => length > 3);
-    const text = [reason, cutText(words.slice(-MAX_REASON), MAX_REASON)].filter(Boolean).join('：');
-    return secrets.reduce((shown, secret) => shown.replaceAll(secret, '•••'), text);
+  /** With the last that the program has written, if that may tell more. Keys are left out: it may have repeated them. */
+  #explain(error: Error): string {
+    const { ending = '' } = this.#program ?? {};
+    const withoutKeys = (text: string) =>
+      keysOf(this.config)
+        .flatMap((key) => [key, encodeURIComponent(key), JSON.stringify(key).slice(1, -1)])
+        .reduce((shown, key) => shown.replaceAll(key, '•••'), text);
+    const reason = withoutKeys(ending || reasonOf(error, this.config));
+    const isRunning = this.state === 'ready' && !ending;
+    const words = isRunning ? '' : [...withoutKeys(lastWords(this.#program))].slice(-MAX_WORDS).join('');
+    return words ? `${reason}。它最后说：${words}` : reason;
   }
 }
 
-function reasonOf(error: NodeJS.ErrnoException & { status?: number }, { command, cwd }: McpServerConfig): string {
-  const { code, cause } = error;
-  if (code === 'ENOENT') return cwd ? `找不到程序 ${command}，或文件夹 ${cwd}` : `找不到程序 ${command}，它装好了吗`;
-  const inner = (cause as NodeJS.ErrnoException | undefined)?.code;
-  return inner ? `${error.message}（${inner}）` : error.message;
+/** Without the places in its code where it failed, which would leave no room for the reason. */
+function lastWords(program?: ProgramTransport): string {
+  const lines = program?.lastWords().split('\n') ?? [];
+  return lines.filter((line) => line.trim() && !/^\s+at |^Node\.js v/.test(line)).join('\n');
 }

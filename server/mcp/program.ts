@@ -1,5 +1,7 @@
+import { once } from 'node:events';
+import { existsSync, mkdirSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
-import { ReadBuffer, serializeMessage, type JSONRPCMessage, type Transport } from '@modelcontextprotocol/client';
+import { type JSONRPCMessage, parseJSONRPCMessage, type Transport } from '@modelcontextprotocol/client';
 import { spawn } from 'cross-spawn';
 import type { McpServerConfig } from '../../common/mcp.ts';
 import { userEnvironment } from '../programs/environment.ts';
@@ -7,7 +9,13 @@ import { type Family, startFamily } from '../programs/family.ts';
 import { collectOutput } from '../programs/output.ts';
 
 /** For a program to end by itself once its input is closed. */
-const FAREWELL_MS = 2000;
+const FAREWELL_MS = 1000;
+/** For what a program has written just before its end. */
+const LAST_OUTPUT_MS = 200;
+const MAX_MESSAGE_BYTES = 10 * 1024 * 1024;
+const BRACE = '{'.charCodeAt(0);
+/** Between two reads of what a program writes for people. Some never stop, and shouldn't keep this server busy. */
+const PAUSE_MS = 5;
 
 /**
  * Talks to a program over its input and output. The library has such a transport too, but ends only the program itself:
@@ -17,12 +25,17 @@ export class ProgramTransport implements Transport {
   onclose?: () => void;
   onerror?: (error: Error) => void;
   onmessage?: (message: JSONRPCMessage) => void;
+  /** Why it was ended, or how it ended by itself. For the user. */
+  ending = '';
 
   readonly #config: McpServerConfig;
   readonly #workspace: string;
-  readonly #received = new ReadBuffer();
   readonly #complaints = collectOutput();
+  /** What has come of the next line. */
+  #line: Buffer[] = [];
+  #bytesSinceMessage = 0;
   #family: Family | undefined;
+  #ended: Promise<void> | undefined;
 
   constructor(config: McpServerConfig, workspace: string) {
     this.#config = config;
@@ -35,66 +48,89 @@ export class ProgramTransport implements Transport {
   }
 
   async start() {
-    const { command, args, env, cwd } = this.#config;
+    const { command, args, env } = this.#config;
+    const cwd = this.#config.cwd || this.#workspace;
+    if (cwd === this.#workspace) mkdirSync(cwd, { recursive: true });
+    if (!existsSync(cwd)) throw new Error(`没有文件夹 ${cwd}，请先建好它，或改掉配置里的 cwd`);
     const family = startFamily((mark) =>
       spawn(command, args, {
-        cwd: cwd || this.#workspace,
+        cwd,
         env: { ...userEnvironment(process.env), ...env, ...mark },
         stdio: ['pipe', 'pipe', 'pipe'],
         detached: process.platform !== 'win32',
         windowsHide: true,
       }),
     );
-    const { child } = family;
     this.#family = family;
-    child.stdin!.on('error', (error) => this.onerror?.(error));
-    child.stdout!.on('data', (chunk: Buffer) => this.#read(chunk));
-    child.stderr!.on('data', this.#complaints.add);
-    child.once('exit', () => {
-      // What it has started goes with it.
-      family.end();
-      this.onclose?.();
+    const { stdin, stdout, stderr } = family.child;
+    // Whoever has closed its input or output can't be talked to any more.
+    stdin!.on('error', () => void this.close());
+    stdout!.on('data', (chunk: Buffer) => this.#read(chunk));
+    stdout!.on('end', () => void this.close());
+    stderr!.on('data', (chunk: Buffer) => {
+      this.#complaints.add(chunk);
+      stderr!.pause();
+      setTimeout(() => stderr!.resume(), PAUSE_MS);
     });
-    await new Promise<void>((started, failed) => child.once('spawn', started).once('error', failed));
+    // There may be no such program, which rejects below.
+    this.#ended = this.#end(family).catch(() => {});
+    await once(family.child, 'spawn');
   }
 
+  async #end({ child, end }: Family) {
+    const closed = once(child, 'close').catch(() => {});
+    const [code, signal] = await once(child, 'exit');
+    this.ending ||= code === null ? `它被终止了（${signal}）` : `它自己退出了（退出码 ${code}）`;
+    // What it has started goes with it.
+    end();
+    await Promise.race([closed, wait(LAST_OUTPUT_MS)]);
+    this.onclose?.();
+  }
+
+  /** Messages are lines of JSON. Programs also print other things between them. */
   #read(chunk: Buffer) {
-    try {
-      this.#received.append(chunk);
-    } catch (error) {
-      // Longer than any message: whoever waits for an answer should hear of it.
-      this.onerror?.(error as Error);
-      return void this.close();
+    this.#bytesSinceMessage += chunk.length;
+    if (this.#bytesSinceMessage > MAX_MESSAGE_BYTES) return this.#giveUp();
+    for (let from = 0; from < chunk.length;) {
+      const end = chunk.indexOf('\n', from);
+      if (end < 0) return void this.#line.push(chunk.subarray(from));
+      // Nothing else is looked at: some programs write without end.
+      if ((this.#line[0]?.[0] ?? chunk[from]) === BRACE)
+        this.#take(Buffer.concat([...this.#line, chunk.subarray(from, end)]));
+      this.#line.length = 0;
+      from = end + 1;
     }
-    while (this.#readNext());
   }
 
-  /** False when there is no whole message left. */
-  #readNext(): boolean {
+  #take(line: Buffer) {
+    let message: JSONRPCMessage;
     try {
-      const message = this.#received.readMessage();
-      if (message) this.onmessage?.(message);
-      return message !== null;
+      message = parseJSONRPCMessage(JSON.parse(line.toString()));
     } catch (error) {
-      // Programs also print other things between their messages.
-      this.onerror?.(error as Error);
-      return true;
+      return this.onerror?.(error as Error);
     }
+    this.#bytesSinceMessage = 0;
+    this.onmessage?.(message);
+  }
+
+  #giveUp() {
+    this.ending = `它一次输出了超过 ${MAX_MESSAGE_BYTES / 1024 / 1024} MB，或者输出的不是 MCP 消息，已经停止`;
+    this.#family?.child.stdout!.destroy();
+    this.#family?.end();
   }
 
   async send(message: JSONRPCMessage) {
-    const { stdin } = this.#family!.child;
-    if (!stdin!.writable) throw new Error('程序已经退出');
-    if (!stdin!.write(serializeMessage(message))) await new Promise((drained) => stdin!.once('drain', drained));
+    const stdin = this.#family?.child.stdin;
+    if (!stdin?.writable) throw new Error('它已经退出');
+    stdin.write(`${JSON.stringify(message)}\n`);
   }
 
+  /** Completes once the program has ended, with all that it has started. */
   async close() {
-    const family = this.#family;
-    if (!family) return;
-    this.#family = undefined;
-    family.child.stdin!.end();
-    const ended = new Promise((exit) => family.child.once('exit', exit));
-    await Promise.race([ended, wait(FAREWELL_MS, undefined, { ref: false })]);
-    family.end();
+    this.#family?.child.stdin!.end();
+    await Promise.race([this.#ended, wait(FAREWELL_MS)]);
+    this.ending ||= '它不再接收或回答消息，已经停止';
+    this.#family?.end();
+    await this.#ended;
   }
 }

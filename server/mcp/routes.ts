@@ -11,7 +11,6 @@ import {
 import { activeAccessFor, loginOf } from '../agent/access.ts';
 import { openConsents } from '../agent/consents.ts';
 import { readJson, Refused } from '../http.ts';
-import { Connection } from './connection.ts';
 import { resultText } from './result.ts';
 import { type McpSetting, openMcpServers } from './servers.ts';
 
@@ -29,7 +28,7 @@ const Stop = v.object({ server: v.optional(v.string()) });
 
 /** The user's tool servers: what they offer, and calls of it. */
 export function mcpRoutes(setting: McpSetting) {
-  const { values, workspace } = setting;
+  const { values } = setting;
   const servers = openMcpServers(setting);
   const consents = openConsents();
   const routes = new Hono();
@@ -46,20 +45,18 @@ export function mcpRoutes(setting: McpSetting) {
     const { access, server, tool, arguments: args, approvalToken } = await readJson(c, Call, MAX_BODY_BYTES);
     const pageLeft = c.req.raw.signal;
     const level = activeAccessFor(access, values);
+    // Nobody should be asked in vain.
+    if (!servers.has(server)) throw new Refused(404, 'NO_SERVER', `没有这台 MCP 服务器，或者它已经停用：${server}`);
     const question = { login: loginOf(c), kind: 'mcp', subject: JSON.stringify([server, tool, args]) };
     if (level === 'strict' && !(approvalToken && consents.redeem(question, approvalToken))) {
       const asking = { needApproval: true, approvalToken: consents.ask(question) } as const;
       return c.json({ ok: false, message: '调用外部工具要先由用户同意。', ...asking } satisfies McpCallReply);
     }
-    const connection = await servers.ready(server);
-    if (!connection) throw new Refused(404, 'NO_SERVER', `没有这台 MCP 服务器，或者它已经停用：${server}`);
-    if (connection.state !== 'ready')
-      throw new Refused(502, 'NOT_CONNECTED', `「${server}」起不来：${connection.error}`);
     try {
-      const result = await connection.call(tool, args, pageLeft);
-      return c.json({ ok: !result.isError, text: resultText(result) } satisfies McpCallReply);
+      const result = await servers.call(server, tool, args, pageLeft);
+      return c.json({ ok: !result.isError, text: resultText(result, server) } satisfies McpCallReply);
     } catch (error) {
-      throw new Refused(502, 'CALL_FAILED', `「${server}」没有完成：${(error as Error).message}`);
+      throw new Refused(502, 'CALL_FAILED', `「${server}」${(error as Error).message}`);
     }
   });
 
@@ -68,10 +65,7 @@ export function mcpRoutes(setting: McpSetting) {
     activeAccessFor(asked.access, values);
     const [config] = mcpServersOf([{ ...asked.server, enabled: true }]);
     if (!config?.enabled) throw new Refused(400, 'NO_TARGET', '需要 url（远程）或 command（本地）');
-    const connection = new Connection(config, workspace, () => {});
-    await connection.settled;
-    const { state, error, tools, serverName } = connection;
-    connection.close();
+    const { state, error, tools, serverName } = await servers.test(config, c.req.raw.signal);
     if (state !== 'ready') return c.json({ ok: false, message: error } satisfies McpTestReply);
     const names = tools.map(({ name }) => name);
     return c.json({ ok: true, serverInfo: { name: serverName }, tools: names } satisfies McpTestReply);
@@ -82,5 +76,5 @@ export function mcpRoutes(setting: McpSetting) {
     return c.json({ ok: true });
   });
 
-  return routes;
+  return { routes, close: servers.close };
 }

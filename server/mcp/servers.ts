@@ -1,19 +1,19 @@
-import { mkdirSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
 import { parseJson } from '../../common/json.ts';
 import { type McpServerConfig, mcpServersOf } from '../../common/mcp.ts';
 import type { McpServerState, McpServerTools } from '../../common/protocol.ts';
+import { STORED_LEVEL, storedAccess } from '../agent/access.ts';
 import type { Log } from '../log/log.ts';
 import type { Values } from '../store/values.ts';
-import { Connection } from './connection.ts';
+import { Connection, SessionOver } from './connection.ts';
 
-const STORED = 'ostrel_open_settings/mcpServers';
+const STORED_SERVERS = 'ostrel_open_settings/mcpServers';
 
 /** For the list of tools. A server that takes longer follows with the next list. */
 const ANSWER_MS = 10_000;
 
 export interface McpSetting {
-  /** Hold the user's list. */
+  /** Hold the user's list, and what the persona may do. */
   values: Pick<Values, 'part' | 'watch'>;
   /** Where programs run that name no folder of their own. */
   workspace: string;
@@ -23,6 +23,10 @@ export interface McpSetting {
 /** The connections to the user's tool servers. They follow the stored list. */
 export function openMcpServers({ values, workspace, log }: McpSetting) {
   const connections = new Map<string, Connection>();
+  /** Those that have been closed, until they have ended. */
+  const ending = new Map<string, Promise<void>>();
+  const trials = new Set<Connection>();
+  let isOpen = true;
   let changes = 0;
   let next = Promise.withResolvers<void>();
 
@@ -32,49 +36,69 @@ export function openMcpServers({ values, workspace, log }: McpSetting) {
     next = Promise.withResolvers();
   }
 
-  const wanted = (): McpServerConfig[] =>
-    mcpServersOf(parseJson(values.part(STORED) ?? '')).filter(({ enabled }) => enabled);
+  /** Nothing runs while the user has switched off all operations. */
+  const mayRun = () => isOpen && storedAccess(values) !== 'off';
+
+  /** Of two servers with one id, the first counts. */
+  function wanted(): McpServerConfig[] {
+    if (!mayRun()) return [];
+    const enabled = mcpServersOf(parseJson(values.part(STORED_SERVERS) ?? '')).filter(({ enabled }) => enabled);
+    return enabled.filter(({ id }, at) => enabled.findIndex((each) => each.id === id) === at);
+  }
 
   function drop(id: string) {
-    connections.get(id)?.close();
-    if (connections.delete(id)) changed();
+    const connection = connections.get(id);
+    if (!connection) return;
+    connections.delete(id);
+    const end = Promise.all([ending.get(id), connection.close()]).then(() => {
+      if (ending.get(id) === end) ending.delete(id);
+    });
+    ending.set(id, end);
+    changed();
   }
 
   /** Ends what was changed, switched off or removed. */
   function follow() {
     const list = new Map(wanted().map((config) => [config.id, JSON.stringify(config)]));
     for (const [id, { config }] of connections) if (list.get(id) !== JSON.stringify(config)) drop(id);
+    if (!mayRun()) for (const trial of trials) void trial.close();
   }
-  values.watch(STORED, follow);
+  values.watch(STORED_SERVERS, follow);
+  values.watch(STORED_LEVEL, follow);
 
+  /** Those that have failed, or have ended by themselves, get another attempt. */
   function connect(config: McpServerConfig): Connection {
     const known = connections.get(config.id);
     if (known && known.state !== 'error') return known;
-    known?.close();
-    mkdirSync(workspace, { recursive: true });
-    const connection = new Connection(config, workspace, () => {
+    drop(config.id);
+    const report = () => {
       if (connections.get(config.id) !== connection) return;
       // Without its reason, which may hold a key.
       log.info('MCP', connection.state === 'ready' ? `已连接 ${config.id}` : `没有连上 ${config.id}，或连接断了`);
       changed();
-    });
+    };
+    const connection = new Connection(config, workspace, report, ending.get(config.id));
     connections.set(config.id, connection);
     return connection;
   }
 
   return {
+    has: (id: string): boolean => wanted().some((each) => each.id === id),
+
     states: (): McpServerState[] =>
       [...connections].map(([id, { state, tools, error }]) => ({ id, state, tools: tools.length, error })),
 
     /** Connects to all servers. Completes once none is starting, or once `state` is no longer the one that the page knows. */
     async tools(known: string | undefined, pageLeft: AbortSignal) {
-      follow();
       // A page that already follows a start doesn't ask for another attempt.
-      if (!known) for (const config of wanted()) connect(config);
-      const late = wait(ANSWER_MS, 'late', { signal: pageLeft, ref: false }).catch(() => 'late');
+      for (const config of wanted()) if (!known || !connections.has(config.id)) connect(config);
+      const answered = new AbortController();
+      const signal = AbortSignal.any([pageLeft, answered.signal]);
+      const late = wait(ANSWER_MS, 'late', { signal }).catch(() => 'late');
       const isStarting = () => [...connections.values()].some(({ state }) => state === 'starting');
       while (isStarting() && (known === undefined || known === String(changes)))
         if ((await Promise.race([next.promise, late])) === 'late') break;
+      answered.abort();
       const servers = wanted().map(({ id, name }): McpServerTools => {
         const { state = 'error', tools = [] } = connections.get(id) ?? {};
         return { id, name, ok: state === 'ready', ...(state === 'starting' && { starting: true }), tools };
@@ -82,20 +106,44 @@ export function openMcpServers({ values, workspace, log }: McpSetting) {
       return { state: String(changes), servers };
     },
 
-    /** Null when the user has no such server, or has switched it off. */
-    async ready(id: string): Promise<Connection | null> {
-      follow();
-      const config = wanted().find((each) => each.id === id);
-      const connection = config && connect(config);
-      await connection?.settled;
-      return connection ?? null;
+    /** Starts the server if need be. Rejects with a reason for user and model. */
+    async call(id: string, tool: string, args: Record<string, unknown>, pageLeft: AbortSignal) {
+      for (let isRepeated = false; ; isRepeated = true) {
+        const config = wanted().find((each) => each.id === id);
+        if (!config) throw new Error('已经停用');
+        const connection = connect(config);
+        await connection.settled;
+        if (connection.state !== 'ready') throw new Error(`起不来：${connection.error}`);
+        try {
+          return await connection.call(tool, args, pageLeft);
+        } catch (error) {
+          if (isRepeated || !(error instanceof SessionOver)) throw new Error(`没有完成：${(error as Error).message}`);
+        }
+      }
+    },
+
+    /** Connects once, whatever is stored. */
+    async test(config: McpServerConfig, pageLeft: AbortSignal): Promise<Connection> {
+      const trial = new Connection(config, workspace, () => {});
+      const stop = () => void trial.close();
+      trials.add(trial);
+      pageLeft.addEventListener('abort', stop);
+      await trial.settled;
+      stop();
+      trials.delete(trial);
+      return trial;
     },
 
     /** So that the next list connects anew. */
     stop(id?: string) {
       for (const each of id === undefined ? [...connections.keys()] : [id]) drop(each);
     },
+
+    /** Ends all of them for good. */
+    async close() {
+      isOpen = false;
+      follow();
+      await Promise.all([...ending.values(), ...[...trials].map((trial) => trial.close())]);
+    },
   };
 }
-
-export type McpServers = ReturnType<typeof openMcpServers>;

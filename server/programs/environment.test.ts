@@ -1,5 +1,9 @@
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { spawnSync } from 'cross-spawn';
 import { expect, test } from 'vitest';
-import { commandEnvironment } from './environment.ts';
+import { ROOT } from '../../scripts/setup.mjs';
+import { commandEnvironment, userEnvironment } from './environment.ts';
 
 test('a command finds what the user has set up, and nothing of this server', () => {
   const own = {
@@ -23,4 +27,22 @@ test('a command finds what the user has set up, and nothing of this server', () 
   const given = commandEnvironment({ ...own, ...servers });
   expect(given).toMatchObject({ ...own, PATH: '/usr/bin' });
   expect(Object.keys(given).filter((name) => name in servers)).toEqual([]);
+});
+
+test("under `npm start`, the user's programs find the user's npm, not this project's Node", () => {
+  const asStarted = {
+    ...process.env,
+    PATH: [join(ROOT, 'node_modules/.bin'), process.env.PATH].join(delimiter),
+    npm_config_local_prefix: ROOT,
+    npm_config_registry: 'https://mirror.example',
+    OSTREL_DATA_DIR: '/data',
+  };
+  delete (asStarted as NodeJS.ProcessEnv).npm_config_globalconfig;
+  const env = userEnvironment(asStarted);
+  expect(env).toMatchObject({ npm_config_registry: 'https://mirror.example' });
+  expect(env).not.toHaveProperty('OSTREL_DATA_DIR');
+  // With another one, `npx` misses mirror and certificates, and hangs.
+  const { stdout } = spawnSync('npm', ['config', 'get', 'globalconfig'], { env, cwd: tmpdir(), encoding: 'utf8' });
+  expect(stdout).toContain('npmrc');
+  expect(stdout).not.toContain(ROOT);
 });

@@ -30,30 +30,35 @@ const UNATTENDED = {
 };
 
 /** The environment of a command, from the server's own. */
-export function commandEnvironment(own: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  const kept = Object.entries(own).filter(([name]) => KEPT.test(name) && !OWN.test(name));
-  return {
-    ...Object.fromEntries(kept.map(([name, value]) => [name, /^path$/i.test(name) ? withoutModules(value!) : value])),
-    ...UNATTENDED,
-  };
-}
+export const commandEnvironment = (own: NodeJS.ProcessEnv): NodeJS.ProcessEnv => ({
+  ...pick(own, (name) => KEPT.test(name) && !OWN.test(name)),
+  ...UNATTENDED,
+});
 
-/** `npm start` puts the project's own programs in front of the user's. */
-export const withoutModules = (path: string) =>
-  path
-    .split(delimiter)
-    .filter((folder) => !folder.includes('node_modules'))
-    .join(delimiter);
-
-/** What `npm start` adds for its own sake. With it, a package manager would look into this program's folder. */
-const OF_NPM =
-  /^(npm_(package|lifecycle)_.*|npm_(command|execpath|node_execpath)|npm_config_(local_)?prefix|INIT_CWD|NODE)$/i;
+/** What `npm start` says of this very project. The user's settings of npm, which it passes on too, stay. */
+const OF_NPM_START =
+  /^(OSTREL_.*|npm_(package|lifecycle)_.*|npm_(command|execpath|node_execpath)|npm_config_(local_)?prefix|INIT_CWD|NODE)$/i;
 
 /**
  * The user's whole environment, for a program that they have chosen themselves: it may need their proxy, their mirror or
  * their certificates.
  */
-export function userEnvironment(own: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  const kept = Object.entries(own).filter(([name]) => !/^OSTREL_/i.test(name) && !OF_NPM.test(name));
-  return Object.fromEntries(kept.map(([name, value]) => [name, /^path$/i.test(name) ? withoutModules(value!) : value]));
-}
+export const userEnvironment = (own: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
+  pick(own, (name) => !OF_NPM_START.test(name));
+
+const pick = (own: NodeJS.ProcessEnv, isWanted: (name: string) => boolean): NodeJS.ProcessEnv =>
+  Object.fromEntries(
+    Object.entries(own)
+      .filter(([name]) => isWanted(name))
+      .map(([name, value]) => [name, /^path$/i.test(name) ? withoutModules(value!) : value]),
+  );
+
+/**
+ * `npm start` puts the project's own programs in front of the user's. Its Node among them would run the user's `npx`,
+ * which then looks beside that Node for the user's mirror and certificates, and waits for minutes without them.
+ */
+export const withoutModules = (path: string) =>
+  path
+    .split(delimiter)
+    .filter((folder) => !folder.split(/[\\/]/).includes('node_modules'))
+    .join(delimiter);

@@ -25,11 +25,11 @@ export function startFamily(start: (mark: NodeJS.ProcessEnv) => ChildProcess): F
 
   const dismiss = watchOver(root);
   const release = () => {
-    running.delete(end);
-    dismiss();
+    if (running.delete(end)) dismiss();
   };
   const end = () => {
-    endProcesses(root, id);
+    // Once it has ended, others may have its number.
+    if (running.has(end)) endProcesses(root, id);
     release();
   };
   running.add(end);

@@ -123,7 +123,9 @@ export function openValues(database: DatabaseSync): Values {
         );
         return apply(joined(changes), save, bases);
       });
-      for (const { part, changed } of watchers) if (Object.hasOwn(written.data, part)) changed();
+      for (const { part, changed } of watchers)
+        // A deleted value takes its parts with it.
+        if ([part, partAbove(part)].some((each) => Object.hasOwn(written.data, each))) changed();
       return written;
     },
     watch: (part, changed) => void watchers.push({ part, changed }),

@@ -2,6 +2,7 @@
  * The user's API keys, called secrets. In memory they are members of the settings record. They are stored apart
  * from it, each as text: in the web secrets below, or in the phone's key store (`phone-secrets.ts`).
  */
+import { keysOf } from '../../../common/mcp.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { readStored, writeStored } from '../stored.ts';
 import type { Settings } from './defaults.ts';
@@ -41,6 +42,7 @@ export function pickSecrets(texts: SecretTexts, wanted: (name: SecretName) => bo
 export const allKeys = ({ chatProviderKeys, ...settings }: Settings) => [
   ...Object.values(chatProviderKeys),
   ...Object.values(secretTexts(settings)),
+  ...settings.mcpServers.flatMap(keysOf),
 ];
 
 /** The reverse of `secretTexts`: keys as members of the settings record. */

@@ -1,0 +1,43 @@
+import type { Client, RequestOptions } from '@modelcontextprotocol/client';
+import * as v from 'valibot';
+import { isRecord } from '../../common/json.ts';
+import type { McpTool } from '../../common/protocol.ts';
+
+/** A server that never stops counting would otherwise be asked for good. */
+const MAX_PAGES = 100;
+
+/** Not the library's own: it refuses the whole list because of one tool that isn't quite right. */
+const Page = v.object({ tools: v.array(v.unknown()), nextCursor: v.nullish(v.string()) });
+const Tool = v.object({
+  name: v.pipe(v.string(), v.minLength(1)),
+  description: v.fallback(v.string(), ''),
+  inputSchema: v.optional(v.unknown()),
+});
+
+/** All tools that a server has. */
+export async function listTools(client: Client, limits: RequestOptions): Promise<McpTool[]> {
+  const tools: McpTool[] = [];
+  if (!client.getServerCapabilities()?.tools) return tools;
+  let cursor: string | null | undefined;
+  for (let page = 0; page < MAX_PAGES; page++) {
+    const params = cursor ? { cursor } : {};
+    const found = await client.request({ method: 'tools/list', params }, Page, limits);
+    for (const each of found.tools) {
+      const { success, output } = v.safeParse(Tool, each);
+      if (success) tools.push({ ...output, inputSchema: acceptable(output.inputSchema) });
+    }
+    cursor = found.nextCursor;
+    if (!cursor) break;
+  }
+  return tools;
+}
+
+/** What providers refuse at the top of a schema, and with it the request and all other tools. */
+const REFUSED = ['oneOf', 'anyOf', 'allOf', 'enum', 'not'];
+
+/** The schema as the server gives it, but for what no provider takes. */
+function acceptable(schema: unknown): object {
+  const given = isRecord(schema) ? Object.entries(schema).filter(([name]) => !REFUSED.includes(name)) : [];
+  const { properties, ...others } = Object.fromEntries(given);
+  return { ...others, type: 'object', properties: isRecord(properties) ? properties : {} };
+}

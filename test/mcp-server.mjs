@@ -1,0 +1,57 @@
+/** A small MCP server. Its arguments name its bad habits. */
+import { spawn } from 'node:child_process';
+import { createInterface } from 'node:readline';
+
+const habits = process.argv.slice(2);
+const has = (habit) => habits.includes(habit);
+const cancelled = [];
+const say = (message) => process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`);
+
+if (has('crashes')) {
+  console.error(`Error: ${process.env.API_TOKEN} is wrong\n    at main (index.js:1:1)`);
+  process.exit(3);
+}
+if (has('child')) spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)', ...habits], { stdio: 'ignore' });
+if (has('stubborn')) setInterval(() => {}, 1000);
+if (has('mute')) process.stdout.end();
+if (has('babbles')) for (const line of ['ready!', '{"not": "a message"}', '{', '']) console.log(line);
+if (has('floods')) setInterval(() => process.stdout.write('y\n'.repeat(500_000)), 1);
+if (has('complains')) setInterval(() => process.stderr.write('x'.repeat(1_000_000)), 1);
+
+const tool = (name, inputSchema = { type: 'object', properties: {} }) => ({ name, description: name, inputSchema });
+const TOOLS = {
+  echo: ({ text }) => ({ content: [{ type: 'text', text }] }),
+  environment: () => ({ content: [{ type: 'text', text: JSON.stringify(process.env) }] }),
+  fail: () => ({ content: [{ type: 'text', text: 'no such page' }], isError: true }),
+  long: ({ length }) => ({ content: [{ type: 'text', text: 'x'.repeat(length) }] }),
+  die: () => process.exit(4),
+  wait: () => undefined,
+  cancelled: () => ({ content: [{ type: 'text', text: JSON.stringify(cancelled) }] }),
+};
+
+function answer({ id, method, params }) {
+  switch (method) {
+    case 'initialize': {
+      const { protocolVersion } = params;
+      const result = { protocolVersion, capabilities: { tools: {} }, serverInfo: { name: 'small', version: '1' } };
+      return say({ id, result });
+    }
+    case 'tools/list': {
+      const names = Object.keys(TOOLS);
+      // In two pages.
+      const [tools, nextCursor] = params?.cursor ? [names.slice(3)] : [names.slice(0, 3), '3'];
+      return say({ id, result: { tools: tools.map((name) => tool(name)), nextCursor } });
+    }
+    case 'tools/call': {
+      const result = TOOLS[params.name](params.arguments);
+      return result && say({ id, result });
+    }
+    case 'notifications/cancelled':
+      cancelled.push(params.requestId);
+  }
+}
+
+if (!has('silent') && !has('deaf'))
+  createInterface({ input: process.stdin }).on('line', (line) => answer(JSON.parse(line)));
+if (has('silent')) process.stdin.resume();
+if (has('deaf')) setInterval(() => {}, 1000);
