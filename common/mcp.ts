@@ -40,21 +40,24 @@ export const mcpServersOf = (stored: unknown): McpServerConfig[] =>
 const texts = (stored: unknown): Record<string, string> =>
   isRecord(stored) ? Object.fromEntries(Object.entries(stored).map(([name, value]) => [name, String(value)])) : {};
 
-const KEY_NAME = /(key|token|secret|passw(or)?d|auth\w*|credentials?|header)$/i;
-/** Long, and with both letters and digits. */
-const LIKE_A_KEY = /^(?=.*\d)(?=.*[a-z])[\w.~+-]{20,}$/i;
+/** Where makers of servers have users put a key in arguments, here one a line, or in an address. */
+const KEYS_IN_TEXT = [
+  // `--token=…`, or `--token` and then the value
+  /^-[^\s=]*(?:key|token|secret|passw(?:or)?d|auth\w*|credentials?|header)[=\n](.+)$/gim,
+  // `postgresql://name:…@`
+  /:\/\/[^\s/:]*:([^\s/]+)@/g,
+  // A long word with both letters and digits
+  /(?<![\w.~+-])((?=[\w.~+-]*\d)(?=[\w.~+-]*[a-z])[\w.~+-]{20,})/gi,
+];
 /** Shorter values, such as "true", are ordinary words. */
 const SHORTEST_KEY = 6;
 
 /** What may be a key in a server's configuration, for logs and messages to leave out. The longest come first. */
 export function keysOf({ url, args, env, headers }: McpServerConfig): string[] {
-  const flags = args.map((arg, at) => /^(-.*?)=(.*)$/s.exec(arg)?.slice(1) ?? [args[at - 1] ?? '', arg]);
+  const text = [...args, url].join('\n');
+  const found = KEYS_IN_TEXT.flatMap((place) => [...text.matchAll(place)].map(([, key = '']) => key));
   const named = [...Object.values(env), ...Object.values(headers)];
-  for (const [flag = '', value = ''] of flags) if (KEY_NAME.test(flag)) named.push(value);
-  const plain = [...args, url];
-  const inAddresses = plain.flatMap((each) => /:\/\/[^\s/]*?:([^\s/]+)@/.exec(each)?.[1] ?? []);
-  const alike = plain.flatMap((each) => each.split(/[\s=:/?&@,]+/)).filter((word) => LIKE_A_KEY.test(word));
   // A header such as "Bearer …" is often quoted without its first word.
-  const found = [...named, ...named.flatMap((value) => value.split(/\s+/)), ...inAddresses, ...alike];
-  return [...new Set(found)].filter(({ length }) => length >= SHORTEST_KEY).toSorted((a, b) => b.length - a.length);
+  const all = new Set([...found, ...named, ...named.map((value) => value.replace(/^\S+\s+/, ''))]);
+  return [...all].filter(({ length }) => length >= SHORTEST_KEY).toSorted((a, b) => b.length - a.length);
 }

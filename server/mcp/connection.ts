@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import type { Client, RequestOptions } from '@modelcontextprotocol/client';
+import type { Client, RequestOptions, StreamableHTTPClientTransport } from '@modelcontextprotocol/client';
 import { keysOf, type McpServerConfig } from '../../common/mcp.ts';
 import type { McpServerState, McpTool } from '../../common/protocol.ts';
 import type { ProgramTransport } from './program.ts';
@@ -30,7 +30,9 @@ export class Connection {
   readonly #workspace: string;
   readonly #changed: () => void;
   #client: Client | undefined;
+  /** One of them leads to the server. */
   #program: ProgramTransport | undefined;
+  #address: StreamableHTTPClientTransport | undefined;
   #closing: Promise<void> | undefined;
 
   /** It connects once `previous`, the same server's last connection, has ended: the two might want the same files. */
@@ -47,16 +49,15 @@ export class Connection {
 
   /** Rejects with a reason for user and model. */
   async call(name: string, args: Record<string, unknown>, stopped: AbortSignal) {
-    const client = this.#client!;
     const request = { method: 'tools/call', params: { name, arguments: args } };
     try {
       // Not by `callTool`, which refuses answers that don't fit the tool's own schema. The model only reads them.
-      return await client.request(request, ToolResult, { timeout: CALL_MS, signal: stopped });
+      return await this.#client!.request(request, ToolResult, { timeout: CALL_MS, signal: stopped });
     } catch (error) {
       const { message, data } = error as Error & { data?: { status?: number } };
       const reason = this.#explain(error as Error);
       // Servers should answer 404, but many say 400.
-      const isForgotten = client.transport?.sessionId && (data?.status === 404 || data?.status === 400);
+      const isForgotten = this.#address?.sessionId && (data?.status === 404 || data?.status === 400);
       // The next call then connects anew.
       if (isForgotten || message === 'fetch failed') this.#settle('error', reason);
       throw isForgotten ? new SessionOver(reason) : new Error(reason);
@@ -69,11 +70,8 @@ export class Connection {
   }
 
   async #close() {
-    const transport = this.#client?.transport;
-    if (transport && 'terminateSession' in transport) {
-      const forgotten = (transport.terminateSession as () => Promise<void>)().catch(() => {});
-      await Promise.race([forgotten, wait(FAREWELL_MS)]);
-    }
+    const farewell = this.#address?.terminateSession().catch(() => {});
+    if (farewell) await Promise.race([farewell, wait(FAREWELL_MS)]);
     await this.#client?.close().catch(() => {});
   }
 
@@ -93,8 +91,9 @@ export class Connection {
       });
       this.#settle('ready');
     } catch (error) {
-      const late = `${CONNECT_MS / 1000} 秒没有连上。第一次启动要先下载，可以过一会儿再刷新`;
-      const reason = this.#explain(signal.aborted ? new Error(late) : (error as Error));
+      const advice = this.#program ? '。第一次启动要先下载，可以过一会儿再刷新' : '，请检查 url 和网络';
+      const late = new Error(`${CONNECT_MS / 1000} 秒没有连上${advice}`);
+      const reason = this.#explain(signal.aborted ? late : (error as Error));
       void this.close();
       this.#settle('error', reason);
     }
@@ -108,10 +107,10 @@ export class Connection {
       import('./address.ts'),
     ]);
     if (this.#closing) throw new Error('已停止');
-    if (!this.config.url) this.#program = new ProgramTransport(this.config, this.#workspace);
-    const transport = this.#program ?? addressTransport(this.config);
+    if (this.config.url) this.#address = addressTransport(this.config);
+    else this.#program = new ProgramTransport(this.config, this.#workspace);
     this.#client = new Client({ name: 'ostrel', version: '1.0.0' });
-    await this.#client.connect(transport, limits);
+    await this.#client.connect((this.#program ?? this.#address)!, limits);
     return this.#client;
   }
 
@@ -126,7 +125,7 @@ export class Connection {
     const { ending = '' } = this.#program ?? {};
     const withoutKeys = (text: string) =>
       keysOf(this.config)
-        .flatMap((key) => [key, encodeURIComponent(key), JSON.stringify(key).slice(1, -1)])
+        .flatMap((key) => [key, encodeURIComponent(key.toWellFormed()), JSON.stringify(key).slice(1, -1)])
         .reduce((shown, key) => shown.replaceAll(key, '•••'), text);
     const reason = withoutKeys(ending || reasonOf(error, this.config));
     const isRunning = this.state === 'ready' && !ending;

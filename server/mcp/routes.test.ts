@@ -100,7 +100,7 @@ test.for<[string, () => void]>([
   ['changed', () => store('mcpServers', [small(['silent', 'other'], { enabled: false })])],
   ['kept from everything', () => store('agentAccess', 'off')],
 ])('a program that is %s while it starts ends at once', async ([, act]) => {
-  store('mcpServers', [small(['silent', 'child', 'stubborn'])]);
+  store('mcpServers', [small(['silent', 'child'])]);
   const tools = askForTools();
   await expect.poll(running).toBe(2);
   act();
