@@ -82,13 +82,13 @@ export class Connection {
     const limits = { signal, timeout: 2 * CONNECT_MS };
     try {
       const client = await this.#open(limits);
-      this.tools = await listTools(client, limits);
-      client.onclose = () => this.#closing || this.#settle('error', this.#explain(new Error('连接断了')));
       // Some only find out after the greeting what they offer.
       client.setNotificationHandler('notifications/tools/list_changed', async () => {
         this.tools = await listTools(client, { timeout: CONNECT_MS });
-        this.#changed();
+        if (this.state === 'ready') this.#changed();
       });
+      this.tools = await listTools(client, limits);
+      client.onclose = () => this.#closing || this.#settle('error', this.#explain(new Error('连接断了')));
       this.#settle('ready');
     } catch (error) {
       const advice = this.#program ? '。第一次启动要先下载，可以过一会儿再刷新' : '，请检查 url 和网络';
