@@ -66,6 +66,8 @@ const askForTools = (query = '') => ask<McpToolsReply>(`${ROUTES.mcpTools}?acces
 const call = (tool: string, args: object = {}, signal?: AbortSignal) =>
   ask<McpCallReply>(ROUTES.mcpCall, { access: 'full', server: 'small', tool, arguments: args }, signal);
 
+const reasonShown = async () => (await ask<McpStatusReply>(ROUTES.mcpStatus)).servers[0]!.error;
+
 const small = (habits: string[] = [], more: Partial<McpServerConfig> = {}) => ({
   id: 'small',
   command: process.execPath,
@@ -119,8 +121,7 @@ test.for<[string, Partial<McpServerConfig>, string]>([
 ])('a program that %s is explained', async ([, config, reason]) => {
   store('mcpServers', [{ ...config, env: { API_TOKEN: 'sk-secret/中文' } }]);
   expect((await askForTools()).servers).toMatchObject([{ ok: false, tools: [] }]);
-  const { servers } = await ask<McpStatusReply>(ROUTES.mcpStatus);
-  expect(servers[0]!.error).toContain(reason);
+  await expect.poll(reasonShown).toContain(reason);
   await expect.poll(running).toBe(0);
 });
 
@@ -280,8 +281,7 @@ test('whoever answers at an address without being an MCP server is explained, an
     const { url } = await remote(() => answer);
     store('mcpServers', at(url));
     await askForTools();
-    const { servers } = await ask<McpStatusReply>(ROUTES.mcpStatus);
-    expect(servers[0]!.error).toContain(reason);
+    expect(await reasonShown()).toContain(reason);
   }
   expect(elsewhere.heard).toEqual([]);
 });
@@ -294,7 +294,7 @@ test.for([
 ])('what the user has typed wrong is explained: %s %s', async ([url, token, reason]) => {
   store('mcpServers', at(url!, token));
   await askForTools();
-  expect((await ask<McpStatusReply>(ROUTES.mcpStatus)).servers[0]!.error).toContain(reason);
+  expect(await reasonShown()).toContain(reason);
 });
 
 test('when the server closes, nothing is left, and nothing starts any more', async () => {
