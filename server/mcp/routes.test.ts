@@ -8,6 +8,7 @@ import { text } from 'node:stream/consumers';
 import { createAdaptorServer } from '@hono/node-server';
 import { Hono } from 'hono';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import type { AgentAccess } from '../../common/agent-access.ts';
 import { parseJson } from '../../common/json.ts';
 import type { McpServerConfig } from '../../common/mcp.ts';
 import {
@@ -19,8 +20,10 @@ import {
 } from '../../common/protocol.ts';
 import { ROOT } from '../../scripts/setup.mjs';
 import { processesWith } from '../../test/processes.ts';
+import { openDatabase } from '../database.ts';
 import { Refused } from '../http.ts';
 import { openLog } from '../log/log.ts';
+import { openValues } from '../store/values.ts';
 import { mcpRoutes } from './routes.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'ostrel-mcp-'));
@@ -30,29 +33,27 @@ const log = openLog({ directory: join(folder, 'logs'), level: 'CRITICAL' });
 const MARK = `mark-${process.pid}`;
 const running = () => processesWith(MARK).length;
 
-const stored = new Map<string, string>();
-const watchers: (() => void)[] = [];
-function store(name: 'mcpServers' | 'agentAccess', value: unknown) {
-  stored.set(`ostrel_open_settings/${name}`, JSON.stringify(value));
-  for (const changed of watchers) changed();
+const database = openDatabase(join(folder, 'data'));
+const values = openValues(database);
+let settings: { agentAccess?: AgentAccess; mcpServers: object[] } = { agentAccess: 'full', mcpServers: [] };
+function store(changed: Partial<typeof settings>) {
+  settings = { ...settings, ...changed };
+  values.write({ data: { ostrel_open_settings: JSON.stringify(settings) } });
 }
 
 const app = new Hono().onError((error, c) =>
   error instanceof Refused ? c.json(error.body, error.status) : c.text(String(error), 500),
 );
-const values = {
-  part: (part: string) => stored.get(part) ?? null,
-  watch: (_part: string, changed: () => void) => void watchers.push(changed),
-};
 const mcp = mcpRoutes({ values, workspace: join(folder, 'workspace'), log });
 app.route('/', mcp.routes);
 const server = createAdaptorServer({ fetch: app.fetch }) as Server;
 beforeAll(() => once(server.listen(0, '127.0.0.1'), 'listening'));
-afterEach(() => store('mcpServers', []));
+afterEach(() => store({ mcpServers: [] }));
 afterAll(async () => {
   await mcp.close();
   server.closeAllConnections();
   server.close();
+  database.close();
   log.close();
   rmSync(folder, { recursive: true });
 });
@@ -76,10 +77,8 @@ const small = (habits: string[] = [], more: Partial<McpServerConfig> = {}) => ({
   ...more,
 });
 
-store('agentAccess', 'full');
-
 test('a program is started, called, started again after a crash, and ends when it is removed', async () => {
-  store('mcpServers', [small(['child', 'stubborn'])]);
+  store({ mcpServers: [small(['child', 'stubborn'])] });
   const { servers } = await askForTools();
   expect(servers).toMatchObject([{ id: 'small', ok: true }]);
   expect(servers![0]!.tools.map(({ name }) => name)).toEqual(
@@ -92,23 +91,24 @@ test('a program is started, called, started again after a crash, and ends when i
   expect((await call('die')).message).toBe('「small」没有完成：它自己退出了（退出码 4）');
   expect((await call('echo', { text: 'again' })).text).toContain('again');
   expect(running()).toBe(2);
-  store('mcpServers', [small([], { enabled: false })]);
+  store({ mcpServers: [small([], { enabled: false })] });
   await expect.poll(running).toBe(0);
   expect((await call('echo')).message).toContain('已经停用');
 });
 
 test.for<[string, () => void]>([
-  ['removed', () => store('mcpServers', [])],
-  ['changed', () => store('mcpServers', [small(['silent', 'other'], { enabled: false })])],
-  ['kept from everything', () => store('agentAccess', 'off')],
+  ['removed', () => store({ mcpServers: [] })],
+  ['changed', () => store({ mcpServers: [small(['silent', 'other'], { enabled: false })] })],
+  ['forgotten with all settings', () => values.write({ data: { ostrel_open_settings: null }, parts: true })],
+  ['kept from everything', () => store({ agentAccess: 'off' })],
 ])('a program that is %s while it starts ends at once', async ([, act]) => {
-  store('mcpServers', [small(['silent', 'child'])]);
+  store({ mcpServers: [small(['silent', 'child'])] });
   const tools = askForTools();
   await expect.poll(running).toBe(2);
   act();
   await expect.poll(running, { timeout: 2000 }).toBe(0);
   expect((await tools).servers).toEqual([]);
-  store('agentAccess', 'full');
+  store({ agentAccess: 'full' });
 });
 
 test.for<[string, Partial<McpServerConfig>, string]>([
@@ -119,14 +119,14 @@ test.for<[string, Partial<McpServerConfig>, string]>([
   ['has its arguments in its name', small([], { command: 'npx -y some' }), '参数写进 args'],
   ['should run in a missing folder', small([], { cwd: '/no/such/folder' }), '没有文件夹 /no/such/folder'],
 ])('a program that %s is explained', async ([, config, reason]) => {
-  store('mcpServers', [{ ...config, env: { API_TOKEN: 'sk-secret/中文' } }]);
+  store({ mcpServers: [{ ...config, env: { API_TOKEN: 'sk-secret/中文' } }] });
   expect((await askForTools()).servers).toMatchObject([{ ok: false, tools: [] }]);
   await expect.poll(reasonShown).toContain(reason);
   await expect.poll(running).toBe(0);
 });
 
 test('programs that babble, complain without end, or answer at length do their work', async () => {
-  store('mcpServers', [small(['babbles', 'complains'])]);
+  store({ mcpServers: [small(['babbles', 'complains'])] });
   expect((await call('echo', { text: 'hi' })).text).toContain('hi');
   const { text = '' } = await call('long', { length: 1_000_000 });
   expect(text.length).toBeLessThan(50_200);
@@ -135,7 +135,7 @@ test('programs that babble, complain without end, or answer at length do their w
 });
 
 test('a tool learns that the page has dropped its call', async () => {
-  store('mcpServers', [small()]);
+  store({ mcpServers: [small()] });
   await askForTools();
   const left = new AbortController();
   const waiting = call('wait', {}, left.signal);
@@ -145,7 +145,7 @@ test('a tool learns that the page has dropped its call', async () => {
 });
 
 test('one server that hangs holds up nobody, and the page hears of each change', async () => {
-  store('mcpServers', [small(), small(['silent'], { id: 'dead' }), small(['crashes'], { id: 'small' })]);
+  store({ mcpServers: [small(), small(['silent'], { id: 'dead' }), small(['crashes'], { id: 'small' })] });
   const first = await askForTools('&known=');
   expect(first.servers).toMatchObject([
     { id: 'small', starting: true },
@@ -157,13 +157,13 @@ test('one server that hangs holds up nobody, and the page hears of each change',
     { id: 'dead', ok: false, starting: true },
   ]);
   const third = askForTools(`&known=${second.state}`);
-  store('mcpServers', [small()]);
+  store({ mcpServers: [small()] });
   expect((await third).servers).toMatchObject([{ id: 'small', ok: true }]);
 });
 
 test('a test follows the level, keeps nothing, and ends its program', async () => {
   const test = () => ask<McpTestReply>(ROUTES.mcpTest, { access: 'full', server: small() });
-  stored.delete('ostrel_open_settings/agentAccess');
+  store({ agentAccess: undefined });
   expect(await test()).toMatchObject({
     ok: true,
     serverInfo: { name: 'small' },
@@ -171,15 +171,15 @@ test('a test follows the level, keeps nothing, and ends its program', async () =
   });
   expect((await ask<McpStatusReply>(ROUTES.mcpStatus)).servers).toEqual([]);
   await expect.poll(running).toBe(0);
-  store('agentAccess', 'off');
+  store({ agentAccess: 'off' });
   expect(await test()).toMatchObject({ ok: false, code: 'ACCESS_OFF' });
   expect(running()).toBe(0);
-  store('agentAccess', 'full');
+  store({ agentAccess: 'full' });
 });
 
 test('at the level "strict" each call is put to the user, unless it would fail anyway', async () => {
-  store('agentAccess', 'strict');
-  store('mcpServers', [small()]);
+  store({ agentAccess: 'strict' });
+  store({ mcpServers: [small()] });
   const asked = await call('echo', { text: 'hi' });
   expect(asked).toMatchObject({ ok: false, needApproval: true });
   const again = (text: string) =>
@@ -193,9 +193,9 @@ test('at the level "strict" each call is put to the user, unless it would fail a
   expect(await again('other')).toMatchObject({ needApproval: true });
   expect(await again('hi')).toMatchObject({ ok: true });
   expect(await again('hi')).toMatchObject({ needApproval: true });
-  store('mcpServers', []);
+  store({ mcpServers: [] });
   expect((await call('echo')).needApproval).toBeUndefined();
-  store('agentAccess', 'full');
+  store({ agentAccess: 'full' });
 });
 
 /** A server at an address. It remembers the requests that it gets. */
@@ -250,7 +250,7 @@ test('a server at an address gets its headers, and a new session when it has for
   const { url, heard } = await remote((body, session) =>
     body.method !== 'initialize' && session !== SESSIONS.at(-1) ? [404, 'text/plain', 'no session'] : speak(body),
   );
-  store('mcpServers', at(url));
+  store({ mcpServers: at(url) });
   const { servers } = await askForTools();
   // One odd schema would make providers refuse all tools.
   const empty = { type: 'object', properties: {} };
@@ -279,7 +279,7 @@ test('whoever answers at an address without being an MCP server is explained, an
   ];
   for (const [answer, reason] of reasons) {
     const { url } = await remote(() => answer);
-    store('mcpServers', at(url));
+    store({ mcpServers: at(url) });
     await askForTools();
     expect(await reasonShown()).toContain(reason);
   }
@@ -292,13 +292,13 @@ test.for([
   ['http://127.0.0.1:9/mcp', 'Bearer 密钥', '请求头「Authorization」'],
   ['http://127.0.0.1:4/mcp', 'Bearer x', '没有程序在听'],
 ])('what the user has typed wrong is explained: %s %s', async ([url, token, reason]) => {
-  store('mcpServers', at(url!, token));
+  store({ mcpServers: at(url!, token) });
   await askForTools();
   expect(await reasonShown()).toContain(reason);
 });
 
 test('when the server closes, nothing is left, and nothing starts any more', async () => {
-  store('mcpServers', [small(['child', 'stubborn'])]);
+  store({ mcpServers: [small(['child', 'stubborn'])] });
   await askForTools();
   await mcp.close();
   expect(running()).toBe(0);
