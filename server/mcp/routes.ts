@@ -54,7 +54,7 @@ export function mcpRoutes(setting: McpSetting) {
     }
     try {
       const result = await servers.call(server, tool, args, pageLeft);
-      return c.json({ ok: !result.isError, text: resultText(result, server) } satisfies McpCallReply);
+      return c.json({ ok: !result.isError, text: resultText(result) } satisfies McpCallReply);
     } catch (error) {
       throw new Refused(502, 'CALL_FAILED', `「${server}」${(error as Error).message}`);
     }
