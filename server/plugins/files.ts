@@ -22,7 +22,7 @@ export async function servePluginFile(c: Context, mods: Mods) {
   const segments = segmentsOf(c.req.url);
   if (!segments) return c.notFound();
   const find = () => findFile(mods.folder, segments);
-  const file = (await find()) ?? (await mods.settled().then(find));
+  const file = (await find()) ?? (await mods.whileSettled(find));
   if (!file) return c.notFound();
   c.header('cache-control', 'no-cache');
   // Other websites may open what lies outside `/api/`, and could otherwise run a plug-in's scripts to read what is in them.

@@ -20,8 +20,8 @@ export interface Mods {
   remove(id: string): Promise<void>;
   /** The folder of a plug-in, which is named by its id or by that folder. */
   folderOf(id: string): Promise<string>;
-  /** Waits for changes under way. Meanwhile a plug-in's folder can be missing for a moment. */
-  settled(): Promise<void>;
+  /** Does something between changes. During one, a plug-in's folder can be missing for a moment. */
+  whileSettled<T>(work: () => Promise<T>): Promise<T>;
 }
 
 export function openMods(folder: string, log: Log): Mods {
@@ -92,6 +92,6 @@ export function openMods(folder: string, log: Log): Mods {
         log.info('Mod', `删除了插件 ${id}`);
       }),
     folderOf: (id) => inTurn(async () => join(folder, withoutOlder(await find(id))[0]!.dir)),
-    settled: () => inTurn(async () => {}),
+    whileSettled: inTurn,
   };
 }

@@ -45,9 +45,8 @@ export function pluginRoutes(mods: Mods) {
 
   routes.post(ROUTES.pluginFolder, async (c) => {
     const { id, sub, dir } = c.req.query();
-    await mods.settled();
     if (dir) {
-      const entries = await readdir(mods.folder, { withFileTypes: true });
+      const entries = await mods.whileSettled(() => readdir(mods.folder, { withFileTypes: true }));
       const shown = entries.filter(({ name }) => !name.startsWith('.'));
       return c.json({
         ok: true,

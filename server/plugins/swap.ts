@@ -1,6 +1,6 @@
 /**
- * Changes whole folders in `mods/`. The server can be killed at any moment, so each change is a few renames, whose names
- * tell the next start what to finish or to take back.
+ * Changes whole folders: the plug-ins in `mods/`, and the skills in `skills/`. The server can be killed at any moment, so
+ * each change is a few renames, whose names tell the next start what to finish or to take back.
  */
 import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, rename, rm, utimes, writeFile } from 'node:fs/promises';
@@ -11,9 +11,9 @@ import { PackageError } from '../../common/plugins/zip.ts';
 
 /** Drafts, and what is being deleted. */
 const SCRAP = '.scrap-';
-const newScrap = (mods: string) => join(mods, SCRAP + randomUUID());
+const newScrap = (parent: string) => join(parent, SCRAP + randomUUID());
 
-/** A folder that the plug-in `id` replaces. Ids contain no "~". */
+/** A folder that the new one, `id`, replaces. Ids contain no "~". */
 const asideName = (id: string, dir: string) => `.old-${id}~${dir}`;
 const ASIDE = /^\.old-([^~]+)~(.+)$/;
 
@@ -21,8 +21,8 @@ const ASIDE = /^\.old-([^~]+)~(.+)$/;
  * Writes a package's files into a folder of their own, which `swap` then puts in its place. Throws with a message for
  * the user.
  */
-export async function withDraft(mods: string, files: PackageFile[], swap: (draft: string) => Promise<void>) {
-  const draft = newScrap(mods);
+export async function withDraft(parent: string, files: PackageFile[], swap: (draft: string) => Promise<void>) {
+  const draft = newScrap(parent);
   try {
     await writeDraft(draft, files);
     await swap(draft);
@@ -47,40 +47,40 @@ async function writeDraft(draft: string, files: PackageFile[]) {
   await utimes(join(draft, 'manifest.json'), time, time).catch(() => utimes(draft, time, time));
 }
 
-/** Installs the plug-in `id` in place of those in the folders `dirs`. */
-export async function putInPlace(mods: string, draft: string, id: string, dirs: string[]) {
-  // `settle` takes whatever has the id's name for the new plug-in. So the old one of that name goes first.
+/** Makes the draft the folder `id`, in place of the folders `dirs`. */
+export async function putInPlace(parent: string, draft: string, id: string, dirs: string[]) {
+  // `settle` takes whatever has the id's name for the new folder. So the old one of that name goes first.
   // By their written names: where case doesn't matter, `Demo` may be the folder that is replaced.
-  if (!dirs.includes(id) && (await readdir(mods)).includes(id)) throw new Error(`已经有别的文件或插件叫「${id}」`);
+  if (!dirs.includes(id) && (await readdir(parent)).includes(id)) throw new Error(`已经有别的文件或文件夹叫「${id}」`);
   const inOrder = dirs.toSorted((a, b) => Number(b === id) - Number(a === id));
   try {
-    for (const dir of inOrder) await move(join(mods, dir), join(mods, asideName(id, dir)));
-    await move(draft, join(mods, id));
+    for (const dir of inOrder) await move(join(parent, dir), join(parent, asideName(id, dir)));
+    await move(draft, join(parent, id));
   } finally {
-    await settle(mods);
+    await settle(parent);
   }
 }
 
-export async function removeFolder(mods: string, dir: string) {
-  const scrap = newScrap(mods);
-  await move(join(mods, dir), scrap);
+export async function removeFolder(parent: string, dir: string) {
+  const scrap = newScrap(parent);
+  await move(join(parent, dir), scrap);
   await discard(scrap);
 }
 
 /** At the server's start. */
-export async function recover(mods: string) {
-  for (const name of await readdir(mods)) if (name.startsWith(SCRAP)) await discard(join(mods, name));
-  await settle(mods);
+export async function recover(parent: string) {
+  for (const name of await readdir(parent)) if (name.startsWith(SCRAP)) await discard(join(parent, name));
+  await settle(parent);
 }
 
 /** Deletes what was replaced. If its successor didn't get into place, it comes back. */
-async function settle(mods: string) {
-  const names = await readdir(mods);
+async function settle(parent: string) {
+  const names = await readdir(parent);
   for (const name of names) {
     const [, id, dir] = ASIDE.exec(name) ?? [];
     if (!id || !dir) continue;
-    if (names.includes(id)) await removeFolder(mods, name);
-    else await move(join(mods, name), join(mods, dir));
+    if (names.includes(id)) await removeFolder(parent, name);
+    else await move(join(parent, name), join(parent, dir));
   }
 }
 

@@ -13,13 +13,13 @@ export function skillRoutes(folder: string, mods: Mods, log: Log) {
   routes.get(ROUTES.skills, async (c) => c.json({ ok: true, skills: await skills.list() } satisfies SkillListReply));
 
   routes.post(ROUTES.installSkill, async (c) => {
-    const { id, name } = await installUpload(c, skills.install, 'skill.zip');
-    return c.json({ ok: true, id, message: `已安装 ${name}` });
+    const { id } = await installUpload(c, skills.install, 'skill.zip');
+    return c.json({ ok: true, id, message: `已安装 ${id}` });
   });
 
   routes.get(`${ROUTES.skills}/:id/content`, async (c) => {
-    const text = cutMaterial(await skills.read(c.req.param('id')));
-    return c.json({ ok: true, name: 'SKILL.md', text } satisfies SkillContentReply);
+    const { text, isAlone } = await skills.read(c.req.param('id'));
+    return c.json({ ok: true, name: 'SKILL.md', text: cutMaterial(text), isAlone } satisfies SkillContentReply);
   });
 
   routes.delete(`${ROUTES.skills}/:id`, async (c) => {
