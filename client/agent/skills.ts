@@ -1,16 +1,18 @@
 /** The installed skills: texts that she can read when she needs them, listed beside her operations. */
 import { type SkillContentReply, type SkillListReply, type SkillRecord, ROUTES } from '../../common/protocol.ts';
-import { isRecord, parseJson } from '../base/json.ts';
 import { port } from '../base/port.ts';
 import { shareNext } from '../base/share-next.ts';
 import { cutText, inOneLine } from '../base/text.ts';
+import { ask } from '../mods/requests.ts';
 import { OstrelOps } from './ops.ts';
 
 /** Of a description, which goes out with every request. */
 const MAX_DESC = 400;
 
-let skills: readonly SkillRecord[] = [];
+/** The server's last answer. */
+let skills: readonly SkillRecord[] | null = null;
 
+/** Null while the server can't tell. */
 export const installedSkills = () => skills;
 
 /** The server has told which skills there are. */
@@ -19,25 +21,31 @@ export const skillsChanged = port<[]>('[Agent] 技能列表没有更新:');
 /** Brings the skills of the server's list into hers. Without an answer, hers stays. */
 export const syncSkillKnowledge = shareNext(async () => {
   const reply = await ask<SkillListReply>(ROUTES.skills).catch(() => null);
-  if (!Array.isArray(reply?.skills)) return;
+  if (!reply?.ok || !Array.isArray(reply.skills)) return;
   skills = reply.skills;
   for (const { name } of OstrelOps.list('knowledge')) OstrelOps.undefine(name);
-  for (const { id, description } of skills)
-    OstrelOps.registerKnowledge(id, cutText(inOneLine(description), MAX_DESC) || '（技能资料）');
+  for (const { id, description } of skills) OstrelOps.registerKnowledge(id, teaser(description) || '（技能资料）');
   skillsChanged.call();
 });
 
-export const readSkill = (id: string): Promise<SkillContentReply> =>
-  ask(`${ROUTES.skills}/${encodeURIComponent(id)}/content`);
+/** Others have written it: without brackets, nothing in there is a tag that she could repeat. */
+const teaser = (description: string) => cutText(inOneLine(description.replace(/[[\]]/g, ' ')), MAX_DESC);
+
+export const addressOfSkill = (id: string) => `${ROUTES.skills}/${encodeURIComponent(id)}`;
+
+/** Rejects when nobody answers. */
+export const readSkill = (id: string) => ask<SkillContentReply>(`${addressOfSkill(id)}/content`);
+
+const MORE_FILES =
+  '（它的文件夹里还有别的文件，例如参考资料或脚本，你打不开，也运行不了。正文要你去看它们时，只用正文里已有的内容。）';
 
 /** Empty when it can't be read. `name`: as it stands in her list. */
 export async function readSkillText(name: string): Promise<string> {
-  const reply = await readSkill(name.replace(/^skill:/, '')).catch(() => null);
-  return reply?.ok ? (reply.text ?? '') : '';
-}
-
-async function ask<Reply>(address: string): Promise<Reply> {
-  const response = await fetch(address, { cache: 'no-store' });
-  const reply = parseJson(await response.text());
-  return isRecord(reply) ? (reply as Reply) : ({ ok: false, message: `HTTP ${response.status}` } as Reply);
+  const {
+    ok,
+    text = '',
+    isAlone,
+  } = await readSkill(name.replace(/^skill:/, '')).catch(() => ({ ok: false }) as SkillContentReply);
+  if (!ok || !text.trim()) return '';
+  return isAlone ? text : `${text}\n\n${MORE_FILES}`;
 }

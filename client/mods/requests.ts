@@ -19,7 +19,7 @@ interface Reply {
 const ANSWER_MS = 30_000;
 
 /** Rejects when nobody answers. */
-async function ask<Answer extends Reply>(address: string, request?: RequestInit): Promise<Answer> {
+export async function ask<Answer extends Reply>(address: string, request?: RequestInit): Promise<Answer> {
   const response = await fetch(address, {
     cache: 'no-store',
     signal: AbortSignal.timeout(ANSWER_MS),
@@ -32,7 +32,7 @@ async function ask<Answer extends Reply>(address: string, request?: RequestInit)
 }
 
 /** The browser's own words for it are English. */
-const unanswered = (): Reply => ({ ok: false, message: '没有回应（服务没在运行？）' });
+export const unanswered = (): Reply => ({ ok: false, message: '没有回应（服务没在运行？）' });
 
 const addressOf = (id: string) => `${ROUTES.plugins}/${encodeURIComponent(id)}`;
 

@@ -2,6 +2,7 @@
 import { OstrelMods } from '../../mods/index.ts';
 import { settingsTabOf } from '../../mods/slots/places.ts';
 import { switchSettingsTab } from '../../settings/frame/tabs.ts';
+import { whileBusy } from '../../ui/busy.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
 import { draw, html, nothing } from '../../ui/template.ts';
 import { installPackage, listFolder, openFolder } from '../../mods/requests.ts';
@@ -17,17 +18,6 @@ import { switchMod } from './switching.ts';
 
 /** The user sees the switch go back before a dialog covers it. */
 const REFUSAL_MS = 480;
-
-/** One piece of work of a button at a time. It isn't disabled, since it would lose the focus. */
-async function whileBusy(button: HTMLElement, work: () => Promise<unknown>) {
-  if (button.ariaDisabled) return;
-  button.ariaDisabled = 'true';
-  try {
-    await work();
-  } finally {
-    button.ariaDisabled = null;
-  }
-}
 
 /** Each is given the control that was pressed. */
 export const cardActions = {

@@ -3,12 +3,17 @@ import { draw } from '../../ui/template.ts';
 import type { News } from '../news.ts';
 import { withMark } from '../outcome-mark.ts';
 
+/** For a panel with such a line of its own. */
+export const hintLine =
+  (line: HTMLElement) =>
+  (text: string, tone: News['tone'] = 'dim') => {
+    draw(line, withMark(text));
+    line.className = text && `text-${tone}`;
+  };
+
 const line = document.getElementById('modsHint')!;
 
-export function showHint(text: string, tone: News['tone'] = 'dim') {
-  draw(line, withMark(text));
-  line.className = text && `text-${tone}`;
-}
+export const showHint = hintLine(line);
 
 let failures = '';
 

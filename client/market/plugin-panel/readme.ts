@@ -1,15 +1,10 @@
-/** The reader for texts that come with plug-ins. */
+/** The reader for texts that come with plug-ins, and for skills. */
+import type { PluginReadmeReply } from '../../../common/protocol.ts';
 import { OstrelReadme } from '../../base/markdown/index.ts';
 import { prefersReducedMotion } from '../../ui/motion.ts';
 import { closablePanel } from '../../ui/overlay.ts';
 import { draw, html, nothing, unsafeHTML } from '../../ui/template.ts';
 import { fetchReadme } from '../../mods/requests.ts';
-
-interface ReadmeDoc {
-  text: string;
-  /** The name of its file. */
-  file: string;
-}
 
 const byId = (id: string) => document.getElementById(id)!;
 const panel = closablePanel(byId('modReadmeOverlay'), byId('modReadmeClose'));
@@ -19,45 +14,33 @@ const outline = byId('modReadmeToc');
 /** The last request: an earlier one may be answered later. */
 let wanted: symbol | undefined;
 
-/** Opens the reader at once, and shows the text when it is there, or else the error's message. */
-export async function openReadme(label: string, load: () => Promise<ReadmeDoc>) {
+/** Opens the reader at once, and shows the text when it is there, or else why there is none. */
+export async function openReadme(label: string, load: () => Promise<PluginReadmeReply>) {
   const request = Symbol(label);
   wanted = request;
   showReadmeNotice(label, '正在读取…');
   panel.open();
   // So that the keys scroll it.
   byId('modReadmeScroll').focus();
-  try {
-    const doc = await load();
-    if (wanted === request) renderReadmeDoc(label, doc);
-  } catch (error) {
-    if (wanted === request) showReadmeNotice(label, (error as Error).message);
-  }
+  const reply = await load().catch((error) => ({ ok: false, message: `读取失败：${error.message}` }));
+  if (wanted !== request) return;
+  if (reply.ok) renderReadmeDoc(label, reply);
+  else showReadmeNotice(label, reply.message ?? '');
 }
 
 export const openModReadme = (id: string, name: string) =>
   openReadme(name, async () => {
-    const {
-      ok,
-      text = '',
-      name: file = 'README',
-      message = '',
-    } = await fetchReadme(id).catch((error) => {
-      throw new Error(`读取失败：${error.message}`, { cause: error });
-    });
-    if (ok) return { text, file };
-    throw new Error(
-      message.includes('没有 README')
-        ? '该插件没有 README 文件。\n\n插件作者可以在插件目录里放一个 README.md 来提供说明。'
-        : message,
-    );
+    const reply = await fetchReadme(id);
+    if (!reply.message?.includes('没有 README')) return reply;
+    const message = '该插件没有 README 文件。\n\n插件作者可以在插件目录里放一个 README.md 来提供说明。';
+    return { ...reply, message };
   });
 
 function showReadmeNotice(label: string, notice: string) {
   fill(label, '', html`<p class="readme-notice">${notice}</p>`);
 }
 
-function renderReadmeDoc(label: string, { text, file }: ReadmeDoc) {
+function renderReadmeDoc(label: string, { text = '', name: file = 'README' }: PluginReadmeReply) {
   const { lines, chars } = OstrelReadme.stats(text);
   const about = [file, ...(lines > 0 ? [`${lines} 行`, `${chars} 字`] : [])].join(' · ');
   const isBlank = text.trim() === '';
