@@ -13,6 +13,9 @@ import { PackageError } from '../../common/plugins/zip.ts';
 const SCRAP = '.scrap-';
 const newScrap = (parent: string) => join(parent, SCRAP + randomUUID());
 
+/** Holds folders that are about to take their places. */
+const READY = '.ready-';
+
 /** A folder that the new one, `id`, replaces. Ids contain no "~". */
 const asideName = (id: string, dir: string) => `.old-${id}~${dir}`;
 const ASIDE = /^\.old-([^~]+)~(.+)$/;
@@ -61,6 +64,26 @@ export async function putInPlace(parent: string, draft: string, id: string, dirs
   }
 }
 
+/** Puts each folder of the draft in place of the one with its name: all of them, also if the server is killed meanwhile. */
+export async function putAllInPlace(parent: string, draft: string) {
+  const ready = draft.replace(SCRAP, READY);
+  await move(draft, ready);
+  await finish(parent, ready);
+}
+
+async function finish(parent: string, ready: string) {
+  try {
+    const names = await readdir(parent);
+    for (const id of await readdir(ready)) {
+      // Some systems take names that differ in case for one.
+      const dirs = names.filter((name) => name.toLowerCase() === id.toLowerCase());
+      await putInPlace(parent, join(ready, id), id, dirs);
+    }
+  } finally {
+    await discard(ready);
+  }
+}
+
 export async function removeFolder(parent: string, dir: string) {
   const scrap = newScrap(parent);
   await move(join(parent, dir), scrap);
@@ -69,8 +92,10 @@ export async function removeFolder(parent: string, dir: string) {
 
 /** At the server's start. */
 export async function recover(parent: string) {
-  for (const name of await readdir(parent)) if (name.startsWith(SCRAP)) await discard(join(parent, name));
+  const names = await readdir(parent);
+  for (const name of names) if (name.startsWith(SCRAP)) await discard(join(parent, name));
   await settle(parent);
+  for (const name of names) if (name.startsWith(READY)) await finish(parent, join(parent, name));
 }
 
 /** Deletes what was replaced. If its successor didn't get into place, it comes back. */

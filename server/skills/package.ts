@@ -5,42 +5,50 @@ import { PackageError } from '../../common/plugins/zip.ts';
 import { isSkillFile } from './find.ts';
 import { readHead } from './head.ts';
 
-interface SkillPackage {
-  /** The name of its folder, and of the skill in the persona's list. */
-  id: string;
-  /** As the package's file name says. */
+export interface SkillPackage {
+  /** As its file name says. */
   namedId: string;
+  /** One, or all those of a collection. Each names a skill's folder, and the skill in the persona's list. */
+  ids: string[];
+  /** Each in the folder of its skill. */
   files: PackageFile[];
 }
 
-/** The one skill of a package, wherever its folder lies in there. Rejects with a `PackageError`. */
+/** The skills of a package, wherever their folders lie in there. Rejects with a `PackageError`. */
 export async function readSkillPackage(zip: Uint8Array<ArrayBuffer>, fileName: string): Promise<SkillPackage> {
   const { files } = await unpackPackage(zip, '技能');
-  const heads = files.filter(({ path }) => isSkillFile(basename(path)));
-  const folders = [...new Set(heads.map(({ path }) => folderOf(path)))];
-  // One inside another belongs to that.
-  const skills = folders.filter((folder) => !folders.some((other) => other !== folder && folder.startsWith(other)));
-  const [folder, ...others] = skills;
-  if (folder === undefined) {
+  const namedId = idFrom(idFromFileName(fileName));
+  const heads = new Map(
+    files.flatMap(({ path, data }) => (isSkillFile(basename(path)) ? [[foldersOf(path).at(-1)!, data]] : [])),
+  );
+  /** One inside another belongs to that. */
+  const skillFolderOf = (path: string) => foldersOf(path).find((folder) => heads.has(folder));
+
+  const ids = new Map<string, string>();
+  const known = new Set<string>();
+  for (const [folder, data] of heads) {
+    if (skillFolderOf(folder) !== folder) continue;
+    const id = idFrom(readHead(data).name) || idFrom(basename(folder)) || namedId || 'skill';
+    // Some packages hold the same skill once for each program that reads it.
+    if (!known.has(id.toLowerCase())) ids.set(folder, id);
+    known.add(id.toLowerCase());
+  }
+  if (ids.size === 0) {
     throw new PackageError('包里没有 SKILL.md。技能是放着 SKILL.md 的文件夹；如果这是插件，请到「插件」页上传');
   }
-  if (others.length > 0) {
-    throw new PackageError(
-      `包里有 ${skills.length} 个技能，一次只能装一个。请解压它，把要用的文件夹放进数据目录的 skills/，或单独打包再上传`,
-    );
-  }
-  const { name } = readHead(heads.find(({ path }) => folderOf(path) === folder)!.data);
-  const namedId = idFrom(idFromFileName(fileName));
-  return {
-    id: idFrom(name) || namedId || 'skill',
-    namedId,
-    files: files
-      .filter(({ path }) => path.startsWith(folder))
-      .map(({ path, data }) => ({ path: path.slice(folder.length), data })),
-  };
+  const own = files.flatMap(({ path, data }) => {
+    const folder = skillFolderOf(path) ?? '';
+    const id = ids.get(folder);
+    return id ? { path: `${id}/${path.slice(folder.length)}`, data } : [];
+  });
+  return { namedId, ids: [...ids.values()], files: own };
 }
 
-const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/') + 1);
+/** From the outermost, which is the package itself, each with its slash. */
+const foldersOf = (path: string) => ['', ...[...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index + 1))];
+
+/** Some systems take them for one folder. */
+export const isSameId = (a: string, b: string) => a.toLowerCase() === b.toLowerCase();
 
 /** What the file system has room for, twice in one name. */
 const MAX_BYTES = 100;

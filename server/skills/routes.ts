@@ -13,8 +13,8 @@ export function skillRoutes(folder: string, mods: Mods, log: Log) {
   routes.get(ROUTES.skills, async (c) => c.json({ ok: true, skills: await skills.list() } satisfies SkillListReply));
 
   routes.post(ROUTES.installSkill, async (c) => {
-    const { id } = await installUpload(c, skills.install, 'skill.zip');
-    return c.json({ ok: true, id, message: `已安装 ${id}` });
+    const ids = await installUpload(c, skills.install, 'skill.zip');
+    return c.json({ ok: true, message: `已安装 ${ids.length > 1 ? `${ids.length} 个技能` : ids[0]}` });
   });
 
   routes.get(`${ROUTES.skills}/:id/content`, async (c) => {

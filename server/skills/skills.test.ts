@@ -80,10 +80,6 @@ test('packages that can’t be installed say what to do', async () => {
     status: 400,
     message: expect.stringContaining('包里没有 SKILL.md'),
   });
-  expect(await install('a.zip', { 'a/SKILL.md': '', 'b/SKILL.md': '' })).toMatchObject({
-    status: 400,
-    message: expect.stringContaining('包里有 2 个技能'),
-  });
   await install('mine.zip', { 'SKILL.md': skill('pdf', 'mine') });
   expect(await install('theirs.zip', { 'SKILL.md': skill('PDF', 'theirs') })).toMatchObject({
     status: 400,
@@ -131,26 +127,36 @@ test('nothing but the files of skills can be read', async () => {
   expect(await readdir(skills)).toEqual(['a', 'b', 'c']);
 });
 
-test('a server that is killed while it installs leaves the old skill or the new one', async () => {
-  const names = Array.from({ length: 200 }, (_, at) => `${at}.md`);
+test('a collection is installed whole or not at all', async () => {
+  const collection = { 'README.md': '', 'skills/a/SKILL.md': skill('a'), 'skills/b/SKILL.md': '' };
+  const copies = { '.other/skills/a/SKILL.md': skill('A'), '.other/skills/a/more.md': '' };
+  expect(await install('all.zip', { ...collection, ...copies })).toMatchObject({ message: '已安装 2 个技能' });
+  expect(await ids()).toEqual(['a', 'b']);
+  expect((await read('a')).isAlone).toBe(true);
+  await remove('a');
+  expect(await install('others.zip', collection)).toMatchObject({ status: 400 });
+  expect(await ids()).toEqual(['b']);
+  expect(await install('all.zip', collection)).toMatchObject({ ok: true });
+  expect(await ids()).toEqual(['a', 'b']);
+});
+
+test('a server that is killed while it installs leaves all old skills or all new ones', async () => {
+  const names = Array.from({ length: 30 }, (_, at) => `s${at}`);
   const version = (text: string) =>
-    install('large.zip', {
-      'SKILL.md': skill('large', text),
-      ...Object.fromEntries(names.map((name) => [name, text])),
-    });
+    install('all.zip', Object.fromEntries(names.map((name) => [`${name}/SKILL.md`, skill(name, text)])));
   await version('1');
-  for (let round = 0; round < 4; round += 1) {
+  for (let round = 0; round < 8; round += 1) {
     const installs = async () => {
       for (;;) for (const text of ['1', '2']) await version(text);
     };
     const cut = installs().catch(() => {});
-    await new Promise((wait) => setTimeout(wait, 50 + round * 23));
+    await new Promise((wait) => setTimeout(wait, 50 + round * 13));
     await server.kill();
     await cut;
     await server.start();
-    const { description } = (await list())[0]!;
-    const texts = await Promise.all(names.map((name) => readFile(join(skills, 'large', name), 'utf8')));
-    expect(new Set(texts)).toEqual(new Set([description]));
-    expect(await readdir(skills)).toEqual(['large']);
+    const found = await list();
+    expect(found).toHaveLength(names.length);
+    expect(new Set(found.map(({ description }) => description)).size).toBe(1);
+    expect((await readdir(skills)).sort()).toEqual(names.toSorted());
   }
 });

@@ -5,9 +5,9 @@ import type { SkillRecord } from '../../common/protocol.ts';
 import { Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import type { Mods } from '../plugins/mods.ts';
-import { putInPlace, recover, removeFolder, withDraft } from '../plugins/swap.ts';
+import { putAllInPlace, recover, removeFolder, withDraft } from '../plugins/swap.ts';
 import { findSkills, type FoundSkill, isPassedOver } from './find.ts';
-import { readSkillPackage } from './package.ts';
+import { isSameId, readSkillPackage, type SkillPackage } from './package.ts';
 
 /** Programs that unpack an archive often put its folder into another one. */
 const DEPTH = 1;
@@ -17,7 +17,12 @@ const DEPTH_IN_PLUGINS = 2;
 /** In the folder of an installed skill: the name of its package. */
 const ORIGIN = '.package';
 
-type Skill = SkillRecord & Pick<FoundSkill, 'file'>;
+interface Skill {
+  id: string;
+  found: FoundSkill;
+  /** The plug-in that brings it. */
+  owner?: string;
+}
 
 /** Texts from which the persona learns something: the user's own, a folder each, and those that plug-ins bring. */
 export function openSkills(folder: string, mods: Mods, log: Log) {
@@ -39,7 +44,7 @@ export function openSkills(folder: string, mods: Mods, log: Log) {
     const ids = (await readdir(folder)).filter((name) => !isPassedOver(name)).sort();
     const skills = ids.map(async (id) => {
       const found = await findSkills(join(folder, id), DEPTH);
-      return found.length === 1 ? found.map((skill) => record(skill, { id, source: 'local' })) : [];
+      return found.length === 1 ? { id, found: found[0]! } : [];
     });
     return (await Promise.all(skills)).flat();
   }
@@ -48,47 +53,58 @@ export function openSkills(folder: string, mods: Mods, log: Log) {
     const { plugins } = await mods.list();
     const search = async ({ id: owner, dir }: (typeof plugins)[number]) => {
       const found = await findSkills(join(mods.folder, dir), DEPTH_IN_PLUGINS);
-      return found.map((skill) => record(skill, { id: `${owner}/${skill.path || owner}`, source: 'mod', owner }));
+      return found.map((skill) => ({ id: `${owner}/${skill.path || owner}`, found: skill, owner }));
     };
     return (await mods.whileSettled(() => Promise.all(plugins.map(search)))).flat();
   }
 
   const all = async () => (await Promise.all([inTurn(local), ofPlugins()])).flat();
 
-  /** The folders that a package replaces. */
-  async function replacedBy(id: string, namedId: string): Promise<string[]> {
-    const replaced = (await local()).filter((skill) => isSame(skill.id, id));
-    for (const skill of replaced) {
-      const origin = await readFile(join(folder, skill.id, ORIGIN), 'utf8').catch(() => skill.id);
-      // As with plug-ins: else the user didn't expect it.
-      if (!isSame(namedId, id) && !isSame(namedId, origin)) {
-        throw new PackageError(`已经有另一个包装的技能「${skill.id}」了。要换成这个，请先卸载它，再上传一次`);
+  /** As with plug-ins, a package may replace only what the user expects: its own skills, or those that its file names. */
+  async function checkPlaces({ ids, namedId }: SkillPackage) {
+    const skills = (await local()).map(({ id }) => id);
+    const taken = (await readdir(folder)).filter((name) => ids.some((id) => isSameId(id, name)));
+    for (const name of taken) {
+      if (!skills.includes(name))
+        throw new PackageError(`skills/ 里已经有「${name}」了，它不是技能。请先移走它，再上传一次`);
+      const origin = await readFile(join(folder, name, ORIGIN), 'utf8').catch(() => name);
+      if (!isSameId(namedId, name) && !isSameId(namedId, origin)) {
+        throw new PackageError(`已经有另一个包装的技能「${name}」了。要换成这个，请先卸载它，再上传一次`);
       }
     }
-    return replaced.map((skill) => skill.id);
   }
 
   return {
-    list: async (): Promise<SkillRecord[]> => (await all()).map(({ file: _, ...skill }) => skill),
+    list: async (): Promise<SkillRecord[]> =>
+      (await all()).map(({ id, found: { name, description }, owner }) => ({
+        id,
+        name,
+        description,
+        ...(owner ? { source: 'mod', owner } : { source: 'local' }),
+      })),
 
     async read(id: string): Promise<{ text: string; isAlone: boolean }> {
       const skill = (await all()).find((each) => each.id === id);
       if (!skill) throw new Refused(404, 'NO_SKILL', `没有这个技能（可能已经卸载了）：${id}`);
-      const files = (await readdir(dirname(skill.file))).filter((name) => !name.startsWith('.'));
-      return { text: await readFile(skill.file, 'utf8'), isAlone: files.length === 1 };
+      const files = (await readdir(dirname(skill.found.file))).filter((name) => !name.startsWith('.'));
+      return { text: await readFile(skill.found.file, 'utf8'), isAlone: files.length === 1 };
     },
 
-    /** Rejects with a `PackageError`. */
-    async install(zip: Uint8Array<ArrayBuffer>, fileName: string): Promise<{ id: string }> {
-      const { id, namedId, files } = await readSkillPackage(zip, fileName);
-      const origin = { path: ORIGIN, data: new TextEncoder().encode(namedId) };
+    /** Returns the ids. Rejects with a `PackageError`. */
+    async install(zip: Uint8Array<ArrayBuffer>, fileName: string): Promise<string[]> {
+      const unpacked = await readSkillPackage(zip, fileName);
+      const { ids, files, namedId } = unpacked;
+      const origins = ids.map((id) => ({ path: `${id}/${ORIGIN}`, data: new TextEncoder().encode(namedId) }));
       // It deletes drafts.
       await recovered;
-      await withDraft(folder, [...files, origin], (draft) =>
-        inTurn(async () => putInPlace(folder, draft, id, await replacedBy(id, namedId))),
+      await withDraft(folder, [...files, ...origins], (draft) =>
+        inTurn(async () => {
+          await checkPlaces(unpacked);
+          await putAllInPlace(folder, draft);
+        }),
       );
-      log.info('Skill', `安装了技能 ${id}`);
-      return { id };
+      log.info('Skill', `安装了技能 ${ids.join('、')}`);
+      return ids;
     },
 
     remove: (id: string) =>
@@ -101,16 +117,3 @@ export function openSkills(folder: string, mods: Mods, log: Log) {
       }),
   };
 }
-
-/** Some systems take them for one folder. */
-const isSame = (a: string, b: string) => a.toLowerCase() === b.toLowerCase();
-
-const record = (
-  { name, description, file }: FoundSkill,
-  place: Pick<SkillRecord, 'id' | 'source' | 'owner'>,
-): Skill => ({
-  ...place,
-  name,
-  description,
-  file,
-});
