@@ -1,4 +1,3 @@
-import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isPluginId, type ModManifest } from '../../common/plugins/manifest.ts';
 import { nameTaken, type PluginPackage, readPackage } from '../../common/plugins/package.ts';
@@ -7,7 +6,7 @@ import { Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import { openDropIns } from './drop-ins.ts';
 import { foldersOf, readInstalled, withoutOlder } from './installed.ts';
-import { putInPlace, recover, removeFolder, withDraft } from './swap.ts';
+import { openFolders, putInPlace, removeFolder } from './swap.ts';
 
 /** The installed plug-ins: a folder each in `mods/`. */
 export interface Mods {
@@ -25,15 +24,9 @@ export interface Mods {
 }
 
 export function openMods(folder: string, log: Log): Mods {
-  let latest: Promise<unknown> = Promise.resolve();
-
-  /** One change or list at a time, so that none finds a plug-in half replaced. */
-  function inTurn<T>(work: () => Promise<T>): Promise<T> {
-    // The user may have deleted the whole folder.
-    const done = latest.then(() => mkdir(folder, { recursive: true })).then(work);
-    latest = done.catch(() => {});
-    return done;
-  }
+  const { inTurn, withDraft } = openFolders(folder, (error) =>
+    log.error('Mod', `插件目录没能整理好：${error.message}`),
+  );
 
   /** `earlierId` is what an earlier state of the same package has installed. */
   async function swap(draft: string, unpacked: PluginPackage, earlierId?: string, begins?: (id: string) => void) {
@@ -50,7 +43,7 @@ export function openMods(folder: string, log: Log): Mods {
     folder,
     async (zip, fileName, earlierId, begins) => {
       const unpacked = await readPackage(zip, fileName);
-      await withDraft(folder, unpacked.files, (draft) => swap(draft, unpacked, earlierId, begins));
+      await withDraft(unpacked.files, (draft) => swap(draft, unpacked, earlierId, begins));
       return unpacked;
     },
     log,
@@ -64,10 +57,6 @@ export function openMods(folder: string, log: Log): Mods {
       : new Refused(404, 'NO_PLUGIN', `插件名不合法：${id}`);
   }
 
-  const recovered = inTurn(() => recover(folder)).catch((error: Error) =>
-    log.error('Mod', `插件目录没能整理好：${error.message}`),
-  );
-
   return {
     folder,
     list: () =>
@@ -78,10 +67,8 @@ export function openMods(folder: string, log: Log): Mods {
       }),
     async install(zip, fileName) {
       const unpacked = await readPackage(zip, fileName);
-      // It deletes drafts.
-      await recovered;
       // Only the swap takes a turn: thousands of files take a while, and every page that opens asks for the list.
-      await withDraft(folder, unpacked.files, (draft) => inTurn(() => swap(draft, unpacked)));
+      await withDraft(unpacked.files, (draft) => inTurn(() => swap(draft, unpacked)));
       return unpacked;
     },
     remove: (id) =>

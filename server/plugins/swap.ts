@@ -20,22 +20,43 @@ const READY = '.ready-';
 const asideName = (id: string, dir: string) => `.old-${id}~${dir}`;
 const ASIDE = /^\.old-([^~]+)~(.+)$/;
 
-/**
- * Writes a package's files into a folder of their own, which `swap` then puts in its place. Throws with a message for
- * the user.
- */
-export async function withDraft(parent: string, files: PackageFile[], swap: (draft: string) => Promise<void>) {
-  const draft = newScrap(parent);
-  try {
-    await writeDraft(draft, files);
-    await swap(draft);
-  } catch (error) {
-    if (error instanceof PackageError) throw error;
-    const { code, message } = error as NodeJS.ErrnoException;
-    throw new PackageError(`没能写入：${code === 'ENOSPC' ? '磁盘空间不足' : message}`, { cause: error });
-  } finally {
-    await discard(draft);
+/** The folders in `parent`, each of them replaced only as a whole. */
+export function openFolders(parent: string, onFailedRecovery: (error: Error) => void) {
+  let latest: Promise<unknown> = Promise.resolve();
+
+  /** One change or list at a time, so that none finds a folder half replaced. */
+  function inTurn<T>(work: () => Promise<T>): Promise<T> {
+    // The user may have deleted the whole folder.
+    const done = latest.then(() => mkdir(parent, { recursive: true })).then(work);
+    latest = done.catch(() => {});
+    return done;
   }
+
+  const recovered = inTurn(() => recover(parent)).catch(onFailedRecovery);
+
+  return {
+    inTurn,
+
+    /**
+     * Writes a package's files into a folder of their own, which `swap` then puts in its place. Throws with a message
+     * for the user.
+     */
+    async withDraft(files: PackageFile[], swap: (draft: string) => Promise<void>) {
+      // It deletes drafts.
+      await recovered;
+      const draft = newScrap(parent);
+      try {
+        await writeDraft(draft, files);
+        await swap(draft);
+      } catch (error) {
+        if (error instanceof PackageError) throw error;
+        const { code, message } = error as NodeJS.ErrnoException;
+        throw new PackageError(`没能写入：${code === 'ENOSPC' ? '磁盘空间不足' : message}`, { cause: error });
+      } finally {
+        await discard(draft);
+      }
+    },
+  };
 }
 
 let latestStamp = 0;
@@ -91,7 +112,7 @@ export async function removeFolder(parent: string, dir: string) {
 }
 
 /** At the server's start. */
-export async function recover(parent: string) {
+async function recover(parent: string) {
   const names = await readdir(parent);
   for (const name of names) if (name.startsWith(SCRAP)) await discard(join(parent, name));
   await settle(parent);

@@ -1,11 +1,11 @@
-import { mkdir, readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { PackageError } from '../../common/plugins/zip.ts';
 import type { SkillRecord } from '../../common/protocol.ts';
 import { Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import type { Mods } from '../plugins/mods.ts';
-import { putAllInPlace, recover, removeFolder, withDraft } from '../plugins/swap.ts';
+import { openFolders, putAllInPlace, removeFolder } from '../plugins/swap.ts';
 import { findSkills, type FoundSkill, isPassedOver } from './find.ts';
 import { isSameId, readSkillPackage, type SkillPackage } from './package.ts';
 
@@ -26,17 +26,7 @@ interface Skill {
 
 /** Texts from which the persona learns something: the user's own, a folder each, and those that plug-ins bring. */
 export function openSkills(folder: string, mods: Mods, log: Log) {
-  let latest: Promise<unknown> = Promise.resolve();
-
-  /** One change or list at a time, so that none finds a skill half replaced. */
-  function inTurn<T>(work: () => Promise<T>): Promise<T> {
-    // The user may have deleted the whole folder.
-    const done = latest.then(() => mkdir(folder, { recursive: true })).then(work);
-    latest = done.catch(() => {});
-    return done;
-  }
-
-  const recovered = inTurn(() => recover(folder)).catch((error: Error) =>
+  const { inTurn, withDraft } = openFolders(folder, (error) =>
     log.error('Skill', `技能目录没能整理好：${error.message}`),
   );
 
@@ -95,9 +85,7 @@ export function openSkills(folder: string, mods: Mods, log: Log) {
       const unpacked = await readSkillPackage(zip, fileName);
       const { ids, files, namedId } = unpacked;
       const origins = ids.map((id) => ({ path: `${id}/${ORIGIN}`, data: new TextEncoder().encode(namedId) }));
-      // It deletes drafts.
-      await recovered;
-      await withDraft(folder, [...files, ...origins], (draft) =>
+      await withDraft([...files, ...origins], (draft) =>
         inTurn(async () => {
           await checkPlaces(unpacked);
           await putAllInPlace(folder, draft);
