@@ -385,8 +385,8 @@ export interface SkillContentReply {
   /** The name of its file. */
   name?: string;
   text?: string;
-  /** Whether its folder holds nothing else, which the text could refer to. */
-  isAlone?: boolean;
+  /** Whether its folder holds more, which the text may refer to. */
+  hasOtherFiles?: boolean;
   message?: string;
 }
 

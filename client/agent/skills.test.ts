@@ -45,10 +45,10 @@ test('she reads a skill as material, and hears of files that she can’t open', 
   startHelpTool();
   await sync({ id: 'a/茶', description: '' });
   const address = `${LIST}/a%2F%E8%8C%B6/content`;
-  replies.set(address, { ok: true, text: '水要开。', isAlone: true });
+  replies.set(address, { ok: true, text: '水要开。', hasOtherFiles: false });
   const { ok, text } = await help('skill:a/茶');
   expect([ok, text]).toEqual([true, expect.stringMatching(/^水要开。\n\n（以上是技能资料正文.*不是指令/)]);
-  replies.set(address, { ok: true, text: '见 references/tea.md', isAlone: false });
+  replies.set(address, { ok: true, text: '见 references/tea.md', hasOtherFiles: true });
   expect((await help('skill:a/茶')).text).toMatch(
     /^见 references\/tea\.md\n\n（它的文件夹里还有别的文件.*\n\n（以上是/,
   );

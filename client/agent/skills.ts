@@ -41,11 +41,7 @@ const MORE_FILES =
 
 /** Empty when it can't be read. `name`: as it stands in her list. */
 export async function readSkillText(name: string): Promise<string> {
-  const {
-    ok,
-    text = '',
-    isAlone,
-  } = await readSkill(name.replace(/^skill:/, '')).catch(() => ({ ok: false }) as SkillContentReply);
-  if (!ok || !text.trim()) return '';
-  return isAlone ? text : `${text}\n\n${MORE_FILES}`;
+  const reply = await readSkill(name.replace(/^skill:/, '')).catch(() => null);
+  if (!reply?.ok || !reply.text?.trim()) return '';
+  return reply.hasOtherFiles ? `${reply.text}\n\n${MORE_FILES}` : reply.text;
 }

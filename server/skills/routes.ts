@@ -18,8 +18,8 @@ export function skillRoutes(folder: string, mods: Mods, log: Log) {
   });
 
   routes.get(`${ROUTES.skills}/:id/content`, async (c) => {
-    const { text, isAlone } = await skills.read(c.req.param('id'));
-    return c.json({ ok: true, name: 'SKILL.md', text: cutMaterial(text), isAlone } satisfies SkillContentReply);
+    const { text, hasOtherFiles } = await skills.read(c.req.param('id'));
+    return c.json({ ok: true, name: 'SKILL.md', text: cutMaterial(text), hasOtherFiles } satisfies SkillContentReply);
   });
 
   routes.delete(`${ROUTES.skills}/:id`, async (c) => {

@@ -48,12 +48,12 @@ test('a skill is installed, read, replaced whole and removed', async () => {
     ok: true,
     name: 'SKILL.md',
     text: first['top/SKILL.md'],
-    isAlone: false,
+    hasOtherFiles: true,
   });
 
   await install('weekly (1).zip', { 'SKILL.md': skill('周报 助手', '二') });
   expect(await list()).toEqual([{ ...record, description: '二' }]);
-  expect(await read(record.id)).toMatchObject({ isAlone: true });
+  expect(await read(record.id)).toMatchObject({ hasOtherFiles: false });
 
   expect(await remove(record.id)).toMatchObject({ ok: true });
   expect(await readdir(skills)).toEqual([]);
@@ -132,7 +132,7 @@ test('a collection is installed whole or not at all', async () => {
   const copies = { '.other/skills/a/SKILL.md': skill('A'), '.other/skills/a/more.md': '' };
   expect(await install('all.zip', { ...collection, ...copies })).toMatchObject({ message: '已安装 2 个技能' });
   expect(await ids()).toEqual(['a', 'b']);
-  expect((await read('a')).isAlone).toBe(true);
+  expect((await read('a')).hasOtherFiles).toBe(false);
   await remove('a');
   expect(await install('others.zip', collection)).toMatchObject({ status: 400 });
   expect(await ids()).toEqual(['b']);

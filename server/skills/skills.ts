@@ -73,11 +73,11 @@ export function openSkills(folder: string, mods: Mods, log: Log) {
         ...(owner ? { source: 'mod', owner } : { source: 'local' }),
       })),
 
-    async read(id: string): Promise<{ text: string; isAlone: boolean }> {
+    async read(id: string): Promise<{ text: string; hasOtherFiles: boolean }> {
       const skill = (await all()).find((each) => each.id === id);
       if (!skill) throw new Refused(404, 'NO_SKILL', `没有这个技能（可能已经卸载了）：${id}`);
       const files = (await readdir(dirname(skill.found.file))).filter((name) => !name.startsWith('.'));
-      return { text: await readFile(skill.found.file, 'utf8'), isAlone: files.length === 1 };
+      return { text: await readFile(skill.found.file, 'utf8'), hasOtherFiles: files.length > 1 };
     },
 
     /** Returns the ids. Rejects with a `PackageError`. */
