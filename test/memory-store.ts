@@ -22,6 +22,7 @@ export const serverReached = port<[isThere: boolean]>('');
 export const memoryChange = port<[]>('');
 export const whenLoaded = Promise.resolve();
 export const completeNow = () => {};
+export const saveNow = async () => {};
 export const saveFailed = port<[detail: { code: string; message: string }]>('');
 
 /** The keys of all writes and removals so far, in order. */

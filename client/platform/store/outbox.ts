@@ -11,7 +11,7 @@ interface OutboxEvents {
   accepted(patch: StorePatch, outcome: Accepted): void;
   refused(outcome: Extract<SaveOutcome, { kind: 'refused' }>): void;
   /** There are changes to send, but first the page has to load what others wrote while it was cut off. */
-  loadFirst(): void;
+  loadFirst(): Promise<unknown>;
   /** Fingerprints of what a staged text may replace. */
   basesOf(part: string, text: string | null): string[];
 }
@@ -47,16 +47,20 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
     return patch;
   }
 
-  function flush() {
+  async function flushed() {
     clearTimeout(timer);
     timer = undefined;
     if (opened && isCutOff) {
       stage(takePending());
-      return events.loadFirst();
+      await events.loadFirst();
+    } else {
+      flushDue = replayDue = true;
+      begin();
     }
-    flushDue = replayDue = true;
-    begin();
+    await finished;
   }
+
+  const flush = () => void flushed();
 
   function replay() {
     isCutOff = false;
@@ -137,10 +141,7 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
     flush,
 
     /** Sends pending changes at once, and completes when the server has answered, or can't be reached. */
-    async flushed() {
-      flush();
-      await finished;
-    },
+    flushed,
 
     /** Sends what is staged, by this page and by other tabs of the browser. */
     replay,

@@ -90,6 +90,7 @@ function fakeServer(data: Record<string, string> = {}) {
 }
 
 type Fake = ReturnType<typeof fakeServer>;
+type Page = ReturnType<typeof openPageNow>;
 
 /** `room` is for keys and texts together. */
 function browser(room = Infinity) {
@@ -120,9 +121,10 @@ function openPageNow({ server, backend }: Fake, storage: ReturnType<typeof brows
   const failures: { code: string; message: string }[] = [];
   const changes: string[][] = [];
   let connected = () => {};
+  let cutOff = () => {};
   let alive = true;
   const road = backend(clientId);
-  const { store, parts, fillUp, completeNow, catchUp, leave } = createStore({
+  const { store, parts, saveNow, fillUp, completeNow, catchUp, leave } = createStore({
     clientId,
     // A page that has ended sends nothing more, hears no answers and stores nothing; what is on the road arrives.
     backend: {
@@ -137,8 +139,9 @@ function openPageNow({ server, backend }: Fake, storage: ReturnType<typeof brows
       setItem: (key, value) => alive && storage.setItem(key, value),
       removeItem: (key) => alive && storage.removeItem(key),
     },
-    listen(onConnected, received) {
+    listen(onConnected, received, onCutOff) {
       connected = onConnected;
+      cutOff = onCutOff;
       server.pages.set(clientId, received);
       connected();
     },
@@ -149,11 +152,13 @@ function openPageNow({ server, backend }: Fake, storage: ReturnType<typeof brows
   return {
     store,
     parts,
+    saveNow,
     fillUp,
     completeNow,
     failures,
     changes,
     reconnect: () => connected(),
+    cutOff: () => cutOff(),
     catchUp,
     /** The process ends: no event, no last word. */
     kill,
@@ -172,6 +177,7 @@ function openPageNow({ server, backend }: Fake, storage: ReturnType<typeof brows
 
 const THEME = 'ostrel_theme';
 const TALKS = 'ostrel_open_conversations';
+const FULL: SaveOutcome = { kind: 'refused', status: 507, code: 'FULL', message: '' };
 const settle = () => vi.advanceTimersByTimeAsync(20_000);
 
 test('a window of writes leaves as one patch, and only listed keys leave', async () => {
@@ -196,6 +202,35 @@ test('a slow save is never overtaken: later writes wait and leave together', asy
   }
   await settle();
   expect(fake.server.received.map((patch) => patch[THEME])).toEqual(['1', '5']);
+});
+
+test.for<[string, (page: Page, fake: Fake) => unknown, unknown]>([
+  ['at once', () => {}, 'dark'],
+  ['behind a slow save', ({ store }) => (store.setItem(THEME, 'light'), store._flush()), 'dark'],
+  ['after a break of the live stream', ({ cutOff }) => cutOff(), 'dark'],
+  ['not to a server that is gone', (_, { server }) => (server.up = false), undefined],
+  ['not to a server that refuses it', (_, { server }) => (server.refuse = () => FULL), undefined],
+])('who waits for a save is answered when it has arrived: %s', async ([, prepare, stored]) => {
+  const fake = fakeServer();
+  const page = await openPage(fake, browser());
+  prepare(page, fake);
+  page.store.setItem(THEME, 'dark');
+  let atTheEnd: unknown = 'still waiting';
+  void page.saveNow().then(() => (atTheEnd = fake.server.data[THEME]));
+  await vi.advanceTimersByTimeAsync(100);
+  expect(atTheEnd).toBe(stored);
+});
+
+test('who waits for a save after a start without the server has it delivered once the server is there', async () => {
+  const fake = fakeServer();
+  fake.server.up = false;
+  const { store, saveNow } = await openPage(fake, browser());
+  store.setItem(THEME, 'dark');
+  fake.server.up = true;
+  const saved = saveNow();
+  await vi.advanceTimersByTimeAsync(100);
+  await saved;
+  expect(fake.server.data[THEME]).toBe('dark');
 });
 
 test('what is written while the server is gone arrives after it is back, with or without a reload', async () => {

@@ -32,7 +32,7 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
       saveFailed({ code, message: message || `HTTP ${status}` });
       console.warn(`[Store] 保存被服务端拒绝：${message || status}`);
     },
-    loadFirst: () => void refresh(),
+    loadFirst: refresh,
     basesOf: (part, text) => copy.basesOf(part, text),
   });
   const copy = createCopy(outbox.dirty);
@@ -272,8 +272,12 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
     memoryChange,
     /** The first load that the server has answered, however late. */
     whenLoaded,
-    /** Saves what was changed until now. Completes when the server has it, or can't be reached. */
-    saveNow: outbox.flushed,
+    /** Saves what was changed until now. Completes when the server has it, has refused it, or can't be reached. */
+    async saveNow() {
+      // Without a first load nothing is sent.
+      if (!outbox.isOpen()) await refresh();
+      await outbox.flushed();
+    },
     fillUp: histories.fillUp,
     /** Makes the whole copy complete, in one blocking request: for plug-ins, which read records without waiting. */
     completeNow() {
