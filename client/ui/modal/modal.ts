@@ -229,6 +229,7 @@ async function runExtraAction(
   // Once this question is settled, the button belongs to the next one.
   const label = (words: string, disabled: boolean) =>
     !settled.aborted && Object.assign(extraButton, { textContent: words, disabled });
+  const hadFocus = document.activeElement === extraButton;
   label(action.text, true);
   try {
     await action.onClick(text, { setText: (words) => void label(words, true), close });
@@ -236,4 +237,6 @@ async function runExtraAction(
     console.warn('[Modal] 附加操作失败:', error);
   }
   label(action.text, false);
+  // A disabled button has lost it.
+  if (hadFocus && !settled.aborted && document.activeElement === document.body) extraButton.focus();
 }
