@@ -1,6 +1,48 @@
-/** Reads what the user has pasted into the editor: one server, or the list that makers of servers publish. */
+/** Reads what the user has pasted into the editor: one server, or a list as makers of servers publish it. */
 import type { McpServerConfig } from '../../../common/mcp.ts';
-import { isRecord } from '../../base/json.ts';
+import { isRecord, parseJson } from '../../base/json.ts';
+
+type Pasted = { list: [name: string, entry: unknown][] } | { single: unknown };
+
+/** Throws the parser's error. */
+export function readPasted(source: string): Pasted {
+  const config = parseConfig(source);
+  const list = listIn(config);
+  return list ? { list: Object.entries(list) } : { single: config };
+}
+
+/** Each also finds texts, which stay as they are. */
+const COMMENTS = /("(?:[^"\\]|\\.)*")|\/\/.*|\/\*[^]*?\*\//g;
+const LAST_COMMAS = /("(?:[^"\\]|\\.)*")|,(?=\s*(?:[}\]]|$))/g;
+
+/** Also JSON as it stands in settings files and manuals: with comments and last commas, or an entry without its braces. */
+function parseConfig(source: string): unknown {
+  try {
+    return JSON.parse(source);
+  } catch (error) {
+    const json = source.replace(COMMENTS, '$1').replace(LAST_COMMAS, '$1').trim();
+    const config = parseJson(json.startsWith('"') ? `{${json}}` : json) ?? parseLine(source.trim());
+    if (config === null) throw error;
+    return config;
+  }
+}
+
+/** An address, or a line for the terminal. One with quotes isn't taken apart. */
+function parseLine(line: string): object | null {
+  if (/^https?:\/\/\S+$/i.test(line)) return { url: line };
+  if (!/^(npx|uvx|bunx|node|python3?|docker) [^\n"']+$/.test(line)) return null;
+  const [command, ...args] = line.split(/\s+/);
+  return { command, args };
+}
+
+/** The servers by name. Programs wrap them in different ways. Null: this is one server, or nothing of the kind. */
+function listIn(config: unknown): Record<string, unknown> | null {
+  if (!isRecord(config)) return null;
+  const wrapped = [config.mcpServers, config.servers].find(isRecord) ?? listIn(config.mcp);
+  if (wrapped) return wrapped;
+  const holdsServers = Object.values(config).some((entry) => normalizeImportedMcp('', entry));
+  return holdsServers && !normalizeImportedMcp('', config) ? config : null;
+}
 
 const text = (value: unknown) => String(value ?? '').trim();
 
@@ -17,18 +59,20 @@ const texts = (value: unknown): Record<string, string> =>
 export function normalizeImportedMcp(name: string, raw: unknown): McpServerConfig | null {
   if (!isRecord(raw)) return null;
   const url = [raw.url, raw.serverUrl, raw.baseUrl, raw.endpoint].map(text).find(Boolean) ?? '';
-  const command = text(raw.command);
+  // Some give the whole line as one list.
+  const [command, ...firstArgs] = [raw.command].flat().map(text);
   if (!url && !command) return null;
   const args = typeof raw.args === 'string' ? raw.args.split(/\s+/).filter(Boolean) : raw.args;
   const program = {
-    command,
-    args: Array.isArray(args) ? args.map(String) : [],
+    command: command!,
+    args: [...firstArgs, ...(Array.isArray(args) ? args.map(String) : [])],
     env: texts(raw.env),
     cwd: text(raw.cwd),
   };
+  const id = text(raw.id) || name || 'mcp';
   return {
-    id: text(raw.id) || name || 'mcp',
-    name: text(raw.name) || name,
+    id,
+    name: text(raw.name) || name || id,
     url,
     ...(url ? { command: '', args: [], env: {}, cwd: '' } : program),
     headers: texts(raw.headers ?? raw.httpHeaders),

@@ -1,3 +1,4 @@
+import { serverReached } from '../../platform/store/index.ts';
 import { agentAccessDisabled } from '../../state/agent-access.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
@@ -15,6 +16,12 @@ export function startMcp() {
     if (wish === currentWish()) return;
     wish = currentWish();
     void OstrelMcp.registerMcpOps();
+  });
+  let wasAway = false;
+  serverReached.add((isThere) => {
+    // It may have been started anew, and then has none of them running.
+    if (isThere && wasAway) void OstrelMcp.registerMcpOps();
+    wasAway = !isThere;
   });
   void OstrelMcp.registerMcpOps();
 }

@@ -1,23 +1,23 @@
-/** How the tools of MCP servers are named for the model. */
+/** How the tools of MCP servers are named for the model. Conversations hold calls by these names. */
 import { fnv1a } from '../../../common/fnv1a.ts';
 
 /** Providers refuse a whole request because of one longer name. */
 const LONGEST = 64;
 
-const token = (name: string) => name.replace(/\W/g, '_');
+/** Of an id or a tool's name. Two Chinese ids may come out the same. */
+export const token = (name: string) => name.replace(/\W/g, '_');
+
+const wholeName = (serverId: string, toolName: string) => `mcp__${token(serverId)}__${token(toolName)}`;
 
 export function opName(serverId: string, toolName: string): string {
-  const name = `mcp__${token(serverId)}__${token(toolName)}`;
-  return name.length > LONGEST ? apart(name, serverId, toolName) : name;
+  const name = wholeName(serverId, toolName);
+  return name.length > LONGEST ? opNameApart(serverId, toolName) : name;
 }
 
-/** For a name that another tool has already: two Chinese ids may come out the same. */
-export const opNameApart = (serverId: string, toolName: string) =>
-  apart(opName(serverId, toolName), serverId, toolName);
-
-function apart(name: string, serverId: string, toolName: string): string {
+/** For a tool whose plain name belongs to another one. */
+export function opNameApart(serverId: string, toolName: string): string {
   const hash = fnv1a(`${serverId}\n${toolName}`).toString(36);
-  return `${name.slice(0, LONGEST - hash.length - 1)}_${hash}`;
+  return `${wholeName(serverId, toolName).slice(0, LONGEST - hash.length - 1)}_${hash}`;
 }
 
 /** Null for the name of any other operation. */

@@ -10,7 +10,7 @@ import { isOverlayOpen } from '../../state/view.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
 import { draw, html, icon, repeat } from '../../ui/template.ts';
 import { editMcpServer } from './editor.ts';
-import { mcpChanged, OstrelMcp } from './registration.ts';
+import { type McpRegistrationResult, mcpChanged, OstrelMcp } from './registration.ts';
 import { askForStates, stopServers } from './requests.ts';
 import { removeServer, switchServer } from './servers.ts';
 
@@ -18,30 +18,53 @@ const byId = (id: string) => document.getElementById(id)!;
 
 /** Null while the server can't tell. */
 let states: McpServerState[] | null = [];
+/** What came of the button that connects anew, until the settings are opened again. */
+let reconnected: McpRegistrationResult | null = null;
 
 export function startMcpPanel() {
   byId('mcpAddBtn').addEventListener('click', () => void editMcpServer(null));
   byId('mcpRefreshBtn').addEventListener('click', () => void reconnect());
+  settingsSections.fill.add(() => {
+    reconnected = null;
+    drawPanel();
+  });
   settingsSections.opened.add(refreshMcpList);
   extTabShown.add((name) => name === 'ext-mcp' && refreshMcpList());
-  mcpChanged.add(refreshMcpList);
-  changes.settings.add(drawList);
+  mcpChanged.add(() => {
+    // A failure is over with the next answer.
+    if (!reconnected?.ok) reconnected = null;
+    return refreshMcpList();
+  });
+  changes.settings.add(drawPanel);
 }
 
 async function refreshMcpList() {
   if (!isOverlayOpen('settings')) return;
-  drawList();
   states = await askForStates();
-  drawList();
+  drawPanel();
 }
 
-function drawList() {
+function drawPanel() {
+  if (!isOverlayOpen('settings')) return;
   const { mcpServers } = state.settings;
+  draw(byId('mcpHint'), describePanel());
   byId('mcpEmpty').classList.toggle('hidden', mcpServers.length > 0);
   draw(
     byId('mcpList'),
     repeat(mcpServers, ({ id }) => id, card),
   );
+}
+
+function describePanel() {
+  if (!states)
+    return html`<span class="text-warn">
+      MCP 是外部工具服务：本应用当客户端去连它，把它提供的工具并进 AI 的能力清单。当前本机服务不可用，状态未知（配置仍可编辑）。
+    </span>`;
+  if (!reconnected) return html`<strong>外部工具服务</strong>，运行在你的页面之外；只加自己信得过的服务器。`;
+  // The number grows while others are still starting.
+  return reconnected.ok
+    ? html`<span class="text-ok">已重新连接：当前共 ${OstrelMcp.registered.length} 个 MCP 工具可用。</span>`
+    : html`<span class="text-danger">重新连接失败：${reconnected.message || '未知原因'}</span>`;
 }
 
 function card(server: McpServerConfig) {
@@ -51,32 +74,39 @@ function card(server: McpServerConfig) {
     server,
     states?.find((each) => each.id === id),
   );
-  return html`<article class="card mcp-card" aria-label=${label}>
+  const line = url ? `HTTP · ${url}` : [command, ...args].join(' ');
+  return html`<article class="card mod-card" aria-label=${label}>
     <div class="card-head">
-      <strong class="card-title">${label}</strong><span class="chip">${id}</span>
+      <div class="mod-title"><strong class="card-title">${label}</strong><span class="chip">${id}</span></div>
       <input
         type="checkbox"
         role="switch"
-        class="switch hit ml-auto"
+        class="switch hit"
         title="启用 / 停用这台 MCP 服务器"
         aria-label="启用 ${label}"
         .checked=${live(enabled)}
         @change=${({ target }: Event) => switchServer(id, (target as HTMLInputElement).checked)}
       />
     </div>
-    <p class="card-text text-${tone}">${text}</p>
-    <code class="truncate" title=${url ? '远程 MCP 服务（Streamable HTTP）' : ''}>
-      ${url ? `HTTP · ${url}` : [command, ...args].join(' ')}
-    </code>
+    <p class="card-text mod-text"><span class="text-${tone}">${text}</span></p>
+    <code class="mcp-line truncate" title=${url ? '远程 MCP 服务（Streamable HTTP）' : line}>${line}</code>
     <div class="card-foot">
-      <button type="button" class="btn-icon" title="修改配置" aria-label="修改配置：${label}" @click=${() => editMcpServer(server)}>
-        ${icon('pencil')}
-      </button>
-      <button type="button" class="btn-icon danger" title="删除" aria-label="删除：${label}" @click=${() => remove(server)}>
-        ${icon('trash')}
-      </button>
+      ${button('', 'pencil', '修改配置', () => editMcpServer(server))}
+      ${button('danger mod-del-btn', 'trash', '删除', () => remove(server))}
     </div>
   </article>`;
+
+  function button(className: string, drawing: string, title: string, press: () => unknown) {
+    return html`<button
+      type="button"
+      class="btn-icon ${className}"
+      title=${title}
+      aria-label="${title}：${label}"
+      @click=${press}
+    >
+      ${icon(drawing)}
+    </button>`;
+  }
 }
 
 function describe({ enabled }: McpServerConfig, found?: McpServerState): [tone: string, text: string] {
@@ -94,14 +124,13 @@ function describe({ enabled }: McpServerConfig, found?: McpServerState): [tone: 
 }
 
 async function remove({ id, name }: McpServerConfig) {
-  if (await showCustomConfirm(`删除 MCP 服务器「${name || id}」？\n\n只删配置，不会动它自己的程序文件。`))
-    removeServer(id);
+  const question = `删除 MCP 服务器「${name || id}」？\n\n只删配置，不会动它自己的程序文件。`;
+  if (await showCustomConfirm(question, undefined, { plain: true })) removeServer(id);
 }
 
 async function reconnect() {
+  reconnected = null;
   await stopServers();
-  const { ok, count, message } = await OstrelMcp.registerMcpOps();
-  const hint = byId('mcpHint');
-  hint.textContent = ok ? `已重新连接：当前共 ${count} 个 MCP 工具可用。` : `重新连接失败：${message || '未知原因'}`;
-  hint.className = `set-note text-${ok ? 'ok' : 'danger'}`;
+  reconnected = await OstrelMcp.registerMcpOps();
+  await refreshMcpList();
 }

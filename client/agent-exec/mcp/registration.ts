@@ -1,11 +1,12 @@
 /** The tools of the user's MCP servers as operations of the persona. */
 import type { McpServerTools } from '../../../common/protocol.ts';
+import { OstrelOps } from '../../agent/ops.ts';
 import { port } from '../../base/port.ts';
 import { saveNow } from '../../platform/store/index.ts';
-import { OstrelOps } from '../../agent/ops.ts';
+import { state } from '../../state/app-state.ts';
 import { opName, parseOpName } from './names.ts';
 import { defineTool } from './operation.ts';
-import { askForTools } from './requests.ts';
+import { fetchTools } from './requests.ts';
 
 export interface McpRegistrationResult {
   ok: boolean;
@@ -20,50 +21,56 @@ const ANSWER_MS = 10_000;
 
 let registeredNames: string[] = [];
 let lastServers: McpServerTools[] = [];
+let result: McpRegistrationResult;
+
+/** Ends the latest call. */
 let latest = new AbortController();
+let settled: Promise<unknown>;
 
 /** The tools on offer, or the state of a server, have changed. */
 export const mcpChanged = port<[]>('[MCP] 面板没有更新:');
 
 /**
- * Asks for all tools anew, and follows the servers that are still starting. Each call takes the place of the one before.
- * Completes once none is starting any more, or after ten seconds.
+ * Asks for all tools anew, and follows the servers that are still starting. Each call takes the place of the one before,
+ * which gets the same answer: once no server is starting any more, or after ten seconds.
  */
 async function registerMcpOps(): Promise<McpRegistrationResult> {
   latest.abort();
   latest = new AbortController();
-  const { signal } = latest;
-  let result: McpRegistrationResult = { ok: true, count: registeredNames.length, message: '', servers: lastServers };
-
-  async function follow() {
-    // The server goes by the stored list.
-    await saveNow();
-    for (let known = ''; !signal.aborted;) {
-      const reply = await askForTools(known, signal);
-      if (signal.aborted) return;
-      result = register(reply.ok ? (reply.servers ?? []) : null, reply.message);
-      mcpChanged.call();
-      if (!reply.servers?.some(({ starting }) => starting)) return;
-      known = reply.state ?? '';
-    }
-  }
-  await Promise.race([follow(), new Promise((late) => setTimeout(late, ANSWER_MS))]);
+  result = { ok: false, count: registeredNames.length, message: '本机服务没有回答' };
+  settled = Promise.race([follow(latest.signal), new Promise((late) => setTimeout(late, ANSWER_MS))]);
+  for (let awaited; awaited !== settled;) await (awaited = settled);
   return result;
 }
 
+async function follow(signal: AbortSignal) {
+  if (!state.settings.mcpServers.some(({ enabled }) => enabled)) return register([]);
+  // The server goes by the stored list.
+  await saveNow();
+  for (let known: string | undefined = ''; known !== undefined && !signal.aborted;) {
+    const reply = await fetchTools(known, signal);
+    if (signal.aborted) return;
+    register(reply.ok ? reply.servers : null, reply.message);
+    known = reply.servers.some(({ starting }) => starting) ? reply.state : undefined;
+  }
+}
+
 /** At once, so that no turn finds half of the tools. Null: the list couldn't be had. */
-function register(servers: McpServerTools[] | null, message = ''): McpRegistrationResult {
+function register(servers: McpServerTools[] | null, message = '') {
   for (const name of registeredNames) OstrelOps.undefine(name);
-  registeredNames = [];
-  if (!servers) return { ok: false, count: 0, message };
-  lastServers = servers;
-  for (const server of servers)
-    if (server.ok) for (const tool of server.tools) registeredNames.push(...defineTool(server, tool));
-  return { ok: true, count: registeredNames.length, message: '', servers };
+  lastServers = servers ?? lastServers;
+  registeredNames = (servers ?? [])
+    .filter(({ ok }) => ok)
+    .flatMap((server) => server.tools.map((tool) => defineTool(server, tool)))
+    .filter((name) => name !== null);
+  const count = registeredNames.length;
+  result = servers ? { ok: true, count, message, servers } : { ok: false, count, message };
+  mcpChanged.call();
 }
 
 export const OstrelMcp = {
   registerMcpOps,
+  fetchTools: () => fetchTools(),
   /** Of the last list that the server has sent. */
   getServers: () => lastServers,
   get registered() {

@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest';
+import { normalizeImportedMcp, readPasted } from './import.ts';
+
+const fs = { command: 'npx', args: ['-y', 'fs'] };
+const list = (...entries: [string, unknown][]) => ({ list: entries });
+
+test.for<[what: string, pasted: string, read: object]>([
+  ['one server', JSON.stringify(fs), { single: fs }],
+  [
+    'a list',
+    JSON.stringify({ mcpServers: { fs, web: { url: 'https://a' } } }),
+    list(['fs', fs], ['web', { url: 'https://a' }]),
+  ],
+  ['an empty list', '{"mcpServers":{}}', list()],
+  ['a list of an editor', JSON.stringify({ servers: { fs }, inputs: [] }), list(['fs', fs])],
+  ['settings of an editor', JSON.stringify({ mcp: { servers: { fs } } }), list(['fs', fs])],
+  ['what stands in a list', JSON.stringify({ fs }), list(['fs', fs])],
+  ['an entry without its braces', '"fs": {"command": "npx", "args": ["-y", "fs"]},', list(['fs', fs])],
+  [
+    'comments and last commas',
+    '{ // ours\n "url": "https://a//b,}", /* "x": 1, */ "headers": { "a": "\\"/*", }, }',
+    { single: { url: 'https://a//b,}', headers: { a: '"/*' } } },
+  ],
+  ['a line for the terminal', ' npx -y  fs \n', { single: fs }],
+  ['an address', 'https://a/mcp', { single: { url: 'https://a/mcp' } }],
+  [
+    'a template that nobody has filled in',
+    '{"id":"","url":"","headers":{}}',
+    { single: { id: '', url: '', headers: {} } },
+  ],
+])('reads %s', ([, pasted, read]) => {
+  expect(readPasted(pasted)).toEqual(read);
+});
+
+test.for(['', '{"command":', 'npx "a b"', 'rm -rf x'])('refuses %j with the error of the parser', (pasted) => {
+  expect(() => readPasted(pasted)).toThrow(/JSON/);
+});
+
+const none = { command: '', args: [], env: {}, cwd: '', url: '', headers: {}, enabled: true };
+
+test.for<[raw: unknown, server: object | null]>([
+  [
+    { command: ' npx ', args: ' -y   fs 1 ', env: { KEY: 1, NONE: null }, cwd: ' /w ', type: 'stdio' },
+    { ...none, command: 'npx', args: ['-y', 'fs', '1'], env: { KEY: '1' }, cwd: '/w' },
+  ],
+  [{ command: ['npx', '-y', 'fs'] }, { ...none, ...fs }],
+  [
+    { serverUrl: 'https://a', command: 'npx', args: ['x'], env: { a: 'b' }, cwd: '/', httpHeaders: { Token: 1 } },
+    { ...none, url: 'https://a', headers: { Token: '1' } },
+  ],
+  [
+    { url: 'https://a', disabled: true },
+    { ...none, url: 'https://a', enabled: false },
+  ],
+  [{ args: ['x'] }, null],
+  ['npx', null],
+])('an entry %o becomes a server', ([raw, server]) => {
+  expect(normalizeImportedMcp('键', raw)).toEqual(server && { id: '键', name: '键', ...server });
+});
