@@ -5,7 +5,7 @@ export function cutText(text: string, max: number): string {
 }
 
 /** So much of a page, a file or a tool's result reaches the model. */
-const MAX_MATERIAL = 50_000;
+export const MAX_MATERIAL = 50_000;
 
 /** A text from outside for the model, with a note if it is too long. */
 export function cutMaterial(text: string): string {

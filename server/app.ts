@@ -88,7 +88,7 @@ async function start(config: Config): Promise<RunningServer> {
   app.route('/', logRoutes(log));
   app.route('/', relayRoutes(log, listener.ports));
   app.route('/', agentRoutes({ ...config, values, log }));
-  const browser = browserRoutes({ values, log, ownPorts: listener.ports });
+  const browser = browserRoutes({ ...config, values, log, ownPorts: listener.ports });
   app.route('/', browser.routes);
   const mcp = mcpRoutes({ ...config, values, log });
   app.route('/', mcp.routes);

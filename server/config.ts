@@ -14,6 +14,8 @@ export interface Config {
   logLevel: LogLevel;
   /** The persona's own folder on this computer. */
   workspace: string;
+  /** The program of the persona's browser. By default, an installed one is looked for. */
+  browser?: string | undefined;
   programDir: string;
   /** The built page. */
   pageDir: string;
@@ -39,6 +41,7 @@ export function readConfig(env: Record<string, string | undefined>): Config {
     dataDir: resolve(env.OSTREL_DATA_DIR || join(homedir(), '.ostrel')),
     logLevel,
     workspace: resolve(env.OSTREL_WORKSPACE || join(homedir(), 'ostrel-workspace')),
+    browser: env.OSTREL_BROWSER || undefined,
     programDir,
     pageDir: join(programDir, 'dist'),
   };

@@ -19,8 +19,10 @@ export function isOwnAddress(address: string): boolean {
  * Whether a connection leads to this very server, whose address a provider or a web page could name to reach the user's
  * data. On the connection, not by the URL: an address has many spellings, and DNS can change its answer.
  */
-export const isOwnServer = ({ remotePort, remoteAddress = '' }: Socket, ownPorts: readonly number[]): boolean =>
-  ownPorts.some((port) => port === remotePort) && isOwnAddress(remoteAddress);
+export const isOwnServer = (
+  { remotePort, remoteAddress = '' }: Pick<Socket, 'remotePort' | 'remoteAddress'>,
+  ownPorts: readonly number[],
+): boolean => ownPorts.some((port) => port === remotePort) && isOwnAddress(remoteAddress);
 
 /** Of all network interfaces. Browsers can't open the link-local ones of IPv6, which have a scope. */
 export const ownAddresses = () =>

@@ -1,5 +1,6 @@
 import { accessSync, constants, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import { Refused } from '../http.ts';
 
 const PROGRAMS = ['google-chrome', 'google-chrome-stable', 'microsoft-edge', 'chromium', 'chromium-browser'];
 const APPLICATIONS = ['Google Chrome', 'Microsoft Edge', 'Chromium'];
@@ -9,10 +10,11 @@ const ON_WINDOWS = [
   'Chromium/Application/chrome.exe',
 ];
 
-/** The path of a browser that she can use: the one that OSTREL_BROWSER names, or else an installed one. Null without any. */
-export function findBrowser(env: NodeJS.ProcessEnv = process.env, platform = process.platform): string | null {
-  const places = env.OSTREL_BROWSER ? [env.OSTREL_BROWSER] : installed(env, platform);
-  return places.find(isProgram) ?? null;
+/** The path of an installed browser that she can use, or the one that the user has named. Null without any. */
+export function findBrowser(named: string | undefined, env = process.env, platform = process.platform): string | null {
+  if (!named) return installed(env, platform).find(isProgram) ?? null;
+  if (isProgram(named)) return named;
+  throw new Refused(409, 'NO_BROWSER', `环境变量 OSTREL_BROWSER 指的不是能运行的程序：${named}。请改对，或去掉它。`);
 }
 
 function installed(env: NodeJS.ProcessEnv, platform: string): string[] {

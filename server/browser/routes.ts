@@ -1,3 +1,4 @@
+import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 import { Hono } from 'hono';
 import * as v from 'valibot';
 import { type AgentBrowserReply, type BrowserStatus, ROUTES } from '../../common/protocol.ts';
@@ -8,8 +9,8 @@ import { readJson, Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import type { Values } from '../store/values.ts';
 import { findBrowser } from './executable.ts';
+import { removeOldProfiles } from './launch.ts';
 import { openSteps } from './steps.ts';
-import { removeOldProfiles } from './window.ts';
 
 const text = v.optional(v.pipe(v.union([v.string(), v.number()]), v.transform(String)), '');
 const Asked = v.object({
@@ -20,21 +21,23 @@ const Asked = v.object({
 });
 
 interface Setting {
+  /** The browser that the user has named. */
+  browser?: string | undefined;
   values: Pick<Values, 'part'>;
   log: Log;
   ownPorts(): readonly number[];
 }
 
 /** The persona's own browser window on this computer. */
-export function browserRoutes({ values, log, ownPorts }: Setting) {
-  const steps = openSteps(ownPorts);
+export function browserRoutes({ browser, values, log, ownPorts }: Setting) {
+  const steps = openSteps({ browser, ownPorts });
   const consents = openConsents();
   const routes = new Hono();
   void removeOldProfiles();
 
   routes.get(ROUTES.browserStatus, (c) => {
     activeAccessFor(c.req.query('access'), values);
-    const executable = findBrowser();
+    const executable = findBrowser(browser);
     return c.json({
       ok: true,
       available: executable !== null,
@@ -56,9 +59,15 @@ export function browserRoutes({ values, log, ownPorts }: Setting) {
         return c.json({ ok: false, message: '打开浏览器要先由用户同意。', ...asking } satisfies AgentBrowserReply);
       }
     }
-    const done = await steps.take(action, args);
-    log.info('Agent', `浏览器：${action}`);
-    return c.json({ ok: true, text: done } satisfies AgentBrowserReply);
+    const pageLeft = c.req.raw.signal;
+    try {
+      const done = await steps.take(action, args, pageLeft);
+      log.info('Agent', `浏览器：${action}`);
+      return c.json({ ok: true, text: done } satisfies AgentBrowserReply);
+    } catch (error) {
+      if (pageLeft.aborted) return RESPONSE_ALREADY_SENT;
+      throw error;
+    }
   });
 
   return { routes, close: steps.close };

@@ -3,11 +3,11 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Locator, Page } from 'playwright-core';
 import { Refused } from '../http.ts';
 import { findBrowser } from './executable.ts';
-import { type Snapshot, takeSnapshot } from './snapshot.ts';
+import { takeSnapshot } from './snapshot.ts';
 import { type BrowserWindow, openWindow } from './window.ts';
 
 const STEP_MS = 45_000;
-const ACTION_MS = 10_000;
+const ACTION_MS = 8000;
 const LOAD_MS = 20_000;
 /** For what a page does after a click without loading anew. */
 const CALM_MS = 1500;
@@ -21,83 +21,140 @@ export interface StepArgs {
 const NO_BROWSER =
   '这台电脑上没有找到 Chrome 或 Edge，所以打不开网页。请用户装一个，或用环境变量 OSTREL_BROWSER 指出它的位置。';
 const NOT_OPEN = '浏览器没有打开，也就没有页面。先用 goto 打开一个网址。';
-const FORBIDDEN = '这个地址属于运行本程序的电脑自己，浏览器不能打开它。';
+const CLOSED = '浏览器在这一步完成以前关掉了。需要的话用 goto 重新打开网址。';
+const LOGIN = '这个网站要用户名和密码才能打开。请用户在浏览器窗口里填好，等用户说好了，再看一次页面。';
+const FAILED = '这一步没有做完：网页正在变化，或者它的标签页刚刚关掉了。再看一次页面。';
+const STUCK = '这个网页卡住了，一直没有反应，它的标签页已经关掉。请换一个网址。';
 
 /** Of them only these can open the window. */
 const OPENING = new Set(['open', 'goto']);
 
-export function openSteps(ownPorts: () => readonly number[]) {
-  let window: BrowserWindow | null = null;
-  let seen: Snapshot | null = null;
+interface Setting {
+  /** The browser that the user has named. */
+  browser?: string | undefined;
+  ownPorts(): readonly number[];
+}
+
+export function openSteps({ browser, ownPorts }: Setting) {
+  /** Also while it is still opening. */
+  let window: Promise<BrowserWindow> | null = null;
+  /** Ends the steps that wait for a window which is closed. */
+  let closing = new AbortController();
   let latest: Promise<unknown> = Promise.resolve();
+  /** By their number in the last snapshot: how the browser finds the things. */
+  let refs: readonly string[] = [];
 
-  async function ready(): Promise<BrowserWindow> {
-    const executable = findBrowser();
+  function ready(): Promise<BrowserWindow> {
+    if (window) return window;
+    const executable = findBrowser(browser);
     if (!executable) throw new Refused(409, 'NO_BROWSER', NO_BROWSER);
-    window ??= await openWindow(executable, ownPorts, () => (window = seen = null));
-    return window;
+    const opening = openWindow(executable, ownPorts, forget);
+    opening.catch(() => (window = null));
+    return (window = opening);
   }
 
-  async function take(action: string, { url, ref, text }: StepArgs): Promise<string> {
-    if (action === 'close') {
-      if (!window) return '浏览器本来就没有打开。';
-      await window.close();
-      return '浏览器已经关闭。';
-    }
+  function forget() {
+    window = null;
+    refs = [];
+    closing.abort(new Refused(409, 'CLOSED', CLOSED));
+    closing = new AbortController();
+  }
+
+  async function step(action: string, args: StepArgs, signal: AbortSignal): Promise<string> {
     if (!window && !OPENING.has(action)) throw new Refused(409, 'NOT_OPEN', NOT_OPEN);
-    const target = action === 'goto' ? webAddress(url) : null;
+    const target = action === 'goto' ? webAddress(args.url) : null;
     const open = await ready();
-    open.touch();
-    const page = open.page();
-    if (action === 'open') return page.url() === 'about:blank' ? '浏览器已经打开，还没有网页。' : report(open);
-    if (target) await goTo(page, target, open);
-    if (action === 'click') await thing(page, ref).click({ timeout: ACTION_MS }).catch(explain);
-    if (action === 'type') await enter(thing(page, ref), text).catch(explain);
-    if (action === 'press_enter') await page.keyboard.press('Enter');
-    return report(open);
-  }
-
-  function thing(page: Page, number: string): Locator {
-    const ref = seen?.refs[Number(number) - 1];
-    if (!ref)
-      throw new Refused(409, 'NO_SUCH_THING', `页面上没有编号 ${number || '（没有给出）'}。先看页面，再用那里的编号。`);
-    return page.locator(`aria-ref=${ref}`);
-  }
-
-  async function report(open: BrowserWindow): Promise<string> {
-    await settle(open.page());
-    const page = open.page();
-    if (open.hasRefused(page.url())) {
-      await page.goBack({ timeout: ACTION_MS }).catch(() => null);
-      if (open.hasRefused(page.url())) await page.goto('about:blank');
-      throw new Refused(403, 'FORBIDDEN_ADDRESS', FORBIDDEN);
+    const endStep = open.beginStep();
+    try {
+      const isStuck = await open.dropStuck(await open.page());
+      if (isStuck && !target) throw new Refused(409, 'PAGE_STUCK', STUCK);
+      signal.throwIfAborted();
+      const page = await open.page();
+      const error = target ? await goTo(page, target, signal) : undefined;
+      if (action === 'press_enter') await page.keyboard.press('Enter');
+      if (action === 'click' || action === 'type') await use(page, action, args, signal);
+      return await report(open, signal, error);
+    } finally {
+      endStep();
     }
-    seen = await takeSnapshot(page, ACTION_MS);
-    return [...open.news(), seen.text].join('\n\n');
+  }
+
+  async function use(page: Page, action: 'click' | 'type', { ref, text }: StepArgs, signal: AbortSignal) {
+    const known = refs[Number(ref) - 1];
+    const thing = page.locator(`aria-ref=${known}`);
+    if (!known || (await thing.count()) === 0) throw new Refused(409, 'NO_SUCH_THING', missing(ref, Boolean(known)));
+    const options = { timeout: ACTION_MS, signal };
+    await (action === 'click' ? thing.click(options) : enter(thing, text, options)).catch(explain);
+  }
+
+  /** What the model reads after a step. `error` is why it led nowhere. */
+  async function report(open: BrowserWindow, signal: AbortSignal, error?: string): Promise<string> {
+    const page = await settled(open);
+    const failure = open.failure(page) ?? error;
+    // The window goes on asking for them.
+    if (failure?.includes('INVALID_AUTH')) throw new Refused(409, 'LOGIN_NEEDED', LOGIN);
+    if (failure) {
+      await open.leave(page);
+      refs = [];
+      throw new Refused(502, 'PAGE_UNREACHABLE', [...open.news(), `没有打开 ${failure}。`].join('\n'));
+    }
+    const news = open.news();
+    if (page.url() === 'about:blank') return [...news, '浏览器已经打开，还没有网页。'].join('\n');
+    if (!/^(https?|blob):/.test(page.url()))
+      throw new Refused(403, 'NO_WEB_PAGE', '这个标签页里是浏览器自己的或电脑上的内容，不是网页，所以没有读。');
+    const snapshot = await takeSnapshot(page, { timeout: ACTION_MS, signal }).catch((error: Error) => {
+      signal.throwIfAborted();
+      const reason = error.name === 'TimeoutError' ? '它一直没有显示出来' : '它正在变化';
+      throw new Refused(504, 'PAGE_NOT_READY', `没有读到页面：${reason}。过一会儿再看一次，或换个网址。`);
+    });
+    // Meanwhile, the page may have led on by itself.
+    if (open.failure(page)) return report(open, signal);
+    refs = snapshot.refs;
+    return [...news, snapshot.text].join('\n\n');
+  }
+
+  async function close(): Promise<string> {
+    if (!window) return '浏览器本来就没有打开。';
+    closing.abort(new Refused(409, 'CLOSED', CLOSED));
+    const opened = await window.catch(() => null);
+    await opened?.close();
+    return '浏览器已经关闭。';
   }
 
   return {
     isOpen: () => window !== null,
     wouldOpen: (action: string) => window === null && OPENING.has(action),
-    /** Completes with what the model reads. */
-    take(action: string, args: StepArgs): Promise<string> {
-      const late = () =>
-        wait(STEP_MS, undefined, { ref: false }).then(() => {
-          throw new Refused(
-            504,
-            'STEP_TIMEOUT',
-            `这一步超过 ${STEP_MS / 1000} 秒没有完成。可以再看一次页面，或换个网址。`,
-          );
-        });
-      const done = latest.then(() => Promise.race([take(action, args), late()]));
+    /** Completes with what the model reads. Once `stopped`, the step does nothing more. */
+    take(action: string, args: StepArgs, stopped: AbortSignal): Promise<string> {
+      // It waits for no other step.
+      if (action === 'close') return close();
+      const done = latest.then(() => {
+        const late = AbortSignal.timeout(STEP_MS);
+        return limited((signal) => step(action, args, signal), AbortSignal.any([stopped, closing.signal, late]));
+      });
       latest = done.catch(() => {});
       return done;
     },
-    close: async () => window?.close(),
+    close,
   };
 }
 
-export type Steps = ReturnType<typeof openSteps>;
+/** Rejects as soon as `signal` tells, whether or not the work heeds it. */
+async function limited<T>(work: (signal: AbortSignal) => Promise<T>, signal: AbortSignal): Promise<T> {
+  signal.throwIfAborted();
+  const ended = Promise.withResolvers<never>();
+  signal.addEventListener('abort', () => ended.reject(signal.reason));
+  try {
+    return await Promise.race([work(signal), ended.promise]);
+  } catch (error) {
+    const reason: unknown = signal.aborted ? signal.reason : error;
+    if (reason instanceof DOMException && reason.name === 'TimeoutError')
+      throw new Refused(504, 'STEP_TIMEOUT', `这一步超过 ${STEP_MS / 1000} 秒没有完成。可以再看一次页面，或换个网址。`);
+    if (signal.aborted || reason instanceof Refused) throw reason;
+    // The library's own errors are English, and tell of its insides.
+    throw Object.assign(new Refused(502, 'STEP_FAILED', FAILED), { cause: error });
+  }
+}
 
 function webAddress(text: string): string {
   const url = URL.parse(text);
@@ -105,31 +162,52 @@ function webAddress(text: string): string {
   throw new Refused(400, 'BAD_ADDRESS', `这不是网址：${text || '（没有给出）'}。只能打开 http 或 https 开头的地址。`);
 }
 
-async function goTo(page: Page, url: string, open: BrowserWindow) {
-  await page.goto(url, { waitUntil: 'domcontentloaded', timeout: LOAD_MS }).catch((error: Error) => {
-    const isDownload = error.message.includes('Download is starting');
-    if (isDownload || open.hasRefused(page.url()) || open.hasRefused(url)) return;
-    const code = /net::ERR_\w+/.exec(error.message)?.[0];
-    throw new Refused(502, 'PAGE_UNREACHABLE', `打不开 ${url}（${code ?? '超时'}）。请检查网址，或稍后再试。`);
-  });
+/** Returns why it didn't get there. A download isn't such a reason: the page stays, and the window tells of it. */
+async function goTo(page: Page, url: string, signal: AbortSignal): Promise<string | undefined> {
+  try {
+    await page.goto(url, { waitUntil: 'commit', timeout: LOAD_MS, signal });
+  } catch (error) {
+    const { name, message } = error as Error;
+    if (/Download is starting|ERR_ABORTED/.test(message)) return undefined;
+    return `${url}（${name === 'TimeoutError' ? '等了很久也没有回应' : (/net::\w+/.exec(message)?.[0] ?? '没有回应')}）`;
+  }
 }
 
-async function settle(page: Page) {
-  await wait(200);
-  await page.waitForLoadState('domcontentloaded', { timeout: LOAD_MS }).catch(() => {});
-  await page.waitForLoadState('networkidle', { timeout: CALM_MS }).catch(() => {});
+/** The page once it has loaded, or as far as it has got. A step may have opened another one. */
+async function settled(open: BrowserWindow): Promise<Page> {
+  for (;;) {
+    await wait(200);
+    const page = await open.page();
+    await page.waitForLoadState('domcontentloaded', { timeout: LOAD_MS }).catch(() => {});
+    await page.waitForLoadState('networkidle', { timeout: CALM_MS }).catch(() => {});
+    if (page === (await open.page())) return page;
+  }
 }
 
-async function enter(field: Locator, text: string) {
-  const isList = await field.evaluate((element) => element.tagName === 'SELECT');
-  if (isList) await field.selectOption({ label: text }, { timeout: ACTION_MS });
-  else await field.fill(text, { timeout: ACTION_MS });
+async function enter(field: Locator, text: string, options: { timeout: number; signal: AbortSignal }) {
+  const isList = await field.evaluate((element) => element.tagName === 'SELECT', undefined, options);
+  if (isList) await field.selectOption(text, options);
+  else await field.fill(text, options);
 }
 
-/** The library's reasons are English and long. */
+const missing = (ref: string, wasThere: boolean) =>
+  wasThere
+    ? `编号 ${ref} 那一项已经不在页面上了。先重新看一次页面。`
+    : `页面上没有编号 ${ref || '（没有给出）'}。先看页面，再用那里的编号。`;
+
+/** By what the library's long reasons hold. */
+const REASONS: readonly (readonly [RegExp, string])[] = [
+  [/did not find some options/, '没有这个选项，请从列出的选项里选'],
+  [/Input of type "file"/, '选文件要由用户在窗口里做'],
+  [/cannot be filled|is not an <input>/i, '这一项不能填写'],
+  [/Malformed value/, '这一项不接受这种写法，日期要写成 2030-01-31，时间写成 08:30'],
+  [/not editable/, '这一项是只读的'],
+  [/not enabled/, '它现在不可用，可能要先填好别的'],
+  [/intercepts pointer events/, '它被别的东西挡住了，可能要先关掉弹窗'],
+  [/not visible|outside of the viewport/, '它现在看不见，可能要先展开别的'],
+];
+
 function explain(error: Error): never {
-  const reason = /ref .* not found/i.test(error.message)
-    ? '页面已经变了，这个编号不在了'
-    : '它现在点不到或不能填写，可能被别的东西挡住，或还没有准备好';
-  throw new Refused(409, 'NOT_DONE', `没有做成：${reason}。先重新看一次页面。`);
+  const reason = REASONS.find(([pattern]) => pattern.test(error.message))?.[1] ?? '它没有反应';
+  throw new Refused(409, 'NOT_DONE', `没有做成：${reason}。`);
 }

@@ -1,108 +1,165 @@
-import { mkdtemp, readdir, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import type { BrowserContext, Page } from 'playwright-core';
-import { type Egress, openEgress } from './egress.ts';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { BrowserContext, Dialog, Page, Request } from 'playwright-core';
+import { openEgress } from './egress.ts';
+import { launch } from './launch.ts';
+import { findUserProxy } from './user-proxy.ts';
 
 const IDLE_MS = 5 * 60 * 1000;
-const PROFILE = 'ostrel-browser-';
+const LOOK_MS = 15 * 1000;
+const TAB_MS = 10_000;
+const CLOSE_MS = 5000;
+/** A page that can't even add two numbers within this time is stuck. */
+const STUCK_MS = 5000;
 
 /** A browser window of the persona's own, with a profile that lives no longer than the window. */
 export interface BrowserWindow {
+  /** Begins a step of hers: what the page asks meanwhile, nobody answers. Returns what ends it. */
+  beginStep(): () => void;
   /** The page that she works on: the newest tab that is open. */
-  page(): Page;
+  page(): Promise<Page>;
+  /** Closes a page that is stuck for good, and says whether it was. */
+  dropStuck(page: Page): Promise<boolean>;
+  /** Why the page's latest address shows nothing but an error. */
+  failure(page: Page): string | undefined;
+  /** Leads back from an address that shows nothing. */
+  leave(page: Page): Promise<void>;
   /** What happened beside the page since the last call, such as a refused download. */
   news(): string[];
-  /** Whether the browser was kept from this address. */
-  hasRefused(url: string): boolean;
-  /** Puts off the end that comes with idleness. */
-  touch(): void;
+  /** Resolves once nothing is left of it, or when it doesn't react. */
   close(): Promise<void>;
 }
 
+/** `closed` is called when the window is gone, whoever closed it. */
 export async function openWindow(
   executablePath: string,
   ownPorts: () => readonly number[],
   closed: () => void,
 ): Promise<BrowserWindow> {
-  const egress = await openEgress(ownPorts);
-  const profile = await mkdtemp(join(tmpdir(), `${PROFILE}${process.pid}-`));
-  let context: BrowserContext;
-  try {
-    context = await launch(executablePath, profile, egress);
-  } catch (error) {
-    await clear();
-    throw error;
-  }
-  const news: string[] = [];
-  let idle: NodeJS.Timeout;
-
-  async function clear() {
+  const egress = await openEgress(ownPorts, await findUserProxy(process.env, process.platform));
+  const { context, clear } = await launch(executablePath, egress.url).catch((error) => {
     egress.close();
-    await rm(profile, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
+    throw error;
+  });
+  const news: string[] = [];
+  let failed = { url: '', error: '' };
+  let newTab: Promise<unknown> = Promise.resolve();
+  const questions = new Set<Dialog>();
+  let steps = 0;
+  let lastUse = Date.now();
+  let presses = 0;
+
+  async function drop(page: Page) {
+    // The window would close with its last tab.
+    if (context.pages().length === 1) await context.newPage();
+    await page.close();
   }
-  function touch() {
-    clearTimeout(idle);
-    idle = setTimeout(() => void context.close(), IDLE_MS);
-    idle.unref();
+
+  function answer(dialog: Dialog) {
+    questions.delete(dialog);
+    // It asks whether to leave the page, which is what she does.
+    if (dialog.type() === 'beforeunload') return void dialog.accept().catch(() => {});
+    const told =
+      dialog.type() === 'alert'
+        ? `页面弹出了提示「${dialog.message()}」，已经关掉。`
+        : `页面弹出了对话框「${dialog.message()}」，已经选了「取消」。如果要确定，请用户在窗口里亲自点那一下。`;
+    // It fails where the user has answered already.
+    dialog.dismiss().then(
+      () => news.push(told),
+      () => {},
+    );
   }
+
   function watch(page: Page) {
     page.on('download', (download) =>
       news.push(`页面想下载「${download.suggestedFilename()}」，已经拒绝：这个浏览器不下载文件。`),
     );
-    page.on('dialog', (dialog) => {
-      news.push(`页面弹出了对话框「${dialog.message()}」，已经关掉。`);
-      void dialog.dismiss().catch(() => {});
+    // Between her steps, the user may be at work here, such as at a login.
+    page.on('dialog', (dialog) => (steps > 0 ? answer(dialog) : questions.add(dialog)));
+    page.on('crash', () => {
+      news.push('刚才的网页崩溃了，它的标签页已经关掉。');
+      void drop(page).catch(() => {});
     });
-    // The user may be at work here, such as at a login.
-    page.on('framenavigated', touch);
   }
   context.pages().forEach(watch);
   context.on('page', watch);
-  context.on('close', () => {
-    clearTimeout(idle);
-    void clear().then(closed);
+  context.on('request', (request) => {
+    if (isWholePage(request) === 'new') newTab = context.waitForEvent('page', { timeout: TAB_MS }).catch(() => {});
   });
-  touch();
+  context.on('requestfailed', (request) => {
+    if (isWholePage(request)) failed = { url: request.url(), error: request.failure()?.errorText ?? '' };
+  });
+
+  const idle = setInterval(async () => {
+    const count = await Promise.race([pressesIn(context), wait(STUCK_MS, presses)]);
+    if (count !== presses || steps > 0) lastUse = Date.now();
+    presses = count;
+    if (Date.now() - lastUse >= IDLE_MS) void context.close();
+  }, LOOK_MS);
+  idle.unref();
+
+  const gone = new Promise<void>((done) => {
+    context.on('close', () => {
+      clearInterval(idle);
+      egress.close();
+      closed();
+      void clear().then(done);
+    });
+  });
 
   return {
-    page: () => context.pages().at(-1)!,
+    beginStep() {
+      steps++;
+      lastUse = Date.now();
+      questions.forEach(answer);
+      return () => void steps--;
+    },
+    async page() {
+      await newTab;
+      return context.pages().at(-1) ?? context.newPage();
+    },
+    async dropStuck(page) {
+      const answers = page.evaluate('1').catch(() => {});
+      const isStuck = await Promise.race([answers.then(() => false), wait(STUCK_MS, true, { ref: false })]);
+      if (isStuck) await drop(page);
+      return isStuck;
+    },
+    failure(page) {
+      if (!page.url().startsWith('chrome-error:')) return undefined;
+      return `${failed.url}（${egress.failure(failed.url) ?? explainFailure(failed.error)}）`;
+    },
+    async leave(page) {
+      const isError = () => page.url().startsWith('chrome-error:');
+      if (isError()) await page.goBack({ timeout: STUCK_MS, waitUntil: 'commit' }).catch(() => {});
+      if (isError()) await drop(page);
+    },
     news: () => news.splice(0),
-    hasRefused: (url) => egress.hasRefused(URL.parse(url)?.host ?? ''),
-    touch,
-    close: () => context.close(),
+    async close() {
+      void context.close().catch(() => {});
+      await Promise.race([gone, wait(CLOSE_MS)]);
+    },
   };
 }
 
-async function launch(executablePath: string, profile: string, egress: Egress) {
-  // It takes a while to load, and few need it.
-  const { chromium } = await import('playwright-core');
-  return chromium.launchPersistentContext(profile, {
-    executablePath,
-    headless: false,
-    chromiumSandbox: true,
-    // The window's own size.
-    viewport: null,
-    acceptDownloads: false,
-    proxy: { server: egress.url },
-    handleSIGHUP: false,
-    handleSIGINT: false,
-    handleSIGTERM: false,
-  });
-}
-
-/** Logins may be left in the profiles of a server that was killed. */
-export async function removeOldProfiles() {
-  for (const name of await readdir(tmpdir())) {
-    const pid = Number(name.startsWith(PROFILE) && name.slice(PROFILE.length).split('-')[0]);
-    if (pid && !isRunning(pid)) await rm(join(tmpdir(), name), { recursive: true, force: true }).catch(() => {});
-  }
-}
-
-function isRunning(pid: number): boolean {
+/** Whether a tab asks for its page, and whether that tab is so new that its `page` event is still to come. */
+function isWholePage(request: Request): boolean | 'new' {
+  if (!request.isNavigationRequest()) return false;
   try {
-    return process.kill(pid, 0);
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
+    return request.frame().parentFrame() === null;
+  } catch {
+    return 'new';
   }
+}
+
+/** The user may be at work in the window, such as at a login. Browsers count what each document has handled. */
+async function pressesIn(context: BrowserContext): Promise<number> {
+  const frames = context.pages().flatMap((page) => page.frames());
+  const count = () => (performance.eventCounts.get('keydown') ?? 0) + (performance.eventCounts.get('pointerdown') ?? 0);
+  const counts = await Promise.all(frames.map((frame) => frame.evaluate(count).catch(() => 0)));
+  return counts.reduce((sum, each) => sum + each, 0);
+}
+
+function explainFailure(error: string): string {
+  if (/ERR_CERT|ERR_SSL/.test(error)) return `它的安全证书有问题，浏览器没有打开：${error}`;
+  if (error.includes('TOO_MANY_REDIRECTS')) return `它一直在转来转去：${error}`;
+  return error || '没有回应';
 }

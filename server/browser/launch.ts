@@ -1,0 +1,96 @@
+import { spawn } from 'node:child_process';
+import { mkdtemp, readdir, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { BrowserContext } from 'playwright-core';
+import { Refused } from '../http.ts';
+
+const START_MS = 30_000;
+const PROFILE = 'ostrel-browser-';
+
+interface Launched {
+  context: BrowserContext;
+  /** Removes what the browser leaves behind. */
+  clear(): Promise<void>;
+}
+
+/** Starts a browser with an empty profile, whose way to the network is `proxy`. Rejects with the reason for the user. */
+export async function launch(executablePath: string, proxy: string): Promise<Launched> {
+  const profile = await mkdtemp(join(tmpdir(), `${PROFILE}${process.pid}-`));
+  const dismissWatcher = watchOver(profile);
+  async function clear() {
+    await rm(profile, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }).catch(() => {});
+    dismissWatcher();
+  }
+  try {
+    return { context: await start(executablePath, profile, proxy), clear };
+  } catch (error) {
+    await clear();
+    throw new Refused(502, 'BROWSER_FAILED', `浏览器启动不了：${explain((error as Error).message)}`);
+  }
+}
+
+async function start(executablePath: string, profile: string, proxy: string): Promise<BrowserContext> {
+  // The library takes a while to load, and few need it.
+  const { chromium } = await import('playwright-core');
+  return chromium.launchPersistentContext(profile, {
+    executablePath,
+    headless: false,
+    chromiumSandbox: true,
+    // The window's own size.
+    viewport: null,
+    acceptDownloads: false,
+    proxy: { server: proxy },
+    // Calls between browsers would go past the proxy.
+    args: ['--force-webrtc-ip-handling-policy=disable_non_proxied_udp'],
+    timeout: START_MS,
+    handleSIGHUP: false,
+    handleSIGINT: false,
+    handleSIGTERM: false,
+  });
+}
+
+function explain(message: string): string {
+  if (/as root without --no-sandbox/.test(message)) return '它不肯用管理员（root）身份运行。请用普通用户启动本程序。';
+  if (/No usable sandbox|SUID sandbox|Operation not permitted.*namespace/i.test(message))
+    return '这个系统没有给它沙箱。请改用系统软件源或官网安装的 Chrome，再试一次。';
+  if (/\$DISPLAY|X server|ozone_platform/i.test(message))
+    return '这台电脑没有图形桌面，开不了窗口。请在有桌面的电脑上运行本程序。';
+  const library = /error while loading shared libraries: ([^:\s]+)/.exec(message)?.[1];
+  if (library) return `系统里缺少 ${library}。请重新安装浏览器，补上它需要的组件。`;
+  if (/Timeout/.test(message)) return '等了很久也没有反应。请关掉一些程序再试，或重新安装浏览器。';
+  const said = [...message.matchAll(/\[err\] (.*)/g)].at(-1)?.[1] ?? message.split('\n')[0];
+  return `它没有启动就退出了。请看看它自己能不能打开，不行就重新安装。它最后说的是：${said}`;
+}
+
+/**
+ * Should this server be killed, the browser ends by itself, but leaves its profile with the user's logins. A watcher
+ * then finds its input closed, and removes the folder. Returns what dismisses the watcher. Windows has none.
+ */
+function watchOver(profile: string): () => void {
+  if (process.platform === 'win32') return () => {};
+  const script = 'read -r dismissed && exit; for _ in 1 2 3 4 5; do rm -rf "$1"; sleep 1; done';
+  const watcher = spawn('/bin/sh', ['-c', script, 'sh', profile], {
+    stdio: ['pipe', 'ignore', 'ignore'],
+    detached: true,
+  });
+  watcher.on('error', () => {});
+  watcher.stdin.on('error', () => {});
+  return () => watcher.stdin.end('dismissed\n');
+}
+
+/** Of servers that were killed where no watcher could help, such as by a power cut. */
+export async function removeOldProfiles() {
+  for (const name of await readdir(tmpdir())) {
+    const pid = Number(name.startsWith(PROFILE) && name.slice(PROFILE.length).split('-')[0]);
+    if (pid && !isRunning(pid)) await rm(join(tmpdir(), name), { recursive: true, force: true }).catch(() => {});
+  }
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
+}

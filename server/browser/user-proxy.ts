@@ -1,0 +1,92 @@
+/** The proxy that the user's own programs go through, which many need to reach the web at all. */
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+
+/** The proxy for requests to this URL. Null where they go straight there. */
+export type ProxyChoice = (target: URL) => URL | null;
+
+const REGISTRY = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Internet Settings`;
+
+/** From the environment, or else from the system's settings. */
+export async function findUserProxy(env: NodeJS.ProcessEnv, platform: string): Promise<ProxyChoice> {
+  const named = fromEnvironment(env);
+  if (named) return named;
+  if (platform === 'win32') return fromWindows(await outputOf('reg', ['query', REGISTRY]));
+  if (platform === 'darwin') return fromMac(await outputOf('scutil', ['--proxy']));
+  return () => null;
+}
+
+const outputOf = (program: string, args: string[]) =>
+  promisify(execFile)(program, args, { timeout: 5000, windowsHide: true }).then(
+    ({ stdout }) => stdout,
+    () => '',
+  );
+
+function fromEnvironment(env: NodeJS.ProcessEnv): ProxyChoice | null {
+  const read = (name: string) => env[name.toLowerCase()] || env[name];
+  const all = read('ALL_PROXY');
+  const plain = read('HTTP_PROXY') ?? all;
+  const secure = read('HTTPS_PROXY') ?? all;
+  return plain || secure ? choice(plain, secure, read('NO_PROXY')?.split(/[\s,]+/)) : null;
+}
+
+/** What `reg query` prints. The server is one for all, or a list such as "http=a:1;https=b:2". */
+export function fromWindows(settings: string): ProxyChoice {
+  const read = (name: string) =>
+    new RegExp(String.raw`^\s*${name}\s+REG_\w+\s+(.*?)\s*$`, 'm').exec(settings)?.[1] ?? '';
+  if (Number(read('ProxyEnable')) !== 1) return () => null;
+  const servers = read('ProxyServer');
+  const of = (scheme: string) =>
+    servers.includes('=') ? new RegExp(`(?:^|;)${scheme}=([^;]*)`).exec(servers)?.[1] : servers;
+  return choice(of('http'), of('https'), read('ProxyOverride').split(';'));
+}
+
+/** What `scutil --proxy` prints. */
+export function fromMac(settings: string): ProxyChoice {
+  const read = (name: string) => new RegExp(String.raw`^\s*${name} : (.*)$`, 'm').exec(settings)?.[1];
+  const of = (scheme: string) =>
+    read(`${scheme}Enable`) === '1' ? `${read(`${scheme}Proxy`)}:${read(`${scheme}Port`)}` : undefined;
+  const exceptions = /ExceptionsList : <array> \{([^}]*)\}/.exec(settings)?.[1] ?? '';
+  return choice(
+    of('HTTP'),
+    of('HTTPS'),
+    [...exceptions.matchAll(/ : (.*)/g)].map(([, each]) => each!),
+  );
+}
+
+function choice(
+  plain: string | undefined,
+  secure: string | undefined,
+  exceptions: readonly string[] = [],
+): ProxyChoice {
+  const [http, https] = [proxyAt(plain), proxyAt(secure)];
+  const direct = exceptions.filter(Boolean).map(matcher);
+  return (target) => {
+    if (direct.some((matches) => matches(target))) return null;
+    return target.protocol === 'https:' ? https : http;
+  };
+}
+
+/** Null also for SOCKS, which would need a protocol of its own. */
+function proxyAt(address = ''): URL | null {
+  const url = URL.parse(address.includes('://') ? address : `http://${address}`);
+  return url?.protocol === 'http:' ? url : null;
+}
+
+/** Of an exception such as "intranet", ".example.com", "*.local", "192.168.*" or "<local>". */
+function matcher(exception: string): (target: URL) => boolean {
+  if (exception === '<local>') return ({ hostname }) => !hostname.includes('.');
+  const [, name = '', port] = /^(.*?)(?::(\d+))?$/.exec(exception.toLowerCase())!;
+  const pattern = name
+    .replace(/^\*?\./, '')
+    .replace(/[^\w*-]/g, String.raw`\$&`)
+    .replaceAll('*', '.*');
+  const host = new RegExp(String.raw`^(.+\.)?${pattern}$`);
+  return (target) => host.test(target.hostname) && (!port || port === target.port);
+}
+
+export function authorization(proxy: URL | null): { 'proxy-authorization'?: string } {
+  if (!proxy?.username) return {};
+  const login = `${decodeURIComponent(proxy.username)}:${decodeURIComponent(proxy.password)}`;
+  return { 'proxy-authorization': `Basic ${Buffer.from(login).toString('base64')}` };
+}
