@@ -17,10 +17,10 @@ interface Launched {
 /** Starts a browser with an empty profile, whose way to the network is `proxy`. Rejects with the reason for the user. */
 export async function launch(executablePath: string, proxy: string): Promise<Launched> {
   const profile = await mkdtemp(join(tmpdir(), `${PROFILE}${process.pid}-`));
-  const dismissWatcher = watchOver(profile);
+  const endWatch = watchOver(profile);
   async function clear() {
     await rm(profile, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }).catch(() => {});
-    dismissWatcher();
+    endWatch();
   }
   try {
     return { context: await start(executablePath, profile, proxy), clear };
@@ -65,23 +65,25 @@ function explain(message: string): string {
 
 /**
  * Should this server be killed, the browser ends by itself, but leaves its profile with the user's logins. A watcher
- * then finds its input closed, and removes the folder. Returns what dismisses the watcher. Windows has none.
+ * finds its input closed then, and removes the folder for as long as the browser may still write to it. Returns what
+ * closes the input. Windows has no watcher.
  */
 function watchOver(profile: string): () => void {
   if (process.platform === 'win32') return () => {};
-  const script = 'read -r dismissed && exit; for _ in 1 2 3 4 5; do rm -rf "$1"; sleep 1; done';
+  const script = 'read -r _; for _ in 1 2 3 4 5 6 7 8 9; do rm -rf "$1"; sleep 1; done';
   const watcher = spawn('/bin/sh', ['-c', script, 'sh', profile], {
     stdio: ['pipe', 'ignore', 'ignore'],
     detached: true,
   });
   watcher.on('error', () => {});
   watcher.stdin.on('error', () => {});
-  return () => watcher.stdin.end('dismissed\n');
+  watcher.unref();
+  return () => watcher.stdin.end();
 }
 
 /** Of servers that were killed where no watcher could help, such as by a power cut. */
 export async function removeOldProfiles() {
-  for (const name of await readdir(tmpdir())) {
+  for (const name of await readdir(tmpdir()).catch(() => [])) {
     const pid = Number(name.startsWith(PROFILE) && name.slice(PROFILE.length).split('-')[0]);
     if (pid && !isRunning(pid)) await rm(join(tmpdir(), name), { recursive: true, force: true }).catch(() => {});
   }

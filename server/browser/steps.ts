@@ -7,7 +7,8 @@ import { takeSnapshot } from './snapshot.ts';
 import { type BrowserWindow, openWindow } from './window.ts';
 
 const STEP_MS = 45_000;
-const ACTION_MS = 8000;
+const ACTION_MS = 5000;
+const READ_MS = 10_000;
 const LOAD_MS = 20_000;
 /** For what a page does after a click without loading anew. */
 const CALM_MS = 1500;
@@ -41,8 +42,8 @@ export function openSteps({ browser, ownPorts }: Setting) {
   /** Ends the steps that wait for a window which is closed. */
   let closing = new AbortController();
   let latest: Promise<unknown> = Promise.resolve();
-  /** By their number in the last snapshot: how the browser finds the things. */
-  let refs: readonly string[] = [];
+  /** The last snapshot's page, and by their number how the browser finds its things. */
+  let seen: { page: Page; refs: readonly string[] } | null = null;
 
   function ready(): Promise<BrowserWindow> {
     if (window) return window;
@@ -54,8 +55,11 @@ export function openSteps({ browser, ownPorts }: Setting) {
   }
 
   function forget() {
-    window = null;
-    refs = [];
+    window = seen = null;
+    endSteps();
+  }
+
+  function endSteps() {
     closing.abort(new Refused(409, 'CLOSED', CLOSED));
     closing = new AbortController();
   }
@@ -80,9 +84,10 @@ export function openSteps({ browser, ownPorts }: Setting) {
   }
 
   async function use(page: Page, action: 'click' | 'type', { ref, text }: StepArgs, signal: AbortSignal) {
-    const known = refs[Number(ref) - 1];
+    const known = seen?.refs[Number(ref) - 1];
     const thing = page.locator(`aria-ref=${known}`);
-    if (!known || (await thing.count()) === 0) throw new Refused(409, 'NO_SUCH_THING', missing(ref, Boolean(known)));
+    if (!known || seen?.page !== page || (await thing.count()) === 0)
+      throw new Refused(409, 'NO_SUCH_THING', missing(ref, Boolean(known)));
     const options = { timeout: ACTION_MS, signal };
     await (action === 'click' ? thing.click(options) : enter(thing, text, options)).catch(explain);
   }
@@ -95,27 +100,26 @@ export function openSteps({ browser, ownPorts }: Setting) {
     if (failure?.includes('INVALID_AUTH')) throw new Refused(409, 'LOGIN_NEEDED', LOGIN);
     if (failure) {
       await open.leave(page);
-      refs = [];
       throw new Refused(502, 'PAGE_UNREACHABLE', [...open.news(), `没有打开 ${failure}。`].join('\n'));
     }
     const news = open.news();
     if (page.url() === 'about:blank') return [...news, '浏览器已经打开，还没有网页。'].join('\n');
     if (!/^(https?|blob):/.test(page.url()))
       throw new Refused(403, 'NO_WEB_PAGE', '这个标签页里是浏览器自己的或电脑上的内容，不是网页，所以没有读。');
-    const snapshot = await takeSnapshot(page, { timeout: ACTION_MS, signal }).catch((error: Error) => {
+    const snapshot = await takeSnapshot(page, { timeout: READ_MS, signal }).catch((error: Error) => {
       signal.throwIfAborted();
       const reason = error.name === 'TimeoutError' ? '它一直没有显示出来' : '它正在变化';
       throw new Refused(504, 'PAGE_NOT_READY', `没有读到页面：${reason}。过一会儿再看一次，或换个网址。`);
     });
     // Meanwhile, the page may have led on by itself.
     if (open.failure(page)) return report(open, signal);
-    refs = snapshot.refs;
+    seen = { page, refs: snapshot.refs };
     return [...news, snapshot.text].join('\n\n');
   }
 
   async function close(): Promise<string> {
     if (!window) return '浏览器本来就没有打开。';
-    closing.abort(new Refused(409, 'CLOSED', CLOSED));
+    endSteps();
     const opened = await window.catch(() => null);
     await opened?.close();
     return '浏览器已经关闭。';
@@ -128,9 +132,10 @@ export function openSteps({ browser, ownPorts }: Setting) {
     take(action: string, args: StepArgs, stopped: AbortSignal): Promise<string> {
       // It waits for no other step.
       if (action === 'close') return close();
+      const closed = closing.signal;
       const done = latest.then(() => {
         const late = AbortSignal.timeout(STEP_MS);
-        return limited((signal) => step(action, args, signal), AbortSignal.any([stopped, closing.signal, late]));
+        return limited((signal) => step(action, args, signal), AbortSignal.any([stopped, closed, late]));
       });
       latest = done.catch(() => {});
       return done;
@@ -151,8 +156,8 @@ async function limited<T>(work: (signal: AbortSignal) => Promise<T>, signal: Abo
     if (reason instanceof DOMException && reason.name === 'TimeoutError')
       throw new Refused(504, 'STEP_TIMEOUT', `这一步超过 ${STEP_MS / 1000} 秒没有完成。可以再看一次页面，或换个网址。`);
     if (signal.aborted || reason instanceof Refused) throw reason;
-    // The library's own errors are English, and tell of its insides.
-    throw Object.assign(new Refused(502, 'STEP_FAILED', FAILED), { cause: error });
+    // The library's own reasons are English, and hold what was typed.
+    throw new Refused(502, 'STEP_FAILED', FAILED);
   }
 }
 

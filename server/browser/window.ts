@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { BrowserContext, Dialog, Page, Request } from 'playwright-core';
+import { cutText } from '../../common/text.ts';
 import { openEgress } from './egress.ts';
 import { launch } from './launch.ts';
 import { findUserProxy } from './user-proxy.ts';
@@ -60,8 +61,8 @@ export async function openWindow(
     if (dialog.type() === 'beforeunload') return void dialog.accept().catch(() => {});
     const told =
       dialog.type() === 'alert'
-        ? `页面弹出了提示「${dialog.message()}」，已经关掉。`
-        : `页面弹出了对话框「${dialog.message()}」，已经选了「取消」。如果要确定，请用户在窗口里亲自点那一下。`;
+        ? `页面弹出了提示${quoted(dialog.message())}，已经关掉。`
+        : `页面弹出了对话框${quoted(dialog.message())}，已经选了「取消」。如果要确定，请用户在窗口里亲自点那一下。`;
     // It fails where the user has answered already.
     dialog.dismiss().then(
       () => news.push(told),
@@ -71,7 +72,7 @@ export async function openWindow(
 
   function watch(page: Page) {
     page.on('download', (download) =>
-      news.push(`页面想下载「${download.suggestedFilename()}」，已经拒绝：这个浏览器不下载文件。`),
+      news.push(`页面想下载${quoted(download.suggestedFilename())}，已经拒绝：这个浏览器不下载文件。`),
     );
     // Between her steps, the user may be at work here, such as at a login.
     page.on('dialog', (dialog) => (steps > 0 ? answer(dialog) : questions.add(dialog)));
@@ -157,6 +158,9 @@ async function pressesIn(context: BrowserContext): Promise<number> {
   const counts = await Promise.all(frames.map((frame) => frame.evaluate(count).catch(() => 0)));
   return counts.reduce((sum, each) => sum + each, 0);
 }
+
+/** A page's own words, which must not pass for ours. */
+const quoted = (text: string) => `「${cutText(text.replace(/[\s「」]+/g, ' '), 200)}」`;
 
 function explainFailure(error: string): string {
   if (/ERR_CERT|ERR_SSL/.test(error)) return `它的安全证书有问题，浏览器没有打开：${error}`;
