@@ -52,6 +52,8 @@ export async function openEgress(ownPorts: () => readonly number[], proxyFor: Pr
       const socket = through
         ? connect({ host: hostOf(through), port: portOf(through) })
         : connect({ host, port, lookup: (_host, _options, done) => done(null, found), ...PATIENT });
+      // An error at any later time must not end this server.
+      socket.on('error', () => {});
       const timer = setTimeout(() => socket.destroy(new Error('连接超时')), CONNECT_MS);
       await once(socket, 'connect').finally(() => clearTimeout(timer));
       failures.delete(target.host);

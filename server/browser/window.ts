@@ -16,7 +16,7 @@ const STUCK_MS = 5000;
 export interface BrowserWindow {
   /** Begins a step of hers: what the page asks meanwhile, nobody answers. Returns what ends it. */
   beginStep(): () => void;
-  /** The page that she works on: the newest tab that is open. */
+  /** The page that she works on: the newest tab that is open, also when it is only just opening. */
   page(): Promise<Page>;
   /** Closes a page that is stuck for good, and says whether it was. */
   dropStuck(page: Page): Promise<boolean>;
@@ -94,7 +94,7 @@ export async function openWindow(
     const count = await Promise.race([pressesIn(context), wait(STUCK_MS, presses)]);
     if (count !== presses || steps > 0) lastUse = Date.now();
     presses = count;
-    if (Date.now() - lastUse >= IDLE_MS) void context.close();
+    if (Date.now() - lastUse >= IDLE_MS) await context.close().catch(() => {});
   }, LOOK_MS);
   idle.unref();
 
