@@ -43,7 +43,7 @@ export function openSteps({ browser, ownPorts }: Setting) {
   let closing = new AbortController();
   let latest: Promise<unknown> = Promise.resolve();
   /** The last snapshot's page, and by their number how the browser finds its things. */
-  let seen: { page: Page; refs: readonly string[] } | null = null;
+  let seen: { page: Page; url: string; refs: readonly string[] } | null = null;
 
   function ready(): Promise<BrowserWindow> {
     if (window) return window;
@@ -99,7 +99,7 @@ export function openSteps({ browser, ownPorts }: Setting) {
     // The window goes on asking for them.
     if (failure?.includes('INVALID_AUTH')) throw new Refused(409, 'LOGIN_NEEDED', LOGIN);
     if (failure) {
-      await open.leave(page);
+      await open.leave(page, seen?.page === page ? seen.url : undefined);
       throw new Refused(502, 'PAGE_UNREACHABLE', [...open.news(), `没有打开 ${failure}。`].join('\n'));
     }
     const news = open.news();
@@ -113,7 +113,7 @@ export function openSteps({ browser, ownPorts }: Setting) {
     });
     // Meanwhile, the page may have led on by itself.
     if (open.failure(page)) return report(open, signal);
-    seen = { page, refs: snapshot.refs };
+    seen = { page, url: page.url(), refs: snapshot.refs };
     return [...news, snapshot.text].join('\n\n');
   }
 

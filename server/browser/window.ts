@@ -22,8 +22,8 @@ export interface BrowserWindow {
   dropStuck(page: Page): Promise<boolean>;
   /** Why the page's latest address shows nothing but an error. */
   failure(page: Page): string | undefined;
-  /** Leads back from an address that shows nothing. */
-  leave(page: Page): Promise<void>;
+  /** Leads back from an address that shows nothing, to the `last` one that she has seen in this tab. */
+  leave(page: Page, last?: string): Promise<void>;
   /** What happened beside the page since the last call, such as a refused download. */
   news(): string[];
   /** Resolves once nothing is left of it, or when it doesn't react. */
@@ -128,9 +128,13 @@ export async function openWindow(
       if (!page.url().startsWith('chrome-error:')) return undefined;
       return `${failed.url}（${egress.failure(failed.url) ?? explainFailure(failed.error)}）`;
     },
-    async leave(page) {
+    async leave(page, last) {
       const isError = () => page.url().startsWith('chrome-error:');
-      if (isError()) await page.goBack({ timeout: STUCK_MS, waitUntil: 'commit' }).catch(() => {});
+      if (!isError()) return;
+      const options = { timeout: STUCK_MS, waitUntil: 'commit' } as const;
+      await page.goBack(options).catch(() => {});
+      // On the way may lie a page that leads to the error again.
+      if (last && page.url() !== last) await page.goto(last, options).catch(() => {});
       if (isError()) await drop(page);
     },
     news: () => news.splice(0),
