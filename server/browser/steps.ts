@@ -100,7 +100,8 @@ export function openSteps({ browser, ownPorts }: Setting) {
     if (failure?.includes('INVALID_AUTH')) throw new Refused(409, 'LOGIN_NEEDED', LOGIN);
     if (failure) {
       await open.leave(page, seen?.page === page ? seen.url : undefined);
-      throw new Refused(502, 'PAGE_UNREACHABLE', [...open.news(), `没有打开 ${failure}。`].join('\n'));
+      // The news wait for the next snapshot: they hold a page's words, and a refusal is read as ours.
+      throw new Refused(502, 'PAGE_UNREACHABLE', `没有打开 ${failure}。`);
     }
     const news = open.news();
     if (page.url() === 'about:blank') return [...news, '浏览器已经打开，还没有网页。'].join('\n');

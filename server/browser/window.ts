@@ -126,7 +126,8 @@ export async function openWindow(
     },
     failure(page) {
       if (!page.url().startsWith('chrome-error:')) return undefined;
-      return `${failed.url}（${egress.failure(failed.url) ?? explainFailure(failed.error)}）`;
+      // A page may have written its own words into the rest of the address.
+      return `${URL.parse(failed.url)?.host ?? ''}（${egress.failure(failed.url) ?? explainFailure(failed.error)}）`;
     },
     async leave(page, last) {
       const isError = () => page.url().startsWith('chrome-error:');
