@@ -4,6 +4,9 @@ export function cutText(text: string, max: number): string {
   return cut.length < text.length ? cut.replace(/[\uD800-\uDBFF]$/, '') : cut;
 }
 
+/** Each run of white space as one blank. */
+export const inOneLine = (text: string): string => text.replace(/\s+/g, ' ').trim();
+
 /** So much of a page, a file or a tool's result reaches the model. */
 export const MAX_MATERIAL = 50_000;
 

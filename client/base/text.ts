@@ -1,4 +1,4 @@
-export { cutText } from '../../common/text.ts';
+export { cutText, inOneLine } from '../../common/text.ts';
 
 /** Of a file or a download, in words for the user. Empty when nobody knows it. */
 export function fmtSize(bytes: number): string {
@@ -6,9 +6,6 @@ export function fmtSize(bytes: number): string {
   const mb = bytes / 1024 ** 2;
   return mb >= 1 ? `${mb.toFixed(1)} MB` : `${Math.max(1, Math.round(bytes / 1024))} KB`;
 }
-
-/** Each run of white space as one blank. */
-export const inOneLine = (text: string): string => text.replace(/\s+/g, ' ').trim();
 
 const dayFormats = new Map<string, Intl.DateTimeFormat>();
 
