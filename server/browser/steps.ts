@@ -69,16 +69,24 @@ export function openSteps({ browser, ownPorts }: Setting) {
     const target = action === 'goto' ? webAddress(args.url) : null;
     const open = await ready();
     const endStep = open.beginStep();
+    const stopLoading = () => void open.stopLoading().catch(() => {});
+    signal.addEventListener('abort', stopLoading);
     try {
       const isStuck = await open.dropStuck(await open.page());
       if (isStuck && !target) throw new Refused(409, 'PAGE_STUCK', STUCK);
       signal.throwIfAborted();
       const page = await open.page();
       const error = target ? await goTo(page, target, signal) : undefined;
+      if (error) await open.stopLoading();
       if (action === 'press_enter') await page.keyboard.press('Enter');
-      if (action === 'click' || action === 'type') await use(page, action, args, signal);
+      if (action === 'click' || action === 'type')
+        await use(page, action, args, signal).catch((error) => {
+          // It has led to an address that takes long to answer.
+          if (!open.isLoading()) throw error;
+        });
       return await report(open, signal, error);
     } finally {
+      signal.removeEventListener('abort', stopLoading);
       endStep();
     }
   }

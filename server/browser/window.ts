@@ -7,8 +7,9 @@ import { findUserProxy } from './user-proxy.ts';
 
 const IDLE_MS = 5 * 60 * 1000;
 const LOOK_MS = 15 * 1000;
-const TAB_MS = 10_000;
 const CLOSE_MS = 5000;
+/** For a new address to answer. */
+const ANSWER_MS = 20_000;
 /** A page that can't even add two numbers within this time is stuck. */
 const STUCK_MS = 5000;
 
@@ -16,8 +17,11 @@ const STUCK_MS = 5000;
 export interface BrowserWindow {
   /** Begins a step of hers: what the page asks meanwhile, nobody answers. Returns what ends it. */
   beginStep(): () => void;
-  /** The page that she works on: the newest tab that is open, also when it is only just opening. */
+  /** The page that she works on: the newest tab that is open, once the address that it is asking for has answered. */
   page(): Promise<Page>;
+  /** Whether a tab is asking for an address. Until that answers, the old page doesn't react. */
+  isLoading(): boolean;
+  stopLoading(): Promise<void>;
   /** Closes a page that is stuck for good, and says whether it was. */
   dropStuck(page: Page): Promise<boolean>;
   /** Why the page's latest address shows nothing but an error. */
@@ -43,7 +47,8 @@ export async function openWindow(
   });
   const news: string[] = [];
   let failed = { url: '', error: '' };
-  let newTab: Promise<unknown> = Promise.resolve();
+  /** The latest request for a whole page, until it is answered or has failed, and its tab is there. */
+  let loading: Promise<unknown> | null = null;
   const questions = new Set<Dialog>();
   let steps = 0;
   let lastUse = Date.now();
@@ -84,11 +89,29 @@ export async function openWindow(
   context.pages().forEach(watch);
   context.on('page', watch);
   context.on('request', (request) => {
-    if (isWholePage(request) === 'new') newTab = context.waitForEvent('page', { timeout: TAB_MS }).catch(() => {});
+    const isPage = isWholePage(request);
+    if (!isPage) return;
+    const newTab = isPage === 'new' && context.waitForEvent('page', { timeout: 0 });
+    const answer = Promise.all([newTab, request.response()]).catch(() => {});
+    loading = answer;
+    void answer.then(() => {
+      if (loading === answer) loading = null;
+    });
   });
   context.on('requestfailed', (request) => {
     if (isWholePage(request)) failed = { url: request.url(), error: request.failure()?.errorText ?? '' };
   });
+
+  const newestTab = async () => context.pages().at(-1) ?? context.newPage();
+
+  /** The browser does that itself: it keeps all else back from a page that is loading. */
+  async function stopLoading() {
+    if (!loading) return;
+    loading = null;
+    const browser = await context.newCDPSession(await newestTab());
+    await browser.send('Page.stopLoading');
+    await browser.detach();
+  }
 
   const idle = setInterval(async () => {
     const count = await Promise.race([pressesIn(context), wait(STUCK_MS, presses)]);
@@ -115,9 +138,14 @@ export async function openWindow(
       return () => void steps--;
     },
     async page() {
-      await newTab;
-      return context.pages().at(-1) ?? context.newPage();
+      if (loading && (await Promise.race([loading, wait(ANSWER_MS, 'late', { ref: false })])) === 'late') {
+        news.push('页面要去的新网址等了很久也没有回应，已经不等了。');
+        await stopLoading();
+      }
+      return newestTab();
     },
+    isLoading: () => loading !== null,
+    stopLoading,
     async dropStuck(page) {
       const answers = page.evaluate('1').catch(() => {});
       const isStuck = await Promise.race([answers.then(() => false), wait(STUCK_MS, true, { ref: false })]);
