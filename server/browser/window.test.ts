@@ -1,0 +1,103 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, it, vi } from 'vitest';
+import { CHROMIUM, until } from '../../test/browser.ts';
+import { personaBrowser, SITE } from '../../test/persona-browser.ts';
+import { serverProcess } from '../../test/server-process.ts';
+import { openSteps } from './steps.ts';
+
+const { pages, reached, ownAddress, folder, program, profiles, isOpen, take, open, use } = personaBrowser();
+
+describe.skipIf(!CHROMIUM)('in a browser', () => {
+  it('keeps a page from this computer, says so, and leads back', async () => {
+    const secret = ownAddress();
+    pages['/moved'] = (_, reply) => reply.writeHead(302, { location: `${secret}/moved` }).end();
+    pages['/refresh'] = `<meta http-equiv="refresh" content="0; url=${secret}/refresh">`;
+    const html = `<a target="_blank" href="${secret}/tab">新标签</a> <a href="/moved">转向</a> <a href="/refresh">刷新</a>
+      <p id="out"></p><script>fetch('${secret}/fetch', { mode: 'no-cors' }).catch(() => (out.textContent = '拿不到'))</script>`;
+    const seen = await open(html);
+    expect(seen).toContain('拿不到');
+    for (const label of ['新标签', '转向', '刷新']) {
+      await expect(use(seen, label), label).rejects.toThrow('属于运行本程序的电脑自己');
+      expect(await take('snapshot'), label).toContain('[1] 链接：新标签');
+    }
+    await expect(take('goto', { url: 'file:///etc/passwd' })).rejects.toThrow('只能打开 http 或 https');
+    expect(reached).toEqual([]);
+  });
+
+  it('gets away from a page that is stuck', async () => {
+    const seen = await open('<button onclick="for (;;);">卡住</button>');
+    await expect(use(seen, '卡住')).rejects.toThrow('没有反应');
+    expect(await open('<p>又好了</p>', '/other')).toContain('又好了');
+  });
+
+  it('drops a step that nobody waits for any more, and closes in the middle of one', async () => {
+    await open('<p>这一页</p>');
+    pages['/never'] = () => {};
+    const stopped = new AbortController();
+    const dropped = [
+      take('goto', { url: `${SITE}/never` }, stopped.signal),
+      take('goto', { url: `${SITE}/late` }, stopped.signal),
+    ];
+    setTimeout(() => stopped.abort(), 300);
+    for (const { status } of await Promise.allSettled(dropped)) expect(status).toBe('rejected');
+    expect(await take('snapshot')).toContain('这一页');
+
+    const waiting = expect(take('goto', { url: `${SITE}/never` })).rejects.toThrow('关掉了');
+    await new Promise((wait) => setTimeout(wait, 300));
+    expect(await take('close')).toBe('浏览器已经关闭。');
+    await waiting;
+    expect([isOpen(), profiles()]).toEqual([false, []]);
+    await expect(take('snapshot')).rejects.toThrow('浏览器没有打开');
+  });
+
+  it('closes after five idle minutes', async () => {
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
+    await open('<p>空闲</p>');
+    vi.advanceTimersByTime(4.5 * 60_000);
+    await new Promise((wait) => setTimeout(wait, 300));
+    expect(isOpen()).toBe(true);
+    vi.advanceTimersByTime(60_000);
+    await until(() => !isOpen() && profiles().length === 0);
+    vi.useRealTimers();
+  });
+
+  it('asks the user first at level strict, and leaves nothing when the server is killed', async () => {
+    pages['/'] = '<p>你好</p>';
+    const server = await serverProcess({ OSTREL_BROWSER: program });
+    const ask = async (approvalToken?: string) => {
+      const request = { access: 'strict', action: 'goto', args: { url: SITE }, approvalToken };
+      const headers = { 'content-type': 'application/json' };
+      const reply = await fetch(`${server.url}/api/agent/browser`, {
+        method: 'POST',
+        headers,
+        body: JSON.stringify(request),
+      });
+      return reply.json();
+    };
+    const { needApproval, approvalToken } = await ask();
+    expect([needApproval, profiles()]).toEqual([true, []]);
+    expect((await ask(approvalToken)).text).toContain('你好');
+    expect(profiles()).toHaveLength(1);
+    await server.end();
+    await until(() => profiles().length === 0);
+  });
+});
+
+it('says so when the named browser is missing or does not start', async () => {
+  const start = (path: string) =>
+    openSteps({ browser: path, ownPorts: () => [] }).take(
+      'open',
+      { url: '', ref: '', text: '' },
+      new AbortController().signal,
+    );
+  await expect(start(join(folder, 'nowhere'))).rejects.toThrow('OSTREL_BROWSER');
+  const broken = join(folder, 'broken.sh');
+  writeFileSync(
+    broken,
+    '#!/bin/sh\necho "error while loading shared libraries: libnss3.so: no such file" >&2; exit 127\n',
+    { mode: 0o755 },
+  );
+  await expect(start(broken)).rejects.toThrow('缺少 libnss3.so');
+  await until(() => profiles().length === 0);
+});

@@ -1,0 +1,84 @@
+import { once } from 'node:events';
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import http from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
+import { openSteps } from '../server/browser/steps.ts';
+import { CHROMIUM } from './browser.ts';
+
+/** The address of a web that no test needs a network for. Nobody has it. */
+export const SITE = 'http://198.51.100.7';
+
+type Answer = (asked: http.IncomingMessage, reply: http.ServerResponse) => void;
+
+/** The persona's browser, shared by the tests of one file. It sees the web as the user's proxy shows it. */
+export function personaBrowser() {
+  /** By path: the HTML, or what answers. */
+  const pages: Record<string, string | Answer> = {};
+  const web = http.createServer((asked, reply) => {
+    const page = pages[new URL(asked.url!).pathname];
+    if (typeof page === 'function') return page(asked, reply);
+    reply.writeHead(page ? 200 : 404, { 'content-type': 'text/html; charset=utf-8' }).end(`<!doctype html>${page}`);
+  });
+
+  /** Stands for what only this computer may reach. */
+  const reached: string[] = [];
+  const own = http.createServer((asked, reply) => {
+    reached.push(asked.url!);
+    reply.end('secret');
+  });
+  const portOf = (server: http.Server) => (server.address() as AddressInfo).port;
+
+  const folder = mkdtempSync(join(tmpdir(), 'ostrel-test-'));
+  const program = join(folder, 'browser.sh');
+  const steps = openSteps({ browser: program, ownPorts: () => [portOf(own)] });
+
+  beforeAll(async () => {
+    await Promise.all([web, own].map((server) => once(server.listen(0, '127.0.0.1'), 'listening')));
+    vi.stubEnv('http_proxy', `http://127.0.0.1:${portOf(web)}`);
+    vi.stubEnv('no_proxy', '');
+    vi.stubEnv('TMPDIR', folder);
+    writeFileSync(program, `#!/bin/sh\nexec "${CHROMIUM}" --headless=new --no-sandbox "$@"\n`, { mode: 0o755 });
+  });
+  beforeEach(() => {
+    for (const path of Object.keys(pages)) delete pages[path];
+  });
+  afterAll(async () => {
+    await steps.close();
+    vi.unstubAllEnvs();
+    for (const server of [web, own]) {
+      server.closeAllConnections();
+      server.close();
+    }
+    rmSync(folder, { recursive: true, force: true });
+  });
+
+  const take = (
+    action: string,
+    args: { url?: string; ref?: string; text?: string } = {},
+    stopped = new AbortController().signal,
+  ) => steps.take(action, { url: '', ref: '', text: '', ...args }, stopped);
+
+  return {
+    pages,
+    reached,
+    ownAddress: () => `http://127.0.0.1:${portOf(own)}`,
+    folder,
+    program,
+    /** The folders of browsers that run. */
+    profiles: () => readdirSync(folder).filter((name) => name.startsWith('ostrel-browser-')),
+    isOpen: steps.isOpen,
+    take,
+    open(html: string, path = '/') {
+      pages[path] = html;
+      return take('goto', { url: SITE + path });
+    },
+    /** Clicks or fills what has this label in the text that was seen. */
+    use(seen: string, label: string, text?: string) {
+      const ref = new RegExp(String.raw`\[(\d+)\] \S+：${label}`).exec(seen)![1]!;
+      return text === undefined ? take('click', { ref }) : take('type', { ref, text });
+    },
+  };
+}
