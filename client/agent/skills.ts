@@ -3,7 +3,7 @@ import { type SkillContentReply, type SkillListReply, type SkillRecord, ROUTES }
 import { port } from '../base/port.ts';
 import { shareNext } from '../base/share-next.ts';
 import { cutText, inOneLine } from '../base/text.ts';
-import { ask } from '../mods/requests.ts';
+import { ask } from '../platform/ask-server.ts';
 import { OstrelOps } from './ops.ts';
 
 /** Of a description, which goes out with every request. */

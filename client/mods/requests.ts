@@ -6,33 +6,7 @@ import {
   type PluginReadmeReply,
   ROUTES,
 } from '../../common/protocol.ts';
-import { isRecord, parseJson } from '../base/json.ts';
-
-interface Reply {
-  ok: boolean;
-  /** For the user. A refusal always has one. */
-  message?: string;
-  code?: string;
-}
-
-/** A connection that was lost may never say so. */
-const ANSWER_MS = 30_000;
-
-/** Rejects when nobody answers. */
-export async function ask<Answer extends Reply>(address: string, request?: RequestInit): Promise<Answer> {
-  const response = await fetch(address, {
-    cache: 'no-store',
-    signal: AbortSignal.timeout(ANSWER_MS),
-    ...request,
-  });
-  const reply = parseJson(await response.text());
-  const answer = isRecord(reply) ? (reply as Answer) : null;
-  if (response.ok && answer?.ok === true) return answer;
-  return { ...answer, ok: false, message: answer?.message || `HTTP ${response.status}` } as Answer;
-}
-
-/** The browser's own words for it are English. */
-export const unanswered = (): Reply => ({ ok: false, message: '没有回应（服务没在运行？）' });
+import { ask, sendPackage, unanswered } from '../platform/ask-server.ts';
 
 const addressOf = (id: string) => `${ROUTES.plugins}/${encodeURIComponent(id)}`;
 
@@ -44,13 +18,7 @@ export async function fetchInstalled(): Promise<PluginListReply | null> {
 
 /** Whenever it is aborted, either the old plug-in is installed or the new one. */
 export const installPackage = (zip: Blob, name: string, signal?: AbortSignal): Promise<PluginChangeReply> =>
-  ask<PluginChangeReply>(`${ROUTES.installPlugin}?name=${encodeURIComponent(name)}`, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/zip' },
-    body: zip,
-    // Only the user knows how long is too long for a large package.
-    signal: signal ?? null,
-  }).catch(unanswered);
+  sendPackage<PluginChangeReply>(ROUTES.installPlugin, zip, name, signal);
 
 /** What is gone already counts as deleted: another device may have been faster. */
 export async function deletePackage(id: string): Promise<PluginChangeReply> {

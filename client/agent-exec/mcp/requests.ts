@@ -4,40 +4,28 @@ import {
   type McpCallReply,
   type McpCallRequest,
   type McpServerState,
-  type McpServerTools,
   type McpStatusReply,
   type McpTestReply,
+  type McpToolsReply,
   ROUTES,
 } from '../../../common/protocol.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
+import { ask } from '../../platform/ask-server.ts';
 import { currentAgentAccess } from '../../state/agent-access.ts';
 
-interface ToolsAnswer {
-  ok: boolean;
-  message: string;
-  servers: McpServerTools[];
-  state?: string;
-}
-
 /** Never rejects. `known`: the state that the page has already heard of; an answer comes once there is another. */
-export async function fetchTools(known = '', signal?: AbortSignal): Promise<ToolsAnswer> {
+export async function fetchTools(known = '', signal: AbortSignal | null = null) {
   const query = new URLSearchParams({ access: currentAgentAccess(), known });
-  try {
-    const response = await fetch(`${ROUTES.mcpTools}?${query}`, { cache: 'no-store', signal });
-    const reply = parseJson(await response.text());
-    if (response.ok && Array.isArray(reply?.servers) && reply.ok !== false) return { ...reply, ok: true, message: '' };
-    return { ok: false, message: reply?.message || `HTTP ${response.status}`, servers: [] };
-  } catch (error) {
-    return { ok: false, message: (error as Error).message, servers: [] };
-  }
+  const reply = await ask<McpToolsReply>(`${ROUTES.mcpTools}?${query}`, { signal }).catch(
+    ({ message }: Error): McpToolsReply => ({ ok: false, message }),
+  );
+  return { message: '', servers: [], ...reply };
 }
 
 /** Null when the server can't tell. */
 export async function askForStates(): Promise<McpServerState[] | null> {
-  const reply: McpStatusReply | null = await fetch(ROUTES.mcpStatus, { cache: 'no-store' })
-    .then((response) => (response.ok ? response.json() : null))
-    .catch(() => null);
-  return Array.isArray(reply?.servers) ? reply.servers : null;
+  const reply = await ask<McpStatusReply>(ROUTES.mcpStatus).catch(() => null);
+  return reply?.ok ? reply.servers : null;
 }
 
 /** `message` is what the model reads, whatever came of the call. */

@@ -5,7 +5,7 @@ import { renderInline } from '../../base/markdown/inline.ts';
 import { installedChanged } from '../../market/installed.ts';
 import { hintLine } from '../../market/plugin-panel/hint.ts';
 import { openReadme } from '../../market/plugin-panel/readme.ts';
-import { ask, unanswered } from '../../mods/requests.ts';
+import { ask, sendPackage, unanswered } from '../../platform/ask-server.ts';
 import { extTabShown } from '../../settings/frame/extensions.ts';
 import { settingsSections } from '../../settings/frame/sections.ts';
 import { isOverlayOpen } from '../../state/view.ts';
@@ -79,13 +79,7 @@ const read = (skill: SkillRecord) => openReadme(`${nameOf(skill)} · 技能`, ()
 
 async function install(file: File) {
   showHint(`上传中…（${Math.round(file.size / 1024)} KB）`);
-  const { ok, message } = await ask(`${ROUTES.installSkill}?name=${encodeURIComponent(file.name)}`, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/zip' },
-    body: file,
-    // Only the user knows how long is too long for a large package.
-    signal: null,
-  }).catch(unanswered);
+  const { ok, message } = await sendPackage(ROUTES.installSkill, file, file.name);
   if (!ok) return showHint(`安装失败：${message}`, 'danger');
   showHint(`✅ ${message || '已安装'}`, 'ok');
   await syncSkillKnowledge();
