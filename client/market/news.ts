@@ -1,9 +1,10 @@
 import { port } from '../base/port.ts';
+import type { Tone } from '../ui/outcome.ts';
 
 /** One line for the user about what has become of something. */
 export interface News {
   text: string;
-  tone: 'dim' | 'ok' | 'warn' | 'danger';
+  tone: Tone;
 }
 
 /** How an install from the store goes, and what came of a removal. */

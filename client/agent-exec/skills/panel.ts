@@ -3,8 +3,6 @@ import { ROUTES, type SkillRecord } from '../../../common/protocol.ts';
 import { addressOfSkill, installedSkills, readSkill, skillsChanged, syncSkillKnowledge } from '../../agent/skills.ts';
 import { renderInline } from '../../base/markdown/inline.ts';
 import { installedChanged } from '../../market/installed.ts';
-import { hintLine } from '../../market/plugin-panel/hint.ts';
-import { openReadme } from '../../market/plugin-panel/readme.ts';
 import { ask, sendPackage, unanswered } from '../../platform/ask-server.ts';
 import { extTabShown } from '../../settings/frame/extensions.ts';
 import { settingsSections } from '../../settings/frame/sections.ts';
@@ -12,6 +10,8 @@ import { isOverlayOpen } from '../../state/view.ts';
 import { whileBusy } from '../../ui/busy.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
 import { onFileChosen } from '../../ui/file-input.ts';
+import { hintLine } from '../../ui/outcome.ts';
+import { openReader } from '../../ui/reader.ts';
 import { draw, html, icon, nothing, repeat, unsafeHTML } from '../../ui/template.ts';
 
 const byId = <T extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as T;
@@ -75,7 +75,7 @@ function card(skill: SkillRecord) {
 
 const nameOf = ({ id, name }: SkillRecord) => name || id;
 
-const read = (skill: SkillRecord) => openReadme(`${nameOf(skill)} · 技能`, () => readSkill(skill.id));
+const read = (skill: SkillRecord) => openReader(`${nameOf(skill)} · 技能`, () => readSkill(skill.id));
 
 async function install(file: File) {
   showHint(`上传中…（${Math.round(file.size / 1024)} KB）`);

@@ -18,7 +18,7 @@ import {
   type DownloadTask,
 } from '../install/tasks.ts';
 import { installNews } from '../news.ts';
-import { withMark } from '../outcome-mark.ts';
+import { withMark } from '../../ui/outcome.ts';
 import { keepPlace } from './place.ts';
 
 /** How long the panel lets presses through when it appears: they were meant for what lay there. */

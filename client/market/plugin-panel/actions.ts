@@ -4,15 +4,15 @@ import { settingsTabOf } from '../../mods/slots/places.ts';
 import { switchSettingsTab } from '../../settings/frame/tabs.ts';
 import { whileBusy } from '../../ui/busy.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
+import { openReader } from '../../ui/reader.ts';
 import { draw, html, nothing } from '../../ui/template.ts';
-import { installPackage, listFolder, openFolder } from '../../mods/requests.ts';
+import { fetchReadme, installPackage, listFolder, openFolder } from '../../mods/requests.ts';
 import { showHint } from './hint.ts';
 import type { UpdateItem } from '../catalog/rules.ts';
 import { takeIntoUse } from '../first-use.ts';
 import { updateModsBatch, isUpdating } from '../install/updates.ts';
 import { refreshModsList, type PluginEntry } from '../installed.ts';
 import { mayRemove, refuseWhileUsed, removeMod } from '../removal.ts';
-import { openModReadme } from './readme.ts';
 import { pointAt, rippleCard } from './ripple.ts';
 import { switchMod } from './switching.ts';
 
@@ -38,7 +38,13 @@ export const cardActions = {
     control.checked = OstrelMods.isEnabled(id);
   },
 
-  openReadme: ({ id, name }: PluginEntry) => openModReadme(id, name),
+  openReadme: ({ id, name }: PluginEntry) =>
+    openReader(name, async () => {
+      const reply = await fetchReadme(id);
+      if (!reply.message?.includes('没有 README')) return reply;
+      const message = '该插件没有 README 文件。\n\n插件作者可以在插件目录里放一个 README.md 来提供说明。';
+      return { ...reply, message };
+    }),
 
   openSettings({ id }: PluginEntry) {
     const tab = settingsTabOf(id);

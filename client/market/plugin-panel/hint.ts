@@ -1,15 +1,5 @@
 /** The panel's line for what came of the last action. */
-import { draw } from '../../ui/template.ts';
-import type { News } from '../news.ts';
-import { withMark } from '../outcome-mark.ts';
-
-/** For a panel with such a line of its own. */
-export const hintLine =
-  (line: HTMLElement) =>
-  (text: string, tone: News['tone'] = 'dim') => {
-    draw(line, withMark(text));
-    line.className = text && `text-${tone}`;
-  };
+import { hintLine } from '../../ui/outcome.ts';
 
 const line = document.getElementById('modsHint')!;
 

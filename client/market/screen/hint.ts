@@ -1,7 +1,7 @@
 /** The market's line about installs, which otherwise says what the list shows. */
 import { dlTasks, isFinished } from '../install/tasks.ts';
 import { installNews, type News } from '../news.ts';
-import { withMark } from '../outcome-mark.ts';
+import { withMark } from '../../ui/outcome.ts';
 import { draw, html } from '../../ui/template.ts';
 
 /** Of the last install, until the user looks for something else. The download panel has those of all. */

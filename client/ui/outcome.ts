@@ -1,5 +1,7 @@
 import { lookupTable } from '../base/json.ts';
-import { html } from '../ui/template.ts';
+import { draw, html } from './template.ts';
+
+export type Tone = 'dim' | 'ok' | 'warn' | 'danger';
 
 const MARKS = lookupTable({ '✅': 'done', '❌': 'error', '⏹': 'stopped' });
 
@@ -9,3 +11,11 @@ export function withMark(text: string) {
   const kind = MARKS[mark];
   return kind ? html`<span class="glyph glyph-${kind}">${mark}</span>${text.slice(mark.length)}` : text;
 }
+
+/** Writes into a panel's line for what came of the last action. */
+export const hintLine =
+  (line: HTMLElement) =>
+  (text: string, tone: Tone = 'dim') => {
+    draw(line, withMark(text));
+    line.className = text && `text-${tone}`;
+  };

@@ -1,10 +1,17 @@
 /** The reader for texts that come with plug-ins, and for skills. */
-import type { PluginReadmeReply } from '../../../common/protocol.ts';
-import { OstrelReadme } from '../../base/markdown/index.ts';
-import { prefersReducedMotion } from '../../ui/motion.ts';
-import { closablePanel } from '../../ui/overlay.ts';
-import { draw, html, nothing, unsafeHTML } from '../../ui/template.ts';
-import { fetchReadme } from '../../mods/requests.ts';
+import { OstrelReadme } from '../base/markdown/index.ts';
+import { prefersReducedMotion } from './motion.ts';
+import { closablePanel } from './overlay.ts';
+import { draw, html, nothing, unsafeHTML } from './template.ts';
+
+interface Loaded {
+  ok: boolean;
+  text?: string;
+  /** Of its file. */
+  name?: string;
+  /** Why there is no text. */
+  message?: string;
+}
 
 const byId = (id: string) => document.getElementById(id)!;
 const panel = closablePanel(byId('modReadmeOverlay'), byId('modReadmeClose'));
@@ -14,8 +21,8 @@ const outline = byId('modReadmeToc');
 /** The last request: an earlier one may be answered later. */
 let wanted: symbol | undefined;
 
-/** Opens the reader at once, and shows the text when it is there, or else why there is none. */
-export async function openReadme(label: string, load: () => Promise<PluginReadmeReply>) {
+/** Opens at once, and shows the text when it is there, or else why there is none. */
+export async function openReader(label: string, load: () => Promise<Loaded>) {
   const request = Symbol(label);
   wanted = request;
   showReadmeNotice(label, '正在读取…');
@@ -28,19 +35,11 @@ export async function openReadme(label: string, load: () => Promise<PluginReadme
   else showReadmeNotice(label, reply.message ?? '');
 }
 
-export const openModReadme = (id: string, name: string) =>
-  openReadme(name, async () => {
-    const reply = await fetchReadme(id);
-    if (!reply.message?.includes('没有 README')) return reply;
-    const message = '该插件没有 README 文件。\n\n插件作者可以在插件目录里放一个 README.md 来提供说明。';
-    return { ...reply, message };
-  });
-
 function showReadmeNotice(label: string, notice: string) {
   fill(label, '', html`<p class="readme-notice">${notice}</p>`);
 }
 
-function renderReadmeDoc(label: string, { text = '', name: file = 'README' }: PluginReadmeReply) {
+function renderReadmeDoc(label: string, { text = '', name: file = 'README' }: Loaded) {
   const { lines, chars } = OstrelReadme.stats(text);
   const about = [file, ...(lines > 0 ? [`${lines} 行`, `${chars} 字`] : [])].join(' · ');
   const isBlank = text.trim() === '';
