@@ -7,7 +7,7 @@ const VIRTUAL = /docker|^br-|^veth|virbr|vmnet|vmware|vbox|virtualbox|vethernet/
 const isWildcard = (host: string) => host === '0.0.0.0' || host === '::';
 
 /** Whether a socket's remote address belongs to this computer. */
-export function isOwnAddress(address: string): boolean {
+function isOwnAddress(address: string): boolean {
   const plain = address.replace(/^::ffff:|%.*$/gi, '');
   return (
     plain.startsWith('127.') ||

@@ -10,7 +10,7 @@ import type { Log } from '../log/log.ts';
 import type { Values } from '../store/values.ts';
 import { findBrowser } from './executable.ts';
 import { removeOldProfiles } from './launch.ts';
-import { openSteps } from './steps.ts';
+import { type BrowserSetting, openSteps } from './steps.ts';
 
 const text = v.optional(v.pipe(v.union([v.string(), v.number()]), v.transform(String)), '');
 const Asked = v.object({
@@ -20,12 +20,9 @@ const Asked = v.object({
   approvalToken: v.optional(v.string()),
 });
 
-interface Setting {
-  /** The browser that the user has named. */
-  browser?: string | undefined;
+interface Setting extends BrowserSetting {
   values: Pick<Values, 'part'>;
   log: Log;
-  ownPorts(): readonly number[];
 }
 
 /** The persona's own browser window on this computer. */

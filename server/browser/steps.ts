@@ -13,7 +13,7 @@ const LOAD_MS = 20_000;
 /** For what a page does after a click without loading anew. */
 const CALM_MS = 1500;
 
-export interface StepArgs {
+interface StepArgs {
   url: string;
   ref: string;
   text: string;
@@ -30,13 +30,13 @@ const STUCK = '这个网页卡住了，一直没有反应，它的标签页已�
 /** Of them only these can open the window. */
 const OPENING = new Set(['open', 'goto']);
 
-interface Setting {
+export interface BrowserSetting {
   /** The browser that the user has named. */
   browser?: string | undefined;
   ownPorts(): readonly number[];
 }
 
-export function openSteps({ browser, ownPorts }: Setting) {
+export function openSteps({ browser, ownPorts }: BrowserSetting) {
   /** Also while it is still opening. */
   let window: Promise<BrowserWindow> | null = null;
   /** Ends the steps that wait for a window which is closed. */

@@ -39,7 +39,10 @@ async function registerMcpOps(): Promise<McpRegistrationResult> {
   latest = new AbortController();
   result = { ok: false, count: registeredNames.length, message: '本机服务没有回答' };
   settled = Promise.race([follow(latest.signal), new Promise((late) => setTimeout(late, ANSWER_MS))]);
-  for (let awaited; awaited !== settled;) await (awaited = settled);
+  let awaited;
+  // Another call may take this one's place meanwhile.
+  do await (awaited = settled);
+  while (awaited !== settled);
   return result;
 }
 
@@ -47,7 +50,8 @@ async function follow(signal: AbortSignal) {
   if (!state.settings.mcpServers.some(({ enabled }) => enabled)) return register([]);
   // The server goes by the stored list.
   await saveNow();
-  for (let known: string | undefined = ''; known !== undefined && !signal.aborted;) {
+  let known: string | undefined = '';
+  while (known !== undefined && !signal.aborted) {
     const reply = await fetchTools(known, signal);
     if (signal.aborted) return;
     register(reply.ok ? reply.servers : null, reply.message);

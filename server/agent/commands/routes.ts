@@ -5,10 +5,10 @@ import { Hono } from 'hono';
 import * as v from 'valibot';
 import { type AgentCommandReply, ROUTES } from '../../../common/protocol.ts';
 import { readJson, Refused } from '../../http.ts';
+import { withoutModules } from '../../programs/environment.ts';
 import { activeAccessFor, loginOf } from '../access.ts';
 import { explained } from '../errors.ts';
 import type { AgentSetting } from '../setting.ts';
-import { withoutModules } from '../../programs/environment.ts';
 import { runCommand } from './run.ts';
 import { dangersOf } from './verdict/verdict.ts';
 
