@@ -1,7 +1,7 @@
 /** Has the server carry out a step of an operation, and asks the user where the server leaves it to them. */
 import type { AgentReply } from '../../common/protocol.ts';
 import { type Approval, requestApproval } from '../agent/approvals.ts';
-import type { OperationContext } from '../agent/ops.ts';
+import type { OperationContext, OperationResult } from '../agent/ops.ts';
 import type { AgentRun } from '../agent/run.ts';
 import { isRecord, parseJson } from '../base/json.ts';
 import { updateTurnTool } from '../chat/turn/trace.ts';
@@ -17,7 +17,14 @@ export interface Question extends Approval {
 }
 
 /** The user has refused. The message is for the model. */
-export class NotAllowed extends Error {}
+class NotAllowed extends Error {}
+
+/** What the model is told of an operation that threw this. */
+export const failureOf = (error: unknown): OperationResult => ({
+  ok: false,
+  refused: error instanceof NotAllowed,
+  text: (error as Error).message,
+});
 
 const OUTDATED = '用户允许以后，权限或目标又有了变化，所以这一步没有执行。仍然需要的话请重新来一次，用户会再确认。';
 

@@ -8,7 +8,7 @@ import { updateTurnTool } from '../../chat/turn/trace.ts';
 import { IS_NATIVE_APP } from '../../platform/runtime.ts';
 import { agentAccessDisabled } from '../../state/agent-access.ts';
 import { state } from '../../state/app-state.ts';
-import { NotAllowed, post, type Question, withConsent } from '../server-requests.ts';
+import { failureOf, post, type Question, withConsent } from '../server-requests.ts';
 
 /** She has taken a step, which may have opened or closed her window. */
 export const browserUsed = port<[]>('[Browser] 状态没有更新:');
@@ -96,7 +96,7 @@ export function startBrowserOperation() {
       const { text = '' } = await withConsent(context, send, ({ needApproval }) => (needApproval ? QUESTION : null));
       return { ok: true, foreign: true, text };
     } catch (error) {
-      return { ok: false, refused: error instanceof NotAllowed, text: (error as Error).message };
+      return failureOf(error);
     } finally {
       browserUsed.call();
     }

@@ -14,7 +14,7 @@ import { type OperationContext, type OperationDefinition, OstrelOps } from '../.
 import { updateTurnTool } from '../../chat/turn/trace.ts';
 import { IS_NATIVE_APP } from '../../platform/runtime.ts';
 import { agentAccessAllowsDelete, agentAccessDisabled } from '../../state/agent-access.ts';
-import { get, NotAllowed, post, succeeded, withConsent } from '../server-requests.ts';
+import { failureOf, get, post, succeeded, withConsent } from '../server-requests.ts';
 import { questionBeforeCommand, questionBeforeDeleting, questionBeforeWriting } from './questions.ts';
 
 /** As the model wrote them. The server refuses what it can't use. */
@@ -115,10 +115,9 @@ function define(definition: OperationDefinition, label: { kind: string; title: s
       if (IS_NATIVE_APP) throw new Error(NO_COMPUTER);
       return { ok: true, foreign: FOREIGN.includes(definition.name), text: await step(args, context) };
     } catch (error) {
-      const refused = error instanceof NotAllowed;
+      const failure = failureOf(error);
       // Why a command failed, its output says. All other reasons are the server's.
-      const foreign = definition.name === 'pc_command' && !refused;
-      return { ok: false, refused, foreign, text: (error as Error).message };
+      return { ...failure, foreign: definition.name === 'pc_command' && !failure.refused };
     }
   });
 }

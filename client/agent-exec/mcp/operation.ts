@@ -7,7 +7,7 @@ import { updateTurnTool } from '../../chat/turn/trace.ts';
 import { agentAccessDisabled } from '../../state/agent-access.ts';
 import { state } from '../../state/app-state.ts';
 import { literalText } from '../../ui/modal/literal.ts';
-import { NotAllowed, type Question, withConsent } from '../server-requests.ts';
+import { failureOf, type Question, withConsent } from '../server-requests.ts';
 import { opName, opNameApart, token } from './names.ts';
 import { callTool } from './requests.ts';
 
@@ -59,7 +59,7 @@ ${tool.description ? `它自己的说明：${tool.description}` : '它没有给�
       const { message } = await withConsent(context, send, ({ needApproval }) => (needApproval ? question : null));
       return { ok: true, text: message! };
     } catch (error) {
-      return { ok: false, refused: error instanceof NotAllowed, text: (error as Error).message };
+      return failureOf(error);
     }
   });
   return name;
