@@ -10,10 +10,11 @@ export function escapeMarkdownText(text: unknown): string {
 
 // Repetitions are bounded against catastrophic backtracking.
 const CODE_SPAN = /`([^`]+)`/g;
-const LINK_PIECE = /([^\]]*)(?:\](?:\(([^)\s\0]{1,2048})\))?|$)/g;
+// An address may hold brackets of its own, as in "…/雾港_(城市)".
+const LINK_PIECE = /([^\]]*)(?:\](?:\(((?:\([^()\s\0]{0,200}\)|[^)\s\0]){1,2048})\))?|$)/g;
 // Chinese text has no space after a URL, and punctuation at its end belongs to the sentence.
 const NO_ADDRESS = '\\s<)\\0，。；：！？、（）「」『』《》“”';
-export const WEB_ADDRESS = `https?:\\/\\/[^${NO_ADDRESS}]*[^${NO_ADDRESS}*~.,;:!?]`;
+export const WEB_ADDRESS = `https?:\\/\\/(?:\\([^(${NO_ADDRESS}]*\\)|[^${NO_ADDRESS}])+(?<![*~.,;:!?])`;
 const BARE_ADDRESS = new RegExp(`(^|[\\s(（])(${WEB_ADDRESS})`, 'g');
 
 const SAFE_ADDRESS = /^(https?:|mailto:|#)/i;

@@ -31,6 +31,12 @@ test.each([
     `见 ${link('https://x.y/a')}。还有（${link('https://x.y')}），`,
   ],
   ['addresses that run code or lead nowhere', '[a](javascript:alert) [b](data:text/html,x) [c](docs/a.md)', 'a b c'],
+  [
+    'brackets in an address',
+    '（见 [雾港](https://x.y/雾港_(城市))）',
+    `（见 ${link('https://x.y/雾港_(城市)', '雾港')}）`,
+  ],
+  ['a bare address in brackets that holds some', '(https://x.y/a_(b))', `(${link('https://x.y/a_(b)')})`],
   ['a bracket before a link', '[注] [a](#b)', `[注] ${link('#b', 'a')}`],
   ['markup in the text', '<img src=x onerror="alert(1)">', '&lt;img src=x onerror=&quot;alert(1)&quot;&gt;'],
   ['quotes in an address', '[a](https://x.y/"onmouseover="b)', link('https://x.y/&quot;onmouseover=&quot;b', 'a')],
