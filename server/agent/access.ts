@@ -22,7 +22,7 @@ export function activeAccessFor(claimed: unknown, values: Pick<Values, 'part'>):
   throw new Refused(
     403,
     'ACCESS_OFF',
-    'AI 权限是「关闭」，不能碰这台电脑。用户可以在「设置 → 能力 → AI 权限」里打开。',
+    'AI 权限是「关闭」，不能碰这台电脑。要用的话，在「设置 → 能力 → AI 权限」里换一档。',
   );
 }
 

@@ -59,6 +59,7 @@ test('the user reads what a window would mean before it opens', async () => {
   replies({ ok: true, text: '标题：甲' });
   const done = take({ action: 'goto', url: 'https://a.cn' });
   await vi.waitFor(() => expect(elements.customModalMessage!.textContent).toContain('不碰你平时那个浏览器的书签'));
+  expect(elements.customModalMessage!.textContent).toContain('https://a.cn');
   elements.customModalConfirmBtn!.click();
   expect(await done).toEqual({ ok: true, foreign: true, text: '标题：甲' });
   expect(JSON.parse(ask.mock.calls[1]![1]!.body as string)).toMatchObject({ action: 'goto', approvalToken: 't' });

@@ -28,16 +28,17 @@ const SWITCHED_OFF = '浏览器功能没有打开。需要的话请在「设置 
 
 const NOT_JSON = (status: number) => `浏览器接口返回的不是 JSON（HTTP ${status}）`;
 
-const QUESTION: Question = {
+/** `url`: where she wants to go first. */
+const questionBeforeOpening = (url: string): Question => ({
   action: '浏览器',
   message: `AI 想在这台电脑上打开一个浏览器窗口，用来查资料或走一遍网页流程。
 （它用的是独立的临时配置，不碰你平时那个浏览器的书签和登录状态。）`,
-  literal: '',
+  literal: url,
   note: '',
   waiting: '正在等用户确认是否打开浏览器…',
   allowed: '用户已允许，正在打开…',
   refused: '用户没有允许打开浏览器。需要的话请先跟他说明要查什么。',
-};
+});
 
 const MANUAL = `用浏览器打开网页并操作它：看页面（标题 / 正文 / 可点的元素）、点按钮、往输入框打字、按回车。
 action 必填：open（打开浏览器）、goto（打开 url）、snapshot（看页面）、click（点第 ref 项）、type（往第 ref 项填 text）、press_enter（按回车）、close（关掉浏览器）。
@@ -93,7 +94,8 @@ export function startBrowserOperation() {
       return { ...reply, message: reply.message || reply.text || '浏览器操作失败' };
     };
     try {
-      const { text = '' } = await withConsent(context, send, ({ needApproval }) => (needApproval ? QUESTION : null));
+      const question = questionBeforeOpening(args.url ?? '');
+      const { text = '' } = await withConsent(context, send, ({ needApproval }) => (needApproval ? question : null));
       return { ok: true, foreign: true, text };
     } catch (error) {
       return failureOf(error);

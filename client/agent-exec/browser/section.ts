@@ -4,6 +4,7 @@ import { IS_NATIVE_APP } from '../../platform/runtime.ts';
 import { ask } from '../../platform/ask-server.ts';
 import { settingsSections } from '../../settings/frame/sections.ts';
 import { currentAgentAccess } from '../../state/agent-access.ts';
+import { changes } from '../../state/changes.ts';
 import { isOverlayOpen } from '../../state/view.ts';
 import { browserUsed } from './operation.ts';
 
@@ -13,7 +14,14 @@ let latest = 0;
 export function startBrowserSection() {
   settingsSections.opened.add(refreshBrowserStatus);
   document.getElementById('settingBrowserRefreshBtn')!.addEventListener('click', () => void refreshBrowserStatus());
-  browserUsed.add(() => void (isOverlayOpen('settings') && showStatus()));
+  const update = () => void (isOverlayOpen('settings') && showStatus());
+  browserUsed.add(update);
+  let level = currentAgentAccess();
+  changes.settings.add(() => {
+    if (level === currentAgentAccess()) return;
+    level = currentAgentAccess();
+    update();
+  });
 }
 
 async function refreshBrowserStatus() {
