@@ -15,6 +15,8 @@ import { callTool } from './requests.ts';
 const MAX_DESC = 400;
 /** Of a name in a question to the user. */
 const MAX_NAME = 80;
+/** Of what stands behind the step's title. */
+const MAX_SUMMARY = 300;
 
 /** The name of the new operation; null when it can't be one. */
 export function defineTool(server: McpServerTools, tool: McpTool): string | null {
@@ -47,7 +49,7 @@ ${tool.description ? `它自己的说明：${tool.description}` : '它没有给�
     const { run, row } = context;
     const args = isRecord(given) ? given : {};
     const title = `${source} · ${tool.name}`;
-    updateTurnTool(row, { title });
+    updateTurnTool(row, { kind: 'mcp', title, summary: summarize(args) });
     run.tell(title);
     const send = (consent: McpCallReply | null) =>
       callTool(
@@ -70,6 +72,12 @@ function nameFor(server: McpServerTools, tool: McpTool): string {
   const first = state.settings.mcpServers.find(({ id }) => token(id) === token(server.id)) ?? server;
   const plain = opName(server.id, tool.name);
   return first.id === server.id && !OstrelOps.get(plain) ? plain : opNameApart(server.id, tool.name);
+}
+
+/** The values alone: their names stand in the row's details. */
+function summarize(args: Record<string, unknown>): string {
+  const values = Object.values(args).map((value) => (typeof value === 'string' ? value : JSON.stringify(value)));
+  return cutText(inOneLine(values.join(' · ')), MAX_SUMMARY);
 }
 
 /** Names and arguments are written by others: they are shown to the letter, and none can pass for another line. */

@@ -31,6 +31,7 @@ const ICONS: Readonly<Record<string, string>> = {
   think: 'bulb',
   phase: 'page',
   browser: 'browser',
+  mcp: 'link',
 };
 
 /** What they tell of is a path. */
