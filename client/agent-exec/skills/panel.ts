@@ -75,7 +75,14 @@ function card(skill: SkillRecord) {
 
 const nameOf = ({ id, name }: SkillRecord) => name || id;
 
-const read = (skill: SkillRecord) => openReader(`${nameOf(skill)} · 技能`, () => readSkill(skill.id));
+/** For programs. Its card tells what it says. */
+const HEAD = /^---[ \t]*\r?\n[^]*?\n---[ \t]*(?:\r?\n|$)/;
+
+const read = (skill: SkillRecord) =>
+  openReader(`${nameOf(skill)} · 技能`, async () => {
+    const reply = await readSkill(skill.id);
+    return { ...reply, text: reply.text?.replace(HEAD, '') };
+  });
 
 async function install(file: File) {
   showHint(`上传中…（${Math.round(file.size / 1024)} KB）`);
