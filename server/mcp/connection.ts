@@ -3,7 +3,7 @@ import type { Client, RequestOptions, StreamableHTTPClientTransport } from '@mod
 import { keysOf, type McpServerConfig } from '../../common/mcp.ts';
 import type { McpServerState, McpTool } from '../../common/protocol.ts';
 import type { ProgramTransport } from './program.ts';
-import { reasonOf } from './reasons.ts';
+import { reasonInWords, reasonOf } from './reasons.ts';
 import { ToolResult } from './result.ts';
 import { listTools } from './tools.ts';
 
@@ -127,9 +127,10 @@ export class Connection {
       keysOf(this.config)
         .flatMap((key) => [key, encodeURIComponent(key.toWellFormed()), JSON.stringify(key).slice(1, -1)])
         .reduce((shown, key) => shown.replaceAll(key, '•••'), text);
-    const reason = withoutKeys(ending || reasonOf(error, this.config));
     const isRunning = this.state === 'ready' && !ending;
-    const words = isRunning ? '' : [...withoutKeys(lastWords(this.#program))].slice(-MAX_WORDS).join('');
+    const said = isRunning ? '' : lastWords(this.#program);
+    const reason = reasonInWords(said) || withoutKeys(ending || reasonOf(error, this.config));
+    const words = [...withoutKeys(said)].slice(-MAX_WORDS).join('');
     return words ? `${reason}。它最后说：${words}` : reason;
   }
 }

@@ -31,6 +31,16 @@ export function reasonOf(error: Failure, { url, command }: McpServerConfig): str
   return message;
 }
 
+/** By what package runners write when they can't get a package. */
+const COMPLAINTS: readonly (readonly [RegExp, string])[] = [
+  [/npm error code E404/i, '没有这个程序包，请检查 args 里的包名'],
+  [/npm error code (?:E?AI_AGAIN|ENOTFOUND|ECONN\w+|ETIMEDOUT)/i, '下载不了它的程序包，请检查网络，再点「刷新」'],
+];
+
+/** Empty when the program's last words don't tell. */
+export const reasonInWords = (words: string): string =>
+  COMPLAINTS.find(([complaint]) => complaint.test(words))?.[1] ?? '';
+
 function reasonOfStatus(status: number, message: string, answer = ''): string {
   const said = answer.trim() && !/^\s*</.test(answer) ? `。它的回答：${cutText(answer.trim(), MAX_ANSWER)}` : '';
   if (status === 401 || status === 403)

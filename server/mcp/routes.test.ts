@@ -111,6 +111,11 @@ test.for<[string, () => void]>([
 
 test.for<[string, Partial<McpServerConfig>, string]>([
   ['crashes', small(['crashes']), '它自己退出了（退出码 3）。它最后说：Error: ••• is wrong'],
+  [
+    'can’t be had',
+    small([], { args: ['-e', 'console.error("npm error code E404"); process.exit(1)'] }),
+    '没有这个程序包，请检查 args 里的包名。它最后说：npm error code E404',
+  ],
   ['closes its output', small(['mute', 'silent', 'stubborn']), '它不再接收或回答消息，已经停止'],
   ['never stops writing', small(['floods', 'silent']), '输出的不是 MCP 消息'],
   ['is not there', small([], { command: 'no-such-program' }), '找不到程序 no-such-program。请先装好它'],
