@@ -1,5 +1,6 @@
 /** The dialog in which the user describes an MCP server, or pastes what its maker publishes. */
 import type { McpServerConfig } from '../../../common/mcp.ts';
+import type { McpServerTools } from '../../../common/protocol.ts';
 import { isRecord } from '../../base/json.ts';
 import { cutText } from '../../base/text.ts';
 import { state } from '../../state/app-state.ts';
@@ -8,6 +9,7 @@ import { showCustomAlert, showCustomModal } from '../../ui/dialogs.ts';
 import { makeMcpTestAction } from './connection-test.ts';
 import { normalizeImportedMcp, readPasted } from './import.ts';
 import { mcpChanged, OstrelMcp } from './registration.ts';
+import { askForStates } from './requests.ts';
 import { addServers, MAX_ID, putServer } from './servers.ts';
 
 /** After that, the user is busy with something else. */
@@ -109,21 +111,25 @@ function checked(entered: unknown, edited: McpServerConfig | null): McpServerCon
   return { ...server, id };
 }
 
-/** Tells how many tools it has, whatever others do. Its card tells of one that takes longer to start. */
+/** Tells how many tools it has, or why it didn't start. Its card tells of one that takes longer. */
 async function tellAdded({ id, name }: McpServerConfig) {
-  const count = await new Promise<number | null>((tell) => {
+  const server = await new Promise<McpServerTools | null>((tell) => {
     const leave = mcpChanged.add(() => {
       const found = OstrelMcp.getServers().find((server) => server.id === id);
-      if (found && !found.starting) tell(found.tools.length);
+      if (found && !found.starting) tell(found);
     });
     setTimeout(() => (leave(), tell(null)), PATIENCE_MS);
   });
-  if (count === null || !isOverlayOpen('settings')) return;
-  const outcome =
-    count > 0
-      ? `，它提供了 ${count} 个工具。\n\nAI 现在可以在需要时调用它们了。`
-      : '，但它一个工具都没暴露。\n\n确认那条命令本身能单独跑起来（在终端里试一次）。';
-  await showCustomAlert(`已添加「${name}」${outcome}`, 'MCP 服务器已添加', { plain: true });
+  const outcome = server && (await describeStart(server));
+  if (!outcome || !isOverlayOpen('settings')) return;
+  await showCustomAlert(`已添加「${name}」，${outcome}`, 'MCP 服务器已添加', { plain: true });
+}
+
+async function describeStart({ id, ok, tools }: McpServerTools): Promise<string> {
+  if (tools.length > 0) return `它提供了 ${tools.length} 个工具。\n\nAI 现在可以在需要时调用它们了。`;
+  if (ok) return '但它一个工具都没暴露。\n\n看看作者的说明：它可能还要填密钥或别的参数。';
+  const found = (await askForStates())?.find((each) => each.id === id);
+  return `但它起不来：${found?.error || '未知原因'}\n\n点它卡片上的铅笔，就能修改配置。`;
 }
 
 async function importServers(list: [name: string, entry: unknown][]) {

@@ -21,6 +21,7 @@ test.for<[what: string, pasted: string, read: object]>([
     '{ // ours\n "url": "https://a//b,}", /* "x": 1, */ "headers": { "a": "\\"/*", }, }',
     { single: { url: 'https://a//b,}', headers: { a: '"/*' } } },
   ],
+  ['quotes that a chat has turned', '{“command”: “npx”, “args”: [“-y”, “fs”]}', { single: fs }],
   ['a line for the terminal', ' npx -y  fs \n', { single: fs }],
   ['an address', 'https://a/mcp', { single: { url: 'https://a/mcp' } }],
   [
@@ -32,8 +33,15 @@ test.for<[what: string, pasted: string, read: object]>([
   expect(readPasted(pasted)).toEqual(read);
 });
 
-test.for(['', '{"command":', 'npx "a b"', 'rm -rf x'])('refuses %j with the error of the parser', (pasted) => {
-  expect(() => readPasted(pasted)).toThrow(/JSON/);
+test.for<[pasted: string, reason: string]>([
+  ['', '它没有写完，可能少复制了结尾'],
+  ['{"command":', '它没有写完，可能少复制了结尾'],
+  ['{\n  "command": "npx"\n  "args": []\n}', '第 3 行第 3 个字附近写错了'],
+  ['{"command": npx}', '「{"command": npx}」这里写错了'],
+  ['npx "a b"', '「npx "a b"」这里写错了'],
+  ['rm -rf x', '「rm -rf x」这里写错了'],
+])('refuses %j and says where it is wrong', ([pasted, reason]) => {
+  expect(() => readPasted(pasted)).toThrow(reason);
 });
 
 const none = { command: '', args: [], env: {}, cwd: '', url: '', headers: {}, enabled: true };

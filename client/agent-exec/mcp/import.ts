@@ -4,7 +4,7 @@ import { isRecord, parseJson } from '../../base/json.ts';
 
 type Pasted = { list: [name: string, entry: unknown][] } | { single: unknown };
 
-/** Throws the parser's error. */
+/** Throws the place of the first fault, for the user. */
 export function readPasted(source: string): Pasted {
   const config = parseConfig(source);
   const list = listIn(config);
@@ -20,11 +20,22 @@ function parseConfig(source: string): unknown {
   try {
     return JSON.parse(source);
   } catch (error) {
-    const json = source.replace(COMMENTS, '$1').replace(LAST_COMMAS, '$1').trim();
+    // Chats and word processors turn all quotes into “these”.
+    const straight = source.includes('"') ? source : source.replace(/[“”]/g, '"');
+    const json = straight.replace(COMMENTS, '$1').replace(LAST_COMMAS, '$1').trim();
     const config = parseJson(json.startsWith('"') ? `{${json}}` : json) ?? parseLine(source.trim());
-    if (config === null) throw error;
+    if (config === null) throw new Error(placeOf(error as Error), { cause: error });
     return config;
   }
+}
+
+/** Browsers tell it in English, each in its own way. */
+function placeOf({ message }: Error): string {
+  const [, line, column] = /line (\d+) column (\d+)/.exec(message) ?? [];
+  if (line) return `第 ${line} 行第 ${column} 个字附近写错了`;
+  const words = /, (?:\.\.\.)?"(.*)"(?:\.\.\.)? is not valid JSON$/s.exec(message)?.[1];
+  if (words) return `「${words}」这里写错了`;
+  return /end of/i.test(message) ? '它没有写完，可能少复制了结尾' : message;
 }
 
 /** An address, or a line for the terminal. One with quotes isn't taken apart. */

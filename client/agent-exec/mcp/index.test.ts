@@ -182,7 +182,8 @@ test.for<[text: string, title: string, message: string | RegExp]>([
 
 test.for<[fate: number | string, outcome: string]>([
   [2, '，它提供了 2 个工具。\n\nAI 现在可以在需要时调用它们了。'],
-  ['没有', '，但它一个工具都没暴露。\n\n确认那条命令本身能单独跑起来（在终端里试一次）。'],
+  [0, '，但它一个工具都没暴露。\n\n看看作者的说明：它可能还要填密钥或别的参数。'],
+  ['没有这个程序', '，但它起不来：没有这个程序\n\n点它卡片上的铅笔，就能修改配置。'],
 ])('tells of a new server once it is known, though another one hangs: %s', async ([fate, outcome]) => {
   await setServers(server('slow'));
   await add('{"url":"HTTPS://a/mcp","command":"x","env":{"a":"b"},"headers":{"Token":1}}');
@@ -203,6 +204,34 @@ test.for<[fate: number | string, outcome: string]>([
       enabled: true,
     },
   ]);
+});
+
+test('an example gives way to what is pasted, unless that only adds to it', async () => {
+  document.getElementById('mcpAddBtn')!.click();
+  await dialog('添加 MCP 服务器');
+  const example = field().value;
+  const replaced = (pasted: string, from: number, to = from) => {
+    field().setSelectionRange(from, to);
+    const clipboardData = { getData: () => pasted };
+    field().dispatchEvent(Object.assign(new Event('paste'), { clipboardData }));
+    return field().value.slice(field().selectionStart, field().selectionEnd);
+  };
+  expect(replaced('npx -y fs', example.length)).toBe(example);
+  expect(replaced(' {"url":"https://a"}', 5)).toBe(example);
+  expect(replaced('天气', 11)).toBe('');
+  expect(replaced('{"Token":"a"}', 5, 9)).toBe(example.slice(5, 9));
+  field().value += ' ';
+  expect(replaced('{', example.length + 1)).toBe('');
+  elements.customModalCancelBtn!.click();
+});
+
+test('with the access level off, the page says why no server runs', async () => {
+  fates.set('files', 1);
+  await setServers(server('files'));
+  await vi.waitFor(() => expect(cards()).toEqual(['files: 已连接 · 1 个工具']));
+  state.settings.agentAccess = 'off';
+  persistSettings();
+  expect(hint()).toContain('AI 权限是「关闭」');
 });
 
 test('a list of servers is added as a whole, each under an id of its own', async () => {

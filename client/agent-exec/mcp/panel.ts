@@ -4,6 +4,7 @@ import type { McpServerConfig } from '../../../common/mcp.ts';
 import type { McpServerState } from '../../../common/protocol.ts';
 import { extTabShown } from '../../settings/frame/extensions.ts';
 import { settingsSections } from '../../settings/frame/sections.ts';
+import { agentAccessDisabled } from '../../state/agent-access.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { isOverlayOpen } from '../../state/view.ts';
@@ -59,6 +60,10 @@ function describePanel() {
   if (!states)
     return html`<span class="text-warn">
       MCP 是外部工具服务：本应用当客户端去连它，把它提供的工具并进 AI 的能力清单。当前本机服务不可用，状态未知（配置仍可编辑）。
+    </span>`;
+  if (agentAccessDisabled())
+    return html`<span class="text-warn">
+      AI 权限是「关闭」，所以这些服务器都没有启动。要用它们，就在「设置 → 能力 → AI 权限」里换一档。
     </span>`;
   if (!reconnected) return html`<strong>外部工具服务</strong>，运行在你的页面之外；只加自己信得过的服务器。`;
   // The number grows while others are still starting.
@@ -119,7 +124,7 @@ function describe({ enabled }: McpServerConfig, found?: McpServerState): [tone: 
     case 'starting':
       return ['dim', '正在启动…'];
     default:
-      return ['dim', '未启动（第一次调用时自动启动）'];
+      return ['dim', agentAccessDisabled() ? '未启动' : '未启动（第一次调用时自动启动）'];
   }
 }
 

@@ -140,6 +140,7 @@ function fillEditor(
     setEditorText(value);
     editorField.focus();
   };
+  editorField.onpaste = ({ clipboardData }) => makeWay(presets, clipboardData?.getData('text/plain') ?? '');
   draw(
     elements.customModalPresets!,
     presets.map(
@@ -149,6 +150,14 @@ function fillEditor(
         </button>`,
     ),
   );
+}
+
+/** An example gives way to a whole text of the user's own. Pasted into its middle, a word or an address only adds to it. */
+function makeWay(presets: readonly { value: string }[], pasted: string) {
+  const { value, selectionStart, selectionEnd } = editorField;
+  const isWhole = selectionStart === value.length || pasted.trimStart()[0] === value[0];
+  if (isWhole && selectionStart === selectionEnd && presets.some((example) => example.value === value))
+    editorField.select();
 }
 
 function setEditorText(text: string) {
