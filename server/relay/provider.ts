@@ -120,7 +120,7 @@ function redirected(request: ProviderRequest, target: URL): ProviderRequest {
   const isSameService = target.hostname === url.hostname && target.port === url.port && staysEncrypted;
   if (isSameService || holdsNothingPrivate(request)) return { ...request, url: target };
   throw new Unreachable(
-    `${url.host} 要求改用地址 ${target.origin}。为了不把 Key 交给别处，请求没有转过去。如果信任这个地址，请把它填进 Base URL。`,
+    `${url.host} 要求改用地址 ${target.origin}。为了不把 Key 交给别处，请求没有转过去。如果这是网络的登录页，请登录后再试；如果是服务商换了地址，而且你信任它，就把它填进设置。`,
   );
 }
 

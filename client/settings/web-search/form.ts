@@ -57,7 +57,7 @@ export function startWebSearchForm() {
     byId('searchKeyLabel').textContent = `${label} API Key`;
     byId('searchProviderHint').textContent = freeNote;
     const source = keyUrl
-      ? html`在 <code class="text-dim">${keyUrl}</code> 注册后可在控制台拿到 Key。`
+      ? html`在 <a href=${keyUrl} target="_blank" rel="noopener noreferrer"><code class="text-dim">${keyUrl}</code></a> 注册后可在控制台拿到 Key。`
       : '填你自己的搜索服务提供的 Key。';
     draw(byId('searchKeyHint'), [source, `${freeNote}Key 只存在本机。`]);
   }
