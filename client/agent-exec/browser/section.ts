@@ -2,6 +2,7 @@
 import { type BrowserStatus, ROUTES } from '../../../common/protocol.ts';
 import { IS_NATIVE_APP } from '../../platform/runtime.ts';
 import { ask } from '../../platform/ask-server.ts';
+import { saveNow } from '../../platform/store/index.ts';
 import { settingsSections } from '../../settings/frame/sections.ts';
 import { currentAgentAccess } from '../../state/agent-access.ts';
 import { changes } from '../../state/changes.ts';
@@ -20,7 +21,8 @@ export function startBrowserSection() {
   changes.settings.add(() => {
     if (level === currentAgentAccess()) return;
     level = currentAgentAccess();
-    update();
+    // The server goes by the stored one.
+    void saveNow().then(update);
   });
 }
 

@@ -22,8 +22,18 @@ test.for<[what: string, pasted: string, read: object]>([
     { single: { url: 'https://a//b,}', headers: { a: '"/*' } } },
   ],
   ['quotes that a chat has turned', '{“command”: “npx”, “args”: [“-y”, “fs”]}', { single: fs }],
-  ['a line for the terminal', ' npx -y  fs \n', { single: fs }],
-  ['an address', 'https://a/mcp', { single: { url: 'https://a/mcp' } }],
+  ['a line for the terminal', ' npx -y  fs \n', list(['fs', fs])],
+  [
+    'a package with its owner and version',
+    'npx @a/fs@1.2 /w',
+    list(['fs', { command: 'npx', args: ['@a/fs@1.2', '/w'] }]),
+  ],
+  [
+    'an image',
+    'docker run -e KEY a/fs:latest',
+    list(['fs', { command: 'docker', args: ['run', '-e', 'KEY', 'a/fs:latest'] }]),
+  ],
+  ['an address', 'https://a.cn/mcp', list(['a.cn', { url: 'https://a.cn/mcp' }])],
   [
     'a template that nobody has filled in',
     '{"id":"","url":"","headers":{}}',

@@ -38,12 +38,16 @@ function placeOf({ message }: Error): string {
   return /end of/i.test(message) ? '它没有写完，可能少复制了结尾' : message;
 }
 
-/** An address, or a line for the terminal. One with quotes isn't taken apart. */
+/** An address, or a line for the terminal, as a list of one that is named after it. One with quotes isn't taken apart. */
 function parseLine(line: string): object | null {
-  if (/^https?:\/\/\S+$/i.test(line)) return { url: line };
+  if (/^https?:\/\/\S+$/i.test(line)) return { mcpServers: { [URL.parse(line)?.hostname || 'mcp']: { url: line } } };
   if (!/^(npx|uvx|bunx|node|python3?|docker) [^\n"']+$/.test(line)) return null;
   const [command, ...args] = line.split(/\s+/);
-  return { command, args };
+  // Before docker's image may stand the values of its options.
+  const program = command === 'docker' ? args.at(-1) : args.find((arg) => !arg.startsWith('-'));
+  // Without the package's owner and version
+  const name = /([^/@:]+)(?:[@:][^/]*)?$/.exec(program ?? '')?.[1] ?? 'mcp';
+  return { mcpServers: { [name]: { command, args } } };
 }
 
 /** The servers by name. Programs wrap them in different ways. Null: this is one server, or nothing of the kind. */

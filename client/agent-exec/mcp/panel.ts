@@ -63,7 +63,7 @@ function describePanel() {
     </span>`;
   if (agentAccessDisabled())
     return html`<span class="text-warn">
-      AI 权限是「关闭」，所以这些服务器都没有启动。要用它们，就在「设置 → 能力 → AI 权限」里换一档。
+      AI 权限是「关闭」，所以 MCP 服务器都不启动。要用它们，就在「设置 → 能力 → AI 权限」里换一档。
     </span>`;
   if (!reconnected) return html`<strong>外部工具服务</strong>，运行在你的页面之外；只加自己信得过的服务器。`;
   // The number grows while others are still starting.
