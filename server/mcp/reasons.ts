@@ -34,7 +34,7 @@ export function reasonOf(error: Failure, { url, command }: McpServerConfig): str
 /** By what package runners write when they can't get a package. */
 const COMPLAINTS: readonly (readonly [RegExp, string])[] = [
   [/npm error code E404/i, '没有这个程序包，请检查 args 里的包名'],
-  [/npm error code (?:E?AI_AGAIN|ENOTFOUND|ECONN\w+|ETIMEDOUT)/i, '下载不了它的程序包，请检查网络，再点「刷新」'],
+  [/npm error code (?:EAI_AGAIN|ENOTFOUND|ECONN\w+|ETIMEDOUT)/i, '下载不了它的程序包，请检查网络，再点「刷新」'],
 ];
 
 /** Empty when the program's last words don't tell. */
