@@ -1,5 +1,5 @@
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
-import { Hono } from 'hono';
+import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
 import { type AgentBrowserReply, type BrowserStatus, ROUTES } from '../../common/protocol.ts';
 import { activeAccessFor, loginOf } from '../agent/access.ts';
@@ -25,6 +25,12 @@ interface Setting extends BrowserSetting {
   log: Log;
 }
 
+/** The window shows on this computer, where only its user can log in or see what she does. */
+function checkDevice(c: Context) {
+  if (isThisComputer(c)) return;
+  throw new Refused(403, 'OTHER_DEVICE', '浏览器只能在运行本服务的电脑上用，现在用的是别的设备。');
+}
+
 /** The persona's own browser window on this computer. */
 export function browserRoutes({ browser, values, log, ownPorts }: Setting) {
   const steps = openSteps({ browser, ownPorts });
@@ -34,6 +40,7 @@ export function browserRoutes({ browser, values, log, ownPorts }: Setting) {
 
   routes.get(ROUTES.browserStatus, (c) => {
     activeAccessFor(c.req.query('access'), values);
+    checkDevice(c);
     const executable = findBrowser(browser);
     return c.json({
       ok: true,
@@ -46,9 +53,7 @@ export function browserRoutes({ browser, values, log, ownPorts }: Setting) {
   routes.post(ROUTES.agentBrowser, async (c) => {
     const { access, action, args, approvalToken } = await readJson(c, Asked, 1024 * 1024);
     const level = activeAccessFor(access, values);
-    // The window shows on this computer, where only its user can log in or see what she does.
-    if (!isThisComputer(c))
-      throw new Refused(403, 'OTHER_DEVICE', '浏览器只能在运行本服务的电脑上用，现在用的是别的设备。');
+    checkDevice(c);
     if (level === 'strict' && steps.wouldOpen(action)) {
       const question = { login: loginOf(c), kind: 'browser', subject: '' };
       if (!(approvalToken && consents.redeem(question, approvalToken))) {
