@@ -129,7 +129,9 @@ export class Connection {
         .reduce((shown, key) => shown.replaceAll(key, '•••'), text);
     const isRunning = this.state === 'ready' && !ending;
     const said = isRunning ? '' : lastWords(this.#program);
-    const reason = reasonInWords(said) || withoutKeys(ending || reasonOf(error, this.config));
+    const known = reasonInWords(said);
+    if (known) return known;
+    const reason = withoutKeys(ending || reasonOf(error, this.config));
     const words = [...withoutKeys(said)].slice(-MAX_WORDS).join('');
     return words ? `${reason}。它最后说：${words}` : reason;
   }

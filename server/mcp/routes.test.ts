@@ -114,7 +114,7 @@ test.for<[string, Partial<McpServerConfig>, string]>([
   [
     'can’t be had',
     small([], { args: ['-e', 'console.error("npm error code E404"); process.exit(1)'] }),
-    '没有这个程序包，请检查 args 里的包名。它最后说：npm error code E404',
+    '没有这个程序包，请检查 args 里的包名',
   ],
   ['closes its output', small(['mute', 'silent', 'stubborn']), '它不再接收或回答消息，已经停止'],
   ['never stops writing', small(['floods', 'silent']), '输出的不是 MCP 消息'],
