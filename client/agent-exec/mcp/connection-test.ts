@@ -51,7 +51,7 @@ async function test(text: string, closed: AbortSignal, onConnecting: () => void)
           'ok',
           `✓ 连接成功${name} · ${tools.length} 个工具${tools.length > 0 ? `：${tools.join('、')}` : '（没有提供工具）'}`,
         ]
-      : ['danger', `✗ 连不上${name}：${message || '未知原因（常见原因：地址写错、令牌无效、需要特定请求头）'}`];
+      : ['danger', `✗ 连不上${name}：${message || '未知原因'}（常见原因：地址写错、令牌无效、需要特定请求头）`];
   } catch (error) {
     return ['danger', `✗ 测试请求发不出去：${(error as Error).message}`];
   }

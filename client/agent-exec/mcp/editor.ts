@@ -127,7 +127,7 @@ async function tellAdded({ id, name }: McpServerConfig) {
 
 async function describeStart({ id, ok, tools }: McpServerTools): Promise<string> {
   if (tools.length > 0) return `它提供了 ${tools.length} 个工具。\n\nAI 现在可以在需要时调用它们了。`;
-  if (ok) return '但它一个工具都没暴露。\n\n看看作者的说明：它可能还要填密钥或别的参数。';
+  if (ok) return '但它一个工具都没暴露。\n\n确认那条命令本身能单独跑起来（在终端里试一次）。';
   const found = (await askForStates())?.find((each) => each.id === id);
   return `但它起不来：${found?.error || '未知原因'}\n\n点它卡片上的铅笔，就能修改配置。`;
 }

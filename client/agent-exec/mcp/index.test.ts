@@ -182,7 +182,7 @@ test.for<[text: string, title: string, message: string | RegExp]>([
 
 test.for<[fate: number | string, outcome: string]>([
   [2, '，它提供了 2 个工具。\n\nAI 现在可以在需要时调用它们了。'],
-  [0, '，但它一个工具都没暴露。\n\n看看作者的说明：它可能还要填密钥或别的参数。'],
+  [0, '，但它一个工具都没暴露。\n\n确认那条命令本身能单独跑起来（在终端里试一次）。'],
   ['没有这个程序', '，但它起不来：没有这个程序\n\n点它卡片上的铅笔，就能修改配置。'],
 ])('tells of a new server once it is known, though another one hangs: %s', async ([fate, outcome]) => {
   await setServers(server('slow'));
