@@ -213,6 +213,13 @@ test('in the phone shell a chat request is one plain request, even when it fails
   expect(post).toHaveBeenCalledOnce();
 });
 
+test('half a surrogate pair, as a web page may hold it, does not spoil the request', async () => {
+  const { postJsonFromDevice } = await fromFile();
+  provider.answer(json({}));
+  await postJsonFromDevice(provider.url, { text: ['雪\ud83d', '😀', '\\ud83d'] });
+  expect(provider.requests[0]!.json).toEqual({ text: ['雪\ufffd', '😀', '\\ud83d'] });
+});
+
 const STOPPED = { name: 'AbortError' };
 
 test('an aborted signal sends nothing', async () => {

@@ -19,7 +19,7 @@ export function postJsonFromDevice(
 ): Promise<EgressResult> {
   return unlessStopped(signal, async () => {
     const plugin = getNativeByokHttpPlugin();
-    if (plugin?.post) return fromPlugin(await plugin.post({ url, headers, body: JSON.stringify(body), timeoutMs }));
+    if (plugin?.post) return fromPlugin(await plugin.post({ url, headers, body: providerJson(body), timeoutMs }));
     return send(url, jsonPost(body, headers), timeoutMs, signal);
   });
 }
@@ -36,8 +36,12 @@ export async function getJsonFromDevice(
 
 /** The caller's headers may replace the content type. */
 export function jsonPost(body: unknown, headers: Record<string, string>): ProviderRequest {
-  return { method: 'POST', headers: { 'Content-Type': 'application/json', ...headers }, body: JSON.stringify(body) };
+  return { method: 'POST', headers: { 'Content-Type': 'application/json', ...headers }, body: providerJson(body) };
 }
+
+/** Providers refuse a request with half a surrogate pair, which web pages and tools may hold, and then each one that quotes it. */
+const providerJson = (body: unknown) =>
+  JSON.stringify(body, (_, value) => (typeof value === 'string' ? value.toWellFormed() : value));
 
 async function send(
   url: string,
