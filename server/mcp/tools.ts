@@ -1,7 +1,8 @@
 import type { Client, RequestOptions } from '@modelcontextprotocol/client';
 import * as v from 'valibot';
-import { isRecord } from '../../common/json.ts';
 import type { McpTool } from '../../common/protocol.ts';
+import { cutMaterial } from '../../common/text.ts';
+import { acceptable } from './schema.ts';
 
 /** A server that never stops counting would otherwise be asked for good. */
 const MAX_PAGES = 100;
@@ -24,20 +25,12 @@ export async function listTools(client: Client, limits: RequestOptions): Promise
     const found = await client.request({ method: 'tools/list', params }, Page, limits);
     for (const each of found.tools) {
       const { success, output } = v.safeParse(Tool, each);
-      if (success) tools.push({ ...output, inputSchema: acceptable(output.inputSchema) });
+      if (!success) continue;
+      const { name, description, inputSchema } = output;
+      tools.push({ name, description: cutMaterial(description), inputSchema: acceptable(inputSchema) });
     }
     cursor = found.nextCursor;
     if (!cursor) break;
   }
   return tools;
-}
-
-/** What providers refuse at the top of a schema, and with it the request and all other tools. */
-const REFUSED = ['oneOf', 'anyOf', 'allOf', 'enum', 'not'];
-
-/** The schema as the server gives it, but for what no provider takes. */
-function acceptable(schema: unknown): object {
-  const given = isRecord(schema) ? Object.entries(schema).filter(([name]) => !REFUSED.includes(name)) : [];
-  const { properties, ...others } = Object.fromEntries(given);
-  return { ...others, type: 'object', properties: isRecord(properties) ? properties : {} };
 }

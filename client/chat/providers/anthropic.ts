@@ -8,7 +8,7 @@ import type { ToolCall } from '../../state/records.ts';
 import { bearerHeaders, withVersion } from '../models/base-url.ts';
 import { extractTextContent } from '../reply.ts';
 import { stripThinkTags } from '../thoughts.ts';
-import type { RequestMessage } from '../types.ts';
+import type { FunctionTool, RequestMessage } from '../types.ts';
 import {
   answeredCall,
   contentParts,
@@ -36,7 +36,10 @@ export const anthropic: WireFormat = {
       system: system || undefined,
       messages: turns,
       max_tokens: options.maxTokens ?? ANTHROPIC_MIN_MAX_TOKENS,
-      tools: describeTools(options.tools)?.map(({ parameters, ...tool }) => ({ ...tool, input_schema: parameters })),
+      tools: describeTools(options.tools?.filter(hasPlainParameters))?.map(({ parameters, ...tool }) => ({
+        ...tool,
+        input_schema: parameters,
+      })),
       temperature,
       top_p: topP,
     };
@@ -138,6 +141,12 @@ interface AnthropicMessage {
   role: 'user' | 'assistant';
   content: AnthropicBlock[];
 }
+
+/** Because of one parameter with another name, such as a Chinese one, Anthropic refuses all tools. */
+const hasPlainParameters = ({ function: { parameters } }: FunctionTool) =>
+  Object.keys((parameters as { properties?: object } | undefined)?.properties ?? {}).every((name) =>
+    /^[\w.-]{1,64}$/.test(name),
+  );
 
 /** False for messages without text, pictures or calls, such as those of turns whose only picture is gone. Anthropic refuses requests with blank texts. */
 function hasContent({ role, content, tool_calls }: RequestMessage): boolean {

@@ -228,6 +228,18 @@ test.each<[string, typeof anthropic, RequestMessage[], ChatCallOptions, Partial<
   expect(JSON.stringify(requestBody(wire, messages, asked, target), null, 1)).toBe(JSON.stringify(body, null, 1));
 });
 
+test('a tool that Anthropic would refuse does not cost the others', () => {
+  const tool = (name: string, parameter: string) =>
+    ({
+      type: 'function',
+      function: { name, parameters: { type: 'object', properties: { [parameter]: {} } } },
+    }) as const;
+  const tools = [tool('weather', '城市'), tool('look', 'at')];
+  const sent = (wire: typeof anthropic) => requestBody(wire, [], { tools }, freshSettings()).tools;
+  expect(sent(anthropic)).toMatchObject([{ name: 'look' }]);
+  expect(sent(openAIResponses)).toMatchObject([{ name: 'weather' }, { name: 'look' }]);
+});
+
 test.each([
   [openAICompatible, 'https://a.test/v4', 'https://a.test/v4/chat/completions'],
   [openAIResponses, 'https://a.test/v1', 'https://a.test/v1/responses'],

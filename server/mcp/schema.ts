@@ -1,0 +1,92 @@
+/** What a tool takes, in words that all providers accept: of one odd schema, they refuse all tools, or every request. */
+import { isRecord } from '../../common/json.ts';
+
+type Schema = Record<string, unknown>;
+/** What stays of a keyword's value, undefined when that is nothing. */
+type Keep = (value: unknown, depth: number) => unknown;
+
+/** In characters. It goes out with every request. */
+const MAX_LENGTH = 50_000;
+const MAX_DEPTH = 16;
+const TYPES = new Set<unknown>(['string', 'number', 'integer', 'boolean', 'object', 'array', 'null']);
+
+const only =
+  (isRight: (value: unknown) => boolean): Keep =>
+  (value) =>
+    isRight(value) ? value : undefined;
+const listOf =
+  (isRight: (value: unknown) => boolean): Keep =>
+  (value) => {
+    const right = Array.isArray(value) ? new Set(value.filter(isRight)) : [];
+    return [...right].length > 0 ? [...right] : undefined;
+  };
+
+const isText = (value: unknown) => typeof value === 'string';
+const isNumber = (value: unknown) => typeof value === 'number';
+const isCount = (value: unknown) => Number.isInteger(value) && Number(value) >= 0;
+const isPlain = (value: unknown) => value === null || typeof value !== 'object';
+
+const inner = (value: unknown, depth: number) => (isRecord(value) && depth < MAX_DEPTH ? sound(value, depth + 1) : {});
+const named: Keep = (value, depth) =>
+  isRecord(value)
+    ? Object.fromEntries(Object.entries(value).map(([name, each]) => [name, inner(each, depth)]))
+    : undefined;
+const choice: Keep = (value, depth) =>
+  Array.isArray(value) && value.length > 0 ? value.map((each) => inner(each, depth)) : undefined;
+
+/** All others only check what comes, which the tool does anyway. Some providers can't read every pattern or format. */
+const KEYWORDS: Readonly<Record<string, Keep>> = {
+  type: (value, depth) => (TYPES.has(value) ? value : listOf((each) => TYPES.has(each))(value, depth)),
+  title: only(isText),
+  description: only(isText),
+  enum: listOf(isPlain),
+  const: only(isPlain),
+  default: only(isPlain),
+  minimum: only(isNumber),
+  maximum: only(isNumber),
+  // In older schemas it is true, beside the minimum.
+  exclusiveMinimum: only(isNumber),
+  exclusiveMaximum: only(isNumber),
+  minLength: only(isCount),
+  maxLength: only(isCount),
+  minItems: only(isCount),
+  maxItems: only(isCount),
+  required: listOf(isText),
+  properties: named,
+  additionalProperties: (value, depth) => (typeof value === 'boolean' ? value : inner(value, depth)),
+  // In older schemas it may be a list, with one for each place.
+  items: (value, depth) => (Array.isArray(value) ? { anyOf: choice(value, depth) } : inner(value, depth)),
+  anyOf: choice,
+  oneOf: choice,
+  allOf: choice,
+  $defs: named,
+  definitions: named,
+  $ref: only(isText),
+};
+
+function sound(schema: Schema, depth: number): Schema {
+  const kept = Object.entries(KEYWORDS).flatMap(([keyword, keep]) => {
+    const value = Object.hasOwn(schema, keyword) ? keep(schema[keyword], depth) : undefined;
+    return value === undefined ? [] : [[keyword, value] as const];
+  });
+  // Without `items`, a list is refused.
+  return { ...(schema.type === 'array' && { items: {} }), ...Object.fromEntries(kept) };
+}
+
+/** At the top, only an object with its properties will do. */
+export function acceptable(given: unknown): object {
+  const { properties = {}, required, additionalProperties, $defs, definitions } = inner(given, 0);
+  const schema = { type: 'object', properties, required, additionalProperties, $defs, definitions };
+  const text = JSON.stringify(schema);
+  if (text.length > MAX_LENGTH) return { type: 'object', properties: {} };
+  return JSON.parse(text, (keyword, value) =>
+    keyword === '$ref' && typeof value === 'string' && !leadsToSchema(value, schema) ? undefined : value,
+  );
+}
+
+function leadsToSchema(ref: string, root: Schema): boolean {
+  const [start, ...path] = ref.split('/');
+  let at: any = root;
+  for (const name of path) at = at && Object.hasOwn(at, name) ? at[name] : null;
+  return start === '#' && isRecord(at);
+}
