@@ -116,6 +116,12 @@ test('a server that hangs holds up nobody, and joins when it is there', async ()
   await vi.waitFor(() => expect([offered(), cards()[0]]).toEqual([['slow__t1'], 'slow: 已连接 · 1 个工具']));
 });
 
+test('a server with a thousand tools does not make providers refuse them all', async () => {
+  fates.set('huge', 1000);
+  await setServers(server('huge'));
+  await vi.waitFor(() => expect(offered().length).toBe(100));
+});
+
 test('whoever waits for the tools is answered after ten seconds, and a call that was overtaken with the same', async () => {
   await setServers(server('slow'), server('fast'));
   vi.useFakeTimers();

@@ -19,6 +19,9 @@ export interface McpRegistrationResult {
 /** Whoever waits for the tools is answered by then, also while a server is still starting. */
 const ANSWER_MS = 10_000;
 
+/** Some providers refuse any request with more than 128 tools, our own among them. */
+const MAX_TOOLS = 100;
+
 let registeredNames: string[] = [];
 let lastServers: McpServerTools[] = [];
 let result: McpRegistrationResult;
@@ -63,9 +66,13 @@ async function follow(signal: AbortSignal) {
 function register(servers: McpServerTools[] | null, message = '') {
   for (const name of registeredNames) OstrelOps.undefine(name);
   lastServers = servers ?? lastServers;
-  registeredNames = (servers ?? [])
+  const tools = (servers ?? [])
     .filter(({ ok }) => ok)
-    .flatMap((server) => server.tools.map((tool) => defineTool(server, tool)))
+    .flatMap((server) => server.tools.map((tool) => [server, tool] as const));
+  if (tools.length > MAX_TOOLS) console.warn(`[MCP] ${tools.length} 个工具太多了，只用前 ${MAX_TOOLS} 个`);
+  registeredNames = tools
+    .slice(0, MAX_TOOLS)
+    .map(([server, tool]) => defineTool(server, tool))
     .filter((name) => name !== null);
   const count = registeredNames.length;
   result = servers ? { ok: true, count, message, servers } : { ok: false, count, message };
