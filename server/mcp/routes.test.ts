@@ -195,7 +195,13 @@ test('at the level "strict" each call is put to the user, unless it would fail a
     });
   expect(await again('other')).toMatchObject({ needApproval: true });
   expect(await again('hi')).toMatchObject({ ok: true });
+  const next = await again('hi');
+  expect(next).toMatchObject({ needApproval: true });
+  // The consent was for another program.
+  store({ mcpServers: [small(['changed'])] });
+  asked.approvalToken = next.approvalToken;
   expect(await again('hi')).toMatchObject({ needApproval: true });
+  await expect.poll(running).toBe(0);
   store({ mcpServers: [] });
   expect((await call('echo')).needApproval).toBeUndefined();
   store({ agentAccess: 'full' });

@@ -46,14 +46,15 @@ export function mcpRoutes(setting: McpSetting) {
     const pageLeft = c.req.raw.signal;
     const level = activeAccessFor(access, values);
     // Nobody should be asked in vain.
-    if (!servers.has(server)) throw new Refused(404, 'NO_SERVER', `没有这台 MCP 服务器，或者它已经停用：${server}`);
-    const question = { login: loginOf(c), kind: 'mcp', subject: JSON.stringify([server, tool, args]) };
+    const config = servers.find(server);
+    if (!config) throw new Refused(404, 'NO_SERVER', `没有这台 MCP 服务器，或者它已经停用：${server}`);
+    const question = { login: loginOf(c), kind: 'mcp', subject: JSON.stringify([config, tool, args]) };
     if (level === 'strict' && !(approvalToken && consents.redeem(question, approvalToken))) {
       const asking = { needApproval: true, approvalToken: consents.ask(question) } as const;
       return c.json({ ok: false, message: '调用外部工具要先由用户同意。', ...asking } satisfies McpCallReply);
     }
     try {
-      const result = await servers.call(server, tool, args, pageLeft);
+      const result = await servers.call(config, tool, args, pageLeft);
       return c.json({ ok: !result.isError, text: resultText(result) } satisfies McpCallReply);
     } catch (error) {
       throw new Refused(502, 'CALL_FAILED', `「${server}」${(error as Error).message}`);

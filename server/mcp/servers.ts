@@ -82,8 +82,10 @@ export function openMcpServers({ values, workspace, log }: McpSetting) {
     return connection;
   }
 
+  const find = (id: string): McpServerConfig | undefined => wanted().find((each) => each.id === id);
+
   return {
-    has: (id: string): boolean => wanted().some((each) => each.id === id),
+    find,
 
     states: (): McpServerState[] =>
       [...connections].map(([id, { state, tools, error }]) => ({ id, state, tools: tools.length, error })),
@@ -107,10 +109,10 @@ export function openMcpServers({ values, workspace, log }: McpSetting) {
     },
 
     /** Starts the server if need be. Rejects with a reason for user and model. */
-    async call(id: string, tool: string, args: Record<string, unknown>, pageLeft: AbortSignal) {
+    async call(config: McpServerConfig, tool: string, args: Record<string, unknown>, pageLeft: AbortSignal) {
       for (let isRepeated = false; ; isRepeated = true) {
-        const config = wanted().find((each) => each.id === id);
-        if (!config) throw new Error('已经停用');
+        // The user has agreed to this program, and to no other one of that name.
+        if (JSON.stringify(find(config.id)) !== JSON.stringify(config)) throw new Error('已经停用，或者刚刚改过');
         const connection = connect(config);
         await connection.settled;
         if (connection.state !== 'ready') throw new Error(`起不来：${connection.error}`);
