@@ -42,7 +42,7 @@ async function start(executablePath: string, profile: string, proxy: string): Pr
     acceptDownloads: false,
     proxy: { server: proxy },
     // Calls between browsers would go past the proxy.
-    args: ['--force-webrtc-ip-handling-policy=disable_non_proxied_udp'],
+    args: ['--webrtc-ip-handling-policy=disable_non_proxied_udp'],
     timeout: START_MS,
     handleSIGHUP: false,
     handleSIGINT: false,

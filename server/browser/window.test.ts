@@ -1,3 +1,5 @@
+import { createSocket } from 'node:dgram';
+import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
@@ -23,6 +25,20 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     }
     await expect(take('goto', { url: 'file:///etc/passwd' })).rejects.toThrow('只能打开 http 或 https');
     expect(reached).toEqual([]);
+  });
+
+  it('keeps calls between browsers from this computer, which know no proxy', async () => {
+    const heard = vi.fn();
+    const socket = createSocket('udp4', heard);
+    await once(socket.bind(0, '127.0.0.1'), 'listening');
+    const seen = open(`<p id="out"></p><script>
+      const call = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${socket.address().port}' }] });
+      call.createDataChannel('x');
+      call.createOffer().then((offer) => call.setLocalDescription(offer)).then(() => (out.textContent = '在呼叫'));
+    </script>`);
+    expect(await seen).toContain('在呼叫');
+    expect(heard).not.toHaveBeenCalled();
+    socket.close();
   });
 
   it('gets away from a page that is stuck', async () => {
