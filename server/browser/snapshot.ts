@@ -9,6 +9,12 @@ const SECRET_NAME = /密\s*码|口令|passw|pwd|passphrase|\bpin\b/i;
 /** Room for the note that something is missing. */
 const NOTE_LENGTH = 100;
 
+/** Of the title, and of the address. */
+const MAX_HEAD = 2000;
+
+/** Of things that the browser is asked about one by one. */
+const MAX_ASKED = 500;
+
 interface Snapshot {
   /** For the model. The page marks it as material. */
   text: string;
@@ -30,7 +36,7 @@ export async function takeSnapshot(page: Page, limits: Limits): Promise<Snapshot
   const nodes = (await page.ariaSnapshotJSON({ mode: 'ai', ...limits })) as unknown as Node[];
   const secrets = await secretFields(page, nodes, limits);
   const { lines, refs } = writeDown(nodes, { editors, folds, secrets });
-  const head = `标题：${plain(await page.title())}\n地址：${page.url()}\n\n`;
+  const head = `标题：${cutText(plain(await page.title()), MAX_HEAD)}\n地址：${cutText(page.url(), MAX_HEAD)}\n\n`;
   return { text: head + fitted(lines, MAX_MATERIAL - head.length), refs };
 }
 
@@ -39,15 +45,17 @@ async function refsOf(page: Page, selector: string, limits: Limits): Promise<Set
   const found = await Promise.all(page.frames().map((frame) => frame.locator(selector).all()));
   const options = { mode: 'ai', depth: 0, ...limits } as const;
   // One that is gone by now isn't in the tree either.
-  const trees = await Promise.all(found.flat().map((each) => each.ariaSnapshotJSON(options).catch(() => [])));
+  const asked = found.flat().slice(0, MAX_ASKED);
+  const trees = await Promise.all(asked.map((each) => each.ariaSnapshotJSON(options).catch(() => [])));
   return new Set((trees.flat() as Node[]).flatMap(({ ref }) => ref ?? []));
 }
 
 /** Also where the page shows a password as plain text. */
 async function secretFields(page: Page, nodes: readonly Node[], limits: Limits): Promise<Set<string>> {
   const filled = everyNode(nodes).filter(({ role, text }) => text && /box$|spinbutton/.test(role));
-  const refs = filled.map(async ({ ref = '', name = '', placeholder = '' }) => {
+  const refs = filled.map(async ({ ref = '', name = '', placeholder = '' }, index) => {
     const isSecret =
+      index >= MAX_ASKED ||
       SECRET_NAME.test(name + placeholder) ||
       (await page
         .locator(`aria-ref=${ref}`)

@@ -102,7 +102,7 @@ export function openSteps({ browser, ownPorts }: BrowserSetting) {
 
   /** What the model reads after a step. `error` is why it led nowhere. */
   async function report(open: BrowserWindow, signal: AbortSignal, error?: string): Promise<string> {
-    const page = await settled(open);
+    const page = await settled(open, signal);
     const failure = open.failure(page) ?? error;
     // The window goes on asking for them.
     if (failure?.includes('INVALID_AUTH')) throw new Refused(409, 'LOGIN_NEEDED', LOGIN);
@@ -188,9 +188,9 @@ async function goTo(page: Page, url: string, signal: AbortSignal): Promise<strin
 }
 
 /** The page once it has loaded, or as far as it has got. A step may have opened another one. */
-async function settled(open: BrowserWindow): Promise<Page> {
+async function settled(open: BrowserWindow, signal: AbortSignal): Promise<Page> {
   for (;;) {
-    await wait(200);
+    await wait(200, undefined, { signal });
     const page = await open.page();
     await page.waitForLoadState('domcontentloaded', { timeout: LOAD_MS }).catch(() => {});
     await page.waitForLoadState('networkidle', { timeout: CALM_MS }).catch(() => {});

@@ -41,6 +41,19 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     socket.close();
   });
 
+  it('outlasts a page that opens others without end, and tells no more of dialogs than anyone would read', async () => {
+    pages['/more'] = '<p>更多</p>';
+    const seen = await open(`<title>${'长'.repeat(100_000)}</title>
+      <button onclick="for (let i = 0; i < 99; i++) alert(i)">提示</button>
+      <button onclick="setInterval(() => window.open('/more'), 5)">弹出</button>`);
+    expect(seen.length).toBeLessThan(3000);
+    expect((await use(seen, '提示')).match(/弹出了提示/g)).toHaveLength(10);
+    await use(seen, '弹出').catch(() => {});
+    expect(await open('<p>清静了</p>', '/calm')).toContain('清静了');
+    await take('close');
+    await until(() => profiles().length === 0);
+  }, 60_000);
+
   it('gets away from a page that is stuck', async () => {
     const seen = await open('<button onclick="for (;;);">卡住</button>');
     await expect(use(seen, '卡住')).rejects.toThrow('没有反应');

@@ -12,6 +12,10 @@ const CLOSE_MS = 5000;
 const ANSWER_MS = 20_000;
 /** A page that can't even add two numbers within this time is stuck. */
 const STUCK_MS = 5000;
+/** With one more, the oldest closes: in the end also a page that opens others without end. */
+const MAX_TABS = 20;
+/** What a page repeats without end, such as its dialogs, is told no more often. */
+const MAX_NEWS = 10;
 
 /** A browser window of the persona's own, with a profile that lives no longer than the window. */
 export interface BrowserWindow {
@@ -46,6 +50,7 @@ export async function openWindow(
     throw error;
   });
   const news: string[] = [];
+  const tell = (text: string) => void (news.length < MAX_NEWS && news.push(text));
   let failed = { url: '', error: '' };
   /** The latest request for a whole page, until it is answered or has failed, and its tab is there. */
   let loading: Promise<unknown> | null = null;
@@ -70,24 +75,28 @@ export async function openWindow(
         : `页面弹出了对话框${quoted(dialog.message())}，已经选了「取消」。如果要确定，请用户在窗口里亲自点那一下。`;
     // It fails where the user has answered already.
     dialog.dismiss().then(
-      () => news.push(told),
+      () => tell(told),
       () => {},
     );
   }
 
   function watch(page: Page) {
     page.on('download', (download) =>
-      news.push(`页面想下载${quoted(download.suggestedFilename())}，已经拒绝：这个浏览器不下载文件。`),
+      tell(`页面想下载${quoted(download.suggestedFilename())}，已经拒绝：这个浏览器不下载文件。`),
     );
     // Between her steps, the user may be at work here, such as at a login.
     page.on('dialog', (dialog) => (steps > 0 ? answer(dialog) : questions.add(dialog)));
     page.on('crash', () => {
-      news.push('刚才的网页崩溃了，它的标签页已经关掉。');
+      tell('刚才的网页崩溃了，它的标签页已经关掉。');
       void drop(page).catch(() => {});
     });
   }
   context.pages().forEach(watch);
-  context.on('page', watch);
+  context.on('page', (page) => {
+    watch(page);
+    const [oldest, ...others] = context.pages();
+    if (others.length >= MAX_TABS) void oldest!.close().catch(() => {});
+  });
   context.on('request', (request) => {
     const isPage = isWholePage(request);
     if (!isPage) return;
