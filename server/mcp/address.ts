@@ -1,6 +1,10 @@
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/client';
 import type { McpServerConfig } from '../../common/mcp.ts';
 
+const MAX_MESSAGE_BYTES = 10 * 1024 * 1024;
+const TOO_LONG = `它一次输出了超过 ${MAX_MESSAGE_BYTES / 1024 / 1024} MB，已经停止`;
+const LINE_FEED = 10;
+
 /** Talks to a server at an address. Throws when address or headers, which the user has typed, can't be used. */
 export function addressTransport({ url, headers }: McpServerConfig): StreamableHTTPClientTransport {
   const address = URL.canParse(url) ? new URL(url) : null;
@@ -17,5 +21,20 @@ export function addressTransport({ url, headers }: McpServerConfig): StreamableH
     }
   }
   // The library follows redirects within the address's origin only, so that no key gets elsewhere.
-  return new StreamableHTTPClientTransport(address, { requestInit: { headers } });
+  return new StreamableHTTPClientTransport(address, { requestInit: { headers }, fetch: limitedFetch });
+}
+
+/** The library would collect an endless line until this server has no memory left. */
+async function limitedFetch(url: string | URL, options?: RequestInit): Promise<Response> {
+  const response = await fetch(url, options);
+  let lineLength = 0;
+  const limit = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
+    transform(chunk, output) {
+      const lineEnd = chunk.lastIndexOf(LINE_FEED);
+      lineLength = lineEnd < 0 ? lineLength + chunk.length : chunk.length - lineEnd;
+      if (lineLength > MAX_MESSAGE_BYTES) throw new Error(TOO_LONG);
+      output.enqueue(chunk);
+    },
+  });
+  return response.body ? new Response(response.body.pipeThrough(limit), response) : response;
 }

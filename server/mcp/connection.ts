@@ -10,6 +10,8 @@ import { listTools } from './tools.ts';
 /** Package runners first download what they run. */
 const CONNECT_MS = 60_000;
 const CALL_MS = 120_000;
+/** Before the tools are asked for again. */
+const RENEWAL_MS = 500;
 /** For a server elsewhere to forget the session. */
 const FAREWELL_MS = 1000;
 const MAX_WORDS = 600;
@@ -83,8 +85,16 @@ export class Connection {
     try {
       const client = await this.#open(limits);
       // Some only find out after the greeting what they offer.
+      let isWaiting = false;
       client.setNotificationHandler('notifications/tools/list_changed', async () => {
-        this.tools = await listTools(client, { timeout: CONNECT_MS });
+        // Some say so each time that they are asked.
+        if (isWaiting) return;
+        isWaiting = true;
+        await wait(RENEWAL_MS);
+        isWaiting = false;
+        const tools = await listTools(client, { timeout: CONNECT_MS });
+        if (JSON.stringify(tools) === JSON.stringify(this.tools)) return;
+        this.tools = tools;
         if (this.state === 'ready') this.#changed();
       });
       this.tools = await listTools(client, limits);

@@ -295,6 +295,19 @@ test('whoever answers at an address without being an MCP server is explained, an
   expect(elsewhere.heard).toEqual([]);
 });
 
+test('an answer without end is not collected', async () => {
+  const endless = createServer((_, response) => {
+    response.writeHead(200, { 'content-type': 'application/json' });
+    const more = () => !response.destroyed && response.write('x'.repeat(1_000_000), more);
+    more();
+  });
+  remotes.push(endless);
+  await once(endless.listen(0, '127.0.0.1'), 'listening');
+  store({ mcpServers: at(`http://127.0.0.1:${(endless.address() as AddressInfo).port}/`) });
+  await askForTools();
+  expect(await reasonShown()).toContain('超过 10 MB');
+});
+
 test.for([
   ['localhost:3001/mcp', 'Bearer x', '要以 http:// 或 https:// 开头'],
   ['http://[', 'Bearer x', '要以 http:// 或 https:// 开头'],
