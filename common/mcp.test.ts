@@ -14,3 +14,10 @@ test.for<[object, string[]]>([
 ])('keys are found wherever makers of servers have them put: %o', ([server, keys]) => {
   expect(keysOf(mcpServersOf([server])[0]!)).toEqual(keys);
 });
+
+test('an entry with something odd in it does not cost the whole list', () => {
+  const odd = JSON.parse(
+    '{"id":"a","command":"npx","args":[{"toString":1}],"env":{"A":{"toString":1}},"enabled":true}',
+  );
+  expect(mcpServersOf([odd, { id: 'b' }])).toMatchObject([{ id: 'a', args: [''], env: { A: '' } }, { id: 'b' }]);
+});

@@ -16,7 +16,9 @@ export interface McpServerConfig {
   enabled: boolean;
 }
 
-const text = (value: unknown) => String(value ?? '').trim();
+/** Not every object can be a text, and one that can't mustn't cost the whole list. */
+const plain = (value: unknown) => (typeof value === 'object' ? '' : String(value ?? ''));
+const text = (value: unknown) => plain(value).trim();
 
 /** The list as it is stored, in any state. An entry without address and command can't run: it stays, switched off. */
 export const mcpServersOf = (stored: unknown): McpServerConfig[] =>
@@ -29,7 +31,7 @@ export const mcpServersOf = (stored: unknown): McpServerConfig[] =>
       name: text(cutText(text(server.name) || id || `MCP 服务器 ${index + 1}`, 80)),
       url,
       command,
-      args: Array.isArray(server.args) ? server.args.map(String) : [],
+      args: Array.isArray(server.args) ? server.args.map(plain) : [],
       env: texts(server.env),
       cwd: text(server.cwd),
       headers: texts(server.headers),
@@ -38,7 +40,7 @@ export const mcpServersOf = (stored: unknown): McpServerConfig[] =>
   });
 
 const texts = (stored: unknown): Record<string, string> =>
-  isRecord(stored) ? Object.fromEntries(Object.entries(stored).map(([name, value]) => [name, String(value)])) : {};
+  isRecord(stored) ? Object.fromEntries(Object.entries(stored).map(([name, value]) => [name, plain(value)])) : {};
 
 /** Where makers of servers have users put a key in arguments, here one a line, or in an address. */
 const KEYS_IN_TEXT = [

@@ -5,6 +5,9 @@ import { PackageError } from '../../common/plugins/zip.ts';
 import { isSkillFile } from './find.ts';
 import { readHead } from './head.ts';
 
+/** Each takes its place by itself, and meanwhile nobody gets a list. */
+const MAX_SKILLS = 500;
+
 export interface SkillPackage {
   /** As its file name says. */
   namedId: string;
@@ -36,6 +39,7 @@ export async function readSkillPackage(zip: Uint8Array<ArrayBuffer>, fileName: s
   if (ids.size === 0) {
     throw new PackageError('包里没有 SKILL.md。技能是放着 SKILL.md 的文件夹；如果这是插件，请到「插件」页上传');
   }
+  if (ids.size > MAX_SKILLS) throw new PackageError(`包里有 ${ids.size} 个技能，一次最多能装 ${MAX_SKILLS} 个`);
   const own = files.flatMap(({ path, data }) => {
     const folder = skillFolderOf(path) ?? '';
     const id = ids.get(folder);

@@ -80,6 +80,8 @@ test('packages that can’t be installed say what to do', async () => {
     status: 400,
     message: expect.stringContaining('包里没有 SKILL.md'),
   });
+  const endless = Object.fromEntries(Array.from({ length: 501 }, (_, at) => [`s${at}/SKILL.md`, '']));
+  expect((await install('endless.zip', endless)).message).toContain('最多能装 500 个');
   await install('mine.zip', { 'SKILL.md': skill('pdf', 'mine') });
   expect(await install('theirs.zip', { 'SKILL.md': skill('PDF', 'theirs') })).toMatchObject({
     status: 400,
