@@ -5,9 +5,11 @@ const nested = (depth: number): object => (depth > 0 ? { type: 'object', propert
 
 test('what is valid reaches the provider as it is', () => {
   const schema = {
+    $schema: 'https://json-schema.org/draft/2020-12/schema',
     type: 'object',
     properties: {
-      city: { type: 'string', description: 'Where', enum: ['a', 'b'], default: 'a' },
+      city: { type: 'string', description: 'Where', enum: ['a', 'b'], default: 'a', examples: ['b'] },
+      day: { type: 'string', format: 'date', pattern: '^\\d+', default: ['x'] },
       days: { type: ['integer', 'null'], minimum: 1, exclusiveMaximum: 9 },
       places: { type: 'array', items: { $ref: '#/$defs/place' }, minItems: 1 },
       again: { $ref: '#/properties/city' },

@@ -1,4 +1,7 @@
-/** What a tool takes, in words that all providers accept: of one odd schema, they refuse all tools, or every request. */
+/**
+ * What a tool takes, as its server says, except for what isn't valid: because of one such schema, providers refuse all
+ * tools, or every request.
+ */
 import { isRecord } from '../../common/json.ts';
 
 type Schema = Record<string, unknown>;
@@ -24,6 +27,13 @@ const listOf =
 const isText = (value: unknown) => typeof value === 'string';
 const isNumber = (value: unknown) => typeof value === 'number';
 const isCount = (value: unknown) => Number.isInteger(value) && Number(value) >= 0;
+function isPattern(value: unknown): boolean {
+  try {
+    return isText(value) && Boolean(new RegExp(String(value), 'u'));
+  } catch {
+    return false;
+  }
+}
 const isPlain = (value: unknown) => value === null || typeof value !== 'object';
 
 const inner = (value: unknown, depth: number) => (isRecord(value) && depth < MAX_DEPTH ? sound(value, depth + 1) : {});
@@ -34,19 +44,19 @@ const named: Keep = (value, depth) =>
 const choice: Keep = (value, depth) =>
   Array.isArray(value) && value.length > 0 ? value.map((each) => inner(each, depth)) : undefined;
 
-/** All others only check what comes, which the tool does anyway. Some providers can't read every pattern or format. */
+/** All others stay as they are. */
 const KEYWORDS: Readonly<Record<string, Keep>> = {
   type: (value, depth) => (TYPES.has(value) ? value : listOf((each) => TYPES.has(each))(value, depth)),
   title: only(isText),
   description: only(isText),
   enum: listOf(isPlain),
   const: only(isPlain),
-  default: only(isPlain),
   minimum: only(isNumber),
   maximum: only(isNumber),
   // In older schemas it is true, beside the minimum.
   exclusiveMinimum: only(isNumber),
   exclusiveMaximum: only(isNumber),
+  pattern: only(isPattern),
   minLength: only(isCount),
   maxLength: only(isCount),
   minItems: only(isCount),
@@ -65,18 +75,21 @@ const KEYWORDS: Readonly<Record<string, Keep>> = {
 };
 
 function sound(schema: Schema, depth: number): Schema {
-  const kept = Object.entries(KEYWORDS).flatMap(([keyword, keep]) => {
-    const value = Object.hasOwn(schema, keyword) ? keep(schema[keyword], depth) : undefined;
+  const kept = Object.entries(schema).flatMap(([keyword, given]) => {
+    const value = Object.hasOwn(KEYWORDS, keyword) ? KEYWORDS[keyword]!(given, depth) : given;
     return value === undefined ? [] : [[keyword, value] as const];
   });
   // Without `items`, a list is refused.
   return { ...(schema.type === 'array' && { items: {} }), ...Object.fromEntries(kept) };
 }
 
-/** At the top, only an object with its properties will do. */
+/** At the top, providers take no choices, but only an object with its properties. */
+const REFUSED_AT_TOP = ['oneOf', 'anyOf', 'allOf', 'enum', 'not'];
+
 export function acceptable(given: unknown): object {
-  const { properties = {}, required, additionalProperties, $defs, definitions } = inner(given, 0);
-  const schema = { type: 'object', properties, required, additionalProperties, $defs, definitions };
+  const { properties = {}, ...others } = inner(given, 0);
+  const rest = Object.entries(others).filter(([keyword]) => !REFUSED_AT_TOP.includes(keyword));
+  const schema: Schema = { ...Object.fromEntries(rest), type: 'object', properties };
   const text = JSON.stringify(schema);
   if (text.length > MAX_LENGTH) return { type: 'object', properties: {} };
   return JSON.parse(text, (keyword, value) =>
