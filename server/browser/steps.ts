@@ -69,8 +69,12 @@ export function openSteps({ browser, ownPorts }: BrowserSetting) {
     const target = action === 'goto' ? webAddress(args.url) : null;
     const open = await ready();
     const endStep = open.beginStep();
-    const stopLoading = () => void open.stopLoading().catch(() => {});
-    signal.addEventListener('abort', stopLoading);
+    const giveUp = () => {
+      // A page that is stuck may keep what follows waiting for good.
+      endStep();
+      void open.stopLoading().catch(() => {});
+    };
+    signal.addEventListener('abort', giveUp);
     try {
       const isStuck = await open.dropStuck(await open.page());
       if (isStuck && !target) throw new Refused(409, 'PAGE_STUCK', STUCK);
@@ -86,7 +90,7 @@ export function openSteps({ browser, ownPorts }: BrowserSetting) {
         });
       return await report(open, signal, error);
     } finally {
-      signal.removeEventListener('abort', stopLoading);
+      signal.removeEventListener('abort', giveUp);
       endStep();
     }
   }

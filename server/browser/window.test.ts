@@ -91,6 +91,18 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     vi.useRealTimers();
   });
 
+  it('closes after five idle minutes also when its page has got stuck in a step', async () => {
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
+    await open('<input autofocus onkeydown="for (;;);">');
+    const stopped = new AbortController();
+    const dropped = take('press_enter', {}, stopped.signal);
+    setTimeout(() => stopped.abort(), 1000);
+    await expect(dropped).rejects.toThrow('aborted');
+    vi.advanceTimersByTime(5.5 * 60_000);
+    await until(() => !isOpen() && profiles().length === 0);
+    vi.useRealTimers();
+  });
+
   it('asks the user first at level strict, and leaves nothing when the server is killed', async () => {
     pages['/'] = '<p>你好</p>';
     const server = await serverProcess({ OSTREL_BROWSER: program });

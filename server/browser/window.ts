@@ -55,7 +55,7 @@ export async function openWindow(
   /** The latest request for a whole page, until it is answered or has failed, and its tab is there. */
   let loading: Promise<unknown> | null = null;
   const questions = new Set<Dialog>();
-  let steps = 0;
+  const steps = new Set<symbol>();
   let lastUse = Date.now();
   let presses = 0;
 
@@ -85,7 +85,7 @@ export async function openWindow(
       tell(`页面想下载${quoted(download.suggestedFilename())}，已经拒绝：这个浏览器不下载文件。`),
     );
     // Between her steps, the user may be at work here, such as at a login.
-    page.on('dialog', (dialog) => (steps > 0 ? answer(dialog) : questions.add(dialog)));
+    page.on('dialog', (dialog) => (steps.size > 0 ? answer(dialog) : questions.add(dialog)));
     page.on('crash', () => {
       tell('刚才的网页崩溃了，它的标签页已经关掉。');
       void drop(page).catch(() => {});
@@ -124,7 +124,7 @@ export async function openWindow(
 
   const idle = setInterval(async () => {
     const count = await Promise.race([pressesIn(context), wait(STUCK_MS, presses)]);
-    if (count !== presses || steps > 0) lastUse = Date.now();
+    if (count !== presses || steps.size > 0) lastUse = Date.now();
     presses = count;
     if (Date.now() - lastUse >= IDLE_MS) await context.close().catch(() => {});
   }, LOOK_MS);
@@ -141,10 +141,11 @@ export async function openWindow(
 
   return {
     beginStep() {
-      steps++;
+      const step = Symbol();
+      steps.add(step);
       lastUse = Date.now();
       questions.forEach(answer);
-      return () => void steps--;
+      return () => void steps.delete(step);
     },
     async page() {
       if (loading && (await Promise.race([loading, wait(ANSWER_MS, 'late', { ref: false })])) === 'late') {
