@@ -97,6 +97,31 @@ it("takes the user's proxy to the web", async () => {
   egress.close();
 });
 
+it('keeps no connection for a browser that has left meanwhile', async () => {
+  const site = http.createServer();
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  const egress = await openEgress(
+    () => [],
+    () => new URL(`http://127.0.0.1:${portOf(site)}`),
+  );
+  const ask = (request: string) => {
+    const browser = connect(Number(new URL(egress.url).port), '127.0.0.1');
+    browser.write(`${request} HTTP/1.1\r\nhost: nowhere.invalid\r\n\r\n`);
+    return browser;
+  };
+  ask('GET http://nowhere.invalid/').end().destroySoon();
+  const [socket] = await once(site, 'connection');
+  await once(socket, 'close');
+
+  const browser = ask('CONNECT nowhere.invalid:443');
+  const [, tunnel] = await once(site, 'connect');
+  browser.resetAndDestroy();
+  setTimeout(() => tunnel.resume().write('HTTP/1.1 200 OK\r\n\r\n'), 100);
+  await once(tunnel, 'end');
+  egress.close();
+  site.close();
+});
+
 it('leads to the rest of the home network, and survives an answer that makes no sense', async (context) => {
   if (!lan) return context.skip('this machine has no address but loopback');
   const site = http.createServer((asked, reply) => {

@@ -86,6 +86,8 @@ export async function openEgress(ownPorts: () => readonly number[], proxyFor: Pr
     const through = proxyFor(target);
     reach(target, through)
       .then((socket) => {
+        // The browser has left meanwhile.
+        if (reply.destroyed) return void socket.destroy();
         const { 'proxy-connection': _, ...headers } = asked.headers;
         const request = http.request({
           method: asked.method,
@@ -120,6 +122,7 @@ export async function openEgress(ownPorts: () => readonly number[], proxyFor: Pr
     reach(target, through)
       .then((socket) => (through ? tunnel(socket, target, through) : socket))
       .then((socket) => {
+        if (browser.destroyed) return void socket.destroy();
         socket.on('error', fail);
         socket.on('close', fail);
         browser.on('close', () => socket.destroy());
