@@ -164,6 +164,20 @@ test('one server that hangs holds up nobody, and the page hears of each change',
   expect((await third).servers).toMatchObject([{ id: 'small', ok: true }]);
 });
 
+test('a page that waits for a server goes on waiting when another page has it connect anew', async () => {
+  store({ mcpServers: [small(['silent'])] });
+  const { state } = await askForTools('&known=');
+  const waiting = askForTools(`&known=${state}`);
+  await expect.poll(running).toBe(1);
+  await ask(ROUTES.mcpStop, {});
+  const stopped = await waiting;
+  expect(stopped.servers).toMatchObject([{ id: 'small', starting: true }]);
+  void askForTools(`&known=${stopped.state}`);
+  await expect
+    .poll(async () => (await ask<McpStatusReply>(ROUTES.mcpStatus)).servers)
+    .toMatchObject([{ state: 'starting' }]);
+});
+
 test('a test follows the level, keeps nothing, and ends its program', async () => {
   const test = () => ask<McpTestReply>(ROUTES.mcpTest, { access: 'full', server: small() });
   store({ agentAccess: undefined });

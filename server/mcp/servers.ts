@@ -102,7 +102,8 @@ export function openMcpServers({ values, workspace, log }: McpSetting) {
         if ((await Promise.race([next.promise, late])) === 'late') break;
       answered.abort();
       const servers = wanted().map(({ id, name }): McpServerTools => {
-        const { state = 'error', tools = [] } = connections.get(id) ?? {};
+        // One that was stopped meanwhile starts when the page asks again.
+        const { state = 'starting', tools = [] } = connections.get(id) ?? {};
         return { id, name, ok: state === 'ready', ...(state === 'starting' && { starting: true }), tools };
       });
       return { state: String(changes), servers };
