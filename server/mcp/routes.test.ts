@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { createAdaptorServer } from '@hono/node-server';
 import { Hono } from 'hono';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { AgentAccess } from '../../common/agent-access.ts';
 import { parseJson } from '../../common/json.ts';
 import type { McpServerConfig } from '../../common/mcp.ts';
@@ -135,6 +135,16 @@ test('programs that babble, complain without end, or answer at length do their w
   expect(text.length).toBeLessThan(50_200);
   expect(text).toContain('全文有 1000000 个字符');
   expect((await call('long', { length: 11_000_000 })).message).toContain('超过 10 MB');
+});
+
+test("a program has the user's environment and its own variables, but nothing of this server's", async () => {
+  vi.stubEnv('UV_INDEX_URL', 'https://mirror.example');
+  vi.stubEnv('OSTREL_PORT', '1234');
+  store({ mcpServers: [small([], { env: { API_TOKEN: 'mine' } })] });
+  const environment = parseJson((await call('environment')).text!);
+  expect(environment).toMatchObject({ UV_INDEX_URL: 'https://mirror.example', API_TOKEN: 'mine' });
+  expect(environment).not.toHaveProperty('OSTREL_PORT');
+  vi.unstubAllEnvs();
 });
 
 test('a tool learns that the page has dropped its call', async () => {
