@@ -22,7 +22,7 @@ const Asked = v.object({
 
 interface Setting extends BrowserSetting {
   values: Pick<Values, 'part'>;
-  log: Log;
+  log: Pick<Log, 'info'>;
 }
 
 /** The window shows on this computer, where only its user can log in or see what she does. */

@@ -140,7 +140,8 @@ export function openSteps({ browser, ownPorts }: BrowserSetting) {
 
   return {
     isOpen: () => window !== null,
-    wouldOpen: (action: string) => window === null && OPENING.has(action),
+    /** Not where there is no browser: the user would be asked in vain. */
+    wouldOpen: (action: string) => window === null && OPENING.has(action) && findBrowser(browser) !== null,
     /** Completes with what the model reads. Once `stopped`, the step does nothing more. */
     take(action: string, args: StepArgs, stopped: AbortSignal): Promise<string> {
       // It waits for no other step.

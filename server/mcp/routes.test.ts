@@ -199,7 +199,10 @@ test('a test follows the level, keeps nothing, and ends its program', async () =
   expect((await ask<McpStatusReply>(ROUTES.mcpStatus)).servers).toEqual([]);
   await expect.poll(running).toBe(0);
   store({ agentAccess: 'off' });
-  expect(await test()).toMatchObject({ ok: false, code: 'ACCESS_OFF' });
+  for (const refused of [await test(), await call('echo')]) {
+    expect(refused).toMatchObject({ ok: false, code: 'ACCESS_OFF' });
+    expect(refused).not.toHaveProperty('needApproval');
+  }
   expect(running()).toBe(0);
   store({ agentAccess: 'full' });
 });
