@@ -8,7 +8,7 @@ import { isOverlayOpen } from '../../state/view.ts';
 import { showCustomAlert, showCustomModal } from '../../ui/dialogs.ts';
 import { makeMcpTestAction } from './connection-test.ts';
 import { normalizeImportedMcp, readPasted } from './import.ts';
-import { mcpChanged, OstrelMcp } from './registration.ts';
+import { describeTools, mcpChanged, OstrelMcp } from './registration.ts';
 import { askForStates } from './requests.ts';
 import { addServers, MAX_ID, putServer } from './servers.ts';
 
@@ -126,7 +126,7 @@ async function tellAdded({ id, name }: McpServerConfig) {
 }
 
 async function describeStart({ id, ok, tools }: McpServerTools): Promise<string> {
-  if (tools.length > 0) return `它提供了 ${tools.length} 个工具。\n\nAI 现在可以在需要时调用它们了。`;
+  if (tools.length > 0) return `它提供了 ${describeTools(id, tools.length)}。\n\nAI 现在可以在需要时调用它们了。`;
   if (ok) return '但它一个工具都没暴露。\n\n确认那条命令本身能单独跑起来（在终端里试一次）。';
   const found = (await askForStates())?.find((each) => each.id === id);
   return `但它起不来：${found?.error || '未知原因'}\n\n点它卡片上的铅笔，就能修改配置。`;

@@ -46,7 +46,6 @@ async function answer(address: string, { body, signal }: RequestInit = {}): Prom
 
 beforeAll(() => {
   vi.stubGlobal('fetch', answer);
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
   openOverlay('settings');
   startMcp();
 });
@@ -116,10 +115,17 @@ test('a server that hangs holds up nobody, and joins when it is there', async ()
   await vi.waitFor(() => expect([offered(), cards()[0]]).toEqual([['slow__t1'], 'slow: 已连接 · 1 个工具']));
 });
 
-test('a server with a thousand tools does not make providers refuse them all', async () => {
-  fates.set('huge', 1000);
-  await setServers(server('huge'));
+test('a server with a thousand tools does not make providers refuse them all, and the cards tell what is left out', async () => {
+  fates.set('small', 3).set('huge', 1000).set('last', 2);
+  await setServers(server('small'), server('huge'), server('last'));
   await vi.waitFor(() => expect(offered().length).toBe(100));
+  await vi.waitFor(() =>
+    expect(cards()).toEqual([
+      'small: 已连接 · 3 个工具',
+      'huge: 已连接 · 1000 个工具，能用 97 个（合计最多 100 个）',
+      'last: 已连接 · 2 个工具，能用 0 个（合计最多 100 个）',
+    ]),
+  );
 });
 
 test('whoever waits for the tools is answered after ten seconds, and a call that was overtaken with the same', async () => {

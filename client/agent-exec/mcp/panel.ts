@@ -11,7 +11,7 @@ import { isOverlayOpen } from '../../state/view.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
 import { draw, html, icon, repeat } from '../../ui/template.ts';
 import { editMcpServer } from './editor.ts';
-import { type McpRegistrationResult, mcpChanged, OstrelMcp } from './registration.ts';
+import { describeTools, type McpRegistrationResult, mcpChanged, OstrelMcp } from './registration.ts';
 import { askForStates, stopServers } from './requests.ts';
 import { removeServer, switchServer } from './servers.ts';
 
@@ -118,7 +118,7 @@ function describe({ enabled }: McpServerConfig, found?: McpServerState): [tone: 
   if (!enabled) return ['dim', '已停用'];
   switch (found?.state) {
     case 'ready':
-      return ['ok', `已连接 · ${found.tools} 个工具`];
+      return ['ok', `已连接 · ${describeTools(found.id, found.tools)}`];
     case 'error':
       return ['danger', `起不来：${found.error || '未知原因'}`];
     case 'starting':

@@ -23,6 +23,8 @@ const ANSWER_MS = 10_000;
 const MAX_TOOLS = 100;
 
 let registeredNames: string[] = [];
+/** For each tool beyond the limit, the id of its server. */
+let leftOut: string[] = [];
 let lastServers: McpServerTools[] = [];
 let result: McpRegistrationResult;
 
@@ -69,7 +71,7 @@ function register(servers: McpServerTools[] | null, message = '') {
   const tools = (servers ?? [])
     .filter(({ ok }) => ok)
     .flatMap((server) => server.tools.map((tool) => [server, tool] as const));
-  if (tools.length > MAX_TOOLS) console.warn(`[MCP] ${tools.length} 个工具太多了，只用前 ${MAX_TOOLS} 个`);
+  leftOut = tools.slice(MAX_TOOLS).map(([{ id }]) => id);
   registeredNames = tools
     .slice(0, MAX_TOOLS)
     .map(([server, tool]) => defineTool(server, tool))
@@ -77,6 +79,12 @@ function register(servers: McpServerTools[] | null, message = '') {
   const count = registeredNames.length;
   result = servers ? { ok: true, count, message, servers } : { ok: false, count, message };
   mcpChanged.call();
+}
+
+/** For the user: how many tools a server has, and where all servers together have too many, how many she can use. */
+export function describeTools(id: string, count: number): string {
+  const unused = leftOut.filter((server) => server === id).length;
+  return `${count} 个工具${unused > 0 ? `，能用 ${count - unused} 个（合计最多 ${MAX_TOOLS} 个）` : ''}`;
 }
 
 export const OstrelMcp = {
