@@ -26,8 +26,6 @@ export interface SearchFailure {
 
 type SearchOutcome = { ok: true; results: SearchResultSet } | SearchFailure;
 
-type Refusal = Pick<SearchFailure, 'status' | 'detail'>;
-
 type SearchRequest = Omit<SearchOptions, 'key'> & PostOptions;
 
 /** Sends one request to one service. Never throws: a failure says whether another service is worth a try. */
@@ -56,7 +54,7 @@ export async function requestSearch(
   if (!refusal && !result.payload)
     return failed('unreachable', { detail: '回复的不是搜索结果，可能是网络的登录页，或地址填错了', switchable: true });
   if (!refusal) return { ok: true, results: provider.parse(result.payload) };
-  return failed('refused', { ...refusal, ...describeSearchFailure(refusal, provider) });
+  return failed('refused', { ...refusal, ...describeSearchFailure(refusal.status, provider) });
 }
 
 function failed(reason: SearchFailure['reason'], more: Partial<SearchFailure> = {}): SearchFailure {
@@ -64,7 +62,7 @@ function failed(reason: SearchFailure['reason'], more: Partial<SearchFailure> = 
 }
 
 /** Null for a success. Some services report failures with the status 200. */
-function readRefusal({ ok, status, payload, rawText }: EgressResult): Refusal | null {
+function readRefusal({ ok, status, payload, rawText }: EgressResult): { status: number; detail: string } | null {
   const code = String(payload?.code ?? '').trim();
   if (ok && !/^[45]\d\d$/.test(code)) return null;
   const { detail, error, message } = payload ?? {};
@@ -88,9 +86,7 @@ const REFUSALS: Readonly<Record<number, { hint: string; switchable: boolean }>> 
   433: { hint: NOT_IN_PLAN, switchable: false },
 };
 
-function describeSearchFailure({ status, detail }: Refusal, { quotaHint }: SearchProviderDef) {
-  // Tavily also says with these that a plan or a budget is used up.
-  const isUsedUp = status === 402 || ([432, 433].includes(status) && /\blimit\b/i.test(detail));
-  const { hint, switchable } = REFUSALS[isUsedUp ? 402 : status] ?? { hint: '', switchable: false };
-  return { hint: isUsedUp ? `${hint} ${quotaHint}` : hint, switchable };
+function describeSearchFailure(status: number, { quotaHint }: SearchProviderDef) {
+  const { hint, switchable } = REFUSALS[status] ?? { hint: '', switchable: false };
+  return { hint: status === 402 ? `${hint} ${quotaHint}` : hint, switchable };
 }

@@ -103,11 +103,6 @@ test.each<[string, Answer, Partial<SearchFailure>]>([
     json({ detail: { error: 'none left' } }, 402),
     { status: 402, detail: 'none left', hint: QUOTA, switchable: true },
   ],
-  [
-    'a used-up plan',
-    json({ detail: { error: "This request exceeds your plan's set usage limit." } }, 432),
-    { status: 432, hint: QUOTA, switchable: true },
-  ],
   ['a wrong key', json({ error: { message: 'bad key' } }, 401), { status: 401, detail: 'bad key', switchable: true }],
   [
     'a plan without this depth',
