@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { mkdtemp, readdir, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { BrowserContext } from 'playwright-core';
@@ -7,6 +7,9 @@ import { Refused } from '../http.ts';
 
 const START_MS = 30_000;
 const PROFILE = 'ostrel-browser-';
+
+/** It would offer to save the user's passwords, and lose them with the profile. */
+const PREFERENCES = { credentials_enable_service: false };
 
 interface Launched {
   context: BrowserContext;
@@ -33,6 +36,8 @@ export async function launch(executablePath: string, proxy: string): Promise<Lau
 async function start(executablePath: string, profile: string, proxy: string): Promise<BrowserContext> {
   // The library takes a while to load, and few need it.
   const { chromium } = await import('playwright-core');
+  await mkdir(join(profile, 'Default'));
+  await writeFile(join(profile, 'Default', 'Preferences'), JSON.stringify(PREFERENCES));
   return chromium.launchPersistentContext(profile, {
     executablePath,
     headless: false,
