@@ -45,6 +45,8 @@ async function start(executablePath: string, profile: string, proxy: string): Pr
     // The window's own size.
     viewport: null,
     acceptDownloads: false,
+    // A folder of its own would stay behind when this server is killed.
+    artifactsDir: profile,
     proxy: { server: proxy },
     // Calls between browsers would go past the proxy.
     args: ['--webrtc-ip-handling-policy=disable_non_proxied_udp'],
