@@ -32,10 +32,14 @@ describe.skipIf(!CHROMIUM)('the persona on the computer', () => {
   afterAll(() => provider.close());
   const shared = stage();
 
+  let opened = 0;
+
   async function open(agentAccess: AgentAccess): Promise<Page> {
+    // The page of the test before may still be sending its last words.
+    const [task, tea] = [`task${++opened}`, `tea${opened}`];
     const records = {
-      ostrel_open_conversations: [conversation('task', '整理清单'), conversation('tea', '喝茶')],
-      ostrel_open_current_conv: 'task',
+      ostrel_open_conversations: [conversation(task, '整理清单'), conversation(tea, '喝茶')],
+      ostrel_open_current_conv: task,
       ostrel_open_settings: {
         announcementAgreed: true,
         agentAccess,
@@ -105,8 +109,6 @@ describe.skipIf(!CHROMIUM)('the persona on the computer', () => {
     await expect.poll(() => said(page)).toEqual(['我在。', '等一分钟', expect.stringContaining('已停止：')]);
     expect(await page.locator('.turn-summary').textContent()).toMatch(/1 个已停止/);
     expect(provider.requests).toHaveLength(before + 2);
-    // Otherwise the page would send it while it closes, into the next test's conversation.
-    await expect.poll(async () => JSON.stringify(await shared.server.stored())).toContain('已停止：');
   });
 
   test('whoever reloads the page reads that she was interrupted, and not in her own name', async () => {
