@@ -27,7 +27,7 @@ const LOGIN = '这个网站要用户名和密码才能打开。请用户在浏�
 const FAILED = '这一步没有做完：网页正在变化，或者它的标签页刚刚关掉了。再看一次页面。';
 const STUCK = '这个网页卡住了，一直没有反应，它的标签页已经关掉。请换一个网址。';
 
-/** Of them only these can open the window. */
+/** Only these steps open the window. */
 const OPENING = new Set(['open', 'goto']);
 
 export interface BrowserSetting {
