@@ -18,7 +18,7 @@ export interface McpServerConfig {
 
 /** Not every object can be a text, and one that can't mustn't cost the whole list. */
 const plain = (value: unknown) => (typeof value === 'object' ? '' : String(value ?? ''));
-const text = (value: unknown) => plain(value).trim();
+export const text = (value: unknown) => plain(value).trim();
 
 /** The list as it is stored, in any state. An entry without address and command can't run: it stays, switched off. */
 export const mcpServersOf = (stored: unknown): McpServerConfig[] =>
@@ -39,8 +39,10 @@ export const mcpServersOf = (stored: unknown): McpServerConfig[] =>
     };
   });
 
-const texts = (stored: unknown): Record<string, string> =>
-  isRecord(stored) ? Object.fromEntries(Object.entries(stored).map(([name, value]) => [name, plain(value)])) : {};
+export const texts = (given: unknown): Record<string, string> => {
+  const present = isRecord(given) ? Object.entries(given).filter(([, value]) => value !== null) : [];
+  return Object.fromEntries(present.map(([name, value]) => [name, plain(value)]));
+};
 
 /** Where makers of servers have users put a key in arguments, here one a line, or in an address. */
 const KEYS_IN_TEXT = [

@@ -34,6 +34,8 @@ export function parseBrowserTag(tag: string): BrowserArgs | null {
 /** Also without its scheme, unless it is rather a sentence. */
 function addressIn(text: string): string | null {
   if (/^https?:\/\//i.test(text)) return text;
-  const url = /\s/.test(text) || !text.includes('.') ? null : URL.parse(`https://${text}`);
-  return url && url.hostname.includes('.') && url.hostname.length > 3 ? url.href : null;
+  const address = `https://${text}`;
+  if (/\s/.test(text) || !text.includes('.') || !URL.canParse(address)) return null;
+  const { hostname, href } = new URL(address);
+  return hostname.includes('.') && hostname.length > 3 ? href : null;
 }

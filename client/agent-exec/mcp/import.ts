@@ -1,5 +1,5 @@
 /** Reads what the user has pasted into the editor: one server, or a list as makers of servers publish it. */
-import type { McpServerConfig } from '../../../common/mcp.ts';
+import { type McpServerConfig, text, texts } from '../../../common/mcp.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 
 type Pasted = { list: [name: string, entry: unknown][] } | { single: unknown };
@@ -40,7 +40,8 @@ function placeOf({ message }: Error): string {
 
 /** An address, or a line for the terminal, as a list of one that is named after it. One with quotes isn't taken apart. */
 function parseLine(line: string): object | null {
-  if (/^https?:\/\/\S+$/i.test(line)) return { mcpServers: { [URL.parse(line)?.hostname || 'mcp']: { url: line } } };
+  if (/^https?:\/\/\S+$/i.test(line))
+    return { mcpServers: { [URL.canParse(line) ? new URL(line).hostname : 'mcp']: { url: line } } };
   if (!/^(npx|uvx|bunx|node|python3?|docker) [^\n"']+$/.test(line)) return null;
   const [command, ...args] = line.split(/\s+/);
   // Before docker's image may stand the values of its options.
@@ -58,17 +59,6 @@ function listIn(config: unknown): Record<string, unknown> | null {
   const holdsServers = Object.values(config).some((entry) => normalizeImportedMcp('', entry));
   return holdsServers && !normalizeImportedMcp('', config) ? config : null;
 }
-
-const text = (value: unknown) => String(value ?? '').trim();
-
-const texts = (value: unknown): Record<string, string> =>
-  isRecord(value)
-    ? Object.fromEntries(
-        Object.entries(value)
-          .filter(([, each]) => each !== null && each !== undefined)
-          .map(([name, each]) => [name, String(each)]),
-      )
-    : {};
 
 /** One entry of a published list. Null when it names neither an address nor a command. */
 export function normalizeImportedMcp(name: string, raw: unknown): McpServerConfig | null {

@@ -41,7 +41,7 @@ export function jsonPost(body: unknown, headers: Record<string, string>): Provid
 
 /** Providers refuse a request with half a surrogate pair, which web pages and tools may hold, and then each one that quotes it. */
 const providerJson = (body: unknown) =>
-  JSON.stringify(body, (_, value) => (typeof value === 'string' ? value.toWellFormed() : value));
+  JSON.stringify(body, (_, value) => (typeof value === 'string' ? value.replace(/\p{Surrogate}/gu, '\uFFFD') : value));
 
 async function send(
   url: string,
