@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
 import { build, defineConfig, type Plugin, type UserConfig } from 'vite';
+import manifest from './package.json' with { type: 'json' };
 import { packStore, PLUGINS } from './store/pack.ts';
 
 /** The code of a module and all it imports, as one plain script. */
@@ -41,7 +42,7 @@ function inlineIntoPage(): Plugin {
     name: 'inline-into-page',
     transformIndexHtml: {
       order: 'pre',
-      handler: (html, { filename }) => inline(html, filename),
+      handler: async (html, { filename }) => (await inline(html, filename)).replaceAll('%VERSION%', manifest.version),
     },
   };
 }

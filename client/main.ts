@@ -8,6 +8,7 @@ import { startAll } from './base/start.ts';
 import { startConversation } from './conversation/index.ts';
 import { startMultiDeviceSync } from './platform/multi-device-sync.ts';
 import { fillUp, Store } from './platform/store/index.ts';
+import { startServices } from './services/index.ts';
 import { openAnnouncementDeferred } from './services/welcome-notice.ts';
 import { startSettings } from './settings/index.ts';
 import { startMemory } from './memory/index.ts';
@@ -43,6 +44,7 @@ await startAll([
   ['语音', startSpeech],
   ['插件', startMods],
   ['插件面板和市场', startMarket],
+  ['日志、备份和公告', startServices],
   ['欢迎说明', () => void (announcementPending = openAnnouncementDeferred())],
   ['插件的开场', () => OstrelMods.markAppReady({ announcementPending })],
   ['显示页面', () => window.OstrelUiGate?.ready()],

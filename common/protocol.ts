@@ -40,6 +40,12 @@ export const ROUTES = {
   plugins: '/api/plugins',
   installPlugin: '/api/plugins/install',
   pluginFolder: '/api/plugins/open-folder',
+  dataInfo: '/api/data/info',
+  dataExport: '/api/data/export',
+  dataImport: '/api/data/import',
+  openShare: '/api/data/lan/enable',
+  pullShare: '/api/data/lan/pull',
+  appUpdate: '/api/app/update',
   /** The plug-ins' own files. `index.json` in there is the same list as `plugins`. */
   pluginFiles: '/mods/',
 } as const;
@@ -52,6 +58,12 @@ export const RELAYED_HEADER = 'X-Relayed';
 
 /** Key to text; null deletes the key. */
 export type StorePatch = Record<string, string | null>;
+
+/** On a phone, the keys for a backup, which lie in its key store: JSON, name to text. Absent elsewhere. */
+export const SECRETS_HEADER = 'X-Ostrel-Secrets';
+
+/** The file name of the backup that a reply carries. Download managers would take over a reply that names it in the usual way. */
+export const BACKUP_NAME_HEADER = 'X-Backup-Filename';
 
 /** The store key that names the open conversation. A page gets more of its history at the start. */
 export const OPEN_CONVERSATION_KEY = 'ostrel_open_current_conv';
@@ -135,6 +147,88 @@ export interface ServerInfo {
   name: string;
   /** Where the same page can be opened over HTTPS; 0 when it can't. */
   httpsPort: number;
+  /** Of the program. */
+  version: string;
+  /** What it runs as; see `AppEdition`. */
+  edition: string;
+}
+
+/** The phone app, the window of a desktop shell, or a browser. */
+export type AppEdition = 'apk' | 'windows' | 'web';
+
+/** GET /api/app/update: the newest release. With `code: 'NO_RELEASE_PAGE'` it isn't known where there would be one. */
+export interface AppUpdateReply {
+  ok: boolean;
+  code?: string;
+  /** Why there is none, for the user. */
+  message?: string;
+  release?: ReleaseRecord;
+  /** The version that runs. */
+  current?: string;
+  edition?: string;
+  /** The server had to bypass the computer's own name resolution to get there. */
+  viaBypass?: boolean;
+}
+
+export interface ReleaseRecord {
+  /** The release's name in version control, which is its version. */
+  tag: string;
+  name: string;
+  /** Its page. */
+  url: string;
+  /** ISO 8601. */
+  publishedAt: string;
+  /** What is new, in markdown. */
+  notes: string;
+  /** The source code. */
+  zipball_url: string;
+  assets: { name: string; browser_download_url: string }[];
+}
+
+/** GET /api/data/info: what a backup would hold. */
+export interface DataInfo {
+  ok: boolean;
+  message?: string;
+  /** Where it lies. */
+  dir?: string;
+  counts?: DataCounts;
+}
+
+export interface DataCounts {
+  characters: number;
+  conversations: number;
+  memoryEntries: number;
+  mods: number;
+  skills: number;
+}
+
+/**
+ * POST /api/data/import?mode=<mode>, with the backup's bytes as the body. "merge" keeps what only this computer has,
+ * "replace" makes conversations, settings and memory what the backup holds.
+ */
+export type ImportMode = 'merge' | 'replace';
+
+/** POST /api/data/lan/enable: for some minutes, another device may fetch a backup from here with the access password. */
+export interface OpenShareReply {
+  ok: boolean;
+  message?: string;
+  share?: LanShareInfo;
+}
+
+export interface LanShareInfo {
+  /** This computer's addresses in its networks. */
+  addresses: { label: string; ip: string; port?: number }[];
+  port: number;
+  /** When it ends, in milliseconds since 1970 UTC. */
+  expiresAt: number;
+}
+
+/** POST /api/data/lan/pull: fetches a backup from another device. The reply is its bytes, or a `Refusal`. */
+export interface PullShareRequest {
+  /** Address and port of the share, as `192.168.1.5:3999`. */
+  sourceUrl: string;
+  /** The access password of that device. */
+  password: string;
 }
 
 /** GET /api/auth/status */

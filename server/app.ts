@@ -27,6 +27,7 @@ import { openLive } from './store/live.ts';
 import { storeRoutes } from './store/routes.ts';
 import { openValues } from './store/values.ts';
 import { taskRoutes } from './tasks/routes.ts';
+import { VERSION } from './version.ts';
 
 const NAME = 'ostrel';
 
@@ -78,7 +79,13 @@ async function start(config: Config): Promise<RunningServer> {
     await next();
   });
   app.get(ROUTES.serverInfo, (c) =>
-    c.json({ ok: true, name: NAME, httpsPort: listener.httpsPort() } satisfies ServerInfo),
+    c.json({
+      ok: true,
+      name: NAME,
+      httpsPort: listener.httpsPort(),
+      version: VERSION,
+      edition: config.edition,
+    } satisfies ServerInfo),
   );
   app.route('/', accessRoutes({ access, listener, log }));
   app.route('/', storeRoutes(values, live));

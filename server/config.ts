@@ -16,6 +16,8 @@ export interface Config {
   workspace: string;
   /** The program of the persona's browser. By default, an installed one is looked for. */
   browser?: string | undefined;
+  /** What the program runs as. A shell that starts the server for its own window says so. */
+  edition: string;
   programDir: string;
   /** The built page. */
   pageDir: string;
@@ -42,6 +44,7 @@ export function readConfig(env: Record<string, string | undefined>): Config {
     logLevel,
     workspace: resolve(env.OSTREL_WORKSPACE || join(homedir(), 'ostrel-workspace')),
     browser: env.OSTREL_BROWSER || undefined,
+    edition: env.OSTREL_EDITION || 'web',
     programDir,
     pageDir: join(programDir, 'dist'),
   };
