@@ -32,10 +32,48 @@ export interface ByokSecretsPlugin {
   clearSecrets(): Promise<unknown>;
 }
 
+/** Lets the user choose where a file is saved on the phone. `reason` is "cancelled" when they chose nowhere. */
+export interface OstrelExportPlugin {
+  saveText?(file: { data: string; fileName: string }): Promise<SaveReply>;
+  beginBinary?(file: { fileName: string; mimeType: string }): Promise<SaveReply & { handle?: string }>;
+  /** `data` is base64 that ends with itself. */
+  appendBinary(piece: { handle: string; data: string }): Promise<SaveReply | undefined>;
+  finishBinary(file: { handle: string }): Promise<SaveReply | undefined>;
+  abortBinary(file: { handle: string }): Promise<unknown>;
+}
+
+export interface SaveReply {
+  ok?: boolean;
+  reason?: string;
+  /** For the user. */
+  text?: string;
+}
+
+interface FilePlace {
+  path: string;
+  /** One of the phone's folders by its name, such as "DOCUMENTS". */
+  directory: string;
+}
+
+/** The phone's files. Without an encoding, their content is base64. */
+export interface OstrelFilesPlugin {
+  Directory?: { Documents?: string };
+  readdir(folder: FilePlace): Promise<{ files: { name: string; type?: string; size?: number }[] }>;
+  readFile(file: FilePlace): Promise<{ data?: string }>;
+  /** With `recursive`, missing folders are made. */
+  writeFile(file: FilePlace & { data: string; encoding?: 'utf8'; recursive?: true }): Promise<unknown>;
+  appendFile(file: FilePlace & { data: string }): Promise<unknown>;
+}
+
 /** What the phone shell puts on the global object of the page that it hosts. */
 interface NativeShell {
   isNativePlatform(): boolean;
-  plugins?: { ByokHttp?: ByokHttpPlugin; ByokSecrets?: ByokSecretsPlugin };
+  plugins?: {
+    ByokHttp?: ByokHttpPlugin;
+    ByokSecrets?: ByokSecretsPlugin;
+    OstrelExport?: OstrelExportPlugin;
+    OstrelFiles?: OstrelFilesPlugin;
+  };
 }
 
 /** The channel of a WebView2 window to the program around it. */
@@ -66,15 +104,16 @@ export const runtimeFacts = {
   },
 };
 
-/** Null outside the phone shell and in a shell without the plug-in. */
-export function getNativeByokHttpPlugin(): ByokHttpPlugin | null {
-  return (IS_NATIVE_APP && globalThis.OstrelShell?.plugins?.ByokHttp) || null;
-}
+type ShellPlugins = NonNullable<NativeShell['plugins']>;
 
 /** Null outside the phone shell and in a shell without the plug-in. */
-export function getNativeSecretsPlugin(): ByokSecretsPlugin | null {
-  return (IS_NATIVE_APP && globalThis.OstrelShell?.plugins?.ByokSecrets) || null;
-}
+const shellPlugin = <Name extends keyof ShellPlugins>(name: Name): NonNullable<ShellPlugins[Name]> | null =>
+  (IS_NATIVE_APP && globalThis.OstrelShell?.plugins?.[name]) || null;
+
+export const getNativeByokHttpPlugin = () => shellPlugin('ByokHttp');
+export const getNativeSecretsPlugin = () => shellPlugin('ByokSecrets');
+export const nativeExport = () => shellPlugin('OstrelExport');
+export const nativeFs = () => shellPlugin('OstrelFiles');
 
 /** Messages to and from the desktop shell, plain records whose `type` says what they mean. Null in a browser. */
 export function desktopShell() {
