@@ -19,7 +19,7 @@ const LEVELS: Readonly<Record<string, number>> = {
   ostrel_open_settings: 1,
   didevurude_open_api_secrets: 1,
   ostrel_user_profile: 1,
-  ostrel_achievements: 1,
+  ostrel_achievements: 2,
   ostrel_mod_storage: 1,
   ostrel_mods_groups: 1,
   ostrel_mods_group_of: 1,

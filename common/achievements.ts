@@ -1,0 +1,44 @@
+import { isRecord } from './json.ts';
+
+export const ACHIEVEMENTS_KEY = 'ostrel_achievements';
+
+/** An unlocked achievement. */
+export interface AchievementRecord {
+  /** In UTC, as ISO 8601. */
+  unlockedAt: string;
+  /** What was noted down for the user at that moment. */
+  detail: string;
+}
+
+export type AchievementRecords = Readonly<Record<string, AchievementRecord>>;
+
+/** Stored records as they should be: older versions, plug-ins and damage may have left something else. */
+export function readAchievements(items: unknown): AchievementRecords {
+  if (!isRecord(items)) return {};
+  const records = Object.entries(items).filter((entry): entry is [string, Record<string, unknown>] =>
+    isRecord(entry[1]),
+  );
+  return Object.fromEntries(
+    records.map(([id, { unlockedAt, detail }]) => [id, { unlockedAt: textOf(unlockedAt), detail: textOf(detail) }]),
+  );
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+
+/**
+ * What either of two devices has unlocked, at the earlier time. Where both have noted something
+ * down, `other` counts.
+ */
+export function joinAchievements(one: AchievementRecords, other: AchievementRecords): AchievementRecords {
+  const joined = new Map(Object.entries(one));
+  for (const [id, record] of Object.entries(other)) {
+    const known = joined.get(id);
+    joined.set(id, known ? joinRecords(known, record) : record);
+  }
+  return Object.fromEntries(joined);
+}
+
+function joinRecords(one: AchievementRecord, other: AchievementRecord): AchievementRecord {
+  const times = [one.unlockedAt, other.unlockedAt].filter(Boolean).toSorted();
+  return { unlockedAt: times[0] ?? '', detail: other.detail || one.detail };
+}
