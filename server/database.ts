@@ -117,8 +117,9 @@ export function closeDamaged(dataDir: string, database: DatabaseSync) {
 
 const fileIn = (dataDir: string) => join(dataDir, 'ostrel.sqlite');
 
-/** Runs `work` in a transaction, which is rolled back when it throws. */
+/** Runs `work` in a transaction, which is rolled back when it throws. Inside another one, it is a part of that. */
 export function transaction<T>(database: DatabaseSync, work: () => T): T {
+  if (database.isTransaction) return work();
   database.exec('BEGIN IMMEDIATE');
   try {
     const result = work();

@@ -6,7 +6,7 @@ import { changesToText, partAbove, Parts } from '../common/parts.ts';
  * file hasn't had yet, in order, each once. To add or change a table, append a step. Never edit a released
  * step: existing files wouldn't get the change.
  */
-export const STEPS: readonly ((database: DatabaseSync) => void)[] = [createStore, createMemory];
+export const STEPS: readonly ((database: DatabaseSync) => void)[] = [createStore, createMemory, createImports];
 
 /** The first versions kept no number, so a file may have these tables already, or those of an earlier form. */
 function createStore(database: DatabaseSync) {
@@ -40,4 +40,9 @@ function createMemory(database: DatabaseSync) {
     CREATE TABLE memory_buckets (build INTEGER PRIMARY KEY AUTOINCREMENT, fingerprint TEXT NOT NULL UNIQUE, dims INTEGER NOT NULL);
     CREATE TABLE memory_vectors (fingerprint TEXT NOT NULL, id TEXT NOT NULL, hash TEXT NOT NULL, vector TEXT NOT NULL, UNIQUE (fingerprint, id));
   `);
+}
+
+/** The last backup that was taken over: its name tells an interrupted import from one that has to be finished. */
+function createImports(database: DatabaseSync) {
+  database.exec('CREATE TABLE last_import (id TEXT NOT NULL, rev INTEGER NOT NULL)');
 }

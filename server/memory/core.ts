@@ -8,7 +8,7 @@ import {
   normalizeMemoryCoreShape,
 } from '../../common/memory.ts';
 import { mergeMemoryCore } from '../../common/memory-merge.ts';
-import type { MemoryCoreWrite } from '../../common/protocol.ts';
+import type { ImportMode, MemoryCoreWrite } from '../../common/protocol.ts';
 import { transaction } from '../database.ts';
 import { Refused } from '../http.ts';
 
@@ -39,6 +39,7 @@ export function openCore(database: DatabaseSync) {
   const remove = database.prepare('DELETE FROM memory_entries WHERE member = ? AND id = ?');
   const newest = database.prepare('SELECT max(rev) AS rev FROM memory_revisions');
   const raise = database.prepare('INSERT INTO memory_revisions (save) VALUES (?)');
+  const removeAll = database.prepare('DELETE FROM memory_entries');
   const forget = database.prepare('DELETE FROM memory_revisions WHERE rev <= ?');
   const findSave = database.prepare('SELECT 1 FROM memory_revisions WHERE save = ?');
 
@@ -82,6 +83,18 @@ export function openCore(database: DatabaseSync) {
       if (isChanged) stored = { rows, core: merged };
       return isChanged;
     },
+    /** Takes the memory of a backup, within its caller's transaction. */
+    restore(core: MemoryCore, mode: ImportMode) {
+      if (mode === 'replace') {
+        removeAll.run();
+        stored = undefined;
+      }
+      this.write({ core, dropIds: [] });
+      // Pages must hear of it also when the memory is empty now.
+      raise.run('');
+    },
+    /** To be called after such a transaction, which may have failed. */
+    reload: () => (stored = undefined),
   };
 }
 

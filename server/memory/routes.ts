@@ -43,8 +43,19 @@ const records = v.array(v.object({ id: text, h: text, v: v.pipe(text, v.base64()
 const indexUpsert = v.object({ fingerprint: text, dims, buildId, items: records });
 const indexCommit = v.object({ fingerprint: text, buildId });
 
+/** All that is remembered. */
+export interface Memory {
+  core: CoreStore;
+  vectors: VectorStore;
+}
+
+export const openMemory = (database: DatabaseSync): Memory => ({
+  core: openCore(database),
+  vectors: openVectors(database),
+});
+
 interface Parts {
-  database: DatabaseSync;
+  memory: Memory;
   /** How often the database was damaged and rescued. */
   damage: number;
   live: Live;
@@ -53,8 +64,7 @@ interface Parts {
 
 /** The persona's memory. */
 export function memoryRoutes(parts: Parts) {
-  const { database } = parts;
-  const core = openCore(database);
+  const { core, vectors } = parts.memory;
   const search = openSearch(core.read);
   const routes = new Hono();
   routes.route(ROUTES.memoryCore, coreRoutes(core, parts));
@@ -63,7 +73,7 @@ export function memoryRoutes(parts: Parts) {
     const items = search(q, Number(limit) || SEARCH_LIMIT, kind);
     return c.json({ ok: true, items } satisfies MemorySearchReply);
   });
-  routes.route(ROUTES.memoryIndex, indexRoutes(openVectors(database)));
+  routes.route(ROUTES.memoryIndex, indexRoutes(vectors));
   return routes;
 }
 

@@ -1,5 +1,5 @@
 import type { DatabaseSync } from 'node:sqlite';
-import type { VectorRecord } from '../../common/protocol.ts';
+import type { ImportMode, VectorRecord } from '../../common/protocol.ts';
 import { transaction } from '../database.ts';
 import { Refused } from '../http.ts';
 
@@ -81,6 +81,16 @@ export function openVectors(database: DatabaseSync) {
           put.run(fingerprint, id, h, v);
         }
       }),
+    /** Takes the vectors of a backup: they have cost money. */
+    restore(backup: DatabaseSync, mode: ImportMode) {
+      if (mode === 'replace') database.exec('DELETE FROM memory_buckets; DELETE FROM memory_vectors');
+      const buckets = backup.prepare('SELECT fingerprint, dims FROM memory_buckets ORDER BY build').all();
+      const vectors = backup.prepare('SELECT id, hash, vector FROM memory_vectors WHERE fingerprint = ?');
+      for (const { fingerprint, dims } of buckets) {
+        begin(String(fingerprint), Number(dims));
+        for (const { id, hash, vector } of vectors.iterate(fingerprint!)) put.run(fingerprint!, id!, hash!, vector!);
+      }
+    },
     /** What was written is there already: this tells whether the build was the newest to its end. */
     commit: check,
   };

@@ -6,10 +6,10 @@ import { Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import { openDropIns } from './drop-ins.ts';
 import { foldersOf, readInstalled, withoutOlder } from './installed.ts';
-import { openFolders, putInPlace, removeFolder } from './swap.ts';
+import { type ImportedFolders, openFolders, putInPlace, removeFolder } from './swap.ts';
 
 /** The installed plug-ins: a folder each in `mods/`. */
-export interface Mods {
+export interface Mods extends ImportedFolders {
   folder: string;
   /** Installs new packages in `mods/` first. */
   list(): Promise<PluginListReply>;
@@ -23,10 +23,12 @@ export interface Mods {
   whileSettled<T>(work: () => Promise<T>): Promise<T>;
 }
 
-export function openMods(folder: string, log: Log): Mods {
-  const { inTurn, withDraft } = openFolders(folder, (error) =>
-    log.error('Mod', `插件目录没能整理好：${error.message}`),
-  );
+export function openMods(folder: string, lastImport: string, log: Log): Mods {
+  const { inTurn, withDraft, importFolder, finishImport } = openFolders(folder, {
+    lastImport,
+    placeOf: async (id) => foldersOf(await readInstalled(folder), id).map(({ dir }) => dir),
+    onFailedRecovery: (error) => log.error('Mod', `插件目录没能整理好：${error.message}`),
+  });
 
   /** `earlierId` is what an earlier state of the same package has installed. */
   async function swap(draft: string, unpacked: PluginPackage, earlierId?: string, begins?: (id: string) => void) {
@@ -80,5 +82,7 @@ export function openMods(folder: string, log: Log): Mods {
       }),
     folderOf: (id) => inTurn(async () => join(folder, withoutOlder(await find(id))[0]!.dir)),
     whileSettled: inTurn,
+    importFolder,
+    finishImport,
   };
 }

@@ -20,8 +20,30 @@ const READY = '.ready-';
 const asideName = (id: string, dir: string) => `.old-${id}~${dir}`;
 const ASIDE = /^\.old-([^~]+)~(.+)$/;
 
+/** Holds what an import brings, until the whole backup has been taken over. */
+const IMPORTED = '.import-';
+
+interface FoldersOptions {
+  /** The last import that was taken over. Another one that has left something here was interrupted. */
+  lastImport: string;
+  /** The folders whose place the new one, `id`, takes. By default, the one of that name. */
+  placeOf?: (id: string) => Promise<string[]>;
+  onFailedRecovery(error: Error): void;
+}
+
+/** What an import needs of folders that are part of a backup. */
+export interface ImportedFolders {
+  /** A folder for those that an import brings. */
+  importFolder(id: string): string;
+  /** Puts them in place, once the import is the last one. Should that fail, the next start tries again. */
+  finishImport(id: string): Promise<void>;
+}
+
 /** The folders in `parent`, each of them replaced only as a whole. */
-export function openFolders(parent: string, onFailedRecovery: (error: Error) => void) {
+export function openFolders(
+  parent: string,
+  { lastImport, placeOf = (id) => sameName(parent, id), onFailedRecovery }: FoldersOptions,
+) {
   let latest: Promise<unknown> = Promise.resolve();
 
   /** One change or list at a time, so that none finds a folder half replaced. */
@@ -32,10 +54,25 @@ export function openFolders(parent: string, onFailedRecovery: (error: Error) => 
     return done;
   }
 
-  const recovered = inTurn(() => recover(parent)).catch(onFailedRecovery);
+  const importFolder = (id: string) => join(parent, IMPORTED + id);
+
+  /** At the server's start. */
+  async function recover() {
+    const names = await readdir(parent);
+    const isLeft = (name: string) =>
+      name.startsWith(SCRAP) || (name.startsWith(IMPORTED) && name !== IMPORTED + lastImport);
+    for (const name of names) if (isLeft(name)) await discard(join(parent, name));
+    await settle(parent);
+    for (const name of names) if (name.startsWith(READY)) await finish(parent, join(parent, name));
+    if (names.includes(IMPORTED + lastImport)) await finish(parent, importFolder(lastImport), placeOf);
+  }
+
+  const recovered = inTurn(recover).catch(onFailedRecovery);
 
   return {
     inTurn,
+    importFolder,
+    finishImport: (id: string) => inTurn(() => finish(parent, importFolder(id), placeOf)),
 
     /**
      * Writes a package's files into a folder of their own, which `swap` then puts in its place. Throws with a message
@@ -89,34 +126,22 @@ export async function putInPlace(parent: string, draft: string, id: string, dirs
 export async function putAllInPlace(parent: string, draft: string) {
   const ready = draft.replace(SCRAP, READY);
   await move(draft, ready);
-  await finish(parent, ready);
+  await finish(parent, ready).finally(() => discard(ready));
 }
 
-async function finish(parent: string, ready: string) {
-  try {
-    const names = await readdir(parent);
-    for (const id of await readdir(ready)) {
-      // Some systems take names that differ in case for one.
-      const dirs = names.filter((name) => name.toLowerCase() === id.toLowerCase());
-      await putInPlace(parent, join(ready, id), id, dirs);
-    }
-  } finally {
-    await discard(ready);
-  }
+async function finish(parent: string, ready: string, placeOf = (id: string) => sameName(parent, id)) {
+  for (const id of await readdir(ready)) await putInPlace(parent, join(ready, id), id, await placeOf(id));
+  await discard(ready);
 }
+
+/** Some systems take names that differ in case for one. */
+const sameName = async (parent: string, id: string) =>
+  (await readdir(parent)).filter((name) => name.toLowerCase() === id.toLowerCase());
 
 export async function removeFolder(parent: string, dir: string) {
   const scrap = newScrap(parent);
   await move(join(parent, dir), scrap);
   await discard(scrap);
-}
-
-/** At the server's start. */
-async function recover(parent: string) {
-  const names = await readdir(parent);
-  for (const name of names) if (name.startsWith(SCRAP)) await discard(join(parent, name));
-  await settle(parent);
-  for (const name of names) if (name.startsWith(READY)) await finish(parent, join(parent, name));
 }
 
 /** Deletes what was replaced. If its successor didn't get into place, it comes back. */

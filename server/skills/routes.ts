@@ -1,13 +1,10 @@
 import { Hono } from 'hono';
 import { ROUTES, type SkillContentReply, type SkillListReply } from '../../common/protocol.ts';
 import { cutMaterial } from '../../common/text.ts';
-import type { Log } from '../log/log.ts';
-import type { Mods } from '../plugins/mods.ts';
 import { installUpload } from '../plugins/upload.ts';
-import { openSkills } from './skills.ts';
+import type { Skills } from './skills.ts';
 
-export function skillRoutes(folder: string, mods: Mods, log: Log) {
-  const skills = openSkills(folder, mods, log);
+export function skillRoutes(skills: Skills) {
   const routes = new Hono();
 
   routes.get(ROUTES.skills, async (c) => c.json({ ok: true, skills: await skills.list() } satisfies SkillListReply));

@@ -24,11 +24,14 @@ interface Skill {
   owner?: string;
 }
 
+export type Skills = ReturnType<typeof openSkills>;
+
 /** Texts from which the persona learns something: the user's own, a folder each, and those that plug-ins bring. */
-export function openSkills(folder: string, mods: Mods, log: Log) {
-  const { inTurn, withDraft } = openFolders(folder, (error) =>
-    log.error('Skill', `技能目录没能整理好：${error.message}`),
-  );
+export function openSkills(folder: string, lastImport: string, mods: Mods, log: Log) {
+  const { inTurn, withDraft, importFolder, finishImport } = openFolders(folder, {
+    lastImport,
+    onFailedRecovery: (error) => log.error('Skill', `技能目录没能整理好：${error.message}`),
+  });
 
   async function local(): Promise<Skill[]> {
     const ids = (await readdir(folder)).filter((name) => !isPassedOver(name)).sort();
@@ -65,6 +68,12 @@ export function openSkills(folder: string, mods: Mods, log: Log) {
   }
 
   return {
+    folder,
+    /** The user's own, by their ids. */
+    local: () => inTurn(local),
+    importFolder,
+    finishImport,
+
     list: async (): Promise<SkillRecord[]> =>
       (await all()).map(({ id, found: { name, description }, owner }) => ({
         id,

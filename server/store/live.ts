@@ -21,6 +21,8 @@ export interface Live {
   subscribe(reply: ServerResponse, subscriber: Subscriber): void;
   /** Sends the change to all pages but its writer. `wholeValues` is lazy, for pages that don't understand parts. */
   publish(change: Omit<StoreChange, 'type'>, wholeValues: () => StorePatch): void;
+  /** Tells all pages but the one that has imported a backup to load everything anew. */
+  publishRestore(from: string, wholeValues: () => StorePatch): void;
   /** Tells all pages but the writer that the persona's memory has changed. */
   publishMemoryChange(from: string): void;
   close(): void;
@@ -67,6 +69,9 @@ export function openLive(): Live {
         }));
       });
     },
+    publishRestore: (from, wholeValues) =>
+      // A change that isn't in parts makes a page load what it lacks.
+      tell(from, ({ parts }) => eventOf({ type: 'store-change', data: parts ? {} : wholeValues(), from })),
     publishMemoryChange: (from) => tell(from, () => eventOf({ type: 'memory-change', from })),
     close() {
       clearInterval(keepAlive);

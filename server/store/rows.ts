@@ -34,6 +34,7 @@ export function openRows(database: DatabaseSync) {
       SELECT above FROM store_parts WHERE above > ? AND above LIKE '%/%/%' AND value IS NOT NULL
       ORDER BY above LIMIT 1`),
   );
+  const clearAll = database.prepare('UPDATE store_parts SET value = NULL, rev = ? WHERE value IS NOT NULL');
   const one = database.prepare('SELECT value, save FROM store_parts WHERE above = ? AND name = ?');
   const newest = database.prepare('SELECT max(rev) AS rev FROM store_parts');
   const put = database.prepare(`
@@ -49,6 +50,12 @@ export function openRows(database: DatabaseSync) {
   return {
     revision: () => Number(newest.get()?.rev ?? 0),
     all: () => (all.all() as unknown as Row[]).map(entryOf),
+    /** The same one by one. Each was written after the part above it. */
+    *each(): Generator<[part: string, text: string]> {
+      for (const row of all.iterate() as Iterable<unknown> as Iterable<Row>) yield entryOf(row);
+    },
+    /** Deletes everything. */
+    clearAll: (rev: number) => void clearAll.run(rev),
     /** The parts written after a revision, null for tombstones. */
     newsSince(rev: number): PartTree {
       const parts: PartTree = {};

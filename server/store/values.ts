@@ -9,14 +9,17 @@ import {
   partKey,
   Parts,
 } from '../../common/parts.ts';
+import { parseJson } from '../../common/json.ts';
 import {
   isEarlierSave,
   OPEN_CONVERSATION_KEY,
   type PartTree,
   type StorePatch,
+  type ImportMode,
   type StoreWrite,
 } from '../../common/protocol.ts';
 import { transaction } from '../database.ts';
+import { restoredPart } from './restored-part.ts';
 import { openRows, type PartRows } from './rows.ts';
 
 /** For so many revisions tombstones are kept. A page that was offline for longer gets a full snapshot. */
@@ -62,12 +65,23 @@ export interface Values {
   write(write: Pick<StoreWrite, 'data' | 'parts' | 'save' | 'bases'>): Written;
   /** Calls `changed` after each write that may have changed the part. */
   watch(part: string, changed: () => void): void;
+  /** How many records a list has. */
+  count(key: string): number;
+  /** Takes the values of a backup, as a part of the import named `id`. Its caller tells afterwards with `restored`. */
+  restore(backup: DatabaseSync, mode: ImportMode, id: string): void;
+  /** Names the last import; empty before the first. */
+  lastImport(): string;
+  /** The import is complete. */
+  restored(): void;
 }
 
 export function openValues(database: DatabaseSync): Values {
   const rows = openRows(database);
   const { revision } = rows;
   const watchers: { part: string; changed: () => void }[] = [];
+  const lastImport = database.prepare('SELECT id, rev FROM last_import');
+  /** What an import has changed is too much to tell. */
+  const isTold = (rev: number) => rev >= revision() - TOMBSTONE_REVISIONS && rev >= Number(lastImport.get()?.rev ?? 0);
 
   function partsOf(key: string): Parts {
     const text = rows.find(key)?.value ?? null;
@@ -115,7 +129,7 @@ export function openValues(database: DatabaseSync): Values {
     outline: () => outlineOf(rows),
     history: (part) => ({ [part]: Object.fromEntries(rows.children(part)) }),
     historiesAfter: rows.historiesAfter,
-    since: (rev) => (rev < revision() - TOMBSTONE_REVISIONS || rev > revision() ? null : rows.newsSince(rev)),
+    since: (rev) => (isTold(rev) && rev <= revision() ? rows.newsSince(rev) : null),
     write({ data, parts, save, bases }) {
       const written = transaction(database, () => {
         const changes = Object.entries(data).map(([key, text]) =>
@@ -129,6 +143,23 @@ export function openValues(database: DatabaseSync): Values {
       return written;
     },
     watch: (part, changed) => void watchers.push({ part, changed }),
+    count(key) {
+      const text = rows.find(key)?.value ?? '';
+      // Without ids, the list is one text.
+      return text === '[]' ? rows.children(key).length : (parseJson(text)?.length ?? 0);
+    },
+    restore(backup, mode, id) {
+      const rev = revision() + 1;
+      if (mode === 'replace') rows.clearAll(rev);
+      for (const [part, text] of openRows(backup).each())
+        rows.put(part, mode === 'replace' ? text : restoredPart(rows, part, text, rev), '', rev);
+      database.exec('DELETE FROM last_import');
+      database.prepare('INSERT INTO last_import (id, rev) VALUES (?, ?)').run(id, rev);
+    },
+    lastImport: () => String(lastImport.get()?.id ?? ''),
+    restored() {
+      for (const { changed } of watchers) changed();
+    },
   };
 }
 

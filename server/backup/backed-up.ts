@@ -1,0 +1,16 @@
+import type { DatabaseSync } from 'node:sqlite';
+import type { Memory } from '../memory/routes.ts';
+import type { Mods } from '../plugins/mods.ts';
+import type { Skills } from '../skills/skills.ts';
+import type { Values } from '../store/values.ts';
+
+/** All that a backup holds, and where it lies. */
+export interface BackedUp {
+  dataDir: string;
+  /** Holds the values and the memory. */
+  database: DatabaseSync;
+  values: Values;
+  memory: Memory;
+  mods: Mods;
+  skills: Skills;
+}

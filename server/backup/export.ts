@@ -1,0 +1,118 @@
+import { createHash } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { access, constants, copyFile, link, mkdtemp, readdir, rm } from 'node:fs/promises';
+import { join, relative } from 'node:path';
+import { finished, Readable } from 'node:stream';
+import { ZipFile } from 'yazl';
+import { backupName } from '../../common/backup.ts';
+import { Refused } from '../http.ts';
+import { findWithin } from '../plugins/files.ts';
+import { VERSION } from '../version.ts';
+import type { BackedUp } from './backed-up.ts';
+import { type BackupContents, CONTENTS, DATABASE, FORMAT, MODS, SECRETS, type Secrets, SKILLS } from './format.ts';
+
+export interface Backup {
+  name: string;
+  content: Readable;
+}
+
+/** Of folders in the data directory that hold a backup while it is sent. */
+export const EXPORTED = '.export-';
+
+/** Half the time of the usual level, for a file that is a few hundredths larger. */
+const COMPRESSION = { compressionLevel: 3 };
+
+/**
+ * A backup of this moment, with `secrets` in it. They are nowhere on the disk. Rejects with a message for the user when
+ * something can't be read.
+ */
+export async function exportBackup(from: BackedUp, secrets: Secrets): Promise<Backup> {
+  const work = await mkdtemp(join(from.dataDir, EXPORTED));
+  const clear = () => void rm(work, { recursive: true, force: true }).catch(() => {});
+  try {
+    const content = pack(await takeSnapshot(from, work), secrets);
+    finished(content, clear);
+    return { name: backupName(), content };
+  } catch (error) {
+    clear();
+    throw error;
+  }
+}
+
+/** Files by their paths in the backup. */
+type Snapshot = Map<string, string>;
+
+/** What happens to the originals from now on doesn't matter. */
+async function takeSnapshot({ database, mods, skills }: BackedUp, work: string): Promise<Snapshot> {
+  const files: Snapshot = new Map([[DATABASE, join(work, DATABASE)]]);
+
+  async function keep(name: string, folder: string) {
+    try {
+      for (const [path, file] of await filesIn(folder)) {
+        const kept = join(work, String(files.size));
+        await access(file, constants.R_OK);
+        // Instantly, where the file system can do it.
+        await link(file, kept).catch(() => copyFile(file, kept));
+        files.set(`${name}/${path}`, kept);
+      }
+    } catch (error) {
+      const { code, message } = error as NodeJS.ErrnoException;
+      if (code === 'ENOSPC') throw error;
+      throw new Refused(500, 'UNREADABLE', `${name} 里有文件读不出来（${code ?? message}）。处理好它，再导出一次`);
+    }
+  }
+
+  // Also without what has been deleted, of which the database's own file may still hold the texts.
+  database.prepare('VACUUM INTO ?').run(join(work, DATABASE));
+  const { plugins } = await mods.list();
+  await mods.whileSettled(async () => {
+    for (const { id, dir } of plugins) await keep(`${MODS}/${id}`, join(mods.folder, dir));
+  });
+  for (const { id } of await skills.local()) await keep(`${SKILLS}/${id}`, join(skills.folder, id));
+  return files;
+}
+
+/** By their paths with slashes. Links count as long as they stay in the folder. */
+async function filesIn(folder: string): Promise<[path: string, file: string][]> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  const found = entries.map(async (entry): Promise<[string, string][]> => {
+    const path = relative(folder, join(entry.parentPath, entry.name));
+    const linked = entry.isSymbolicLink() ? await findWithin(folder, path) : null;
+    if (!entry.isFile() && !linked?.stats.isFile()) return [];
+    return [[path.replaceAll('\\', '/'), linked?.path ?? join(folder, path)]];
+  });
+  return (await Promise.all(found)).flat();
+}
+
+function pack(files: Snapshot, secrets: Secrets): Readable {
+  const zip = new ZipFile();
+  const packed = zip.outputStream as Readable;
+  const contents: BackupContents = { format: FORMAT, version: VERSION, files: {} };
+  let reading: Readable | undefined;
+
+  function add(path: string, open: () => Readable) {
+    zip.addReadStreamLazy(path, COMPRESSION, (give) => {
+      const hash = createHash('sha256');
+      let size = 0;
+      reading = open();
+      reading.on('data', (chunk: Buffer) => {
+        hash.update(chunk);
+        size += chunk.length;
+      });
+      reading.on('end', () => (contents.files[path] = { size, sha256: hash.digest('hex') }));
+      reading.on('error', (error) => packed.destroy(error));
+      give(null, reading);
+    });
+  }
+
+  for (const [path, file] of files) add(path, () => createReadStream(file));
+  if (Object.keys(secrets).length > 0) add(SECRETS, () => jsonStream(secrets));
+  // The last, since it tells of all others.
+  add(CONTENTS, () => jsonStream(contents));
+  zip.end();
+  // The receiver may go away.
+  packed.on('close', () => reading?.destroy());
+  return packed;
+}
+
+const jsonStream = (value: object) => Readable.from([Buffer.from(JSON.stringify(value))]);

@@ -1,0 +1,26 @@
+/**
+ * A backup is a zip file with the database, a folder for each plug-in and skill, and a list of all its files. Backups of
+ * older versions are JSON: all values of the store.
+ */
+import * as v from 'valibot';
+
+/** Raised when an older version couldn't read what this one writes. */
+export const FORMAT = 1;
+
+export const CONTENTS = 'backup.json';
+export const DATABASE = 'ostrel.sqlite';
+/** Keys that weren't in the database, from a phone's key store. */
+export const SECRETS = 'secrets.json';
+export const MODS = 'mods';
+export const SKILLS = 'skills';
+
+export const BackupContents = v.object({
+  format: v.number(),
+  /** Of the program that wrote it. */
+  version: v.string(),
+  files: v.record(v.string(), v.object({ size: v.number(), sha256: v.string() })),
+});
+export type BackupContents = v.InferOutput<typeof BackupContents>;
+
+export const Secrets = v.record(v.string(), v.string());
+export type Secrets = v.InferOutput<typeof Secrets>;

@@ -1,0 +1,91 @@
+import { readdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import type { HttpBindings } from '@hono/node-server';
+import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
+import { Hono } from 'hono';
+import * as v from 'valibot';
+import { parseJson } from '../../common/json.ts';
+import { MEMORY_KINDS } from '../../common/memory.ts';
+import {
+  BACKUP_NAME_HEADER,
+  type DataInfo,
+  ROUTES,
+  SECRETS_HEADER,
+  STORE_CLIENT_HEADER,
+} from '../../common/protocol.ts';
+import { mediaType, Refused } from '../http.ts';
+import type { Log } from '../log/log.ts';
+import type { Live } from '../store/live.ts';
+import type { BackedUp } from './backed-up.ts';
+import { type Backup, EXPORTED, exportBackup } from './export.ts';
+import { Secrets } from './format.ts';
+import { openImports, UPLOADED } from './import.ts';
+
+const importMode = v.picklist(['merge', 'replace']);
+
+/** The user's data as a whole: how much there is, in one file, and back. */
+export function backupRoutes(from: BackedUp, live: Live, log: Log) {
+  const { dataDir, values, memory, mods, skills } = from;
+  // Left by a server that was killed.
+  for (const name of readdirSync(dataDir))
+    if (name.startsWith(EXPORTED) || name.startsWith(UPLOADED))
+      rmSync(join(dataDir, name), { recursive: true, force: true });
+
+  const importBackup = openImports(from);
+  const routes = new Hono<{ Bindings: HttpBindings }>();
+
+  routes.get(ROUTES.dataInfo, async (c) => {
+    const core = memory.core.read();
+    const counts = {
+      characters: values.count('ostrel_open_character_cards'),
+      conversations: values.count('ostrel_open_conversations'),
+      memoryEntries: MEMORY_KINDS.reduce((sum, kind) => sum + core[kind].length, 0),
+      mods: (await mods.list()).plugins.length,
+      skills: (await skills.local()).length,
+    };
+    return c.json({ ok: true, dir: dataDir, counts } satisfies DataInfo);
+  });
+
+  routes.get(ROUTES.dataExport, async (c) => {
+    const backup = await exportBackup(from, secretsOf(c.req.header(SECRETS_HEADER)));
+    await sendBackup(c.env.outgoing, backup);
+    return RESPONSE_ALREADY_SENT;
+  });
+
+  routes.post(ROUTES.dataImport, async (c) => {
+    // Another website can only send this type after a CORS preflight, which fails.
+    if (mediaType(c) !== 'application/octet-stream')
+      throw new Refused(415, 'BYTES_EXPECTED', '这个接口只接受备份文件的内容。');
+    const mode = v.safeParse(importMode, c.req.query('mode'));
+    if (!mode.success) throw new Refused(400, 'BAD_REQUEST', '没有说明导入方式：merge 或 replace。');
+    await importBackup(c.env.incoming as Readable, mode.output);
+    log.info('Backup', `导入了备份（${mode.output === 'merge' ? '合并' : '覆盖'}）`);
+    const client = c.req.header(STORE_CLIENT_HEADER) ?? '';
+    live.publishRestore(client, () => values.texts());
+    live.publishMemoryChange(client);
+    return c.json({ ok: true });
+  });
+
+  return routes;
+}
+
+/** Ends when the receiver has everything, or has gone. A backup that breaks off also breaks the connection. */
+export async function sendBackup(reply: HttpBindings['outgoing'], { name, content }: Backup) {
+  reply.writeHead(200, {
+    'content-type': 'application/zip',
+    'cache-control': 'no-store',
+    'x-content-type-options': 'nosniff',
+    [BACKUP_NAME_HEADER]: name,
+  });
+  await pipeline(content, reply).catch(() => reply.destroy());
+}
+
+/** The keys from a phone. */
+export function secretsOf(header: string | undefined): Secrets {
+  if (!header) return {};
+  const secrets = v.safeParse(Secrets, parseJson(header));
+  if (!secrets.success) throw new Refused(400, 'BAD_REQUEST', `${SECRETS_HEADER} 的内容不合要求。`);
+  return secrets.output;
+}

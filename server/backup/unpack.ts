@@ -1,0 +1,126 @@
+/** Reads a backup that somebody has uploaded, and believes nothing of it. */
+import { createHash } from 'node:crypto';
+import { createWriteStream } from 'node:fs';
+import { mkdir, open, readFile, stat, statfs } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import * as v from 'valibot';
+import { type Entry, openPromise, type ZipFile } from 'yauzl';
+import { parseJson } from '../../common/json.ts';
+import { isPluginId } from '../../common/plugins/manifest.ts';
+import { Refused } from '../http.ts';
+import { BackupContents, CONTENTS, DATABASE, FORMAT, MODS, SECRETS, Secrets, SKILLS } from './format.ts';
+
+const MAX_JSON_BYTES = 256 * 1024 * 1024;
+
+const notABackup = () => new Refused(400, 'NOT_A_BACKUP', '这不是备份文件。请选「导出备份」存下来的那个 zip');
+export const damaged = () =>
+  new Refused(400, 'DAMAGED_BACKUP', '备份文件已损坏或不完整，什么都没有改。请换一份，或者重新导出');
+
+export const newerBackup = () =>
+  new Refused(400, 'NEWER_BACKUP', '这份备份来自更新的版本，这个版本读不了。请先更新程序，再导入');
+
+export interface Unpacked {
+  /** The database's file; null for an older backup. */
+  database: string | null;
+  /** All values of an older backup. */
+  values: Record<string, string>;
+  /** Those that come beside the database. */
+  secrets: Secrets;
+}
+
+/** Where the files of a backup go, by the first segment of their paths. */
+export type Places = Readonly<Record<typeof MODS | typeof SKILLS, string>>;
+
+/** Unpacks the whole backup and checks all of it. Rejects with a message for the user. */
+export async function unpackBackup(file: string, work: string, places: Places): Promise<Unpacked> {
+  if ((await startOf(file)) === '{') return readOlderBackup(file);
+  // What isn't a zip file, or has lost its end.
+  const zip = await openPromise(file, { autoClose: false }).catch(() => null);
+  if (!zip) throw (await startOf(file)) === 'P' ? damaged() : notABackup();
+  try {
+    return await unpack(zip, work, places);
+  } catch (error) {
+    const isOfTheSystem = /^E(?!RR_)/.test((error as NodeJS.ErrnoException).code ?? '');
+    throw error instanceof Refused || isOfTheSystem ? error : damaged();
+  } finally {
+    zip.close();
+  }
+}
+
+async function startOf(file: string): Promise<string> {
+  const handle = await open(file);
+  try {
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(64), 0, 64, 0);
+    return buffer.subarray(0, bytesRead).toString('latin1').trimStart().slice(0, 1);
+  } finally {
+    await handle.close();
+  }
+}
+
+async function readOlderBackup(file: string): Promise<Unpacked> {
+  if ((await stat(file)).size > MAX_JSON_BYTES) throw notABackup();
+  const values = v.safeParse(v.record(v.string(), v.string()), parseJson(await readFile(file, 'utf8'))?.data);
+  if (!values.success) throw notABackup();
+  return { database: null, values: values.output, secrets: {} };
+}
+
+async function unpack(zip: ZipFile, work: string, places: Places): Promise<Unpacked> {
+  const entries = new Map<string, Entry>();
+  for await (const entry of zip.eachEntry()) entries.set(entry.fileName, entry);
+  const { files } = await readContents(zip, entries);
+  const paths = Object.keys(files);
+  if (paths.length !== entries.size - 1 || !paths.every((path) => entries.has(path) && isExpected(path)))
+    throw damaged();
+  await checkRoom(work, files);
+
+  for (const path of paths) {
+    const [place, ...rest] = path.split('/');
+    const target = rest.length > 0 ? join(places[place as keyof Places], ...rest) : join(work, path);
+    await mkdir(dirname(target), { recursive: true });
+    const found = await write(await zip.openReadStreamPromise(entries.get(path)!), target);
+    if (found.size !== files[path]!.size || found.sha256 !== files[path]!.sha256) throw damaged();
+  }
+  const secrets =
+    SECRETS in files ? v.safeParse(Secrets, parseJson(await readFile(join(work, SECRETS), 'utf8'))) : null;
+  if (!(DATABASE in files) || secrets?.success === false) throw damaged();
+  return { database: join(work, DATABASE), values: {}, secrets: secrets?.output ?? {} };
+}
+
+async function readContents(zip: ZipFile, entries: ReadonlyMap<string, Entry>): Promise<BackupContents> {
+  const entry = entries.get(CONTENTS);
+  if (!entry) throw notABackup();
+  if (entry.uncompressedSize > MAX_JSON_BYTES) throw damaged();
+  const pieces: Buffer[] = await (await zip.openReadStreamPromise(entry)).toArray();
+  const contents = v.safeParse(BackupContents, parseJson(Buffer.concat(pieces).toString('utf8')));
+  if (!contents.success) throw damaged();
+  if (contents.output.format > FORMAT) throw newerBackup();
+  return contents.output;
+}
+
+/** A name that leads out of its folder has been refused by the zip's reader already. */
+function isExpected(path: string): boolean {
+  const [place, name = '', ...rest] = path.split('/');
+  if (path === DATABASE || path === SECRETS) return true;
+  if (rest.length === 0 || rest.includes('')) return false;
+  return place === MODS ? isPluginId(name) : place === SKILLS && !/^\.|\p{Cc}/u.test(name);
+}
+
+/** The database is written twice: beside the old one, and then into it. */
+async function checkRoom(work: string, files: BackupContents['files']) {
+  const { bavail, bsize } = await statfs(work);
+  const needed = Object.values(files).reduce((sum, { size }) => sum + size, files[DATABASE]?.size ?? 0);
+  if (needed > bavail * bsize) throw Object.assign(new Error('no room'), { code: 'ENOSPC' });
+}
+
+async function write(data: Readable, file: string) {
+  const hash = createHash('sha256');
+  let size = 0;
+  data.on('data', (chunk: Buffer) => {
+    hash.update(chunk);
+    size += chunk.length;
+  });
+  await pipeline(data, createWriteStream(file, { mode: 0o600, flags: 'wx' }));
+  return { size, sha256: hash.digest('hex') };
+}
