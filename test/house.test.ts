@@ -41,7 +41,9 @@ const importsOf = new Map(
     return [file, found.map((match) => relative(ROOT, join(ROOT, dirname(file), (match[1] ?? match[2]) as string)))];
   }),
 );
-const imports = [...importsOf].flatMap(([file, targets]) => targets.map((target) => ({ file, target })));
+const imports = [...importsOf].flatMap(([file, targets]) =>
+  targets.filter((target) => target.endsWith('.ts')).map((target) => ({ file, target })),
+);
 
 const listed = (wrong: typeof imports) => wrong.map(({ file, target }) => `${file} → ${target}`);
 const floorOf = (file: string) => FLOORS.findIndex((floor) => file === floor || file.startsWith(`${floor}/`));

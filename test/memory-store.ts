@@ -23,6 +23,13 @@ export const memoryChange = port<[]>('');
 export const whenLoaded = Promise.resolve();
 export const completeNow = () => {};
 export const saveNow = async () => {};
+export const mayWrite = async () => {};
+/** Whether the page may write. */
+export let isHeld = false;
+export function holdWrites() {
+  isHeld = true;
+  return () => void (isHeld = false);
+}
 export const saveFailed = port<[detail: { code: string; message: string }]>('');
 
 /** The keys of all writes and removals so far, in order. */

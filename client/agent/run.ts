@@ -140,6 +140,10 @@ export function stopRuns(conversationId: string): AgentRun[] {
   return stopped;
 }
 
+export function stopAllRuns() {
+  for (const run of runs) run.stop();
+}
+
 // A deleted conversation takes its runs along.
 changes.conversations.add(() => {
   for (const { conversationId } of runs) if (!findConversation(conversationId)) stopRuns(conversationId);

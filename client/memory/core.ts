@@ -6,7 +6,7 @@ import { type DiaryEntry, type MemoryCore, memoryCoreIsEmpty, normalizeMemoryCor
 import { type MemoryBase, memoryBaseOf, mergeMemoryCore } from '../../common/memory-merge.ts';
 import { type MemoryCoreReply, type MemoryCoreWrite, ROUTES } from '../../common/protocol.ts';
 import { isRecord, parseJson } from '../base/json.ts';
-import { saveFailed, Store } from '../platform/store/index.ts';
+import { mayWrite, saveFailed, Store } from '../platform/store/index.ts';
 import { state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 import { memoryItemsFetch, memoryItemsProbe, type MemoryRequestError } from './requests.ts';
@@ -53,6 +53,7 @@ export function saveMemoryCore(): Promise<void> {
   const isStaged = stage();
   changes.memory.call();
   return inTurn(async () => {
+    await mayWrite();
     if (await memoryItemsProbe()) await send();
     else console.warn('[记忆] 记忆库不可用，本轮改动只保留在页面');
     if (!isStaged && hasUnsaved()) saveFailed.call({ code: '', message: '记忆的改动只留在这个页面里' });

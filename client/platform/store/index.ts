@@ -12,27 +12,28 @@ export const saveFailed = port<[{ code: string; message: string }]>('[Store] 保
 
 const clientId = `c${Math.random().toString(36).slice(2)}${Date.now().toString(36)}`;
 
-const { store, parts, memoryChange, whenLoaded, saveNow, fillUp, completeNow, catchUp, leave } = createStore({
-  clientId,
-  backend: createWebBackend(clientId, (key) => store.getItem(key)),
-  storage: browserStorage,
-  listen: (connected, received, cutOff) =>
-    openLiveStream(
-      clientId,
-      () => (serverReached.call(true), connected()),
-      received,
-      () => (serverReached.call(false), cutOff()),
-    ),
-  saveFailed(detail) {
-    saveFailed.call(detail);
-    // For plug-ins.
-    window.dispatchEvent(new CustomEvent('ostrel:store-save-failed', { detail }));
-  },
-});
+const { store, parts, memoryChange, whenLoaded, saveNow, holdWrites, mayWrite, fillUp, completeNow, catchUp, leave } =
+  createStore({
+    clientId,
+    backend: createWebBackend(clientId, (key) => store.getItem(key)),
+    storage: browserStorage,
+    listen: (connected, received, cutOff) =>
+      openLiveStream(
+        clientId,
+        () => (serverReached.call(true), connected()),
+        received,
+        () => (serverReached.call(false), cutOff()),
+      ),
+    saveFailed(detail) {
+      saveFailed.call(detail);
+      // For plug-ins.
+      window.dispatchEvent(new CustomEvent('ostrel:store-save-failed', { detail }));
+    },
+  });
 
 /** The page's store. */
 export const Store = store;
-export { completeNow, fillUp, memoryChange, parts, saveNow, whenLoaded };
+export { completeNow, fillUp, holdWrites, mayWrite, memoryChange, parts, saveNow, whenLoaded };
 
 /** The page is being hidden or closed: edits that wait for a debounce are written now. */
 export const leaving = port<[isClosing: boolean]>('[Store] 离开页面前没能写回:');

@@ -1,5 +1,6 @@
 import type { StorePatch } from '../../../common/protocol.ts';
 import type { Save, SaveOutcome, StoreBackend } from './backend.ts';
+import type { Hold } from './hold.ts';
 import type { Staging } from './staging.ts';
 
 /** Debounce: of the values written in one window, only the last of each key is sent. */
@@ -20,7 +21,13 @@ interface OutboxEvents {
  * What this page has written and the server hasn't confirmed. One save is in flight at a time, so
  * an older text can't arrive after a newer one. Nothing is sent before `open`.
  */
-export function createOutbox(backend: StoreBackend, staging: Staging, clientId: string, events: OutboxEvents) {
+export function createOutbox(
+  backend: StoreBackend,
+  staging: Staging,
+  hold: Hold,
+  clientId: string,
+  events: OutboxEvents,
+) {
   const pending = new Map<string, string | null>();
   let inFlight: { save: Save; isStaged: boolean } | null = null;
   /** This page's own staged parts; others in the staging come from other tabs. */
@@ -50,6 +57,7 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
   async function flushed() {
     clearTimeout(timer);
     timer = undefined;
+    if (hold.isHeld()) return;
     if (opened && isCutOff) {
       stage(takePending());
       await events.loadFirst();
@@ -69,7 +77,7 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
   }
 
   function begin() {
-    if (!working && opened) finished = work();
+    if (!working && opened && !hold.isHeld()) finished = work();
   }
 
   /** What is staged is older than what is pending, so it goes first. */
@@ -173,6 +181,7 @@ export function createOutbox(backend: StoreBackend, staging: Staging, clientId: 
 
     /** The page is being closed and may not learn the outcome of any save, so it stages everything before it sends a beacon. */
     leave() {
+      if (hold.isHeld()) return;
       if (inFlight && !inFlight.isStaged) stage(inFlight.save.patch);
       stage(takePending());
       const staged = isCutOff ? null : staging.take();

@@ -4,6 +4,7 @@ import { port } from '../../base/port.ts';
 import type { LoadedStore, StoreBackend } from './backend.ts';
 import { createCopy } from './copy.ts';
 import { createHistories } from './histories.ts';
+import { createHold } from './hold.ts';
 import { DATA_KEYS, isDataKey } from './keys.ts';
 import { createLocalMembers, type LocalStore } from './local.ts';
 import { createOutbox } from './outbox.ts';
@@ -24,9 +25,11 @@ export interface StoreNeeds {
 }
 
 /** Texts under fixed keys: read from a copy in memory, written behind to the server. See README.md. */
-export function createStore({ clientId, backend, storage, listen, saveFailed }: StoreNeeds) {
+export function createStore({ clientId, backend, storage: browser, listen, saveFailed }: StoreNeeds) {
+  const hold = createHold(browser);
+  const { storage } = hold;
   const staging = createStaging(storage);
-  const outbox = createOutbox(backend, staging, clientId, {
+  const outbox = createOutbox(backend, staging, hold, clientId, {
     accepted: (patch, outcome) => announce(copy.confirm(patch, outcome)),
     refused({ code, message, status }) {
       saveFailed({ code, message: message || `HTTP ${status}` });
@@ -278,6 +281,16 @@ export function createStore({ clientId, backend, storage, listen, saveFailed }: 
       if (!outbox.isOpen()) await refresh();
       await outbox.flushed();
     },
+    /** Saves nothing any more, until the returned function is called. */
+    holdWrites() {
+      hold.begin();
+      return () => {
+        hold.end();
+        outbox.flush();
+      };
+    },
+    /** For what is saved elsewhere than here. */
+    mayWrite: hold.over,
     fillUp: histories.fillUp,
     /** Makes the whole copy complete, in one blocking request: for plug-ins, which read records without waiting. */
     completeNow() {

@@ -139,6 +139,17 @@ export async function writePhoneSecrets(phone: ByokSecretsPlugin, texts: SecretT
   return refusals;
 }
 
+/** Puts the keys of a backup into the key store, and returns what of their table must stay: what the phone has refused. */
+export async function takeImportedSecrets(phone: ByokSecretsPlugin, table: Record<string, unknown>) {
+  const texts = secretTexts(table);
+  const imported = pickSecrets(texts, (name) => secretHasValue(name, texts[name]));
+  const refusals = await writePhoneSecrets(phone, imported);
+  const refused = refusals.map(({ name }): string => name);
+  console.log(`[BYOK] 备份里的 Key 已写入 Keystore（${Object.keys(imported).length - refused.length} 项）`);
+  if (refused.length > 0) console.warn(`[BYOK] 备份 Key 写入 Keystore 失败（下次启动重试）：${refused.join('、')}`);
+  return Object.fromEntries(Object.entries(table).filter(([name]) => !(name in texts) || refused.includes(name)));
+}
+
 export async function clearPhoneSecrets(phone: ByokSecretsPlugin) {
   await phone.clearSecrets();
   known = {};

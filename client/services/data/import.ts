@@ -1,0 +1,74 @@
+/** Takes over a backup. */
+import { type ImportMode, ROUTES } from '../../../common/protocol.ts';
+import { isRecord, parseJson } from '../../base/json.ts';
+import { stopAiReply } from '../../chat/turn/index.ts';
+import { stopAllRuns } from '../../agent/run.ts';
+import { refreshMemoryCore } from '../../memory/core.ts';
+import { getNativeSecretsPlugin } from '../../platform/runtime.ts';
+import { holdWrites, saveNow } from '../../platform/store/index.ts';
+import { takeImportedSecrets } from '../../state/settings/phone-secrets.ts';
+import { WEB_SECRETS_KEY } from '../../state/settings/secrets.ts';
+import { showCustomModal } from '../../ui/dialogs.ts';
+import { dataApiUrl, sendBackup } from './requests.ts';
+
+const MODES = `请选择导入方式：
+
+**合并导入**：只覆盖备份里包含的数据（聊天记录 / 人设卡 / 记忆 / 设置 / 插件 / 技能），本机其它数据保留。
+
+**覆盖导入**：先清空本机的聊天记录与设置，再按备份重建；备份里没有的部分不会恢复。
+
+拿不准就用合并导入 —— 它不会删掉备份以外的数据。`;
+
+/** Null when the user has cancelled. */
+export async function chooseImportMode(title: string, note = ''): Promise<ImportMode | null> {
+  const answer = await showCustomModal({
+    title,
+    message: note ? `${note}\n\n${MODES}` : MODES,
+    confirmText: '合并导入（推荐）',
+    altText: '覆盖导入',
+    altValue: 'replace',
+  });
+  return answer === true ? 'merge' : answer === 'replace' ? answer : null;
+}
+
+/** What this page has changed and the server doesn't have yet. */
+export const sendWaiting = () => Promise.all([saveNow(), refreshMemoryCore()]);
+
+/**
+ * Ends what goes on in this page, which would write over what the backup brings. Afterwards the page has to be loaded
+ * anew. Rejects with a message for the user, and then everything is as before.
+ */
+export async function importBackup(backup: Blob, mode: ImportMode) {
+  stopAiReply();
+  stopAllRuns();
+  await sendWaiting();
+  const goOn = holdWrites();
+  try {
+    await sendBackup(backup, mode);
+  } catch (error) {
+    goOn();
+    throw error;
+  }
+  await applyImportedSecrets();
+}
+
+/** On a phone, the backup's keys go into its key store, also in place of others, and not into its files. */
+async function applyImportedSecrets() {
+  const phone = getNativeSecretsPlugin();
+  if (!phone) return;
+  try {
+    // What this page knows is from before.
+    const stored = await (await fetch(dataApiUrl(ROUTES.store), { cache: 'no-store' })).json();
+    const table: unknown = parseJson(stored.data?.[WEB_SECRETS_KEY] ?? '');
+    if (!isRecord(table)) return;
+    const left = await takeImportedSecrets(phone, table);
+    const text = Object.keys(left).length > 0 ? JSON.stringify(left) : null;
+    await fetch(dataApiUrl(ROUTES.store), {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify({ data: { [WEB_SECRETS_KEY]: text } }),
+    });
+  } catch (error) {
+    console.warn('[BYOK] 备份 Key 写入 Keystore 失败（下次启动重试）', error);
+  }
+}

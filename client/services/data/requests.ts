@@ -1,0 +1,54 @@
+/** Requests to the server for the user's data as a whole. */
+import { type ImportMode, ROUTES, SECRETS_HEADER, STORE_CLIENT_HEADER } from '../../../common/protocol.ts';
+import { isRecord, parseJson } from '../../base/json.ts';
+import { getNativeSecretsPlugin } from '../../platform/runtime.ts';
+import { Store } from '../../platform/store/index.ts';
+import { API_SECRET_NAMES } from '../../state/settings/index.ts';
+
+declare global {
+  /** Where the phone's own server listens, once it is up: the phone's page doesn't come from there. */
+  var __nodeBase: string | undefined;
+}
+
+export const dataApiUrl = (path: string) => (globalThis.__nodeBase ?? '') + path;
+
+/** What the server says, or else the status: it explains in JSON what went wrong. */
+export async function failureOf(reply: Response): Promise<string> {
+  const answer: unknown = parseJson(await reply.text().catch(() => ''));
+  return (isRecord(answer) && answer.message) || `HTTP ${reply.status}`;
+}
+
+/** A phone's keys lie in its key store alone, and reach the backup with the request for it. Empty elsewhere. */
+export async function exportSecretsHeader(): Promise<Record<string, string>> {
+  const phone = getNativeSecretsPlugin();
+  if (!phone) return {};
+  const read = async (name: string): Promise<[string, string]> => {
+    try {
+      return [name, String((await phone.getSecret({ name })).value ?? '')];
+    } catch (error) {
+      console.warn(`[BYOK] 导出备份时读不到 ${name}，本次备份不含它`, error);
+      return [name, ''];
+    }
+  };
+  const found = (await Promise.all(API_SECRET_NAMES.map(read))).filter(([, value]) => value);
+  return found.length > 0 ? { [SECRETS_HEADER]: asHeader(Object.fromEntries(found)) } : {};
+}
+
+/** Headers can't carry Chinese. */
+const asHeader = (value: object) =>
+  JSON.stringify(value).replace(
+    /[^ -~]/g,
+    (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`,
+  );
+
+/** Rejects with a message for the user. Then nothing has changed. */
+export async function sendBackup(backup: Blob, mode: ImportMode) {
+  const reply = await fetch(dataApiUrl(`${ROUTES.dataImport}?mode=${mode}`), {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/octet-stream', [STORE_CLIENT_HEADER]: Store.clientId() },
+    body: backup,
+  });
+  const answer: unknown = parseJson(await reply.text());
+  if (!isRecord(answer)) throw new Error(`服务端返回了非 JSON 内容（HTTP ${reply.status}）`);
+  if (answer.ok !== true) throw new Error(answer.message || '导入失败');
+}

@@ -1,0 +1,85 @@
+/** The user's data in the advanced settings. */
+import { type DataCounts, type DataInfo, ROUTES } from '../../../common/protocol.ts';
+import { nativeFs } from '../../platform/runtime.ts';
+import { settingsSections } from '../../settings/frame/sections.ts';
+import { onFileChosen } from '../../ui/file-input.ts';
+import { hintLine } from '../../ui/outcome.ts';
+import { draw, html } from '../../ui/template.ts';
+import { exportBackup } from './export.ts';
+import { chooseImportMode, importBackup } from './import.ts';
+import { chooseBackupOnPhone } from './phone-files.ts';
+import { dataApiUrl } from './requests.ts';
+
+const byId = <T extends HTMLElement>(id: string) => document.getElementById(id) as T;
+
+/** Says what came of the last action. */
+export const setDataHint = (text: string, isError = false) =>
+  hintLine(byId('dataActionHint'))(text, isError ? 'danger' : 'dim');
+
+const say = (text: string) => setDataHint(text);
+const sayFailure = (what: string) => (error: Error) => setDataHint(what + error.message, true);
+
+export function startDataSection() {
+  const file = byId<HTMLInputElement>('dataImportFile');
+  byId('dataExportBtn').addEventListener('click', () => {
+    say('导出中…');
+    void exportBackup(say).then(say, sayFailure('导出失败：'));
+  });
+  byId('dataImportBtn').addEventListener('click', async () => {
+    const files = nativeFs();
+    try {
+      const backup = files && (await chooseBackupOnPhone(files));
+      if (backup) await importFile(backup);
+      else file.click();
+    } catch (error) {
+      sayFailure('')(error as Error);
+    }
+  });
+  onFileChosen(file, (backup) => void importFile(backup));
+  settingsSections.opened.add(refreshDataSettings);
+}
+
+async function importFile(backup: Blob) {
+  const mode = await chooseImportMode('导入备份');
+  if (!mode) return say('已取消');
+  say('导入中…');
+  // The server's own words stand alone; a lost connection says little.
+  await importBackup(backup, mode).then(reloadPage, (error: Error) =>
+    sayFailure(error instanceof TypeError ? '导入失败：' : '')(error),
+  );
+}
+
+/** After an import: all that the page shows is from before. */
+export function reloadPage() {
+  say('导入完成，正在刷新…');
+  location.reload();
+}
+
+async function refreshDataSettings() {
+  const box = byId('dataStatusBox');
+  try {
+    const reply = await fetch(dataApiUrl(ROUTES.dataInfo));
+    if (reply.status === 401) return draw(box, '需要重新登录后才能读取数据统计。');
+    if (!reply.ok) return draw(box, `读取数据统计失败（HTTP ${reply.status}），请稍后重试。`);
+    const info = (await reply.json()) as DataInfo;
+    if (!info.ok) return draw(box, `读取数据统计失败：${info.message || '服务端未返回统计'}`);
+    draw(box, statistics(info));
+    for (const id of ['lanShareOpenBtn', 'lanShareReceiveBtn', 'lanShareHintLine']) byId(id).classList.remove('hidden');
+  } catch (error) {
+    draw(box, `读取数据统计失败：${(error as Error).message}`);
+  }
+}
+
+const COUNTED: readonly [keyof DataCounts, label: string, unit: string][] = [
+  ['characters', '人设卡', '张'],
+  ['conversations', '对话', '个'],
+  ['memoryEntries', '记忆', '条'],
+  ['mods', '插件', '个'],
+  ['skills', '技能', '个'],
+];
+
+const statistics = ({ dir, counts }: DataInfo) =>
+  html`数据位置：<code>${dir || 'data'}</code><br />${COUNTED.map(
+    ([name, label, unit], index) =>
+      html`${index > 0 ? ' · ' : ''}${label} <strong>${counts?.[name] ?? 0}</strong> ${unit}`,
+  )}`;
