@@ -20,6 +20,7 @@ const say = (text: string) => setDataHint(text);
 const sayFailure = (what: string) => (error: Error) => setDataHint(what + error.message, true);
 
 export function startDataSection() {
+  draw(byId('dataStatusBox'), '读取中…');
   const file = byId<HTMLInputElement>('dataImportFile');
   byId('dataExportBtn').addEventListener('click', () => {
     say('导出中…');
