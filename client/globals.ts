@@ -16,6 +16,7 @@ import { slotNames } from './mods/slots/slots.ts';
 import { ChatProviders, ChatStream } from './chat/providers/index.ts';
 import { runtimeFacts } from './platform/runtime.ts';
 import { Store } from './platform/store/index.ts';
+import { OstrelAchievements } from './shell/achievements/index.ts';
 import { OstrelRdVisual } from './shell/display.ts';
 import { OstrelTheme } from './shell/theme/index.ts';
 import { showCustomAlert, showCustomConfirm, showCustomModal, showCustomPrompt, showToast } from './ui/dialogs.ts';
@@ -39,6 +40,7 @@ const published = {
   OstrelDiag,
   OstrelTheme,
   OstrelRdVisual,
+  OstrelAchievements,
   OstrelReadme,
   showCustomModal,
   showCustomAlert,

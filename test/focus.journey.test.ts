@@ -153,7 +153,8 @@ describe.skipIf(!CHROMIUM)('whoever zooms in and uses the keyboard', () => {
     for (const [opener, wayBack] of [
       ['railSettingsBtn', 'closeSettings'],
       ['railNotesBtn', 'exitNotesBtn'],
-      ['railCategoriesBtn', 'categoriesModalClose'],
+      ['railCategoriesBtn', 'achCloseBtn'],
+      ['openCategoriesBtn', 'categoriesModalClose'],
     ]) {
       await page.press(`#${opener}`, 'Enter');
       await page.press(`#${wayBack}`, 'Enter');
@@ -162,7 +163,7 @@ describe.skipIf(!CHROMIUM)('whoever zooms in and uses the keyboard', () => {
       await hasFocus('#mobileSidebarClose');
     }
 
-    await page.press('#railCategoriesBtn', 'Enter');
+    await page.press('#openCategoriesBtn', 'Enter');
     await keys('Tab', 'Tab', 'Tab', 'ArrowDown', 'ArrowDown', 'Space', 'Shift+Tab', 'Shift+Tab');
     await hasFocus('#catMoveSelect');
     await page.selectOption('#catMoveSelect', 'trips');

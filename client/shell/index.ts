@@ -1,6 +1,7 @@
 /** What surrounds the screens: their look, the frame with its ways to each of them, and notices of the server. */
 import { startAll } from '../base/start.ts';
 import { firstModsLoaded, themeHost } from '../mods/host.ts';
+import { startAchievements } from './achievements/index.ts';
 import { startDisplayPreferences } from './display.ts';
 import { startHeader } from './frame/header.ts';
 import { startRail } from './frame/rail.ts';
@@ -22,6 +23,7 @@ export const startShell = () =>
     ['导航栏', startRail],
     ['标题栏', startHeader],
     ['侧栏', startSidePanel],
+    ['成就', startAchievements],
   ]);
 
 function letPluginsAddThemes() {

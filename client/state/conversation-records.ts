@@ -50,6 +50,23 @@ function decodeMessages(list: string, conversationId: string): ChatMessage[] {
 const hasDecodedMessages = (conversation: Conversation) =>
   !Object.getOwnPropertyDescriptor(conversation, 'messages')?.get;
 
+/** Completes when the page has all messages of a conversation, or can't have them. */
+export const historyArrived = (conversation: Conversation): Promise<void> =>
+  parts.loadHistory(messagesPart(partOf(conversation)));
+
+/** How many messages the page has of it, without decoding them. */
+export const messageCount = (conversation: Conversation): number =>
+  hasDecodedMessages(conversation)
+    ? conversation.messages.length
+    : parts.below(messagesPart(partOf(conversation))).length || conversation.messages.length;
+
+/** The same messages, for whoever goes through everything once: decoded one by one, and not kept. */
+export function* eachMessage(conversation: Conversation): Generator<ChatMessage> {
+  const apart = parts.below(messagesPart(partOf(conversation)));
+  if (hasDecodedMessages(conversation) || apart.length === 0) yield* conversation.messages;
+  else for (const part of apart) yield readMessage(part);
+}
+
 /** The last messages, without decoding those before. */
 export function historyEnd(conversation: Conversation, count: number): readonly ChatMessage[] {
   if (hasDecodedMessages(conversation)) return conversation.messages.slice(-count);
@@ -61,7 +78,7 @@ export function historyEnd(conversation: Conversation, count: number): readonly 
 
 /** The same, also where the page has fewer at first. */
 export async function loadHistoryEnd(conversation: Conversation, count: number): Promise<readonly ChatMessage[]> {
-  await parts.loadHistory(messagesPart(partOf(conversation)));
+  await historyArrived(conversation);
   return historyEnd(conversation, count);
 }
 

@@ -41,6 +41,7 @@ const IDS = [
   'showSidebar',
   'newConversationBtn',
   'newCategoryBtn',
+  'openCategoriesBtn',
   'sidebarSearchInput',
   'sidebarSearchClear',
   'folderList',

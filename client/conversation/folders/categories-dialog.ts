@@ -22,8 +22,6 @@ const batchBar = elements.categoriesBatchBar!;
 const target = elements.catMoveSelect as HTMLSelectElement;
 const keys = navigateByArrows(list, '.fold-head, .cat-checkbox');
 
-export const openCategoriesModal = () => openOverlay('categories');
-
 export function startCategoriesDialog() {
   const panel = closablePanel(elements.categoriesModalOverlay!, elements.categoriesModalClose!, closeOverlay);
   whenOverlay(
@@ -37,6 +35,7 @@ export function startCategoriesDialog() {
   );
   changes.conversations.add(() => view.overlay === 'categories' && renderCategoriesModalList());
 
+  elements.openCategoriesBtn!.addEventListener('click', () => openOverlay('categories'));
   elements.categoriesModalNew!.addEventListener('click', () => promptCreateCategory());
   elements.catDeleteSelectedBtn!.addEventListener('click', catDeleteSelected);
   target.addEventListener('change', catMoveSelected);

@@ -1,0 +1,73 @@
+/** Counts what the user has done. */
+import { inSlices } from '../../base/in-slices.ts';
+import { registry } from '../../mods/registry.ts';
+import { isModEnabled } from '../../mods/switches.ts';
+import { completeNow } from '../../platform/store/index.ts';
+import { state } from '../../state/app-state.ts';
+import { eachMessage, historyArrived, messageCount } from '../../state/conversation-records.ts';
+import type { AchievementContext } from './definitions.ts';
+
+/** In several tasks, so that the page reacts in between. `unlocked` holds the ids of what the user has already. */
+export async function snapshot(unlocked: readonly string[]): Promise<AchievementContext> {
+  const done = countRecords(unlocked);
+  for (const conversation of [...state.conversations]) await historyArrived(conversation);
+  for await (const _message of inSlices(countMessages(done)));
+  return done;
+}
+
+/** The same for a plug-in, which can't wait. */
+export function snapshotNow(unlocked: readonly string[]): AchievementContext {
+  completeNow();
+  const done = countRecords(unlocked);
+  for (const _message of countMessages(done));
+  return done;
+}
+
+const countRecords = (unlocked: readonly string[]): AchievementContext => ({
+  convCount: state.conversations.length,
+  msgCount: 0,
+  // Whoever has it needn't be searched for another night.
+  talkedInDeepNight: unlocked.includes('midnight_talk'),
+  keepsakeCount: countOf(() => state.favorites.length),
+  diaryCount: countOf(() => state.memoryCore.diary.length),
+  modCount: [...registry.values()].filter(({ manifest }) => isModEnabled(manifest)).length,
+  unlockedCount: unlocked.length,
+});
+
+/** Plug-ins write `state` too. What one of them breaks costs no other achievement. */
+function countOf(read: () => number): number {
+  try {
+    return read();
+  } catch {
+    return 0;
+  }
+}
+
+/** Adds the messages to `done`. Pauses at each that it reads. */
+function* countMessages(done: AchievementContext) {
+  for (const conversation of [...state.conversations]) {
+    done.msgCount += countOf(() => messageCount(conversation));
+    if (done.talkedInDeepNight) continue;
+    for (const message of eachMessage(conversation)) {
+      const hour = messageHour(message.timestamp);
+      if (hour !== null && hour < 3) done.talkedInDeepNight = true;
+      if (done.talkedInDeepNight) break;
+      yield;
+    }
+  }
+}
+
+/** The hour of "下午1:23:43", "2:05 am" or an ISO time, in local time; null when there is none. */
+export function messageHour(timestamp: unknown): number | null {
+  const text = String(timestamp ?? '');
+  if (/^\d{4}-\d\d-\d\d/.test(text)) {
+    const hour = new Date(text).getHours();
+    return Number.isNaN(hour) ? null : hour;
+  }
+  const clock = /(?<!\d)(\d{1,2})\s*[:点]/.exec(text);
+  if (!clock) return null;
+  let hour = Number(clock[1]);
+  if (/下午|晚上|pm/i.test(text) && hour < 12) hour += 12;
+  else if (/凌晨|早上|上午|am/i.test(text) && hour === 12) hour = 0;
+  return hour < 24 ? hour : null;
+}

@@ -1,0 +1,88 @@
+/** What the user has unlocked. An achievement stays unlocked, whatever is deleted later. */
+import {
+  ACHIEVEMENTS_KEY,
+  type AchievementRecords,
+  joinAchievements,
+  readAchievements,
+} from '../../../common/achievements.ts';
+import { isRecord } from '../../base/json.ts';
+import { port } from '../../base/port.ts';
+import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
+import { whenLoaded } from '../../platform/store/index.ts';
+import { readStored, writeStored } from '../../state/stored.ts';
+import { type AchievementContext, DEFS } from './definitions.ts';
+import { snapshot, snapshotNow } from './progress.ts';
+
+let unlocked: AchievementRecords = {};
+/** Until the server has answered, nothing is written: the page doesn't know what is there. */
+let isLoaded = false;
+
+export const achievementsChanged = port<[]>('[成就] 页面没有更新:');
+
+export async function followAchievements() {
+  whenChangedElsewhere([ACHIEVEMENTS_KEY], takeFromElsewhere);
+  await whenLoaded;
+  isLoaded = true;
+  refresh();
+}
+
+/** Joins what is stored and what plug-ins have unlocked before it was there. Returns how many there are. */
+export function refresh(): number {
+  if (isLoaded) change(joinAchievements(stored(), unlocked));
+  return unlockedIds().length;
+}
+
+/** Another device may have unlocked the same later. What is gone from there was replaced by a backup. */
+function takeFromElsewhere() {
+  if (!isLoaded) return;
+  const theirs = stored();
+  const known = Object.entries(unlocked).filter(([id]) => Object.hasOwn(theirs, id));
+  change(joinAchievements(Object.fromEntries(known), theirs));
+}
+
+const stored = (): AchievementRecords =>
+  readAchievements(readStored(ACHIEVEMENTS_KEY, isRecord, { absent: null, unreadable: null })?.items);
+
+function change(records: AchievementRecords) {
+  unlocked = records;
+  if (isLoaded && unlockedIds().length > 0) writeStored(ACHIEVEMENTS_KEY, { version: 1, items: unlocked });
+  achievementsChanged.call();
+}
+
+const unlockedIds = () => Object.keys(unlocked);
+
+export const isUnlocked = (id: string): boolean => Object.hasOwn(unlocked, id);
+
+/** All achievements, in the order in which they are shown. */
+export const listAchievements = () =>
+  DEFS.map((definition) => {
+    const record = isUnlocked(definition.id) ? unlocked[definition.id] : undefined;
+    return { ...definition, unlocked: record !== undefined, unlockedAt: '', detail: '', ...record };
+  });
+
+export type Achievement = ReturnType<typeof listAchievements>[number];
+
+/** Whether it was unlocked by this call. A later call may still complete what is noted down. */
+export function unlock(id: string, detail?: unknown): boolean {
+  if (!DEFS.some((definition) => definition.id === id)) return false;
+  const note = String(detail ?? '');
+  const known = isUnlocked(id) ? unlocked[id] : undefined;
+  if (!known || note)
+    change({ ...unlocked, [id]: { unlockedAt: known?.unlockedAt ?? new Date().toISOString(), detail: note } });
+  return !known;
+}
+
+/** Unlocks what the user has earned. */
+export async function evaluateSoon(): Promise<void> {
+  unlockEarned(await snapshot(unlockedIds()));
+}
+
+/** The same for plug-ins, which can't wait. Returns the ids of what it has unlocked. */
+export const evaluate = (): string[] => unlockEarned(snapshotNow(unlockedIds()));
+
+function unlockEarned(done: AchievementContext): string[] {
+  const earned = DEFS.filter(({ id, check }) => !isUnlocked(id) && check?.(done)).map(({ id }) => id);
+  const record = { unlockedAt: new Date().toISOString(), detail: '' };
+  if (earned.length > 0) change({ ...unlocked, ...Object.fromEntries(earned.map((id) => [id, record])) });
+  return earned;
+}
