@@ -170,6 +170,9 @@ export interface AppUpdateReply {
   viaBypass?: boolean;
 }
 
+/** What the user reads then. */
+export const NO_RELEASE_PAGE = '这份程序没有自己的发布页，查不到有没有新版本。';
+
 export interface ReleaseRecord {
   /** The release's name in version control, which is its version. */
   tag: string;

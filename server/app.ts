@@ -29,6 +29,7 @@ import { openLive } from './store/live.ts';
 import { storeRoutes } from './store/routes.ts';
 import { openValues } from './store/values.ts';
 import { taskRoutes } from './tasks/routes.ts';
+import { updateRoutes } from './update/routes.ts';
 import { VERSION } from './version.ts';
 
 const NAME = 'ostrel';
@@ -96,6 +97,7 @@ async function start(config: Config): Promise<RunningServer> {
   app.route('/', taskRoutes(values));
   app.route('/', rescueRoutes(config.dataDir));
   app.route('/', logRoutes(log));
+  app.route('/', updateRoutes(config));
   app.route('/', relayRoutes(log, listener.ports));
   app.route('/', agentRoutes({ ...config, values, log }));
   const browser = browserRoutes({ ...config, values, log, ownPorts: listener.ports });

@@ -18,6 +18,8 @@ export interface Config {
   browser?: string | undefined;
   /** What the program runs as. A shell that starts the server for its own window says so. */
   edition: string;
+  /** Where the newest release of the program is described, in the form of the GitHub API. Empty when that is nowhere. */
+  releaseUrl: string;
   programDir: string;
   /** The built page. */
   pageDir: string;
@@ -34,6 +36,9 @@ export function readConfig(env: Record<string, string | undefined>): Config {
   const logLevel = (env.OSTREL_LOG_LEVEL || 'INFO').toUpperCase() as LogLevel;
   if (!LEVELS.includes(logLevel))
     throw new Error(`OSTREL_LOG_LEVEL 只能是 ${LEVELS.join('、')}：${env.OSTREL_LOG_LEVEL}`);
+  const releaseUrl = env.OSTREL_RELEASE_URL ?? '';
+  if (releaseUrl && !/^https?:$/.test(URL.parse(releaseUrl)?.protocol ?? ''))
+    throw new Error(`OSTREL_RELEASE_URL 要以 https:// 或 http:// 开头：${releaseUrl}`);
   const port = readPort('OSTREL_PORT') ?? 3999;
   const programDir = resolve(import.meta.dirname, '..');
   return {
@@ -45,6 +50,7 @@ export function readConfig(env: Record<string, string | undefined>): Config {
     workspace: resolve(env.OSTREL_WORKSPACE || join(homedir(), 'ostrel-workspace')),
     browser: env.OSTREL_BROWSER || undefined,
     edition: env.OSTREL_EDITION || 'web',
+    releaseUrl,
     programDir,
     pageDir: join(programDir, 'dist'),
   };
