@@ -3,7 +3,7 @@ import { resolve } from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
 import { build, defineConfig, type Plugin, type UserConfig } from 'vite';
 import manifest from './package.json' with { type: 'json' };
-import { packStore, PLUGINS } from './store/pack.ts';
+import { ANNOUNCEMENTS, packStore, PLUGINS } from './store/pack.ts';
 
 /** The code of a module and all it imports, as one plain script. */
 async function bundle(entry: string): Promise<string> {
@@ -53,6 +53,7 @@ function addStore(): Plugin {
     name: 'add-store',
     buildStart() {
       this.addWatchFile(PLUGINS);
+      this.addWatchFile(ANNOUNCEMENTS);
     },
     generateBundle() {
       for (const [path, source] of packStore()) this.emitFile({ type: 'asset', fileName: `store/${path}`, source });

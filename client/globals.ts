@@ -17,6 +17,8 @@ import { ChatProviders, ChatStream } from './chat/providers/index.ts';
 import { runtimeFacts } from './platform/runtime.ts';
 import { Store } from './platform/store/index.ts';
 import { OstrelAchievements } from './shell/achievements/index.ts';
+import { OstrelAnnounce } from './services/announcements/index.ts';
+import { OstrelUpdate } from './services/update/index.ts';
 import { OstrelRdVisual } from './shell/display.ts';
 import { OstrelTheme } from './shell/theme/index.ts';
 import { showCustomAlert, showCustomConfirm, showCustomModal, showCustomPrompt, showToast } from './ui/dialogs.ts';
@@ -42,6 +44,8 @@ const published = {
   OstrelRdVisual,
   OstrelAchievements,
   OstrelReadme,
+  OstrelAnnounce,
+  OstrelUpdate,
   showCustomModal,
   showCustomAlert,
   showCustomConfirm,

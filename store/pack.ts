@@ -1,4 +1,7 @@
-/** Packs the plug-ins in `store/plugins/` into a plug-in store: an index and the packages, as files that any web server can serve. */
+/**
+ * Packs the plug-ins in `store/plugins/` into a plug-in store: an index, the packages and the announcements, as files
+ * that any web server can serve.
+ */
 import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
@@ -6,6 +9,7 @@ import { manifestOf, parseManifest } from '../common/plugins/manifest.ts';
 import { zip } from './zip.ts';
 
 export const PLUGINS = join(import.meta.dirname, 'plugins');
+export const ANNOUNCEMENTS = join(import.meta.dirname, 'announcements.json');
 
 /** By path within the store. The same plug-ins give the same bytes on every system. */
 export function packStore(folder = PLUGINS): Map<string, string | Uint8Array> {
@@ -23,6 +27,7 @@ export function packStore(folder = PLUGINS): Map<string, string | Uint8Array> {
     const sizeBytes = packed.length;
     return { id, name, version, description, depends: after, hidden, kind, downloadUrl, sizeBytes, sha256 };
   });
+  store.set('announcements.json', readFileSync(ANNOUNCEMENTS, 'utf8'));
   return store.set('index.json', JSON.stringify({ plugins }, null, 2));
 }
 

@@ -18,3 +18,9 @@ export function formatDay(time: string, format: Intl.DateTimeFormatOptions): str
   if (!dayFormats.has(key)) dayFormats.set(key, new Intl.DateTimeFormat(undefined, format));
   return dayFormats.get(key)!.format(date);
 }
+
+/** The day in the user's time zone, as `2025-10-17`. */
+export function localDay(time: Date): string {
+  const twoDigits = (part: number) => String(part).padStart(2, '0');
+  return [time.getFullYear(), twoDigits(time.getMonth() + 1), twoDigits(time.getDate())].join('-');
+}

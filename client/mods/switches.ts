@@ -13,7 +13,7 @@ export const isSwitchKey = (key: string) => key.startsWith('ostrel_plugin');
 export const modsGloballyEnabled = () => Store.getItem(MODS_ENABLED_KEY) !== '0';
 export const setModsGloballyEnabled = (on: boolean) => Store.setItem(MODS_ENABLED_KEY, on ? '1' : '0');
 
-export function isModEnabled({ id, defaultEnabled }: ModManifest): boolean {
+export function isModEnabled({ id, defaultEnabled }: Pick<ModManifest, 'id' | 'defaultEnabled'>): boolean {
   const chosen = Store.getItem(MOD_ENABLED_KEY_PREFIX + id);
   return chosen === null ? defaultEnabled === true : chosen === '1';
 }

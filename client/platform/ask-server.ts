@@ -21,7 +21,8 @@ export async function ask<Answer extends Reply>(address: string, request?: Reque
   const reply = parseJson(await response.text());
   const answer = isRecord(reply) ? (reply as Answer) : null;
   if (response.ok && answer?.ok === true) return answer;
-  return { ...answer, ok: false, message: answer?.message || `HTTP ${response.status}` } as Answer;
+  const failure = response.ok && !answer ? '本机服务没有返回有效内容' : `HTTP ${response.status}`;
+  return { ...answer, ok: false, message: answer?.message || failure } as Answer;
 }
 
 /** The browser's own words for it are English. */

@@ -1,5 +1,12 @@
 /** The upkeep of the installation: its log, its backups, and what is new. */
 import { startAll } from '../base/start.ts';
+import { startAnnouncements } from './announcements/index.ts';
 import { startDataSection } from './data/section.ts';
+import { startUpdate } from './update/index.ts';
 
-export const startServices = () => startAll([['我的数据', startDataSection]]);
+export const startServices = () =>
+  startAll([
+    ['我的数据', startDataSection],
+    ['公告', startAnnouncements],
+    ['版本与更新', startUpdate],
+  ]);

@@ -13,8 +13,9 @@ const NOTICE = {
   version: 'open-source-local',
 };
 
-/** Plug-ins that open something of their own at the start wait until the notice is closed. */
-const tellPlugins = (event: 'announcement-pending' | 'announcement-closed') => pluginHost.current?.emit(event, {});
+/** Plug-ins that open something of their own wait until the notice, or an announcement, is closed. */
+export const tellPlugins = (event: 'announcement-pending' | 'announcement-closed') =>
+  pluginHost.current?.emit(event, {});
 
 let panel: ClosablePanel;
 

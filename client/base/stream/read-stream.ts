@@ -9,3 +9,13 @@ export async function readStream(reply: Response, onPiece: (length: number) => v
     pieces.push(value);
   }
 }
+
+/** A JSON document that others have written. One that is too long isn't read to its end. */
+export async function readJsonStream(reply: Response, maxBytes: number, tooLong: string): Promise<unknown> {
+  let got = 0;
+  const document = await readStream(reply, (length) => {
+    got += length;
+    if (got > maxBytes) throw new Error(tooLong);
+  });
+  return JSON.parse(await document.text());
+}

@@ -2,7 +2,7 @@
 import { STORE } from '../../../common/addresses.ts';
 import { port } from '../../base/port.ts';
 import { shareNext } from '../../base/share-next.ts';
-import { readStream } from '../../base/stream/read-stream.ts';
+import { readJsonStream } from '../../base/stream/read-stream.ts';
 import { Store } from '../../platform/store/index.ts';
 import { readMarketIndex, type MarketEntry } from './entry.ts';
 
@@ -82,12 +82,7 @@ async function readSource(url: string, stop: AbortSignal): Promise<MarketEntry[]
   try {
     const reply = await fetch(url, { cache: 'no-cache', signal: AbortSignal.any([stop, limit]) });
     if (!reply.ok) throw new Error(`HTTP ${reply.status}`);
-    let got = 0;
-    const index = await readStream(reply, (length) => {
-      got += length;
-      if (got > MAX_INDEX_BYTES) throw new Error('索引太大，读不了');
-    });
-    return readMarketIndex(JSON.parse(await index.text()), reply.url || url);
+    return readMarketIndex(await readJsonStream(reply, MAX_INDEX_BYTES, '索引太大，读不了'), reply.url || url);
   } catch (error) {
     if (limit.aborted) throw new Error(`商店源响应超时（${MARKET_INDEX_TIMEOUT_MS / 1000}s）`, { cause: error });
     if (error instanceof TypeError) throw new Error('连不上这个地址', { cause: error });

@@ -1,0 +1,108 @@
+/** The announcements below the header's bell, and the bell's mark for those that the user hasn't read. */
+import { controls } from '../../ui/controls.ts';
+import { elements } from '../../ui/elements.ts';
+import { isComposingKey } from '../../ui/keyboard.ts';
+import { giveFocusBack } from '../../ui/overlay.ts';
+import { draw, html, nothing } from '../../ui/template.ts';
+import {
+  announcements,
+  announcementsLoaded,
+  announceUnread,
+  hasEnded,
+  hasStarted,
+  markAnnounceRead,
+} from './announcements.ts';
+import type { Announcement } from './feed.ts';
+
+const panel = elements.announcePanel!;
+const bell = elements.announceBtn!;
+
+const isOpen = () => !panel.classList.contains('hidden');
+let focusedBefore: Element | null = null;
+
+export function startAnnouncePanel() {
+  controls.announcements.provide(() => (isOpen() ? closeAnnouncePanel() : openAnnouncePanel()));
+  announcementsLoaded.add(syncAnnounceBadge);
+  elements.announcePanelClose!.addEventListener('click', closeAnnouncePanel);
+  document.addEventListener('click', ({ target }) => {
+    if (isOpen() && !panel.contains(target as Node) && !bell.contains(target as Node)) closeAnnouncePanel();
+  });
+  document.addEventListener('keydown', closeByKey, true);
+}
+
+function closeByKey(event: KeyboardEvent) {
+  // A dialog above the panel comes first.
+  if (event.key !== 'Escape' || !isOpen() || isComposingKey(event) || panel.closest('[inert]')) return;
+  closeAnnouncePanel();
+  // The page below closes by the same key.
+  event.stopPropagation();
+}
+
+/** What the user sees counts as read from now on, and is still marked as new until the panel opens again. */
+export function openAnnouncePanel() {
+  const unread = announceUnread();
+  renderAnnounceList(unread);
+  markAnnounceRead(unread.map(({ id }) => id));
+  syncAnnounceBadge();
+  if (!isOpen()) focusedBefore = document.activeElement;
+  panel.classList.remove('hidden');
+  bell.ariaExpanded = 'true';
+  panel.focus();
+}
+
+export function closeAnnouncePanel() {
+  const hadFocus = panel.contains(document.activeElement);
+  panel.classList.add('hidden');
+  bell.ariaExpanded = 'false';
+  if (hadFocus) giveFocusBack(focusedBefore);
+}
+
+function syncAnnounceBadge() {
+  const unread = announceUnread();
+  const hasNews = unread.length > 0;
+  elements.announceStatusDot!.classList.toggle('hidden', !hasNews);
+  bell.classList.toggle('is-running', hasNews);
+  bell.title = bell.ariaLabel = hasNews ? `公告（${unread.length} 条未读）` : '公告';
+  if (isOpen()) renderAnnounceList(unread);
+}
+
+function renderAnnounceList(fresh: readonly Announcement[]) {
+  const all = announcements();
+  const items = all?.filter(hasStarted).sort(latestFirst) ?? [];
+  const note = all ? '暂时还没有公告。' : '正在读取公告…';
+  draw(
+    elements.announceList!,
+    items.length > 0
+      ? items.map((item) => announceItem(item, fresh.includes(item)))
+      : html`<p class="announce-empty">${note}</p>`,
+  );
+}
+
+/** What is over comes last. */
+const latestFirst = (a: Announcement, b: Announcement) =>
+  Number(hasEnded(a)) - Number(hasEnded(b)) || b.start.localeCompare(a.start);
+
+const announceItem = (item: Announcement, isNew: boolean) =>
+  html`<article class="announce-item">
+    <div class="announce-item-top">
+      ${isNew ? html`<span class="announce-item-dot" role="img" aria-label="新"></span>` : nothing}
+      <h3 class="announce-item-title">${item.title}</h3>
+      <span class="announce-item-meta">${windowText(item)}</span>
+    </div>
+    <p class="announce-item-body">${item.content}</p>
+    ${
+      item.action === 'market'
+        ? html`<button type="button" class="announce-item-act hit" @click=${goToMarket}>去插件市场看看</button>`
+        : nothing
+    }
+  </article>`;
+
+function windowText(item: Announcement): string {
+  if (hasEnded(item)) return '已结束';
+  return [...new Set([item.start, item.end])].filter(Boolean).join(' ~ ');
+}
+
+function goToMarket() {
+  closeAnnouncePanel();
+  controls.market.press();
+}

@@ -1,0 +1,111 @@
+/** Which version runs, and on request whether there is a newer one. Nothing is downloaded or replaced. */
+import { type AppUpdateReply, NO_RELEASE_PAGE, ROUTES, type ServerInfo } from '../../../common/protocol.ts';
+import { lookupTable } from '../../base/json.ts';
+import { OstrelReadme } from '../../base/markdown/index.ts';
+import { localDay } from '../../base/text.ts';
+import { ask, unanswered } from '../../platform/ask-server.ts';
+import { IS_NATIVE_APP } from '../../platform/runtime.ts';
+import { withSettingsTestButton } from '../../settings/test-button.ts';
+import { hintLine } from '../../ui/outcome.ts';
+import { draw, html, nothing, unsafeHTML } from '../../ui/template.ts';
+import { type ReleaseDownload, releaseSummary, type ReleaseSummary } from './release.ts';
+
+const byId = <T extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as T;
+
+const EDITION_LABEL = lookupTable({
+  apk: '手机版（安卓 APK）',
+  windows: '桌面版（WebView2 外壳）',
+  web: '电脑版（源码运行 / 浏览器）',
+});
+
+let currentVersion = '';
+let edition = IS_NATIVE_APP ? 'apk' : 'web';
+
+const setHint = hintLine(byId('appUpdateHint'));
+
+export const OstrelUpdate = {
+  refresh: () => withSettingsTestButton(byId('appUpdateCheckBtn'), '检查中…', runCheck),
+  state: () => ({ version: currentVersion, edition }),
+};
+
+export function startUpdate() {
+  learn({ version: byId('appVersionFooter').dataset.version });
+  byId('appUpdateCheckBtn').addEventListener('click', () => void OstrelUpdate.refresh());
+  // The page may come from a server that has been updated since.
+  if (!IS_NATIVE_APP) void ask<ServerInfo>(ROUTES.serverInfo).then(learn, () => {});
+}
+
+/** Whatever is missing stays as it was. */
+function learn(known: { version?: string | undefined; edition?: string | undefined }) {
+  currentVersion = known.version || currentVersion;
+  edition = known.edition || edition;
+  const label = EDITION_LABEL[edition] ?? EDITION_LABEL.web;
+  byId('appUpdateVersionLine').textContent = `当前版本 v${withoutV(currentVersion) || '未知'} · ${label}`;
+}
+
+const withoutV = (version: string) => version.replace(/^v/i, '');
+
+async function runCheck() {
+  setHint('正在访问 GitHub…');
+  const reply = await fetchLatest();
+  const { ok, code, message, release, viaBypass } = reply;
+  learn({ version: reply.current, edition: reply.edition });
+  if (!ok || !release) return setHint(message || '检查更新失败', code === 'NO_RELEASE_PAGE' ? 'dim' : 'danger');
+  const summary = releaseSummary(release, currentVersion, edition);
+  renderResult(summary);
+  const bypassed = '（本机 hosts / DNS 把 GitHub 指偏了，已自动改用公共 DNS 直连真实 IP，未修改系统设置）';
+  setHint(outcomeOf(summary) + (viaBypass ? bypassed : ''), summary.hasUpdate ? 'warn' : 'ok');
+}
+
+/** A phone without a server has nobody who would know where releases are published. */
+const fetchLatest = async (): Promise<AppUpdateReply> =>
+  IS_NATIVE_APP
+    ? { ok: false, code: 'NO_RELEASE_PAGE', message: NO_RELEASE_PAGE }
+    : ask<AppUpdateReply>(ROUTES.appUpdate).catch(unanswered);
+
+function outcomeOf({ hasUpdate, comparable }: ReleaseSummary): string {
+  if (hasUpdate) return '有新版本可以下载。';
+  return comparable ? '已是最新版本。' : '版本号格式无法比较，请到发布页核对。';
+}
+
+function renderResult(summary: ReleaseSummary) {
+  const { notes, pageUrl, downloads } = summary;
+  byId('appUpdateResult').classList.remove('hidden');
+  draw(
+    byId('appUpdateResult'),
+    html`<h4 id="appUpdateTitle">${titleOf(summary)}</h4>
+      <p id="appUpdateMeta">${metaOf(summary)}</p>
+      <div id="appUpdateDownloads">
+        ${
+          downloads.length > 0
+            ? downloads.map(downloadLink)
+            : html`<p class="text-warn">这次 Release 没带安装包，请到发布页下载。</p>`
+        }
+      </div>
+      <div id="appUpdateNotes" class="rmd">
+        ${unsafeHTML(OstrelReadme.render(notes || '（这次 Release 没有写更新说明）'))}
+      </div>
+      ${
+        pageUrl
+          ? html`<a id="appUpdatePageLink" class="hit" href=${pageUrl} target="_blank" rel="noopener noreferrer">打开发布页</a>`
+          : nothing
+      }`,
+  );
+}
+
+function titleOf({ hasUpdate, comparable, latestTag, currentVersion: current }: ReleaseSummary): string {
+  if (hasUpdate) return `发现新版本 ${latestTag}（当前 v${withoutV(current)}）`;
+  if (comparable) return `已是最新版本（GitHub 最新：${latestTag}）`;
+  return `无法比较版本：GitHub 最新为 ${latestTag || '未知'}`;
+}
+
+function metaOf({ publishedAt, currentVersion: current }: ReleaseSummary): string {
+  const time = new Date(publishedAt);
+  const day = Number.isNaN(time.getTime()) ? publishedAt : localDay(time);
+  return [day && `发布：${day}`, current && `当前：v${withoutV(current)}`].filter(Boolean).join(' · ');
+}
+
+const downloadLink = ({ label, name, url, current, multi }: ReleaseDownload) =>
+  html`<a class="btn ${current ? 'btn-soft' : 'btn-quiet'}" href=${url} target="_blank" rel="noopener noreferrer"
+    >${label}${multi && name ? `：${name}` : ''}${current ? '（当前平台）' : ''}</a
+  >`;
