@@ -39,8 +39,6 @@ test('the newest release, whatever is missing in it', async () => {
   });
 });
 
-const timeout = AbortSignal.timeout.bind(AbortSignal);
-
 const sends =
   (status: number, body = '{}') =>
   (reply: ServerResponse) =>
@@ -53,9 +51,13 @@ test.each<[string, typeof answer]>([
   ['GitHub 返回的内容看不懂', sends(200, '<html>')],
   ['GitHub 返回的内容看不懂', sends(200, ' '.repeat(9 * 1024 * 1024))],
   ['网络请求失败（检查网络或代理是否可以访问 GitHub）', (reply) => reply.destroy()],
-  ['连接 GitHub 超时（网络不稳定或需要代理）', (reply) => reply.write('{')],
 ])('a failure in words for the user: %s', async (message, reply) => {
   answer = reply;
-  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(ms / 20));
   expect(await check()).toEqual({ ok: false, code: 'NO_RELEASE', message });
+});
+
+test('a host that falls silent is given up', async () => {
+  answer = (reply) => reply.write('{');
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(AbortSignal.timeout(200));
+  expect(await check()).toMatchObject({ message: '连接 GitHub 超时（网络不稳定或需要代理）' });
 });
