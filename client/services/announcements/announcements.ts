@@ -30,12 +30,10 @@ export async function loadAnnouncements() {
   announcementsLoaded.call();
 }
 
-/** Her birthday, unless something is announced for these days, or the birthday plug-in celebrates it. */
+/** Her birthday, unless something else is announced for that day, or the birthday plug-in celebrates it. */
 function localAnnouncement(feed: readonly Announcement[]): Announcement[] {
   const [year, day] = [todayKey().slice(0, 4), todayKey().slice(5)];
-  // News without a date are there all year, and say nothing of the day.
-  const isAnnounced = feed.some((item) => isActive(item) && (item.start || item.end));
-  if (day !== '10-17' || isAnnounced || isModEnabled({ id: 'birthday', defaultEnabled: false })) return [];
+  if (day !== '10-17' || feed.some(isActive) || isModEnabled({ id: 'birthday', defaultEnabled: false })) return [];
   return [
     {
       id: `local-birthday-${year}`,

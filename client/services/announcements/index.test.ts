@@ -114,7 +114,7 @@ test('Escape and a click beside the panel close it, and nothing below', () => {
 
 test.each([
   ['no news', [], '0', ['local-birthday-2026']],
-  ['news without a date', [item('version')], null, ['version', 'local-birthday-2026']],
+  ['news without a date', [item('version')], null, ['version']],
   ['news of these days', [item('party', { start: '2026-10-10' })], null, ['party']],
   ['the birthday plug-in', [], '1', []],
 ])('her birthday, with %s', async (_, feed, plugin, ids) => {
