@@ -3,6 +3,7 @@ import { serveStatic } from '@hono/node-server/serve-static';
 import { Hono } from 'hono';
 import { ROUTES, type ServerInfo } from '../common/protocol.ts';
 import { openAccess } from './access/access.ts';
+import { openAttempts } from './access/attempts.ts';
 import { openListener } from './access/listener.ts';
 import { localUrl } from './access/network.ts';
 import { accessRoutes } from './access/routes.ts';
@@ -70,6 +71,7 @@ async function start(config: Config): Promise<RunningServer> {
   const values = openValues(database);
   const memory = openMemory(database);
   const log = openLog({ directory: join(config.dataDir, 'logs'), level: config.logLevel });
+  const attempts = openAttempts(log);
   const live = openLive();
   const damaged = Promise.withResolvers<void>();
   let isWhole = true;
@@ -91,7 +93,7 @@ async function start(config: Config): Promise<RunningServer> {
       edition: config.edition,
     } satisfies ServerInfo),
   );
-  app.route('/', accessRoutes({ access, listener, log }));
+  app.route('/', accessRoutes({ access, attempts, listener, log }));
   app.route('/', storeRoutes(values, live));
   app.route('/', memoryRoutes({ memory, damage: values.damage, live, log }));
   app.route('/', taskRoutes(values));

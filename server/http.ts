@@ -1,3 +1,5 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { pipeline } from 'node:stream/promises';
 import type { HttpBindings } from '@hono/node-server';
 import type { Context } from 'hono';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
@@ -64,4 +66,36 @@ export async function readBytes(c: Context, maxBytes: number, tooLarge: string):
     chunks.push(chunk);
   }
   return Buffer.concat(chunks, size);
+}
+
+/** Longer than any sender may be silent. A page that reads nothing for this long is gone. */
+const PAGE_STALLED_MS = 15 * 60_000;
+
+/**
+ * Passes on what another computer sends. Resolves to whether the page got all of it.
+ *
+ * An error on one side closes the other, so the page never mistakes a truncated reply for a complete
+ * one, and nobody goes on sending to a page that has left.
+ */
+export async function streamToPage(
+  reply: IncomingMessage,
+  page: ServerResponse,
+  idleTimeoutMs: number,
+): Promise<boolean> {
+  page.setTimeout(PAGE_STALLED_MS);
+  const idle = setTimeout(() => {
+    // Backpressure: the page is reading slowly, so the sender isn't to blame for the silence.
+    if (page.writableNeedDrain) idle.refresh();
+    else reply.destroy(new Error('太久没有新数据'));
+  }, idleTimeoutMs);
+  reply.on('data', () => idle.refresh());
+  page.on('drain', () => idle.refresh());
+  try {
+    await pipeline(reply, page);
+    return true;
+  } catch {
+    return false;
+  } finally {
+    clearTimeout(idle);
+  }
 }

@@ -6,6 +6,7 @@ import { Hono } from 'hono';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Refused } from '../http.ts';
 import { type Access, openAccess } from './access.ts';
+import { openAttempts } from './attempts.ts';
 import { accessRoutes } from './routes.ts';
 
 const PASSWORD = 'moonlight 7';
@@ -23,7 +24,10 @@ afterEach(async () => {
 function openRoutes(access: Access) {
   const listener = { networkUrls: () => [], restart: vi.fn() };
   const log = { info() {}, warn: vi.fn() };
-  const app = new Hono().route('/', accessRoutes({ access, listener, log } as never));
+  const app = new Hono().route(
+    '/',
+    accessRoutes({ access, attempts: openAttempts(log as never), listener, log } as never),
+  );
   app.onError((error, c) => c.json((error as Refused).body, (error as Refused).status));
   const call = (path: string, socket: object, body: URLSearchParams | string) => {
     const headers = {

@@ -9,6 +9,9 @@ import { writePrivately } from './private-file.ts';
 const HashedPassword = v.object({ salt: v.string(), hash: v.string() });
 type HashedPassword = v.InferOutput<typeof HashedPassword>;
 
+/** Phone keyboards often append a space. */
+export const TypedPassword = v.pipe(v.string(), v.trim());
+
 /** The access password and the sessions of logged-in devices. */
 export interface Access {
   /** Holds both. Deleting it removes the password, for users who forgot theirs. */
@@ -16,6 +19,8 @@ export interface Access {
   hasPassword(): boolean;
   /** Whether the token belongs to a valid session. */
   admits(token: string | undefined): boolean;
+  /** Whether this is the password, without a session. */
+  accepts(password: string): Promise<boolean>;
   /** Returns the new session's token; null when the password is wrong. */
   logIn(password: string): Promise<string | null>;
   /** Ends all sessions and returns the token of a new one, for the device that changed the password. */
@@ -38,17 +43,22 @@ export function openAccess(dataDir: string): Access {
   const file = join(dataDir, 'config.json');
   let kept = read(file);
 
+  async function accepts(password: string) {
+    const before = kept?.password;
+    // It may have changed while this one was being hashed.
+    return before !== undefined && (await isPassword(password, before)) && kept?.password === before;
+  }
+
   return {
     file,
+    accepts,
     hasPassword: () => kept !== null,
     admits: (token) => kept !== null && token !== undefined && (kept.sessions[hashToken(token)] ?? 0) > Date.now(),
     async logIn(password) {
-      const before = kept?.password;
-      // The password may have changed while this one was being hashed.
-      if (!before || !(await isPassword(password, before)) || kept?.password !== before) return null;
+      if (!(await accepts(password)) || !kept) return null;
       const { token, session } = newSession();
       const latest = Object.entries(kept.sessions).slice(1 - MAX_SESSIONS);
-      kept = { password: before, sessions: { ...Object.fromEntries(latest), ...session } };
+      kept = { ...kept, sessions: { ...Object.fromEntries(latest), ...session } };
       try {
         write(file, kept);
       } catch {

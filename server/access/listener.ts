@@ -1,16 +1,9 @@
-import { once } from 'node:events';
-import type { Server } from 'node:http';
-import { createServer as createSecureServer, type Server as SecureServer } from 'node:https';
-import type { AddressInfo, Socket } from 'node:net';
-import { createAdaptorServer } from '@hono/node-server';
+import type { Socket } from 'node:net';
 import type { Hono } from 'hono';
 import type { Config } from '../config.ts';
 import type { Log } from '../log/log.ts';
-import { openCertificate } from './certificate.ts';
-import { localUrl, networkUrls, ownAddresses, urlOf } from './network.ts';
-
-const THIS_COMPUTER = '127.0.0.1';
-const NETWORK = '0.0.0.0';
+import { type Endpoint, NETWORK, plainEndpoint, secureEndpoint, THIS_COMPUTER } from './endpoint.ts';
+import { localUrl, networkUrls, urlOf } from './network.ts';
 
 const serverOptions = {
   /** A search for memories has the user's whole message in its URL. */
@@ -31,22 +24,17 @@ export type Listener = ReturnType<typeof openListener>;
  */
 export function openListener({ fetch }: Hono, config: Config, hasPassword: () => boolean, log: Log) {
   let configuredHost = config.host;
-  const plain = endpoint(createAdaptorServer({ fetch, serverOptions }) as Server);
+  const plain = plainEndpoint(fetch, serverOptions);
   /** Missing where HTTPS isn't possible. */
-  let secure: ReturnType<typeof endpoint> | undefined;
+  let secure: Endpoint | undefined;
   const host = () => configuredHost ?? (hasPassword() ? NETWORK : THIS_COMPUTER);
 
   async function listen(port: number, httpsPort: number) {
-    await plain.listen(port, host(), 'OSTREL_PORT');
+    await listenOn(plain, port, host(), 'OSTREL_PORT');
     try {
-      const pem = openCertificate(config.dataDir, ownAddresses());
-      const options = {
-        fetch,
-        createServer: createSecureServer,
-        serverOptions: { ...serverOptions, key: pem, cert: pem },
-      };
-      const opened = endpoint(createAdaptorServer(options) as SecureServer);
-      await opened.listen(httpsPort, host(), 'OSTREL_HTTPS_PORT');
+      const opened = secureEndpoint(fetch, config.dataDir, serverOptions);
+      leadToHttps(opened);
+      await listenOn(opened, httpsPort, host(), 'OSTREL_HTTPS_PORT');
       secure = opened;
     } catch (error) {
       log.warn('Access', `HTTPS 地址没有开，平板和手机上用不了麦克风，其它功能不受影响。${(error as Error).message}`);
@@ -88,15 +76,8 @@ export function openListener({ fetch }: Hono, config: Config, hasPassword: () =>
   };
 }
 
-/** A server on a port of its own. */
-function endpoint(server: Server | SecureServer) {
-  // `closeAllConnections` leaves out those that are still in their TLS handshake.
-  const sockets = new Set<Socket>();
-  server.on('connection', (socket: Socket) => {
-    sockets.add(socket);
-    socket.once('close', () => sockets.delete(socket));
-  });
-  // People type an address without its `https://`, and browsers then try `http://`.
+/** People type an address without its `https://`, and browsers then try `http://`. */
+function leadToHttps({ server, sockets }: Endpoint) {
   server.on('tlsClientError', ({ code }: NodeJS.ErrnoException, client: Socket) => {
     if (code !== 'ERR_SSL_HTTP_REQUEST') return;
     const { remoteAddress, remotePort, localAddress = '', localPort = 0 } = client;
@@ -105,23 +86,15 @@ function endpoint(server: Server | SecureServer) {
     const location = urlOf(localAddress, localPort, 'https');
     plain?.end(`HTTP/1.1 302 Found\r\nlocation: ${location}/\r\nconnection: close\r\n\r\n`);
   });
-  return {
-    port: () => (server.address() as AddressInfo).port,
-    /** Rejects with a message for the user, which names the environment variable to change. */
-    async listen(port: number, host: string, setting: string) {
-      server.listen(port, host);
-      try {
-        await once(server, 'listening');
-      } catch (error) {
-        throw new Error(explain(error as NodeJS.ErrnoException, port, host, setting), { cause: error });
-      }
-    },
-    async close() {
-      const closed = new Promise((done) => server.close(done));
-      for (const socket of sockets) socket.destroy();
-      await closed;
-    },
-  };
+}
+
+/** Rejects with a message for the user, which names the environment variable to change. */
+async function listenOn(endpoint: Endpoint, port: number, host: string, setting: string) {
+  try {
+    await endpoint.listen(port, host);
+  } catch (error) {
+    throw new Error(explain(error as NodeJS.ErrnoException, port, host, setting), { cause: error });
+  }
 }
 
 function explain({ code, message }: NodeJS.ErrnoException, port: number, host: string, setting: string): string {

@@ -45,12 +45,14 @@ export const localUrl = (host: string, port: number) => urlOf(isWildcard(host) ?
 export function networkUrls(host: string, port: number, scheme?: Scheme): string[] {
   if (/^(127\.|::1$|localhost$)/.test(host)) return [];
   if (!isWildcard(host)) return [urlOf(host, port, scheme)];
-  return (
-    Object.entries(networkInterfaces())
-      .filter(([name]) => !VIRTUAL.test(name))
-      .flatMap(([, addresses = []]) => addresses)
-      // 169.254 is link-local: the computer has no network on that interface.
-      .filter(({ family, internal, address }) => family === 'IPv4' && !internal && !address.startsWith('169.254.'))
-      .map(({ address }) => urlOf(address, port, scheme))
-  );
+  return networkAddresses().map(({ ip }) => urlOf(ip, port, scheme));
 }
+
+/** This computer's IPv4 addresses in its networks, each with the name of its network interface. */
+export const networkAddresses = (): { label: string; ip: string }[] =>
+  Object.entries(networkInterfaces())
+    .filter(([label]) => !VIRTUAL.test(label))
+    .flatMap(([label, own = []]) => own.map((each) => ({ ...each, label, ip: each.address })))
+    // 169.254 is link-local: the computer has no network on that interface.
+    .filter(({ family, internal, ip }) => family === 'IPv4' && !internal && !ip.startsWith('169.254.'))
+    .map(({ label, ip }) => ({ label, ip }));

@@ -6,19 +6,22 @@ import { type AuthStatus, ROUTES } from '../../common/protocol.ts';
 import { isLoggedIn, isThisComputer, setSession } from '../guard.ts';
 import { Refused, readJson } from '../http.ts';
 import type { Log } from '../log/log.ts';
-import type { Access } from './access.ts';
+import { type Access, TypedPassword } from './access.ts';
+import type { Attempts } from './attempts.ts';
 import type { Listener } from './listener.ts';
 import { loginPage } from './login-page.ts';
 
 const MAX_BODY_BYTES = 10_000;
 
-/** Phone keyboards often append a space. */
-const password = v.pipe(v.string(), v.trim());
+interface Parts {
+  access: Access;
+  attempts: Attempts;
+  listener: Listener;
+  log: Log;
+}
 
-export function accessRoutes({ access, listener, log }: { access: Access; listener: Listener; log: Log }) {
+export function accessRoutes({ access, attempts, listener, log }: Parts) {
   const routes = new Hono<{ Bindings: HttpBindings }>();
-  /** One limit for all other devices, since an attacker can change its address. They can't lock out this computer. */
-  const limits = { here: rateLimit(), network: rateLimit() };
 
   function showLogin(c: Context, status: 200 | 401 | 429, note = '') {
     c.header('cache-control', 'no-store');
@@ -31,21 +34,10 @@ export function accessRoutes({ access, listener, log }: { access: Access; listen
   });
 
   routes.post('/login', bodyLimit({ maxSize: MAX_BODY_BYTES }), async (c) => {
-    const given = v.safeParse(password, (await c.req.parseBody()).password);
-    const limit = limits[isThisComputer(c) ? 'here' : 'network'];
-    if (limit.wait() > 0) return showLogin(c, 429, `连续输错太多次，请${inWords(limit.wait())}后再试。`);
-    limit.count();
-    const token = given.success ? await access.logIn(given.output) : null;
-    if (!token) {
-      log.warn('Access', `访问密码不对，来自 ${c.env.incoming.socket.remoteAddress}`);
-      return showLogin(
-        c,
-        401,
-        limit.wait() > 0 ? `密码不对。请${inWords(limit.wait())}后再试。` : '密码不对，请再试一次。',
-      );
-    }
-    limit.reset();
-    setSession(c, token);
+    const given = v.safeParse(TypedPassword, (await c.req.parseBody()).password);
+    const attempt = await attempts.make(c, async () => (given.success ? access.logIn(given.output) : null));
+    if (attempt.granted === null) return showLogin(c, attempt.status, attempt.message);
+    setSession(c, attempt.granted);
     return c.redirect('/', 303);
   });
 
@@ -61,12 +53,12 @@ export function accessRoutes({ access, listener, log }: { access: Access; listen
 
   routes.post(ROUTES.changePassword, async (c) => {
     if (!isThisComputer(c)) throw new Refused(403, 'OTHER_DEVICE', '访问密码只能在运行本服务的电脑上修改。');
-    const { next } = await readJson(c, v.object({ next: password }), MAX_BODY_BYTES);
+    const { next } = await readJson(c, v.object({ next: TypedPassword }), MAX_BODY_BYTES);
     if (next.length < 8 || !/\d/.test(next) || !/\D/.test(next)) {
       throw new Refused(400, 'WEAK_PASSWORD', '新密码至少 8 位，且要同时含数字和一个其他字符（字母或符号）。');
     }
     setSession(c, await access.changePassword(next).catch(refuseWithoutRoom));
-    for (const limit of Object.values(limits)) limit.reset();
+    attempts.reset();
     // Listening again closes all connections, so the reply must be out first.
     c.env.outgoing.once('close', () => void listenOnNetwork());
     return c.json({ ok: true, addresses: listener.networkUrls() });
@@ -87,32 +79,4 @@ export function accessRoutes({ access, listener, log }: { access: Access; listen
 function refuseWithoutRoom(error: NodeJS.ErrnoException): never {
   if (error.code !== 'ENOSPC' && error.code !== 'EDQUOT') throw error;
   throw new Refused(507, 'DISK_FULL', '磁盘空间不足，访问密码没有改。腾出一些空间后再试一次。');
-}
-
-function inWords(ms: number): string {
-  const seconds = Math.ceil(ms / 1000);
-  return seconds < 60 ? ` ${seconds} 秒` : ` ${Math.ceil(seconds / 60)} 分钟`;
-}
-
-const FREE_TRIES = 5;
-const FIRST_WAIT_MS = 30_000;
-const LONGEST_WAIT_MS = 60 * 60_000;
-
-/** Exponential backoff: after a few free tries, each wrong password doubles the wait before the next. */
-function rateLimit() {
-  let tries = 0;
-  let lockedUntil = 0;
-  return {
-    /** Milliseconds until the next try is allowed. */
-    wait: () => Math.max(0, lockedUntil - performance.now()),
-    /** Called before the password is checked, so that parallel tries all count. */
-    count() {
-      tries += 1;
-      if (tries < FREE_TRIES) return;
-      lockedUntil = performance.now() + Math.min(FIRST_WAIT_MS * 2 ** (tries - FREE_TRIES), LONGEST_WAIT_MS);
-    },
-    reset() {
-      tries = lockedUntil = 0;
-    },
-  };
 }

@@ -1,11 +1,10 @@
 import { type IncomingMessage, type ServerResponse, validateHeaderName, validateHeaderValue } from 'node:http';
-import { pipeline } from 'node:stream/promises';
 import type { HttpBindings } from '@hono/node-server';
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 import { Hono } from 'hono';
 import * as v from 'valibot';
 import { type LogLevel, RELAYED_HEADER, type RelayFailure, ROUTES } from '../../common/protocol.ts';
-import { readJson, Refused } from '../http.ts';
+import { readJson, Refused, streamToPage } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import { askProvider, isWebAddress, Unreachable } from './provider.ts';
 
@@ -97,16 +96,9 @@ function readHeaders(given: Record<string, string>): Record<string, string> {
 
 /** All others are dropped: a provider's cookies and login prompts must not take effect on our own page. */
 const PASSED_HEADERS = ['content-type', 'content-encoding', 'content-length', 'retry-after'];
-/** Longer than any provider may be silent. A page that reads nothing for this long is gone. */
-const PAGE_STALLED_MS = 15 * 60_000;
 
-/**
- * Streams the provider's reply to the page. Resolves to whether the page got all of it.
- *
- * An error on one side closes the other, so the page never mistakes a truncated reply for a complete
- * one, and the provider stops generating for a page that has left.
- */
-async function passReply(reply: IncomingMessage, page: ServerResponse, idleTimeoutMs: number): Promise<boolean> {
+/** Resolves to whether the page got all of the provider's reply. */
+function passReply(reply: IncomingMessage, page: ServerResponse, idleTimeoutMs: number): Promise<boolean> {
   const headers = Object.entries(reply.headers).filter(([name]) => PASSED_HEADERS.includes(name));
   page.writeHead(reply.statusCode!, {
     ...Object.fromEntries(headers),
@@ -115,21 +107,5 @@ async function passReply(reply: IncomingMessage, page: ServerResponse, idleTimeo
     'x-content-type-options': 'nosniff',
   });
   page.flushHeaders();
-  page.setTimeout(PAGE_STALLED_MS);
-
-  const idle = setTimeout(() => {
-    // Backpressure: the page is reading slowly, so the provider isn't to blame for the silence.
-    if (page.writableNeedDrain) idle.refresh();
-    else reply.destroy(new Error('太久没有新数据'));
-  }, idleTimeoutMs);
-  reply.on('data', () => idle.refresh());
-  page.on('drain', () => idle.refresh());
-  try {
-    await pipeline(reply, page);
-    return true;
-  } catch {
-    return false;
-  } finally {
-    clearTimeout(idle);
-  }
+  return streamToPage(reply, page, idleTimeoutMs);
 }

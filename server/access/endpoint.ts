@@ -1,0 +1,50 @@
+import { once } from 'node:events';
+import type { Server } from 'node:http';
+import { createServer as createSecureServer, type Server as SecureServer } from 'node:https';
+import type { AddressInfo, Socket } from 'node:net';
+import { createAdaptorServer, type HttpBindings } from '@hono/node-server';
+import type { Hono } from 'hono';
+import { openCertificate } from './certificate.ts';
+import { ownAddresses } from './network.ts';
+
+export const THIS_COMPUTER = '127.0.0.1';
+export const NETWORK = '0.0.0.0';
+
+type Fetch = Hono<{ Bindings: HttpBindings }>['fetch'];
+
+/** An app on a port of its own. */
+export const plainEndpoint = (fetch: Fetch, serverOptions = {}) =>
+  endpoint(createAdaptorServer({ fetch, serverOptions }) as Server);
+
+/** The same over HTTPS, with the server's own certificate. Throws with a message for the user when there can't be one. */
+export function secureEndpoint(fetch: Fetch, dataDir: string, serverOptions = {}) {
+  const pem = openCertificate(dataDir, ownAddresses());
+  const options = { fetch, createServer: createSecureServer, serverOptions: { ...serverOptions, key: pem, cert: pem } };
+  return endpoint(createAdaptorServer(options) as SecureServer);
+}
+
+export type Endpoint = ReturnType<typeof endpoint>;
+
+function endpoint(server: Server | SecureServer) {
+  // `closeAllConnections` leaves out those that are still in their TLS handshake.
+  const sockets = new Set<Socket>();
+  server.on('connection', (socket: Socket) => {
+    sockets.add(socket);
+    socket.once('close', () => sockets.delete(socket));
+  });
+  return {
+    server,
+    sockets,
+    port: () => (server.address() as AddressInfo).port,
+    async listen(port: number, host: string) {
+      server.listen(port, host);
+      await once(server, 'listening');
+    },
+    /** Ends all connections. */
+    async close() {
+      const closed = new Promise((done) => server.close(done));
+      for (const socket of sockets) socket.destroy();
+      await closed;
+    },
+  };
+}
