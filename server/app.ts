@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { serveStatic } from '@hono/node-server/serve-static';
-import { Hono } from 'hono';
+import { type Context, Hono } from 'hono';
 import { ROUTES, type ServerInfo } from '../common/protocol.ts';
 import { openAccess } from './access/access.ts';
 import { openAttempts } from './access/attempts.ts';
@@ -9,6 +9,7 @@ import { localUrl } from './access/network.ts';
 import { accessRoutes } from './access/routes.ts';
 import { checkWorkspace } from './agent/files/reach.ts';
 import { agentRoutes } from './agent/routes.ts';
+import { exportBackup } from './backup/export.ts';
 import { backupRoutes } from './backup/routes.ts';
 import type { Config } from './config.ts';
 import { browserRoutes } from './browser/routes.ts';
@@ -25,6 +26,7 @@ import { relayRoutes } from './relay/routes.ts';
 import { rescueRoutes } from './rescue/rescue.ts';
 import { skillRoutes } from './skills/routes.ts';
 import { openSkills } from './skills/skills.ts';
+import { shareRoutes } from './share/routes.ts';
 import { isDamage, SQLITE, sqliteCode } from './sqlite-errors.ts';
 import { openLive } from './store/live.ts';
 import { storeRoutes } from './store/routes.ts';
@@ -111,13 +113,26 @@ async function start(config: Config): Promise<RunningServer> {
   app.route('/', pluginRoutes(mods));
   const skills = openSkills(join(config.dataDir, 'skills'), lastImport, mods, log);
   app.route('/', skillRoutes(skills));
-  app.route('/', backupRoutes({ dataDir: config.dataDir, database, values, memory, mods, skills }, live, log));
+  const data = { dataDir: config.dataDir, database, values, memory, mods, skills };
+  app.route('/', backupRoutes(data, live, log));
+  const share = shareRoutes({
+    dataDir: config.dataDir,
+    access,
+    attempts,
+    log,
+    onError,
+    ownPorts: listener.ports,
+    exportBackup: (secrets) => exportBackup(data, secrets),
+  });
+  app.route('/', share.routes);
   app.route('/', pageRoutes(config.pageDir));
   app.notFound((c) => {
     if (!c.req.path.startsWith('/api/')) return c.text('没有这个页面。', 404);
     throw new Refused(404, 'NOT_FOUND', '没有这个接口。');
   });
-  app.onError((error, c) => {
+  app.onError(onError);
+
+  function onError(error: Error, c: Context) {
     const refused = sqliteCode(error) === SQLITE.FULL ? diskFull() : error;
     if (refused instanceof Refused) return c.json(refused.body, refused.status);
     // The page was closed while it was sending.
@@ -128,11 +143,11 @@ async function start(config: Config): Promise<RunningServer> {
       damaged.resolve();
     }
     return c.json({ ok: false, code: 'INTERNAL_ERROR', message: '本机服务出错了，详情在日志里。' }, 500);
-  });
+  }
 
   async function close() {
     live.close();
-    await Promise.all([browser.close(), mcp.close()]);
+    await Promise.all([browser.close(), mcp.close(), share.close()]);
     await listener.close();
     if (isWhole) database.close();
     else closeDamaged(config.dataDir, database);
