@@ -1,0 +1,45 @@
+/** Opens a share, from which another device in the network can fetch everything for a few minutes. */
+import { type LanShareInfo, type OpenShareReply, ROUTES } from '../../../common/protocol.ts';
+import { ask, unanswered } from '../../platform/ask-server.ts';
+import { withSettingsTestButton } from '../../settings/test-button.ts';
+import { showCustomAlert } from '../../ui/dialogs.ts';
+import { dataApiUrl, exportSecretsHeader } from './requests.ts';
+
+export function startLanShare() {
+  const button = document.getElementById('lanShareOpenBtn') as HTMLButtonElement;
+  button.addEventListener('click', () => void withSettingsTestButton(button, '开启中…', openLanShare));
+}
+
+async function openLanShare() {
+  const headers = { 'Content-Type': 'application/json', ...(await exportSecretsHeader()) };
+  const request = { method: 'POST', headers, body: '{}' };
+  const { ok, message, share }: OpenShareReply = await ask<OpenShareReply>(dataApiUrl(ROUTES.openShare), request).catch(
+    unanswered,
+  );
+  // Nobody waits for the user to close these.
+  if (ok && share) void showCustomAlert(lanShareAddressText(share), '局域网共享已开启');
+  else void showCustomAlert(`开启失败：${message}`, '局域网共享', { plain: true });
+}
+
+/** What the user tells the other person. */
+export function lanShareAddressText({ addresses, port, expiresAt }: Partial<LanShareInfo>): string {
+  const minutes = expiresAt ? Math.round((expiresAt - Date.now()) / 60_000) : 0;
+  const opened = `局域网共享已开启（${minutes} 分钟后自动关闭）。\n\n`;
+  if (!addresses?.length) {
+    return `${opened}本机没探到局域网 IPv4 地址，无法自动给出可用的 IP。
+
+共享端口：${port || '（未知）'}
+
+请在系统设置里查本机 Wi-Fi 的 IP（形如 192.168.x.x），和上面的端口一起填到对方的「局域网接收共享」里。如果本机根本没连 Wi-Fi / 网线，对方是连不上的。`;
+  }
+  const lines = addresses.map((each) => {
+    const label = each.label && `${each.label}：`;
+    return `• ${label}IP ${each.ip}\u3000端口 ${each.port ?? port}`;
+  });
+  return `${opened}把这台设备的 IP、端口告诉对方：
+
+${lines.join('\n')}
+
+对方登录用的是这台设备的**访问密码**（设置 → 高级 → 访问密码）。
+对方点「局域网接收共享」，填上面的 IP、端口和这台设备的访问密码即可。`;
+}
