@@ -86,6 +86,7 @@ test.each<[BrowserStatus, string]>([
     '这台电脑上没找到 Chrome / Edge —— 装一个才能用（也可以用环境变量 OSTREL_BROWSER 指定路径）。',
   ],
   [{ ok: false, message: '已关闭' }, '已关闭'],
+  [{ ok: false }, '检测失败'],
 ])('the settings say how it stands: %o', async (status, text) => {
   ask.mockResolvedValueOnce(Response.json(status));
   settingsSections.opened.call();

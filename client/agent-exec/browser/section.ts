@@ -1,7 +1,6 @@
 /** The settings' line about the persona's browser. */
 import { type BrowserStatus, ROUTES } from '../../../common/protocol.ts';
 import { IS_NATIVE_APP } from '../../platform/runtime.ts';
-import { ask } from '../../platform/ask-server.ts';
 import { saveNow } from '../../platform/store/index.ts';
 import { settingsSections } from '../../settings/frame/sections.ts';
 import { currentAgentAccess } from '../../state/agent-access.ts';
@@ -39,12 +38,12 @@ async function showStatus() {
 }
 
 const askStatus = () =>
-  ask<BrowserStatus>(`${ROUTES.browserStatus}?access=${currentAgentAccess()}`)
-    .then(describe)
+  fetch(`${ROUTES.browserStatus}?access=${currentAgentAccess()}`)
+    .then(async (reply) => describe((await reply.json()) as BrowserStatus))
     .catch((error: Error) => `检测失败：${error.message}`);
 
 function describe({ ok, message, available, executable = '', running }: BrowserStatus): string {
-  if (!ok) return message!;
+  if (!ok) return message || '检测失败';
   if (!available) return '这台电脑上没找到 Chrome / Edge —— 装一个才能用（也可以用环境变量 OSTREL_BROWSER 指定路径）。';
   const name = executable.split(/[\\/]/).at(-1) || '浏览器';
   return `已找到 ${name}。${running ? '现在开着（空闲几分钟后会自动关闭）。' : '现在没开，用到时才启动。'}`;
