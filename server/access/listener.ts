@@ -13,6 +13,8 @@ const serverOptions = {
    * that follows a large write on a busy machine would be cut off.
    */
   keepAliveTimeout: 60_000,
+  /** For its default of 5 minutes, a large backup from a slow phone takes too long. */
+  requestTimeout: 0,
 };
 
 export type Listener = ReturnType<typeof openListener>;

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { access, constants, copyFile, link, mkdtemp, readdir, rm } from 'node:fs/promises';
 import { join, relative } from 'node:path';
+import { backup, type DatabaseSync } from 'node:sqlite';
 import { finished, Readable } from 'node:stream';
 import { ZipFile } from 'yazl';
 import { backupName } from '../../common/backup.ts';
@@ -10,6 +11,7 @@ import { findWithin } from '../plugins/files.ts';
 import { VERSION } from '../version.ts';
 import type { BackedUp } from './backed-up.ts';
 import { type BackupContents, CONTENTS, DATABASE, FORMAT, MODS, SECRETS, type Secrets, SKILLS } from './format.ts';
+import { runInThread } from './sql-thread.ts';
 
 export interface Backup {
   name: string;
@@ -62,14 +64,24 @@ async function takeSnapshot({ database, mods, skills }: BackedUp, work: string):
     }
   }
 
-  // Also without what has been deleted, of which the database's own file may still hold the texts.
-  database.prepare('VACUUM INTO ?').run(join(work, DATABASE));
+  await copyDatabase(database, join(work, DATABASE));
   const { plugins } = await mods.list();
   await mods.whileSettled(async () => {
     for (const { id, dir } of plugins) await keep(`${MODS}/${id}`, join(mods.folder, dir));
   });
   for (const { id } of await skills.local()) await keep(`${SKILLS}/${id}`, join(skills.folder, id));
   return files;
+}
+
+/** So many pages of 4 KB are copied at once. In between, the server answers. */
+const PAGES = 250;
+
+async function copyDatabase(database: DatabaseSync, file: string) {
+  const copy = `${file}.copy`;
+  await backup(database, copy, { rate: PAGES });
+  // Leaves out what has been deleted, of which the database's own file may still hold the texts.
+  await runInThread(copy, 'VACUUM INTO ?', file);
+  await rm(copy);
 }
 
 /** By their paths with slashes. Links count as long as they stay in the folder. */

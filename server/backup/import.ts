@@ -1,17 +1,20 @@
+import { randomUUID } from 'node:crypto';
 import { createWriteStream } from 'node:fs';
-import { mkdir, mkdtemp, rm } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { mkdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { DatabaseSync } from 'node:sqlite';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ImportMode } from '../../common/protocol.ts';
 import { transaction } from '../database.ts';
 import { Refused } from '../http.ts';
+import type { Log } from '../log/log.ts';
 import { openCore } from '../memory/core.ts';
 import { SQLITE, sqliteCode } from '../sqlite-errors.ts';
 import type { BackedUp } from './backed-up.ts';
 import { MODS, SKILLS } from './format.ts';
 import { openStaged } from './staged.ts';
-import { type Unpacked, unpackBackup } from './unpack.ts';
+import { damaged, unpackBackup } from './unpack.ts';
 
 /** Of folders in the data directory that hold a backup until it has been taken over. */
 export const UPLOADED = '.upload-';
@@ -20,7 +23,7 @@ export const UPLOADED = '.upload-';
  * Takes over whole backups, one at a time. Everything is unpacked and checked beside the user's data first. The database's
  * transaction then decides: before it nothing has changed, and after it the next start finishes what is left to do.
  */
-export function openImports(to: BackedUp) {
+export function openImports(to: BackedUp, log: Log) {
   let isRunning = false;
 
   /** Rejects with a message for the user, and then nothing has changed. */
@@ -28,7 +31,7 @@ export function openImports(to: BackedUp) {
     if (isRunning) throw new Refused(409, 'IMPORT_RUNNING', '正在导入另一份备份，等它完成后再试');
     isRunning = true;
     try {
-      await importBackup(to, upload, mode);
+      await importBackup(to, upload, mode, log);
     } catch (error) {
       throw isFull(error) ? new Refused(507, 'DISK_FULL', '磁盘空间不足，什么都没有改。腾出一些空间后再导入') : error;
     } finally {
@@ -40,44 +43,71 @@ export function openImports(to: BackedUp) {
 const isFull = (error: unknown) =>
   ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException).code ?? '') || sqliteCode(error) === SQLITE.FULL;
 
-async function importBackup(to: BackedUp, upload: Readable, mode: ImportMode) {
-  const work = await mkdtemp(join(to.dataDir, UPLOADED));
-  const id = basename(work).slice(UPLOADED.length);
-  const places = { [MODS]: to.mods.importFolder(id), [SKILLS]: to.skills.importFolder(id) };
+async function importBackup(to: BackedUp, upload: Readable, mode: ImportMode, log: Log) {
+  const id = randomUUID();
+  const work = join(to.dataDir, UPLOADED + id);
+  const places = { [MODS]: await to.mods.importFolder(id), [SKILLS]: await to.skills.importFolder(id) };
   try {
-    for (const place of Object.values(places)) await mkdir(place, { recursive: true });
+    await mkdir(work, { mode: 0o700 });
     const file = join(work, 'backup');
-    await pipeline(upload, createWriteStream(file, { mode: 0o600 }));
-    takeOver(to, await unpackBackup(file, work, places), work, mode, id);
+    await receive(upload, file);
+    const backup = await unpackBackup(file, work, places).catch(blameBackup);
+    const staged = await openStaged(backup, work).catch(blameBackup);
+    takeOver(to, staged, backup.database !== null, mode, id);
   } catch (error) {
-    for (const place of Object.values(places)) await rm(place, { recursive: true, force: true });
+    for (const place of Object.values(places)) await discard(place);
     throw error;
   } finally {
-    await rm(work, { recursive: true, force: true });
+    await discard(work);
   }
-  await to.mods.finishImport(id);
-  await to.skills.finishImport(id);
+  for (const folders of [to.mods, to.skills])
+    await folders.finishImport(id).catch((error: Error) => {
+      log.error('Backup', `备份已导入，但插件或技能还没有全部换好，下次启动时接着换：${error.message}`);
+    });
+}
+
+/** The next start deletes what can't be deleted now. */
+const discard = (path: string) => rm(path, { recursive: true, force: true }).catch(() => {});
+
+async function receive(upload: Readable, file: string) {
+  try {
+    await pipeline(upload.iterator({ destroyOnReturn: false }), createWriteStream(file, { mode: 0o600 }));
+  } catch (error) {
+    // Who is still sending doesn't listen yet.
+    upload.resume();
+    throw error;
+  }
+}
+
+/** Unless the system has failed, whatever goes wrong with a backup is its own fault. */
+function blameBackup(error: NodeJS.ErrnoException): never {
+  const isOurs =
+    error instanceof Refused || isFull(error) || /^E(IO|ACCES|PERM|ROFS|MFILE|NFILE)$/.test(error.code ?? '');
+  throw isOurs ? error : damaged();
 }
 
 function takeOver(
   { database, values, memory }: BackedUp,
-  backup: Unpacked,
-  work: string,
+  staged: DatabaseSync,
+  hasMemory: boolean,
   mode: ImportMode,
   id: string,
 ) {
-  const staged = openStaged(backup, work);
+  // The log is moved into the database with the next write, so that the server can answer in between.
+  database.exec('PRAGMA wal_autocheckpoint = 0');
+  database.prepare('ATTACH ? AS backup').run(staged.location()!);
   try {
     transaction(database, () => {
-      values.restore(staged, mode, id);
+      values.restore(mode, id);
       // An older backup says nothing of the memory.
-      if (!backup.database) return;
+      if (!hasMemory) return;
       memory.core.restore(openCore(staged).read(), mode);
       memory.vectors.restore(staged, mode);
     });
   } finally {
     memory.core.reload();
     staged.close();
+    database.exec('DETACH backup; PRAGMA wal_autocheckpoint = 1000');
   }
   values.restored();
 }

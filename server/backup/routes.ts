@@ -33,7 +33,7 @@ export function backupRoutes(from: BackedUp, live: Live, log: Log) {
     if (name.startsWith(EXPORTED) || name.startsWith(UPLOADED))
       rmSync(join(dataDir, name), { recursive: true, force: true });
 
-  const importBackup = openImports(from);
+  const importBackup = openImports(from, log);
   const routes = new Hono<{ Bindings: HttpBindings }>();
 
   routes.get(ROUTES.dataInfo, async (c) => {

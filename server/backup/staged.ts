@@ -6,18 +6,21 @@ import { migrate } from '../database.ts';
 import { openValues } from '../store/values.ts';
 import { STEPS } from '../tables.ts';
 import { DATABASE } from './format.ts';
+import { runInThread } from './sql-thread.ts';
 import { damaged, newerBackup, type Unpacked } from './unpack.ts';
 
 /** Where pages look for keys. */
 const SECRETS_KEY = 'didevurude_open_api_secrets';
 
-/** Opens it in today's form. Throws a message for the user unless it is one of ours, whole and without anything that runs. */
-export function openStaged({ database, values, secrets }: Unpacked, work: string): DatabaseSync {
+/** Opens it in today's form. Rejects unless it is one of ours, whole and without anything that runs. */
+export async function openStaged({ database, values, secrets }: Unpacked, work: string): Promise<DatabaseSync> {
+  if (database && (await runInThread(database, 'PRAGMA integrity_check(1)'))[0]?.integrity_check !== 'ok')
+    throw damaged();
   const staged = new DatabaseSync(database ?? join(work, DATABASE));
   try {
-    if (database) check(staged);
+    if (database) checkForm(staged);
     migrate(staged);
-    if (!hasOurTables(staged)) throw damaged();
+    if (!hasOurTables(staged) || hasBytes(staged)) throw damaged();
     const store = openValues(staged);
     const keys = { ...parseJson(store.texts([SECRETS_KEY])[SECRETS_KEY] ?? ''), ...secrets };
     const data = Object.keys(secrets).length > 0 ? { ...values, [SECRETS_KEY]: JSON.stringify(keys) } : values;
@@ -29,17 +32,12 @@ export function openStaged({ database, values, secrets }: Unpacked, work: string
   }
 }
 
-function check(staged: DatabaseSync) {
-  const first = (sql: string) => Object.values(staged.prepare(sql).get() ?? {})[0];
-  const version = Number(first('PRAGMA user_version'));
+function checkForm(staged: DatabaseSync) {
+  const version = Number(staged.prepare('PRAGMA user_version').get()!.user_version);
   if (version > STEPS.length) throw newerBackup();
-  const isOurs =
-    version > 0 &&
-    first('PRAGMA quick_check(1)') === 'ok' &&
-    // The migrations would set off its triggers.
-    !first("SELECT 1 FROM sqlite_schema WHERE type NOT IN ('table', 'index')") &&
-    !first("SELECT 1 FROM store_parts WHERE typeof(value) NOT IN ('text', 'null')");
-  if (!isOurs) throw damaged();
+  // Triggers, which the migrations would set off, views and virtual tables have no pages of their own.
+  const hasCode = staged.prepare('SELECT 1 FROM sqlite_schema WHERE ifnull(rootpage, 0) = 0').get();
+  if (version === 0 || hasCode) throw damaged();
 }
 
 function hasOurTables(staged: DatabaseSync): boolean {
@@ -55,4 +53,14 @@ function hasOurTables(staged: DatabaseSync): boolean {
   );
   fresh.close();
   return theirs === ours;
+}
+
+/** We write texts and numbers alone. SQLite also keeps bytes in a column for texts. */
+function hasBytes(staged: DatabaseSync): boolean {
+  const tables = staged.prepare(`
+    SELECT tables.name, group_concat('typeof("' || columns.name || '")') AS types
+    FROM sqlite_schema AS tables JOIN pragma_table_info(tables.name) AS columns WHERE tables.type = 'table' GROUP BY tables.name`);
+  return tables
+    .all()
+    .some(({ name, types }) => staged.prepare(`SELECT 1 FROM "${name}" WHERE 'blob' IN (${types})`).get());
 }

@@ -33,20 +33,13 @@ export interface Unpacked {
 /** Where the files of a backup go, by the first segment of their paths. */
 export type Places = Readonly<Record<typeof MODS | typeof SKILLS, string>>;
 
-/** Unpacks the whole backup and checks all of it. Rejects with a message for the user. */
+/** Unpacks the whole backup and checks all of it. Rejects with a message for the user, or with whatever damage has caused. */
 export async function unpackBackup(file: string, work: string, places: Places): Promise<Unpacked> {
   if ((await startOf(file)) === '{') return readOlderBackup(file);
   // What isn't a zip file, or has lost its end.
   const zip = await openPromise(file, { autoClose: false }).catch(() => null);
   if (!zip) throw (await startOf(file)) === 'P' ? damaged() : notABackup();
-  try {
-    return await unpack(zip, work, places);
-  } catch (error) {
-    const isOfTheSystem = /^E(?!RR_)/.test((error as NodeJS.ErrnoException).code ?? '');
-    throw error instanceof Refused || isOfTheSystem ? error : damaged();
-  } finally {
-    zip.close();
-  }
+  return unpack(zip, work, places).finally(() => zip.close());
 }
 
 async function startOf(file: string): Promise<string> {
@@ -71,8 +64,8 @@ async function unpack(zip: ZipFile, work: string, places: Places): Promise<Unpac
   for await (const entry of zip.eachEntry()) entries.set(entry.fileName, entry);
   const { files } = await readContents(zip, entries);
   const paths = Object.keys(files);
-  if (paths.length !== entries.size - 1 || !paths.every((path) => entries.has(path) && isExpected(path)))
-    throw damaged();
+  const isSound = (path: string) => entries.get(path)?.uncompressedSize === files[path]!.size && isExpected(path);
+  if (paths.length !== entries.size - 1 || !paths.every(isSound)) throw damaged();
   await checkRoom(work, files);
 
   for (const path of paths) {
@@ -107,10 +100,10 @@ function isExpected(path: string): boolean {
   return place === MODS ? isPluginId(name) : place === SKILLS && !/^\.|\p{Cc}/u.test(name);
 }
 
-/** The database is written twice: beside the old one, and then into it. */
+/** The database is written three times: beside the old one, into its log, and from there into it. */
 async function checkRoom(work: string, files: BackupContents['files']) {
   const { bavail, bsize } = await statfs(work);
-  const needed = Object.values(files).reduce((sum, { size }) => sum + size, files[DATABASE]?.size ?? 0);
+  const needed = Object.values(files).reduce((sum, { size }) => sum + size, 2 * (files[DATABASE]?.size ?? 0));
   if (needed > bavail * bsize) throw Object.assign(new Error('no room'), { code: 'ENOSPC' });
 }
 

@@ -16,9 +16,17 @@ const newScrap = (parent: string) => join(parent, SCRAP + randomUUID());
 /** Holds folders that are about to take their places. */
 const READY = '.ready-';
 
-/** A folder that the new one, `id`, replaces. Ids contain no "~". */
-const asideName = (id: string, dir: string) => `.old-${id}~${dir}`;
-const ASIDE = /^\.old-([^~]+)~(.+)$/;
+/** A folder that the new one, `id`, replaces. The same name isn't written twice: there may be no room for it. */
+const asideName = (id: string, dir: string) => `.old-${id.replace(/[%~]/g, escape)}~${dir === id ? '' : dir}`;
+const ASIDE = /^\.old-([^~]+)~(.*)$/;
+const escape = (character: string) => (character === '~' ? '%7E' : '%25');
+
+/** Undoes `asideName`. Null for another name. */
+function readAside(name: string) {
+  const [, escaped, dir] = ASIDE.exec(name) ?? [];
+  const id = escaped && decodeURIComponent(escaped);
+  return id ? { id, dir: dir || id } : null;
+}
 
 /** Holds what an import brings, until the whole backup has been taken over. */
 const IMPORTED = '.import-';
@@ -33,8 +41,8 @@ interface FoldersOptions {
 
 /** What an import needs of folders that are part of a backup. */
 export interface ImportedFolders {
-  /** A folder for those that an import brings. */
-  importFolder(id: string): string;
+  /** Makes a folder for those that an import brings. */
+  importFolder(id: string): Promise<string>;
   /** Puts them in place, once the import is the last one. Should that fail, the next start tries again. */
   finishImport(id: string): Promise<void>;
 }
@@ -54,7 +62,7 @@ export function openFolders(
     return done;
   }
 
-  const importFolder = (id: string) => join(parent, IMPORTED + id);
+  const importedIn = (id: string) => join(parent, IMPORTED + id);
 
   /** At the server's start. */
   async function recover() {
@@ -64,15 +72,20 @@ export function openFolders(
     for (const name of names) if (isLeft(name)) await discard(join(parent, name));
     await settle(parent);
     for (const name of names) if (name.startsWith(READY)) await finish(parent, join(parent, name));
-    if (names.includes(IMPORTED + lastImport)) await finish(parent, importFolder(lastImport), placeOf);
+    if (names.includes(IMPORTED + lastImport)) await finish(parent, importedIn(lastImport), placeOf);
   }
 
   const recovered = inTurn(recover).catch(onFailedRecovery);
 
   return {
     inTurn,
-    importFolder,
-    finishImport: (id: string) => inTurn(() => finish(parent, importFolder(id), placeOf)),
+    async importFolder(id: string) {
+      // It deletes those of other imports.
+      await recovered;
+      await mkdir(importedIn(id), { recursive: true });
+      return importedIn(id);
+    },
+    finishImport: (id: string) => inTurn(() => finish(parent, importedIn(id), placeOf)),
 
     /**
      * Writes a package's files into a folder of their own, which `swap` then puts in its place. Throws with a message
@@ -148,10 +161,10 @@ export async function removeFolder(parent: string, dir: string) {
 async function settle(parent: string) {
   const names = await readdir(parent);
   for (const name of names) {
-    const [, id, dir] = ASIDE.exec(name) ?? [];
-    if (!id || !dir) continue;
-    if (names.includes(id)) await removeFolder(parent, name);
-    else await move(join(parent, name), join(parent, dir));
+    const aside = readAside(name);
+    if (!aside) continue;
+    if (names.includes(aside.id)) await removeFolder(parent, name);
+    else await move(join(parent, name), join(parent, aside.dir));
   }
 }
 

@@ -50,12 +50,28 @@ export function openRows(database: DatabaseSync) {
   return {
     revision: () => Number(newest.get()?.rev ?? 0),
     all: () => (all.all() as unknown as Row[]).map(entryOf),
-    /** The same one by one. Each was written after the part above it. */
-    *each(): Generator<[part: string, text: string]> {
-      for (const row of all.iterate() as Iterable<unknown> as Iterable<Row>) yield entryOf(row);
-    },
     /** Deletes everything. */
     clearAll: (rev: number) => void clearAll.run(rev),
+    /**
+     * What differs from the same part in the attached database `backup`, each behind the part above it. Also what says the
+     * same, but may have parts below, which is never long.
+     */
+    differing(): [part: string, theirs: string][] {
+      const statement = asArrays(
+        database.prepare(`
+          SELECT above, name, theirs.value FROM backup.store_parts AS theirs JOIN main.store_parts AS ours USING (above, name)
+          WHERE ours.value IS NOT NULL AND (ours.value <> theirs.value OR octet_length(theirs.value) < 32) ORDER BY above`),
+      );
+      return (statement.all() as unknown as Row[]).map(entryOf);
+    },
+    /** Copies from the attached database `backup` what isn't here. Long texts never pass through Node. */
+    fillFromBackup(rev: number) {
+      const fill = database.prepare(`
+        INSERT INTO main.store_parts SELECT above, name, value, '', ? FROM backup.store_parts
+        WHERE value IS NOT NULL ORDER BY rowid
+        ON CONFLICT (above, name) DO UPDATE SET value = excluded.value, save = '', rev = excluded.rev WHERE value IS NULL`);
+      fill.run(rev);
+    },
     /** The parts written after a revision, null for tombstones. */
     newsSince(rev: number): PartTree {
       const parts: PartTree = {};

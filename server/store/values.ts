@@ -67,8 +67,8 @@ export interface Values {
   watch(part: string, changed: () => void): void;
   /** How many records a list has. */
   count(key: string): number;
-  /** Takes the values of a backup, as a part of the import named `id`. Its caller tells afterwards with `restored`. */
-  restore(backup: DatabaseSync, mode: ImportMode, id: string): void;
+  /** Takes the values of the attached database `backup`, for the import named `id`. Its caller tells afterwards with `restored`. */
+  restore(mode: ImportMode, id: string): void;
   /** Names the last import; empty before the first. */
   lastImport(): string;
   /** The import is complete. */
@@ -148,11 +148,12 @@ export function openValues(database: DatabaseSync): Values {
       // Without ids, the list is one text.
       return text === '[]' ? rows.children(key).length : (parseJson(text)?.length ?? 0);
     },
-    restore(backup, mode, id) {
+    restore(mode, id) {
       const rev = revision() + 1;
       if (mode === 'replace') rows.clearAll(rev);
-      for (const [part, text] of openRows(backup).each())
-        rows.put(part, mode === 'replace' ? text : restoredPart(rows, part, text, rev), '', rev);
+      for (const [part, text] of rows.differing()) rows.put(part, restoredPart(rows, part, text, rev), '', rev);
+      rows.fillFromBackup(rev);
+      if (revision() < rev) rows.repeatNewest(rev);
       database.exec('DELETE FROM last_import');
       database.prepare('INSERT INTO last_import (id, rev) VALUES (?, ?)').run(id, rev);
     },

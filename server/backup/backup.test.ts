@@ -1,0 +1,438 @@
+import { createHash } from 'node:crypto';
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { request } from 'node:http';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { fingerprint } from '../../common/parts.ts';
+import { readZip } from '../../common/plugins/zip.ts';
+import { ROUTES } from '../../common/protocol.ts';
+import { zip } from '../../store/zip.ts';
+import { type RunningServer, startServer } from '../app.ts';
+import { readConfig } from '../config.ts';
+
+const TALKS = 'ostrel_open_conversations';
+const SECRETS = 'didevurude_open_api_secrets';
+const SETTINGS = 'ostrel_open_settings';
+
+type Device = RunningServer & { dataDir: string };
+type Files = Record<string, Uint8Array<ArrayBuffer>>;
+
+let devices: Device[];
+beforeEach(() => void (devices = []));
+afterEach(async () => {
+  for (const { close, dataDir } of devices) {
+    await close();
+    await rm(dataDir, { recursive: true });
+  }
+});
+
+/** A server on another computer, with these values and files. */
+async function device(values: Record<string, unknown> = {}, files: Record<string, string> = {}): Promise<Device> {
+  const dataDir = await mkdtemp(join(tmpdir(), 'ostrel-backup-'));
+  for (const [path, text] of Object.entries(files)) {
+    await mkdir(dirname(join(dataDir, path)), { recursive: true });
+    await writeFile(join(dataDir, path), text);
+  }
+  const env = { OSTREL_DATA_DIR: dataDir, OSTREL_LOG_LEVEL: 'CRITICAL', OSTREL_PORT: '0' };
+  const started = { ...(await startServer(readConfig(env))), dataDir };
+  devices.push(started);
+  await post(started, ROUTES.store, { data: texts(values) });
+  return started;
+}
+
+const texts = (values: Record<string, unknown>) =>
+  Object.fromEntries(
+    Object.entries(values).map(([key, value]) => [key, typeof value === 'string' ? value : JSON.stringify(value)]),
+  );
+
+async function post({ url }: Device, path: string, body: object) {
+  const headers = { 'content-type': 'application/json' };
+  return (await fetch(url + path, { method: 'POST', headers, body: JSON.stringify(body) })).json();
+}
+const get = async ({ url }: Device, path: string) => (await fetch(url + path)).json();
+const remember = (on: Device, core: object) => post(on, ROUTES.memoryCore, { core, dropIds: [], client: '' });
+
+async function backupOf({ url }: Device, headers = {}): Promise<Uint8Array<ArrayBuffer>> {
+  const reply = await fetch(url + ROUTES.dataExport, { headers });
+  expect([reply.status, reply.headers.get('x-backup-filename')]).toEqual([
+    200,
+    expect.stringMatching(/^didevurude-backup-[\d-]{19}\.zip$/),
+  ]);
+  return new Uint8Array(await reply.arrayBuffer());
+}
+
+async function restore({ url }: Device, body: Uint8Array<ArrayBuffer>, mode = 'merge', client = '') {
+  const headers = { 'content-type': 'application/octet-stream', 'x-store-client': client };
+  const reply = await fetch(`${url}${ROUTES.dataImport}?mode=${mode}`, { method: 'POST', headers, body });
+  return { status: reply.status, ...(await reply.json()) };
+}
+
+async function filesIn(folder: string): Promise<Record<string, string>> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  const files = entries.filter((entry) => !entry.isDirectory()).map((entry) => join(entry.parentPath, entry.name));
+  const read = async (file: string) => [file.slice(folder.length + 1), await readFile(file, 'utf8')];
+  return Object.fromEntries(await Promise.all(files.toSorted().map(read)));
+}
+
+/** All that a backup is for. */
+const everything = async (on: Device) => ({
+  values: (await get(on, ROUTES.store)).data,
+  memory: (await get(on, ROUTES.memoryCore)).core,
+  vectors: (await get(on, `${ROUTES.memoryIndex}?fingerprint=m`)).items,
+  mods: await filesIn(join(on.dataDir, 'mods')),
+  skills: await filesIn(join(on.dataDir, 'skills')),
+});
+
+const talk = (id: string, ...said: string[]) => ({ id, title: id, messages: said.map((text) => ({ id: text, text })) });
+const diary = (id: string, content = id) => ({ id, date: '2026年1月1日', content, essences: [] });
+
+const VALUES = {
+  [TALKS]: [talk('雾港', '你好', '喝茶'), { ...talk('空'), modelPair: { providerId: 'p' } }],
+  [SETTINGS]: { chatProviders: [{ id: 'p', name: '我的' }], fontSize: 14 },
+  [SECRETS]: { chatProviderKeys: '{"p":"sk-1"}' },
+  ostrel_theme: 'dark',
+  ostrel_plugin_pet: '不是 JSON \u0000 😀',
+};
+const FILES = {
+  'mods/demo/manifest.json': '{"id":"demo","version":"1.0"}',
+  'mods/demo/index.js': '1',
+  'mods/demo/empty.css': '',
+  'mods/我的插件/index.js': '中文',
+  'skills/泡茶/SKILL.md': '---\nname: 泡茶\n---\n先烧水。',
+  'skills/泡茶/表.csv': 'a,b',
+};
+
+/** With everything that a person can have. */
+async function fullDevice() {
+  const full = await device(VALUES, FILES);
+  await remember(full, { diary: [diary('d1')], promise: ['去看海'] });
+  const items = [{ id: 'd1', h: 'h', v: 'AAAA' }];
+  await post(full, `${ROUTES.memoryIndex}/upsert`, { fingerprint: 'm', dims: 3, items });
+  return full;
+}
+
+test('everything comes back on an empty server, equal in every record, and again', async () => {
+  const from = await fullDevice();
+  await symlink('index.js', join(from.dataDir, 'mods/demo/link.js'));
+  const phoneKeys = { 'x-ostrel-secrets': '{"searchApiKey_tavily":"\\u5bc6\\u94a5"}' };
+  const backup = await backupOf(from, phoneKeys);
+  const before = await everything(from);
+  expect(before.values).not.toHaveProperty([SECRETS], expect.stringContaining('密钥'));
+
+  const to = await device();
+  for (const mode of ['merge', 'replace', 'merge']) {
+    expect(await restore(to, backup, mode)).toEqual({ status: 200, ok: true });
+    const { values, mods, ...rest } = await everything(to);
+    expect(rest).toEqual({ vectors: before.vectors, memory: before.memory, skills: before.skills });
+    expect(JSON.parse(values[SECRETS])).toEqual({ chatProviderKeys: '{"p":"sk-1"}', searchApiKey_tavily: '密钥' });
+    expect({ ...values, [SECRETS]: '' }).toEqual({ ...before.values, [SECRETS]: '' });
+    // A plug-in without an id has one from its folder's name, and keeps it.
+    const { plugins } = await get(from, ROUTES.plugins);
+    expect((await get(to, ROUTES.plugins)).plugins.map(({ id }: { id: string }) => id)).toEqual(
+      plugins.map(({ id }: { id: string }) => id),
+    );
+    expect(Object.values(mods).toSorted()).toEqual(Object.values(before.mods).toSorted());
+  }
+  expect(await get(to, ROUTES.dataInfo)).toMatchObject({
+    dir: to.dataDir,
+    counts: { characters: 0, conversations: 2, memoryEntries: 2, mods: 2, skills: 1 },
+  });
+  const left = (await readdir(to.dataDir)).filter((name) => name.startsWith('.'));
+  expect([left, await readdir(join(to.dataDir, 'skills'))]).toEqual([[], ['泡茶']]);
+});
+
+test('password, logins, certificate, logs, the browser’s profile and deleted texts are in no backup', async () => {
+  const from = await device(VALUES, { 'browser/Default/Cookies': 'c', 'logs/old.log': 'l', ...FILES });
+  await writeFile(join(from.dataDir, 'config.json'), '{"passwordHash":"h"}');
+  await post(from, ROUTES.store, { data: { ostrel_plugin_diary: '不要留下。'.repeat(5000) } });
+  await post(from, ROUTES.store, { data: { ostrel_plugin_diary: null } });
+  const files = await unpacked(await backupOf(from));
+  const paths = Object.keys(files).map((path) => path.replace(/mod-\w+/, '我的插件'));
+  expect(paths.toSorted()).toEqual([...Object.keys(FILES), 'backup.json', 'ostrel.sqlite'].toSorted());
+  expect(Buffer.from(files['ostrel.sqlite']!).includes('不要留下。')).toBe(false);
+});
+
+const card = (id: string, more = {}) => ({ id, name: id, ...more });
+
+test.each<[what: string, key: string, ours: unknown, theirs: unknown, merged: unknown]>([
+  [
+    'a conversation keeps later messages of this device',
+    TALKS,
+    [talk('t', '一', '二', '只在这里'), talk('只在这里')],
+    [{ ...talk('t', '一', '二'), title: '备份里的' }, talk('只在备份里')],
+    [{ ...talk('t', '一', '二', '只在这里'), title: '备份里的' }, talk('只在这里'), talk('只在备份里')],
+  ],
+  [
+    'a member that the backup’s record lacks goes',
+    TALKS,
+    [{ ...talk('t'), isPinned: true, modelPair: { providerId: 'x', model: 'm' } }],
+    [{ ...talk('t'), modelPair: { providerId: 'y' } }],
+    [{ ...talk('t'), modelPair: { providerId: 'y' } }],
+  ],
+  [
+    'services are joined by their ids',
+    SETTINGS,
+    { chatProviders: [{ id: 'a', name: '旧' }, { id: 'b' }], fontSize: 14, darkMode: true },
+    { chatProviders: [{ id: 'a', name: '新' }, { id: 'c' }], fontSize: 18 },
+    { chatProviders: [{ id: 'a', name: '新' }, { id: 'b' }, { id: 'c' }], fontSize: 18, darkMode: true },
+  ],
+  [
+    'a service without a key in the backup keeps the one that it has here',
+    SECRETS,
+    { chatProviderKeys: '{"a":"1","b":"2"}', searchApiKey_tavily: 's' },
+    { chatProviderKeys: '{"a":"3","b":"","c":"4"}', searchApiKey_tavily: '' },
+    { chatProviderKeys: '{"a":"3","b":"2","c":"4"}', searchApiKey_tavily: 's' },
+  ],
+  [
+    'an achievement keeps its earliest time and its text',
+    'ostrel_achievements',
+    { items: { first: { unlockedAt: '2026-01-01', detail: '这里' }, own: { unlockedAt: '2026-03-01', detail: '' } } },
+    { items: { first: { unlockedAt: '2026-02-01', detail: '' } } },
+    { items: { first: { unlockedAt: '2026-01-01', detail: '这里' }, own: { unlockedAt: '2026-03-01', detail: '' } } },
+  ],
+  [
+    'cards are whole records',
+    'ostrel_open_character_cards',
+    [card('a', { prompt: '旧', extra: { x: 1 } }), card('b')],
+    [card('a', { prompt: '新' }), card('c')],
+    [card('a', { prompt: '新' }), card('b'), card('c')],
+  ],
+  [
+    'folders',
+    'ostrel_open_categories',
+    [card('a'), card('b')],
+    [card('a', { name: '新' })],
+    [card('a', { name: '新' }), card('b')],
+  ],
+  ['favourites', 'ostrel_open_favorites', [card('a')], [card('b')], [card('a'), card('b')]],
+  ['a list without ids is one text', TALKS, [talk('t', '一')], ['无', '号'], ['无', '号']],
+  ['a plain text', 'ostrel_theme', 'dark', 'light', 'light'],
+])('merged or replaced: %s', async (_, key, ours, theirs, merged) => {
+  const from = await device({ [key]: theirs });
+  const backup = await backupOf(from);
+  const older = Buffer.from(JSON.stringify(await get(from, ROUTES.store)));
+  const to = await device({ [key]: ours, ostrel_plugin_pet: '只在这里' });
+  const read = async () => {
+    const { data } = await get(to, ROUTES.store);
+    return [typeof theirs === 'string' ? data[key] : byId(JSON.parse(data[key])), data.ostrel_plugin_pet];
+  };
+  for (const form of [backup, older]) {
+    await post(to, ROUTES.store, { data: texts({ [key]: ours, ostrel_plugin_pet: '只在这里' }) });
+    expect(await restore(to, form)).toMatchObject({ ok: true });
+    expect(await read()).toEqual([byId(merged), '只在这里']);
+    expect(await restore(to, form, 'replace')).toMatchObject({ ok: true });
+    expect(await read()).toEqual([byId(theirs), undefined]);
+  }
+});
+
+/** Two devices may have begun their lists at the same place, and then the ids decide. */
+const byId = (value: unknown) =>
+  Array.isArray(value) && value[0]?.id ? Object.fromEntries(value.map((record) => [record.id, record])) : value;
+
+test('memory, plug-ins and skills are merged one by one, and a backup’s plug-in replaces the folder that holds it', async () => {
+  const backup = await backupOf(await fullDevice());
+  const own = {
+    'mods/另一个文件夹/manifest.json': '{"id":"demo","version":"2.0"}',
+    'mods/only-here/index.js': '',
+    'skills/泡茶/只在这里.md': '',
+    'skills/a~b/SKILL.md': '---\nname: 波浪\n---\n',
+  };
+  for (const [mode, memories] of [
+    ['merge', [diary('d1'), diary('只在这里')]],
+    ['replace', [diary('d1')]],
+  ] as const) {
+    const to = await device({}, own);
+    await remember(to, { diary: [diary('d1', '旧'), diary('只在这里')] });
+    await restore(to, backup, mode);
+    const { memory, mods, skills } = await everything(to);
+    expect(memory.diary.map(({ id, content }: Record<string, string>) => [id, content])).toEqual(
+      memories.map(({ id, content }) => [id, content]),
+    );
+    expect(Object.keys(mods).map((path) => path.replace(/mod-\w+/, '我的插件'))).toEqual(
+      expect.arrayContaining(['demo/index.js', 'only-here/index.js', '我的插件/index.js']),
+    );
+    expect(Object.keys(mods)).not.toContain('另一个文件夹/manifest.json');
+    expect(Object.keys(skills).toSorted()).toEqual(['a~b/SKILL.md', '泡茶/SKILL.md', '泡茶/表.csv']);
+    // A name with the mark that the server uses itself.
+    expect(await restore(to, await backupOf(to), mode)).toMatchObject({ ok: true });
+    expect((await everything(to)).skills).toEqual(skills);
+  }
+});
+
+test('other pages load everything anew, and what they had kept back for older data is not written over it', async () => {
+  const to = await device({ ostrel_theme: 'dark', [TALKS]: [talk('t', '一')] });
+  const events = await Promise.all(
+    ['client=importer&parts=1', 'client=other&parts=1', 'client=plugin'].map((query) => listen(to, query)),
+  );
+  const { rev } = await get(to, `${ROUTES.store}?parts=0`);
+  const backup = await backupOf(await device({ ostrel_theme: 'light' }));
+  await restore(to, backup, 'replace', 'importer');
+  await post(to, ROUTES.store, { data: { ostrel_plugin_last: '1' } });
+  const heard = await Promise.all(events.map((read) => read('ostrel_plugin_last')));
+  expect(heard.map((text) => text.match(/"type":"[^"]+"/g)?.length)).toEqual([1, 3, 3]);
+  expect(heard[1]).toContain('{"type":"store-change","data":{},"from":"importer"}');
+  expect(heard[2]).toContain('"ostrel_theme":"light"');
+  expect(await get(to, `${ROUTES.store}?parts=${rev}`)).toMatchObject({ whole: true });
+
+  const staged = {
+    parts: true,
+    data: { ostrel_theme: 'mine', [`${TALKS}/t/messages/二`]: '2 {"id":"二"}' },
+    bases: { ostrel_theme: [fingerprint('dark')] },
+  };
+  expect(await post(to, ROUTES.store, staged)).toMatchObject({
+    late: { ostrel_theme: 'light', [`${TALKS}/t/messages/二`]: null },
+  });
+});
+
+/** Resolves to all that a page has heard when `last` is in it. */
+async function listen({ url }: Device, query: string) {
+  const { body } = await fetch(`${url}${ROUTES.storeStream}?${query}`);
+  const reader = body!.pipeThrough(new TextDecoderStream()).getReader();
+  return async (last: string) => {
+    let text = '';
+    while (!text.includes(last)) text += (await reader.read()).value;
+    return text;
+  };
+}
+
+/** The files of a backup. */
+async function unpacked(backup: Uint8Array<ArrayBuffer>): Promise<Files> {
+  const files = readZip(backup).map(async ({ name, unpack }) => [name, await unpack()]);
+  return Object.fromEntries(await Promise.all(files));
+}
+
+/** A backup with these files and a list that agrees with them, unless `contents` says otherwise. */
+function packed({ 'backup.json': _, ...files }: Record<string, string | Uint8Array>, contents = {}) {
+  const list = Object.entries(files).map(([path, data]) => [
+    path,
+    { size: Buffer.byteLength(data), sha256: sha256(data) },
+  ]);
+  return zip({
+    ...files,
+    'backup.json': JSON.stringify({ format: 1, version: '1', files: Object.fromEntries(list), ...contents }),
+  });
+}
+const sha256 = (data: string | Uint8Array) => createHash('sha256').update(data).digest('hex');
+
+/** The database of a backup after some SQL. */
+async function withSql(files: Files, sql: string) {
+  const folder = await mkdtemp(join(tmpdir(), 'ostrel-sql-'));
+  const file = join(folder, 'x.sqlite');
+  await writeFile(file, files['ostrel.sqlite'] ?? '');
+  const database = new DatabaseSync(file);
+  database.exec(sql);
+  database.close();
+  const changed = await readFile(file);
+  await rm(folder, { recursive: true });
+  return packed({ ...files, 'ostrel.sqlite': changed });
+}
+
+const flipped = (data: Uint8Array, at: number) => {
+  const copy = new Uint8Array(data);
+  copy[at]! ^= 0xff;
+  return copy;
+};
+const at = (data: Uint8Array, text: string, nth: 'indexOf' | 'lastIndexOf' = 'indexOf') => Buffer.from(data)[nth](text);
+
+const DAMAGED = '备份文件已损坏或不完整';
+const FOREIGN = '这不是备份文件';
+const NEWER = '来自更新的版本';
+
+type Harm = (backup: Uint8Array<ArrayBuffer>, files: Files) => string | Uint8Array | Promise<Uint8Array>;
+
+/** Claims that it unpacks to 8 TB. */
+function swollen(files: Files) {
+  const size = 4_000_000_000;
+  const pages = Object.fromEntries(Array.from({ length: 2000 }, (_, page) => [`mods/demo/${page}`, '']));
+  const list = Object.fromEntries(Object.keys({ ...files, ...pages }).map((path) => [path, { size, sha256: '' }]));
+  const { 'backup.json': _, ...listed } = list;
+  const backup = Buffer.from(packed({ ...files, ...pages }, { files: listed }));
+  // In the directory too, except for the last, which is the list.
+  const last = backup.lastIndexOf('PK\u0001\u0002');
+  for (let entry = backup.indexOf('PK\u0001\u0002'); entry < last; entry = backup.indexOf('PK\u0001\u0002', entry + 4))
+    backup.writeUInt32LE(size, entry + 24);
+  return backup;
+}
+
+const HARM: Record<string, [Harm, says: string]> = {
+  'cut in its first file': [(backup) => backup.subarray(0, 3000), DAMAGED],
+  'cut before its directory': [(backup) => backup.subarray(0, at(backup, 'PK\u0001\u0002')), DAMAGED],
+  'without its last byte': [(backup) => backup.subarray(0, -1), DAMAGED],
+  'a flipped byte in the database': [(backup) => flipped(backup, 2000), DAMAGED],
+  'a flipped byte in a name': [
+    (backup) => flipped(backup, at(backup, 'mods/demo/index.js', 'lastIndexOf') + 12),
+    DAMAGED,
+  ],
+  'a flipped byte in the directory': [(backup) => flipped(backup, at(backup, 'PK\u0001\u0002') + 42), DAMAGED],
+  'a flipped byte in the list': [(backup) => flipped(backup, at(backup, 'backup.json') + 40), DAMAGED],
+  'another text in a file': [
+    (_, files) => packed(files, { files: { 'ostrel.sqlite': { size: 1, sha256: '' } } }),
+    DAMAGED,
+  ],
+  'a file missing': [(_, { 'mods/demo/index.js': gone, ...files }) => zip({ ...files, x: gone! }), DAMAGED],
+  'a file too many': [(_, files) => zip({ ...files, 'mods/demo/more.js': '' }), DAMAGED],
+  'without a database': [(_, { 'ostrel.sqlite': _gone, ...files }) => packed(files), DAMAGED],
+  'a path that leads out': [(_, files) => packed({ ...files, 'mods/demo/../../../evil': '' }), DAMAGED],
+  'an absolute path': [(_, files) => packed({ ...files, '/tmp/evil': '' }), DAMAGED],
+  'a plug-in’s id that is none': [(_, files) => packed({ ...files, 'mods/.scrap-x/index.js': '' }), DAMAGED],
+  'a file that is also a folder': [(_, files) => packed({ ...files, 'mods/demo/index.js/x': '' }), DAMAGED],
+  'a foreign zip': [() => zip({ 'manifest.json': '{}' }), FOREIGN],
+  'a foreign text': [() => '你好', FOREIGN],
+  'foreign JSON': [() => '{"data":[1]}', FOREIGN],
+  'an empty file': [() => '', FOREIGN],
+  'no database at all': [(_, files) => packed({ ...files, 'ostrel.sqlite': 'x'.repeat(5000) }), DAMAGED],
+  'an empty database': [(_, files) => packed({ ...files, 'ostrel.sqlite': '' }), DAMAGED],
+  'a foreign database': [
+    (_, files) =>
+      withSql({ ...files, 'ostrel.sqlite': new Uint8Array() }, 'CREATE TABLE notes (text); PRAGMA user_version = 1'),
+    DAMAGED,
+  ],
+  'one more table': [(_, files) => withSql(files, 'CREATE TABLE notes (text)'), DAMAGED],
+  'a trigger': [
+    (_, files) => withSql(files, 'CREATE TRIGGER t AFTER INSERT ON store_parts BEGIN DELETE FROM store_parts; END'),
+    DAMAGED,
+  ],
+  'a view': [
+    (_, files) => withSql(files, 'ALTER TABLE last_import RENAME TO x; CREATE VIEW last_import AS SELECT * FROM x'),
+    DAMAGED,
+  ],
+  'bytes in place of a value': [(_, files) => withSql(files, "UPDATE store_parts SET value = x'00'"), DAMAGED],
+  'bytes in place of a vector': [(_, files) => withSql(files, "UPDATE memory_vectors SET vector = x'00'"), DAMAGED],
+  'a newer format': [(_, files) => packed(files, { format: 2 }), NEWER],
+  'a newer database': [(_, files) => withSql(files, 'PRAGMA user_version = 999'), NEWER],
+  'more than any disk holds': [(_, files) => swollen(files), '磁盘空间不足'],
+};
+
+test('of a damaged, foreign or hostile file nothing is taken over, and the user is told what is wrong', async () => {
+  const backup = await backupOf(await fullDevice());
+  // The test's own zip files don't say that names are UTF-8.
+  const files = Object.fromEntries(Object.entries(await unpacked(backup)).filter(([path]) => !path.includes('泡茶')));
+  expect(await restore(await device(), packed(files))).toMatchObject({ ok: true });
+  const to = await device({ ostrel_theme: 'dark' }, { 'mods/demo/manifest.json': '{"id":"demo"}' });
+  const before = await everything(to);
+  const answers: Record<string, string> = {};
+  for (const [name, [harm]] of Object.entries(HARM)) {
+    const harmed = await harm(backup, files);
+    answers[name] = (await restore(to, new Uint8Array(Buffer.from(harmed as string)), 'replace')).message;
+    expect([name, await everything(to)]).toEqual([name, before]);
+    expect([name, (await readdir(to.dataDir)).filter((each) => each.startsWith('.'))]).toEqual([name, []]);
+  }
+  expect(answers).toEqual(
+    Object.fromEntries(Object.entries(HARM).map(([name, [, says]]) => [name, expect.stringContaining(says)])),
+  );
+});
+
+test('an upload that breaks off changes nothing, and the next one is taken', async () => {
+  const to = await device({ ostrel_theme: 'dark' });
+  const backup = await backupOf(await device({ ostrel_theme: 'light' }));
+  const headers = { 'content-type': 'application/octet-stream', 'content-length': backup.length };
+  const broken = request(`${to.url}${ROUTES.dataImport}?mode=merge`, { method: 'POST', headers });
+  broken.on('error', () => {}).write(backup.subarray(0, 1000));
+  await expect.poll(() => readdir(to.dataDir)).toContainEqual(expect.stringMatching(/^.upload-/));
+  expect(await restore(to, backup)).toMatchObject({ status: 409, message: expect.stringContaining('另一份') });
+  broken.destroy();
+  await expect.poll(() => restore(to, backup)).toEqual({ status: 200, ok: true });
+  expect((await get(to, ROUTES.store)).data.ostrel_theme).toBe('light');
+});
