@@ -304,7 +304,8 @@ async function unpacked(backup: Uint8Array<ArrayBuffer>): Promise<Files> {
 }
 
 /** A backup with these files and a list that agrees with them, unless `contents` says otherwise. */
-function packed({ 'backup.json': _, ...files }: Record<string, string | Uint8Array>, contents = {}) {
+function packed(all: Record<string, string | Uint8Array>, contents = {}) {
+  const { 'backup.json': _, ...files } = all;
   const list = Object.entries(files).map(([path, data]) => [
     path,
     { size: Buffer.byteLength(data), sha256: sha256(data) },

@@ -57,7 +57,8 @@ export function createOutbox(
   async function flushed() {
     clearTimeout(timer);
     timer = undefined;
-    if (hold.isHeld()) return;
+    // What is on the road already still arrives.
+    if (hold.isHeld()) return finished;
     if (opened && isCutOff) {
       stage(takePending());
       await events.loadFirst();
@@ -83,7 +84,7 @@ export function createOutbox(
   /** What is staged is older than what is pending, so it goes first. */
   async function work() {
     working = true;
-    while (flushDue || replayDue) {
+    while (!hold.isHeld() && (flushDue || replayDue)) {
       const staged = replayDue ? staging.take() : null;
       replayDue = false;
       if (staged) {

@@ -124,7 +124,7 @@ function openPageNow({ server, backend }: Fake, storage: ReturnType<typeof brows
   let cutOff = () => {};
   let alive = true;
   const road = backend(clientId);
-  const { store, parts, saveNow, fillUp, completeNow, catchUp, leave } = createStore({
+  const { store, parts, saveNow, holdWrites, fillUp, completeNow, catchUp, leave } = createStore({
     clientId,
     // A page that has ended sends nothing more, hears no answers and stores nothing; what is on the road arrives.
     backend: {
@@ -153,6 +153,7 @@ function openPageNow({ server, backend }: Fake, storage: ReturnType<typeof brows
     store,
     parts,
     saveNow,
+    holdWrites,
     fillUp,
     completeNow,
     failures,
@@ -190,6 +191,35 @@ test('a window of writes leaves as one patch, and only listed keys leave', async
   await settle();
   expect(fake.server.received).toEqual([{ [THEME]: 'dark', ostrel_plugin_pet: null }]);
   expect(store.getItem('scratch')).toBe('mine');
+});
+
+test('nothing that a page writes during an import and until its reload comes back, unless the import fails', async () => {
+  for (const fails of [true, false]) {
+    const fake = fakeServer({ [THEME]: 'light', [TALKS]: '[]' });
+    const storage = browser();
+    const page = await openPage(fake, storage);
+    page.store.setItem(THEME, 'on the road');
+    page.store._flush();
+    page.store.setItem(THEME, 'behind it');
+    const goOn = page.holdWrites();
+    const arrived = page.saveNow();
+    await vi.advanceTimersByTimeAsync(100);
+    await arrived;
+    expect(fake.server.data[THEME]).toBe('on the road');
+    if (!fails) fake.server.write({ data: { [THEME]: 'from the backup' } });
+    page.store.setItem(TALKS, JSON.stringify([talk('late')]));
+    await settle();
+    if (fails) goOn();
+    page.close();
+    const next = await openPage(fake, storage);
+    await settle();
+    expect(fake.server.data).toEqual(
+      fails
+        ? { [THEME]: 'behind it', [TALKS]: JSON.stringify([talk('late')]) }
+        : { [THEME]: 'from the backup', [TALKS]: '[]' },
+    );
+    expect(next.store.snapshot()).toEqual(fake.server.data);
+  }
 });
 
 test('a slow save is never overtaken: later writes wait and leave together', async () => {

@@ -62,13 +62,13 @@ async function saveOnPhone(backup: Blob, say: Say): Promise<string> {
 async function saveAtPlace(picker: OstrelExportPlugin, handle: string, backup: Blob, say: Say) {
   try {
     await appendInChunks(picker, handle, backup, (sent) => say(`导出中… ${Math.round((sent / backup.size) * 100)}%`));
+    const done = await picker.finishBinary({ handle });
+    if (!done?.ok) throw new Error(done?.text || '保存未完成');
   } catch (error) {
     // Else the phone would keep half a file open.
     await picker.abortBinary({ handle }).catch(() => {});
     throw error;
   }
-  const done = await picker.finishBinary({ handle });
-  if (!done?.ok) throw new Error(done?.text || '保存未完成');
 }
 
 /** The phone's bridge takes no more at once. */

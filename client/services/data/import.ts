@@ -44,6 +44,8 @@ export async function importBackup(backup: Blob, mode: ImportMode) {
   await sendWaiting();
   const goOn = holdWrites();
   try {
+    // A save may have begun meanwhile.
+    await saveNow();
     await sendBackup(backup, mode);
   } catch (error) {
     goOn();

@@ -1,0 +1,45 @@
+import { readFile } from 'node:fs/promises';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { CHROMIUM, openPage, until } from './browser.ts';
+import { serverProcess, type ServerProcess } from './server-process.ts';
+import { stage } from './stage.ts';
+
+const TALKS = 'ostrel_open_conversations';
+const talk = (id: string, title: string) => ({
+  id,
+  title,
+  messages: [{ id: `${id}1`, role: 'user', text: `${title}的第一句` }],
+});
+
+describe.skipIf(!CHROMIUM)('a backup', () => {
+  const from = stage();
+  let other: ServerProcess;
+  beforeAll(async () => void (other = await serverProcess()));
+  afterAll(() => other?.end());
+
+  test('moves a conversation to another computer', async () => {
+    await from.server.write({ [TALKS]: JSON.stringify([talk('a', '雾港')]) });
+    const page = await from.open();
+    const openData = async (of: typeof page) => {
+      await of.locator('#railSettingsBtn').click();
+      await of.locator('[data-settings-tab="tab-advanced"]').click();
+    };
+    await openData(page);
+    await page.getByText('对话 1 个').waitFor();
+    const [download] = await Promise.all([page.waitForEvent('download'), page.locator('#dataExportBtn').click()]);
+    expect(download.suggestedFilename()).toMatch(/^didevurude-backup-.*\.zip$/);
+    const buffer = await readFile(await download.path());
+
+    await other.write({ [TALKS]: JSON.stringify([talk('b', '灯塔')]) });
+    const there = await openPage(await from.browser.newContext({ baseURL: other.url }));
+    await openData(there);
+    await there.locator('#dataImportFile').setInputFiles({ name: 'b.zip', mimeType: 'application/zip', buffer });
+    const reloaded = there.waitForEvent('load');
+    await there.getByRole('button', { name: '合并导入' }).click();
+    await reloaded;
+    await there.getByText('雾港').locator('visible=true').first().click();
+    await there.getByText('雾港的第一句').locator('visible=true').first().waitFor();
+    await there.getByText('灯塔').locator('visible=true').first().waitFor();
+    await until(async () => (await other.stored())[TALKS]!.includes('灯塔的第一句'));
+  });
+});
