@@ -6,6 +6,7 @@ import { startServer } from '../server/app.ts';
 import { readConfig } from '../server/config.ts';
 import { launchBrowser } from '../test/browser.ts';
 import { startFakeProvider } from '../test/fake-provider.ts';
+import { measureBackup } from './backup.ts';
 import { measureDictation } from './dictation.ts';
 import { measureLargeMemory } from './large-memory.ts';
 import { measureLongHistory } from './long-history.ts';
@@ -33,6 +34,7 @@ const browser = await launchBrowser();
 try {
   printRows([
     ...(await measureServerStart()),
+    ...(await measureBackup()),
     await measurePageStart(browser, server.url),
     await measureWrites(server.url, config.dataDir, 2_000),
     await measureWrites(server.url, config.dataDir, 200_000),

@@ -77,7 +77,7 @@ async function prepare(browser: Browser, packages: Record<string, string>[], con
   return { server, context };
 }
 
-export async function install(server: ServerProcess, files: Record<string, string>) {
+export async function install(server: ServerProcess, files: Record<string, string | Uint8Array>) {
   const headers = { 'content-type': 'application/zip' };
   const reply = await fetch(server.url + ROUTES.installPlugin, { method: 'POST', headers, body: zip(files) });
   if (!reply.ok) throw new Error(await reply.text());

@@ -1,12 +1,15 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync } from 'node:fs';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { existsSync, readdirSync } from 'node:fs';
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { openDatabase } from '../server/database.ts';
 import { serverProcess } from './server-process.ts';
+
+/** So many moments of an import are tried. */
+const IMPORTS = 8;
 
 const server = await serverProcess();
 afterAll(() => server.end());
@@ -60,3 +63,58 @@ test('a database is usable after two servers created it at once and were killed'
   }
   await rm(folder, { recursive: true });
 });
+
+test(
+  'a server killed while it imports a backup has everything old or everything new',
+  { timeout: 600_000 },
+  async () => {
+    const post = (path: string, type: string, body: string | Uint8Array<ArrayBuffer>) =>
+      fetch(server.url + path, { method: 'POST', headers: { 'content-type': type }, body });
+    const files = Array.from({ length: 30 }, (_, at) => [`mods/p${at}/index.js`, `skills/s${at}/SKILL.md`]).flat();
+
+    /** A backup that says `word` in all that it brings. */
+    async function backupOf(word: string) {
+      await server.write({ ostrel_theme: word, ostrel_plugin_filler: word.repeat(10_000_000) });
+      const core = { promise: [word] };
+      await post('/api/memory/core', 'application/json', JSON.stringify({ core, dropIds: [], client: '' }));
+      for (const file of files) {
+        await mkdir(join(server.dataDir, file, '..'), { recursive: true });
+        await writeFile(join(server.dataDir, file), word);
+      }
+      return new Uint8Array(await (await fetch(`${server.url}/api/data/export`)).arrayBuffer());
+    }
+    /** All different words that there are now. */
+    async function words() {
+      // Both wait until the server has finished what was begun.
+      for (const path of ['/api/plugins', '/api/skills']) await fetch(server.url + path);
+      const { ostrel_theme: theme, ostrel_plugin_filler: filler } = await server.stored();
+      const { core } = await (await fetch(`${server.url}/api/memory/core`)).json();
+      const texts = await Promise.all(files.map((file) => readFile(join(server.dataDir, file), 'utf8')));
+      return [...new Set([theme, filler?.at(-1), core.promise.at(-1), ...texts])].join();
+    }
+
+    const backups: Record<string, Uint8Array<ArrayBuffer>> = { a: await backupOf('a'), b: await backupOf('b') };
+    const restore = (word: string) =>
+      post('/api/data/import?mode=replace', 'application/octet-stream', backups[word]!).catch(() => null);
+    await server.kill();
+    await server.start();
+    const start = performance.now();
+    await restore('a');
+    const duration = performance.now() - start;
+    const isUnderWay = () => readdirSync(server.dataDir).some((name) => name.startsWith('.upload-'));
+    for (let round = 0; round < IMPORTS; round++) {
+      const before = await words();
+      const answered = restore(before === 'a' ? 'b' : 'a');
+      // Every other time when the database is done, and the folders are not.
+      if (round % 2) for (const state of [true, false]) while (isUnderWay() !== state) await new Promise(setImmediate);
+      await new Promise((wait) => setTimeout(wait, Math.random() * (round % 2 ? 50 : duration)));
+      await server.kill();
+      const isAnswered = (await answered) !== null;
+      await server.start();
+      const found = await words();
+      expect(isAnswered ? [before === 'a' ? 'b' : 'a'] : ['a', 'b']).toContain(found);
+      const folders = ['.', 'mods', 'skills'].map((folder) => readdir(join(server.dataDir, folder)));
+      expect((await Promise.all(folders)).flat().filter((name) => name.startsWith('.'))).toEqual([]);
+    }
+  },
+);

@@ -93,9 +93,9 @@ function takeOver(
   mode: ImportMode,
   id: string,
 ) {
+  database.prepare('ATTACH ? AS backup').run(staged.location()!);
   // The log is moved into the database with the next write, so that the server can answer in between.
   database.exec('PRAGMA wal_autocheckpoint = 0');
-  database.prepare('ATTACH ? AS backup').run(staged.location()!);
   try {
     transaction(database, () => {
       values.restore(mode, id);
