@@ -19,6 +19,7 @@ import { Store } from './platform/store/index.ts';
 import { OstrelAchievements } from './shell/achievements/index.ts';
 import { OstrelAnnounce } from './services/announcements/index.ts';
 import { OstrelUpdate } from './services/update/index.ts';
+import { LogViewer } from './services/log/viewer.ts';
 import { OstrelRdVisual } from './shell/display.ts';
 import { OstrelTheme } from './shell/theme/index.ts';
 import { showCustomAlert, showCustomConfirm, showCustomModal, showCustomPrompt, showToast } from './ui/dialogs.ts';
@@ -46,6 +47,7 @@ const published = {
   OstrelReadme,
   OstrelAnnounce,
   OstrelUpdate,
+  LogViewer,
   showCustomModal,
   showCustomAlert,
   showCustomConfirm,

@@ -2,6 +2,9 @@
 import { isRecord } from './json.ts';
 import { cutText } from './text.ts';
 
+/** Where the server finds the user's list. */
+export const STORED_SERVERS = 'ostrel_open_settings/mcpServers';
+
 /** One entry of the setting `mcpServers`. */
 export interface McpServerConfig {
   id: string;

@@ -18,6 +18,7 @@ import { guard } from './guard.ts';
 import { Refused } from './http.ts';
 import { openLog } from './log/log.ts';
 import { logRoutes } from './log/routes.ts';
+import { storedKeys } from './log/stored-keys.ts';
 import { mcpRoutes } from './mcp/routes.ts';
 import { memoryRoutes, openMemory } from './memory/routes.ts';
 import { openMods } from './plugins/mods.ts';
@@ -72,7 +73,7 @@ async function start(config: Config): Promise<RunningServer> {
   const database = openDatabase(config.dataDir);
   const values = openValues(database);
   const memory = openMemory(database);
-  const log = openLog({ directory: join(config.dataDir, 'logs'), level: config.logLevel });
+  const log = openLog({ directory: join(config.dataDir, 'logs'), level: config.logLevel, keys: storedKeys(values) });
   const attempts = openAttempts(log);
   const live = openLive();
   const damaged = Promise.withResolvers<void>();

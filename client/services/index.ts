@@ -4,6 +4,7 @@ import { startAnnouncements } from './announcements/index.ts';
 import { startLanReceive } from './data/lan-receive.ts';
 import { startLanShare } from './data/lan-share.ts';
 import { startDataSection } from './data/section.ts';
+import { startLogTab } from './log/index.ts';
 import { startUpdate } from './update/index.ts';
 
 export const startServices = () =>
@@ -13,4 +14,5 @@ export const startServices = () =>
     ['版本与更新', startUpdate],
     ['开启局域网共享', startLanShare],
     ['局域网接收共享', startLanReceive],
+    ['日志', startLogTab],
   ]);

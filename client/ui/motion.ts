@@ -1,6 +1,9 @@
 /** The user has switched animations off in the system's settings. */
 export const prefersReducedMotion = () => matchMedia('(prefers-reduced-motion: reduce)').matches;
 
+/** Waits until the browser has shown what was drawn, and could react to the user. */
+export const painted = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+
 /** A hidden tab plays no animation, so its end is never reported. */
 const FADE_LIMIT_MS = 300;
 

@@ -4,9 +4,15 @@ import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { LogTailReply } from '../../common/protocol.ts';
+import { openDatabase } from '../database.ts';
+import { openValues } from '../store/values.ts';
 import { openLogFile } from './file.ts';
 import { type Log, openLog } from './log.ts';
 import { logRoutes } from './routes.ts';
+import { storedKeys } from './stored-keys.ts';
+
+/** The user's keys, as the page stores them. */
+const values = openValues(openDatabase(mkdtempSync(join(tmpdir(), 'log-values-'))));
 
 let directory: string;
 let shown: string[];
@@ -16,7 +22,7 @@ beforeEach(() => {
   directory = mkdtempSync(join(tmpdir(), 'log-'));
   shown = [];
   vi.spyOn(console, 'log').mockImplementation((line) => void shown.push(line));
-  log = openLog({ directory, level: 'INFO' });
+  log = openLog({ directory, level: 'INFO', keys: storedKeys(values) });
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -97,12 +103,15 @@ test('keeps the newest 3000, of which an export can have all', async () => {
   expect(await messages('limit=3000')).toHaveLength(3000);
 });
 
-test('page lines carry the module that they name', async () => {
-  const texts = ['[Store] 写入失败', '[Mod:桌宠] 已加载', '[Mod] 启动', '[1,2]', '未捕获异常: x'];
+async function postLines(texts: string[]) {
   const body = JSON.stringify({ items: texts.map((text) => ({ level: 'warn', text, page: '/#chat' })) });
   const post = { method: 'POST', headers: { 'content-type': 'application/json' } };
   const reply = await logRoutes(log).request('/api/client-log', post, { incoming: Readable.from([Buffer.from(body)]) });
   expect(await reply.json()).toEqual({ ok: true });
+}
+
+test('page lines carry the module that they name', async () => {
+  await postLines(['[Store] 写入失败', '[Mod:桌宠] 已加载', '[Mod] 启动', '[1,2]', '未捕获异常: x']);
   const { entries } = await tail();
   expect(entries.reverse().map(({ tag, message }) => [tag, message])).toEqual([
     ['Store', '写入失败'],
@@ -112,4 +121,29 @@ test('page lines carry the module that they name', async () => {
     ['Page', '未捕获异常: x'],
   ]);
   expect(entries[0]).toMatchObject({ level: 'WARN', loc: '/#chat' });
+});
+
+test('stored keys are hidden from file, console and viewer, whoever writes them, and from the moment they are stored', async () => {
+  const keys = ['Qx7main+key/0123456789', 'Qx7provider0123456789', 'Qx7of-a-tool-server', 'Qx7-entered-later'];
+  const [main, provider, tool, later] = keys as [string, string, string, string];
+  const mcpServers = [{ id: 'a', command: 'x', env: { DB_PASSWORD: tool }, enabled: true }];
+  values.write({
+    data: {
+      didevurude_open_api_secrets: JSON.stringify({ apiKey: main, chatProviderKeys: JSON.stringify({ p1: provider }) }),
+      ostrel_open_settings: JSON.stringify({ mcpServers }),
+    },
+  });
+  log.error('Relay', `401: Invalid token ${main}, see https://host/${encodeURIComponent(main)}`, `/#${provider}`);
+  log.info(tool, `${'x'.repeat(1990)}${provider}`);
+  values.write({ data: { 'didevurude_open_api_secrets/visionApiKey': JSON.stringify(later) }, parts: true });
+  await postLines([`[Mod:桌宠] 登录 ${later}`, `[${tool}] ${tool}`]);
+
+  const written = [readFileSync(join(directory, 'server.log'), 'utf8'), ...shown, JSON.stringify(await tail())];
+  for (const text of written) expect(text).not.toContain('Qx7');
+  expect(await messages()).toEqual([
+    '[已隐藏]',
+    '登录 [已隐藏]',
+    `${'x'.repeat(1990)}[已隐藏]`,
+    '401: Invalid token [已隐藏], see https://host/[已隐藏]',
+  ]);
 });

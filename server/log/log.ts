@@ -1,17 +1,8 @@
 import { stripVTControlCharacters } from 'node:util';
+import { LEVELS, logLine } from '../../common/log-lines.ts';
 import type { LogEntry, LogLevel, LogTailReply } from '../../common/protocol.ts';
+import { redactText } from '../../common/redaction.ts';
 import { openLogFile } from './file.ts';
-
-/** From the least to the most serious, each with the four letters that a log line shows. */
-const LEVEL_SHORT: Record<LogLevel, string> = {
-  DEBUG: 'DBUG',
-  INFO: 'INFO',
-  WARN: 'WARN',
-  ERROR: 'ERRO',
-  CRITICAL: 'CRIT',
-};
-
-export const LEVELS = Object.keys(LEVEL_SHORT) as LogLevel[];
 
 function atLeast(level: LogLevel, minimum: LogLevel): boolean {
   return LEVELS.indexOf(level) >= LEVELS.indexOf(minimum);
@@ -34,23 +25,27 @@ interface LogOptions {
   directory: string;
   /** File and console leave out entries below this level; memory keeps them all. */
   level: LogLevel;
+  /** Finds what no line may show, whoever wrote it. */
+  keys: () => RegExp | null;
 }
 
 /** Longer messages are cut, which bounds memory. Their cause usually comes first. */
 const MAX_MESSAGE = 2000;
 const MAX_LABEL = 200;
 
-export function openLog({ directory, level: minimum }: LogOptions): Log {
+export function openLog({ directory, level: minimum, keys }: LogOptions): Log {
   const ring = openRing();
   const file = openLogFile(directory);
-  const label = (text: string) => plainText(text.slice(0, MAX_LABEL)).replaceAll('\n', ' ');
+  // A key is looked for beyond the cut, or half of it would stay.
+  const readable = (text: string, max: number) => redactText(plainText(text.slice(0, 2 * max)), keys()).slice(0, max);
+  const label = (text: string) => readable(text, MAX_LABEL).replaceAll('\n', ' ');
 
   function write(level: LogLevel, tag: string, message: string, loc = '') {
     const entry = ring.add({
       level,
       tag: label(tag),
       loc: label(loc),
-      message: plainText(message.slice(0, MAX_MESSAGE)),
+      message: readable(message, MAX_MESSAGE),
     });
     if (!atLeast(level, minimum)) return;
     // The ring buffer's timestamps never go back; the file shows the real time.
@@ -119,19 +114,12 @@ function openRing() {
 }
 
 /** The entry's text in console and file. Further lines of a message are indented, so that none can be mistaken for an entry. */
-function formatEntry({ ts, tag, level, loc, message }: LogEntry): string {
-  const place = loc && ` [${loc}]:`;
-  return `[${localTime(ts)}] [${tag}] [${LEVEL_SHORT[level]}]${place} ${message.replaceAll('\n', '\n    ')}`;
-}
+const formatEntry = (entry: LogEntry): string =>
+  logLine({ ...entry, message: entry.message.replaceAll('\n', '\n    ') });
 
 /** Removes terminal escape sequences and control characters except line breaks and tabs. */
 function plainText(text: string): string {
   return stripVTControlCharacters(text)
     .replace(/\r\n?|[\u0085\u2028\u2029]/g, '\n')
     .replace(/[^\P{Cc}\n\t]/gu, '');
-}
-
-function localTime(ts: number): string {
-  const shifted = new Date(ts - new Date(ts).getTimezoneOffset() * 60_000);
-  return shifted.toISOString().slice(0, 23).replace('T', ' ');
 }

@@ -1,8 +1,9 @@
 import { Hono } from 'hono';
 import * as v from 'valibot';
+import { LEVELS } from '../../common/log-lines.ts';
 import { type LogLevel, ROUTES } from '../../common/protocol.ts';
 import { readJson, Refused } from '../http.ts';
-import { type Log, LEVELS } from './log.ts';
+import type { Log } from './log.ts';
 
 const MAX_BATCH_BYTES = 1024 * 1024;
 

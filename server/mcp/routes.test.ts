@@ -27,7 +27,7 @@ import { openValues } from '../store/values.ts';
 import { mcpRoutes } from './routes.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'ostrel-mcp-'));
-const log = openLog({ directory: join(folder, 'logs'), level: 'CRITICAL' });
+const log = openLog({ directory: join(folder, 'logs'), level: 'CRITICAL', keys: () => null });
 
 /** On the command line of every program that a test starts. */
 const MARK = `mark-${process.pid}`;

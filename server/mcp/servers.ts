@@ -1,13 +1,11 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { parseJson } from '../../common/json.ts';
-import { type McpServerConfig, mcpServersOf } from '../../common/mcp.ts';
+import { type McpServerConfig, mcpServersOf, STORED_SERVERS } from '../../common/mcp.ts';
 import type { McpServerState, McpServerTools } from '../../common/protocol.ts';
 import { STORED_LEVEL, storedAccess } from '../agent/access.ts';
 import type { Log } from '../log/log.ts';
 import type { Values } from '../store/values.ts';
 import { Connection, SessionOver } from './connection.ts';
-
-const STORED_SERVERS = 'ostrel_open_settings/mcpServers';
 
 /** For the list of tools. A server that takes longer follows with the next list. */
 const ANSWER_MS = 10_000;

@@ -14,7 +14,7 @@ import { Refused } from '../http.ts';
 import { openLog } from '../log/log.ts';
 import { relayRoutes } from './routes.ts';
 
-const log = openLog({ directory: join(tmpdir(), `relay-test-${process.pid}`), level: 'CRITICAL' });
+const log = openLog({ directory: join(tmpdir(), `relay-test-${process.pid}`), level: 'CRITICAL', keys: () => null });
 
 /** The fake provider's reply to the next requests; each test sets its own. */
 let answer: (request: IncomingMessage, reply: ServerResponse) => void;

@@ -63,7 +63,7 @@ export interface Values {
   since(rev: number): PartTree | null;
   /** Applies a patch as a whole, except where something newer stands. */
   write(write: Pick<StoreWrite, 'data' | 'parts' | 'save' | 'bases'>): Written;
-  /** Calls `changed` after each write that may have changed the part. */
+  /** Calls `changed` after each write that may have changed the part or one below it. */
   watch(part: string, changed: () => void): void;
   /** How many records a list has. */
   count(key: string): number;
@@ -139,7 +139,8 @@ export function openValues(database: DatabaseSync): Values {
       });
       for (const { part, changed } of watchers)
         // A deleted value takes its parts with it.
-        if ([part, partAbove(part)].some((each) => Object.hasOwn(written.data, each))) changed();
+        if (Object.keys(written.data).some((each) => `${each}/`.startsWith(`${part}/`) || each === partAbove(part)))
+          changed();
       return written;
     },
     watch: (part, changed) => void watchers.push({ part, changed }),

@@ -10,6 +10,7 @@ import { changes } from '../../state/changes.ts';
 import { historyEnd, loadHistory } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { elements } from '../../ui/elements.ts';
+import { painted } from '../../ui/motion.ts';
 import { runningTurns } from '../turns/live-turns.ts';
 import { typesetterArrived } from './formulas.ts';
 import { clearHistoryEnd, drawHistoryEnd, isReplyPreviewed } from './history-end.ts';
@@ -98,7 +99,7 @@ function open(conversation: Conversation | null) {
 
 async function readEarlier(conversation: Conversation) {
   // The end is on the screen before anything is read.
-  await new Promise((painted) => requestAnimationFrame(() => setTimeout(painted)));
+  await painted();
   await loadHistory(conversation).catch((error) => console.warn('[Chat] 较早的消息没有读到:', error));
   if (conversation.id !== openId) return;
   hasEarlier = true;

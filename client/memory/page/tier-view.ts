@@ -4,6 +4,7 @@ import { state } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
 import type { Conversation } from '../../state/records.ts';
 import { view } from '../../state/view.ts';
+import { painted } from '../../ui/motion.ts';
 import { html, icon, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
 import {
   type EffectiveTiers,
@@ -66,7 +67,7 @@ export function createTierView(redraw: () => void) {
     const count = (lastCount += 1);
     const isOutdated = () => count !== lastCount || view.page !== 'memory';
     // The memories are on the screen before any history is read.
-    await new Promise((painted) => requestAnimationFrame(() => setTimeout(painted)));
+    await painted();
     if (isOutdated()) return;
     const others = state.conversations.filter((conversation) => conversation !== chosen);
     let [conversations, messages] = [0, 0];

@@ -1,11 +1,12 @@
-import { hideSecrets, redactText } from './redaction.ts';
+import { hideSecrets } from '../../../common/redaction.ts';
+import { withoutKeys } from './redaction.ts';
 
 /** As long as a line of the server's own log; less would cut off the cause of a failure. */
 const LONGEST_LINE = 2000;
 
 /** What a console call says, as one line without secrets. */
 export function consoleText(args: readonly unknown[]): string {
-  return redactText(args.map(argumentText).join(' ')).slice(0, LONGEST_LINE);
+  return withoutKeys(args.map(argumentText).join(' ')).slice(0, LONGEST_LINE);
 }
 
 export function uncaughtErrorText({
@@ -14,12 +15,12 @@ export function uncaughtErrorText({
   lineno,
 }: Pick<ErrorEvent, 'message' | 'filename' | 'lineno'>): string {
   const script = (filename ?? '').replace(/[?#].*$/, '').replace(/^.*\//, '');
-  return redactText(`未捕获异常: ${message ?? ''}  @${script}:${lineno || 0}`);
+  return withoutKeys(`未捕获异常: ${message ?? ''}  @${script}:${lineno || 0}`);
 }
 
 export function rejectionText(reason: unknown): string {
   const message = (reason as Error | undefined)?.message || String(reason);
-  return redactText(`未处理的 Promise 拒绝: ${message}`);
+  return withoutKeys(`未处理的 Promise 拒绝: ${message}`);
 }
 
 function argumentText(value: unknown): string {

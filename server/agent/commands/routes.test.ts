@@ -17,7 +17,7 @@ import { openConsents } from '../consents.ts';
 import { commandRoutes } from './routes.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'ostrel-commands-'));
-const log = openLog({ directory: join(folder, 'logs'), level: 'CRITICAL' });
+const log = openLog({ directory: join(folder, 'logs'), level: 'CRITICAL', keys: () => null });
 let stored: AgentAccess = 'full';
 
 const app = new Hono().onError((error, c) =>

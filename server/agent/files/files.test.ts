@@ -36,7 +36,7 @@ const dataDir = join(home, '.ostrel');
 const programDir = join(home, 'program');
 const workspace = join(home, 'work');
 const grounds = { home, dataDir, programDir, workspace };
-const log = openLog({ directory: join(root, 'logs'), level: 'CRITICAL' });
+const log = openLog({ directory: join(root, 'logs'), level: 'CRITICAL', keys: () => null });
 
 let stored = 'full';
 const values = { part: () => JSON.stringify(stored) };

@@ -1,0 +1,126 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { LogEntry } from '../../../common/protocol.ts';
+import type { OstrelExportPlugin, OstrelFilesPlugin } from '../../platform/runtime.ts';
+import { fillSelect } from '../../ui/fill-select.ts';
+import { exportLogs } from './export.ts';
+
+const phone = vi.hoisted(() => ({
+  picker: null as Pick<OstrelExportPlugin, 'saveText'> | null,
+  files: null as Pick<OstrelFilesPlugin, 'writeFile'> | null,
+}));
+vi.mock('../../platform/runtime.ts', async (original) => ({
+  ...(await original<object>()),
+  nativeExport: () => phone.picker,
+  nativeFs: () => phone.files,
+}));
+
+const byId = <T extends HTMLElement>(id: string) => document.getElementById(id) as T;
+
+const at = new Date(2025, 2, 14, 9, 30, 5, 42).getTime();
+const entries: LogEntry[] = [
+  { ts: at, seq: 2, level: 'ERROR', tag: 'Chat', loc: '', message: '坏了\n  第二行' },
+  { ts: at, seq: 1, level: 'WARN', tag: 'Store', loc: 'store:120', message: '<满了>' },
+];
+let answer: () => Promise<Response>;
+const ask = vi.fn<(address: string) => Promise<Response>>(() => answer());
+vi.stubGlobal('fetch', ask);
+
+let said: string[];
+const save = () => exportLogs((text) => void said.push(text));
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: at, toFake: ['Date'] });
+  said = [];
+  answer = async () => Response.json({ ok: true, entries });
+  for (const pill of byId('logLevelPills').children)
+    pill.ariaPressed = String((pill as HTMLElement).dataset.level !== 'DEBUG');
+});
+afterEach(() => {
+  phone.picker = phone.files = null;
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  vi.stubGlobal('fetch', ask);
+});
+
+test('the file says what it holds, oldest first, and the download has its name', async () => {
+  const blobs: Blob[] = [];
+  vi.spyOn(URL, 'createObjectURL').mockImplementation((blob) => `blob:${blobs.push(blob as Blob)}`);
+  const names: string[] = [];
+  vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(function (this: HTMLAnchorElement) {
+    names.push(this.download);
+  });
+  fillSelect(byId<HTMLSelectElement>('logTagSelect'), [{ value: 'Chat', label: 'Chat' }], 'Chat');
+  byId<HTMLInputElement>('logSearchInput').value = ' 了 ';
+  byId<HTMLInputElement>('logHideChat').checked = true;
+  await save();
+  fillSelect(byId<HTMLSelectElement>('logTagSelect'), [{ value: '', label: '' }], '');
+  byId<HTMLInputElement>('logSearchInput').value = '';
+  byId<HTMLInputElement>('logHideChat').checked = false;
+
+  expect(new URL(ask.mock.calls.at(-1)![0], 'http://localhost').search).toBe(
+    `?${new URLSearchParams({ level: 'INFO', tags: 'Chat', search: '了', limit: '3000' })}`,
+  );
+  expect(names).toEqual(['didevurude-log-20250314-093005.txt']);
+  expect(said).toEqual(['已导出 didevurude-log-20250314-093005.txt（2 条）']);
+  expect((await blobs[0]!.text()).split('\n')).toEqual([
+    'DidevuRude 运行日志导出',
+    '导出时间：2025-03-14 09:30:05.042',
+    expect.stringMatching(/^版本：v\d+\.\d+\.\d+$/),
+    `环境：${navigator.userAgent}`,
+    '条数：2（过滤：级别≥INFO，模块=Chat，关键词=了，已排除对话）',
+    '――――――――――――――――――――――――――',
+    '[2025-03-14 09:30:05.042] [Store] [WARN] [store:120]: <满了>',
+    '[2025-03-14 09:30:05.042] [Chat] [ERRO] 坏了',
+    '  第二行',
+    '',
+  ]);
+});
+
+const NAME = 'didevurude-log-20250314-093005.txt';
+const cancelled = Object.assign(new Error(), { name: 'AbortError' });
+
+test.for<[string, string[], string[], { picked?: object; refused?: string[]; browser?: Error }]>([
+  ['saved where the user chose', [], ['已保存到所选位置（2 条）'], { picked: { ok: true } }],
+  ['cancelled', [], ['已取消导出'], { picked: { reason: 'cancelled' } }],
+  [
+    'without a picker, in the folder for downloads',
+    [`EXTERNAL_STORAGE/Download/${NAME}`],
+    ['没有选择器', `已保存到「下载」文件夹：${NAME}（2 条）`],
+    { picked: { text: '没有选择器' } },
+  ],
+  [
+    'where that folder is closed, in the cache',
+    [`EXTERNAL_STORAGE/Download/${NAME}`, `CACHE/log-exports/${NAME}`],
+    [`已导出到应用缓存：log-exports/${NAME}（公共下载不可写：不许写）`],
+    { refused: ['EXTERNAL_STORAGE'] },
+  ],
+  [
+    'where both are closed, the next way gets its turn',
+    [`EXTERNAL_STORAGE/Download/${NAME}`, `CACHE/log-exports/${NAME}`],
+    ['已取消导出'],
+    { refused: ['EXTERNAL_STORAGE', 'CACHE'], browser: cancelled },
+  ],
+])('on the phone: %s', async ([, written, told, { picked, refused = [], browser }]) => {
+  const places: string[] = [];
+  phone.picker = picked ? { saveText: async () => picked } : null;
+  phone.files = {
+    async writeFile({ directory, path }) {
+      places.push(`${directory}/${path}`);
+      if (refused.includes(directory)) throw new Error('不许写');
+    },
+  };
+  if (browser) vi.stubGlobal('showSaveFilePicker', () => Promise.reject(browser));
+  await save();
+  expect(places).toEqual(written);
+  expect(said).toEqual(told);
+});
+
+test.for<[string, () => Promise<Response>]>([
+  ['当前过滤下没有日志可导出', async () => Response.json({ ok: true, entries: [] })],
+  ['导出失败：日志服务不可用', async () => new Response('<html>', { status: 502 })],
+  ['导出失败：Failed to fetch', () => Promise.reject(new TypeError('Failed to fetch'))],
+])('no file: %s', async ([text, given]) => {
+  answer = given;
+  await save();
+  expect(said).toEqual([text]);
+});

@@ -1,0 +1,46 @@
+/** What the user wants to see of the log, and how the server is asked for it. */
+import { LEVELS } from '../../../common/log-lines.ts';
+import { type LogEntry, type LogLevel, type LogTailReply, ROUTES } from '../../../common/protocol.ts';
+import { ask } from '../../platform/ask-server.ts';
+
+export interface LogFilter {
+  /** In the order of `LEVELS`. */
+  levels: readonly LogLevel[];
+  tag: string;
+  search: string;
+  hidesChat: boolean;
+}
+
+const byId = <T extends HTMLElement>(id: string) => document.getElementById(id) as T;
+
+export const levelPills = byId('logLevelPills');
+export const tagSelect = byId<HTMLSelectElement>('logTagSelect');
+export const searchInput = byId<HTMLInputElement>('logSearchInput');
+export const hideChatSwitch = byId<HTMLInputElement>('logHideChat');
+
+export const chosenFilter = (): LogFilter => ({
+  levels: LEVELS.filter((level) => levelPills.querySelector(`[data-level="${level}"]`)!.ariaPressed === 'true'),
+  tag: tagSelect.value,
+  search: searchInput.value.trim(),
+  hidesChat: hideChatSwitch.checked,
+});
+
+/** The lowest of the chosen levels if all above it are chosen too, which is all that the server can filter by. */
+export function minimumLevel({ levels }: LogFilter): LogLevel | undefined {
+  const [lowest] = levels;
+  return lowest && levels.length === LEVELS.length - LEVELS.indexOf(lowest) ? lowest : undefined;
+}
+
+/** What the server can't filter by. */
+export const passes =
+  ({ levels, hidesChat }: LogFilter) =>
+  ({ level, tag, message }: LogEntry): boolean =>
+    levels.includes(level) && !(hidesChat && tag === 'Chat' && /^\s*(?:提问|回复)/.test(message));
+
+/** Rejects when nobody answers. */
+export function askLog(filter: LogFilter, range: { since?: number; sinceSeq?: number; limit?: number }) {
+  const query = { level: minimumLevel(filter), tags: filter.tag, search: filter.search, ...range };
+  const given = Object.entries(query).filter(([, value]) => value !== undefined && value !== '');
+  const texts = given.map(([name, value]) => [name, String(value)]);
+  return ask<LogTailReply | { ok: false }>(`${ROUTES.logTail}?${new URLSearchParams(texts)}`);
+}

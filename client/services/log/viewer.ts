@@ -1,0 +1,120 @@
+/** The log tab: shows the server's log and, while it is visible, what is new every two seconds. */
+import type { LogTailReply } from '../../../common/protocol.ts';
+import { fillSelect } from '../../ui/fill-select.ts';
+import { draw, html } from '../../ui/template.ts';
+import { addToBox, fillBox, lineCount, showNote } from './box.ts';
+import { askLog, chosenFilter, passes, tagSelect } from './filter.ts';
+
+const POLL_MS = 2000;
+const POLL_LIMIT = 300;
+
+const tab = document.getElementById('tab-log')!;
+const meta = document.getElementById('logPageMeta')!;
+const autoScroll = document.getElementById('logAutoScroll') as HTMLInputElement;
+
+/** The newest entry received. Without one, the next request asks for the whole selection. */
+let newest: LogTailReply['entries'][number] | undefined;
+/** The refresh under way, until another takes its place. */
+let current: symbol | null = null;
+/** All that have been heard of, so that the user's choice stays when the server no longer knows it. */
+const modules = new Set<string>();
+let isUnavailable = false;
+let timer: ReturnType<typeof setInterval> | undefined;
+
+export const LogViewer = {
+  open() {
+    void refresh(true);
+    timer ??= setInterval(() => isVisible() && void refresh(false), POLL_MS);
+  },
+  close() {
+    clearInterval(timer);
+    timer = undefined;
+  },
+  refresh,
+  isVisible,
+};
+
+function isVisible(): boolean {
+  const isOpen = !document.getElementById('settingsOverlay')?.classList.contains('hidden');
+  return isOpen && tab.classList.contains('active-panel');
+}
+
+/** `full` loads the whole selection anew. Otherwise only what is new is added, unless a refresh is still under way. */
+async function refresh(full: boolean): Promise<void> {
+  if (current && !full) return;
+  if (full) newest = undefined;
+  const own = (current = Symbol());
+  const isWanted = () => current === own;
+  try {
+    await load(isWanted, full);
+  } catch {
+    if (isWanted()) showUnavailable();
+  } finally {
+    if (isWanted()) current = null;
+  }
+}
+
+async function load(isWanted: () => boolean, toEnd: boolean): Promise<void> {
+  const since = newest;
+  const filter = chosenFilter();
+  if (filter.levels.length === 0) return tell('（所有级别都被关掉了 —— 点上面的级别药丸重新打开）', '已隐藏全部级别');
+
+  const reply = await askLog(filter, since ? { since: since.ts, sinceSeq: since.seq, limit: POLL_LIMIT } : {});
+  if (!isWanted()) return;
+  if (!reply.ok) return showUnavailable();
+  const { entries, tags } = reply;
+  // There may be more, for which no later request would ask.
+  const isCut = since && entries.length >= POLL_LIMIT;
+  newest = isCut ? undefined : (entries[0] ?? since);
+  if (isCut) return load(isWanted, false);
+  isUnavailable = false;
+  offerModules(tags);
+  if (since && entries.length === 0) return;
+
+  const shown = entries.filter(passes(filter)).reverse();
+  if (since) await addToBox(shown, isWanted, () => autoScroll.checked);
+  else if (shown.length > 0) await fillBox(shown, isWanted, toEnd);
+  else showNote('（没有匹配的日志）', 'log-none');
+  if (isWanted()) describe(reply, since ? '新增' : '本次拉到', entries.length - shown.length);
+}
+
+function showUnavailable() {
+  // The next reply shows everything again, also what is written meanwhile.
+  newest = undefined;
+  // Once is enough: the status line may have come to tell of an export.
+  if (!isUnavailable) tell('（日志服务当前不可用 —— 服务启动后这里会自动恢复显示）', '日志服务不可用');
+  isUnavailable = true;
+}
+
+export function clearLog() {
+  // Lines that are still being drawn would follow the note.
+  current = null;
+  tell('（已清屏 —— 新日志会继续出现；日志文件未受影响）', '已清屏 · 新日志会继续出现');
+}
+
+function tell(note: string, status: string) {
+  isUnavailable = false;
+  showNote(note);
+  draw(meta, status);
+}
+
+function offerModules(tags: readonly string[]) {
+  for (const tag of tags) modules.add(tag);
+  const choices = [...modules].map((tag) => ({ value: tag, label: tag }));
+  fillSelect(tagSelect, [{ value: '', label: '全部模块' }, ...choices], '');
+}
+
+function describe({ entries, total, dropped }: LogTailReply, verb: string, hidden: number) {
+  const parts = [
+    html`内存缓冲 <b>${total}</b> 条${dropped ? `（已滚动丢弃 ${dropped} 条旧记录）` : ''}`,
+    html`当前显示 <b>${lineCount()}</b> 条`,
+    `${verb} ${entries.length} 条`,
+    ...(hidden ? [`按级别/对话隐藏 ${hidden} 条`] : []),
+    '顺序与 bat 面板一致（旧在上）',
+    '完整历史在日志文件里',
+  ];
+  draw(
+    meta,
+    parts.map((part, at) => [at > 0 ? ' · ' : '', part]),
+  );
+}

@@ -1,0 +1,35 @@
+import { isRecord, parseJson } from '../../common/json.ts';
+import { keysOf, mcpServersOf, STORED_SERVERS } from '../../common/mcp.ts';
+import { patternOfKeys } from '../../common/redaction.ts';
+import type { Values } from '../store/values.ts';
+
+const STORED_SECRETS = 'didevurude_open_api_secrets';
+
+/** Finds the user's keys and passwords for providers and tool servers. They are read again only after they have changed. */
+export function storedKeys(values: Pick<Values, 'texts' | 'part' | 'watch'>): () => RegExp | null {
+  let pattern: RegExp | null = null;
+  let isCurrent = false;
+  for (const part of [STORED_SECRETS, STORED_SERVERS]) values.watch(part, () => (isCurrent = false));
+
+  return () => {
+    try {
+      if (!isCurrent) pattern = patternOfKeys(read(values));
+      isCurrent = true;
+    } catch {
+      // A damaged database is what the log must be able to tell of.
+    }
+    return pattern;
+  };
+}
+
+function read(values: Pick<Values, 'texts' | 'part'>): string[] {
+  const secrets = parseJson(values.texts([STORED_SECRETS])[STORED_SECRETS] ?? '') ?? {};
+  const servers = mcpServersOf(parseJson(values.part(STORED_SERVERS) ?? ''));
+  return [...Object.values(secrets).flatMap(keysIn), ...servers.flatMap(keysOf)];
+}
+
+/** A member holds one key, or as JSON those of all providers. */
+function keysIn(secret: unknown): string[] {
+  const map = parseJson(String(secret));
+  return (isRecord(map) ? Object.values(map) : [secret]).map(String);
+}
