@@ -22,6 +22,8 @@ export const lineCount = () => lines.length;
 
 /** Takes the place of all lines. New ones follow below. */
 export function showNote(text: string, className = '') {
+  // Screen readers would read it out again with each poll.
+  if (box.textContent === text) return;
   const note = Object.assign(document.createElement('p'), { className: `log-note ${className}`, textContent: text });
   box.replaceChildren(note);
 }
