@@ -1,5 +1,6 @@
 /** Saves a text file in whatever way this device has. */
 import { IS_MOBILE_DEVICE, nativeExport, nativeFs } from '../../platform/runtime.ts';
+import { saveFile } from '../../ui/save-file.ts';
 
 interface TextFile {
   name: string;
@@ -86,17 +87,9 @@ const shareSheet: Way = async ({ name, text }, say) => {
   }
 };
 
-/** The browser reads the file only after the click. */
-const READ_MS = 5000;
-
 const download: Way = async ({ name, text, count }, say) => {
   try {
-    const address = URL.createObjectURL(new Blob([text], { type: 'text/plain' }));
-    const link = Object.assign(document.createElement('a'), { href: address, download: name });
-    document.body.append(link);
-    link.click();
-    link.remove();
-    setTimeout(() => URL.revokeObjectURL(address), READ_MS);
+    saveFile(new Blob([text], { type: 'text/plain' }), name);
     say(`已导出 ${name}（${count} 条）`);
   } catch {
     say('导出失败：当前环境不支持保存，请截图或长按复制日志');
