@@ -137,7 +137,7 @@ test('everything comes back on an empty server, equal in every record, and again
   }
   expect(await get(to, ROUTES.dataInfo)).toMatchObject({
     dir: to.dataDir,
-    counts: { characters: 0, conversations: 2, memoryEntries: 2, mods: 2, skills: 1 },
+    counts: { characters: 1, conversations: 2, memoryEntries: 2, mods: 2, skills: 1 },
   });
   const left = (await readdir(to.dataDir)).filter((name) => name.startsWith('.'));
   expect([left, await readdir(join(to.dataDir, 'skills'))]).toEqual([[], ['泡茶']]);

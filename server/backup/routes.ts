@@ -39,7 +39,8 @@ export function backupRoutes(from: BackedUp, live: Live, log: Log) {
   routes.get(ROUTES.dataInfo, async (c) => {
     const core = memory.core.read();
     const counts = {
-      characters: values.count('ostrel_open_character_cards'),
+      // Until the user changes it, the one that comes with the program isn't stored.
+      characters: Math.max(1, values.count('ostrel_open_character_cards')),
       conversations: values.count('ostrel_open_conversations'),
       memoryEntries: MEMORY_KINDS.reduce((sum, kind) => sum + core[kind].length, 0),
       mods: (await mods.list()).plugins.length,
