@@ -7,7 +7,7 @@ import { showCustomAlert } from '../../ui/dialogs.ts';
 import { saveFile } from '../../ui/save-file.ts';
 import { sendWaiting } from './import.ts';
 import { documents, nativeWriteFile } from './phone-files.ts';
-import { dataApiUrl, exportSecretsHeader, failureOf } from './requests.ts';
+import { askForData, backupIn, exportSecretsHeader } from './requests.ts';
 
 /** Shows what is going on. */
 type Say = (text: string) => void;
@@ -15,9 +15,8 @@ type Say = (text: string) => void;
 /** Rejects with what went wrong, for the user. */
 export async function exportBackup(say: Say): Promise<string> {
   await sendWaiting();
-  const reply = await fetch(dataApiUrl(ROUTES.dataExport), { headers: await exportSecretsHeader() });
-  if (!reply.ok) throw new Error(await failureOf(reply));
-  const backup = await reply.blob();
+  const reply = await askForData(ROUTES.dataExport, { headers: await exportSecretsHeader() });
+  const backup = await backupIn(reply);
   if (backup.size === 0)
     throw new Error(
       IS_NATIVE_APP ? '服务端返回空内容' : '服务端返回了空内容。若装了迅雷/FDM，请先关掉它的浏览器扩展再试。',

@@ -5,7 +5,7 @@ import { showCustomAlert } from '../../ui/dialogs.ts';
 import { closablePanel } from '../../ui/overlay.ts';
 import { draw, html, icon } from '../../ui/template.ts';
 import { chooseImportMode, importBackup } from './import.ts';
-import { dataApiUrl, failureOf } from './requests.ts';
+import { askForData, backupIn } from './requests.ts';
 import { reloadPage } from './section.ts';
 
 interface ShareSource {
@@ -27,15 +27,12 @@ const showFailure = ({ message }: Error) =>
   void showCustomAlert(`导入失败：${message}`, '局域网接收共享', { plain: true });
 
 async function receiveLanShare({ ip, port, password }: ShareSource) {
-  const reply = await fetch(dataApiUrl(ROUTES.pullShare), {
+  const reply = await askForData(ROUTES.pullShare, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify({ sourceUrl: `${ip}:${port}`, password }),
   });
-  if (!reply.ok) throw new Error(await failureOf(reply));
-  const backup = await reply.blob().catch((error: Error) => {
-    throw new Error('备份传到一半断开了，请再试一次。', { cause: error });
-  });
+  const backup = await backupIn(reply);
   if (backup.size === 0) throw new Error('对方返回空内容');
   const mode = await chooseImportMode('从局域网导入', `已从对方拉取 ${lanShareFmtSize(backup.size)} 的备份。`);
   if (!mode) return;

@@ -75,7 +75,8 @@ test.for<[string, string, string, string, string]>([
   expect(ask).not.toHaveBeenCalled();
 });
 
-test.for<[string, Response, string]>([
+test.for<[string, Response | Error, string]>([
+  ['no answer', new TypeError('Failed to fetch'), '导入失败：没有回应（服务没在运行？）'],
   ['a refusal', Response.json({ ok: false, message: '密码不对' }, { status: 502 }), '导入失败：密码不对'],
   ['no reason', new Response('<html>', { status: 502 }), '导入失败：HTTP 502'],
   ['nothing', new Response(''), '导入失败：对方返回空内容'],
@@ -85,7 +86,10 @@ test.for<[string, Response, string]>([
     '导入失败：备份传到一半断开了，请再试一次。',
   ],
 ])('%s from the other device imports nothing', async ([, answer, text]) => {
-  ask.mockResolvedValueOnce(answer);
+  ask.mockImplementationOnce(async () => {
+    if (answer instanceof Error) throw answer;
+    return answer;
+  });
   fill(' 192.168.1.5 ', ' 8080 ', '  ');
   await vi.waitFor(() => expect(inDialog()).toBe(text));
   expect(ask.mock.calls.map(([path, request]) => [path, JSON.parse(request!.body as string)])).toEqual([

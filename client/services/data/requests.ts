@@ -1,6 +1,7 @@
 /** Requests to the server for the user's data as a whole. */
 import { type ImportMode, ROUTES, SECRETS_HEADER, STORE_CLIENT_HEADER } from '../../../common/protocol.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
+import { unanswered } from '../../platform/ask-server.ts';
 import { getNativeSecretsPlugin } from '../../platform/runtime.ts';
 import { Store } from '../../platform/store/index.ts';
 import { API_SECRET_NAMES } from '../../state/settings/index.ts';
@@ -12,8 +13,22 @@ declare global {
 
 export const dataApiUrl = (path: string) => (globalThis.__nodeBase ?? '') + path;
 
+/** Rejects with a message for the user. The browser's own words would be English. */
+export const askForData = (path: string, request?: RequestInit): Promise<Response> =>
+  fetch(dataApiUrl(path), request).catch((cause: Error) => {
+    throw new Error(unanswered().message, { cause });
+  });
+
+/** Rejects with a message for the user. */
+export async function backupIn(reply: Response): Promise<Blob> {
+  if (!reply.ok) throw new Error(await failureOf(reply));
+  return reply.blob().catch((cause: Error) => {
+    throw new Error('备份传到一半断开了，请再试一次。', { cause });
+  });
+}
+
 /** What the server says, or else the status: it explains in JSON what went wrong. */
-export async function failureOf(reply: Response): Promise<string> {
+async function failureOf(reply: Response): Promise<string> {
   const answer: unknown = parseJson(await reply.text().catch(() => ''));
   return (isRecord(answer) && answer.message) || `HTTP ${reply.status}`;
 }
@@ -43,7 +58,7 @@ const asHeader = (value: object) =>
 
 /** Rejects with a message for the user. Then nothing has changed. */
 export async function sendBackup(backup: Blob, mode: ImportMode) {
-  const reply = await fetch(dataApiUrl(`${ROUTES.dataImport}?mode=${mode}`), {
+  const reply = await askForData(`${ROUTES.dataImport}?mode=${mode}`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/octet-stream', [STORE_CLIENT_HEADER]: Store.clientId() },
     body: backup,

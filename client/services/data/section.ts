@@ -8,7 +8,7 @@ import { draw, html } from '../../ui/template.ts';
 import { exportBackup } from './export.ts';
 import { chooseImportMode, importBackup } from './import.ts';
 import { chooseBackupOnPhone } from './phone-files.ts';
-import { dataApiUrl } from './requests.ts';
+import { askForData } from './requests.ts';
 
 const byId = <T extends HTMLElement>(id: string) => document.getElementById(id) as T;
 
@@ -46,7 +46,7 @@ async function importFile(backup: Blob) {
   say('导入中…');
   // The server's own words stand alone; a lost connection says little.
   await importBackup(backup, mode).then(reloadPage, (error: Error) =>
-    sayFailure(error instanceof TypeError ? '导入失败：' : '')(error),
+    sayFailure(error.cause ? '导入失败：' : '')(error),
   );
 }
 
@@ -59,7 +59,7 @@ export function reloadPage() {
 async function refreshDataSettings() {
   const box = byId('dataStatusBox');
   try {
-    const reply = await fetch(dataApiUrl(ROUTES.dataInfo));
+    const reply = await askForData(ROUTES.dataInfo);
     if (reply.status === 401) return draw(box, '需要重新登录后才能读取数据统计。');
     if (!reply.ok) return draw(box, `读取数据统计失败（HTTP ${reply.status}），请稍后重试。`);
     const info = (await reply.json()) as DataInfo;
