@@ -34,11 +34,16 @@ export async function chooseImportMode(title: string, note = ''): Promise<Import
 /** What this page has changed and the server doesn't have yet. */
 export const sendWaiting = () => Promise.all([saveNow(), refreshMemoryCore()]);
 
+let isImporting = false;
+
 /**
  * Ends what goes on in this page, which would write over what the backup brings. Afterwards the page has to be loaded
  * anew. Rejects with a message for the user, and then everything is as before.
  */
 export async function importBackup(backup: Blob, mode: ImportMode) {
+  // Refused by the server, a second one would let this page write while the first goes on.
+  if (isImporting) throw new Error('正在导入另一份备份，等它完成后再试');
+  isImporting = true;
   stopAiReply();
   stopAllRuns();
   await sendWaiting();
@@ -48,6 +53,7 @@ export async function importBackup(backup: Blob, mode: ImportMode) {
     await saveNow();
     await sendBackup(backup, mode);
   } catch (error) {
+    isImporting = false;
     goOn();
     throw error;
   }
