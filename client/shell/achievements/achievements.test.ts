@@ -75,8 +75,7 @@ describe('once they are there', () => {
     restore(records(EVENTS));
     talk(10);
     controls.achievements.press();
-    expect(count()).toBe('4 / 14');
-    await vi.waitFor(() => expect(count()).toBe('6 / 14'));
+    expect(count()).toBe('6 / 14');
     expect(titles().slice(4, 7)).toEqual(['初次相遇', '旅途同行', '旅行日记']);
     controls.achievements.press();
     await vi.waitFor(() => expect(count()).toBe('7 / 14'));

@@ -7,15 +7,13 @@ import { state } from '../../state/app-state.ts';
 import { eachMessage, historyArrived, messageCount } from '../../state/conversation-records.ts';
 import type { AchievementContext } from './definitions.ts';
 
-/** In several tasks, so that the page reacts in between. `unlocked` holds the ids of what the user has already. */
-export async function snapshot(unlocked: readonly string[]): Promise<AchievementContext> {
-  const done = countRecords(unlocked);
+/** Adds the messages to `done`, in several tasks, so that the page reacts in between. */
+export async function addMessages(done: AchievementContext) {
   for (const conversation of [...state.conversations]) await historyArrived(conversation);
   for await (const _message of inSlices(countMessages(done)));
-  return done;
 }
 
-/** The same for a plug-in, which can't wait. */
+/** Records and messages at once, for a plug-in, which can't wait. */
 export function snapshotNow(unlocked: readonly string[]): AchievementContext {
   completeNow();
   const done = countRecords(unlocked);
@@ -23,7 +21,8 @@ export function snapshotNow(unlocked: readonly string[]): AchievementContext {
   return done;
 }
 
-const countRecords = (unlocked: readonly string[]): AchievementContext => ({
+/** All but the messages. `unlocked` holds the ids of what the user has already. */
+export const countRecords = (unlocked: readonly string[]): AchievementContext => ({
   convCount: state.conversations.length,
   msgCount: 0,
   // Whoever has it needn't be searched for another night.

@@ -11,7 +11,7 @@ import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
 import { whenLoaded } from '../../platform/store/index.ts';
 import { readStored, writeStored } from '../../state/stored.ts';
 import { type AchievementContext, DEFS } from './definitions.ts';
-import { snapshot, snapshotNow } from './progress.ts';
+import { addMessages, countRecords, snapshotNow } from './progress.ts';
 
 let unlocked: AchievementRecords = {};
 /** Until the server has answered, nothing is written: the page doesn't know what is there. */
@@ -72,9 +72,12 @@ export function unlock(id: string, detail?: unknown): boolean {
   return !known;
 }
 
-/** Unlocks what the user has earned. */
+/** Unlocks what the user has earned. Long histories may take seconds to arrive, and the rest doesn't wait for them. */
 export async function evaluateSoon(): Promise<void> {
-  unlockEarned(await snapshot(unlockedIds()));
+  const done = countRecords(unlockedIds());
+  unlockEarned(done);
+  await addMessages(done);
+  unlockEarned(done);
 }
 
 /** The same for plug-ins, which can't wait. Returns the ids of what it has unlocked. */
