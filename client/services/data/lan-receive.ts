@@ -70,8 +70,8 @@ function buildDialog() {
 
   function close(source: ShareSource | null) {
     panel.close();
-    // The password must not stay in the page.
-    part<HTMLFormElement>('lanReceiveForm').reset();
+    // It must not stay in the page. The address may: after a wrong password, the user comes back with the same.
+    password.value = '';
     complain(null, '');
     answer(source);
   }
@@ -105,7 +105,7 @@ const dialog = (submit: (event: Event) => void) =>
       <h2 id="lanReceiveTitle" class="modal-title">局域网接收共享</h2>
       <button type="button" id="lanReceiveClose" class="btn-icon" title="关闭" aria-label="关闭">${icon('x')}</button>
     </div>
-    <form id="lanReceiveForm" novalidate autocomplete="off" @submit=${submit}>
+    <form novalidate autocomplete="off" @submit=${submit}>
       <p class="set-note">
         填对方「开启局域网共享」时给出的 IP、端口，以及<strong>对方的访问密码</strong>。
       </p>

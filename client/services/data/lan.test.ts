@@ -72,6 +72,7 @@ test.for<[string, string, string, string, string]>([
   expect([control('lanReceiveErr').textContent, document.activeElement?.id]).toEqual([complaint, field]);
   control('lanReceiveCancel').click();
   expect([control('lanReceivePwd').value, control('lanReceiveErr').textContent]).toEqual(['', '']);
+  expect(control('lanReceiveIp').value).toBe(ip);
   expect(ask).not.toHaveBeenCalled();
 });
 
