@@ -46,6 +46,8 @@ export function openAnnouncePanel() {
   syncAnnounceBadge();
   if (!isOpen()) focusedBefore = document.activeElement;
   panel.classList.remove('hidden');
+  // The latest is at the top.
+  panel.scrollTop = 0;
   bell.ariaExpanded = 'true';
   panel.focus();
 }
