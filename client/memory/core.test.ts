@@ -5,6 +5,13 @@ import type { MemoryCoreWrite } from '../../common/protocol.ts';
 import { migrate } from '../../server/database.ts';
 import { openCore } from '../../server/memory/core.ts';
 
+/** While the page imports a backup, this one waits. */
+let mayWrite = Promise.resolve();
+vi.mock('../platform/store/index.ts', async () => ({
+  ...(await import('../../test/memory-store.ts')),
+  mayWrite: () => mayWrite,
+}));
+
 /** The server's memory, behind a road that can be down or lose its answers. */
 const server = {
   core: openCore(migrate(new DatabaseSync(':memory:'))),
@@ -82,6 +89,7 @@ beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   vi.stubGlobal('fetch', answer);
   localStorage.clear();
+  mayWrite = Promise.resolve();
   Object.assign(server, {
     core: openCore(migrate(new DatabaseSync(':memory:'))),
     damage: 0,
@@ -116,6 +124,19 @@ test('what changes while a save or a refresh is under way stays changed', async 
   await page.refreshMemoryCore();
   await page.saveMemoryCore();
   expect([onServer(), page.promises]).toEqual(['c', 'c']);
+});
+
+test('nothing is saved while the page imports a backup, not even by a refresh', async () => {
+  const page = await openPage();
+  const imported = Promise.withResolvers<void>();
+  mayWrite = imported.promise;
+  server.meanwhile = () => void page.promise('a');
+  const refreshed = page.refreshMemoryCore();
+  await new Promise((later) => setTimeout(later, 20));
+  expect(server.writes).toBe(0);
+  imported.resolve();
+  await refreshed;
+  expect(onServer()).toBe('a');
 });
 
 test('what was changed and deleted while the server was away survives a reload, and only then leaves local storage', async () => {

@@ -53,7 +53,6 @@ export function saveMemoryCore(): Promise<void> {
   const isStaged = stage();
   changes.memory.call();
   return inTurn(async () => {
-    await mayWrite();
     if (await memoryItemsProbe()) await send();
     else console.warn('[记忆] 记忆库不可用，本轮改动只保留在页面');
     if (!isStaged && hasUnsaved()) saveFailed.call({ code: '', message: '记忆的改动只留在这个页面里' });
@@ -93,6 +92,7 @@ async function fetchCore(): Promise<boolean> {
 const saveName = () => staged.join();
 
 async function send() {
+  await mayWrite();
   try {
     if (unanswered) await fetchCore();
     if (hasUnsaved()) await write(SAVE_ATTEMPTS);
