@@ -96,6 +96,7 @@ describe('once they are there', () => {
     loadConversations();
     const { favorites } = state;
     Object.assign(state, { favorites: null });
+    state.conversations.unshift({ id: 'broken' } as never);
     controls.achievements.press();
     await vi.waitFor(() => expect(Object.keys(stored())).toEqual(['first_words', 'long_journey', 'midnight_talk']));
     Object.assign(state, { favorites });

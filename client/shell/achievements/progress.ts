@@ -5,6 +5,7 @@ import { isModEnabled } from '../../mods/switches.ts';
 import { completeNow } from '../../platform/store/index.ts';
 import { state } from '../../state/app-state.ts';
 import { eachMessage, historyArrived, messageCount } from '../../state/conversation-records.ts';
+import type { Conversation } from '../../state/records.ts';
 import type { AchievementContext } from './definitions.ts';
 
 /** Adds the messages to `done`, in several tasks, so that the page reacts in between. */
@@ -46,14 +47,21 @@ function countOf(read: () => number): number {
 function* countMessages(done: AchievementContext) {
   for (const conversation of [...state.conversations]) {
     done.msgCount += countOf(() => messageCount(conversation));
-    if (done.talkedInDeepNight) continue;
-    for (const message of eachMessage(conversation)) {
-      const hour = messageHour(message.timestamp);
-      if (hour !== null && hour < 3) done.talkedInDeepNight = true;
-      if (done.talkedInDeepNight) break;
+    if (!done.talkedInDeepNight) done.talkedInDeepNight = yield* hasDeepNight(conversation);
+  }
+}
+
+function* hasDeepNight(conversation: Conversation) {
+  try {
+    for (const { timestamp } of eachMessage(conversation)) {
+      const hour = messageHour(timestamp);
+      if (hour !== null && hour < 3) return true;
       yield;
     }
+  } catch {
+    // Broken, as above.
   }
+  return false;
 }
 
 /** The hour of "下午1:23:43", "2:05 am" or an ISO time, in local time; null when there is none. */
