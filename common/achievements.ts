@@ -3,7 +3,7 @@ import { isRecord } from './json.ts';
 export const ACHIEVEMENTS_KEY = 'ostrel_achievements';
 
 /** An unlocked achievement. */
-export interface AchievementRecord {
+interface AchievementRecord {
   /** In UTC, as ISO 8601. */
   unlockedAt: string;
   /** What was noted down for the user at that moment. */

@@ -42,7 +42,7 @@ export interface OstrelExportPlugin {
   abortBinary(file: { handle: string }): Promise<unknown>;
 }
 
-export interface SaveReply {
+interface SaveReply {
   ok?: boolean;
   reason?: string;
   /** For the user. */

@@ -51,7 +51,7 @@ async function fetchAnnounceFrom(url: string): Promise<Announcement[]> {
 }
 
 /** A feed is a list, or a record with the list as `items`. Items that say nothing are left out. */
-export function normalizeAnnouncements(feed: unknown): Announcement[] {
+function normalizeAnnouncements(feed: unknown): Announcement[] {
   const items = isRecord(feed) ? feed.items : feed;
   if (!Array.isArray(items)) return [];
   return items.filter(isRecord).flatMap(({ id, title, content, start, end, action }) => {

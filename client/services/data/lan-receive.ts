@@ -1,5 +1,5 @@
 /** Fetches everything from another device in the network, which has opened a share. */
-import { ROUTES } from '../../../common/protocol.ts';
+import { type PullShareRequest, ROUTES } from '../../../common/protocol.ts';
 import { withSettingsTestButton } from '../../settings/test-button.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { closablePanel } from '../../ui/overlay.ts';
@@ -30,7 +30,7 @@ async function receiveLanShare({ ip, port, password }: ShareSource) {
   const reply = await askForData(ROUTES.pullShare, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ sourceUrl: `${ip}:${port}`, password }),
+    body: JSON.stringify({ sourceUrl: `${ip}:${port}`, password } satisfies PullShareRequest),
   });
   const backup = await backupIn(reply);
   if (backup.size === 0) throw new Error('对方返回空内容');

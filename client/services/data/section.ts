@@ -13,11 +13,10 @@ import { askForData } from './requests.ts';
 const byId = <T extends HTMLElement>(id: string) => document.getElementById(id) as T;
 
 /** Says what came of the last action. */
-export const setDataHint = (text: string, isError = false) =>
-  hintLine(byId('dataActionHint'))(text, isError ? 'danger' : 'dim');
+const setDataHint = hintLine(byId('dataActionHint'));
 
 const say = (text: string) => setDataHint(text);
-const sayFailure = (what: string) => (error: Error) => setDataHint(what + error.message, true);
+const sayFailure = (what: string) => (error: Error) => setDataHint(what + error.message, 'danger');
 
 export function startDataSection() {
   draw(byId('dataStatusBox'), '读取中…');

@@ -12,7 +12,7 @@ export interface AchievementContext {
   unlockedCount: number;
 }
 
-export interface AchievementDefinition {
+interface AchievementDefinition {
   id: string;
   title: string;
   /** What earns it. */
