@@ -37,7 +37,8 @@ export async function fillBox(entries: readonly LogEntry[], isWanted: () => bool
     box.prepend(drawn(block));
     if (follows) scrollToEnd();
     await painted();
-    follows = isNearEnd();
+    // The last block may be short, and then its end is always in sight.
+    follows &&= isNearEnd();
   }
 }
 

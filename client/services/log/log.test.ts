@@ -95,9 +95,16 @@ test('without any level nobody is asked, and a reply that comes then is dropped'
 test('after more new lines than one poll brings, none is missing', async () => {
   write('first');
   await LogViewer.refresh(true);
+  const [shown] = box.querySelectorAll('.log-line');
   writeMany(400);
   await LogViewer.refresh(false);
   expect(messages()).toEqual(['first', ...Array.from({ length: 400 }, (_, at) => `line ${at}`)]);
+  // Else whoever is selecting or copying it would lose it.
+  expect(shown!.isConnected).toBe(true);
+  byId('logClearBtn').click();
+  writeMany(301);
+  await LogViewer.refresh(false);
+  expect(messages()).toHaveLength(301);
 });
 
 test('an outage is told once, and afterwards everything is there again', async () => {

@@ -1,5 +1,5 @@
 /** The log tab: shows the server's log and, while it is visible, what is new every two seconds. */
-import type { LogTailReply } from '../../../common/protocol.ts';
+import type { LogEntry, LogTailReply } from '../../../common/protocol.ts';
 import { fillSelect } from '../../ui/fill-select.ts';
 import { draw, html } from '../../ui/template.ts';
 import { addToBox, fillBox, lineCount, showNote } from './box.ts';
@@ -13,7 +13,7 @@ const meta = document.getElementById('logPageMeta')!;
 const autoScroll = document.getElementById('logAutoScroll') as HTMLInputElement;
 
 /** The newest entry received. Without one, the next request asks for the whole selection. */
-let newest: LogTailReply['entries'][number] | undefined;
+let newest: LogEntry | undefined;
 /** The refresh under way, until another takes its place. */
 let current: symbol | null = null;
 /** All that have been heard of, so that the user's choice stays when the server no longer knows it. */
@@ -54,7 +54,8 @@ async function refresh(full: boolean): Promise<void> {
   }
 }
 
-async function load(isWanted: () => boolean, toEnd: boolean): Promise<void> {
+/** `shown` is the newest line on the screen, where that isn't the cursor any more. */
+async function load(isWanted: () => boolean, toEnd: boolean, shown?: LogEntry): Promise<void> {
   const since = newest;
   const filter = chosenFilter();
   if (filter.levels.length === 0) return tell('（所有级别都被关掉了 —— 点上面的级别药丸重新打开）', '已隐藏全部级别');
@@ -62,20 +63,24 @@ async function load(isWanted: () => boolean, toEnd: boolean): Promise<void> {
   const reply = await askLog(filter, since ? { since: since.ts, sinceSeq: since.seq, limit: POLL_LIMIT } : {});
   if (!isWanted()) return;
   if (!reply.ok) return showUnavailable();
-  const { entries, tags } = reply;
   // There may be more, for which no later request would ask.
-  const isCut = since && entries.length >= POLL_LIMIT;
-  newest = isCut ? undefined : (entries[0] ?? since);
-  if (isCut) return load(isWanted, false);
-  isUnavailable = false;
-  offerModules(tags);
-  if (since && entries.length === 0) return;
+  const isCut = since && reply.entries.length >= POLL_LIMIT;
+  newest = isCut ? undefined : (reply.entries[0] ?? since);
+  if (isCut) return load(isWanted, false, since);
 
-  const shown = entries.filter(passes(filter)).reverse();
-  if (since) await addToBox(shown, isWanted, () => autoScroll.checked);
-  else if (shown.length > 0) await fillBox(shown, isWanted, toEnd);
+  isUnavailable = false;
+  offerModules(reply.tags);
+  // If nothing is missing in between, whoever reads or selects earlier lines keeps them.
+  const known = shown ? reply.entries.findIndex(({ ts, seq }) => ts === shown.ts && seq === shown.seq) : -1;
+  const entries = known < 0 ? reply.entries : reply.entries.slice(0, known);
+  const isMore = since !== undefined || known >= 0;
+  if (isMore && entries.length === 0) return;
+
+  const passing = entries.filter(passes(filter)).reverse();
+  if (isMore) await addToBox(passing, isWanted, () => autoScroll.checked);
+  else if (passing.length > 0) await fillBox(passing, isWanted, toEnd);
   else showNote('（没有匹配的日志）', 'log-none');
-  if (isWanted()) describe(reply, since ? '新增' : '本次拉到', entries.length - shown.length);
+  if (isWanted()) describe({ ...reply, entries }, isMore ? '新增' : '本次拉到', entries.length - passing.length);
 }
 
 function showUnavailable() {
