@@ -15,8 +15,12 @@ vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(function (this
 afterEach(() => vi.clearAllMocks());
 
 const hint = () => control('dataActionHint').textContent;
-const answer = (reply: Response) =>
-  ask.mockImplementation(async (path) => (path === '/api/data/export' ? reply : Response.json({})));
+const answer = (reply: Response | Error) =>
+  ask.mockImplementation(async (path) => {
+    if (path !== '/api/data/export') return Response.json({});
+    if (reply instanceof Error) throw reply;
+    return reply;
+  });
 
 test.for<[string, headers: Record<string, string>, name: unknown]>([
   ['the server’s own', { 'X-Backup-Filename': 'a.zip', 'Content-Disposition': 'filename=b.zip' }, 'a.zip'],
@@ -30,7 +34,8 @@ test.for<[string, headers: Record<string, string>, name: unknown]>([
   expect(saved).toHaveBeenCalledExactlyOnceWith(name);
 });
 
-test.for<[Response, says: string]>([
+test.for<[Response | Error, says: string]>([
+  [new TypeError('Failed to fetch'), '导出失败：没有回应（服务没在运行？）'],
   [Response.json({ ok: false, message: '插件读不出来' }, { status: 500 }), '导出失败：插件读不出来'],
   [new Response('<html>', { status: 502 }), '导出失败：HTTP 502'],
   [new Response(''), '导出失败：服务端返回了空内容。若装了迅雷/FDM，请先关掉它的浏览器扩展再试。'],

@@ -36,14 +36,31 @@ export const sendWaiting = () => Promise.all([saveNow(), refreshMemoryCore()]);
 
 let isImporting = false;
 
-/**
- * Ends what goes on in this page, which would write over what the backup brings. Afterwards the page has to be loaded
- * anew. Rejects with a message for the user, and then everything is as before.
- */
+/** Afterwards the page has to be loaded anew. Rejects with a message for the user, and then everything is as before. */
 export async function importBackup(backup: Blob, mode: ImportMode) {
   // Refused by the server, a second one would let this page write while the first goes on.
   if (isImporting) throw new Error('正在导入另一份备份，等它完成后再试');
   isImporting = true;
+  const failed = new AbortController();
+  // Whatever the user did in the page meanwhile would be lost. Without buttons, this stays until the page is loaded anew.
+  void showCustomModal({
+    title: '正在导入',
+    message: '备份越大，用时越久。完成后页面会自动刷新，这之前请别关闭它。',
+    showCancel: false,
+    confirmText: '',
+    signal: failed.signal,
+  });
+  try {
+    await takeOver(backup, mode);
+  } catch (error) {
+    isImporting = false;
+    failed.abort();
+    throw error;
+  }
+}
+
+/** Ends what goes on in this page first, which would write over what the backup brings. */
+async function takeOver(backup: Blob, mode: ImportMode) {
   stopAiReply();
   stopAllRuns();
   await sendWaiting();
@@ -53,7 +70,6 @@ export async function importBackup(backup: Blob, mode: ImportMode) {
     await saveNow();
     await sendBackup(backup, mode);
   } catch (error) {
-    isImporting = false;
     goOn();
     throw error;
   }
@@ -71,11 +87,12 @@ async function applyImportedSecrets() {
     if (!isRecord(table)) return;
     const left = await takeImportedSecrets(phone, table);
     const text = Object.keys(left).length > 0 ? JSON.stringify(left) : null;
-    await fetch(dataApiUrl(ROUTES.store), {
+    const saved = await fetch(dataApiUrl(ROUTES.store), {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify({ data: { [WEB_SECRETS_KEY]: text } }),
     });
+    if (!saved.ok) throw new Error(`HTTP ${saved.status}`);
   } catch (error) {
     console.warn('[BYOK] 备份 Key 写入 Keystore 失败（下次启动重试）', error);
   }

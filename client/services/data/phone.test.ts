@@ -24,6 +24,7 @@ let stored: Record<string, string>;
 let keys: Record<string, string>;
 let refused: string[];
 let files: Record<string, string>;
+let answerToImport: () => Promise<Response>;
 
 vi.stubGlobal('__nodeBase', 'http://127.0.0.1:9');
 vi.stubGlobal(
@@ -32,6 +33,7 @@ vi.stubGlobal(
     const path = url.replace('http://127.0.0.1:9', '');
     requests.push({ path, headers, body });
     if (path === '/api/data/export') return new Response(BACKUP);
+    if (path.startsWith('/api/data/import')) return answerToImport();
     if (path === '/api/store' && !body) return Response.json({ data: stored });
     return Response.json({ ok: true });
   },
@@ -41,6 +43,7 @@ startDataSection();
 
 beforeEach(() => {
   [requests, stored, keys, refused, files] = [[], {}, {}, [], {}];
+  answerToImport = async () => Response.json({ ok: true });
   plugins.ByokSecrets = {
     getSecret: async ({ name }) => ({ value: keys[name] }),
     async setSecret({ name, value }) {
@@ -132,6 +135,18 @@ async function answer(title: string, text = '') {
   control('customModalPlainInput').value = text;
   elements.customModalConfirmBtn!.click();
 }
+
+test('during an import nobody can do anything in the page, and after a failed one everything goes on', async () => {
+  files['didevurude-backup-1.zip'] = btoa('1');
+  answerToImport = async () => {
+    await vi.waitFor(() => expect([isAsking(), elements.customModalTitle!.textContent]).toEqual([true, '正在导入']));
+    return Response.json({ ok: false, message: isHeld ? '备份文件已损坏' : '' });
+  };
+  control('dataImportBtn').click();
+  await answer('从手机里选择备份', '1');
+  await answer('导入备份');
+  await vi.waitFor(() => expect([hint(), isAsking(), isHeld]).toEqual(['备份文件已损坏', false, false]));
+});
 
 test('a backup from the phone’s documents is imported, and its keys go into the key store alone', async () => {
   for (let day = 10; day < 20; day++) files[`didevurude-backup-2026-01-${day}.zip`] = btoa(String(day));

@@ -118,7 +118,7 @@ test.for<[string, string[], string[], { picked?: object; refused?: string[]; bro
 test.for<[string, () => Promise<Response>]>([
   ['当前过滤下没有日志可导出', async () => Response.json({ ok: true, entries: [] })],
   ['导出失败：日志服务不可用', async () => new Response('<html>', { status: 502 })],
-  ['导出失败：Failed to fetch', () => Promise.reject(new TypeError('Failed to fetch'))],
+  ['导出失败：没有回应（服务没在运行？）', () => Promise.reject(new TypeError('Failed to fetch'))],
 ])('no file: %s', async ([text, given]) => {
   answer = given;
   await save();

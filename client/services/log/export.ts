@@ -1,6 +1,7 @@
 /** Writes what the log tab shows into a text file, from all that the server remembers. */
 import { LEVELS, localTime, logLine } from '../../../common/log-lines.ts';
 import type { LogEntry } from '../../../common/protocol.ts';
+import { unanswered } from '../../platform/ask-server.ts';
 import { askLog, chosenFilter, minimumLevel, passes, type LogFilter } from './filter.ts';
 import { saveText } from './save-text.ts';
 
@@ -12,7 +13,9 @@ export async function exportLogs(say: (text: string) => void) {
   try {
     const filter = chosenFilter();
     if (filter.levels.length === 0) return say('所有级别都被关掉了 —— 没有可导出的内容');
-    const reply = await askLog(filter, { limit: LIMIT });
+    const reply = await askLog(filter, { limit: LIMIT }).catch(() => {
+      throw new Error(unanswered().message);
+    });
     if (!reply.ok) return say('导出失败：日志服务不可用');
     const entries = reply.entries.filter(passes(filter)).reverse();
     if (entries.length === 0) return say('当前过滤下没有日志可导出');
