@@ -28,17 +28,17 @@ export function showNote(text: string, className = '') {
   box.replaceChildren(note);
 }
 
-/** Shows these lines alone, the last ones first. Ends early once they aren't wanted any more. */
-export async function fillBox(entries: readonly LogEntry[], isWanted: () => boolean, toEnd: boolean) {
-  let follows = toEnd || isNearEnd();
+/** Shows these lines alone, the last ones first, and their end. Ends early once they aren't wanted any more. */
+export async function fillBox(entries: readonly LogEntry[], isWanted: () => boolean) {
+  let follows = true;
   box.replaceChildren();
   for (const block of blocksOf(entries).reverse()) {
     if (!isWanted()) return;
     box.prepend(drawn(block));
     if (follows) scrollToEnd();
     await painted();
-    // The last block may be short, and then its end is always in sight.
-    follows &&= isNearEnd();
+    // The user may have begun to read.
+    follows = isNearEnd();
   }
 }
 

@@ -46,7 +46,7 @@ async function refresh(full: boolean): Promise<void> {
   const own = (current = Symbol());
   const isWanted = () => current === own;
   try {
-    await load(isWanted, full);
+    await load(isWanted);
   } catch {
     if (isWanted()) showUnavailable();
   } finally {
@@ -55,7 +55,7 @@ async function refresh(full: boolean): Promise<void> {
 }
 
 /** `shown` is the newest line on the screen, where that isn't the cursor any more. */
-async function load(isWanted: () => boolean, toEnd: boolean, shown?: LogEntry): Promise<void> {
+async function load(isWanted: () => boolean, shown?: LogEntry): Promise<void> {
   const since = newest;
   const filter = chosenFilter();
   if (filter.levels.length === 0) return tell('（所有级别都被关掉了 —— 点上面的级别药丸重新打开）', '已隐藏全部级别');
@@ -66,7 +66,7 @@ async function load(isWanted: () => boolean, toEnd: boolean, shown?: LogEntry): 
   // There may be more, for which no later request would ask.
   const isCut = since && reply.entries.length >= POLL_LIMIT;
   newest = isCut ? undefined : (reply.entries[0] ?? since);
-  if (isCut) return load(isWanted, false, since);
+  if (isCut) return load(isWanted, since);
 
   isUnavailable = false;
   offerModules(reply.tags);
@@ -78,7 +78,7 @@ async function load(isWanted: () => boolean, toEnd: boolean, shown?: LogEntry): 
 
   const passing = entries.filter(passes(filter)).reverse();
   if (isMore) await addToBox(passing, isWanted, () => autoScroll.checked);
-  else if (passing.length > 0) await fillBox(passing, isWanted, toEnd);
+  else if (passing.length > 0) await fillBox(passing, isWanted);
   else showNote('（没有匹配的日志）', 'log-none');
   if (isWanted()) describe({ ...reply, entries }, isMore ? '新增' : '本次拉到', entries.length - passing.length);
 }
