@@ -73,8 +73,9 @@ export function setCurrentConversation(id: string) {
 
 /** After the open conversation was deleted. A page that covers it stays open. */
 export function leaveConversation() {
+  // A backup restored elsewhere may have brought another one.
+  if (Store.getItem(OPEN_CONVERSATION_KEY) === state.currentConversationId) Store.removeItem(OPEN_CONVERSATION_KEY);
   state.currentConversationId = null;
-  Store.removeItem(OPEN_CONVERSATION_KEY);
   show({ chat: 'home' });
 }
 

@@ -4,7 +4,7 @@ import { provideMemory } from '../../../test/services.ts';
 import { activeReplyAborts } from '../../chat/turn/index.ts';
 import { state } from '../../state/app-state.ts';
 import type { Conversation, Favorite } from '../../state/records.ts';
-import { enterPage, switchConversation, view } from '../../state/view.ts';
+import { enterPage, leaveConversation, switchConversation, view } from '../../state/view.ts';
 import { createConversation, removeConversations } from './conversations.ts';
 import { foldersOf, moveConversationsToCategory, removeCategory, UNFILED } from './folders.ts';
 
@@ -47,6 +47,13 @@ test('what belongs to a deleted conversation goes with it, without waiting for t
     'home',
   ]);
   expect(forgetConversations).toHaveBeenCalledExactlyOnceWith(new Set(['a']));
+});
+
+test('a conversation that is gone leaves the one open that another device has brought', () => {
+  switchConversation('a');
+  values.set('ostrel_open_current_conv', 'b');
+  leaveConversation();
+  expect([state.currentConversationId, values.get('ostrel_open_current_conv')]).toEqual([null, 'b']);
 });
 
 test('every conversation lies in exactly one folder, also when its own is gone', () => {
