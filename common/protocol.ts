@@ -71,6 +71,9 @@ export const OPEN_CONVERSATION_KEY = 'ostrel_open_current_conv';
 /** The store key of the scheduled tasks. The server looks there whether a task is still to be done. */
 export const TASK_STORE_KEY = 'ostrel_open_tasks';
 
+/** The store key of the user's API keys. On a phone, they lie in its own key store instead. */
+export const SECRETS_KEY = 'didevurude_open_api_secrets';
+
 /** What a patch in parts says, grouped by the part above, '' for values. It takes half the room when there are thousands. */
 export type PartTree = Record<string, Record<string, string | null>>;
 

@@ -2,15 +2,13 @@
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { parseJson } from '../../common/json.ts';
+import { SECRETS_KEY } from '../../common/protocol.ts';
 import { migrate } from '../database.ts';
 import { openValues } from '../store/values.ts';
 import { STEPS } from '../tables.ts';
 import { DATABASE } from './format.ts';
 import { runInThread } from './sql-thread.ts';
 import { damaged, newerBackup, type Unpacked } from './unpack.ts';
-
-/** Where pages look for keys. */
-const SECRETS_KEY = 'didevurude_open_api_secrets';
 
 /** Opens it in today's form. Rejects unless it is one of ours, whole and without anything that runs. */
 export async function openStaged({ database, values, secrets }: Unpacked, work: string): Promise<DatabaseSync> {

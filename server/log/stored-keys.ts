@@ -1,15 +1,14 @@
 import { isRecord, parseJson } from '../../common/json.ts';
 import { keysOf, mcpServersOf, STORED_SERVERS } from '../../common/mcp.ts';
+import { SECRETS_KEY } from '../../common/protocol.ts';
 import { patternOfKeys } from '../../common/redaction.ts';
 import type { Values } from '../store/values.ts';
-
-const STORED_SECRETS = 'didevurude_open_api_secrets';
 
 /** Finds the user's keys and passwords for providers and tool servers. They are read again only after they have changed. */
 export function storedKeys(values: Pick<Values, 'texts' | 'part' | 'watch'>): () => RegExp | null {
   let pattern: RegExp | null = null;
   let isCurrent = false;
-  for (const part of [STORED_SECRETS, STORED_SERVERS]) values.watch(part, () => (isCurrent = false));
+  for (const part of [SECRETS_KEY, STORED_SERVERS]) values.watch(part, () => (isCurrent = false));
 
   return () => {
     try {
@@ -23,7 +22,7 @@ export function storedKeys(values: Pick<Values, 'texts' | 'part' | 'watch'>): ()
 }
 
 function read(values: Pick<Values, 'texts' | 'part'>): string[] {
-  const secrets = parseJson(values.texts([STORED_SECRETS])[STORED_SECRETS] ?? '') ?? {};
+  const secrets = parseJson(values.texts([SECRETS_KEY])[SECRETS_KEY] ?? '') ?? {};
   const servers = mcpServersOf(parseJson(values.part(STORED_SERVERS) ?? ''));
   return [...Object.values(secrets).flatMap(keysIn), ...servers.flatMap(keysOf)];
 }

@@ -2,9 +2,9 @@
 import { ACHIEVEMENTS_KEY, joinAchievements } from '../../common/achievements.ts';
 import { isRecord, parseJson } from '../../common/json.ts';
 import { partAbove } from '../../common/parts.ts';
+import { SECRETS_KEY } from '../../common/protocol.ts';
 import type { PartRows } from './rows.ts';
 
-const SECRETS = 'didevurude_open_api_secrets';
 const UNLOCKED = `${ACHIEVEMENTS_KEY}/items`;
 
 /** The text to write, after what it replaces has been cleared away. */
@@ -28,7 +28,7 @@ function joinedText(part: string, ours: string, theirs: string): string {
   // Of a record in a list, everything is the backup's.
   if (/^-?\d/.test(theirs)) return theirs;
   const [own, other] = [parseJson(ours), parseJson(theirs)];
-  if (partAbove(part) === SECRETS) return JSON.stringify(joinKeys(own, other));
+  if (partAbove(part) === SECRETS_KEY) return JSON.stringify(joinKeys(own, other));
   if (partAbove(part) === UNLOCKED) return JSON.stringify(joinAchievements({ own }, { own: other }).own);
   return hasIds(own) && hasIds(other) ? JSON.stringify(joinById(own, other)) : theirs;
 }

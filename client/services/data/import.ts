@@ -1,5 +1,5 @@
 /** Takes over a backup. */
-import { type ImportMode, ROUTES } from '../../../common/protocol.ts';
+import { type ImportMode, ROUTES, SECRETS_KEY } from '../../../common/protocol.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { stopAiReply } from '../../chat/turn/index.ts';
 import { stopAllRuns } from '../../agent/run.ts';
@@ -7,7 +7,6 @@ import { refreshMemoryCore } from '../../memory/core.ts';
 import { getNativeSecretsPlugin } from '../../platform/runtime.ts';
 import { holdWrites, saveNow } from '../../platform/store/index.ts';
 import { takeImportedSecrets } from '../../state/settings/phone-secrets.ts';
-import { WEB_SECRETS_KEY } from '../../state/settings/secrets.ts';
 import { showCustomModal } from '../../ui/dialogs.ts';
 import { dataApiUrl, sendBackup } from './requests.ts';
 
@@ -83,14 +82,14 @@ async function applyImportedSecrets() {
   try {
     // What this page knows is from before.
     const stored = await (await fetch(dataApiUrl(ROUTES.store), { cache: 'no-store' })).json();
-    const table: unknown = parseJson(stored.data?.[WEB_SECRETS_KEY] ?? '');
+    const table: unknown = parseJson(stored.data?.[SECRETS_KEY] ?? '');
     if (!isRecord(table)) return;
     const left = await takeImportedSecrets(phone, table);
     const text = Object.keys(left).length > 0 ? JSON.stringify(left) : null;
     const saved = await fetch(dataApiUrl(ROUTES.store), {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify({ data: { [WEB_SECRETS_KEY]: text } }),
+      body: JSON.stringify({ data: { [SECRETS_KEY]: text } }),
     });
     if (!saved.ok) throw new Error(`HTTP ${saved.status}`);
   } catch (error) {

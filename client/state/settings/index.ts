@@ -1,4 +1,5 @@
 /** The settings record and the user's API keys: loading, migrating and saving them. */
+import { SECRETS_KEY } from '../../../common/protocol.ts';
 import { isRecord } from '../../base/json.ts';
 import { keysInUse } from '../../platform/log-forwarding/redaction.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
@@ -16,7 +17,6 @@ import {
   readWebSecretsObject,
   restoreObjectSecrets,
   secretTexts,
-  WEB_SECRETS_KEY,
   withoutSecrets,
   writeWebSecrets,
 } from './secrets.ts';
@@ -27,7 +27,7 @@ export { API_SECRET_NAMES } from './secrets.ts';
 const SETTINGS_KEY = 'ostrel_open_settings';
 
 whenChangedElsewhere([SETTINGS_KEY], loadSettings);
-whenChangedElsewhere([SETTINGS_KEY, WEB_SECRETS_KEY], reloadApiSecretsFromStore);
+whenChangedElsewhere([SETTINGS_KEY, SECRETS_KEY], reloadApiSecretsFromStore);
 keysInUse.provide(() => allKeys(state.settings));
 
 /** Reads the stored record; without one, the record in memory stays. */
@@ -116,7 +116,7 @@ export async function saveApiSecrets(
 export async function clearStoredApiSecrets() {
   const phone = getNativeSecretsPlugin();
   if (phone) await clearPhoneSecrets(phone);
-  Store.removeItem(WEB_SECRETS_KEY);
+  Store.removeItem(SECRETS_KEY);
   Object.assign(state.settings, restoreObjectSecrets(secretTexts(DEFAULT_SETTINGS)));
 }
 

@@ -3,6 +3,7 @@
  * from it, each as text: in the web secrets below, or in the phone's key store (`phone-secrets.ts`).
  */
 import { keysOf } from '../../../common/mcp.ts';
+import { SECRETS_KEY } from '../../../common/protocol.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { readStored, writeStored } from '../stored.ts';
 import type { Settings } from './defaults.ts';
@@ -69,20 +70,17 @@ function isSecretName(name: string): boolean {
   return (API_SECRET_NAMES as readonly string[]).includes(name);
 }
 
-/** Where the keys are stored in a browser. */
-export const WEB_SECRETS_KEY = 'didevurude_open_api_secrets';
-
 /** May have members with unknown names, from a newer version. Every write keeps them. */
 export function readWebSecretsObject(): Record<string, unknown> {
-  return readStored(WEB_SECRETS_KEY, isRecord, { absent: {}, unreadable: {} });
+  return readStored(SECRETS_KEY, isRecord, { absent: {}, unreadable: {} });
 }
 
 export function writeWebSecrets(texts: SecretTexts) {
-  if (Object.keys(texts).length > 0) writeStored(WEB_SECRETS_KEY, { ...readWebSecretsObject(), ...texts });
+  if (Object.keys(texts).length > 0) writeStored(SECRETS_KEY, { ...readWebSecretsObject(), ...texts });
 }
 
 export function deleteWebSecrets(names: readonly string[]) {
   if (names.length === 0) return;
   const others = Object.entries(readWebSecretsObject()).filter(([name]) => !names.includes(name));
-  writeStored(WEB_SECRETS_KEY, Object.fromEntries(others));
+  writeStored(SECRETS_KEY, Object.fromEntries(others));
 }
