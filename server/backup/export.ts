@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { access, constants, copyFile, link, mkdtemp, readdir, rm } from 'node:fs/promises';
 import { join, relative } from 'node:path';
@@ -10,7 +9,17 @@ import { Refused } from '../http.ts';
 import { findWithin } from '../plugins/files.ts';
 import { VERSION } from '../version.ts';
 import type { BackedUp } from './backed-up.ts';
-import { type BackupContents, CONTENTS, DATABASE, FORMAT, MODS, SECRETS, type Secrets, SKILLS } from './format.ts';
+import {
+  type BackupContents,
+  CONTENTS,
+  DATABASE,
+  FORMAT,
+  MODS,
+  SECRETS,
+  type Secrets,
+  SKILLS,
+  summed,
+} from './format.ts';
 import { runInThread } from './sql-thread.ts';
 
 export interface Backup {
@@ -104,14 +113,9 @@ function pack(files: Snapshot, secrets: Secrets): Readable {
 
   function add(path: string, open: () => Readable) {
     zip.addReadStreamLazy(path, COMPRESSION, (give) => {
-      const hash = createHash('sha256');
-      let size = 0;
       reading = open();
-      reading.on('data', (chunk: Buffer) => {
-        hash.update(chunk);
-        size += chunk.length;
-      });
-      reading.on('end', () => (contents.files[path] = { size, sha256: hash.digest('hex') }));
+      const sum = summed(reading);
+      reading.on('end', () => (contents.files[path] = sum()));
       reading.on('error', (error) => packed.destroy(error));
       give(null, reading);
     });

@@ -2,6 +2,8 @@
  * A backup is a zip file with the database, a folder for each plug-in and skill, and a list of all its files. Backups of
  * older versions are JSON: all values of the store.
  */
+import { createHash } from 'node:crypto';
+import type { Readable } from 'node:stream';
 import * as v from 'valibot';
 
 /** Raised when an older version couldn't read what this one writes. */
@@ -21,6 +23,17 @@ export const BackupContents = v.object({
   files: v.record(v.string(), v.object({ size: v.number(), sha256: v.string() })),
 });
 export type BackupContents = v.InferOutput<typeof BackupContents>;
+
+/** What the list says of a file, to be called once `data` has been read to its end. */
+export function summed(data: Readable) {
+  const hash = createHash('sha256');
+  let size = 0;
+  data.on('data', (chunk: Buffer) => {
+    hash.update(chunk);
+    size += chunk.length;
+  });
+  return () => ({ size, sha256: hash.digest('hex') });
+}
 
 export const Secrets = v.record(v.string(), v.string());
 export type Secrets = v.InferOutput<typeof Secrets>;

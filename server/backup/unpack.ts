@@ -1,5 +1,4 @@
 /** Reads a backup that somebody has uploaded, and believes nothing of it. */
-import { createHash } from 'node:crypto';
 import { createWriteStream } from 'node:fs';
 import { mkdir, open, readFile, stat, statfs } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -10,7 +9,7 @@ import { type Entry, openPromise, type ZipFile } from 'yauzl';
 import { parseJson } from '../../common/json.ts';
 import { isPluginId } from '../../common/plugins/manifest.ts';
 import { Refused } from '../http.ts';
-import { BackupContents, CONTENTS, DATABASE, FORMAT, MODS, SECRETS, Secrets, SKILLS } from './format.ts';
+import { BackupContents, CONTENTS, DATABASE, FORMAT, MODS, SECRETS, Secrets, SKILLS, summed } from './format.ts';
 
 const MAX_JSON_BYTES = 256 * 1024 * 1024;
 
@@ -94,9 +93,10 @@ async function readContents(zip: ZipFile, entries: ReadonlyMap<string, Entry>): 
 
 /** A name that leads out of its folder has been refused by the zip's reader already. */
 function isExpected(path: string): boolean {
-  const [place, name = '', ...rest] = path.split('/');
   if (path === DATABASE || path === SECRETS) return true;
-  if (rest.length === 0 || rest.includes('')) return false;
+  const [place, name = '', ...rest] = path.split('/');
+  // With such segments, a file could take the place of a folder.
+  if (rest.length === 0 || [name, ...rest].some((segment) => segment === '' || segment === '.')) return false;
   return place === MODS ? isPluginId(name) : place === SKILLS && !/^\.|\p{Cc}/u.test(name);
 }
 
@@ -108,12 +108,7 @@ async function checkRoom(work: string, files: BackupContents['files']) {
 }
 
 async function write(data: Readable, file: string) {
-  const hash = createHash('sha256');
-  let size = 0;
-  data.on('data', (chunk: Buffer) => {
-    hash.update(chunk);
-    size += chunk.length;
-  });
+  const sum = summed(data);
   await pipeline(data, createWriteStream(file, { mode: 0o600, flags: 'wx' }));
-  return { size, sha256: hash.digest('hex') };
+  return sum();
 }
