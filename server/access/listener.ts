@@ -15,6 +15,8 @@ const serverOptions = {
   keepAliveTimeout: 60_000,
   /** For its default of 5 minutes, a large backup from a slow phone takes too long. */
   requestTimeout: 0,
+  /** Node's default, which it would drop with the other. */
+  headersTimeout: 60_000,
 };
 
 export type Listener = ReturnType<typeof openListener>;
