@@ -12,6 +12,9 @@ export const LEVEL_SHORT: Record<LogLevel, string> = {
 
 export const LEVELS = Object.keys(LEVEL_SHORT) as LogLevel[];
 
+/** So many entries the server remembers for viewers, the newest ones. */
+export const LOG_CAPACITY = 3000;
+
 export function logLine({ ts, tag, level, loc, message }: LogEntry): string {
   const place = loc && ` [${loc}]:`;
   return `[${localTime(ts)}] [${tag}] [${LEVEL_SHORT[level]}]${place} ${message}`;

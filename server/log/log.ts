@@ -1,5 +1,5 @@
 import { stripVTControlCharacters } from 'node:util';
-import { LEVELS, logLine } from '../../common/log-lines.ts';
+import { LEVELS, logLine, LOG_CAPACITY } from '../../common/log-lines.ts';
 import type { LogEntry, LogLevel, LogTailReply } from '../../common/protocol.ts';
 import { redactText } from '../../common/redaction.ts';
 import { openLogFile } from './file.ts';
@@ -65,8 +65,6 @@ export function openLog({ directory, level: minimum, keys }: LogOptions): Log {
   };
 }
 
-const RING_SIZE = 3000;
-
 interface TailQuery {
   /** The lowest level wanted. */
   level?: LogLevel | undefined;
@@ -89,7 +87,7 @@ function openRing() {
       const ts = Math.max(Date.now(), entries.at(-1)?.ts ?? 0);
       const added = { ts, seq: written++, ...entry };
       entries.push(added);
-      if (entries.length > RING_SIZE) entries.shift();
+      if (entries.length > LOG_CAPACITY) entries.shift();
       return added;
     },
 

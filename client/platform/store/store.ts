@@ -139,7 +139,7 @@ export function createStore({ clientId, backend, storage: browser, listen, saveF
     let loaded = await backend.load({ parts: since });
     const known = knownDamage ?? loaded?.damage ?? 0;
     const isDamaged = loaded !== null && loaded.damage > known;
-    // A lower revision or less damage: a backup was restored, and that is the truth now.
+    // A lower revision or less damage: an older copy of the data was put in its place, and that is the truth now.
     if (loaded && (loaded.damage !== known || loaded.rev < since)) {
       // Before the request, so that what others write meanwhile counts.
       copy.forgetRevisions();

@@ -1,11 +1,9 @@
 /** The box of the log tab: a note, and below it the lines. */
+import { LOG_CAPACITY } from '../../../common/log-lines.ts';
 import type { LogEntry } from '../../../common/protocol.ts';
 import { painted } from '../../ui/motion.ts';
 import { draw } from '../../ui/template.ts';
 import { lineView } from './line-view.ts';
-
-/** As many as the server remembers. */
-const MAX_LINES = 3000;
 
 /** The page reacts between two blocks, and laying out long lines takes the browser a while. */
 const BLOCK_CHARACTERS = 10_000;
@@ -48,7 +46,7 @@ export async function addToBox(entries: readonly LogEntry[], isWanted: () => boo
     if (!isWanted()) return;
     const scrolls = follows() && isNearEnd();
     box.append(drawn(block));
-    while (lines.length > MAX_LINES) box.firstElementChild!.remove();
+    while (lines.length > LOG_CAPACITY) box.firstElementChild!.remove();
     if (scrolls) scrollToEnd();
     await painted();
   }

@@ -1,19 +1,16 @@
 /** Writes what the log tab shows into a text file, from all that the server remembers. */
-import { LEVELS, localTime, logLine } from '../../../common/log-lines.ts';
+import { LEVELS, localTime, logLine, LOG_CAPACITY } from '../../../common/log-lines.ts';
 import type { LogEntry } from '../../../common/protocol.ts';
 import { unanswered } from '../../platform/ask-server.ts';
 import { askLog, chosenFilter, minimumLevel, passes, type LogFilter } from './filter.ts';
 import { saveText } from './save-text.ts';
-
-/** As many as the server remembers. */
-const LIMIT = 3000;
 
 /** `say` shows the user what comes of it. */
 export async function exportLogs(say: (text: string) => void) {
   try {
     const filter = chosenFilter();
     if (filter.levels.length === 0) return say('所有级别都被关掉了 —— 没有可导出的内容');
-    const reply = await askLog(filter, { limit: LIMIT }).catch(() => {
+    const reply = await askLog(filter, { limit: LOG_CAPACITY }).catch(() => {
       throw new Error(unanswered().message);
     });
     if (!reply.ok) return say('导出失败：日志服务不可用');

@@ -38,7 +38,7 @@ const TAG_FIXED = lookupTable({
 });
 
 /** A module keeps its colour, also one that this version doesn't know. */
-export function tagColor(tag: string): string {
+function tagColor(tag: string): string {
   let hash = 0;
   for (let at = 0; at < tag.length; at++) hash = (hash * 31 + tag.charCodeAt(at)) % 2 ** 32;
   return TAG_COLORS[TAG_FIXED[tag] ?? hash % TAG_COLORS.length]!;
