@@ -261,6 +261,15 @@ test('memory, plug-ins and skills are merged one by one, and a backup’s plug-i
   }
 });
 
+test('a plug-in whose folder can’t be replaced doesn’t keep back the others', async () => {
+  const backup = await backupOf(await fullDevice());
+  const taken = { 'mods/demo/manifest.json': '{"id":"other"}', 'mods/old/manifest.json': '{"id":"demo"}' };
+  const to = await device({}, taken);
+  expect(await restore(to, backup)).toMatchObject({ ok: true });
+  const { plugins } = await get(to, ROUTES.plugins);
+  expect(plugins.map(({ id }: { id: string }) => id.replace(/-\d+/, '')).toSorted()).toEqual(['demo', 'mod', 'other']);
+});
+
 test('other pages load everything anew, and what they had kept back for older data is not written over it', async () => {
   const to = await device({ ostrel_theme: 'dark', [TALKS]: [talk('t', '一')] });
   const events = await Promise.all(

@@ -143,7 +143,15 @@ export async function putAllInPlace(parent: string, draft: string) {
 }
 
 async function finish(parent: string, ready: string, placeOf = (id: string) => sameName(parent, id)) {
-  for (const id of await readdir(ready)) await putInPlace(parent, join(ready, id), id, await placeOf(id));
+  const failures: unknown[] = [];
+  for (const id of await readdir(ready))
+    try {
+      await putInPlace(parent, join(ready, id), id, await placeOf(id));
+    } catch (error) {
+      // Another program may have a file of the old folder open. The others don't wait for that.
+      failures.push(error);
+    }
+  if (failures.length > 0) throw failures[0];
   await discard(ready);
 }
 
