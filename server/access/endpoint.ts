@@ -13,7 +13,7 @@ export const NETWORK = '0.0.0.0';
 type Fetch = Hono<{ Bindings: HttpBindings }>['fetch'];
 
 /** An app on a port of its own. */
-export const plainEndpoint = (fetch: Fetch, serverOptions = {}) =>
+export const plainEndpoint = (fetch: Fetch, serverOptions: object) =>
   endpoint(createAdaptorServer({ fetch, serverOptions }) as Server);
 
 /** The same over HTTPS, with the server's own certificate. Throws with a message for the user when there can't be one. */

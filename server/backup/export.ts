@@ -53,7 +53,7 @@ export async function exportBackup(from: BackedUp, secrets: Secrets): Promise<Ba
 /** Files by their paths in the backup. */
 type Snapshot = Map<string, string>;
 
-/** What happens to the originals from now on doesn't matter. */
+/** Whatever is replaced or deleted from now on doesn't matter. */
 async function takeSnapshot({ database, mods, skills }: BackedUp, work: string): Promise<Snapshot> {
   const files: Snapshot = new Map([[DATABASE, join(work, DATABASE)]]);
 
