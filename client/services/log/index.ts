@@ -1,6 +1,7 @@
 /** The log in the settings: its controls, and when it follows the server. */
 import { settingsSections } from '../../settings/frame/sections.ts';
 import { whileBusy } from '../../ui/busy.ts';
+import { isComposingKey } from '../../ui/keyboard.ts';
 import { draw } from '../../ui/template.ts';
 import { exportLogs } from './export.ts';
 import { hideChatSwitch, levelPills, searchInput, tagSelect } from './filter.ts';
@@ -24,6 +25,13 @@ export function startLogTab() {
   searchInput.addEventListener('input', () => {
     clearTimeout(typing);
     typing = setTimeout(loadAll, SEARCH_PAUSE_MS);
+  });
+  searchInput.addEventListener('keydown', (event) => {
+    if (event.key !== 'Escape' || !searchInput.value || isComposingKey(event)) return;
+    // Escape would also close the settings.
+    event.stopPropagation();
+    searchInput.value = '';
+    loadAll();
   });
   byId('logRefreshBtn').addEventListener('click', loadAll);
   byId('logClearBtn').addEventListener('click', clearLog);

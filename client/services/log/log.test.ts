@@ -188,3 +188,16 @@ test('the server is asked only while the tab is in sight', async () => {
   tab.classList.remove('active-panel');
   vi.useRealTimers();
 });
+
+test('Escape empties the search before it closes the settings', async () => {
+  const search = byId<HTMLInputElement>('logSearchInput');
+  const pressEscape = () => search.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+  const heard = vi.fn();
+  document.addEventListener('keydown', heard, { once: true });
+  search.value = '连接';
+  pressEscape();
+  expect([search.value, heard.mock.calls.length]).toEqual(['', 0]);
+  await vi.waitFor(() => expect(asked.map((query) => query.get('search'))).toEqual([null]));
+  pressEscape();
+  expect(heard).toHaveBeenCalledOnce();
+});
