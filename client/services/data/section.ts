@@ -81,5 +81,5 @@ const COUNTED: readonly [keyof DataCounts, label: string, unit: string][] = [
 const statistics = ({ dir, counts }: DataInfo) =>
   html`数据位置：<code>${dir || 'data'}</code><br />${COUNTED.map(
     ([name, label, unit], index) =>
-      html`${index > 0 ? ' · ' : ''}${label} <strong>${counts?.[name] ?? 0}</strong> ${unit}`,
+      html`${index > 0 ? ' · ' : ''}<span class="whitespace-nowrap">${label} <strong>${counts?.[name] ?? 0}</strong> ${unit}</span>`,
   )}`;
