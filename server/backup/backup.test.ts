@@ -295,6 +295,24 @@ test('other pages load everything anew, and what they had kept back for older da
   });
 });
 
+test('a page that loses the connection while its backup is taken over hears of it like all others', async () => {
+  const to = await device({ ostrel_theme: 'dark' });
+  const read = await listen(to, 'client=importer&parts=1');
+  const backup = await backupOf(
+    await device({ ostrel_theme: 'light' }, { 'mods/big/index.js': ' '.repeat(50_000_000) }),
+  );
+  const headers = { 'content-type': 'application/octet-stream', 'x-store-client': 'importer' };
+  const sent = request(`${to.url}${ROUTES.dataImport}?mode=merge`, { method: 'POST', headers });
+  sent.on('error', () => {}).end(backup);
+  // Then everything has arrived.
+  const isUnpacking = async () =>
+    (await readdir(to.dataDir, { recursive: true })).some((file) => /^\.upload.*sqlite$/.test(file));
+  await expect.poll(isUnpacking, { interval: 1 }).toBe(true);
+  sent.destroy();
+  expect(await read('memory-change')).toContain('"type":"store-change"');
+  expect((await get(to, ROUTES.store)).data.ostrel_theme).toBe('light');
+});
+
 /** Resolves to all that a page has heard when `last` is in it. */
 async function listen({ url }: Device, query: string) {
   const { body } = await fetch(`${url}${ROUTES.storeStream}?${query}`);

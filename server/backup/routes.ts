@@ -63,7 +63,8 @@ export function backupRoutes(from: BackedUp, live: Live, log: Log) {
     if (!mode.success) throw new Refused(400, 'BAD_REQUEST', '没有说明导入方式：merge 或 replace。');
     await importBackup(c.env.incoming as Readable, mode.output);
     log.info('Backup', `导入了备份（${mode.output === 'merge' ? '合并' : '覆盖'}）`);
-    const client = c.req.header(STORE_CLIENT_HEADER) ?? '';
+    // The page that has sent it loads itself anew, unless it never learns that the import has succeeded.
+    const client = c.env.outgoing.destroyed ? '' : (c.req.header(STORE_CLIENT_HEADER) ?? '');
     live.publishRestore(client, () => values.texts());
     live.publishMemoryChange(client);
     return c.json({ ok: true });
