@@ -7,6 +7,9 @@ const HEADERS = { accept: 'application/vnd.github+json', 'user-agent': 'DidevuRu
 const REQUEST_TIMEOUT_MS = 10_000;
 /** Enough for long notes and a thousand packages. */
 const MAX_BYTES = 8 * 1024 * 1024;
+/** As many as GitHub allows. The page would stand still over more. */
+const MAX_NOTES = 125_000;
+const MAX_ASSETS = 1000;
 
 /** Rejects with `Refused` when there is none to be had. */
 export async function latestRelease(url: string): Promise<ReleaseRecord> {
@@ -52,9 +55,9 @@ function normalizeGithubRelease(release: Record<string, unknown>): ReleaseRecord
     name: textOf(release.name) || textOf(release.tag_name),
     url: textOf(release.html_url),
     publishedAt: textOf(release.published_at),
-    notes: textOf(release.body),
+    notes: textOf(release.body).slice(0, MAX_NOTES),
     zipball_url: textOf(release.zipball_url),
-    assets: assets.map((asset) => ({
+    assets: assets.slice(0, MAX_ASSETS).map((asset) => ({
       name: textOf(asset.name),
       browser_download_url: textOf(asset.browser_download_url),
     })),

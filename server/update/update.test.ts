@@ -39,6 +39,13 @@ test('the newest release, whatever is missing in it', async () => {
   });
 });
 
+test('the page gets no more notes and packages than it can show', async () => {
+  const release = { tag_name: 'v3', body: '#'.repeat(1e6), assets: Array(5000).fill({ name: 'a.apk' }) };
+  answer = (reply) => reply.end(JSON.stringify(release));
+  const { notes, assets } = (await check()).release!;
+  expect([notes.length, assets.length]).toEqual([125_000, 1000]);
+});
+
 const sends =
   (status: number, body = '{}') =>
   (reply: ServerResponse) =>
