@@ -52,6 +52,15 @@ export function openRows(database: DatabaseSync) {
     all: () => (all.all() as unknown as Row[]).map(entryOf),
     /** Deletes everything. */
     clearAll: (rev: number) => void clearAll.run(rev),
+    /** Takes the records of lists that the attached database `backup` has otherwise, unless there are parts below. */
+    replaceFromBackup(rev: number) {
+      const isWhole = (value: string) => `substr(${value}, -2) NOT IN ('[]', '{}')`;
+      const replace = database.prepare(`
+        UPDATE main.store_parts AS ours SET value = theirs.value, save = '', rev = ? FROM backup.store_parts AS theirs
+        WHERE ours.above = theirs.above AND ours.name = theirs.name AND ours.value <> theirs.value
+        AND theirs.value GLOB '[0-9]*' AND ${isWhole('ours.value')} AND ${isWhole('theirs.value')}`);
+      replace.run(rev);
+    },
     /**
      * What differs from the same part in the attached database `backup`, each behind the part above it. Also what says the
      * same, but may have parts below, which is never long.

@@ -152,6 +152,8 @@ export function openValues(database: DatabaseSync): Values {
     restore(mode, id) {
       const rev = revision() + 1;
       if (mode === 'replace') rows.clearAll(rev);
+      // Of hundreds of thousands of messages, none should pass through Node.
+      rows.replaceFromBackup(rev);
       for (const [part, text] of rows.differing()) rows.put(part, restoredPart(rows, part, text, rev), '', rev);
       rows.fillFromBackup(rev);
       if (revision() < rev) rows.repeatNewest(rev);
