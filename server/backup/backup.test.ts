@@ -295,6 +295,16 @@ test('other pages load everything anew, and what they had kept back for older da
   });
 });
 
+test('nothing stays on the disk of a backup whose receiver has left before it was ready', async () => {
+  const from = await device();
+  const asked = request(from.url + ROUTES.dataExport).on('error', () => {});
+  asked.end();
+  const kept = async () => (await readdir(from.dataDir)).filter((name) => name.startsWith('.export-'));
+  await expect.poll(kept, { interval: 1 }).toHaveLength(1);
+  asked.destroy();
+  await expect.poll(kept).toEqual([]);
+});
+
 test('a page that loses the connection while its backup is taken over hears of it like all others', async () => {
   const to = await device({ ostrel_theme: 'dark' });
   const read = await listen(to, 'client=importer&parts=1');

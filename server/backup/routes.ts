@@ -75,6 +75,8 @@ export function backupRoutes(from: BackedUp, live: Live, log: Log) {
 
 /** Ends when the receiver has everything, or has gone. A backup that breaks off also breaks the connection. */
 export async function sendBackup(reply: HttpBindings['outgoing'], { name, content }: Backup) {
+  // The receiver has left while the backup was made. A pipeline into a closed reply would never end.
+  if (reply.destroyed) return void content.destroy();
   reply.writeHead(200, {
     'content-type': 'application/zip',
     'cache-control': 'no-store',
