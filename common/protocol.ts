@@ -99,7 +99,7 @@ export interface StoreWritten {
   late?: StorePatch;
 }
 
-/** GET /api/store: all values. */
+/** GET /api/store: all values, or with `key` one of them. */
 export interface StoreSnapshot {
   ok: true;
   data?: StorePatch;

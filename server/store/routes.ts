@@ -41,10 +41,14 @@ export function storeRoutes(values: Values, live: Live) {
   const routes = new Hono<{ Bindings: HttpBindings }>();
 
   routes.get(ROUTES.store, (c) => {
-    const { parts, history, after, limit } = c.req.query();
+    const { parts, history, after, limit, key } = c.req.query();
     const rev = values.revision();
     if ((parts ?? history ?? after) === undefined)
-      return longJson(c, { ok: true, rev, data: values.texts() } satisfies StoreSnapshot);
+      return longJson(c, {
+        ok: true,
+        rev,
+        data: values.texts(key === undefined ? undefined : [key]),
+      } satisfies StoreSnapshot);
     const found =
       history !== undefined
         ? { parts: values.history(history) }

@@ -29,6 +29,7 @@ test('keeps texts as they are, empty lists too, and forgets what is deleted', as
   await write({ data: { list: '[]', empty: '', talk: '你好 \u0000 😀 \\ "', gone: 'x' } });
   await write({ data: { gone: null } });
   expect((await read()).data).toEqual({ list: '[]', empty: '', talk: '你好 \u0000 😀 \\ "' });
+  expect((await read('?key=list')).data).toEqual({ list: '[]' });
 });
 
 test('a key may have any name, or is refused', async () => {

@@ -80,8 +80,9 @@ async function applyImportedSecrets() {
   const phone = getNativeSecretsPlugin();
   if (!phone) return;
   try {
-    // What this page knows is from before.
-    const stored = await (await fetch(dataApiUrl(ROUTES.store), { cache: 'no-store' })).json();
+    // What this page knows is from before. All values together may be more than a phone can read at once.
+    const only = dataApiUrl(`${ROUTES.store}?key=${SECRETS_KEY}`);
+    const stored = await (await fetch(only, { cache: 'no-store' })).json();
     const table: unknown = parseJson(stored.data?.[SECRETS_KEY] ?? '');
     if (!isRecord(table)) return;
     const left = await takeImportedSecrets(phone, table);

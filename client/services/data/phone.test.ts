@@ -34,7 +34,7 @@ vi.stubGlobal(
     requests.push({ path, headers, body });
     if (path === '/api/data/export') return new Response(BACKUP);
     if (path.startsWith('/api/data/import')) return answerToImport();
-    if (path === '/api/store' && !body) return Response.json({ data: stored });
+    if (path === `/api/store?key=${TABLE}` && !body) return Response.json({ data: stored });
     return Response.json({ ok: true });
   },
 );
