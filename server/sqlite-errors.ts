@@ -14,3 +14,7 @@ export function isDamage(error: unknown): boolean {
   const code = sqliteCode(error);
   return code === SQLITE.CORRUPT || code === SQLITE.NOT_A_DATABASE || codeOf(error) === SHORT_READ;
 }
+
+/** Whether the disk has no room left, which SQLite and Node say differently. */
+export const isFull = (error: unknown): boolean =>
+  ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException).code ?? '') || sqliteCode(error) === SQLITE.FULL;

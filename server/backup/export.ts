@@ -7,6 +7,7 @@ import { ZipFile } from 'yazl';
 import { backupName } from '../../common/backup.ts';
 import { Refused } from '../http.ts';
 import { findWithin } from '../plugins/files.ts';
+import { isFull } from '../sqlite-errors.ts';
 import { VERSION } from '../version.ts';
 import type { BackedUp } from './backed-up.ts';
 import {
@@ -38,7 +39,7 @@ const COMPRESSION = { compressionLevel: 3 };
  * something can't be read.
  */
 export async function exportBackup(from: BackedUp, secrets: Secrets): Promise<Backup> {
-  const work = await mkdtemp(join(from.dataDir, EXPORTED));
+  const work = await mkdtemp(join(from.dataDir, EXPORTED)).catch(refuseWithoutRoom);
   const clear = () => void rm(work, { recursive: true, force: true }).catch(() => {});
   try {
     const content = pack(await takeSnapshot(from, work), secrets);
@@ -46,8 +47,13 @@ export async function exportBackup(from: BackedUp, secrets: Secrets): Promise<Ba
     return { name: backupName(), content };
   } catch (error) {
     clear();
-    throw error;
+    return refuseWithoutRoom(error);
   }
+}
+
+function refuseWithoutRoom(error: unknown): never {
+  if (!isFull(error)) throw error;
+  throw new Refused(507, 'DISK_FULL', '磁盘空间不足：导出时要临时放一份数据的副本。腾出一些空间后再导出');
 }
 
 /** Files by their paths in the backup. */
@@ -67,8 +73,8 @@ async function takeSnapshot({ database, mods, skills }: BackedUp, work: string):
         files.set(`${name}/${path}`, kept);
       }
     } catch (error) {
+      if (isFull(error)) throw error;
       const { code, message } = error as NodeJS.ErrnoException;
-      if (code === 'ENOSPC') throw error;
       throw new Refused(500, 'UNREADABLE', `${name} 里有文件读不出来（${code ?? message}）。处理好它，再导出一次`);
     }
   }

@@ -10,7 +10,7 @@ import { transaction } from '../database.ts';
 import { Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import { openCore } from '../memory/core.ts';
-import { SQLITE, sqliteCode } from '../sqlite-errors.ts';
+import { isFull } from '../sqlite-errors.ts';
 import type { BackedUp } from './backed-up.ts';
 import { MODS, SKILLS } from './format.ts';
 import { openStaged } from './staged.ts';
@@ -39,9 +39,6 @@ export function openImports(to: BackedUp, log: Log) {
     }
   };
 }
-
-const isFull = (error: unknown) =>
-  ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException).code ?? '') || sqliteCode(error) === SQLITE.FULL;
 
 async function importBackup(to: BackedUp, upload: Readable, mode: ImportMode, log: Log) {
   const id = randomUUID();
