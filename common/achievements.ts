@@ -1,4 +1,4 @@
-import { isRecord } from './json.ts';
+import { isRecord, textOf } from './json.ts';
 
 export const ACHIEVEMENTS_KEY = 'ostrel_achievements';
 
@@ -22,8 +22,6 @@ export function readAchievements(items: unknown): AchievementRecords {
     records.map(([id, { unlockedAt, detail }]) => [id, { unlockedAt: textOf(unlockedAt), detail: textOf(detail) }]),
   );
 }
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 /**
  * What either of two devices has unlocked, at the earlier time. Where both have noted something

@@ -11,3 +11,6 @@ export function parseJson(text: string): any {
 export function isRecord(value: unknown): value is Record<string, any> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
+
+/** Empty for whatever isn't a text: others choose the type. */
+export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');

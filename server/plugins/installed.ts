@@ -1,7 +1,7 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { manifestOf, type ModManifest, parseManifest } from '../../common/plugins/manifest.ts';
-import { comparePluginVersions } from '../../common/plugins/versions.ts';
+import { compareVersions } from '../../common/versions.ts';
 
 /** All plug-ins in `mods/`. Two folders can hold the same one. */
 export async function readInstalled(mods: string): Promise<ModManifest[]> {
@@ -25,7 +25,7 @@ export function withoutOlder(plugins: ModManifest[]): ModManifest[] {
   const newest = new Map<string, ModManifest>();
   for (const plugin of plugins) {
     const other = newest.get(plugin.id);
-    if (!other || comparePluginVersions(plugin.version, other.version) === 1) newest.set(plugin.id, plugin);
+    if (!other || compareVersions(plugin.version, other.version) === 1) newest.set(plugin.id, plugin);
   }
   return [...newest.values()];
 }

@@ -1,5 +1,5 @@
 /** The program's newest release, from the code host's interface for it. */
-import { isRecord, parseJson } from '../../common/json.ts';
+import { isRecord, parseJson, textOf } from '../../common/json.ts';
 import type { ReleaseRecord } from '../../common/protocol.ts';
 import { Refused } from '../http.ts';
 
@@ -63,5 +63,3 @@ function normalizeGithubRelease(release: Record<string, unknown>): ReleaseRecord
     })),
   };
 }
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');

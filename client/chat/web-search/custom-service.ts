@@ -1,8 +1,8 @@
 /** A search service that the user describes in the settings: how it is asked, and how its unknown reply is read. */
-import { isRecord, parseJson } from '../../base/json.ts';
+import { isRecord, parseJson, textOf } from '../../base/json.ts';
 import type { Settings } from '../../state/settings/defaults.ts';
 import { bearerHeaders } from '../models/base-url.ts';
-import { textOf, type SearchResult, type SearchResultSet } from './results.ts';
+import { type SearchResult, type SearchResultSet } from './results.ts';
 
 // After a single-brace placeholder, a second closing brace ends the object around it.
 const PLACEHOLDER = /\{\{(query|count|key)\}\}?|\{(query|count|key)\}/g;

@@ -1,4 +1,5 @@
 /** The search services: where each is reached, how it is asked and how its reply is read. */
+import { textOf } from '../../base/json.ts';
 import { ADDRESSES } from '../../base/addresses.ts';
 import { state } from '../../state/app-state.ts';
 import {
@@ -8,7 +9,7 @@ import {
 } from '../../state/config/search-providers.ts';
 import { bearerHeaders } from '../models/base-url.ts';
 import { customBody, customHeaders, parseLooseSearchPayload } from './custom-service.ts';
-import { textOf, type SearchResultSet } from './results.ts';
+import { type SearchResultSet } from './results.ts';
 
 export interface SearchOptions {
   maxResults: number;

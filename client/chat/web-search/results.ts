@@ -11,5 +11,3 @@ export interface SearchResult {
   content: string;
   date: string;
 }
-
-export const textOf = (value: unknown) => (typeof value === 'string' ? value : '');

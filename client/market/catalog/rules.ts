@@ -1,11 +1,11 @@
 /** What follows from a store's index: what is an update, what comes first, and what a filter shows. */
-import { comparePluginVersions } from '../../../common/plugins/versions.ts';
+import { compareVersions } from '../../../common/versions.ts';
 import type { InstalledMods } from '../installed.ts';
 import type { MarketEntry } from './entry.ts';
 
 /** Versions of another form can't be ordered. There, the store's is taken for the newer one. */
 function isNewerVersion(next: string, current: string): boolean {
-  const order = comparePluginVersions(next, current);
+  const order = compareVersions(next, current);
   return order === null ? next !== current : order > 0;
 }
 

@@ -1,6 +1,6 @@
 /** The news that the makers publish: `announcements.json` beside the plug-in store's index. */
 import { STORE } from '../../../common/addresses.ts';
-import { isRecord } from '../../base/json.ts';
+import { isRecord, textOf } from '../../base/json.ts';
 import { readJsonStream } from '../../base/stream/read-stream.ts';
 import { addressIn, DEFAULT_INDEX_URL, marketIndexUrl } from '../../market/catalog/index.ts';
 
@@ -66,5 +66,3 @@ function normalizeAnnouncements(feed: unknown): Announcement[] {
     return announcement.id && announcement.title && announcement.content ? [announcement] : [];
   });
 }
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');

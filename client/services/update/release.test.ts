@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ReleaseRecord } from '../../../common/protocol.ts';
 import { releaseSummary } from './release.ts';
-import { compareVersions } from './versions.ts';
+import { compareReleases } from './versions.ts';
 
 test.each([
   ['v2.0.10', '2.0.9', 1],
@@ -19,8 +19,8 @@ test.each([
   ['nightly', '2.2.0', null],
   ['build 7', '2.2.0', null],
 ])('%s beside %s', (a, b, order) => {
-  expect(compareVersions(a, b)).toBe(order);
-  expect(compareVersions(b, a)).toBe(order && -order);
+  expect(compareReleases(a, b)).toBe(order);
+  expect(compareReleases(b, a)).toBe(order && -order);
 });
 
 function offered(names: string[], edition: string, rest: Partial<ReleaseRecord> = {}): string[] {

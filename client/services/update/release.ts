@@ -1,6 +1,6 @@
 /** What a release offers whoever runs this edition of the program. */
 import type { AppEdition, ReleaseRecord } from '../../../common/protocol.ts';
-import { compareVersions } from './versions.ts';
+import { compareReleases } from './versions.ts';
 
 export interface ReleaseSummary {
   latestTag: string;
@@ -37,7 +37,7 @@ interface DownloadGroup {
 }
 
 export function releaseSummary(release: ReleaseRecord, currentVersion: string, edition: string): ReleaseSummary {
-  const order = compareVersions(release.tag, currentVersion);
+  const order = compareReleases(release.tag, currentVersion);
   const groups = groupsOf(release);
   const own = groups.filter((group) => group.edition === edition);
   const others = groups.filter((group) => group.edition !== edition);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { comparePluginVersions } from './versions.ts';
+import { compareVersions } from './versions.ts';
 
 test('versions rise as in semantic versioning, with any number of groups', () => {
   const rising = [
@@ -8,12 +8,12 @@ test('versions rise as in semantic versioning, with any number of groups', () =>
   ];
   for (const [at, version] of rising.entries()) {
     for (const [other, next] of rising.entries()) {
-      expect(comparePluginVersions(next, version), `${next} and ${version}`).toBe(Math.sign(other - at));
+      expect(compareVersions(next, version), `${next} and ${version}`).toBe(Math.sign(other - at));
     }
   }
-  expect(comparePluginVersions('1.2', '01.2.0')).toBe(0);
+  expect(compareVersions('1.2', '01.2.0')).toBe(0);
 });
 
 test.each(['v1.2.0', '1.0.0+build', '1.0.0-', '1..0', ''])('"%s" can’t be compared', (version) => {
-  expect(comparePluginVersions(version, '1.1.0')).toBeNull();
+  expect(compareVersions(version, '1.1.0')).toBeNull();
 });

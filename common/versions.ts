@@ -5,7 +5,7 @@ const VERSION = /^(\d+(?:\.\d+)*)(?:-([A-Za-z\d.-]+))?$/;
  * 1 when `a` is the newer version, -1 when `b` is, 0 when they are equal, and null when one of them can't be read.
  * The order is that of semantic versioning.
  */
-export function comparePluginVersions(a: string, b: string): -1 | 0 | 1 | null {
+export function compareVersions(a: string, b: string): -1 | 0 | 1 | null {
   const [, numbersA, tagA] = VERSION.exec(a.trim()) ?? [];
   const [, numbersB, tagB] = VERSION.exec(b.trim()) ?? [];
   if (numbersA === undefined || numbersB === undefined) return null;
