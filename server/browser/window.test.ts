@@ -106,6 +106,8 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
   it('asks the user first at level strict, and leaves nothing when the server is killed', async () => {
     pages['/'] = '<p>你好</p>';
     const server = await serverProcess({ OSTREL_BROWSER: program });
+    // The browser of an earlier test may still write while it ends.
+    const ownProfiles = () => profiles().filter((name) => name.includes(`-${server.pid()}-`));
     const ask = async (approvalToken?: string) => {
       const request = { access: 'strict', action: 'goto', args: { url: SITE }, approvalToken };
       const headers = { 'content-type': 'application/json' };
@@ -117,11 +119,11 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
       return reply.json();
     };
     const { needApproval, approvalToken } = await ask();
-    expect([needApproval, profiles()]).toEqual([true, []]);
+    expect([needApproval, ownProfiles()]).toEqual([true, []]);
     expect((await ask(approvalToken)).text).toContain('你好');
-    expect(profiles()).toHaveLength(1);
+    expect(ownProfiles()).toHaveLength(1);
     await server.end();
-    await until(() => profiles().length === 0);
+    await until(() => ownProfiles().length === 0);
   });
 });
 
