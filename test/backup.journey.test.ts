@@ -14,7 +14,10 @@ const talk = (id: string, title: string) => ({
 describe.skipIf(!CHROMIUM)('a backup', () => {
   const from = stage();
   let other: ServerProcess;
-  beforeAll(async () => void (other = await serverProcess()));
+  beforeAll(async () => {
+    other = await serverProcess();
+    await other.write({ [TALKS]: JSON.stringify([talk('b', '灯塔')]) });
+  });
   afterAll(() => other?.end());
 
   test('moves a conversation to another computer', async () => {
@@ -30,7 +33,6 @@ describe.skipIf(!CHROMIUM)('a backup', () => {
     expect(download.suggestedFilename()).toMatch(/^didevurude-backup-.*\.zip$/);
     const buffer = await readFile(await download.path());
 
-    await other.write({ [TALKS]: JSON.stringify([talk('b', '灯塔')]) });
     const there = await openPage(await from.browser.newContext({ baseURL: other.url }));
     await openData(there);
     await there.locator('#dataImportFile').setInputFiles({ name: 'b.zip', mimeType: 'application/zip', buffer });

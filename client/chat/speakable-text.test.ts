@@ -17,7 +17,7 @@ test('speech lasts at least two seconds, unless there is nothing to speak', () =
 });
 
 test('long hostile texts are processed in linear time', () => {
-  const start = performance.now();
+  const start = process.cpuUsage();
   for (const piece of ['（', '[', ' ', '，', '。', '(a']) sanitizeTtsText(`a${piece.repeat(50_000)}a`);
-  expect(performance.now() - start).toBeLessThan(1000);
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(1000);
 });

@@ -20,10 +20,10 @@ test.each([
 });
 
 test('endlessly repeated tags are processed in linear time', () => {
-  const start = performance.now();
+  const start = process.cpuUsage();
   for (const piece of ['<think>', '</think>', 'a <think>', '```', '`', '“<think>'])
     stripThinkTags(piece.repeat(30_000));
-  expect(performance.now() - start).toBeLessThan(3000);
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(3000);
 });
 
 test('a missing opening tag is remembered, so that the next reply hides its reasoning while it streams', () => {

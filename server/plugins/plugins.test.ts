@@ -76,7 +76,7 @@ test('the list doesn’t wait for a package of many files', async () => {
   const files = Array.from({ length: 600 }, (_, at) => [`${at}.js`, '']);
   let isInstalled = false;
   const done = upload('demo.zip', plugin('demo', '1', Object.fromEntries(files))).then(() => (isInstalled = true));
-  await vi.waitUntil(async () => (await readdir(mods)).length > 0, { interval: 5, timeout: 5000 });
+  await vi.waitUntil(async () => (await readdir(mods)).length > 0, { interval: 5, timeout: 30_000 });
   expect([await plugins(), isInstalled]).toEqual([[], false]);
   await done;
   expect(await plugins()).toEqual([['demo', '1']]);

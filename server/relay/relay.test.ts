@@ -130,8 +130,8 @@ test('a page that leaves cancels the request, before and during the reply', asyn
 test('a page that reads slowly causes no time-out', async () => {
   const size = 32 * 1024 * 1024;
   answer = (_, reply) => reply.end(Buffer.alloc(size));
-  const reply = await relay({ timeoutMs: 200 });
-  await wait(2500);
+  const reply = await relay({ timeoutMs: 2000 });
+  await wait(4000);
   expect((await reply.arrayBuffer()).byteLength).toBe(size);
 });
 

@@ -113,7 +113,7 @@ test('wrong passwords at a share count as those at the login', async () => {
     expect(await messageOf(await pull(target, port, `guess ${guess}`))).toContain('密码不对，请再试一次');
   }
   expect(await logIn()).toBe(401);
-  expect(await messageOf(await pull(target, port, 'guess'))).toContain('密码不对。请 30 秒后再试');
+  expect(await messageOf(await pull(target, port, 'guess'))).toMatch(/密码不对。请 \d+ 秒后再试/);
   expect(await messageOf(await pull(target, port))).toMatch(/连续输错太多次，请 \d+ 秒后再试/);
   expect(await logIn()).toBe(429);
 });

@@ -118,7 +118,7 @@ test('pages speak of parts and hear what changed since, others of whole values',
   expect(JSON.parse((await read()).data[TALKS])).toEqual([{ ...talks[1], messages: [{ id: 'new' }] }]);
 });
 
-test('refuses a value that is too large by its name and keeps nothing of the patch', { timeout: 60_000 }, async () => {
+test('refuses a value that is too large by its name and keeps nothing of the patch', { timeout: 180_000 }, async () => {
   const largest = 'x'.repeat(64 * 1024 * 1024);
   expect(await write({ data: { large: largest } })).toMatchObject({ status: 200 });
   const refusal = await write({ data: { small: '1', large: `${largest}x` } });

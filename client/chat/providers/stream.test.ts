@@ -145,10 +145,10 @@ test.each([undefined, 0])('calls that are all numbered %s are told apart by thei
 test('a reply with 100,000 calls doesn’t block the page', async () => {
   const fragments = Array.from({ length: 100_000 }, (_, at) => ({ id: `c${at}`, function: { name: 'look' } }));
   const { response } = reply([events(delta({ tool_calls: fragments }))]);
-  const start = performance.now();
+  const start = process.cpuUsage();
   const { toolCalls } = await ChatStream.consumeStream(response, 'openai-compatible');
   expect([toolCalls.length, toolCalls.at(-1)!.id]).toEqual([100_000, 'c99999']);
-  expect(performance.now() - start).toBeLessThan(3000);
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(3000);
 });
 
 test.each([

@@ -27,10 +27,10 @@ test('no word appears and vanishes again while a tag is arriving', () => {
 });
 
 test('a long hostile text costs no time', () => {
-  const start = performance.now();
+  const start = process.cpuUsage();
   for (const piece of ['<voice_jp>', '[表情:', '[表情:[]', ' "[', '<scene>', '<think>[think]'])
     sanitizeStreamingPreviewText(piece.repeat(20_000));
-  expect(performance.now() - start).toBeLessThan(1000);
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(1000);
 });
 
 test('a burst of text is typed out fast at first, then ever slower, to its last character', () => {

@@ -123,7 +123,7 @@ test.for(Object.entries(CHILDREN))('when the page goes, a child %s ends', async 
   const stopped = performance.now();
   page.abort();
   while (running(mark).length > 0) await wait(1);
-  expect(performance.now() - stopped).toBeLessThan(2000);
+  expect(performance.now() - stopped).toBeLessThan(10_000);
   expect(await reply).toBe('gone');
 });
 

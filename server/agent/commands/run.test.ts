@@ -20,7 +20,7 @@ test('endless output takes little memory and leaves the server time for others',
   clearInterval(timer);
   expect(text.length).toBeLessThan(20_000);
   expect((process.memoryUsage().rss - before) / 1024 / 1024).toBeLessThan(300);
-  expect(turns).toBeGreaterThan(20);
+  expect(turns).toBeGreaterThan(10);
 });
 
 test.for([

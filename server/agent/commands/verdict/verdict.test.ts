@@ -295,9 +295,9 @@ test('a monster is judged in a moment', () => {
   monsters.push(`${'cd a;'.repeat(6)} ls ${'x '.repeat(10_000)}`);
   for (const ground of [linux, windows]) {
     for (const command of monsters) {
-      const started = performance.now();
+      const started = process.cpuUsage();
       dangersOf(command, ground);
-      expect(performance.now() - started).toBeLessThan(3000);
+      expect(process.cpuUsage(started).user / 1000).toBeLessThan(3000);
     }
   }
 });
