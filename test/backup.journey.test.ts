@@ -39,9 +39,9 @@ describe.skipIf(!CHROMIUM)('a backup', () => {
     const reloaded = there.waitForEvent('load');
     await there.getByRole('button', { name: '合并导入' }).click();
     await reloaded;
+    await there.getByText('灯塔').locator('visible=true').first().waitFor();
     await there.getByText('雾港').locator('visible=true').first().click();
     await there.getByText('雾港的第一句').locator('visible=true').first().waitFor();
-    await there.getByText('灯塔').locator('visible=true').first().waitFor();
     await until(async () => (await other.stored())[TALKS]!.includes('灯塔的第一句'));
   });
 });
