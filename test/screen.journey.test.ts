@@ -244,7 +244,8 @@ describe.skipIf(!CHROMIUM)('the conversation screen', () => {
     await page.getByText('晴灯').click();
     await page.reload();
     await revealed(page);
-    expect((await shown())[0]).toBe('majo');
+    // Until all plug-ins have loaded, the page keeps the colours of the last visit.
+    await expect.poll(async () => (await shown())[0]).toBe('majo');
     await offer();
     expect((await shown())[0]).toBe('lamp');
     await page.evaluate(() => window.OstrelTheme.unregisterTemplate('lamp'));
