@@ -82,7 +82,7 @@ export function openSteps({ browser, ownPorts }: BrowserSetting) {
       const page = await open.page();
       const error = target ? await goTo(page, target, signal) : undefined;
       if (error) await open.stopLoading();
-      if (action === 'press_enter') await page.keyboard.press('Enter');
+      if (action === 'press_enter') await page.keyboard.press('Enter').catch(passClosedTab);
       if (action === 'click' || action === 'type')
         await use(page, action, args, signal).catch((error) => {
           // It has led to an address that takes long to answer.
@@ -101,7 +101,8 @@ export function openSteps({ browser, ownPorts }: BrowserSetting) {
     if (!known || seen?.page !== page || (await thing.count()) === 0)
       throw new Refused(409, 'NO_SUCH_THING', missing(ref, Boolean(known)));
     const options = { timeout: ACTION_MS, signal };
-    await (action === 'click' ? thing.click(options) : enter(thing, text, options)).catch(explain);
+    const used = action === 'click' ? thing.click(options) : enter(thing, text, options);
+    await used.catch(passClosedTab).catch(explain);
   }
 
   /** What the model reads after a step. `error` is why it led nowhere. */
@@ -213,6 +214,11 @@ const missing = (ref: string, wasThere: boolean) =>
   wasThere
     ? `编号 ${ref} 那一项已经不在页面上了。先重新看一次页面。`
     : `页面上没有编号 ${ref || '（没有给出）'}。先看页面，再用那里的编号。`;
+
+/** The step has worked, and the page has closed its own tab. Only the message's start is the library's: later it quotes the page. */
+function passClosedTab(error: Error) {
+  if (!/^[\w.]+: Target page, context or browser has been closed/.test(error.message)) throw error;
+}
 
 /** By what the library's long reasons hold. */
 const REASONS: readonly (readonly [RegExp, string])[] = [
