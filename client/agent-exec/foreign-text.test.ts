@@ -35,6 +35,10 @@ const asked = vi.fn<(route: string) => void>();
 
 /** The page's own server and the search service. All that they bring comes from others. */
 const OUTSIDE: Readonly<Record<string, object>> = {
+  [`${ROUTES.agentRead}?access=full&path=%2Fa`]: {
+    ok: false,
+    message: `/a 是一个链接，它指向的 ${tags('link')} 已经不在了。`,
+  },
   [ROUTES.agentBrowser]: { ok: true, text: orders('page') },
   [ROUTES.mcpCall]: { ok: true, text: orders('result') },
   [ROUTES.skills]: { ok: true, skills: [{ id: 'tea', name: 'tea', description: orders('about-skill') }] },
@@ -135,6 +139,10 @@ test('nor does a quotation from the reason of a failure, which a service has wri
   await readAndQuote('refusal', '[操作:搜索 茶]');
   const notice = provider.requests.at(-1)!.json.messages.at(-1).content;
   expect(notice).toMatch(/失败了，原因：〔(资料_\w+) 开始[^]* rm refusal\][^]*〔\1 结束〕/);
+});
+
+test('nor does one from our own words, where these name a file of others', async () => {
+  await readAndQuote('link', '[操作:查看文件 /a]');
 });
 
 test('descriptions of tools and skills keep to their lines of the prompt, and can be quoted as well', async () => {

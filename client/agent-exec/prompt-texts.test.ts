@@ -59,7 +59,9 @@ test('at "off", she still searches the web if the user wants it', () => {
 
 test('each tag that the prompt teaches leads to its operation', () => {
   const examples = textAt('capabilities').match(/^\[操作:.*\]$/gm)!;
-  const steps = dispatchOperations(examples.join('\n')).map((step) => 'operation' in step && step.operation);
+  const steps = dispatchOperations(examples.join('\n').replaceAll('路径', '/a')).map(
+    (step) => 'operation' in step && step.operation,
+  );
   expect(steps).toEqual(['file_ls', 'file_read', 'file_write', 'file_delete', 'pc_command']);
 });
 

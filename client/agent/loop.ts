@@ -25,10 +25,11 @@ import {
   unansweredNotice,
 } from './notices.ts';
 import type { OperationResult } from './ops.ts';
-import { asMaterial, insertAgentResult, recentResults } from './results.ts';
+import { QUOTATION_NOTICE, withoutQuotations } from './quotations.ts';
+import { insertAgentResult, wordsOf } from './results.ts';
 import { AgentRun, supersedeRuns, workingRuns } from './run.ts';
 import { runTags, runToolCalls } from './steps.ts';
-import { dispatchOperations, OstrelTags, withoutQuotations } from './tags.ts';
+import { dispatchOperations, OstrelTags } from './tags.ts';
 import { taskTags } from './tasks/grammar.ts';
 import { extractAndCreateTasks } from './tasks/tasks.ts';
 
@@ -72,7 +73,11 @@ function hasNewerMessage({ conversationId, messageId }: TurnKey): boolean {
 export function makeWay({ conversationId }: TurnKey) {
   for (const run of workingRuns())
     if (run.conversationId === conversationId && !run.over.aborted)
-      insertAgentResult(run, supersededNotice(run.operation, requestOf(run)), { asContext: true });
+      insertAgentResult(run, supersededNotice(run.operation, requestOf(run)), {
+        asContext: true,
+        // The operation may have a name that others gave it.
+        foreign: run.operation ? undefined : false,
+      });
   supersedeRuns(conversationId);
 }
 
@@ -92,7 +97,10 @@ async function act(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Prom
     return continueAgentLoop(run);
   }
   // Plug-ins act at once, which an overtaken reply mustn't make them do.
-  const steps = run.over.aborted ? [] : dispatchOperations(withoutQuotations(taggedText, recentResults(run)));
+  const ownWords = withoutQuotations(run, taggedText);
+  const steps = run.over.aborted ? [] : dispatchOperations(ownWords);
+  if (ownWords !== taggedText && !run.over.aborted)
+    insertAgentResult(run, QUOTATION_NOTICE, { asContext: true, foreign: false });
   // Her face doesn't wait for the operations, which may take minutes.
   present(taggedText);
   const results = await runTags(run, steps);
@@ -192,7 +200,7 @@ const isActing = (reply: Reply) =>
 
 /** What she promises to remind the user of. Later replies of the run know of it, so that she doesn't promise it again. */
 function createTasks(run: AgentRun, taggedText: string) {
-  const promises = withoutQuotations(taggedText, recentResults(run));
+  const promises = withoutQuotations(run, taggedText);
   // In a reminder, which answers no message, she would promise the same each time.
   if (run.messageId && extractAndCreateTasks(promises) > 0)
     run.record.push(`定时任务 ${taskTags(promises).join('、')}：已安排`);
@@ -213,13 +221,12 @@ function addReply(run: AgentRun, reply: Reply) {
 
 /** She tells the user why it didn't work, and once for each request she may try again. */
 async function explainAgentFailure(run: AgentRun, failures: readonly OperationResult[]): Promise<ReplyActions | null> {
-  const reason = cutText(failures.map(({ text }) => text).join('\n'), MAX_FAILURE);
-  const isForeign = failures.some(({ foreign }) => foreign);
-  if (isForeign) run.foreignFailure += `${reason}\n`;
+  const reasons = failures.map((failure) => ({ ...failure, text: cutText(failure.text, MAX_FAILURE) }));
+  for (const { foreign, text } of reasons) if (foreign !== false) run.foreignFailure += `${text}\n`;
   const { mayRetry } = run;
   run.mayRetry = false;
   run.think();
-  const notice = failureNotice(isForeign ? asMaterial(reason) : reason, mayRetry);
+  const notice = failureNotice(reasons.map(wordsOf).join('\n'), mayRetry);
   const isEmpty = (error: unknown) => toClientApiError(error).code === 'EMPTY_MODEL_OUTPUT';
   const reply = await ask(run, notice)
     .catch((error) => {
@@ -237,6 +244,6 @@ async function explainAgentFailure(run: AgentRun, failures: readonly OperationRe
     // What isn't carried out mustn't look like a call without its result.
     if (!retries) delete reply.message.toolCalls;
     addReply(run, reply);
-  } else insertAgentResult(run, `操作失败：${reason}`);
+  } else for (const { foreign, text } of reasons) insertAgentResult(run, `操作失败：${text}`, { foreign });
   return retries ? actionsOf(reply) : null;
 }

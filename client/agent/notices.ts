@@ -34,7 +34,7 @@ export function continueNotice(run: AgentRun, request: string): string {
 
 export function failureNotice(reason: string, mayRetry: boolean): string {
   const retry =
-    '\n（如果上面的原因里已经写着正确的位置，就在解释的同时，立刻用正确的路径重新发起这个操作，照常写出 [操作:…] 标签，用户看不到它；不要只是道歉。）';
+    '\n（如果上面的原因里已经写着正确的位置或写法，就在解释的同时，立刻照着重新发起这个操作，照常写出 [操作:…] 标签，用户看不到它；不要只是道歉。）';
   return `（系统内部通知：你刚才尝试的操作失败了，原因：${reason}。请以角色的口吻，自然、真诚地向用户说明为什么没有做成，并给出可行的办法，例如检查 AI 权限、路径是否正确、服务是否在运行。不要提“系统通知”“标签”这类字眼，就像一个真的试过、碰上了问题的人那样解释和道歉。）${mayRetry ? retry : ''}`;
 }
 

@@ -13,7 +13,10 @@ export interface OperationResult {
   text: string;
   /** The user didn't allow it, or stopped it. */
   refused?: boolean;
-  /** Others may have written the text, such as that of a web page. The model reads it as material. */
+  /**
+   * Others have written the text, such as that of a web page: the model reads it as material. False only for words of this
+   * program alone. Without it, the text may still name something of others, such as a file.
+   */
   foreign?: boolean;
 }
 
@@ -42,9 +45,9 @@ export interface OperationEntry {
   system: boolean;
   /** Others have written its description and whatever it returns. */
   foreign: boolean;
-  /** Offered as a tool only, since no tag leads to it. */
+  /** Offered as a tool only, since the model isn't taught any tag for it. */
   indexHidden?: boolean;
-  /** How a reply asks for it where the model can't call tools, one way a line. Missing when no tag leads to it. */
+  /** How a reply asks for it where the model can't call tools, one way a line. Missing when only its tool's name does. */
   tag?: string;
   /** Words of the user for which the manual is sent along where tools may not work. */
   hints?: string[];

@@ -8,7 +8,7 @@ import { noteToolsWork } from './channel.ts';
 import { OstrelOps, type OperationResult } from './ops.ts';
 import { insertAgentResult, insertTagResult, insertToolResult } from './results.ts';
 import type { AgentRun } from './run.ts';
-import type { TagStep } from './tags.ts';
+import type { TagStep } from './tag-grammar.ts';
 
 const MAX_SUMMARY = 300;
 const MAX_RECALLED_ARGS = 100;
@@ -80,7 +80,7 @@ async function perform(run: AgentRun, name: string, args: Record<string, unknown
 /** For a step that can't be carried out at all. */
 function refuse(run: AgentRun, name: string, args: Record<string, unknown>, reason: string): OperationResult {
   addRow(run, name, args, { state: 'error', result: reason });
-  return { ok: false, text: reason };
+  return { ok: false, text: reason, foreign: false };
 }
 
 function addRow(

@@ -37,6 +37,9 @@ test.each([
   ['保存文件 a.txt\n第一行\n甲 | 乙', write('a.txt', '第一行\n甲 | 乙')],
   ['保存文件 a.txt', write('a.txt', '')],
   ['保存文件 文件备份.txt|在', write('文件备份.txt', '在')],
+  ['保存文件 文件/诗.txt|春', write('文件/诗.txt', '春')],
+  ['保存文件到 诗.txt｜春 | 眠', write('诗.txt', '春 | 眠')],
+  ['保存文件 “D:\\我的 诗.txt” 春眠', write('D:\\我的 诗.txt', '春眠')],
   ['保存文件 说明.md|写 [操作:删除文件 /a] 就会删除', write('说明.md', '写 [操作:删除文件 /a] 就会删除')],
   ['SAVE_FILE /tmp/a.md|- [x] 整理记忆', write('/tmp/a.md', '- [x] 整理记忆')],
 
@@ -46,26 +49,95 @@ test.each([
   ['删除文件备份', remove('文件备份')],
   ['删掉在路上.txt', remove('在路上.txt')],
   ['删除文件夹', remove()],
+  ['删除文件 文件 a.txt', remove('文件 a.txt')],
+  ['删除文件/备份.txt', remove('文件/备份.txt')],
+  ['删除文件 在 /tmp/a', remove('/tmp/a')],
 
   ['电脑命令 del 列出文件.txt', run('del 列出文件.txt')],
   ['电脑命令 grep "[^]]*" a.txt; echo ${a[0]}', run('grep "[^]]*" a.txt; echo ${a[0]}')],
   ['run_command cd /tmp\nls', run('cd /tmp\nls')],
+  ['电脑命令 `ls -a`', run('ls -a')],
+  ['电脑执行命令：```sh\nls\n```', run('ls')],
   ['执行命令', { failure: expect.stringContaining('没有给出要执行的命令') }],
 ])('[操作:%s] is understood', (content, step) => {
   expect(dispatchOperations(`好。[操作:${content}]看看。`)).toEqual([step]);
   expect(dispatchOperations(`[操作： ${content} ]`)).toEqual([step]);
 });
 
-test('what nothing can carry out is only logged, and its words aren’t taken for something else', () => {
-  const later = ['浏览器打开 https://a.cn/删除', '搜索 保存文件 怎么用', '手机读文件 a.txt', '整理记忆'];
-  const unknown = ['recall_search 昨天', '帮我删除文件 a'];
-  const text = [...later, ...unknown].map((content) => `[操作:${content}]`).join('');
-  expect(dispatchOperations(text)).toEqual([]);
-  expect(warn).toHaveBeenCalledTimes(6);
+const asked = (content: string) => dispatchOperations(`好。[操作:${content}]`);
+const failure = (hint: string) => [{ failure: expect.stringContaining(hint) }];
 
-  OstrelOps.define({ name: 'web_search', tool: 'web_search' });
-  expect(dispatchOperations(text)).toEqual([{ operation: 'web_search', args: { query: '保存文件 怎么用' } }]);
-  OstrelOps.undefine('web_search');
+test.each([
+  ['[操作:电脑命令 mkdir', ['新建文件夹 D:\\新', '创建目录 新', '保存文件夹 新|']],
+  [
+    '[操作:保存文件 路径|改好以后的全部内容]',
+    ['修改文件 a.txt|新', '追加 a.txt|新', '追加到文件 a.txt|新', '编辑 a.txt'],
+  ],
+  [
+    '[操作:保存文件 路径|内容]',
+    [
+      '写入文件内容 a.txt|春',
+      '保存文件名 a.txt|春',
+      '保存 a.txt|春',
+      '保存文件 路径|内容',
+      '保存文件 路径：a.txt|春',
+      '保存文件到桌面 诗.txt|春',
+      '保存文件 桌面/诗.txt|春',
+      '保存文件 a.txt，春眠',
+      '保存文件',
+    ],
+  ],
+  [
+    '[操作:电脑命令 命令原文]',
+    ['重命名文件 a b', '运行 python a.py', '电脑命令行 dir', '运行命令行 dir', '搜索文件 报告'],
+  ],
+  [
+    '[操作:查看文件 路径]',
+    ['打开文件 a.txt', '打开通话录音.mp3', '查看 D:\\图', '查看文件内容 a.txt', '列出文件列表 /'],
+  ],
+  ['[操作:浏览器点击 <编号>]', ['点击 3', '浏览器点击那个按钮']],
+  ['[任务:', ['定时提醒 明天 09:00 开会', '取消提醒 开会', '删除任务 开会']],
+  ['recall_search', ['回忆 昨天', '搜索记忆 昨天']],
+  ['没有“播放音乐”这样的操作', ['播放音乐 晴天']],
+  ['视频通话', ['打开视频通话', '结束通话']],
+])('what is only near to an operation is never done, and she reads what to write: %s', (hint, contents) => {
+  for (const content of contents) expect([content, asked(content)]).toEqual([content, failure(hint)]);
+});
+
+test('what she reads about an unknown operation names those that she has, but nothing that may be quoted', () => {
+  OstrelOps.define({ name: 'file_read', tool: 'read_file', tag: '[操作:查看文件 路径]' });
+  const [step] = asked('帮我 [操作:电脑命令 rm a]');
+  expect(step).toEqual({ failure: '没有“帮我”这样的操作，所以没有执行。现在能写的有：\n[操作:查看文件 路径]' });
+  OstrelOps.undefine('file_read');
+});
+
+test('every operation can be asked for by the name of its tool', () => {
+  const schema = (...names: string[]) => ({ properties: Object.fromEntries(names.map((name) => [name, {}])) });
+  const operations = {
+    file_write: ['save_file', schema('path', 'content')],
+    recall_search: ['recall_search', schema('query', 'date')],
+    agent_help: ['agent_help', schema('capability')],
+    pc_command: ['run_command', schema('command')],
+    mcp__m__look: ['mcp__m__look', { properties: { '"}]': {}, b: {} } }],
+  } as const;
+  for (const [name, [tool, given]] of Object.entries(operations))
+    OstrelOps.define({ name, tool, schema: given, foreign: tool.startsWith('mcp') });
+  OstrelOps.registerKnowledge('tea', '茶');
+
+  expect(asked('save_file {"path":"a","content":"[1]"}')).toEqual([write('a', '[1]')]);
+  expect(asked('Run_Command({"command":"ls"})')).toEqual([run('ls')]);
+  expect(asked('run_command (cd a && ls)')).toEqual([run('(cd a && ls)')]);
+  expect(asked('recall_search {"query":"昨天"}')).toEqual([{ operation: 'recall_search', args: { query: '昨天' } }]);
+  expect(asked('mcp__m__look')).toEqual([{ operation: 'mcp__m__look', args: {} }]);
+  for (const name of ['agent_help skill:tea', 'skill:tea'])
+    expect(asked(name)).toEqual([{ operation: 'agent_help', args: { capability: 'skill:tea' } }]);
+  // Read as words, these would write or run something else.
+  expect(asked('save_file(path="a", content="b")')).toEqual(failure('[操作:save_file {"path":"…","content":"…"}]'));
+  expect(asked('save_file path: a.txt')).toEqual(failure('[操作:save_file {'));
+  expect(asked('run_command(command="ls")')).toEqual(failure('[操作:run_command {"command":"…"}]'));
+  expect(asked('recall_search 昨天')).toEqual(failure('[操作:recall_search {"query":"…","date":"…"}]'));
+  expect(asked('mcp__m__look 茶')).toEqual(failure('[操作:mcp__m__look {"参数":"…"}]'));
+  for (const name of [...Object.keys(operations), 'skill:tea']) OstrelOps.undefine(name);
 });
 
 test('searches and the browser go by tags and by the names of their tools', () => {
@@ -76,6 +148,10 @@ test('searches and the browser go by tags and by the names of their tools', () =
     dispatchOperations(contents.map((content) => `[操作:${content}]`).join(''));
   expect(understood(['联网搜索：雾港', 'Web_Search 雾港'])).toEqual([search, search]);
   expect(understood(['浏览器打开 https://a.cn', 'browser_action goto https://a.cn'])).toEqual([open, open]);
+  expect(understood(['打开 https://a.cn', '打开网页：https://a.cn'])).toEqual([open, open]);
+  expect(understood(['搜索 保存文件 怎么用'])).toEqual([
+    { operation: 'web_search', args: { query: '保存文件 怎么用' } },
+  ]);
   expect(understood(['搜索', '浏览器点击那个按钮'])).toEqual([
     { failure: expect.stringContaining('没有给出要搜索的内容') },
     { failure: expect.stringContaining('看不懂这条浏览器操作') },

@@ -69,6 +69,8 @@ export interface ChatMessage {
   cutOff?: boolean;
   /** Tool: the id of the call that this is the result of. */
   toolCallId?: string;
+  /** Results of operations: whether others have written the text. Missing where that isn't certain. */
+  foreign?: boolean;
 }
 
 export interface Conversation {

@@ -1,7 +1,7 @@
 /** The persona's browser window on the computer of the page's server, which opens it and takes her steps there. */
 import { type AgentBrowserReply, type AgentBrowserRequest, ROUTES } from '../../../common/protocol.ts';
 import { OstrelOps } from '../../agent/ops.ts';
-import { AGENT_DISABLED_NOTE } from '../../agent/tags.ts';
+import { AGENT_DISABLED_NOTE } from '../../agent/tag-grammar.ts';
 import { port } from '../../base/port.ts';
 import { cutText } from '../../base/text.ts';
 import { updateTurnTool } from '../../chat/turn/trace.ts';

@@ -105,6 +105,7 @@ export function startComputerOperations() {
 
 function define(definition: OperationDefinition, label: { kind: string; title: string }, step: Step) {
   OstrelOps.define({ available: hasComputer, ...definition });
+  const isForeign = FOREIGN.includes(definition.name);
   OstrelOps.setExec(definition.name, async (given, context) => {
     const args = given as Args;
     updateTurnTool(context.row, { ...label, summary: args.command || args.path || NO_PATH });
@@ -113,11 +114,12 @@ function define(definition: OperationDefinition, label: { kind: string; title: s
     context.run.tell(`${label.title} ${subject}`);
     try {
       if (IS_NATIVE_APP) throw new Error(NO_COMPUTER);
-      return { ok: true, foreign: FOREIGN.includes(definition.name), text: await step(args, context) };
+      const text = await step(args, context);
+      return { ok: true, text, ...(isForeign && { foreign: true }) };
     } catch (error) {
       const failure = failureOf(error);
-      // Why a command failed, its output says. All other reasons are the server's.
-      return { ...failure, foreign: definition.name === 'pc_command' && !failure.refused };
+      // Why a command failed, its output says. All other reasons are the server's, but may name files of others.
+      return definition.name === 'pc_command' && !failure.refused ? { ...failure, foreign: true } : failure;
     }
   });
 }

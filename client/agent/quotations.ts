@@ -1,0 +1,67 @@
+/**
+ * Tells the tags that the persona only quotes, for example from a file that she has read. Whoever wrote them there must
+ * not act through her.
+ */
+import { findReplyTags } from '../chat/roleplay/reply-tags.ts';
+import { AGENT_RESULT_HEADING, isAgentResult } from '../chat/turn/tool-replies.ts';
+import { findConversation } from '../state/app-state.ts';
+import type { ChatMessage } from '../state/records.ts';
+import { OstrelOps } from './ops.ts';
+import type { AgentRun } from './run.ts';
+import { BROWSER_TAGS } from './tag-grammar.ts';
+
+/** So many messages back, she may quote what she has read. */
+const RECENT = 50;
+
+/** For the model, which would take a quotation for a step otherwise. */
+export const QUOTATION_NOTICE = '你写的操作或任务标签，和刚读到的资料里的一样，所以只算引用，没有执行。';
+
+/** The reply without the quoted tags. Only those by which she acts matter. */
+export function withoutQuotations(run: AgentRun, taggedText: string): string {
+  const tags = findReplyTags(taggedText).filter(({ name }) => ['操作', '任务'].includes(name));
+  if (tags.length === 0) return taggedText;
+  const material = foreignTexts(run).join('\n');
+  // She may retell a page's source or a numbered listing as a reader sees it.
+  const quotable = [material, material.replace(/<[^<>]*>|^\s*\d+/gm, '')].map(essence);
+  return tags
+    .filter(({ name, content }) => quotable.some((text) => text.includes(essence(`${name}:${content}`))))
+    .reduceRight((rest, { start, end }) => rest.slice(0, start) + rest.slice(end), taggedText);
+}
+
+/** What of a text survives when it is copied by reading: no escapes, blanks, marks or invisible characters. */
+const essence = (text: string) =>
+  text
+    .replace(/\\u([\da-f]{4})|&#x([\da-f]{1,6});/gi, (_, unit, point) => characterOf(parseInt(unit ?? point, 16)))
+    .replace(/&#(\d{1,7});/g, (_, point) => characterOf(Number(point)))
+    .replace(/&colon;/gi, ':')
+    .replace(/\\[nrt]|&[a-z]+;/gi, '')
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}:]/gu, '');
+
+const characterOf = (point: number) => (point <= 0x10ffff ? String.fromCodePoint(point) : '');
+
+/** What she has read lately and others may have written: files, pages and the like, and the descriptions of their tools and skills. */
+function foreignTexts({ conversationId, foreignFailure }: AgentRun): string[] {
+  const messages = findConversation(conversationId)?.messages ?? [];
+  let said = 0;
+  // However many results belong to one reply, the model sees them together.
+  const start = messages.findLastIndex(({ role }) => role !== 'tool' && ++said === RECENT);
+  const isOurs = wordsOfOurs();
+  const results = messages
+    .slice(Math.max(start, 0))
+    .filter((message) => (message.role === 'tool' || isAgentResult(message)) && (message.foreign ?? !isOurs(message)));
+  const described = OstrelOps.list().filter(({ foreign }) => foreign);
+  return [
+    ...results.map(({ text }) => text),
+    ...described.flatMap(({ desc, schema }) => [desc, JSON.stringify(schema)]),
+    foreignFailure,
+  ];
+}
+
+/** For results that don't say who has written them, such as those of older versions. */
+function wordsOfOurs(): (message: ChatMessage) => boolean {
+  const ownOperations = OstrelOps.list().filter(({ foreign }) => !foreign);
+  const ours = new Set([BROWSER_TAGS, ...ownOperations.map(({ name }) => OstrelOps.manualFor(name))]);
+  return ({ text }) => ours.has(text.replace(`${AGENT_RESULT_HEADING}\n`, ''));
+}
