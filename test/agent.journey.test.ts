@@ -90,6 +90,16 @@ describe.skipIf(!CHROMIUM)('the persona on the computer', () => {
     expect(await readFile(path, 'utf8')).toBe('春眠不觉晓');
   });
 
+  test('says why a tag did nothing', async () => {
+    const page = await open('auto');
+    const tags = (text: string) => speaks({ text, refuses: ['tools'] });
+    provider.answer(tags(''), tags('我查查。[操作:浏览器打开 https://a.cn]'), tags('浏览器还关着，在设置里打开就行。'));
+    await say(page, '谁写的？');
+    await expect.poll(async () => (await said(page)).at(-1)).toBe('浏览器还关着，在设置里打开就行。');
+    const reason = provider.requests.at(-1)!.json.messages.at(-1).content;
+    expect(reason).toContain('请在「设置 → 能力 → 浏览器」里打开「允许 AI 用浏览器」');
+  });
+
   test('stops at once, also from another conversation, and leaves that one alone', async () => {
     const page = await open('full');
     const before = provider.requests.length;

@@ -43,12 +43,17 @@ test.each([
   expect(row).toMatchObject({ kind: 'browser', title, summary });
 });
 
-test('what the settings forbid is refused without asking anybody', async () => {
+test('what the settings forbid fails without asking anybody, so that she says why', async () => {
   state.settings.agentBrowserEnabled = false;
-  expect(await take({ action: 'open' })).toMatchObject({ refused: true, text: expect.stringContaining('没有打开') });
+  expect(await take({ action: 'open' })).toMatchObject({
+    ok: false,
+    foreign: false,
+    text: expect.stringContaining('没有打开'),
+  });
   state.settings.agentAccess = 'off';
   expect(await take({ action: 'open' })).toMatchObject({
-    refused: true,
+    ok: false,
+    foreign: false,
     text: expect.stringContaining('已在设置里关闭'),
   });
   expect(ask).not.toHaveBeenCalled();

@@ -81,7 +81,7 @@ export function startBrowserOperation() {
     updateTurnTool(context.row, { kind: 'browser', title: `浏览器 · ${label || '操作'}`, summary });
     context.run.tell(`${label} ${summary}`);
     const obstacle = whatForbidsIt();
-    if (obstacle) return { ok: false, refused: true, text: obstacle };
+    if (obstacle) return { ok: false, text: obstacle, foreign: false };
 
     const send = async (consent: AgentBrowserReply | null) => {
       const request = { action, args, approvalToken: consent?.approvalToken };
