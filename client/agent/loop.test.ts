@@ -130,10 +130,55 @@ test('three steps without any success end the run, and nudges don’t start the 
   expect(shown().at(-1)).toContain('连续 3 步都没能真正做成任何一步');
 });
 
-test('a step that succeeds with the same result again and again ends the run, too', async () => {
+test('she may wait long for something, looking less and less often, but not for ever', async () => {
+  const pauses: number[] = [];
+  const later = setTimeout;
+  vi.stubGlobal('setTimeout', (done: () => void, ms: number, ...args: unknown[]) => {
+    // Those of `fetch` have arguments, or a callback without parameters.
+    const isPause = done.length > 0 && args.length === 0 && shownRun()?.action === '还没有变化，过一会儿再看';
+    if (isPause) pauses.push(ms);
+    return later(done, isPause ? 0 : ms, ...args);
+  });
   await act('', [call()], wants());
-  expect(write).toHaveBeenCalledTimes(4);
-  expect(shown().at(-1)).toContain('一直在重复同样的操作');
+  expect(write).toHaveBeenCalledTimes(31);
+  expect(shown()).toEqual([expect.stringMatching(/连续 30 步.*一直在重复同样的操作/)]);
+  expect(pauses[0]).toBeLessThan(1000);
+  expect(pauses.at(-1)).toBeGreaterThan(60_000);
+});
+
+test('failures count together, though she looks at something known between them', async () => {
+  write.mockImplementation(async ({ path }: { path?: string }) => (path ? { ok: false, text: '不行' } : ok));
+  const reply = speaks({
+    toolCalls: [
+      { name: 'save_file', arguments: '{}' },
+      { name: 'save_file', arguments: '{"path":"/a"}' },
+    ],
+  });
+  await act('', [call()], reply);
+  expect(write).toHaveBeenCalledTimes(7);
+  expect(shown().at(-1)).toContain('连续 3 步都没能真正做成任何一步');
+});
+
+test.each([
+  ['tools', [call()], ''],
+  ['tags', [], '[操作:保存文件 /a|b]'],
+])('only the user answers her question: %s', async (_, toolCalls, tag) => {
+  await act(tag, toolCalls, speaks({ text: '找到一个旧文件。要删掉它吗？我等你说。' }), wants());
+  expect([provider.requests.length, write.mock.calls.length]).toEqual([1, 1]);
+  expect(shown().at(-1)).toBe('找到一个旧文件。要删掉它吗？我等你说。');
+});
+
+test('a question beside an operation stays in sight, and no later notice answers it', async () => {
+  await act('要不要删掉旧的，你告诉我。我先看看。', [call()], wants(), speaks({ text: '一共三个。' }), wants());
+  expect([provider.requests.length, write.mock.calls.length]).toEqual([2, 2]);
+  expect(shown()).toEqual(['要不要删掉旧的，你告诉我。我先看看。', '一共三个。']);
+  expect(notices().every((notice) => notice.includes('用户还没有回答'))).toBe(true);
+});
+
+test('a question that follows mere talk reaches the user', async () => {
+  await act('', [call()], speaks({ text: '我看看。' }), speaks({ text: '要删掉它吗？' }), wants());
+  expect(shown()).toEqual(['我看看。', '要删掉它吗？']);
+  expect(write).toHaveBeenCalledTimes(1);
 });
 
 test('the user’s stop ends an operation at once and for good', async () => {
@@ -263,7 +308,16 @@ test('an example from a manual may be done as it stands', async () => {
   expect(write).toHaveBeenCalledTimes(1);
 });
 
-test('a failed tag is explained, with one retry for each request of the user', async () => {
+test('after each success, a failed tag may be tried once more', async () => {
+  write.mockImplementation(async ({ path = '' }: { path?: string }) => ({ ok: path.includes('ok'), text: path }));
+  const tag = (path: string) => speaks({ text: `[操作:保存文件 ${path}]` });
+  await act('[操作:保存文件 /1]', [], tag('/1-ok'), tag('/2'), tag('/2-ok'), speaks({ text: '都好了。' }));
+  expect(write.mock.calls.map(([args]) => args)).toMatchObject(
+    ['/1', '/1-ok', '/2', '/2-ok'].map((path) => ({ path })),
+  );
+});
+
+test('a failed tag is explained, with one retry', async () => {
   write.mockResolvedValue({ ok: false, text: '路径不存在' });
   const retries = speaks({ text: '换个地方试试。[操作:保存文件 /b]' });
   await act('好。[操作:保存文件 /a]', [], retries);

@@ -17,15 +17,18 @@ import { saveConversations } from '../state/conversations.ts';
 import { agentToolOptions } from './channel.ts';
 import {
   continueNotice,
+  failingNotice,
   failureNotice,
   INTERRUPTED_NOTICE,
-  stalledNotice,
+  repeatingNotice,
   stoppedNotice,
   supersededNotice,
   unansweredNotice,
+  WAIT_FOR_USER,
 } from './notices.ts';
 import type { OperationResult } from './ops.ts';
 import { QUOTATION_NOTICE, withoutQuotations } from './quotations.ts';
+import { asksUser } from './questions.ts';
 import { insertAgentResult, wordsOf } from './results.ts';
 import { AgentRun, supersedeRuns, workingRuns } from './run.ts';
 import { runTags, runToolCalls } from './steps.ts';
@@ -33,8 +36,15 @@ import { dispatchOperations, OstrelTags } from './tags.ts';
 import { taskTags } from './tasks/grammar.ts';
 import { extractAndCreateTasks } from './tasks/tasks.ts';
 
-/** After so many steps in a row that brought nothing, she gives up. */
+/** After so many failures without anything new between them, she gives up. */
 const AGENT_STALL_FUSE = 3;
+/**
+ * So many successes may bring what is known already: she may be waiting for a download. Some models repeat a step for
+ * ever, though, and each time costs money.
+ */
+const AGENT_REPEAT_FUSE = 30;
+/** Times the square of their number: the first repetitions are hardly held up, and all 30 take half an hour. */
+const REPEAT_PAUSE_MS = 200;
 /** So many replies in a row that only talk are answered with a nudge. */
 const AGENT_NARRATION_NUDGE_LIMIT = 3;
 /** Reasoning counts as output, and a step is useless without its operation. */
@@ -49,6 +59,7 @@ export async function carryOut(turn: TurnKey, reply: ReplyActions): Promise<void
   // The reply to the newer message answers this one as well, perhaps with "never mind".
   if (hasNewerMessage(turn)) run.end();
   else createTasks(run, reply.taggedText);
+  run.hasAsked = asksUser(OstrelTags.strip(reply.taggedText));
   try {
     let next = await act(run, reply);
     while (next && !run.over.aborted) next = await act(run, next);
@@ -92,10 +103,14 @@ leaving.add((isClosing) => {
 
 /** Carries out one reply and returns the next that asks for something; null when she is done. */
 async function act(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Promise<ReplyActions | null> {
-  if (toolCalls.length > 0) {
-    await runToolCalls(run, toolCalls);
-    return continueAgentLoop(run);
-  }
+  if (toolCalls.length > 0) await runToolCalls(run, toolCalls);
+  const results = toolCalls.length > 0 ? [] : await actByTags(run, taggedText);
+  if (toolCalls.length > 0 || results.some(({ ok }) => ok)) return continueAgentLoop(run);
+  const failures = results.filter(({ refused }) => !refused);
+  return failures.length > 0 ? explainAgentFailure(run, failures) : null;
+}
+
+function actByTags(run: AgentRun, taggedText: string): Promise<OperationResult[]> {
   // Plug-ins act at once, which an overtaken reply mustn't make them do.
   const ownWords = withoutQuotations(run, taggedText);
   const steps = run.over.aborted ? [] : dispatchOperations(ownWords);
@@ -103,10 +118,7 @@ async function act(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Prom
     insertAgentResult(run, QUOTATION_NOTICE, { asContext: true, foreign: false });
   // Her face doesn't wait for the operations, which may take minutes.
   present(taggedText);
-  const results = await runTags(run, steps);
-  if (results.some(({ ok }) => ok)) return continueAgentLoop(run);
-  const failures = results.filter(({ refused }) => !refused);
-  return failures.length > 0 ? explainAgentFailure(run, failures) : null;
+  return runTags(run, steps);
 }
 
 /** Her expression, her movements and the like. */
@@ -121,10 +133,16 @@ function present(taggedText: string) {
 /** Asks her to go on from the results, until a reply asks for something again. Null when she is done. */
 async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
   while (!run.over.aborted) {
-    if (run.stalledSteps >= AGENT_STALL_FUSE) {
-      console.warn(`[Agent] 连续 ${run.stalledSteps} 步没有进展，停下来`);
-      insertAgentResult(run, stalledNotice(run));
+    const isFailing = run.failedSteps >= AGENT_STALL_FUSE;
+    if (isFailing || run.repeatedSteps >= AGENT_REPEAT_FUSE) {
+      const notice = isFailing ? failingNotice(run) : repeatingNotice(run);
+      console.warn(`[Agent] 没有进展，停下来：${notice}`);
+      insertAgentResult(run, notice);
       return null;
+    }
+    if (run.repeatedSteps > 0 && run.narrationStreak === 0) {
+      run.tell('还没有变化，过一会儿再看');
+      await pause(run, REPEAT_PAUSE_MS * run.repeatedSteps ** 2);
     }
     run.think();
     const reply = await askOn(run);
@@ -133,9 +151,10 @@ async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
     const acts = isActing(reply);
     run.narrationStreak = acts ? 0 : run.narrationStreak + 1;
     // Of several closing words, the first are enough.
-    if (acts || run.narrationStreak === 1) addReply(run, reply);
+    if (acts || run.narrationStreak === 1 || asksUser(reply.message.text)) addReply(run, reply);
     if (acts) return actionsOf(reply);
-    if (run.narrationStreak > AGENT_NARRATION_NUDGE_LIMIT) return null;
+    // A nudge would answer in the user's place.
+    if (run.hasAsked || run.narrationStreak > AGENT_NARRATION_NUDGE_LIMIT) return null;
   }
   return null;
 }
@@ -149,7 +168,7 @@ async function askOn(run: AgentRun): Promise<Reply | null> {
     if (run.over.aborted) throw error;
     console.warn(`[Agent] 续跑失败（${toClientApiError(error).code}），重试一次`);
   }
-  await unlessStopped(run.over, () => new Promise((later) => setTimeout(later, RETRY_PAUSE_MS)));
+  await pause(run, RETRY_PAUSE_MS);
   try {
     return await ask(run, notice, true);
   } catch (error) {
@@ -161,6 +180,9 @@ async function askOn(run: AgentRun): Promise<Reply | null> {
   }
 }
 
+const pause = ({ over }: AgentRun, ms: number) =>
+  unlessStopped(over, () => new Promise((later) => setTimeout(later, ms)));
+
 async function ask(run: AgentRun, notice: string, useFallback = false): Promise<Reply> {
   const conversation = findConversation(run.conversationId);
   const model = useFallback ? fallbackChatChainSettings(conversation)[0] : null;
@@ -169,14 +191,14 @@ async function ask(run: AgentRun, notice: string, useFallback = false): Promise<
     ...agentToolOptions(),
     conversation,
     request: requestOf(run),
-    onlyActs: run.narrationStreak > 0,
+    isRead: run.narrationStreak > 0 ? asksUser : undefined,
     maxTokens: AGENT_CONTINUE_OUTPUT_TOKEN_LIMIT,
   };
   const start = performance.now();
   // Also while the request is being prepared, where no signal reaches.
   const text = await unlessStopped(run.over, () =>
     withChatDeadline(
-      (signal) => callAI(notice, { ...options, signal }, model),
+      (signal) => callAI(run.hasAsked ? `${notice}\n${WAIT_FOR_USER}` : notice, { ...options, signal }, model),
       AGENT_CONTINUE_CALL_DEADLINE_MS,
       run.over,
       (minutes) => `这一步超过 ${minutes} 分钟没有任何结果，已停止等待。`,
@@ -213,13 +235,15 @@ function addReply(run: AgentRun, reply: Reply) {
   if (!conversation) return;
   createTasks(run, taggedText);
   if (!isActing(reply)) present(taggedText);
-  if (!message.hidden) settlePendingToolReply(run.messageId, true);
+  // Unless that one has asked the user something.
+  if (!message.hidden) settlePendingToolReply(run.messageId, !run.hasAsked);
+  run.hasAsked ||= asksUser(message.text);
   conversation.messages.push(message);
   conversation.updatedAt = new Date().toISOString();
   saveConversations();
 }
 
-/** She tells the user why it didn't work, and once for each request she may try again. */
+/** She tells the user why it didn't work, and may try again if something has succeeded since she last did. */
 async function explainAgentFailure(run: AgentRun, failures: readonly OperationResult[]): Promise<ReplyActions | null> {
   const reasons = failures.map((failure) => ({ ...failure, text: cutText(failure.text, MAX_FAILURE) }));
   for (const { foreign, text } of reasons) if (foreign !== false) run.foreignFailure += `${text}\n`;

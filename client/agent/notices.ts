@@ -32,9 +32,13 @@ export function continueNotice(run: AgentRun, request: string): string {
   return parts.filter(Boolean).join('\n');
 }
 
+/** Beside any of these notices, none of which is the user's answer. */
+export const WAIT_FOR_USER =
+  '（系统内部通知：你问了用户，用户还没有回答，这些通知都不是他的回答。要等他点头或选择的事，现在不要做，也不要替他决定；其余的做完了，就停下来等他。）';
+
 export function failureNotice(reason: string, mayRetry: boolean): string {
   const retry =
-    '\n（如果上面的原因里已经写着正确的位置或写法，就在解释的同时，立刻照着重新发起这个操作，照常写出 [操作:…] 标签，用户看不到它；不要只是道歉。）';
+    '\n（如果上面的原因里已经写着正确的位置或写法，就在解释的同时，立刻照着重新发起，照常写出 [操作:…] 或 [任务:…] 标签，用户看不到它；不要只是道歉。）';
   return `（系统内部通知：你刚才尝试的操作失败了，原因：${reason}。请以角色的口吻，自然、真诚地向用户说明为什么没有做成，并给出可行的办法，例如检查 AI 权限、路径是否正确、服务是否在运行。不要提“系统通知”“标签”这类字眼，就像一个真的试过、碰上了问题的人那样解释和道歉。）${mayRetry ? retry : ''}`;
 }
 
@@ -56,10 +60,11 @@ export const stoppedNotice = () =>
 export const INTERRUPTED_NOTICE =
   '已中断：页面关闭或刷新时，AI 还没有做完，后续动作没有执行。如需继续，请重新告诉 AI 要做什么，或让它先说明刚才做到哪一步。';
 
-export const stalledNotice = ({ stalledSteps, repeats }: AgentRun) =>
-  repeats
-    ? `（连续 ${stalledSteps} 步都没有新的进展，一直在重复同样的操作，先停下来。要我接着做就跟我说一声。）`
-    : `（连续 ${stalledSteps} 步都没能真正做成任何一步，先停下来。如果某一步一直失败，先把那个问题解决掉；要我接着做就跟我说一声。）`;
+export const failingNotice = ({ failedSteps }: AgentRun) =>
+  `（连续 ${failedSteps} 步都没能真正做成任何一步，先停下来。如果某一步一直失败，先把那个问题解决掉；要我接着做就跟我说一声。）`;
+
+export const repeatingNotice = ({ repeatedSteps }: AgentRun) =>
+  `（连续 ${repeatedSteps} 步都没有新的进展，一直在重复同样的操作，先停下来。要我接着做就跟我说一声。）`;
 
 /** The model couldn't be asked for the next step. */
 export function unansweredNotice(error: Error): string {

@@ -14,15 +14,17 @@ export class AgentRun implements TurnKey {
   readonly conversationId: string;
   /** The user's message; empty for what the persona begins by herself. */
   readonly messageId: string;
-  /** Steps in a row that brought nothing. */
-  stalledSteps = 0;
+  /** Steps that failed since one last brought something new. */
+  failedSteps = 0;
+  /** Steps that succeeded since then, each with a result that was known. */
+  repeatedSteps = 0;
   /** Steps together with their results: taken again, they bring nothing new. */
   readonly known = new Set<string>();
-  /** The last step has succeeded, but was such a repetition. */
-  repeats = false;
   /** Replies in a row that only talked. */
   narrationStreak = 0;
-  /** A failed operation may be tried once more. */
+  /** She has asked the user something, who can answer only with the next message. */
+  hasAsked = false;
+  /** A failed operation may be tried once more. After each success, that holds again. */
   mayRetry = true;
   /** Why an operation failed, in the words of others: the model was told, but no message of the conversation says so. */
   foreignFailure = '';

@@ -57,10 +57,11 @@ function count(run: AgentRun, { ok, text }: OperationResult, step: unknown) {
   // A step that the user stopped says nothing about the model.
   if (run.signal.aborted) return;
   run.hasSucceeded ||= ok;
-  // Some models repeat a step that succeeds for ever, and each time costs money.
+  run.mayRetry ||= ok;
   const outcome = JSON.stringify([step, text]);
-  run.repeats = ok && run.known.has(outcome);
-  run.stalledSteps = ok && !run.repeats ? 0 : run.stalledSteps + 1;
+  if (!ok) run.failedSteps += 1;
+  else if (run.known.has(outcome)) run.repeatedSteps += 1;
+  else run.failedSteps = run.repeatedSteps = 0;
   run.known.add(outcome);
 }
 

@@ -30,7 +30,7 @@ export interface RoleplayCallOptions extends Omit<PromptOptions, 'model'> {
   onNotice?: ((reason: string, unfinished: UnfinishedReply | null) => void) | null;
   onPhase?: ((phase: TurnPhase) => void) | null;
   tools?: FunctionTool[];
-  /** What the reply asks for counts. Without that, nobody reads it. */
-  onlyActs?: boolean;
+  /** Whether a reply that asks for nothing to be done will be read. By default it is. */
+  isRead?: (text: string) => boolean;
   replyInfo?: ReplyInfo;
 }

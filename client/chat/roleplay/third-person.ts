@@ -21,7 +21,7 @@ export async function generateThirdPersonReply(
   const narration = await narrate(text, options, model);
   if (!narration) return '';
   const tags = extractReplyTags(narration);
-  if (options.onlyActs && !tags && !options.replyInfo?.toolCalls.length) return narration;
+  if (!tags && !options.replyInfo?.toolCalls.length && options.isRead?.(narration) === false) return narration;
   try {
     const retelling = await retell(narration, options, model);
     if (!retelling) return narration;

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import { asksUser } from './questions.ts';
+
+test.each([
+  '要删掉它吗？',
+  '要删掉它吗？我等你说。',
+  '找到三个旧文件。要删掉吗？我先看看别的。',
+  '要不要删掉，你告诉我一声',
+  '要不要删掉。',
+  '留着还是删掉，你来定。',
+  '页面打开了，请在这个窗口里登录。',
+  '是不是这个文件夹，你确认一下。',
+  '怎么打不开呢？',
+  '磁盘满了，怎么办？我先停下来。',
+  'Shall I delete it? I can wait.',
+])('waits for the user: %s', (words) => expect(asksUser(words)).toBe(true));
+
+test.each([
+  '',
+  '写好了，就在桌面上。',
+  '怎么打不开呢？我换个办法。',
+  '咦？是不是路径写错了？我再查一下。',
+  '我看看能不能打开。',
+  '我这就按你说的写。',
+  '我来帮你选个名字，请稍等。',
+  '打开 https://a.test/?q=茶 看看。',
+])('goes on: %s', (words) => expect(asksUser(words)).toBe(false));
