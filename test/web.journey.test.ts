@@ -124,9 +124,6 @@ exec "${CHROMIUM}" --headless=new --no-sandbox --remote-debugging-port=0 "$@" 2>
     await question.getByText('允许这次').click();
     await expect.poll(() => said(view), { timeout: 30_000 }).toContain('请在这个窗口里登录，好了叫我。');
 
-    // Once for her words, and three times more whether that was all.
-    await expect.poll(() => provider.requests.length).toBe(10);
-
     // The user goes to her window.
     const [window = ''] = /ws:\S+/.exec(await readFile(join(folder, 'log'), 'utf8')) ?? [];
     const herBrowser = await chromium.connectOverCDP(window);
@@ -138,6 +135,8 @@ exec "${CHROMIUM}" --headless=new --no-sandbox --remote-debugging-port=0 "$@" 2>
     await login.fill('[type=password]', 'geheim');
     await login.click('button');
     await login.getByText('预约号').waitFor();
+    // Meanwhile she has waited: nothing asked her to go on.
+    expect(provider.requests).toHaveLength(7);
 
     provider.answer(
       use({ action: 'snapshot' }),
