@@ -135,7 +135,7 @@ test('she may wait long for something, looking less and less often, but not for 
   const later = setTimeout;
   vi.stubGlobal('setTimeout', (done: () => void, ms: number, ...args: unknown[]) => {
     // Those of `fetch` have arguments, or a callback without parameters.
-    const isPause = done.length > 0 && args.length === 0 && shownRun()?.action === '还没有变化，过一会儿再看';
+    const isPause = done.length > 0 && args.length === 0 && shownRun()?.action === '没有变化，稍后再看';
     if (isPause) pauses.push(ms);
     return later(done, isPause ? 0 : ms, ...args);
   });
@@ -284,10 +284,32 @@ test('she may promise a reminder with any reply to the user, and knows that she 
       .map(({ content }) => content)
       .sort(),
   ).toEqual(['喝水', '开会']);
-  expect(notices()[0]).toContain('定时任务 每天 09:00 喝水：已安排');
+  expect(notices()[0]).toContain('定时任务「喝水」：已安排');
 
   emptyStore();
   await carryOut({ conversationId: 'c', messageId: '' }, { taggedText: '喝水啦。[任务:明天 喝水]', toolCalls: [] });
+  expect(listScheduledTasks()).toEqual([]);
+});
+
+test.each([
+  ['in her first reply', '好，记下了。[任务:除夕 拜年]', []],
+  ['beside a tool', '好，记下了。[任务:除夕 拜年]', [call()]],
+])('a reminder whose time can’t be read isn’t arranged, and she sets it right: %s', async (_, text, toolCalls) => {
+  await act(text, toolCalls, speaks({ text: '是2月5日。[任务:2099年2月5日 09:00 拜年]' }), speaks({ text: '好了。' }));
+  expect(JSON.stringify(provider.requests[0]!.json.messages)).toContain('「除夕 拜年」没有建成');
+  expect(listScheduledTasks().map(({ content }) => content)).toEqual(['拜年']);
+});
+
+test('the user reads that there is no reminder if she can’t set it right', async () => {
+  await act(
+    '',
+    [call()],
+    speaks({ text: '写好了，到时候叫你。[任务:除夕 拜年]' }),
+    speaks({ text: '记下了。[任务:除夕 拜年]' }),
+  );
+  // Her closing words, two explanations, and no nudge.
+  expect(provider.requests).toHaveLength(3);
+  expect(shown().at(-1)).toContain('操作失败：定时任务「除夕 拜年」没有建成');
   expect(listScheduledTasks()).toEqual([]);
 });
 

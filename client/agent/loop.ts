@@ -29,12 +29,12 @@ import {
 import type { OperationResult } from './ops.ts';
 import { QUOTATION_NOTICE, withoutQuotations } from './quotations.ts';
 import { asksUser } from './questions.ts';
-import { insertAgentResult, wordsOf } from './results.ts';
+import { insertAgentResult, insertTagResult, wordsOf } from './results.ts';
 import { AgentRun, supersedeRuns, workingRuns } from './run.ts';
 import { runTags, runToolCalls } from './steps.ts';
 import { dispatchOperations, OstrelTags } from './tags.ts';
 import { taskTags } from './tasks/grammar.ts';
-import { extractAndCreateTasks } from './tasks/tasks.ts';
+import { extractAndCreateTasks, formatDueTime } from './tasks/tasks.ts';
 
 /** After so many failures without anything new between them, she gives up. */
 const AGENT_STALL_FUSE = 3;
@@ -105,8 +105,12 @@ leaving.add((isClosing) => {
 async function act(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Promise<ReplyActions | null> {
   if (toolCalls.length > 0) await runToolCalls(run, toolCalls);
   const results = toolCalls.length > 0 ? [] : await actByTags(run, taggedText);
-  if (toolCalls.length > 0 || results.some(({ ok }) => ok)) return continueAgentLoop(run);
-  const failures = results.filter(({ refused }) => !refused);
+  const brokenPromises = takeBrokenPromises(run);
+  if (toolCalls.length > 0 || results.some(({ ok }) => ok)) {
+    for (const result of brokenPromises) insertTagResult(run, result);
+    return continueAgentLoop(run);
+  }
+  const failures = [...results.filter(({ refused }) => !refused), ...brokenPromises];
   return failures.length > 0 ? explainAgentFailure(run, failures) : null;
 }
 
@@ -141,7 +145,7 @@ async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
       return null;
     }
     if (run.repeatedSteps > 0 && run.narrationStreak === 0) {
-      run.tell('还没有变化，过一会儿再看');
+      run.tell('没有变化，稍后再看');
       await pause(run, REPEAT_PAUSE_MS * run.repeatedSteps ** 2);
     }
     run.think();
@@ -153,6 +157,8 @@ async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
     // Of several closing words, the first are enough.
     if (acts || run.narrationStreak === 1 || asksUser(reply.message.text)) addReply(run, reply);
     if (acts) return actionsOf(reply);
+    const brokenPromises = takeBrokenPromises(run);
+    if (brokenPromises.length > 0) return explainAgentFailure(run, brokenPromises);
     // A nudge would answer in the user's place.
     if (run.hasAsked || run.narrationStreak > AGENT_NARRATION_NUDGE_LIMIT) return null;
   }
@@ -224,9 +230,15 @@ const isActing = (reply: Reply) =>
 function createTasks(run: AgentRun, taggedText: string) {
   const promises = withoutQuotations(run, taggedText);
   // In a reminder, which answers no message, she would promise the same each time.
-  if (run.messageId && extractAndCreateTasks(promises) > 0)
-    run.record.push(`定时任务 ${taskTags(promises).join('、')}：已安排`);
+  if (!run.messageId) return;
+  const { created, failures } = extractAndCreateTasks(promises);
+  for (const { content, nextAt } of created)
+    run.record.push(`定时任务「${content}」：已安排，下次 ${formatDueTime(nextAt)}`);
+  run.brokenPromises.push(...failures);
 }
+
+const takeBrokenPromises = (run: AgentRun): OperationResult[] =>
+  run.brokenPromises.splice(0).map((text) => ({ ok: false, text, foreign: false }));
 
 /** The first new words take the place of a reply that was held back until its tools had run. */
 function addReply(run: AgentRun, reply: Reply) {
@@ -241,6 +253,11 @@ function addReply(run: AgentRun, reply: Reply) {
   conversation.messages.push(message);
   conversation.updatedAt = new Date().toISOString();
   saveConversations();
+}
+
+/** In the program's own words, when the persona can't tell the user. */
+function tellFailures(run: AgentRun, failures: readonly OperationResult[]) {
+  for (const { foreign, text } of failures) insertAgentResult(run, `操作失败：${text}`, { foreign });
 }
 
 /** She tells the user why it didn't work, and may try again if something has succeeded since she last did. */
@@ -264,10 +281,15 @@ async function explainAgentFailure(run: AgentRun, failures: readonly OperationRe
   if (run.over.aborted) return null;
 
   const retries = reply !== null && mayRetry && isActing(reply);
-  if (reply && (retries || reply.message.text)) {
+  if (reply && (retries || reply.message.text || taskTags(reply.taggedText).length > 0)) {
     // What isn't carried out mustn't look like a call without its result.
     if (!retries) delete reply.message.toolCalls;
     addReply(run, reply);
-  } else for (const { foreign, text } of reasons) insertAgentResult(run, `操作失败：${text}`, { foreign });
-  return retries ? actionsOf(reply) : null;
+  } else tellFailures(run, reasons);
+  if (retries) return actionsOf(reply);
+  const brokenPromises = takeBrokenPromises(run);
+  if (brokenPromises.length === 0) return null;
+  if (mayRetry) return explainAgentFailure(run, brokenPromises);
+  tellFailures(run, brokenPromises);
+  return null;
 }

@@ -1,5 +1,6 @@
 /** Days and months as the user or a model names them: compared with the dates in the memory, and with today. */
 import type { PlanEntry } from '../../common/memory.ts';
+import { numberOf } from '../base/chinese-numbers.ts';
 
 export interface DayHint {
   /** Missing in 10月24日. */
@@ -15,14 +16,11 @@ const SHORT = /^\s*(?<month>\d{1,2})[/.-](?<day>\d{1,2})\s*$/;
 const MONTH = /(?:(?<year>\d{4})\s*年\s*)?(?<month>\d{1,2})\s*月/;
 const SHORT_MONTH = /^\s*(?<year>\d{4})[/.-](?<month>\d{1,2})\s*$/;
 
-const NUMERALS = '零一二三四五六七八九';
-
 /** 十月二十四 as 10月24. */
 const inDigits = (text: string) =>
-  text.replace(/[一二三四五六七八九十]+(?=\s*月)|(?<=月\s*)[一二三四五六七八九十]+/g, (numeral) => {
-    const add = (sum: number, digit: string) => (digit === '十' ? (sum || 1) * 10 : sum + NUMERALS.indexOf(digit));
-    return String([...numeral].reduce(add, 0));
-  });
+  text.replace(/[一二三四五六七八九十]+(?=\s*月)|(?<=月\s*)[一二三四五六七八九十]+/g, (numeral) =>
+    String(numberOf(numeral)),
+  );
 
 /** A day, or 上个月: other months are mostly mentioned by the way. */
 export function recallDateHintOf(words: string): DayHint | null {

@@ -5,6 +5,7 @@ import {
   cancelScheduledTask,
   completeScheduledTask,
   extractAndCreateTasks,
+  formatDueTime,
   listScheduledTasks,
   type ScheduledTask,
 } from './tasks.ts';
@@ -25,13 +26,15 @@ beforeEach(() => {
 
 test('a reply’s tags become tasks, and one notice tells of them', () => {
   vi.setSystemTime(new Date(2026, 11, 19, 22, 0));
-  expect(extractAndCreateTasks('好。[任务:明天 14:00 开会][任务:][表情:微笑][任务：每天 09:00 喝水]')).toBe(2);
+  const made = extractAndCreateTasks('好。[任务:明天 14:00 开会][任务:2月30日 过节][表情:微笑][任务：每天 09:00 喝水]');
   vi.useRealTimers();
+  expect(made.created.map(({ content }) => content)).toEqual(['开会', '喝水']);
+  expect(made.failures).toEqual([expect.stringMatching(/「2月30日 过节」没有建成.*“12月31日 23:00”.*不用再写/)]);
   expect(listScheduledTasks().map(({ content }) => content)).toEqual(['喝水', '开会']);
   expect(notices.mock.calls).toEqual([
     [{ title: '定时任务', message: '✅ 已为你创建 2 个定时任务（下次：12/20 09:00），到点我会主动提醒你。' }],
   ]);
-  expect(extractAndCreateTasks('好。[任务:]')).toBe(0);
+  expect(extractAndCreateTasks('好。[任务:]')).toMatchObject({ created: [], failures: [expect.any(String)] });
   expect(notices).toHaveBeenCalledTimes(1);
 });
 
@@ -84,4 +87,23 @@ test.each<[string, intervalMs: number, now: number, next: number]>([
   emptyStore({ [KEY]: [planned] });
   completeScheduledTask(planned, now);
   expect(listScheduledTasks()).toEqual([{ ...planned, nextAt: next }]);
+});
+
+test.each<[string, days: string[]]>([
+  ['每天 02:30', ['3/28 02:30', '3/29 03:30', '3/30 02:30']],
+  ['工作日 08:00', ['3/27 08:00', '3/30 08:00', '3/31 08:00']],
+  ['每周一三五 08:00', ['3/27 08:00', '3/30 08:00', '4/1 08:00']],
+  ['每月31号 08:00', ['3/31 08:00', '4/30 08:00', '5/31 08:00']],
+  ['每年2月29日 08:00', ['2027/2/28 08:00', '2028/2/29 08:00', '2029/2/28 08:00']],
+])('the calendar decides on each next time: %s', (words, days) => {
+  vi.setSystemTime(march(27, 7));
+  const [planned] = extractAndCreateTasks(`[任务:${words} x]`).created;
+  const times = [planned!.nextAt];
+  while (times.length < days.length) {
+    // A minute late.
+    completeScheduledTask({ ...planned!, nextAt: times.at(-1)! }, times.at(-1)! + 60_000);
+    times.push(listScheduledTasks()[0]!.nextAt);
+  }
+  expect(times.map(formatDueTime)).toEqual(days);
+  vi.useRealTimers();
 });

@@ -3,10 +3,15 @@ import { TASK_STORE_KEY } from '../../../common/protocol.ts';
 import { generateId } from '../../base/ids.ts';
 import { isRecord } from '../../base/json.ts';
 import { port } from '../../base/port.ts';
+import { cutText } from '../../base/text.ts';
 import { chatNotice } from '../../chat/notices.ts';
+import { TASK_TIMES } from '../../chat/prompt/texts.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
 import { readStored, writeStored } from '../../state/stored.ts';
-import { DAY_MS, parseTaskTag, taskTags, type TaskPlan } from './grammar.ts';
+import { DAY_MS } from './calendar.ts';
+import { parseTaskTag, taskTags, type TaskPlan } from './grammar.ts';
+
+const MAX_QUOTED = 80;
 
 export interface ScheduledTask extends TaskPlan {
   id: string;
@@ -26,7 +31,7 @@ function loadScheduledTasks(): ScheduledTask[] {
 
 const isTask = (value: unknown): value is ScheduledTask =>
   isRecord(value) &&
-  [typeof value.id, typeof value.content].every((type) => type === 'string') &&
+  [value.id, value.content, value.repeats ?? ''].every((text) => typeof text === 'string') &&
   [value.nextAt, value.intervalMs].every(Number.isFinite);
 
 /** Read afresh and written at once: of the stored list, only what differs is sent. */
@@ -42,30 +47,36 @@ export const listScheduledTasks = (): ScheduledTask[] =>
 export const cancelScheduledTask = (id: string) =>
   changeScheduledTasks((tasks) => tasks.filter((task) => task.id !== id));
 
-/** Creates a task from each task tag of a reply, tells the user, and returns how many there are. */
-export function extractAndCreateTasks(text: string): number {
-  const created = taskTags(text).flatMap((body) => createScheduledTask(body) ?? []);
-  if (created.length === 0) return 0;
-  const next = formatDueTime(Math.min(...created.map(({ nextAt }) => nextAt)));
-  chatNotice.call({
-    title: '定时任务',
-    message: `✅ 已为你创建 ${created.length} 个定时任务（下次：${next}），到点我会主动提醒你。`,
-  });
-  return created.length;
+/** Creates a task from each task tag of a reply, and tells the user. `failures`: why there is none for some, for the model. */
+export function extractAndCreateTasks(text: string): { created: ScheduledTask[]; failures: string[] } {
+  const created: ScheduledTask[] = [];
+  const refused: string[] = [];
+  for (const body of taskTags(text)) {
+    const plan = parseTaskTag(body);
+    if (plan) created.push({ id: generateId(), ...plan, createdAt: Date.now() });
+    else refused.push(body);
+  }
+  if (created.length > 0) {
+    changeScheduledTasks((tasks) => [...tasks, ...created]);
+    const next = formatDueTime(Math.min(...created.map(({ nextAt }) => nextAt)));
+    chatNotice.call({
+      title: '定时任务',
+      message: `✅ 已为你创建 ${created.length} 个定时任务（下次：${next}），到点我会主动提醒你。`,
+    });
+  }
+  for (const { content, nextAt } of created) console.log(`[任务] 已创建「${content}」，${formatDueTime(nextAt)}`);
+  return { created, failures: refused.map((body) => failureOf(body, created.length > 0)) };
 }
 
-function createScheduledTask(body: string): ScheduledTask | null {
-  const plan = parseTaskTag(body);
-  if (!plan) return null;
-  const task = { id: generateId(), ...plan, createdAt: Date.now() };
-  changeScheduledTasks((tasks) => [...tasks, task]);
-  console.log(`[任务] 已创建「${task.content}」，${formatDueTime(task.nextAt)}`);
-  return task;
+function failureOf(body: string, hasOthers: boolean): string {
+  const now = new Date().toLocaleString('zh-CN', { dateStyle: 'full', timeStyle: 'short' });
+  return `定时任务「${cutText(body, MAX_QUOTED)}」没有建成：它的时间看不懂、不存在、已经过去，或者不止一个。时间要写在最前面，一个任务只写一个；几点用 24 小时制，或者写明上午还是下午。能用的写法：${TASK_TIMES}。现在是${now}。${hasOthers ? '同时说的其他任务已经安排好了，不用再写。' : ''}`;
 }
 
-/** Such as "12/20 09:00". */
+/** Such as "12/20 09:00", or "2027/1/5 09:00" in another year. */
 export const formatDueTime = (time: number): string =>
   new Date(time).toLocaleString('zh-CN', {
+    ...(new Date(time).getFullYear() !== new Date().getFullYear() && { year: 'numeric' }),
     month: 'numeric',
     day: 'numeric',
     hour: '2-digit',
@@ -87,10 +98,12 @@ export function completeScheduledTask({ id, nextAt }: ScheduledTask, now = Date.
 }
 
 /**
- * Whole periods from the planned time, so that a late reminder moves nothing. Whole days keep the time of day, also
- * when the clocks change.
+ * By the task's own words, or else whole periods from the planned time, so that a late reminder moves nothing. Whole
+ * days keep the time of day, also when the clocks change.
  */
-function nextTimeAfter(now: number, { nextAt, intervalMs }: ScheduledTask): number {
+function nextTimeAfter(now: number, { nextAt, intervalMs, repeats }: ScheduledTask): number {
+  const plan = repeats && parseTaskTag(repeats, now);
+  if (plan) return plan.nextAt;
   const days = intervalMs / DAY_MS;
   const after = (periods: number) =>
     Number.isInteger(days)

@@ -1,0 +1,91 @@
+/** Days as people name them, and when the next of them comes. All times are local. */
+
+export const DAY_MS = 24 * 60 * 60_000;
+/** 29 February comes every four years, or eight. */
+const SEARCHED_YEARS = 8;
+/** A date that passed less than this ago is a slip rather than one of the next year. */
+const SLIP_DAYS = 31;
+
+export interface Clock {
+  /** 24 is the end of the day. */
+  hours: number;
+  minutes: number;
+}
+
+export interface Days {
+  fits(day: Date): boolean;
+  /** Only this one counts, in days from today. */
+  only?: number;
+  /** How often they come; for months and years, about. */
+  intervalMs?: number;
+  /** For when nobody tells the time of day. */
+  clock?: Clock;
+}
+
+export const NO_DAY: Days = { fits: () => false };
+export const EVERY_DAY: Days = { fits: () => true, intervalMs: DAY_MS };
+
+export const clockAt = (time: Date): Clock => ({ hours: time.getHours(), minutes: time.getMinutes() });
+
+const midnight = (now: Date, days = 0) => new Date(now.getFullYear(), now.getMonth(), now.getDate() + days);
+
+export function inDays(days: number, now: Date): Days {
+  const day = midnight(now, days).getTime();
+  return { only: days, fits: (each) => each.getTime() === day };
+}
+
+/** `month`: from 1. Without a year, it is the next such day, unless it has just passed. */
+export function onDate(year: number | null, month: number, day: number, now: Date): Days {
+  const today = midnight(now).getTime();
+  for (let each = year ?? now.getFullYear(); each <= (year ?? now.getFullYear() + SEARCHED_YEARS); each += 1) {
+    const date = new Date(each, month - 1, day);
+    const days = Math.round((date.getTime() - today) / DAY_MS);
+    const exists = date.getMonth() + 1 === month && date.getDate() === day;
+    if (exists && (year !== null || days >= -SLIP_DAYS)) return inDays(days, now);
+  }
+  return NO_DAY;
+}
+
+/** `weekday`: as `getDay` counts. `weeks`: from this one, which began on Monday. */
+export const inWeeks = (weeks: number, weekday: number, now: Date): Days =>
+  inDays(((weekday + 6) % 7) - ((now.getDay() + 6) % 7) + 7 * weeks, now);
+
+export const everyWeek = (weekdays: readonly number[]): Days => ({
+  fits: (day) => weekdays.includes(day.getDay()),
+  intervalMs: 7 * DAY_MS,
+});
+
+/** Where a month is shorter, on its last day. */
+export const everyMonth = (day: number): Days => ({
+  fits: (each) => day <= 31 && each.getDate() === Math.min(day, lastDayOf(each)),
+  intervalMs: 30 * DAY_MS,
+});
+
+export const everyYear = (month: number, day: number): Days => ({
+  fits: (each) => each.getMonth() + 1 === month && everyMonth(day).fits(each),
+  intervalMs: 365 * DAY_MS,
+});
+
+const lastDayOf = (day: Date) => new Date(day.getFullYear(), day.getMonth() + 1, 0).getDate();
+
+/** Such as 12月28日 and 周一. */
+export function both(one: Days, other: Days): Days {
+  if (one.intervalMs || other.intervalMs) return NO_DAY;
+  return {
+    fits: (day) => one.fits(day) && other.fits(day),
+    only: one.only ?? other.only,
+  };
+}
+
+/** NaN when no such time is still to come. */
+export function nextTimeOn({ fits, only, intervalMs }: Days, { hours, minutes }: Clock, now: Date): number {
+  const last = only ?? SEARCHED_YEARS * 366;
+  for (let days = only ?? 0; days <= last; days += 1) {
+    const day = midnight(now, days);
+    const time = new Date(day.getFullYear(), day.getMonth(), day.getDate(), hours, minutes);
+    // Where summer time skips the hour, a task comes an hour later, but only if there is a next time.
+    const exists = intervalMs || time.getHours() === hours % 24;
+    if (fits(day) && time > now && exists) return time.getTime();
+  }
+  return NaN;
+}

@@ -1,0 +1,223 @@
+/** Reads when something is due from the words that a text begins with, such as "每周一 07:00". */
+import { NUMBER, numberOf } from '../../base/chinese-numbers.ts';
+import {
+  both,
+  clockAt,
+  DAY_MS,
+  EVERY_DAY,
+  everyMonth,
+  everyWeek,
+  everyYear,
+  inDays,
+  inWeeks,
+  nextTimeOn,
+  NO_DAY,
+  onDate,
+  type Clock,
+  type Days,
+} from './calendar.ts';
+import { clockOf, CLOCKS, PERIOD } from './clock.ts';
+
+export interface Timing {
+  nextAt: number;
+  /** 0 for what comes once. */
+  intervalMs: number;
+  /** The words, where the calendar decides on each next time. */
+  repeats?: string;
+  /** What follows the words. */
+  rest: string;
+}
+
+/** What the words tell. */
+interface Told {
+  days?: Days;
+  /** Null when it can't be told which time is meant. */
+  clock?: Clock | null;
+  /** From now on, whatever the day and the clock. */
+  span?: { nextAt: number; intervalMs: number };
+}
+
+const ANY_DAY: Days = { fits: () => true };
+const MORNING: Clock = { hours: 9, minutes: 0 };
+const HOUR_MS = 60 * 60_000;
+
+const UNITS: Readonly<Record<string, number>> = {
+  分钟: 60_000,
+  分: 60_000,
+  刻钟: 15 * 60_000,
+  小时: HOUR_MS,
+  钟头: HOUR_MS,
+  天: DAY_MS,
+  周: 7 * DAY_MS,
+  星期: 7 * DAY_MS,
+  礼拜: 7 * DAY_MS,
+};
+const UNIT = `(?:${Object.keys(UNITS).join('|')})`;
+/** Such as 3天, 半个小时 or 一个半小时. */
+const LENGTH = `(?:${NUMBER}\\s*个?半?|半个?)\\s*${UNIT}`;
+
+const WEEK = '(?:周|星期|礼拜)';
+const WEEKDAYS = '一二三四五六日';
+/** Rising, as in 每周一三五: in 每周一一起吃饭, only the first is a weekday. In 每周三次 and 每周三天, none is. */
+const ROW = `(?:天|一?二?三?四?五?六?日?)(?<=[${WEEKDAYS}天])(?![点时]|[${WEEKDAYS}]?(?:[次遍回个]|天(?!气)))`;
+const ROWS = `${ROW}(?:\\s*(?:、|[,和与及]\\s*(?=每?${WEEK})|[到至~-])\\s*每?${WEEK}?${ROW})*`;
+
+/** `#`: a number. */
+const piece = (source: string) =>
+  new RegExp(`[\\s,()]*(?:[在于的]\\s*)?(?:${source.replaceAll('#', `(${NUMBER})`)})`, 'iy');
+
+/** The first that fits counts. */
+const PIECES: readonly [RegExp, (found: RegExpExecArray, now: Date) => Told][] = [
+  // How often is asked for before the time.
+  [piece('[单仅只]?一?次(?=[\\s,]|$)'), () => ({})],
+  [piece(`每一?[天日]|天天|每(?=${PERIOD})`), () => ({ days: EVERY_DAY })],
+  [piece('每?个?工作日'), () => ({ days: everyWeek(weekdaysIn('一到五')) })],
+  [piece(`每个?${WEEK}末`), () => ({ days: everyWeek(weekdaysIn('六日')) })],
+  [piece(`每个?${WEEK}(${ROWS})`), ([, rows]) => ({ days: everyWeek(weekdaysIn(rows!)) })],
+  [piece('每个?月的?(?:#[日号]|底|最后一天)'), ([, day = '31']) => ({ days: everyMonth(numberOf(day)) })],
+  [piece('每年的?#月#[日号]?'), ([, month, day]) => ({ days: everyYear(numberOf(month!), numberOf(day!)) })],
+  [piece(`每(隔)?\\s*(${LENGTH}|个?小时|分钟)`), ([, apart, length], now) => every(lengthOf(length!), apart, now)],
+  [piece(`(?:再?过\\s*)?((?:${LENGTH}\\s*)+)[之以过]?后`), ([, length], now) => after(lengthOf(length!), now)],
+  [piece(`再?过\\s*((?:${LENGTH}\\s*)+)`), ([, length], now) => after(lengthOf(length!), now)],
+
+  [piece('今(?:[天日]|(?=[早晚]))'), (_, now) => ({ days: inDays(0, now) })],
+  [piece('明(?:[天日]|(?=[早晚]))'), (_, now) => ({ days: inDays(1, now) })],
+  [piece('(大*)后天'), ([, more], now) => ({ days: inDays(2 + more!.length, now) })],
+  [piece(`(这个?|本|下+个?)?${WEEK}(${ROWS})`), ([, which, rows], now) => ({ days: weekday(rows!, which, now) })],
+  [
+    piece('(?:(\\d{4}|[〇零一二三四五六七八九]{4}|[今明后])年\\s*)?#\\s*月\\s*#[日号]?'),
+    ([, ...date], now) => ({ days: dateOf(date, now) }),
+  ],
+  [piece('(\\d{4})[-/.](\\d{1,2})[-/.](\\d{1,2})(?:t|(?!\\d))'), ([, ...date], now) => ({ days: dateOf(date, now) })],
+  [piece('()(\\d{1,2})[-/](\\d{1,2})(?=[\\s,]|$)'), ([, ...date], now) => ({ days: dateOf(date, now) })],
+  [
+    piece('(下个?|这个|本)月的?#[日号]'),
+    ([, which, day], now) => ({ days: dayOfMonth(which!.startsWith('下') ? 1 : 0, numberOf(day!), now) }),
+  ],
+  [piece('#[日号](?![线楼门])'), ([, day]) => ({ days: { fits: (each) => each.getDate() === numberOf(day!) } })],
+
+  ...CLOCKS.map((clock): (typeof PIECES)[number] => [piece(clock), ({ groups }) => ({ clock: clockOf(groups!) })]),
+];
+
+/** As `getDay` counts. */
+function weekdaysIn(rows: string): number[] {
+  const names = rows.replaceAll('天', '日').replace(/[^一二三四五六日到至~-]/g, '');
+  const all = names.replace(/(.)[到至~-](.)/g, (_, first, last) =>
+    WEEKDAYS.slice(WEEKDAYS.indexOf(first), WEEKDAYS.indexOf(last) + 1),
+  );
+  return [...all].map((name) => (WEEKDAYS.indexOf(name) + 1) % 7);
+}
+
+/** 周一 is the next one, 下周一 that of the next week. */
+function weekday(rows: string, which: string | undefined, now: Date): Days {
+  const [day, ...others] = weekdaysIn(rows);
+  if (others.length > 0) return NO_DAY;
+  return which ? inWeeks(which.split('下').length - 1, day!, now) : { fits: (each) => each.getDay() === day };
+}
+
+function dateOf([year, month, day]: (string | undefined)[], now: Date): Days {
+  const years = ['今', '明', '后'].indexOf(year ?? '');
+  const named = years < 0 ? year && numberOf(year) : now.getFullYear() + years;
+  return onDate(named || null, numberOf(month!), numberOf(day!), now);
+}
+
+function dayOfMonth(months: number, day: number, now: Date): Days {
+  const first = new Date(now.getFullYear(), now.getMonth() + months);
+  return onDate(first.getFullYear(), first.getMonth() + 1, day, now);
+}
+
+function lengthOf(words: string): number {
+  const pieces = words.matchAll(new RegExp(`(${NUMBER})?\\s*个?(半)?个?\\s*(${UNIT})`, 'g'));
+  return [...pieces].reduce((sum, [, count, half, unit]) => {
+    const whole = count ? numberOf(count) : half ? 0 : 1;
+    return sum + (whole + (half ? 0.5 : 0)) * UNITS[unit!]!;
+  }, 0);
+}
+
+const isWholeDays = (ms: number) => ms > 0 && ms % DAY_MS === 0;
+
+function after(ms: number, now: Date): Told {
+  if (!isWholeDays(ms)) return { span: { nextAt: now.getTime() + ms, intervalMs: 0 } };
+  return { days: { ...inDays(ms / DAY_MS, now), clock: clockAt(now) } };
+}
+
+/** `apart`: 每隔一天 is every other day, and nobody can tell what 每隔两天 is. */
+function every(ms: number, apart: string | undefined, now: Date): Told {
+  if (!isWholeDays(ms)) return { span: { nextAt: now.getTime() + ms, intervalMs: ms } };
+  if (apart && ms > DAY_MS) return { days: NO_DAY };
+  const intervalMs = apart ? 2 * DAY_MS : ms;
+  return { days: { ...inDays(intervalMs / DAY_MS, now), intervalMs, clock: clockAt(now) } };
+}
+
+/** Right behind a time, these change it: 9点前, 三点过五分, 每天三次, 2026-12-28T09:00Z. */
+const CHANGES = new RegExp(
+  `^(?:[之以]?[前后](?![往台院])|左右|[过差]${NUMBER}|[+-]\\d|z\\b|\\s*${NUMBER}次|\\s*[和及、到至]\\s*${PERIOD})`,
+  'i',
+);
+/** What may stand before another time. */
+const MORE = /[\s\p{P}\p{S}]*(?:以?及|或者?|开始|[和到至起])?/uy;
+/** Only on some of the days, as in 每天 08:00 喝水，直到周五. */
+const LIMITS = new RegExp(`直到|为止|除外|除了|从.{1,8}(?:开始|起)|(?:连续|共)${NUMBER}`);
+
+/** Whatever the time in front leaves open, the text mustn't name further on, as in 明天 开会 14:00. */
+const NAMES_CLOCK = new RegExp(
+  [
+    '\\d:\\d\\d',
+    '\\d\\s*[ap]m\\b',
+    `(?!一点(?!钟|半))${NUMBER}\\s*点`,
+    `${NUMBER}个?半?(?:分钟|小时)[之以]?后`,
+    '^[早晚]|早晚|一大?早|时候|此时|同一时间|凌晨|清晨|早晨|早上|上午|中午|下午|傍晚|晚上|[今明]晚|夜里|半夜|午夜',
+    '[饭餐睡班课学]之?[前后]|现在|马上|立刻|一会|待会|等会|稍后|晚点',
+  ].join('|'),
+  'i',
+);
+const NAMES_DAY = new RegExp(
+  [
+    '[今明][天日晚早]|后天|每|工作日|月底|\\d[/-]\\d',
+    `${WEEK}[${WEEKDAYS}天末]`,
+    `${NUMBER}月${NUMBER}`,
+    `${NUMBER}[日号](?![线楼门])`,
+    `${NUMBER}个?(?:天|${WEEK}|月|年)[之以]?后`,
+  ].join('|'),
+);
+
+/** Null when the text doesn't tell exactly one time to come. */
+export function readTiming(text: string, at: number): Timing | null {
+  const now = new Date(at);
+  // As long as the text, from which the rest is cut.
+  const words = text.replace(/[\uff01-\uff5e]/g, (wide) => String.fromCharCode(wide.charCodeAt(0) - 0xfee0));
+  const all: Told = {};
+  let end = 0;
+  for (let next = readPiece(words, end, now); next; next = readPiece(words, end, now)) {
+    const { days, clock, span } = next.told;
+    if ((clock !== undefined && all.clock !== undefined) || (span && all.span)) return null;
+    Object.assign(all, next.told, days && all.days && { days: both(all.days, days) });
+    end = next.end;
+  }
+  MORE.lastIndex = end;
+  if (MORE.test(words) && readPiece(words, MORE.lastIndex, now)) return null;
+  const timing = timingOf(all, words.slice(end), now);
+  if (!timing || Number.isNaN(new Date(timing.nextAt).getTime())) return null;
+  const isByCalendar = all.days?.intervalMs && all.days.only === undefined;
+  return { ...timing, ...(isByCalendar && { repeats: text.slice(0, end).trim() }), rest: text.slice(end) };
+}
+
+function readPiece(words: string, from: number, now: Date): { told: Told; end: number } | null {
+  for (const [pattern, read] of PIECES) {
+    pattern.lastIndex = from;
+    const found = pattern.exec(words);
+    if (found) return { told: read(found, now), end: pattern.lastIndex };
+  }
+  return null;
+}
+
+function timingOf({ days, clock, span }: Told, rest: string, now: Date): { nextAt: number; intervalMs: number } | null {
+  if (CHANGES.test(rest) || clock === null) return null;
+  if (span) return days || clock ? null : span;
+  if ((!clock && NAMES_CLOCK.test(rest)) || (!days && NAMES_DAY.test(rest))) return null;
+  if (days?.intervalMs && LIMITS.test(rest)) return null;
+  // Nobody has asked for a certain time.
+  if (!days && !clock) return /^\s*提醒/.test(rest) ? { nextAt: now.getTime() + HOUR_MS, intervalMs: 0 } : null;
+  const { intervalMs = 0 } = days ?? {};
+  return { nextAt: nextTimeOn(days ?? ANY_DAY, clock ?? days?.clock ?? MORNING, now), intervalMs };
+}

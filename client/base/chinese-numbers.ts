@@ -1,0 +1,12 @@
+const DIGITS = '零一二三四五六七八九';
+
+/** The source of a pattern for what `numberOf` reads. */
+export const NUMBER = `(?:\\d+|[〇两十${DIGITS}]+)`;
+
+/** 24 and 二十四 as a number, 二〇二六 as a year. */
+export function numberOf(text: string): number {
+  if (/^\d+$/.test(text)) return Number(text);
+  const digits = [...text.replaceAll('两', '二').replaceAll('〇', '零')];
+  if (!digits.includes('十')) return Number(digits.map((digit) => DIGITS.indexOf(digit)).join(''));
+  return digits.reduce((sum, digit) => (digit === '十' ? (sum || 1) * 10 : sum + DIGITS.indexOf(digit)), 0);
+}
