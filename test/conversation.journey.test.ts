@@ -46,13 +46,18 @@ describe.skipIf(!CHROMIUM)('a conversation', () => {
     await expect.poll(() => history(page)).toHaveLength(2);
     expect(await page.locator('#streaming-reply-preview').count()).toBe(0);
 
-    provider.answer(json({ error: { message: 'Incorrect API key provided' } }, 401));
+    const refusal = json({ error: { message: 'Incorrect API key provided' } }, 401);
+    provider.answer(refusal);
     await page.keyboard.type('<img src=x onerror=alert(1)>');
     await page.keyboard.press('Enter');
-    await page.getByRole('dialog', { name: 'Key 无效' }).getByText('确定').click();
-    expect(await heard(page)).toBe('');
-    provider.answer(reply('赶得上。'));
-    await page.getByText('重新发送').click();
+    for (const next of [refusal, reply(500, '赶得上。')]) {
+      await page.getByRole('dialog', { name: 'Key 无效' }).getByText('确定').click();
+      await page.locator('#thinking-bubble').waitFor({ state: 'detached' });
+      expect(await heard(page)).toBe('');
+      provider.answer(next);
+      await page.getByText('重新发送').click();
+    }
+    await page.getByText('欧丝翠正在想...').waitFor();
     await expect.poll(() => history(page)).toHaveLength(4);
 
     const told = await history(page);
@@ -80,6 +85,9 @@ describe.skipIf(!CHROMIUM)('a conversation', () => {
     expect(await distanceToBottom(page)).toBeGreaterThan(50);
 
     await page.click('#conversationSendBtn');
+    // Whoever stops her may want to speak at once.
+    await page.click('.conversation-composer .mic-btn');
+    await page.getByRole('dialog', { name: '语音识别不可用' }).getByText('关闭').click();
     await page.locator('.resend-line').getByText('已停止回复').waitFor();
     expect([await heard(page), (await history(page)).at(-1)]).toEqual(['已停止回复', '慢慢说']);
   });

@@ -68,8 +68,10 @@ export function startComposer() {
   startToolsMenu();
   startPictures();
   pictureChanged.add(updateComposerSendVisibility);
-  turnEvents.add(({ type }) => {
-    if (type === 'voice' || type === 'end') repliedAt = performance.now();
+  turnEvents.add((event) => {
+    const { type } = event;
+    // After a failure a dialog lies above the buttons, and whoever stops a reply has pressed already.
+    if (type === 'voice' || (type === 'end' && event.outcome === 'replied')) repliedAt = performance.now();
     if (type === 'begin' || type === 'voice' || type === 'end') updateComposerSendVisibility();
   });
   changes.view.add(() => {

@@ -27,13 +27,15 @@ interface Bubble {
 }
 
 let bubble: Bubble | null = null;
-let isLeaving = false;
+/** The bubble that is fading out, or has. */
+let leaving: Bubble | null = null;
+/** The line that asks again. */
+let again: unknown = nothing;
 
 export const isReplyPreviewed = () => bubble?.isPreview === true;
 
 export function clearHistoryEnd() {
   bubble = null;
-  isLeaving = false;
   draw(box, nothing);
 }
 
@@ -45,35 +47,36 @@ export function drawHistoryEnd(
   atOnce: boolean,
 ): boolean {
   if (turn) return drawReplySoFar(conversation, turn, atOnce);
-  if (bubble && !isLeaving) removeBubble(bubble);
-  drawBoth(lastMessage && isUnanswered(lastMessage.id) ? resendLine(conversation, lastMessage) : nothing);
+  again = lastMessage && isUnanswered(lastMessage.id) ? resendLine(conversation, lastMessage) : nothing;
+  if (bubble && bubble !== leaving) removeBubble(bubble);
+  drawBoth();
   return false;
 }
 
-const drawBoth = (again: unknown) => draw(box, html`${bubble?.view ?? nothing}${again}`);
+const drawBoth = () => draw(box, html`${bubble?.view ?? nothing}${again}`);
 
 function drawReplySoFar(conversation: Conversation, turn: LiveTurn, atOnce: boolean): boolean {
-  if (isLeaving) clearHistoryEnd();
+  // The next bubble is another element, which doesn't fade.
+  if (bubble && bubble === leaving) clearHistoryEnd();
   const text = replySoFar(turn);
   const before = bubble?.messageId === turn.messageId ? bubble.revealed : atOnce ? text.length : 0;
   const revealed = prefersReducedMotion() ? text.length : nextRevealedLength(before, text.length);
   const view = text ? previewBubble(conversation, cutText(text, revealed)) : thinkingBubble(conversation, turn.notice);
   bubble = { messageId: turn.messageId, view, isPreview: text !== '', revealed };
-  drawBoth(nothing);
+  again = nothing;
+  drawBoth();
   return revealed < text.length;
 }
 
 /** The reply takes the place of its preview at once; without a reply the bubble fades. */
-function removeBubble({ messageId }: Bubble) {
-  if (!isUnanswered(messageId)) return void (bubble = null);
-  const element = box.firstElementChild!;
-  isLeaving = true;
-  fadeOut(element, () => {
+function removeBubble(last: Bubble) {
+  if (!isUnanswered(last.messageId)) return void (bubble = null);
+  leaving = last;
+  fadeOut(box.firstElementChild!, () => {
     // Another turn or conversation may have taken the box meanwhile.
-    if (!element.isConnected) return;
-    element.remove();
+    if (bubble !== last) return;
     bubble = null;
-    isLeaving = false;
+    drawBoth();
   });
 }
 
