@@ -1,4 +1,5 @@
 /** The settings panel: how it opens and closes. */
+import { persistSettings } from '../state/settings/index.ts';
 import { closeOverlay, openOverlay, view, whenOverlay } from '../state/view.ts';
 import { closablePanel } from '../ui/overlay.ts';
 import { elements } from '../ui/elements.ts';
@@ -22,8 +23,11 @@ export function closeSettingsPanel() {
 
 export function startSettingsPanel() {
   const { fill, opened, closing } = settingsSections;
-  // An older version or another device may have left references to providers that are gone.
-  fill.add(repairReferences);
+  // An older version or another device may have left references to providers that are gone. The panel shows what is stored.
+  fill.add(() => {
+    repairReferences();
+    persistSettings();
+  });
   fill.add(resetModelSectionPage);
   opened.add(() => document.getElementById('settingsContent')!.scrollTo(0, 0));
   for (const end of [closeCselect, closeSettingsSubpage, flushAutoSave, () => toggleExtBranch(false)]) closing.add(end);

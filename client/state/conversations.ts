@@ -24,6 +24,13 @@ export function saveConversations() {
   changes.conversations.call();
 }
 
+/** Lets go of something that is deleted, in all conversations that refer to it. */
+export function releaseConversations(refers: (conversation: Conversation) => boolean, release: Partial<Conversation>) {
+  const bound = state.conversations.filter(refers);
+  for (const conversation of bound) Object.assign(conversation, release);
+  if (bound.length > 0) saveConversations();
+}
+
 /** Pictures in full size are kept only for the running turn. */
 const withoutRequestImage = (value: Partial<ChatMessage> | null) =>
   JSON.stringify(value?.imageRequestDataUrl ? { ...value, imageRequestDataUrl: undefined } : value);

@@ -1,7 +1,7 @@
 /** Folders and their conversations. */
 import { generateId } from '../../base/ids.ts';
 import { state } from '../../state/app-state.ts';
-import { saveCategories, saveConversations } from '../../state/conversations.ts';
+import { releaseConversations, saveCategories, saveConversations } from '../../state/conversations.ts';
 import type { Conversation, ConversationCategory } from '../../state/records.ts';
 
 /** The id of the pseudo-folder for conversations without a folder. */
@@ -46,9 +46,8 @@ export function renameCategory(id: string, name: string) {
 
 /** The folder's conversations stay, without a folder. */
 export function removeCategory(id: string) {
-  for (const conversation of state.conversations) if (conversation.categoryId === id) conversation.categoryId = null;
   state.categories = state.categories.filter((folder) => folder.id !== id);
-  saveConversations();
+  releaseConversations(({ categoryId }) => categoryId === id, { categoryId: null });
   saveCategories();
 }
 

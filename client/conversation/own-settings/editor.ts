@@ -27,22 +27,33 @@ const avatarInput = elements.conversationBotAvatarInput as HTMLInputElement;
 /** Each opening of the dialog has its own, so that a picture chosen in an earlier one doesn't end up here. */
 interface Draft {
   conversation: Conversation;
+  /** Its card may be missing from the list, for instance until another device has sent it. It stays until the user chooses. */
+  cardId: string;
   avatar: string;
-  /** The values at the opening. Only what the user has changed since is written: another device may have changed the rest. */
-  shown: Choices;
+  /** What was stored at the opening. Only what differs from it is written: another device may have changed the rest. */
+  stored: Choices;
 }
 
-/** The values in the dialog. */
-const choices = (botAvatar: string) => ({
-  cardId: card.value,
+const storedChoices = ({ cardId, modelPair, worldSetting, characterPrompt, botName, botAvatar }: Conversation) => ({
+  cardId: cardId ?? '',
+  modelPair: modelPair ? chatModelKey(modelPair) : '',
+  worldSetting: worldSetting ?? '',
+  characterPrompt: characterPrompt ?? '',
+  botName: botName ?? '',
+  botAvatar: botAvatar ?? '',
+});
+
+type Choices = ReturnType<typeof storedChoices>;
+
+/** What the dialog shows now. */
+const choices = ({ cardId, avatar }: Draft): Choices => ({
+  cardId,
   modelPair: model.value,
   worldSetting: world.value.trim(),
   characterPrompt: character.value.trim(),
   botName: cutText(name.value.trim(), MAX_NAME),
-  botAvatar,
+  botAvatar: avatar,
 });
-
-type Choices = ReturnType<typeof choices>;
 
 let draft: Draft | null = null;
 let panel: ClosablePanel;
@@ -51,6 +62,7 @@ export function startConversationPromptEditor() {
   panel = closablePanel(elements.conversationPromptOverlay!, elements.conversationPromptCancelBtn!);
   elements.conversationPromptSaveBtn!.addEventListener('click', saveConversationPrompt);
   for (const text of [world, character]) text.addEventListener('input', updateConversationPromptCount);
+  card.addEventListener('change', () => draft && (draft.cardId = card.value));
   elements.conversationBotAvatarBtn!.addEventListener('click', () => avatarInput.click());
   onFileChosen(avatarInput, pickAvatar);
   elements.conversationBotAvatarClear!.addEventListener('click', () => {
@@ -63,18 +75,13 @@ export function openConversationPromptEditor() {
   const conversation = getCurrentConversation();
   if (!conversation) return void showCustomAlert('请先进入一个对话，再设置当前会话的人设。', '当前会话设定');
   const cards = state.characterCards.map(({ id, name: cardName }) => ({ key: id, label: cardName || UNNAMED }));
-  fill(card, '跟随全局', cards, conversation.cardId);
-  fill(
-    model,
-    '跟随默认模型',
-    chatModelPairOptions(),
-    conversation.modelPair ? chatModelKey(conversation.modelPair) : '',
-  );
-  world.value = conversation.worldSetting ?? '';
-  character.value = conversation.characterPrompt ?? '';
-  name.value = conversation.botName ?? '';
-  const avatar = conversationBotAvatar(conversation);
-  draft = { conversation, avatar, shown: choices(avatar) };
+  const stored = storedChoices(conversation);
+  fill(card, '跟随全局', cards, stored.cardId);
+  fill(model, '跟随默认模型', chatModelPairOptions(), stored.modelPair);
+  world.value = stored.worldSetting;
+  character.value = stored.characterPrompt;
+  name.value = stored.botName;
+  draft = { conversation, cardId: stored.cardId, avatar: conversationBotAvatar(conversation), stored };
   refreshConversationBotEditor();
   updateConversationPromptCount();
   panel.open();
@@ -83,7 +90,7 @@ export function openConversationPromptEditor() {
 }
 
 /** Shows the first choice in place of one that is no longer offered. */
-function fill(select: HTMLSelectElement, first: string, options: { key: string; label: string }[], chosen = '') {
+function fill(select: HTMLSelectElement, first: string, options: { key: string; label: string }[], chosen: string) {
   draw(
     select,
     [{ key: '', label: first }, ...options].map(({ key, label }) => html`<option value=${key}>${label}</option>`),
@@ -124,13 +131,13 @@ function showTooLong(isTooLong: boolean) {
 }
 
 function saveConversationPrompt() {
-  const { conversation, avatar, shown } = draft!;
-  const chosen = choices(avatar);
+  const { conversation, stored } = draft!;
+  const chosen = choices(draft!);
   if (chosen.worldSetting.length + chosen.characterPrompt.length > MAX_TEXT) return showTooLong(true);
   panel.close();
   // Another device may have deleted the conversation.
   if (!findConversation(conversation.id)) return;
-  const isNew = ([member, value]: [string, string]) => value !== shown[member as keyof Choices];
+  const isNew = ([member, value]: [string, string]) => value !== stored[member as keyof Choices];
   const { modelPair, ...others } = Object.fromEntries(Object.entries(chosen).filter(isNew));
   changeConversation(conversation.id, (changed) => {
     Object.assign(changed, others, { updatedAt: new Date().toISOString() });

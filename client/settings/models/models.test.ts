@@ -5,6 +5,7 @@ import { chatModelKey } from '../../chat/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
+import { openSettings, startSettingsPanel } from '../panel.ts';
 import { changeSettings } from '../save.ts';
 import {
   addModelFallback,
@@ -86,7 +87,14 @@ test('whatever used a model lets go of it, and the default falls to the next', (
     visionProviderId: 'a',
     visionModel: 'm',
   });
+  state.conversations = [pair('a', 'm'), pair('a', 'n'), null].map((modelPair, at) => ({
+    id: `c${at}`,
+    messages: [],
+    modelPair,
+  }));
+  const ownModels = () => state.conversations.map(({ modelPair }) => modelPair?.model);
   changeSettings(() => removeChatProviderModelById('a', 'm'));
+  expect(ownModels()).toEqual([undefined, 'n', undefined]);
   expect(state.settings).toMatchObject({
     defaultChatModel: pair('a', 'n'),
     fallbackChatModels: [pair('b', 'm')],
@@ -170,9 +178,12 @@ test.each<[string, string, string]>([
   expect(recallChoices('embedding').map(({ value }) => value)).toContain(choice);
 });
 
-test('a memory model that is gone counts as the chat model', () => {
-  Object.assign(state.settings, { autoMemory: true, memoryModelPair: pair('gone', 'm') });
+test('a memory model that is gone counts as the chat model, also after the next start', () => {
+  Object.assign(state.settings, { autoMemory: true, memoryModelPair: pair('a', 'removed') });
   expect(memoryChoice()).toBe('');
+  startSettingsPanel();
+  openSettings();
+  expect(JSON.parse(values.get('ostrel_open_settings')!)).toMatchObject({ autoMemory: true, memoryModelPair: null });
 });
 
 test('an emptied field takes what the provider’s template says, where it has one', () => {

@@ -2,6 +2,7 @@
 import { firstReady } from '../../base/gap.ts';
 import { newProviderId } from '../../base/ids.ts';
 import { state } from '../../state/app-state.ts';
+import { releaseConversations } from '../../state/conversations.ts';
 import { CHAT_API_FORMATS, chatFormatOf } from '../../state/config/formats.ts';
 import type { ChatModelPair, ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret, setProviderSecret } from '../../state/settings/index.ts';
@@ -72,7 +73,7 @@ export function removeProvider(kind: ModelKind, id: string) {
   if (kind === 'chat') releaseChatModels((pair) => pair.providerId === id);
 }
 
-/** Clears all references to models that are gone. */
+/** Clears all references to models that are gone. Conversations that used one follow the default again. */
 function releaseChatModels(isGone: (pair: ChatModelPair) => boolean) {
   const { settings } = state;
   settings.fallbackChatModels = settings.fallbackChatModels.filter((pair) => !isGone(pair));
@@ -80,6 +81,7 @@ function releaseChatModels(isGone: (pair: ChatModelPair) => boolean) {
   if (settings.memoryModelPair && isGone(settings.memoryModelPair)) settings.memoryModelPair = null;
   if (isGone({ providerId: settings.visionProviderId, model: settings.visionModel }))
     Object.assign(settings, { visionProviderId: '', visionModel: '' });
+  releaseConversations(({ modelPair }) => Boolean(modelPair && isGone(modelPair)), { modelPair: null });
 }
 
 /** Adds a model to those that the user can choose. */

@@ -7,7 +7,7 @@ import type { CardEntry, CharacterCard } from '../records.ts';
 import { readStored, writeStored } from '../stored.ts';
 import { newCardId, normalizeCardList, normalizeCharacterCard } from './normalize.ts';
 import { state } from '../app-state.ts';
-import { saveConversations } from '../conversations.ts';
+import { releaseConversations } from '../conversations.ts';
 
 const CARDS_KEY = 'ostrel_open_character_cards';
 const CURRENT_CARD_KEY = 'ostrel_open_current_card';
@@ -108,12 +108,6 @@ export function deleteCard(id: string) {
   if (state.characterCards.length === 1) return;
   state.characterCards = state.characterCards.filter((card) => card.id !== id);
   persistCharacterCards();
-  unbindConversations(id);
-}
-
-/** Conversations of a deleted card follow the current one again. */
-function unbindConversations(cardId: string) {
-  const bound = state.conversations.filter((conversation) => conversation.cardId === cardId);
-  for (const conversation of bound) conversation.cardId = '';
-  if (bound.length > 0) saveConversations();
+  // Its conversations follow the current card again.
+  releaseConversations(({ cardId }) => cardId === id, { cardId: '' });
 }
