@@ -37,8 +37,11 @@ export interface MemoryCore {
   motivation: string[];
   /** What has changed the relationship. */
   pivotal_memory: string[];
-  /** Texts that the last summary no longer had. Those that the next one lacks too are forgotten. */
-  leftOut?: string[];
+  /**
+   * How much speaks against an entry, by the hash of its text: it grows with each tidied list in a row that lacks it.
+   * What is forgotten stays noted, so that an old conversation doesn't bring it back.
+   */
+  leftOut?: Record<string, number>;
 }
 
 export type MemoryKind = Exclude<keyof MemoryCore, 'leftOut'>;
@@ -63,17 +66,22 @@ export const TEXT_KINDS = ['promise', 'preference', 'motivation', 'pivotal_memor
 /** Makes a memory of whatever was stored or sent. All code may rely on the types of its entries. */
 export function normalizeMemoryCoreShape(core: unknown): MemoryCore {
   const known: Record<string, unknown> = isRecord(core) ? core : {};
-  const list = (member: keyof MemoryCore) => (Array.isArray(known[member]) ? (known[member] as unknown[]) : []);
+  const list = (member: MemoryKind) => (Array.isArray(known[member]) ? (known[member] as unknown[]) : []);
   const normal: MemoryCore = {
     ...emptyMemoryCore(),
     ...known,
     diary: list('diary').filter(isRecord).map(diaryEntryFrom),
     plan: list('plan').filter(isRecord).map(planEntryFrom),
   };
-  for (const member of [...TEXT_KINDS, ...('leftOut' in known ? (['leftOut'] as const) : [])])
-    normal[member] = list(member).filter((text): text is string => typeof text === 'string' && text !== '');
+  for (const kind of TEXT_KINDS)
+    normal[kind] = list(kind).filter((text): text is string => typeof text === 'string' && text !== '');
+  // Older versions kept a list of texts.
+  if ('leftOut' in known) normal.leftOut = isRecord(known.leftOut) ? numbersOf(known.leftOut) : {};
   return normal;
 }
+
+const numbersOf = (record: Record<string, unknown>): Record<string, number> =>
+  Object.fromEntries(Object.entries(record).filter((row): row is [string, number] => typeof row[1] === 'number'));
 
 const textOf = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : '');
 

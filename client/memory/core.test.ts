@@ -257,21 +257,21 @@ test('whatever two tabs do while answers get lost, nothing disappears and nothin
 
 test('what belongs to no list is saved, merged and staged like an entry', async () => {
   const leaveOut = (page: Awaited<ReturnType<typeof openPage>>, text: string) => {
-    page.memory.leftOut = [text];
+    page.memory.leftOut = { [text]: 1 };
     return page.saveMemoryCore();
   };
   const page = await openPage();
   await leaveOut(page, 'a');
-  expect(server.core.read().leftOut).toEqual(['a']);
+  expect(server.core.read().leftOut).toEqual({ a: 1 });
   // Another page has written meanwhile.
   changeThere('x');
   await leaveOut(page, 'b');
-  expect(server.core.read().leftOut).toEqual(['b']);
+  expect(server.core.read().leftOut).toEqual({ b: 1 });
   server.isUp = false;
   await leaveOut(page, 'c');
   server.isUp = true;
-  expect((await openPage()).memory.leftOut).toEqual(['c']);
-  expect([server.core.read().leftOut, onServer()]).toEqual([['c'], 'x']);
+  expect((await openPage()).memory.leftOut).toEqual({ c: 1 });
+  expect([server.core.read().leftOut, onServer()]).toEqual([{ c: 1 }, 'x']);
 });
 
 test('a copy that an older version has staged is still taken', async () => {

@@ -1,5 +1,5 @@
 /** Notes down what a conversation leaves to remember. */
-import { type MemoryCore, memoryCoreIsEmpty } from '../../../common/memory.ts';
+import { emptyMemoryCore, type MemoryCore, memoryCoreIsEmpty } from '../../../common/memory.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { cutText } from '../../base/text.ts';
 import { callChatAPI } from '../../chat/call-chat.ts';
@@ -25,7 +25,9 @@ import {
   extractionPrompt,
 } from './prompts.ts';
 
-export type SummaryResult = { ok: true } | { ok: false; reason: 'empty' | 'busy' | 'parse-fail' };
+export type SummaryResult =
+  /** `noted`: what the conversation has added to the memory. Without that, older entries may still have changed. */
+  { ok: true; noted: MemoryCore; isChanged: boolean } | { ok: false; reason: 'empty' | 'busy' | 'parse-fail' };
 
 const MEMORY_SUMMARY_LENGTH = 80;
 const DIARY_ENTRIES = 2;
@@ -63,17 +65,22 @@ async function summarise(conversation: Conversation): Promise<SummaryResult> {
   const [model, persona] = [memoryChatSettings(), conversationBotName(conversation)];
   const fresh = await extract(dialogue, persona, model);
   if (!fresh) return { ok: false, reason: 'parse-fail' };
-  if (summaryIsEmpty(fresh)) return { ok: true };
 
   const shown = shownMemory(conversation.id, fresh);
-  const tidied = memoryCoreIsEmpty(shown) ? null : await consolidate(shown, fresh, persona, model);
+  const bringsNothing = summaryIsEmpty(fresh);
+  // The lists may still hold what is no longer true. Of the diary, only days change of which there is something new.
+  const canTidy = !memoryCoreIsEmpty(bringsNothing ? { ...shown, diary: [] } : shown);
+  const tidied = canTidy ? await consolidate(shown, fresh, persona, model) : null;
+  if (bringsNothing && canTidy && !tidied) return { ok: false, reason: 'parse-fail' };
   const source = {
     conversationId: conversation.id,
     conversationTitle: conversationTitle(conversation),
     timestamp: new Date().toISOString(),
   };
-  saveMemoryCoreFromSummary({ source: findConversation(conversation.id) && source, fresh, shown, tidied });
-  return { ok: true };
+  const notes = { source: findConversation(conversation.id) && source, fresh, shown, tidied };
+  const { added, gone } = saveMemoryCoreFromSummary(notes);
+  const isChanged = !memoryCoreIsEmpty(added) || !memoryCoreIsEmpty(gone);
+  return { ok: true, noted: bringsNothing ? emptyMemoryCore() : added, isChanged };
 }
 
 /** Null when the model doesn't answer in the form that it was asked for, even at the second time. */
@@ -123,8 +130,11 @@ function newestWithin(dialogue: readonly ChatMessage[], amount: number): Request
   return messages;
 }
 
+/** So many of a list's older entries are shown beside the newest. */
+const OLDER = 20;
+
 /**
- * What the summary is to be joined with: the newest of each list, since a memory of years would fill the request, and of
+ * What the summary is to be joined with: a part of each list, since a memory of years would fill the request, and of
  * the diary also the entries that it will change.
  */
 function shownMemory(conversationId: string, { diary = [] }: Summary): MemoryCore {
@@ -134,15 +144,22 @@ function shownMemory(conversationId: string, { diary = [] }: Summary): MemoryCor
   const shown = new Set([...getRecentDiary(DIARY_ENTRIES), ...own]);
   return {
     diary: [...shown],
-    promise: promise.slice(-CAPS.promise),
-    preference: preference.slice(-CAPS.preference),
-    plan: plan.slice(-CAPS.plan),
-    motivation: motivation.slice(-CAPS.motivation),
-    pivotal_memory: pivotal_memory.slice(-CAPS.pivotal_memory),
+    promise: newestAndSomeOlder(promise, CAPS.promise),
+    preference: newestAndSomeOlder(preference, CAPS.preference),
+    plan: newestAndSomeOlder(plan, CAPS.plan),
+    motivation: newestAndSomeOlder(motivation, CAPS.motivation),
+    pivotal_memory: newestAndSomeOlder(pivotal_memory, CAPS.pivotal_memory),
   };
 }
 
-/** Null when that has failed in any way. What the conversation has brought is noted down all the same. */
+/** Others each time: what no model ever sees again would stay for good. */
+function newestAndSomeOlder<Entry>(list: readonly Entry[], newest: number): Entry[] {
+  const older = list.slice(0, -newest);
+  const start = Math.floor(Math.random() * older.length);
+  return [...[...older.slice(start), ...older.slice(0, start)].slice(0, OLDER), ...list.slice(-newest)];
+}
+
+/** Null when that has failed. What the conversation has brought is noted down all the same; without that, it throws. */
 async function consolidate(
   shown: MemoryCore,
   fresh: Summary,
@@ -159,6 +176,7 @@ async function consolidate(
     if (!tidied) console.warn('[记忆] 递归整合 JSON 解析失败，使用当前总结');
     return tidied;
   } catch (error) {
+    if (summaryIsEmpty(fresh)) throw error;
     console.warn('[记忆] 递归整合请求失败，使用当前总结:', error);
     return null;
   }

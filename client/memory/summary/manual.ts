@@ -1,5 +1,5 @@
 /** A summary that the user or the persona has asked for, and what becomes of it. */
-import { emptyMemoryCore, MEMORY_KINDS, type MemoryCore, type MemoryEntry } from '../../../common/memory.ts';
+import { memoryCoreIsEmpty } from '../../../common/memory.ts';
 import { cutText } from '../../base/text.ts';
 import { closeComposerToolsMenu } from '../../conversation/composer/tools-menu.ts';
 import { state } from '../../state/app-state.ts';
@@ -36,7 +36,6 @@ export async function runManualMemorySummary(
   conversationId = state.currentConversationId ?? '',
 ): Promise<{ ok: boolean; text: string }> {
   if (state.memorySummaryRunning) return tellFailure('busy');
-  const before = state.memoryCore;
   let result: SummaryResult;
   try {
     const summary = requestMemorySummary(conversationId);
@@ -52,26 +51,22 @@ export async function runManualMemorySummary(
     closeComposerToolsMenu();
   }
   if (!result.ok) return tellFailure(result.reason);
+  if (memoryCoreIsEmpty(result.noted)) return tellNothingNew(result.isChanged);
 
-  const noted = readable(formatMemoryForPrompt(1, addedSince(before)));
-  const preview = cutText(noted || '（记忆内容已保存）', PREVIEW_LENGTH);
+  const preview = cutText(readable(formatMemoryForPrompt(1, result.noted)) || '（记忆内容已保存）', PREVIEW_LENGTH);
   const told = '当前对话已整理完毕，经历已汇入欧丝翠的通用记忆本，所有对话都会记得。';
   void showCustomAlert(`${told}\n\n${preview}`, '记忆整理完成', { plain: true });
   return { ok: true, text: '当前对话已整理完毕，经历已汇入长期记忆。' };
 }
 
-/** What was there before would fill the notice, and hide what has come of this conversation. */
-function addedSince(before: MemoryCore): MemoryCore {
-  const textOf = (entry: MemoryEntry) => (typeof entry === 'string' ? entry : entry.content);
-  const added = MEMORY_KINDS.map((kind) => {
-    const known = new Set(before[kind].map(textOf));
-    return [kind, state.memoryCore[kind].filter((entry: MemoryEntry) => !known.has(textOf(entry)))];
-  });
-  return { ...emptyMemoryCore(), ...Object.fromEntries(added) };
-}
-
 /** The headings of the prompt speak to the persona: "## 约定（你与用户的约定）". */
 const readable = (memory: string) => memory.replace(/^## ([^（\n]+).*$/gm, '\n【$1】').trim();
+
+function tellNothingNew(isChanged: boolean) {
+  const rest = isChanged ? '已有的记忆重新整理过了' : '记忆没有变化';
+  void showCustomAlert(`这段对话里没有新的内容要记，${rest}。`, '记忆整理', { plain: true });
+  return { ok: true, text: `当前对话没有新的内容要记，${rest}。` };
+}
 
 function tellFailure(reason: keyof typeof FAILURES) {
   const [message, text] = FAILURES[reason];

@@ -1,8 +1,10 @@
 /** Merges one list of the memory, but for the diary. */
+import { type MemoryKind, memoryCoreEntryId } from '../../../common/memory.ts';
 import { uniqueBy } from '../../base/unique.ts';
 import { likeness, ownPairs, pairsOf } from './likeness.ts';
 
 export interface Lists<Entry> {
+  kind: Exclude<MemoryKind, 'diary'>;
   now: readonly Entry[];
   /** As it was when the model tidied it. */
   shown: readonly Entry[];
@@ -10,8 +12,8 @@ export interface Lists<Entry> {
   fresh?: readonly Entry[];
   /** What the model has made of both. Missing when that failed. */
   tidied?: readonly Entry[];
-  /** What the last tidied list lacked without a reason, which is brought up to date. */
-  leftOut: Set<string>;
+  /** What speaks against entries (`MemoryCore`), which is brought up to date. */
+  leftOut: Map<string, number>;
   /** So many entries may come of one answer. */
   cap: number;
   textOf(entry: Entry): string;
@@ -23,14 +25,18 @@ const REWORDED = 0.5;
 /** A text much shorter than an entry tells something else, or nothing. */
 const SHORTEST = 1 / 3;
 
+/** So much has to speak against an entry. A list that lacks half of the old ones or more may be a bad answer. */
+const ENOUGH = 4;
+const LACKS_FEW = 2;
+const LACKS_MANY = 1;
+
 /**
  * An entry stays if the tidied list has it, or if the model didn't know it. Of those that the list lacks,
  * - one that is over, or that a new entry tells in other words, goes at once;
- * - all others stay if they are half of the old ones: to tidy is to leave out a few;
- * - else each of them goes when the next tidied list lacks it, too.
+ * - each of the others goes once two such lists in a row lack it, or four if they lack a lot.
  */
 export function mergeList<Entry>(lists: Lists<Entry>): Entry[] {
-  const { now, shown, fresh = [], tidied, leftOut, cap, textOf, isOver = () => false } = lists;
+  const { kind, now, shown, fresh = [], tidied, leftOut, cap, textOf, isOver = () => false } = lists;
   const keyOf = (entry: Entry) =>
     textOf(entry)
       .replace(/\s|[。.！!]+$/g, '')
@@ -56,15 +62,16 @@ export function mergeList<Entry>(lists: Lists<Entry>): Entry[] {
 
   const old = shown.filter((entry) => !isOver(entry));
   const lost = old.filter((entry) => isMissing(entry) && !isReworded(entry));
-  const isForgetful = lost.length > 1 && lost.length * 2 >= old.length;
+  const weight = lost.length > 1 && lost.length * 2 >= old.length ? LACKS_MANY : LACKS_FEW;
 
+  for (const key of kept) leftOut.delete(memoryCoreEntryId(kind, key));
   const stays = (entry: Entry) => {
-    const wasLeftOut = leftOut.delete(keyOf(entry));
     if (!isMissing(entry)) return true;
     if (isOver(entry) || isReworded(entry)) return false;
-    if (isForgetful) return true;
-    if (!wasLeftOut) leftOut.add(keyOf(entry));
-    return !wasLeftOut;
+    const id = memoryCoreEntryId(kind, keyOf(entry));
+    const doubt = (leftOut.get(id) ?? 0) + weight;
+    leftOut.set(id, doubt);
+    return doubt < ENOUGH;
   };
   return uniqueBy([...all.filter(stays), ...reworded], keyOf);
 }

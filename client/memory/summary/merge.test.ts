@@ -72,6 +72,31 @@ test('what one answer leaves out goes when the next one leaves it out too, also 
   expect(tidyAgain([CAT, JAZZ])).toEqual([CAT, JAZZ]);
 });
 
+test('however much of a list is no longer true, it leaves in the end and doesn’t come back', () => {
+  const outdated = ['用户住在上海', '用户在陆家嘴上班', '用户周末去外滩跑步'];
+  const NOW = '用户搬到了北京';
+  const listAfter = (fresh: string[], kept: string[]) => {
+    const now = state.memoryCore;
+    return merge({ preference: now.preference }, { preference: fresh }, { preference: kept }, now).preference;
+  };
+  merge({ preference: [...outdated, CAT] }, {}, null);
+  const sizes = Array.from({ length: 4 }, () => listAfter([NOW], [CAT, NOW]).length);
+  expect([sizes, state.memoryCore.preference]).toEqual([
+    [5, 5, 5, 2],
+    [CAT, NOW],
+  ]);
+  // A conversation of that time is summarised again.
+  expect(listAfter([outdated[0]!], [CAT, NOW])).toEqual([CAT, NOW]);
+  // Later it is true again.
+  expect(listAfter([outdated[0]!], [CAT, outdated[0]!])).toContain(outdated[0]);
+});
+
+test('what has moved to another list leaves the first', () => {
+  const answer = { promise: [], motivation: [SWIM] };
+  merge({ promise: [SWIM], motivation: [SWIM] }, {}, answer);
+  expect(merge({ promise: [SWIM], motivation: [SWIM] }, {}, answer, state.memoryCore).promise).toEqual([]);
+});
+
 test('what has changed while the model was thinking stays so', () => {
   const now = { preference: [TEA, SWIM] };
   expect(

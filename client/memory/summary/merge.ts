@@ -2,7 +2,14 @@
  * Lays what a model has noted down into the memory. Models forget, repeat themselves and mix things up, so only what
  * they were shown can vanish, and no list by one bad answer.
  */
-import { type MemoryCore, planText, TEXT_KINDS } from '../../../common/memory.ts';
+import {
+  emptyMemoryCore,
+  MEMORY_KINDS,
+  type MemoryCore,
+  type MemoryEntry,
+  planText,
+  TEXT_KINDS,
+} from '../../../common/memory.ts';
 import { state } from '../../state/app-state.ts';
 import { saveMemoryCore } from '../core.ts';
 import { planIsOver } from '../day-hint.ts';
@@ -21,23 +28,37 @@ interface Notes {
   source: SummarySource | null;
 }
 
-/** So many entries of each list the model is shown, and may add. */
+/** So many of the newest entries of each list the model is shown, and so many it may add. */
 export const CAPS = { promise: 60, preference: 100, motivation: 60, pivotal_memory: 60, plan: 80 };
 
+/** Returns the entries that the memory has now, and those that it no longer has. */
 export function saveMemoryCoreFromSummary({ fresh, shown, tidied, source }: Notes) {
-  const core = { ...state.memoryCore };
-  const leftOut = new Set(core.leftOut);
+  const before = state.memoryCore;
+  const core = { ...before };
+  const leftOut = new Map(Object.entries(core.leftOut ?? {}));
   for (const kind of TEXT_KINDS) {
-    const lists = { now: core[kind], shown: shown[kind], fresh: fresh[kind], tidied: tidied?.[kind] };
+    const lists = { kind, now: core[kind], shown: shown[kind], fresh: fresh[kind], tidied: tidied?.[kind] };
     core[kind] = mergeList({ ...lists, leftOut, cap: CAPS[kind], textOf: (text) => text });
   }
   const plans = { now: core.plan, shown: shown.plan, fresh: fresh.plan, tidied: tidied?.plan };
-  core.plan = mergeList({ ...plans, leftOut, cap: CAPS.plan, textOf: planText, isOver: (entry) => planIsOver(entry) });
+  const isOver = (entry: MemoryCore['plan'][number]) => planIsOver(entry);
+  core.plan = mergeList({ ...plans, kind: 'plan', leftOut, cap: CAPS.plan, textOf: planText, isOver });
   if (source) {
     const diaries = { now: core.diary, shown: shown.diary, fresh: fresh.diary ?? [], tidied: tidied?.diary ?? [] };
     core.diary = mergeDiary(diaries, source);
   }
-  core.leftOut = [...leftOut];
+  if (tidied) core.leftOut = Object.fromEntries(leftOut);
   state.memoryCore = core;
   void saveMemoryCore();
+  return { added: without(core, before), gone: without(before, core) };
+}
+
+/** The entries that the other memory doesn't have, or not in these words. */
+function without(core: MemoryCore, other: MemoryCore): MemoryCore {
+  const textOf = (entry: MemoryEntry) => (typeof entry === 'string' ? entry : planText(entry));
+  const lists = MEMORY_KINDS.map((kind) => {
+    const known = new Set(other[kind].map(textOf));
+    return [kind, core[kind].filter((entry: MemoryEntry) => !known.has(textOf(entry)))];
+  });
+  return { ...emptyMemoryCore(), ...Object.fromEntries(lists) };
 }

@@ -48,7 +48,7 @@ test('the model reads what was said, between its task and the memory on one side
     said('tool', '文件', { hidden: true }),
     said('ai', '长'.repeat(5000)),
   ];
-  expect(await requestMemorySummary('c')).toEqual({ ok: true });
+  expect(await requestMemorySummary('c')).toMatchObject({ ok: true });
   const [task, ...dialogue] = sent(0);
   expect(task![1]).toMatch(/阿澈[^]*\n\n# 已有记忆（仅用于避免重复和识别状态变化）\n最近 2 天$/);
   expect(dialogue.at(-1)![1]).toMatch(/^请根据以上对话提取可长期使用的记忆。今天是\d+年\d+月\d+日。\n/);
@@ -61,7 +61,7 @@ test('the model reads what was said, between its task and the memory on one side
 test('a model with a small context gets the newest messages', async () => {
   state.conversations[0]!.messages = Array.from({ length: 80 }, (_, index) => said('user', String(index).repeat(500)));
   model.mockRejectedValueOnce(new ClientApiError('REQUEST_FAILED', 'context too long', { status: 400 }));
-  expect(await requestMemorySummary('c')).toEqual({ ok: true });
+  expect(await requestMemorySummary('c')).toMatchObject({ ok: true });
   expect(sent(1).slice(1, -1)).toEqual(sent(0).slice(-7, -1));
 });
 
@@ -71,7 +71,7 @@ test('the memory is read first where it isn’t there yet, and joined with what 
     return true;
   });
   model.mockResolvedValueOnce(noted('用户养猫')).mockResolvedValueOnce('{"preference": ["用户爱喝茶", "用户养了猫"]}');
-  expect(await requestMemorySummary('c')).toEqual({ ok: true });
+  expect(await requestMemorySummary('c')).toMatchObject({ ok: true });
   expect(sent(1).at(-1)![1]).toMatch(
     /^# 需整合的记忆\n## 旧记忆:\n{"diary":\[\],.*用户爱喝茶.*}\n## 新记忆 \| .*:\n{.*用户养猫.*}$/,
   );
@@ -81,13 +81,31 @@ test('the memory is read first where it isn’t there yet, and joined with what 
   });
 });
 
-test('of a long list the model sees the newest, and the others stay', async () => {
-  const promises = Array.from({ length: 70 }, (_, index) => `第${index}个约定`);
+test('of a long list the model sees the newest and some others, so that each of them can be forgotten', async () => {
+  const promises = Array.from({ length: 100 }, (_, index) => `第${index}个约定`);
   remember({ promise: promises });
-  model.mockResolvedValueOnce(noted('用户养猫')).mockResolvedValueOnce(JSON.stringify({ promise: promises.slice(10) }));
+  vi.spyOn(Math, 'random').mockReturnValue(0.75);
+  const seen = [...promises.slice(30, 40), ...promises.slice(0, 10), ...promises.slice(40)];
+  model.mockImplementation(async (messages) => {
+    const [, shown] = /## 旧记忆:\n(.*)\n/.exec(String(messages.at(-1)!.content)) ?? [];
+    if (!shown) return noted('用户养猫');
+    expect(JSON.parse(shown).promise).toEqual(seen);
+    return JSON.stringify({ promise: seen.filter((text) => text !== promises[0]) });
+  });
   await requestMemorySummary('c');
-  expect(sent(1).at(-1)![1]).toContain('"promise":["第10个约定",');
   expect(state.memoryCore.promise).toEqual(promises);
+  await requestMemorySummary('c');
+  expect(state.memoryCore.promise).toEqual(promises.slice(1));
+});
+
+test('a conversation that brings nothing new has the lists tidied all the same', async () => {
+  remember({ promise: ['每周日通话'], preference: ['用户养猫'] });
+  const nothing = JSON.stringify(emptyMemoryCore());
+  const kept = JSON.stringify({ ...emptyMemoryCore(), preference: ['用户养猫'] });
+  for (const answer of [nothing, kept, nothing, kept]) model.mockResolvedValueOnce(answer);
+  expect(await requestMemorySummary('c')).toEqual({ ok: true, noted: emptyMemoryCore(), isChanged: false });
+  expect(await requestMemorySummary('c')).toEqual({ ok: true, noted: emptyMemoryCore(), isChanged: true });
+  expect(state.memoryCore).toMatchObject({ promise: [], preference: ['用户养猫'], diary: [] });
 });
 
 test.each([
@@ -97,13 +115,13 @@ test.each([
 ])('when joining %s, both are kept', async (_, answer) => {
   remember({ preference: ['用户爱喝茶'] });
   model.mockResolvedValueOnce(noted('用户养猫')).mockImplementationOnce(answer);
-  expect(await requestMemorySummary('c')).toEqual({ ok: true });
+  expect(await requestMemorySummary('c')).toMatchObject({ ok: true });
   expect(state.memoryCore.preference).toEqual(['用户爱喝茶', '用户养猫']);
 });
 
 test('an answer in another form is asked for once more', async () => {
   model.mockResolvedValueOnce('都记下了哦。');
-  expect(await requestMemorySummary('c')).toEqual({ ok: true });
+  expect(await requestMemorySummary('c')).toMatchObject({ ok: true });
   expect(sent(1).slice(-2)).toEqual([
     ['assistant', '都记下了哦。'],
     ['user', expect.stringContaining('你上次的输出不是合法 JSON')],
@@ -117,7 +135,7 @@ test('a conversation that is deleted meanwhile gets no diary', async () => {
     state.conversations = [];
     return noted('用户养猫');
   });
-  expect(await requestMemorySummary('c')).toEqual({ ok: true });
+  expect(await requestMemorySummary('c')).toMatchObject({ ok: true });
   expect(state.memoryCore).toMatchObject({ diary: [], preference: ['用户养猫'] });
 });
 
@@ -156,6 +174,30 @@ test.each([
   expect(await runManualMemorySummary(id)).toEqual({ ok: false, text });
   expect(alerts()).toEqual([['记忆整理', message]]);
   expect(busyParts()).toEqual([]);
+});
+
+test.each<[string, Partial<MemoryCore>, (string | Error)[], boolean, string]>([
+  ['with an empty memory', {}, [''], true, '没有新的内容要记，记忆没有变化'],
+  ['with nothing to tidy', { promise: ['早睡'] }, ['', '早睡'], true, '没有新的内容要记，记忆没有变化'],
+  [
+    'and an older one is tidied',
+    { promise: ['早睡了'] },
+    ['', '早睡'],
+    true,
+    '没有新的内容要记，已有的记忆重新整理过了',
+  ],
+  ['but what is known', { promise: ['早睡'] }, ['早睡', '早睡'], true, '没有新的内容要记，记忆没有变化'],
+  ['and the lists can’t be tidied', { promise: ['早睡'] }, ['', new Error('断网了')], false, '断网了'],
+])('nobody reads that something was noted when there was nothing %s', async (_, core, answers, ok, told) => {
+  remember(core);
+  for (const answer of answers) {
+    if (answer instanceof Error) model.mockRejectedValueOnce(answer);
+    else model.mockResolvedValueOnce(JSON.stringify({ ...emptyMemoryCore(), promise: answer ? [answer] : [] }));
+  }
+  const result = await runManualMemorySummary();
+  expect(result).toEqual({ ok, text: expect.stringContaining(told) });
+  expect(result.text + alerts().join()).not.toMatch(/汇入|整理完成/);
+  if (ok) expect(alerts()).toEqual([['记忆整理', expect.stringContaining(told)]]);
 });
 
 test('during an automatic summary the buttons answer that one is running', async () => {
