@@ -1,11 +1,13 @@
 /** Merges two copies of the memory, of which each may have changed. */
 import {
+  type DiaryEntry,
   isMemoryKind,
   MEMORY_KINDS,
   type MemoryCore,
   memoryCoreEntryId,
   type MemoryEntry,
   type MemoryKind,
+  type PlanEntry,
 } from './memory.ts';
 import { fingerprint } from './parts.ts';
 
@@ -29,9 +31,14 @@ export const memoryBaseOf = (core: MemoryCore): MemoryBase =>
 
 /**
  * Lays what `mine` has changed since `base` over `theirs`, entry by entry: new, changed and deleted ones, and their
- * order. Of an entry that both have changed, mine stands.
+ * order. Of an entry that both have changed, `joined` makes one.
  */
-export function mergeMemoryCore(base: MemoryBase, mine: MemoryCore, theirs: MemoryCore): MemoryCore {
+export function mergeMemoryCore(
+  base: MemoryBase,
+  mine: MemoryCore,
+  theirs: MemoryCore,
+  joined: (own: MemoryEntry, other: MemoryEntry) => MemoryEntry = joinEntries,
+): MemoryCore {
   const places = new Map([...base.keys()].map((id, place) => [id, place]));
   const isChanged = (id: string, entry: unknown) => !base.has(id) || printOf(entry) !== base.get(id);
   const changed = otherMembers(mine).filter(([member, value]) => isChanged(member, value));
@@ -43,12 +50,44 @@ export function mergeMemoryCore(base: MemoryBase, mine: MemoryCore, theirs: Memo
     const [own, other] = [byId(kind, mine[kind]), byId(kind, theirs[kind])];
     const entries = new Map<string, MemoryEntry>();
     for (const [id, entry] of other) if (own.has(id) || !base.has(id)) entries.set(id, entry);
-    for (const [id, entry] of own) if (isChanged(id, entry)) entries.set(id, entry);
+    for (const [id, entry] of own) {
+      if (!isChanged(id, entry)) continue;
+      const their = other.get(id);
+      entries.set(id, their && !isSame(their, base.get(id)) ? joined(entry, their) : entry);
+    }
 
     const theyReordered = !isAscending([...other.keys()].flatMap((id) => places.get(id) ?? []));
     const [lead, follow] = theyReordered ? [other, own] : [own, other];
     return inOrder([...lead.keys()], [...follow.keys()]).flatMap((id) => entries.get(id) ?? []);
   }
+}
+
+/** The server gives an entry its id, which is no change. */
+const isSame = (entry: MemoryEntry, print = '') =>
+  printOf(entry) === print || (typeof entry !== 'string' && printOf({ ...entry, id: undefined }) === print);
+
+/** The same whichever of the two is one's own, and however often they are joined: the texts of both, the older one first. */
+function joinEntries(own: MemoryEntry, other: MemoryEntry): MemoryEntry {
+  if (typeof own === 'string' || typeof other === 'string') return own;
+  const placeOf = (entry: DiaryEntry | PlanEntry) =>
+    JSON.stringify(['timestamp' in entry && entry.timestamp, entry.content, entry]);
+  const [first, second] = placeOf(own) < placeOf(other) ? [own, other] : [other, own];
+  const joined = { ...other, ...second, ...first, content: joinTexts(first.content, second.content) };
+  if (!('essences' in first && 'essences' in second)) return joined;
+  return { ...joined, essences: [...new Set([...first.essences, ...second.essences])] };
+}
+
+const SENTENCES = /([^。！？!?；;\n]+)[。！？!?；;\n”’」』)）]*/g;
+
+/** What both texts tell, the first one first. A sentence that stands in both is told once. */
+export function joinTexts(first: string, second: string): string {
+  const lackedBy = (text: string, other: string) =>
+    [...other.matchAll(SENTENCES)].flatMap(([sentence, words]) => (text.includes(words!.trim()) ? [] : sentence));
+  const more = lackedBy(first, second)
+    .join('')
+    .replace(/[；;\s]+$/, '');
+  if (!more) return first;
+  return lackedBy(second, first).length > 0 ? `${first}；${more}` : second;
 }
 
 /** Of entries with the same id the last counts, in the place of the first. */

@@ -73,14 +73,24 @@ test.each([
   expect(mergeMemoryCore(memoryBaseOf(of(base)), of(mine), of(theirs)).promise.join('')).toBe(merged);
 });
 
-test('of a changed entry the change stands, whoever made it, and mine if both did', () => {
-  const contentsAfter = (mine: string, theirs: string) => {
-    const of = (content: string) => memoryWith({ diary: [day('8月1日', content)] });
-    return mergeMemoryCore(memoryBaseOf(of('old')), of(mine), of(theirs)).diary.map(({ content }) => content);
-  };
-  expect([contentsAfter('new', 'old'), contentsAfter('old', 'new'), contentsAfter('mine', 'theirs')]).toEqual([
-    ['new'],
-    ['new'],
-    ['mine'],
-  ]);
+test('a day that only one side has changed is as that side has it', () => {
+  const of = (content: string) => memoryWith({ diary: [day('8月1日', content)] });
+  const base = memoryBaseOf(of('早上看海'));
+  expect(mergeMemoryCore(base, of('看海'), of('早上看海'))).toEqual(of('看海'));
+  expect(mergeMemoryCore(base, of('早上看海'), of('看海'))).toEqual(of('看海'));
+});
+
+test.each([
+  ['alike', '看海。', '看海。', '看海。'],
+  ['each in its own way', '看海', '爬山', '爬山；看海'],
+  ['each behind the same words', '早上看海；中午吃面', '早上看海；晚上看星星', '早上看海；中午吃面；晚上看星星'],
+  ['so that one has all of the other', '早上看海，累了。睡了。', '睡了', '早上看海，累了。睡了。'],
+])('of a day that both sides have changed %s, no words are lost or doubled', (_, one, other, merged) => {
+  const of = (content: string) => memoryWith({ diary: [day('8月1日', content, { essences: [content] })] });
+  const join = (mine: MemoryCore, theirs: MemoryCore) => mergeMemoryCore(memoryBaseOf(of('早上看海')), mine, theirs);
+  const joined = join(of(one), of(other));
+  expect(joined.diary[0]!.content).toBe(merged);
+  expect(join(of(other), of(one))).toEqual(joined);
+  for (const side of [joined, of(one), of(other)])
+    expect([join(joined, side), join(side, joined)]).toEqual([joined, joined]);
 });

@@ -1,6 +1,6 @@
 import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type DiaryEntry, emptyMemoryCore, memoryCoreEntryId } from '../../common/memory.ts';
+import { type DiaryEntry, emptyMemoryCore, type MemoryCore, memoryCoreEntryId } from '../../common/memory.ts';
 import type { MemoryCoreWrite } from '../../common/protocol.ts';
 import { migrate } from '../../server/database.ts';
 import { openCore } from '../../server/memory/core.ts';
@@ -76,9 +76,9 @@ const changeThere = (added: string, dropped = '') =>
   });
 
 const onServer = () => server.core.read().promise.join('');
-const day = (conversationId: string): DiaryEntry => ({
+const day = (conversationId: string, content = conversationId): DiaryEntry => ({
   date: '2026年8月1日',
-  content: conversationId,
+  content,
   essences: [],
   conversationId,
   conversationTitle: '',
@@ -272,6 +272,34 @@ test('what belongs to no list is saved, merged and staged like an entry', async 
   server.isUp = true;
   expect((await openPage()).memory.leftOut).toEqual({ c: 1 });
   expect([server.core.read().leftOut, onServer()]).toEqual([{ c: 1 }, 'x']);
+});
+
+test('what two pages, or one without the server, have noted of the same day is joined once', async () => {
+  const note = (page: Awaited<ReturnType<typeof openPage>>, content: string) => {
+    page.memory.diary = [{ ...page.memory.diary[0], ...day('a', content) }];
+    return page.saveMemoryCore();
+  };
+  const told = ({ memory }: { memory: MemoryCore }) => memory.diary.map(({ content }) => content);
+  const [one, other] = [await openPage(), await openPage()];
+  // The answer to its own save is nobody else's change.
+  server.meanwhile = () => void note(one, '早上看海');
+  await note(one, '早上去看海，风很大');
+  await one.refreshMemoryCore();
+  expect(told(one)).toEqual(['早上看海']);
+
+  await note(other, '晚上看星星');
+  await one.refreshMemoryCore();
+  expect([told(one), told(other)]).toEqual([['早上看海；晚上看星星'], ['早上看海；晚上看星星']]);
+
+  server.isUp = false;
+  const offline = await openPage();
+  expect(told(offline)).toEqual([]);
+  await note(offline, '半夜下雨了');
+  server.isUp = true;
+  const next = await openPage();
+  for (const page of [next, one, other, next]) await page.refreshMemoryCore();
+  const all = ['半夜下雨了；早上看海；晚上看星星'];
+  expect([told(next), told(one), told(other), told({ memory: server.core.read() })]).toEqual([all, all, all, all]);
 });
 
 test('a copy that an older version has staged is still taken', async () => {

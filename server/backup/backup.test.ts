@@ -240,7 +240,7 @@ test('memory, plug-ins and skills are merged one by one, and a backup’s plug-i
     'skills/a~b/SKILL.md': '---\nname: 波浪\n---\n',
   };
   for (const [mode, memories] of [
-    ['merge', [diary('d1'), diary('只在这里')]],
+    ['merge', [diary('d1', 'd1；旧'), diary('只在这里')]],
     ['replace', [diary('d1')]],
   ] as const) {
     const to = await device({}, own);

@@ -71,13 +71,16 @@ export function openCore(database: DatabaseSync) {
     hasSave: (name: string) => name !== '' && findSave.get(name) !== undefined,
     read: () => load().core,
     json: () => jsonOf(load().rows),
-    /** Adds and changes entries, and deletes those that are named. Returns whether anything changed. */
+    /**
+     * Adds and changes entries, and deletes those that are named. A page has joined its texts with those that are here, so
+     * they replace them. Returns whether anything changed.
+     */
     write({ core, dropIds, rev, save: name = '' }: Omit<MemoryCoreWrite, 'client'>): boolean {
       if (rev !== undefined && rev !== revision())
         throw new Refused(409, 'MEMORY_CHANGED', '记忆已在别处改过，请先读取最新的。');
       const known = load();
       const dropped = new Map(dropIds.map((id) => [id, '']));
-      const merged = withIds(mergeMemoryCore(dropped, normalizeMemoryCoreShape(core), known.core));
+      const merged = withIds(mergeMemoryCore(dropped, normalizeMemoryCoreShape(core), known.core, (own) => own));
       const rows = rowsOf(merged, known.rows);
       const isChanged = transaction(database, () => save(rows, known.rows, name));
       if (isChanged) stored = { rows, core: merged };
@@ -89,7 +92,7 @@ export function openCore(database: DatabaseSync) {
         removeAll.run();
         stored = undefined;
       }
-      this.write({ core, dropIds: [] });
+      this.write({ core: mergeMemoryCore(new Map(), core, this.read()), dropIds: [] });
       // Pages must hear of it also when the memory is empty now.
       raise.run('');
     },

@@ -1,5 +1,6 @@
 /** Merges the diary, in which a conversation has one entry a day. */
 import type { DiaryEntry } from '../../../common/memory.ts';
+import { joinTexts } from '../../../common/memory-merge.ts';
 import { sortedByDay, todayDateStr } from '../days.ts';
 import type { DiaryRow } from './answer.ts';
 import { likeness, ownPairs, pairsOf } from './likeness.ts';
@@ -75,9 +76,4 @@ function joinRows(rows: readonly DiaryText[], tidied: readonly DiaryText[]): Dia
     content: isTidy ? text : rows.map(({ content }) => content).reduce(joinTexts),
     essences: [...new Set([...rows, ...(isTidy ? tidied : [])].flatMap(({ essences }) => essences))],
   };
-}
-
-function joinTexts(all: string, text: string): string {
-  if (all.includes(text)) return all;
-  return text.includes(all) ? text : `${all}；${text}`;
 }
