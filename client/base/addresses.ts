@@ -14,3 +14,13 @@ export const ADDRESSES = {
   jina: 'https://api.jina.ai',
   tavily: 'https://api.tavily.com',
 } as const;
+
+/**
+ * Whether a URL's host is the vendor's domain or a subdomain of it. Only the host counts: this decides which
+ * key is sent there.
+ */
+export function isVendorUrl(vendor: keyof typeof ADDRESSES, address: string): boolean {
+  if (!URL.canParse(address)) return false;
+  const domain = new URL(ADDRESSES[vendor]).hostname.replace(/^api\./, '');
+  return `.${new URL(address).hostname}`.endsWith(`.${domain}`);
+}

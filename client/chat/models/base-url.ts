@@ -1,6 +1,5 @@
 /** Where requests go, and how the key travels with them. */
 import { state } from '../../state/app-state.ts';
-import { ADDRESSES } from '../../base/addresses.ts';
 
 /** The base URL of chat requests. Throws an error for the user when it is missing or unusable. */
 export function getChatBaseUrl(settings: { baseUrl: string } = state.settings): string {
@@ -37,14 +36,4 @@ export function withoutLogin(address: string): string {
 /** Without a key there is no header: local services need none. */
 export function bearerHeaders(key: string): Record<string, string> {
   return key ? { Authorization: `Bearer ${key}` } : {};
-}
-
-/**
- * Whether a URL's host is the vendor's domain or a subdomain of it. Only the host counts: this decides which
- * key is sent there.
- */
-export function isVendorUrl(vendor: keyof typeof ADDRESSES, address: string): boolean {
-  if (!URL.canParse(address)) return false;
-  const domain = new URL(ADDRESSES[vendor]).hostname.replace(/^api\./, '');
-  return `.${new URL(address).hostname}`.endsWith(`.${domain}`);
 }

@@ -60,32 +60,11 @@ test.each([pair('deleted'), pair('a', ' '), pair(''), null])(
   },
 );
 
-test.each([
-  [`${ADDRESSES.dashscope}/compatible-mode/v1`, 'speech key'],
-  ['https://dashscope.aliyuncs.com.foreign.test', ' '],
-  ['https://foreign.test/dashscope.aliyuncs.com', ' '],
-  ['https://bucket.aliyuncs.com', ' '],
-])('the key of DashScope’s speech services is sent to no other host: %s', (baseUrl, key) => {
-  Object.assign(state.settings, {
-    baseUrl,
-    apiKey: ' ',
-    dashscopeApiKey: 'speech key',
-    chatProviderKeys: { bare: ' ' },
-  });
-  state.settings.chatProviders[1]!.baseUrl = baseUrl;
-  for (const model of [pair('bare'), pair('')]) {
-    state.settings.defaultChatModel = model;
-    expect(activeChatSettings().apiKey).toBe(key);
-  }
-});
-
-test('a request without a chosen model says so, unless there is a single configuration', async () => {
-  state.settings.defaultChatModel = pair('');
-  expect(activeChatSettings().noModelChosen).toBe(false);
-  state.settings.apiKey = '';
+test('a request without a chosen model says so, or that there is no provider', async () => {
+  Object.assign(state.settings, { defaultChatModel: pair(''), ttsProviderMigrated: true });
   await expect(callChatAPI([])).rejects.toThrow('还没有可以对话的模型');
-  state.settings.chatProviderKeys = {};
-  await expect(callChatAPI([])).rejects.toMatchObject({ code: 'APP_KEY_MISSING' });
+  state.settings.chatProviders = [];
+  await expect(callChatAPI([])).rejects.toMatchObject({ code: 'APP_KEY_MISSING', provider: { kind: 'chat', id: '' } });
 });
 
 test('the open conversation and the memory can have models of their own', () => {

@@ -1,11 +1,9 @@
 /** Which model a request goes to, and with which address and key. A model is chosen by its provider and its name. */
-import { connectionGap } from '../../base/gap.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { DEFAULT_CHAT_FORMAT, isChatFormat } from '../../state/config/formats.ts';
 import type { ChatModelPair, Conversation, ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
 import type { ChatTarget } from '../types.ts';
-import { isVendorUrl } from './base-url.ts';
 
 export function chatProviderById(id: string): ProviderProfile | null {
   return state.settings.chatProviders.find((provider) => provider.id === id) ?? null;
@@ -20,19 +18,14 @@ function validChatModelPair(pair: ChatModelPair | null | undefined): ChatModelPa
 /** URL and key are the provider's own, even if empty: a key must never go to another provider's host. */
 export function chatProviderToSettings(provider: ProviderProfile, model: string): ChatTarget {
   const { settings } = state;
-  const baseUrl = provider.baseUrl.trim();
   return {
     providerId: provider.id,
     apiFormat: isChatFormat(provider.apiFormat) ? provider.apiFormat : settings.apiFormat || DEFAULT_CHAT_FORMAT,
-    baseUrl,
+    baseUrl: provider.baseUrl.trim(),
     model: model.trim() || provider.model.trim() || settings.model,
-    apiKey: keyOrSpeechKey(getProviderSecret(provider.id), baseUrl),
+    apiKey: getProviderSecret(provider.id),
   };
 }
-
-/** Without a key of its own, a provider at DashScope chats with the key of the speech services there. */
-const keyOrSpeechKey = (key: string, baseUrl: string) =>
-  key.trim() || !isVendorUrl('dashscope', baseUrl) ? key : state.settings.dashscopeApiKey;
 
 /** Null when the pair is invalid, for instance after its provider was deleted. */
 function pairTarget(pair: ChatModelPair | null | undefined): ChatTarget | null {
@@ -40,16 +33,16 @@ function pairTarget(pair: ChatModelPair | null | undefined): ChatTarget | null {
   return valid && chatProviderToSettings(chatProviderById(valid.providerId)!, valid.model);
 }
 
-/** The default chat model; without one, the single configuration of older versions. */
+/** The default chat model. */
 export function activeChatSettings(): ChatTarget {
-  return pairTarget(state.settings.defaultChatModel) ?? singleConfiguration();
+  return pairTarget(state.settings.defaultChatModel) ?? withoutDefault();
 }
 
-function singleConfiguration(): ChatTarget {
-  const { apiFormat, baseUrl, model, apiKey: ownKey, chatProviderKeys } = state.settings;
-  const apiKey = keyOrSpeechKey(ownKey, baseUrl);
-  const noModelChosen = connectionGap(apiKey, baseUrl) === 'key' && Object.values(chatProviderKeys).some(Boolean);
-  return { apiFormat, baseUrl, model, apiKey, noModelChosen };
+/** The single configuration of older versions answers until it is a provider. Afterwards the user may have deleted that. */
+function withoutDefault(): ChatTarget {
+  const { apiFormat, baseUrl, model, apiKey, chatProviders, ttsProviderMigrated } = state.settings;
+  if (!ttsProviderMigrated) return { apiFormat, baseUrl, model, apiKey };
+  return { apiFormat, baseUrl: '', model: '', apiKey: '', noModelChosen: chatProviders.length > 0 };
 }
 
 /** The conversation's own model; null when it follows the default. */

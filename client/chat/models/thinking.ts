@@ -1,6 +1,6 @@
 /** How vendors name the levels of thinking. The fields that carry them belong to the wire formats. */
 import { THINKING_EFFORTS } from '../../state/settings/defaults.ts';
-import { isVendorUrl } from './base-url.ts';
+import { isVendorUrl } from '../../base/addresses.ts';
 
 type ThinkingVendor = 'deepseek' | 'anthropic' | 'openai' | 'generic';
 

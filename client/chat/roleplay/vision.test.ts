@@ -27,13 +27,13 @@ beforeEach(() => {
   state.settings.chatProviderKeys = { p: 'sk-card ' };
 });
 
-test('the vision model belongs to the chosen provider, else to the separate settings', () => {
+test('the vision model belongs to the chosen provider, or to the separate settings if none was chosen', () => {
   const own = { baseUrl: `${provider.url}/own/v1/`, apiKey: 'sk-own', model: 'vl' };
   expect(resolveVisionConfig()).toEqual(own);
   state.settings.visionProviderId = 'p';
   expect(resolveVisionConfig()).toEqual({ baseUrl: 'https://cards.test/v1', apiKey: 'sk-card', model: 'vl' });
   state.settings.visionProviderId = 'deleted';
-  expect(resolveVisionConfig()).toEqual(own);
+  expect(resolveVisionConfig()).toEqual({ baseUrl: '', apiKey: '', model: 'vl' });
 });
 
 test('the request contains the picture and the user’s words', async () => {

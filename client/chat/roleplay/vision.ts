@@ -1,9 +1,10 @@
 /** A vision model looks at the user's picture and describes it to the persona's model. */
+import { isVendorUrl } from '../../base/addresses.ts';
 import { ClientApiError, isAbortError } from '../../base/errors/client-api-error.ts';
 import { postJsonFromDevice, throwProviderResponseError } from '../../platform/egress/index.ts';
 import { state } from '../../state/app-state.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
-import { getChatBaseUrl, isVendorUrl, stripChatFunctionSuffix, withoutLogin, withVersion } from '../models/base-url.ts';
+import { getChatBaseUrl, stripChatFunctionSuffix, withoutLogin, withVersion } from '../models/base-url.ts';
 import { chatProviderById } from '../models/pairs.ts';
 import { chatNotice, type ChatNotice } from '../notices.ts';
 import { stripThinkTags } from '../thoughts.ts';
@@ -57,10 +58,10 @@ interface VisionConfig {
 export function resolveVisionConfig(): VisionConfig {
   const { visionProviderId, visionModel, visionBaseUrl, visionApiKey } = state.settings;
   const model = visionModel.trim();
-  const provider = chatProviderById(visionProviderId);
-  if (provider && model)
-    return { baseUrl: provider.baseUrl.trim(), apiKey: getProviderSecret(provider.id).trim(), model };
-  return { baseUrl: visionBaseUrl.trim(), apiKey: visionApiKey.trim(), model };
+  // Older versions had a separate service. It doesn't answer for a provider that is gone.
+  if (!visionProviderId) return { baseUrl: visionBaseUrl.trim(), apiKey: visionApiKey.trim(), model };
+  const baseUrl = chatProviderById(visionProviderId)?.baseUrl.trim() ?? '';
+  return { baseUrl, apiKey: getProviderSecret(visionProviderId).trim(), model };
 }
 
 const VISION_INSTRUCTIONS = `你是图片理解助手。请仔细看图，直接回应用户的消息：

@@ -38,6 +38,9 @@ const PLACES = lookupTable<Places>({
   dashscope: { key: 'dashscopeApiKey', model: 'dashscopeTtsModel', voice: 'dashscopeTtsVoice' },
 });
 
+/** Providers of any other format are asked as MiniMax is. */
+const formatOf = ({ apiFormat }: ProviderProfile) => (PLACES[apiFormat] ? apiFormat : 'minimax');
+
 /** Speech output can't be switched off: without a valid choice, the first complete provider speaks. */
 export function activeTtsProvider(): ProviderProfile | null {
   const { ttsProviders, defaultTtsProviderId } = state.settings;
@@ -48,7 +51,7 @@ export function activeTtsProvider(): ProviderProfile | null {
 export function ttsProviderSettings(provider: ProviderProfile): Settings {
   const settings = { ...state.settings };
   const values = { ...provider, key: getProviderSecret(provider.id) };
-  const places = Object.entries(PLACES[provider.apiFormat] ?? {}) as [keyof Places, TextSetting][];
+  const places = Object.entries(PLACES[formatOf(provider)]!) as [keyof Places, TextSetting][];
   for (const [field, name] of places) settings[name] = values[field]?.trim() || DEFAULT_SETTINGS[name];
   return settings;
 }
@@ -67,10 +70,9 @@ export function isTtsConfigured(): boolean {
 /** The required setting that a speech provider lacks; null when it is complete. */
 export function ttsGap(provider: ProviderProfile): Gap | null {
   const settings = ttsProviderSettings(provider);
-  // Others are asked as MiniMax is.
-  const known = PLACES[provider.apiFormat] ? provider.apiFormat : 'minimax';
-  if (!settings[PLACES[known]!.key].trim()) return 'key';
-  const voice = VOICES[known === 'mimo' ? filled(settings, 'mimoTtsModel') : known];
+  const format = formatOf(provider);
+  if (!settings[PLACES[format]!.key].trim()) return 'key';
+  const voice = VOICES[format === 'mimo' ? filled(settings, 'mimoTtsModel') : format];
   return !voice || settings[voice.setting].trim() ? null : voice.gap;
 }
 

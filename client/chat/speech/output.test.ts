@@ -134,8 +134,16 @@ test.each<[string, string, Partial<ProviderProfile>, string, string]>([
   ['a key', 'mimo', { id: 'q' }, 'APP_KEY_MISSING', '请先在 设置 → 模型 → 文字转语音 里给这家 MiMo 填好 API Key'],
   ['a key', 'openai-tts', { id: 'q' }, 'APP_KEY_MISSING', '请先在 设置 → 模型 → 文字转语音 里给这家 TTS 填好 API Key'],
   ['a key', 'minimax', { id: 'q' }, 'APP_KEY_MISSING', '请先在 设置 → 模型 → 文字转语音 里给这家 MiniMax 填好 API Key'],
+  [
+    'a key',
+    'unheard-of',
+    { id: 'q' },
+    'APP_KEY_MISSING',
+    '请先在 设置 → 模型 → 文字转语音 里给这家 MiniMax 填好 API Key',
+  ],
   ['a key', 'dashscope', { id: 'q' }, 'APP_KEY_MISSING', '请先在 设置 → 模型 → 文字转语音 里给这家千问填好 API Key'],
 ])('without %s nothing is sent: %s', async (_, format, fields, code, message) => {
+  state.settings.minimaxApiKey = 'of an older version';
   await expect(speak(format, fields)).rejects.toMatchObject({ code, message });
   expect(vendors.requests).toEqual([]);
 });

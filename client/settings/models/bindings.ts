@@ -91,8 +91,8 @@ const LEGACY_VISION = chatModelKey({ providerId: '__legacy_vision__', model: '' 
 
 /** The model of that separate service, or an empty text. */
 function legacyVisionModel(): string {
-  const { visionBaseUrl, visionApiKey, visionModel } = state.settings;
-  return visionBaseUrl.trim() && visionApiKey.trim() ? visionModel.trim() : '';
+  const { visionProviderId, visionBaseUrl, visionApiKey, visionModel } = state.settings;
+  return !visionProviderId && visionBaseUrl.trim() && visionApiKey.trim() ? visionModel.trim() : '';
 }
 
 export function visionChoices(): Choice[] {
@@ -118,6 +118,7 @@ export function visionChoice(): string {
   return models.find(({ value }) => parseChatModelKey(value).model === model)?.value ?? '';
 }
 
+/** Any other choice than the separate service also deletes its key. */
 export function bindVision(choice: string) {
   const { settings } = state;
   if (choice === LEGACY_VISION) return void Object.assign(settings, { visionEnabled: true, visionProviderId: '' });
@@ -126,6 +127,8 @@ export function bindVision(choice: string) {
     visionEnabled: Boolean(providerId && model),
     visionProviderId: providerId,
     visionModel: model,
+    visionBaseUrl: '',
+    visionApiKey: '',
   });
 }
 
@@ -192,7 +195,8 @@ export function repairReferences() {
   }
   settings.fallbackChatModels = settings.fallbackChatModels.filter(offered);
   if (settings.memoryModelPair && !offered(settings.memoryModelPair)) settings.memoryModelPair = null;
-  // Keep a separate image service: its key may not have been loaded yet.
-  if (!settings.visionBaseUrl.trim()) bindVision(visionChoice());
+  // Keep a separate image service that is in use: its key may not have been loaded yet.
+  const isSeparate = !settings.visionProviderId && settings.visionBaseUrl.trim() && settings.visionModel.trim();
+  if (!isSeparate) bindVision(visionChoice());
   for (const kind of ['embedding', 'rerank'] as const) bindRecall(kind, recallChoice(kind));
 }

@@ -1,5 +1,4 @@
 import { beforeEach, expect, test } from 'vitest';
-import { ADDRESSES } from '../../base/addresses.ts';
 import { emptyStore, values } from '../../../test/memory-store.ts';
 import { chatModelKey } from '../../chat/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
@@ -138,13 +137,6 @@ test.each<[ModelKind, Partial<ProviderProfile>, key: string, gap: string | null]
   expect(kindRow(kind).gap({ ...chat('p'), ...fields })).toBe(gap);
 });
 
-test('DashScope chats with the key of its speech services', () => {
-  const dashscope = { ...chat('p'), baseUrl: `${ADDRESSES.dashscope}/compatible-mode/v1` };
-  expect(kindRow('chat').gap(dashscope)).toBe('key');
-  state.settings.dashscopeApiKey = 'k';
-  expect(kindRow('chat').gap(dashscope)).toBeNull();
-});
-
 test('the fallback chain takes each model once and keeps the order that it is given', () => {
   for (const key of ['a|m', 'b|m', 'b|m', 'a|n', '|']) addModelFallback(key);
   moveModelFallback('a|n', -1);
@@ -153,18 +145,30 @@ test('the fallback chain takes each model once and keeps the order that it is gi
   expect(state.settings.fallbackChatModels.map(chatModelKey)).toEqual(['a|n', 'b|m']);
 });
 
-test('a separate address for pictures stays in use until something else is chosen', () => {
-  Object.assign(state.settings, {
-    visionBaseUrl: 'https://v.test',
-    visionApiKey: 'k',
-    visionModel: 'eye',
-    visionEnabled: true,
-  });
-  expect(visionChoices().at(-1)).toEqual({ value: visionChoice(), label: '独立地址 · eye' });
-  repairReferences();
-  expect(state.settings).toMatchObject({ visionEnabled: true, visionModel: 'eye', visionProviderId: '' });
-  bindVision('');
-  expect([state.settings.visionEnabled, visionChoice(), visionChoices().length]).toEqual([false, '', 4]);
+test.each(['', 'a|m'])(
+  'a separate address for pictures stays until "%s" is chosen, and goes with its key',
+  (choice) => {
+    Object.assign(state.settings, {
+      visionBaseUrl: 'https://v.test',
+      visionApiKey: 'k',
+      visionModel: 'eye',
+      visionEnabled: true,
+    });
+    expect(visionChoices().at(-1)).toEqual({ value: visionChoice(), label: '独立地址 · eye' });
+    repairReferences();
+    expect(state.settings).toMatchObject({ visionEnabled: true, visionModel: 'eye', visionProviderId: '' });
+    changeSettings(() => bindVision(choice));
+    expect([visionChoice(), visionChoices().length]).toEqual([choice, 4]);
+    expect(state.settings).toMatchObject({ visionEnabled: choice !== '', visionBaseUrl: '', visionApiKey: '' });
+  },
+);
+
+test('a separate address for pictures that an older version has kept beside another choice goes with the next change', () => {
+  const leftover = { visionBaseUrl: 'https://v.test', visionApiKey: 'k' };
+  Object.assign(state.settings, { ...leftover, visionProviderId: 'b', visionModel: 'm', visionEnabled: true });
+  expect(visionChoices()).toHaveLength(4);
+  changeSettings(() => removeProvider('chat', 'b'));
+  expect(state.settings).toMatchObject({ visionEnabled: false, visionBaseUrl: '', visionApiKey: '' });
 });
 
 test.each<[string, string, string]>([

@@ -5,7 +5,7 @@ import { state } from '../../state/app-state.ts';
 import { releaseConversations } from '../../state/conversations.ts';
 import { CHAT_API_FORMATS, chatFormatOf } from '../../state/config/formats.ts';
 import type { ChatModelPair, ProviderProfile } from '../../state/records.ts';
-import { getProviderSecret, setProviderSecret } from '../../state/settings/index.ts';
+import { setProviderSecret } from '../../state/settings/index.ts';
 import { findProvider, kindRow, modelProviderList, type ModelKind } from './kinds.ts';
 
 /** The first values of a new provider. */
@@ -65,8 +65,6 @@ function fromTemplate(
 export function removeProvider(kind: ModelKind, id: string) {
   const { settings } = state;
   const { list, inUse, replaces, gap } = kindRow(kind);
-  // Otherwise the migration of the old single key would restore the provider.
-  if (kind === 'chat' && settings.apiKey === getProviderSecret(id)) settings.apiKey = '';
   setProviderSecret(id, '');
   settings[list] = settings[list].filter((provider) => provider.id !== id);
   if (inUse && settings[inUse] === id) settings[inUse] = (replaces && firstReady(settings[list], gap)?.id) || '';

@@ -16,7 +16,7 @@ const defaults = {
   /** Provider id to key, for providers of every kind. */
   chatProviderKeys: {} as Record<string, string>,
   apiProvider: 'byok',
-  // The single configuration of older versions. Still used without a default model.
+  // The single configuration of older versions, migrated into a provider.
   apiFormat: 'openai-compatible',
   baseUrl: DEEPSEEK_DIRECT_BASE_URL,
   apiKey: '',
@@ -86,6 +86,7 @@ const defaults = {
   mimoApiKey: '',
   mimoBaseUrl: ADDRESSES.mimo as string,
   mimoAsrModel: 'mimo-v2.5-asr',
+  /** True once everything that older versions stored has been migrated. */
   ttsProviderMigrated: false,
   asrProviderMigrated: false,
   mimoCredsSplitMigrated: false as false | number,

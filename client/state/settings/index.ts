@@ -11,9 +11,12 @@ import { readStored } from '../stored.ts';
 import { DEFAULT_SETTINGS, type Settings } from './defaults.ts';
 import { migrateEmbeddedLegacySecrets, migrateSettings } from './migrations.ts';
 import { normalizeSettings } from './normalize.ts';
-import { clearPhoneSecrets, loadPhoneSecrets, retryKeyMap, writePhoneSecrets } from './phone-secrets.ts';
+import { clearPhoneSecrets, deletedKeys, loadPhoneSecrets, retryKeyMap, writePhoneSecrets } from './phone-secrets.ts';
 import {
   allKeys,
+  OLD_KEY_NAMES,
+  oldKeyName,
+  pickSecrets,
   readWebSecretsObject,
   restoreObjectSecrets,
   secretTexts,
@@ -109,7 +112,11 @@ export async function saveApiSecrets(
   // Updated before the write: afterwards, this would undo what the user has typed meanwhile.
   Object.assign(state.settings, restoreObjectSecrets(texts));
   if (!phone) return writeWebSecrets(texts);
-  const [refusal] = await writePhoneSecrets(phone, texts);
+  const refusals = await writePhoneSecrets(phone, texts);
+  // Keys that the phone refuses lie in the web secrets, from where a deleted one would come back.
+  const table = readWebSecretsObject();
+  writeWebSecrets(pickSecrets(texts, (name) => name in table));
+  const refusal = refusals.find(({ name }) => !(name in table));
   if (refusal) throw refusal.error;
 }
 
@@ -126,9 +133,26 @@ export function getProviderSecret(id: string): string {
   return Object.hasOwn(keys, id) ? keys[id]! : '';
 }
 
-/** Changes the key in memory; `saveApiSecrets` stores it. An empty key removes the entry. */
+/**
+ * Changes the key in memory; `saveApiSecrets` stores it. An empty key removes the entry. What older versions have left of
+ * the previous key goes, too.
+ */
 export function setProviderSecret(id: string, key: string) {
   const keys = state.settings.chatProviderKeys;
-  if (key.trim()) keys[id] = key.trim();
+  const previous = getProviderSecret(id);
+  const next = key.trim();
+  if (next) keys[id] = next;
   else delete keys[id];
+  if (!next) deletedKeys.add(id);
+  if (!next || next !== previous) emptyOldCopies(id, previous);
+}
+
+/** Migration leaves these copies, since older versions may read them. */
+function emptyOldCopies(id: string, previous: string) {
+  const { settings } = state;
+  // Earlier versions replaced a key without its copy.
+  const copy = settings[oldKeyName(id)];
+  const isOutdated = settings.ttsProviderMigrated && !Object.values(settings.chatProviderKeys).includes(copy);
+  const gone = isOutdated ? [previous, copy] : [previous];
+  for (const name of OLD_KEY_NAMES) if (gone.includes(settings[name])) settings[name] = '';
 }

@@ -1,11 +1,20 @@
 /** Brings settings that an older version stored up to date. Older versions had one provider of each kind, in members of its own. */
+import { isVendorUrl } from '../../base/addresses.ts';
 import { connectionGap, firstReady } from '../../base/gap.ts';
 import { newProviderId } from '../../base/ids.ts';
 import { ASR_PROTOCOL_PRESETS, TTS_PROTOCOL_PRESETS, type ProtocolPreset } from '../config/presets.ts';
 import type { ChatModelPair, ProviderProfile } from '../records.ts';
 import { DEFAULT_SETTINGS, type Settings } from './defaults.ts';
 import { correctFormat, type StoredSettings } from './normalize.ts';
-import { parseKeyMap, pickSecrets, secretHasValue, secretText, secretTexts, type SecretTexts } from './secrets.ts';
+import {
+  oldKeyName,
+  parseKeyMap,
+  pickSecrets,
+  secretHasValue,
+  secretText,
+  secretTexts,
+  type SecretTexts,
+} from './secrets.ts';
 
 /**
  * Older versions stored keys with the settings. Returns those that still have to move to the web secrets;
@@ -33,19 +42,21 @@ export function migrateSettings(settings: Settings): Settings {
   return steps.reduce((migrated, migrate) => migrate(migrated), settings);
 }
 
-/** Without any chat provider, the single configuration of older versions becomes the first one. */
+/** The single configuration of older versions becomes the first provider. Later, the user may have deleted all. */
 function migrateLegacyChatProviderSettings({
   fallbackChatProviderIds,
   ...settings
 }: Settings & { fallbackChatProviderIds?: unknown }): Settings {
-  const { chatProviders, chatProviderKeys } = settings.chatProviders.length > 0 ? settings : firstProvider(settings);
+  const hasProviders = settings.chatProviders.length > 0 || settings.ttsProviderMigrated;
+  const { chatProviders, chatProviderKeys } = hasProviders ? settings : firstProvider(settings);
   const providers = chatProviders.map(withModelLists);
+  const keys = { ...chatProviderKeys, ...sharedDashscopeKey(providers, chatProviderKeys, settings) };
   const fallbacks = settings.fallbackChatModels;
   return {
     ...settings,
     chatProviders: providers,
-    chatProviderKeys,
-    defaultChatModel: defaultPair(providers, settings),
+    chatProviderKeys: keys,
+    defaultChatModel: defaultPair(providers, { ...settings, chatProviderKeys: keys }),
     fallbackChatModels: fallbacks.length > 0 ? fallbacks : oldFallbacks(providers, fallbackChatProviderIds),
   };
 }
@@ -54,6 +65,20 @@ function firstProvider({ apiFormat, baseUrl, model, apiKey, chatProviderKeys }: 
   const id = newProviderId();
   const provider = { id, name: '默认', apiFormat, baseUrl: baseUrl.trim(), model: model.trim() };
   return { chatProviders: [correctFormat(provider)], chatProviderKeys: { ...chatProviderKeys, [id]: apiKey } };
+}
+
+/**
+ * Older versions chatted at DashScope with the key of its speech services. The provider made from that configuration gets a
+ * copy, unless the user has emptied its key: then it has no entry.
+ */
+function sharedDashscopeKey(
+  providers: ProviderProfile[],
+  keys: Record<string, string>,
+  { baseUrl, dashscopeApiKey }: Settings,
+): Record<string, string> {
+  if (!isVendorUrl('dashscope', baseUrl)) return {};
+  const made = providers.find((provider) => keys[provider.id] === '' && provider.baseUrl === baseUrl.trim());
+  return made ? { [made.id]: dashscopeApiKey } : {};
 }
 
 /** Providers of older versions have a single model. */
@@ -119,22 +144,20 @@ function migrateLegacyTtsAsrProviders(settings: Settings): Settings {
 
 function migrateSpeechOutput(settings: Settings): Settings {
   if (settings.ttsProviderMigrated) return settings;
-  const { providers, keys } = addProviders('tts', TTS_PROTOCOL_PRESETS, settings.ttsProviders, {
+  const { providers, keys } = addProviders('tts', TTS_PROTOCOL_PRESETS, settings, {
     mimo: {
-      key: settings.mimoTtsApiKey,
       baseUrl: settings.mimoTtsBaseUrl,
       model: settings.mimoTtsModel,
       voice: settings.mimoTtsVoice,
       voiceDesignPrompt: settings.mimoTtsVoiceDesignPrompt.trim(),
     },
     'openai-tts': {
-      key: settings.openaiTtsApiKey,
       baseUrl: settings.openaiTtsBaseUrl,
       model: settings.openaiTtsModel,
       voice: settings.openaiTtsVoice,
     },
-    minimax: { key: settings.minimaxApiKey, model: settings.minimaxModel, voice: settings.minimaxVoice },
-    dashscope: { key: settings.dashscopeApiKey, model: settings.dashscopeTtsModel, voice: settings.dashscopeTtsVoice },
+    minimax: { model: settings.minimaxModel, voice: settings.minimaxVoice },
+    dashscope: { model: settings.dashscopeTtsModel, voice: settings.dashscopeTtsVoice },
   });
   const inUse = providers.find(({ apiFormat }) => apiFormat === settings.ttsProvider) ?? providers[0];
   return {
@@ -149,17 +172,16 @@ function migrateSpeechOutput(settings: Settings): Settings {
 function migrateSpeechInput(settings: Settings): Settings {
   if (settings.asrProviderMigrated) return settings;
   const services: OldServices = {
-    aliyun: { key: settings.asrApiKey, baseUrl: settings.dashscopeAsrBaseUrl, model: settings.dashscopeAsrModel },
-    mimo: { key: settings.mimoApiKey, baseUrl: settings.mimoBaseUrl, model: settings.mimoAsrModel },
+    aliyun: { baseUrl: settings.dashscopeAsrBaseUrl, model: settings.dashscopeAsrModel },
+    mimo: { baseUrl: settings.mimoBaseUrl, model: settings.mimoAsrModel },
   };
   const inUse = settings.asrProvider;
-  const { providers, keys } = addProviders('asr', ASR_PROTOCOL_PRESETS, settings.asrProviders, {
-    [inUse]: services[inUse],
-  });
+  const { providers, keys } = addProviders('asr', ASR_PROTOCOL_PRESETS, settings, { [inUse]: services[inUse] });
+  const id = providerId('asr', inUse);
   return {
     ...settings,
     asrProviders: providers,
-    defaultAsrProviderId: services[inUse]?.key ? providerId('asr', inUse) : settings.defaultAsrProviderId,
+    defaultAsrProviderId: providers.some((provider) => provider.id === id) ? id : settings.defaultAsrProviderId,
     chatProviderKeys: { ...settings.chatProviderKeys, ...keys },
     asrProviderMigrated: true,
   };
@@ -169,7 +191,6 @@ function migrateSpeechInput(settings: Settings): Settings {
 type OldServices = Record<string, OldService | undefined>;
 
 interface OldService {
-  key: string;
   baseUrl?: string;
   model: string;
   voice?: string;
@@ -182,16 +203,18 @@ const providerId = (kind: 'tts' | 'asr', presetId: string) => `prov_${kind}_${pr
 function addProviders(
   kind: 'tts' | 'asr',
   presets: readonly ProtocolPreset[],
-  providers: ProviderProfile[],
+  settings: Settings,
   services: OldServices,
 ) {
+  const providers = settings[`${kind}Providers`];
   const added: ProviderProfile[] = [];
   const keys: Record<string, string> = {};
   for (const preset of presets) {
     const service = services[preset.id];
     const id = providerId(kind, preset.id);
-    if (!service?.key || providers.some((provider) => provider.id === id)) continue;
-    keys[id] = service.key;
+    const key = settings[oldKeyName(id)];
+    if (!service || !key || providers.some((provider) => provider.id === id)) continue;
+    keys[id] = key;
     added.push({
       id,
       name: preset.name,

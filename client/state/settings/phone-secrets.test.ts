@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { emptyStore, values } from '../../../test/memory-store.ts';
+import { changeElsewhere, emptyStore, values } from '../../../test/memory-store.ts';
 import type { ByokSecretsPlugin } from '../../platform/runtime.ts';
 import { state } from '../app-state.ts';
 import { freshSettings } from './defaults.ts';
@@ -88,6 +88,9 @@ test('keys in the web secrets move to the phone, and a deleted one does not come
   await saveApiSecrets({ searchApiKey_tavily: '' });
   await start();
   expect(state.settings).toMatchObject({ searchApiKey_tavily: '', visionApiKey: 'v' });
+  await saveApiSecrets({ visionApiKey: '' });
+  await start();
+  expect(state.settings.visionApiKey).toBe('');
 });
 
 test('a key that could not be read survives saves until the next start', async () => {
@@ -106,11 +109,12 @@ test('a key that could not be read survives saves until the next start', async (
   expect(getProviderSecret('a')).toBe('k');
 });
 
-test('a key entered while the others could not be read is added to them', async () => {
-  keys = { chatProviderKeys: '{"a":"k"}' };
+test('keys entered and deleted while the others could not be read change nothing else', async () => {
+  keys = { chatProviderKeys: '{"a":"k","gone":"k"}' };
   unreadable = { chatProviderKeys: 'BUSY' };
   await start();
   setProviderSecret('b', 'new');
+  setProviderSecret('gone', '');
   unreadable = {};
   await savePanel();
   expect(keys.chatProviderKeys).toBe('{"a":"k","b":"new"}');
@@ -128,6 +132,13 @@ test('the user is told of lost keys until they are entered, except those without
   await start();
   expect(getProviderSecret('a')).toBe('new');
   expect(told).toHaveBeenCalledOnce();
+});
+
+test('providers that another page has deleted stay deleted', async () => {
+  await start();
+  changeElsewhere(RECORD, { ...JSON.parse(values.get(RECORD)!), chatProviders: [] });
+  await savePanel();
+  expect(state.settings.chatProviders).toEqual([]);
 });
 
 test('a key typed during a save or a load stays', async () => {

@@ -29,6 +29,9 @@ const ENTERED_BY_USER: readonly SecretName[] = ['searchApiKey_tavily', 'searchAp
  */
 let known: SecretTexts = {};
 
+/** Providers whose key the user has deleted, perhaps before it could be read. */
+export const deletedKeys = new Set<string>();
+
 /** Keys that are stored but could not be read. */
 let unread: SecretName[] = [];
 
@@ -105,7 +108,8 @@ async function moveFromWebSecrets(phone: ByokSecretsPlugin, names: SecretName[],
 export async function retryKeyMap(phone: ByokSecretsPlugin) {
   if (!unread.includes('chatProviderKeys')) return;
   const { value } = await phone.getSecret({ name: 'chatProviderKeys' });
-  state.settings.chatProviderKeys = { ...parseKeyMap(value), ...state.settings.chatProviderKeys };
+  const stored = Object.entries(parseKeyMap(value)).filter(([id]) => !deletedKeys.has(id));
+  state.settings.chatProviderKeys = { ...Object.fromEntries(stored), ...state.settings.chatProviderKeys };
   noteKnown('chatProviderKeys', secretText(value));
 }
 

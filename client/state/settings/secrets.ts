@@ -4,7 +4,7 @@
  */
 import { keysOf } from '../../../common/mcp.ts';
 import { SECRETS_KEY } from '../../../common/protocol.ts';
-import { isRecord, parseJson } from '../../base/json.ts';
+import { isRecord, lookupTable, parseJson } from '../../base/json.ts';
 import { readStored, writeStored } from '../stored.ts';
 import type { Settings } from './defaults.ts';
 
@@ -24,6 +24,25 @@ export const API_SECRET_NAMES = Object.freeze([
 
 export type SecretName = (typeof API_SECRET_NAMES)[number];
 export type SecretTexts = Partial<Record<SecretName, string>>;
+
+/** Where older versions kept the keys of speech services, by the providers that migration makes of these. */
+const OLD_SPEECH_KEYS = {
+  prov_tts_mimo: 'mimoTtsApiKey',
+  'prov_tts_openai-tts': 'openaiTtsApiKey',
+  prov_tts_minimax: 'minimaxApiKey',
+  prov_tts_dashscope: 'dashscopeApiKey',
+  prov_asr_aliyun: 'asrApiKey',
+  prov_asr_mimo: 'mimoApiKey',
+} as const;
+
+export type OldKeyName = 'apiKey' | (typeof OLD_SPEECH_KEYS)[keyof typeof OLD_SPEECH_KEYS];
+
+export const OLD_KEY_NAMES: readonly OldKeyName[] = ['apiKey', ...Object.values(OLD_SPEECH_KEYS)];
+
+const oldSpeechKeys = lookupTable<OldKeyName>(OLD_SPEECH_KEYS);
+
+/** Where older versions kept the key of this provider. Except for speech, they had a single one. */
+export const oldKeyName = (providerId: string): OldKeyName => oldSpeechKeys[providerId] ?? 'apiKey';
 
 export function secretText(value: unknown): string {
   return typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value ?? '').trim();

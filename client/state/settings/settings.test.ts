@@ -161,6 +161,22 @@ test.each<[string, old: object, becomes: object, keys: object]>([
   expect(written).toEqual([]);
 });
 
+test.each([
+  [`${ADDRESSES.dashscope}/compatible-mode/v1`, 'speech key'],
+  ['https://dashscope.aliyuncs.com.foreign.test', ''],
+  ['https://foreign.test/dashscope.aliyuncs.com', ''],
+  ['https://bucket.aliyuncs.com', ''],
+])('an old chat configuration at %s gets the key of DashScope’s speech services: "%s"', async (baseUrl, key) => {
+  emptyStore({ [RECORD]: { baseUrl, dashscopeApiKey: 'speech key' } });
+  await start();
+  expect(getProviderSecret(NEW)).toBe(key);
+  setProviderSecret(NEW, '');
+  state.settings.dashscopeApiKey = 'speech key';
+  await saveApiSecrets(state.settings);
+  await start();
+  expect(getProviderSecret(NEW)).toBe('');
+});
+
 test('keys in an old settings record move to the web secrets, unless these have newer ones', async () => {
   const old = Object.fromEntries(API_SECRET_NAMES.map((name) => [name, `secret of ${name}`]));
   const chatMembers = { chatProviders: [chat('a', 'm')], chatProviderKeys: { a: 'secret a', b: 'secret b' } };

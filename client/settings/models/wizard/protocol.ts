@@ -1,6 +1,6 @@
 /** Finds out the protocol of the new provider: by its address, and for chat by asking the service. */
 import { detectChatProtocolForCreate } from '../../../chat/models/detect-protocol.ts';
-import { isVendorUrl } from '../../../chat/models/base-url.ts';
+import { isVendorUrl } from '../../../base/addresses.ts';
 import { CHAT_API_FORMATS, DEFAULT_CHAT_FORMAT, isChatFormat } from '../../../state/config/formats.ts';
 import { kindRow } from '../kinds.ts';
 import { isWebAddress } from '../address.ts';
