@@ -20,7 +20,11 @@ export async function callChatAPI(
   const merged = mergeLeadingSystemMessages(messages);
   // Callers reuse the record and expect only what this call reports.
   if (options.replyInfo) Object.assign(options.replyInfo, freshReplyInfo());
-  if (target.noModelChosen)
+  if (target.missing === 'provider')
+    throw new ClientApiError('APP_KEY_MISSING', '还没有对话服务：先在 设置 → 模型 → 对话 里点「＋新增」添加一家', {
+      provider: { kind: 'chat', id: '' },
+    });
+  if (target.missing === 'model')
     throw new ClientApiError(
       'REQUEST_FAILED',
       '还没有可以对话的模型。请到 设置 → 模型 → 对话模型，给提供商添加一个模型。',

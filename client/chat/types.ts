@@ -71,8 +71,8 @@ export interface ChatTarget {
   apiKey: string;
   /** Missing for the single configuration of older versions. */
   providerId?: string;
-  /** There are providers, but none of their models is chosen. */
-  noModelChosen?: boolean;
+  /** What the user has to add or choose first. */
+  missing?: 'provider' | 'model';
 }
 
 /** Sends one request in its wire format and returns the reply's text, which is empty only beside tool calls. */

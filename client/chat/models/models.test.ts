@@ -64,7 +64,10 @@ test('a request without a chosen model says so, or that there is no provider', a
   Object.assign(state.settings, { defaultChatModel: pair(''), ttsProviderMigrated: true });
   await expect(callChatAPI([])).rejects.toThrow('还没有可以对话的模型');
   state.settings.chatProviders = [];
-  await expect(callChatAPI([])).rejects.toMatchObject({ code: 'APP_KEY_MISSING', provider: { kind: 'chat', id: '' } });
+  await expect(callChatAPI([])).rejects.toMatchObject({
+    message: expect.stringMatching(/^还没有对话服务/),
+    provider: { kind: 'chat', id: '' },
+  });
 });
 
 test('the open conversation and the memory can have models of their own', () => {

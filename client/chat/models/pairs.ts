@@ -42,7 +42,7 @@ export function activeChatSettings(): ChatTarget {
 function withoutDefault(): ChatTarget {
   const { apiFormat, baseUrl, model, apiKey, chatProviders, ttsProviderMigrated } = state.settings;
   if (!ttsProviderMigrated) return { apiFormat, baseUrl, model, apiKey };
-  return { apiFormat, baseUrl: '', model: '', apiKey: '', noModelChosen: chatProviders.length > 0 };
+  return { apiFormat, baseUrl: '', model: '', apiKey: '', missing: chatProviders.length > 0 ? 'model' : 'provider' };
 }
 
 /** The conversation's own model; null when it follows the default. */

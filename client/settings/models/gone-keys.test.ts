@@ -9,10 +9,12 @@ import { callChatAPI } from '../../chat/call-chat.ts';
 import { describeImageWithVision } from '../../chat/roleplay/vision.ts';
 import { activeAsrProvider, asrTarget, sendRecording } from '../../chat/speech/input.ts';
 import { generateTtsAudio, readyTtsProvider } from '../../chat/speech/output.ts';
+import { searchKey } from '../../chat/web-search/providers.ts';
 import { state } from '../../state/app-state.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { getProviderSecret, loadApiSecrets, loadSettings } from '../../state/settings/index.ts';
 import { changeSettings } from '../save.ts';
+import { editSearchKey } from '../web-search/search-settings.ts';
 import { editMember } from './detail-fields.ts';
 import { KINDS, modelProviderList, type ModelKind } from './kinds.ts';
 import { removeProvider } from './providers.ts';
@@ -112,3 +114,12 @@ test.each(OLDEST.flatMap(([what, kinds, stored]) => ENDS.map(([how, end]) => ({ 
     }
   },
 );
+
+test('an emptied key of web search doesn’t come back either', async () => {
+  emptyStore({ [RECORD]: { tavilyApiKey: OLD } });
+  await start();
+  expect(searchKey('tavily')).toBe(OLD);
+  changeSettings(() => editSearchKey('tavily', ''));
+  await start();
+  expect([searchKey('tavily'), values.get(RECORD), values.get(TABLE)].join()).not.toContain(OLD);
+});

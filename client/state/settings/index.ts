@@ -16,6 +16,7 @@ import {
   allKeys,
   OLD_KEY_NAMES,
   oldKeyName,
+  type OldKeyName,
   pickSecrets,
   readWebSecretsObject,
   restoreObjectSecrets,
@@ -144,15 +145,19 @@ export function setProviderSecret(id: string, key: string) {
   if (next) keys[id] = next;
   else delete keys[id];
   if (!next) deletedKeys.add(id);
-  if (!next || next !== previous) emptyOldCopies(id, previous);
+  if (!next || next !== previous) emptyOldCopies(previous);
 }
 
-/** Migration leaves these copies, since older versions may read them. */
-function emptyOldCopies(id: string, previous: string) {
+/**
+ * Migration leaves these copies, since older versions may read them. Earlier versions also left those of keys that the user
+ * has replaced or deleted. Speech input that wasn't in use has never become a provider: its key is no copy.
+ */
+function emptyOldCopies(previous: string) {
   const { settings } = state;
-  // Earlier versions replaced a key without its copy.
-  const copy = settings[oldKeyName(id)];
-  const isOutdated = settings.ttsProviderMigrated && !Object.values(settings.chatProviderKeys).includes(copy);
-  const gone = isOutdated ? [previous, copy] : [previous];
-  for (const name of OLD_KEY_NAMES) if (gone.includes(settings[name])) settings[name] = '';
+  const inputInUse = oldKeyName(`prov_asr_${settings.asrProvider}`);
+  const isCopy = (name: OldKeyName) => name === inputInUse || !['asrApiKey', 'mimoApiKey'].includes(name);
+  const keys = Object.values(settings.chatProviderKeys);
+  const isLeftBehind = (name: OldKeyName) =>
+    settings.ttsProviderMigrated && isCopy(name) && !keys.includes(settings[name]);
+  for (const name of OLD_KEY_NAMES) if (settings[name] === previous || isLeftBehind(name)) settings[name] = '';
 }

@@ -161,6 +161,24 @@ test.each<[string, old: object, becomes: object, keys: object]>([
   expect(written).toEqual([]);
 });
 
+test('what earlier versions left of replaced and deleted keys goes with the next change of any key', async () => {
+  emptyStore({
+    [RECORD]: {
+      apiKey: 'chat',
+      minimaxApiKey: 'voice',
+      openaiTtsApiKey: 'other',
+      asrApiKey: 'in',
+      asrProvider: 'mimo',
+    },
+  });
+  await start();
+  const { [NEW]: chatKey, 'prov_tts_openai-tts': voiceKey } = state.settings.chatProviderKeys;
+  expect([chatKey, voiceKey]).toEqual(['chat', 'other']);
+  state.settings.chatProviderKeys = { [NEW]: 'replaced', 'prov_tts_openai-tts': 'other' };
+  setProviderSecret('new', 'k');
+  expect(state.settings).toMatchObject({ apiKey: '', minimaxApiKey: '', openaiTtsApiKey: 'other', asrApiKey: 'in' });
+});
+
 test.each([
   [`${ADDRESSES.dashscope}/compatible-mode/v1`, 'speech key'],
   ['https://dashscope.aliyuncs.com.foreign.test', ''],
