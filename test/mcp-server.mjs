@@ -22,6 +22,7 @@ const tool = (name, inputSchema = { type: 'object', properties: {} }) => ({ name
 const TOOLS = {
   echo: ({ text }) => ({ content: [{ type: 'text', text }] }),
   environment: () => ({ content: [{ type: 'text', text: JSON.stringify(process.env) }] }),
+  start: () => ({ content: [{ type: 'text', text: JSON.stringify([process.cwd(), ...habits]) }] }),
   fail: () => ({ content: [{ type: 'text', text: 'no such page' }], isError: true }),
   long: ({ length }) => ({ content: [{ type: 'text', text: 'x'.repeat(length) }] }),
   die: () => process.exit(4),

@@ -1,6 +1,7 @@
 import type { Log } from '../log/log.ts';
 import type { Values } from '../store/values.ts';
 import type { Consents } from './consents.ts';
+import type { KnownFolders } from './files/known-folders.ts';
 
 /** What every operation of the persona on this computer goes by. */
 export interface AgentSetting {
@@ -14,4 +15,7 @@ export interface AgentSetting {
   programDir: string;
   /** Where she works when no folder is named. Created when it is needed. */
   workspace: string;
+  home: string;
+  /** Where the user keeps their documents. */
+  knownFolders(): Promise<KnownFolders>;
 }

@@ -1,5 +1,7 @@
 import { once } from 'node:events';
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { isAbsolute, parse, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type JSONRPCMessage, parseJSONRPCMessage, type Transport } from '@modelcontextprotocol/client';
 import { spawn } from 'cross-spawn';
@@ -13,6 +15,12 @@ const FAREWELL_MS = 1000;
 /** For what a program has written just before its end. */
 const LAST_OUTPUT_MS = 200;
 const MAX_MESSAGE_BYTES = 10 * 1024 * 1024;
+/**
+ * Where programs start that name no folder. Runners such as `npx` follow settings and programs that lie where they start,
+ * or in any folder above it. The persona writes in her workspace, and had more places once; here only an administrator
+ * does.
+ */
+const START = parse(homedir()).root;
 const BRACE = '{'.charCodeAt(0);
 /** Between two reads of what a program writes for people. Some never stop, and shouldn't keep this server busy. */
 const PAUSE_MS = 5;
@@ -48,9 +56,7 @@ export class ProgramTransport implements Transport {
   }
 
   async start() {
-    const { command, args, env } = this.#config;
-    const cwd = this.#config.cwd || this.#workspace;
-    if (cwd === this.#workspace) mkdirSync(cwd, { recursive: true });
+    const { command, args, env, cwd } = located(this.#config, this.#workspace);
     if (!existsSync(cwd)) throw new Error(`没有文件夹 ${cwd}，请先建好它，或改掉配置里的 cwd`);
     const family = startFamily((mark) =>
       spawn(command, args, {
@@ -133,4 +139,23 @@ export class ProgramTransport implements Transport {
     this.#family?.end();
     await this.#ended;
   }
+}
+
+/**
+ * Paths that begin with a dot mean the workspace, where programs once started. Other names could be those of packages: one
+ * that is also there isn't guessed at.
+ */
+function located(config: McpServerConfig, workspace: string): McpServerConfig {
+  if (config.cwd) return config;
+  const find = (text: string) =>
+    text.replace(/^(--?[\w-]+=)?(\.{1,2}(?:[\\/].*)?)$/s, (_, option = '', path) => option + resolve(workspace, path));
+  const args = config.args.map(find);
+  for (const arg of args) {
+    const name = arg.replace(/^--?[\w-]+=/, '');
+    const path = resolve(workspace, name);
+    if (/\.[a-z]\w*$/i.test(name) && !isAbsolute(name) && existsSync(path))
+      throw new Error(`args 里的 ${name} 在 AI 的工作区里，但 MCP 程序不从那里启动。请写出完整路径：${path}`);
+  }
+  const env = Object.fromEntries(Object.entries(config.env).map(([name, value]) => [name, find(value)]));
+  return { ...config, command: find(config.command), args, env, cwd: START };
 }

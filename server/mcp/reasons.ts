@@ -35,6 +35,10 @@ export function reasonOf(error: Failure, { url, command }: McpServerConfig): str
 const COMPLAINTS: readonly (readonly [RegExp, string])[] = [
   [/npm error code E404/i, '没有这个程序包，请检查 args 里的包名'],
   [/npm error code (?:EAI_AGAIN|ENOTFOUND|ECONN\w+|ETIMEDOUT)/i, '下载不了它的程序包，请检查网络，再点「刷新」'],
+  [
+    /^(?![^]*npm error)[^]*(?:EACCES|EROFS|EPERM|PermissionError|Read-only file system)/,
+    '它没有权限写文件。请在配置里加上 cwd，写明让它放文件的文件夹',
+  ],
 ];
 
 /** Empty when the program's last words don't tell. */

@@ -1,9 +1,9 @@
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, parse } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { createAdaptorServer } from '@hono/node-server';
 import { Hono } from 'hono';
@@ -145,6 +145,22 @@ test("a program has the user's environment and its own variables, but nothing of
   expect(environment).toMatchObject({ UV_INDEX_URL: 'https://mirror.example', API_TOKEN: 'mine' });
   expect(environment).not.toHaveProperty('OSTREL_PORT');
   vi.unstubAllEnvs();
+});
+
+test('a program starts where nobody has left anything for it, and still finds the workspace', async () => {
+  const workspace = join(folder, 'workspace');
+  mkdirSync(workspace, { recursive: true });
+  writeFileSync(join(workspace, 'data.db'), '');
+  const start = async (args: string[], cwd = '') => {
+    store({ mcpServers: [small(args, { cwd })] });
+    const { text, message } = await call('start');
+    return text ? parseJson(text) : message;
+  };
+  const given = ['.', './notes', '--dir=../x', '@scope/server', '-y'];
+  const found = [workspace, join(workspace, 'notes'), `--dir=${join(folder, 'x')}`, '@scope/server', '-y'];
+  expect(await start(given)).toEqual([parse(folder).root, MARK, ...found]);
+  expect(await start(['--db=data.db'])).toContain(`请写出完整路径：${join(workspace, 'data.db')}`);
+  expect(await start(['.', 'data.db'], workspace)).toEqual([realpathSync(workspace), MARK, '.', 'data.db']);
 });
 
 test('a tool learns that the page has dropped its call', async () => {

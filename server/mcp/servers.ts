@@ -13,7 +13,7 @@ const ANSWER_MS = 10_000;
 export interface McpSetting {
   /** Hold the user's list, and what the persona may do. */
   values: Pick<Values, 'part' | 'watch'>;
-  /** Where programs run that name no folder of their own. */
+  /** What relative paths in a configuration begin from. */
   workspace: string;
   log: Log;
 }

@@ -22,8 +22,6 @@ const UNATTENDED = {
   PAGER: 'cat',
   GIT_PAGER: 'cat',
   GIT_TERMINAL_PROMPT: '0',
-  // `git status` only looks: it writes nothing, and so runs no hook.
-  GIT_OPTIONAL_LOCKS: '0',
   // Otherwise Python keeps its output back, and it is lost when the command is stopped.
   PYTHONUNBUFFERED: '1',
   PYTHONIOENCODING: 'utf-8',

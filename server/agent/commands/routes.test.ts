@@ -14,6 +14,7 @@ import { processesWith, SETSID } from '../../../test/processes.ts';
 import { Refused } from '../../http.ts';
 import { openLog } from '../../log/log.ts';
 import { openConsents } from '../consents.ts';
+import { openKnownFolders } from '../files/known-folders.ts';
 import { commandRoutes } from './routes.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'ostrel-commands-'));
@@ -32,6 +33,8 @@ app.route(
     dataDir: join(folder, 'data'),
     programDir: join(folder, 'program'),
     workspace: join(folder, 'workspace'),
+    home: folder,
+    knownFolders: openKnownFolders(folder),
   }),
 );
 const server = createAdaptorServer({ fetch: app.fetch }) as Server;

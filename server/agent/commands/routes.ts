@@ -1,13 +1,12 @@
-import { homedir, tmpdir } from 'node:os';
 import type { HttpBindings } from '@hono/node-server';
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 import { Hono } from 'hono';
 import * as v from 'valibot';
 import { type AgentCommandReply, ROUTES } from '../../../common/protocol.ts';
 import { readJson, Refused } from '../../http.ts';
-import { withoutModules } from '../../programs/environment.ts';
 import { activeAccessFor, loginOf } from '../access.ts';
 import { explained } from '../errors.ts';
+import { realFolders } from '../free-places.ts';
 import type { AgentSetting } from '../setting.ts';
 import { runCommand } from './run.ts';
 import { dangersOf } from './verdict/verdict.ts';
@@ -25,7 +24,8 @@ const Asked = v.object({
 });
 
 /** Runs the persona's commands on this computer. */
-export function commandRoutes({ values, consents, log, workspace, dataDir, programDir }: AgentSetting) {
+export function commandRoutes(setting: AgentSetting) {
+  const { values, consents, log, workspace } = setting;
   const routes = new Hono<{ Bindings: HttpBindings }>();
 
   routes.post(ROUTES.agentCommand, async (c) => {
@@ -35,15 +35,7 @@ export function commandRoutes({ values, consents, log, workspace, dataDir, progr
     const level = activeAccessFor(access, values);
     if (level !== 'full') {
       const question = { login: loginOf(c), kind: 'command', subject: command };
-      const reasons = dangersOf(command, {
-        platform: process.platform,
-        home: homedir(),
-        temporary: tmpdir(),
-        workspace,
-        dataDir,
-        programDir,
-        path: withoutModules(process.env.PATH ?? ''),
-      });
+      const reasons = dangersOf(command, await realFolders(setting));
       const isAsked = level === 'strict' || reasons.length > 0;
       if (isAsked && !(approvalToken && consents.redeem(question, approvalToken))) {
         const asking = { needApproval: true, reasons, approvalToken: consents.ask(question) } as const;

@@ -26,6 +26,7 @@ import { Refused } from '../../http.ts';
 import { openLog } from '../../log/log.ts';
 import { openConsents } from '../consents.ts';
 import { findForDeletion } from './change.ts';
+import { openKnownFolders } from './known-folders.ts';
 import { checkWorkspace } from './reach.ts';
 import { inFolder } from './real-paths.ts';
 import { fileRoutes } from './routes.ts';
@@ -41,7 +42,7 @@ const log = openLog({ directory: join(root, 'logs'), level: 'CRITICAL', keys: ()
 let stored = 'full';
 const values = { part: () => JSON.stringify(stored) };
 const app = new Hono()
-  .route('/', fileRoutes({ ...grounds, values, consents: openConsents(), log }, home))
+  .route('/', fileRoutes({ ...grounds, values, consents: openConsents(), log, knownFolders: openKnownFolders(home) }))
   .onError((error, c) => (error instanceof Refused ? c.json(error.body, error.status) : c.text(error.stack!, 500)));
 const server = createAdaptorServer({ fetch: app.fetch }) as Server;
 await once(server.listen(0, '127.0.0.1'), 'listening');
@@ -278,14 +279,15 @@ test('a workspace on an unplugged drive keeps nothing else from working', async 
   await rm(join(root, 'drive'));
 });
 
-test('at auto, the user is asked before a file is written that runs by itself', async () => {
+test('at auto, the user is asked before a file is written that programs load by themselves', async () => {
   stored = 'auto';
   const write = (path: string, overwrite = false) => send('write', { path, content: 'x', overwrite });
-  await mkdir(join(workspace, '.git'));
-  for (const path of ['~/.bashrc', '~/.config/autostart/x.desktop', '.git/config']) {
-    expect(await write(path)).toMatchObject({ ok: false, needCreate: true, reason: expect.stringContaining('运行') });
+  await symlink('..', join(workspace, 'up'));
+  for (const path of ['~/.bashrc', '~/package.json', '~/Downloads/x.desktop', '.git/config', 'up/x.txt']) {
+    expect(await write(path)).toMatchObject({ ok: false, needCreate: true, reason: expect.stringContaining('工作区') });
     expect(await write(path, true)).toMatchObject({ ok: true });
     expect(await write(path)).toMatchObject({ ok: false, needOverwrite: true });
   }
-  for (const path of ['.gitignore', '~/notes/.env']) expect(await write(path)).toMatchObject({ ok: true });
+  for (const path of ['main.py', '~/Documents/笔记/诗.md', '%DESKTOP%/表.csv'])
+    expect(await write(path)).toMatchObject({ ok: true });
 });

@@ -6,7 +6,7 @@ import type { AgentSetting } from '../setting.ts';
 import { configuredPath, identity, identityOf, isWithin, upwards } from './real-paths.ts';
 
 /** The folders by which it is decided what file operations may touch. */
-export type Grounds = Pick<AgentSetting, 'dataDir' | 'programDir' | 'workspace'> & { home: string };
+export type Grounds = Pick<AgentSetting, 'dataDir' | 'programDir' | 'workspace' | 'home'>;
 
 const outOfReach = (message: string) => new Refused(403, 'OUT_OF_REACH', message);
 

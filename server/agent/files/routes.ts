@@ -1,17 +1,15 @@
-import { homedir } from 'node:os';
 import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
 import { type AgentDeleteReply, type AgentRootsReply, type AgentWriteReply, ROUTES } from '../../../common/protocol.ts';
 import { readJson, Refused } from '../../http.ts';
 import { activeAccessFor, loginOf } from '../access.ts';
 import type { AgentSetting } from '../setting.ts';
-import { mayRunLater } from '../startup-places.ts';
+import { freePlace, realFolders } from '../free-places.ts';
 import { findForDeletion, findForWriting, remove, type Target, writeText } from './change.ts';
 import { explained } from '../errors.ts';
-import { openKnownFolders } from './known-folders.ts';
 import { absolutePath } from './paths.ts';
 import { listFolder, readText } from './read.ts';
-import { configuredPath, identityOf } from './real-paths.ts';
+import { identityOf } from './real-paths.ts';
 
 const MAX_BODY_BYTES = 32 * 1024 * 1024;
 
@@ -20,21 +18,15 @@ const step = { access: v.optional(v.unknown()), path: v.optional(v.string(), '')
 const Write = v.object({ ...step, content: v.string(), overwrite: v.optional(v.boolean()) });
 const Delete = v.object({ ...step, confirmed: v.optional(v.boolean()) });
 
-const RUNS_LATER = '这个位置的文件会自己运行，或决定别的程序怎样运行。';
+const NOT_FREE =
+  '在「自动通过」下，不用问就能写的只有 AI 的工作区，和桌面、文档、下载里的普通文档。别处的文件，有些程序会自己去读。';
 
 /** The persona's file operations, as far as the user's access level lets her. */
-export function fileRoutes(setting: AgentSetting, home = homedir()) {
-  const { values, consents, log, workspace } = setting;
-  const grounds = { ...setting, home };
-  const knownFolders = openKnownFolders(home);
+export function fileRoutes(setting: AgentSetting) {
+  const { values, consents, log, workspace, home, knownFolders } = setting;
   const routes = new Hono();
 
   const locate = (path: string) => absolutePath(path, { home, workspace, knownFolders });
-
-  async function runsLater({ path }: Target): Promise<boolean> {
-    const folders = { home: await configuredPath(home), workspace: await configuredPath(workspace) };
-    return mayRunLater(path, folders, { platform: process.platform, path: process.env.PATH ?? '' });
-  }
 
   const levelFor = (claimed: unknown) => activeAccessFor(claimed, values);
 
@@ -63,22 +55,23 @@ export function fileRoutes(setting: AgentSetting, home = homedir()) {
   routes.get(ROUTES.agentList, async (c) => {
     levelFor(c.req.query('access'));
     const path = await locate(c.req.query('path')?.trim() || workspace);
-    return c.json(await explained(path, () => listFolder(path, grounds)));
+    return c.json(await explained(path, () => listFolder(path, setting)));
   });
 
   routes.get(ROUTES.agentRead, async (c) => {
     levelFor(c.req.query('access'));
     const path = await locate(c.req.query('path') ?? '');
-    return c.json(await explained(path, () => readText(path, grounds)));
+    return c.json(await explained(path, () => readText(path, setting)));
   });
 
   routes.post(ROUTES.agentWrite, async (c) => {
     const asked = await readJson(c, Write, MAX_BODY_BYTES);
     const level = levelFor(asked.access);
     const path = await locate(asked.path);
-    const target = await explained(path, () => findForWriting(path, grounds));
+    const target = await explained(path, () => findForWriting(path, setting));
     const isNew = target.kind === 'new';
-    const reason = level === 'auto' && (await runsLater(target)) ? RUNS_LATER : undefined;
+    const reason =
+      level === 'auto' && !freePlace(target.path, 'file', await realFolders(setting)) ? NOT_FREE : undefined;
     const isAsked = level === 'strict' || reason !== undefined;
     if (isAsked && !isAgreed(c, isNew ? 'create' : 'overwrite', target, asked.overwrite)) {
       const question = isNew
@@ -86,7 +79,7 @@ export function fileRoutes(setting: AgentSetting, home = homedir()) {
         : { needOverwrite: true as const, message: `${target.path} 已经存在，覆盖要先得到用户同意。` };
       return c.json({ ok: false, path: target.path, reason, ...question } satisfies AgentWriteReply);
     }
-    await explained(path, () => writeText(target, asked.content, grounds));
+    await explained(path, () => writeText(target, asked.content, setting));
     log.info('Agent', `${isNew ? '新建' : '覆盖'}了文件：${target.path}`);
     return c.json({ ok: true, path: target.path } satisfies AgentWriteReply);
   });
@@ -103,13 +96,13 @@ export function fileRoutes(setting: AgentSetting, home = homedir()) {
         'AI 权限是「自动通过（禁止删除）」，不能删除文件。请用户自己删，或在「设置 → 能力 → AI 权限」里改成别的。',
       );
     const path = await locate(asked.path);
-    const target = await explained(path, () => findForDeletion(path, grounds));
+    const target = await explained(path, () => findForDeletion(path, setting));
     const isDir = target.kind === 'folder';
     if (level === 'strict' && !isAgreed(c, `delete ${target.kind}`, target, asked.confirmed)) {
       const message = `删除 ${target.path} 要先得到用户同意。`;
       return c.json({ ok: false, path: target.path, needDelete: true, isDir, message } satisfies AgentDeleteReply);
     }
-    await explained(path, () => remove(target, grounds, pageLeft));
+    await explained(path, () => remove(target, setting, pageLeft));
     log.info('Agent', `删除了${isDir ? '文件夹' : '文件'}：${target.path}`);
     return c.json({ ok: true, path: target.path, wasDir: isDir } satisfies AgentDeleteReply);
   });

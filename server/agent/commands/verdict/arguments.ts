@@ -4,44 +4,43 @@ import type { Word } from './shell.ts';
 export interface Arguments {
   /** All that are neither options nor their values. */
   operands: Word[];
+  /** The values of options that aren't said to name files. */
+  values: Word[];
   /** Files that options name. */
   reads: Word[];
   writes: Word[];
 }
 
 /** Sorts a program's arguments. Undefined if there is an option that its list doesn't have. */
-export function sortArguments({ options, commands, anyCase }: Program, args: Word[]): Arguments | undefined {
-  const sorted: Arguments = { operands: [], reads: [], writes: [] };
-  const listed = options === undefined ? undefined : readOptions(options, anyCase);
+export function sortArguments({ options, operands, writes, anyCase }: Program, args: Word[]): Arguments | undefined {
+  const sorted: Arguments = { operands: [], values: [], reads: [], writes: [] };
+  if (options === undefined) return { ...sorted, operands: args };
+  const listed = readOptions(options, anyCase);
   const left = [...args];
 
   /** `kind` is what the list has after the option's name. */
   function takeValue(kind: string, attached: string | undefined): boolean {
     const value = attached === undefined ? left.shift() : { text: attached };
-    if (!value || value.open || value.globbed || /^-\D/.test(value.text)) return false;
-    if (kind === '<') sorted.reads.push(value);
-    if (kind === '>') sorted.writes.push(value);
+    if (!value || (value.open && !anyCase) || value.globbed || /^-\D/.test(value.text)) return false;
+    sorted[kind === '<' ? 'reads' : kind === '>' ? 'writes' : 'values'].push(value);
     return kind.length === 1 || kind.slice(1).split('|').includes(value.text.toLowerCase());
   }
 
   while (left.length > 0) {
-    // What follows a sub-command is for that one to judge.
-    if (commands && sorted.operands.length > 0) break;
+    // `printf '%s' "$(date)"`
+    if (operands === 'texts' && !anyCase && sorted.operands.length > 0) break;
     const word = left.shift()!;
-    if (!listed) {
-      if (word.text.startsWith('-')) sorted.reads.push(word);
-      else sorted.operands.push(word);
-      continue;
-    }
-    if (word.open || word.globbed) return undefined;
+    // PowerShell knows its own options before it fills in what is open.
+    if (word.open && !anyCase) return undefined;
     if (word.text === '--') break;
-    if (/^-\d+$/.test(word.text)) continue;
-    if (!/^-./.test(word.text)) {
+    if (!(anyCase ? /^-[a-z?]/i : /^-./).test(word.text)) {
       sorted.operands.push(word);
       continue;
     }
+    // Some systems would take it for a file.
+    if (writes && !anyCase && sorted.operands.length > 0) return undefined;
     const [, name, attached] = (anyCase ? /^([^:]+)(?::(.*))?$/s : /^([^=]+)(?:=(.*))?$/s).exec(word.text) ?? [];
-    const kind = listed.get(anyCase ? name!.toLowerCase() : name!);
+    const kind = listed.get(/^-\d+$/.test(word.text) ? '-#' : anyCase ? name!.toLowerCase() : name!);
     if (kind === '' && attached === undefined) continue;
     if (kind) {
       if (!takeValue(kind, attached)) return undefined;
@@ -61,9 +60,12 @@ export function sortArguments({ options, commands, anyCase }: Program, args: Wor
   return sorted;
 }
 
+/** Every cmdlet has them. The others either ask a question or set variables. */
+const COMMON = ' -ErrorAction=silentlycontinue|ignore|stop|continue';
+
 const readOptions = (list: string, anyCase = false) =>
   new Map(
-    list
+    (anyCase ? list + COMMON : list)
       .split(/\s+/)
       .filter(Boolean)
       .map((option) => {

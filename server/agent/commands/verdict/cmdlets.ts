@@ -1,77 +1,119 @@
-import { each, type Program } from './program.ts';
+import { each, NONE, type Program } from './program.ts';
 
-/** What PowerShell brings along, in the way of `programs.ts`. Names in small letters. */
-export const CMDLETS: Record<string, Program | string> = {
-  // These take what they are given, and print it. Code in braces has been checked when the command was read.
-  ...each(
-    'write-output write-host select-object group-object measure-object format-table ' +
-      'format-list format-wide out-string out-null out-default get-member get-unique compare-object convertto-json ' +
-      'convertfrom-json convertto-csv convertfrom-csv convertto-html get-date get-random get-culture get-timezone ' +
-      'get-host get-history get-alias get-process get-service get-computerinfo get-hotfix ' +
-      'get-ciminstance get-wmiobject get-volume get-disk get-partition get-psdrive get-netipaddress ' +
-      'get-netadapter get-nettcpconnection get-eventlog get-location get-clipboard get-variable get-executionpolicy ' +
-      'new-timespan start-sleep test-connection resolve-dnsname join-path split-path test-path resolve-path ' +
-      'get-itemproperty get-acl clear-host exit',
-    { prints: true },
-  ),
-  ...each('where-object sort-object', { prints: true, gives: 'files' }),
-  // `ForEach-Object Delete` would delete.
-  'foreach-object': { options: '', operands: /^\{\}$/, otherwise: '对每一项运行一段代码，无法确定它会做什么' },
-  // What they find may go to those below, which open the files.
-  ...each('get-childitem get-item', { takes: 'files', gives: 'files', moves: true }),
-  'get-content': { takes: 'files', gives: 'lines', searches: true },
-  ...each('get-filehash import-csv', { takes: 'files', searches: true }),
-  'select-string': { takes: 'files or lines', searches: true },
-  'set-location': { options: '-Path< -LiteralPath<', moves: true },
+const FILES = '-Path< -LiteralPath<';
+/** Those that tell of the computer. Others start a repair of installed software, or show keys on command lines. */
+const CLASS =
+  'win32_operatingsystem|win32_computersystem|win32_processor|win32_physicalmemory|win32_logicaldisk|' +
+  'win32_diskdrive|win32_videocontroller|win32_bios|win32_battery';
 
-  'new-item': {
-    takes: 'files',
-    options: '-Path> -Name> -ItemType=file|directory -Type=file|directory',
-    writes: 'empty',
+/**
+ * What runs on Windows without a question at "auto", chosen as in `programs.ts`: first what PowerShell brings along.
+ * Names in small letters. Code in braces has been checked when the command was read.
+ */
+export const CMDLETS: Record<string, Program> = {
+  // These take what they are given, and print it.
+  'write-output': { options: '', operands: 'texts' },
+  'write-host': { options: '-NoNewline -ForegroundColor= -BackgroundColor=', operands: 'texts' },
+  'select-object': {
+    options: '-Property= -ExpandProperty= -ExcludeProperty= -First= -Last= -Skip= -Unique',
+    operands: 'texts',
+    takes: 'anything',
   },
-  mkdir: { takes: 'files', options: '-Path> -Name> -Force', writes: 'empty' },
+  'where-object': {
+    options: '-Property= -Value= -eq= -ne= -gt= -ge= -lt= -le= -like= -notlike= -match= -notmatch=',
+    operands: 'texts',
+    takes: 'anything',
+    gives: 'files',
+  },
+  'sort-object': { options: '-Property= -Descending -Unique', operands: 'texts', takes: 'anything', gives: 'files' },
+  'group-object': { options: '-Property= -NoElement', operands: 'texts', takes: 'anything' },
+  'measure-object': {
+    options: '-Property= -Sum -Average -Maximum -Minimum -Line -Word -Character',
+    operands: 'texts',
+    takes: 'anything',
+  },
+  'format-table': { options: '-Property= -AutoSize -Wrap -HideTableHeaders', operands: 'texts', takes: 'anything' },
+  'format-list': { options: '-Property=', operands: 'texts', takes: 'anything' },
+  'out-string': { options: '-Width=', operands: NONE, takes: 'anything' },
+  'convertto-json': { options: '-Depth= -Compress', operands: NONE, takes: 'anything' },
+  // `ForEach-Object Delete` would delete.
+  'foreach-object': {
+    options: '',
+    operands: /^\{\}$/,
+    takes: 'anything',
+    otherwise: '对每一项运行一段代码，无法确定它会做什么',
+  },
+
+  'get-date': { options: '-Format= -UFormat= -Date=', operands: 'texts' },
+  'get-process': { options: '-Name= -Id=', operands: 'texts' },
+  ...each('get-ciminstance get-wmiobject', {
+    options: `-ClassName=${CLASS} -Class=${CLASS}`,
+    operands: new RegExp(`^(${CLASS})$`, 'i'),
+    otherwise: '查询这一类系统信息，可能看到密钥或触发修复',
+  }),
+  ...each('get-psdrive get-volume', { options: '-PSProvider= -Name= -DriveLetter=', operands: 'texts' }),
+  'start-sleep': { options: '-Seconds= -Milliseconds=', operands: /^\d+$/ },
+  exit: { options: '', operands: /^\d+$/ },
+
+  'set-location': { options: FILES, moves: true },
+  'get-location': { options: '', operands: NONE },
+  'test-path': { options: `${FILES} -PathType=` },
+  // What they find may go to those below, which open the files.
+  'get-childitem': {
+    options: `${FILES} -Filter< -Include< -Exclude< -Depth= -Recurse -Force -File -Directory -Hidden`,
+    takes: 'files',
+    gives: 'files',
+    moves: true,
+  },
+  'get-item': { options: `${FILES} -Force`, takes: 'files', gives: 'files', moves: true },
+  'get-content': {
+    options: `${FILES} -TotalCount= -Head= -First= -Tail= -Encoding= -Raw`,
+    takes: 'files',
+    gives: 'lines',
+    searches: true,
+  },
+  'get-filehash': { options: `${FILES} -Algorithm=`, takes: 'files', searches: true },
+  'select-string': {
+    options: `${FILES} -Pattern= -SimpleMatch -CaseSensitive -Context= -List -Quiet -AllMatches -NotMatch -Encoding=`,
+    takes: 'files or lines',
+    searches: true,
+  },
+
+  'new-item': { options: '-Path> -ItemType=file|directory -Type=file|directory -Force', writes: 'files' },
+  mkdir: { options: '-Path> -Force', writes: 'folders' },
   ...each('set-content add-content', {
     options: '-Path> -LiteralPath> -Value= -Encoding= -NoNewline',
     writes: 'first',
+    takes: 'anything',
   }),
-  ...each('out-file tee-object', {
-    options: '-FilePath> -LiteralPath> -Path> -Encoding= -Width= -Append -NoClobber -NoNewline',
+  'out-file': {
+    options: '-FilePath> -LiteralPath> -Encoding= -Width= -Append -NoClobber -NoNewline',
     writes: 'first',
-  }),
-  'export-csv': { options: '-Path> -Encoding= -Delimiter= -NoTypeInformation -Append', writes: 'first' },
+    takes: 'anything',
+  },
+  'export-csv': {
+    options: '-Path> -Encoding= -Delimiter= -NoTypeInformation -Append',
+    writes: 'first',
+    takes: 'anything',
+  },
   'copy-item': {
-    takes: 'files',
-    options: '-Recurse -Path< -Destination>',
+    options: `${FILES} -Destination>`,
     writes: 'copy',
-    searches: true,
-    otherwise: '复制可能覆盖已有的文件',
+    otherwise: '复制整个文件夹，或可能覆盖已有的文件',
   },
-  'move-item': { takes: 'files', options: '', writes: 'move', otherwise: '移动可能覆盖已有的文件' },
-  'start-process': {
-    options: '',
-    operands: /^(notepad|calc|mspaint)(\.exe)?$/i,
-    otherwise: '打开别的程序，无法确定它会做什么',
+  'move-item': {
+    options: `${FILES} -Destination>`,
+    writes: 'move',
+    otherwise: '移动文件夹，或可能覆盖已有的文件',
   },
+};
 
-  ...each('remove-item clear-content clear-recyclebin clear-item', '删除文件'),
-  ...each('format-volume clear-disk initialize-disk remove-partition', '格式化或改写磁盘'),
-  ...each('set-itemproperty new-itemproperty remove-itemproperty rename-itemproperty', '修改注册表或文件的属性'),
-  ...each('stop-computer restart-computer', '关机、重启或注销'),
-  ...each('stop-process stop-service', '结束正在运行的程序'),
-  ...each(
-    'invoke-expression invoke-command new-object add-type start-job import-module .',
-    '运行另一段命令，无法确定它会做什么',
-  ),
-  ...each('invoke-webrequest invoke-restmethod start-bitstransfer', '访问网络，也可能访问本机的服务'),
-  ...each('new-service set-service register-scheduledtask set-scheduledtask', '改变会自己启动的程序'),
-  ...each('set-acl set-executionpolicy', '改变权限'),
-  // They load the module that has the command, and so run it.
-  ...each('get-command get-help', '可能运行装在用户目录里的模块'),
-  // On Windows, it starts from the folder that a file of settings names.
-  npm: '安装软件包，或运行项目里的脚本',
-  'sort.exe': 'sort.exe 可能覆盖文件',
-  'invoke-item': '打开别的程序，无法确定它会做什么',
-  'rename-item': '重命名文件，可能覆盖已有的文件',
+/** The programs of Windows, without their ending. */
+export const WINDOWS_PROGRAMS: Record<string, Program> = {
+  ipconfig: { options: '', operands: /^\/all$/i },
+  ...each('whoami hostname systeminfo tasklist', { options: '', operands: NONE }),
+  where: { options: '', operands: /^[\w.+-]+$/ },
+  ping: { options: '-n=', operands: /^[\w.-]+$/ },
 };
 
 /** Short names that PowerShell runs a cmdlet by, even if there is a program of that name. */
@@ -91,35 +133,26 @@ export const ALIASES: Record<string, string> = {
   ...each('start saps', 'start-process'),
   ...each('kill spps', 'stop-process'),
   ...each('ps gps', 'get-process'),
-  ...each('diff compare', 'compare-object'),
-  ...each('cls clear', 'clear-host'),
-  ...each('h history', 'get-history'),
   ...each('man help', 'get-help'),
   gi: 'get-item',
-  gp: 'get-itemproperty',
   select: 'select-object',
   sort: 'sort-object',
   group: 'group-object',
   measure: 'measure-object',
   ft: 'format-table',
   fl: 'format-list',
-  fw: 'format-wide',
-  gm: 'get-member',
   sls: 'select-string',
-  gsv: 'get-service',
   gcim: 'get-ciminstance',
   gwmi: 'get-wmiobject',
+  gdr: 'get-psdrive',
   gcm: 'get-command',
-  gal: 'get-alias',
   sleep: 'start-sleep',
   ni: 'new-item',
   md: 'mkdir',
   sc: 'set-content',
   ac: 'add-content',
   clc: 'clear-content',
-  tee: 'tee-object',
   epcsv: 'export-csv',
-  ipcsv: 'import-csv',
   sp: 'set-itemproperty',
   iex: 'invoke-expression',
   icm: 'invoke-command',

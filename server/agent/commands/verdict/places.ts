@@ -1,23 +1,7 @@
-import { existsSync, readdirSync, readlinkSync, realpathSync, statSync } from 'node:fs';
+import { existsSync, lstatSync, readdirSync, readlinkSync, realpathSync, statSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
-import { isInside as isInFolder, isProgramPlace } from '../../startup-places.ts';
+import { type Folders, freePlace, isInside } from '../../free-places.ts';
 import { Unclear } from './shell.ts';
-
-/** The folders that a verdict goes by. */
-export interface Ground {
-  platform: NodeJS.Platform;
-  home: string;
-  /** For temporary files. */
-  temporary: string;
-  /** Where commands begin. */
-  workspace: string;
-  /** Out of her reach. */
-  dataDir: string;
-  /** Not to be changed. */
-  programDir: string;
-  /** The folders that programs are found in, as the variable PATH has them. */
-  path: string;
-}
 
 /** So many places are looked up on the disk before a command counts as unclear: the server waits for it. */
 const MOST_PLACES = 5000;
@@ -25,31 +9,38 @@ const MOST_PLACES = 5000;
 /** Linux opens no longer path. Without an end, looking at a word could take minutes. */
 const LONGEST_PATH = 4096;
 
-/** On macOS, `/.vol` has every file by its number. */
-const OTHER_NAMES = /^\/(\.vol\/|dev\/(?!null$)|proc\/(self|thread-self|\d|.*[*?[]))/;
+/**
+ * Where every file has a second path, a process shows what it knows, or `awk` reaches a server. What is left of `/proc`
+ * tells of the computer.
+ */
+const OTHER_NAMES =
+  /^\/(\.|inet|(dev(?!\/null$)|proc(?!\/(cpuinfo|meminfo|version|uptime|loadavg)$)|system\/volumes)(\/|$))/i;
 
 /** Which a program's file may have on Windows, without being called by it. */
 const ENDINGS = ['', '.ps1', '.com', '.exe', '.bat', '.cmd', '.vbs', '.js', '.wsf', '.py'];
 
+const PATTERN = /[*?[]/;
+
 /** Which files the words of a command may mean. */
-export function openPlaces(ground: Ground) {
+export function openPlaces(ground: Folders) {
   const isWindows = ground.platform === 'win32';
-  const { resolve, dirname, basename, join, sep, delimiter, isAbsolute, relative } = isWindows ? win32 : posix;
+  const { resolve, dirname, basename, join, sep, delimiter, isAbsolute } = isWindows ? win32 : posix;
   /** Where a command may be after `cd`: nobody knows which of them have worked. */
   const folders = [ground.workspace];
+  /** The names of folders that the command has made so far. */
+  const made = new Set<string>();
   let seen = 0;
-  const dataDirs = spellings(ground.dataDir);
 
   /** The path itself, and where it leads through links. */
-  function spellings(path: string): string[] {
-    return [...new Set([resolve(path), realPath(path)])];
-  }
+  const spellings = (path: string): string[] => [...new Set([resolve(path), realPath(path)])];
 
   function realPath(path: string): string {
     count(1);
     try {
       return realpathSync.native(path);
-    } catch {
+    } catch (error) {
+      // Links in a circle lead nowhere.
+      if ((error as NodeJS.ErrnoException).code === 'ELOOP') return path;
       const parent = dirname(path);
       return parent === path ? path : targetOf(join(realPath(parent), basename(path)));
     }
@@ -66,26 +57,26 @@ export function openPlaces(ground: Ground) {
     return realPath(resolve(dirname(path), target));
   }
 
-  /** All files that a word may mean as a path. */
+  /** All paths that a word may mean. In quotes, or in another shell, `~` is a name like any other. */
   function pathsOf(word: string): string[] {
     const path = word.replace(/^~\+(?=[\\/]|$)/, '.').replace(/^~(?=[\\/]|$)/, () => ground.home);
     // Joined as text: `link/..` is the folder above the link's target.
-    const paths = isAbsolute(path) ? [path] : folders.map((folder) => folder + sep + path);
-    return [...paths, ...paths.flatMap((each) => linksIn(each.split(/[\\/]/)))].flatMap(spellings);
+    return [...new Set([path, word])].flatMap((each) =>
+      isAbsolute(each) ? [each] : folders.map((folder) => folder + sep + each),
+    );
   }
 
-  /** The links that a path with `*` and the like leads to, or through. `folder` is the part that is already found. */
-  function linksIn(names: string[], folder: string[] = []): string[] {
-    const at = names.findIndex((name) => /[*?[]/.test(name));
-    if (at < 0) return [];
-    const above = [...folder, ...names.slice(0, at)];
-    const rest = names.slice(at + 1);
-    return entriesOf(above.join(sep) + sep).flatMap((entry) => {
-      if (!fits(names[at]!, entry.name)) return [];
-      const found = [...above, entry.name];
-      const further = entry.isFile() ? [] : linksIn(rest, found);
-      return entry.isSymbolicLink() ? [[...found, ...rest].join(sep), ...further] : further;
-    });
+  /**
+   * What a path with `*` and the like stands for. Without `all`, ordinary files are left out: where they lie, their folder
+   * tells. `from` is the name that comes next.
+   */
+  function matchesOf(path: string, all = false, from = 0): string[] {
+    const names = path.split(/[\\/]/);
+    const at = names.findIndex((name, index) => index >= from && PATTERN.test(name));
+    if (at < 0) return [path];
+    return entriesOf(names.slice(0, at).join(sep) + sep)
+      .filter((entry) => (all || !entry.isFile()) && fits(names[at]!, entry.name))
+      .flatMap(({ name }) => matchesOf(names.with(at, name).join(sep), all, at + 1));
   }
 
   function entriesOf(folder: string) {
@@ -99,25 +90,52 @@ export function openPlaces(ground: Ground) {
     if (seen > MOST_PLACES) throw new Unclear();
   }
 
-  const namesIn = (path: string) => path.split(/[\\/]/).filter(Boolean);
-
-  /** Whether a path, possibly with `*` and `?`, leads into the data directory, or to a folder that holds it. */
-  function meets(path: string, where: 'inside' | 'above'): boolean {
-    const names = namesIn(path);
-    return dataDirs.map(namesIn).some((data) => {
-      const length = Math.min(names.length, data.length);
-      const isLong = names.length >= data.length;
-      return isLong === (where === 'inside') && data.slice(0, length).every((name, i) => fits(names[i]!, name));
-    });
-  }
-
-  /** Windows drops dots and blanks at the end of a name. Some systems don't tell capital letters from small ones. */
+  /** Whether a pattern may stand for a name. Shells leave out hidden ones, but PowerShell doesn't. */
   function fits(pattern: string, name: string): boolean {
-    const plain = (isWindows ? pattern.replace(/[. ]+$/, '') : pattern).toLowerCase();
+    if (!isWindows && name.startsWith('.') && /^[*?]/.test(pattern)) return false;
+    const plain = pattern.toLowerCase();
     const [start, end] = [/^[^*?[]*/.exec(plain)![0], /[^*?\]]*$/.exec(plain)![0]];
     const full = name.toLowerCase();
     return start === plain ? full === plain : full.startsWith(start) && full.endsWith(end);
   }
+
+  /** A name, however the system lets it be spelled; and for whatever is there, its number, which a mount doesn't change. */
+  function keysOf(path: string): string[] {
+    const plain = path.normalize('NFC').toLowerCase();
+    const keys = [isWindows ? plain.replace(/[. ]+(?=\\|$)/g, '') : plain];
+    try {
+      const found = statSync(path, { bigint: true, throwIfNoEntry: false });
+      if (found) keys.push(`${found.dev}:${found.ino}`);
+    } catch {
+      // It can't be looked at, and so can't be read.
+    }
+    return keys;
+  }
+
+  const upwards = (path: string): string[] => (dirname(path) === path ? [path] : [path, ...upwards(dirname(path))]);
+  const data = new Set(spellings(ground.dataDir).flatMap(keysOf));
+  const aboveData = new Set(spellings(ground.dataDir).flatMap(upwards).flatMap(keysOf));
+  const known = new Map<string, boolean>();
+
+  function isInData(path: string): boolean {
+    if (!known.has(path)) {
+      const parent = dirname(path);
+      known.set(path, keysOf(path).some((key) => data.has(key)) || (parent !== path && isInData(parent)));
+    }
+    return known.get(path)!;
+  }
+
+  /** All files and folders that a word may lead to. */
+  function realPathsOf(word: string): string[] {
+    const known = meanings.get(word);
+    if (known) return known;
+    const paths = pathsOf(word).flatMap((path) => [path, ...matchesOf(path)]);
+    const found = [...new Set(paths.flatMap(spellings))];
+    meanings.set(word, found);
+    return found;
+  }
+  /** Until the next `cd`. */
+  const meanings = new Map<string, string[]>();
 
   /** The parts of a word that may be paths: `--file=x`, `-fx`, `-Path:x`, `a,b`. */
   const partsOf = (word: string) => [
@@ -128,7 +146,31 @@ export function openPlaces(ground: Ground) {
     ]),
   ];
 
-  const isInside = (path: string, folder: string) => isInFolder(path, folder, ground.platform);
+  /** Whether writing there changes at most an ordinary file in the workspace, or adds one to the user's documents. */
+  function isFreePath(path: string, kind: 'file' | 'folder'): boolean {
+    // `HKCU:\\…` is in the registry, and `a.txt:b` is hidden.
+    if (isWindows && /^..+:/.test(path)) return false;
+    // A move takes the place of a link, all else goes through it.
+    return [join(realPath(dirname(path)), basename(path)), realPath(path)].every((place) => {
+      if (isInData(place) || isInside(place, ground.programDir, ground.platform)) return false;
+      const where = freePlace(place, kind, ground);
+      return where === 'workspace' || (where === 'documents' && (kind === 'folder' || !existsSync(place)));
+    });
+  }
+
+  /**
+   * A folder is never moved, nor a link: other paths would then lead elsewhere, also those of a command that is still
+   * running.
+   */
+  function isMovable(path: string): boolean {
+    const found = lstatSync(path, { throwIfNoEntry: false });
+    return !found || (found.isFile() && isFreePath(path, 'file'));
+  }
+
+  function isNoNewFolder(word: string): boolean {
+    const last = word.split(/[\\/]/).at(-1)!;
+    return !/^\.*$/.test(last) && ![...made].some((name) => fits(last, name));
+  }
 
   /** Whether the system would find a program where she may have put it, or changed it. */
   function isReplaceable(program: string): boolean {
@@ -136,8 +178,11 @@ export function openPlaces(ground: Ground) {
       .split(delimiter)
       .flatMap((folder) => ENDINGS.map((ending) => resolve(ground.workspace, folder, program + ending)))
       .find((file) => existsSync(file));
-    const own = [ground.workspace, ground.home, ground.temporary].flatMap(spellings);
-    return found !== undefined && spellings(found).some((file) => own.some((folder) => isInside(file, folder)));
+    const own = [ground.workspace, ground.home].flatMap(spellings);
+    return (
+      found !== undefined &&
+      spellings(found).some((file) => own.some((folder) => isInside(file, folder, ground.platform)))
+    );
   }
   const replaceable = new Map<string, boolean>();
 
@@ -146,50 +191,56 @@ export function openPlaces(ground: Ground) {
       if (!replaceable.has(program)) replaceable.set(program, isReplaceable(program));
       return replaceable.get(program)!;
     },
-    folders: folders as readonly string[],
+    /** Whether a word that begins with `*` or the like may turn into options. */
+    findsOptions: (word: string) =>
+      folders.some((folder) =>
+        entriesOf(folder).some(({ name }) => name.startsWith('-') && fits(word.split('/')[0]!, name)),
+      ),
     /** A file that is named in a way that hides which one it is. */
     isOdd(word: string): boolean {
       if (word.length > LONGEST_PATH) return true;
       // In some shells, `.*` also means the folder above.
       if (/[*?[].*\.\.|(^|[\\/])\.\.?[*?[]/.test(word) || /^~(?!\+?([\\/]|$))/.test(word)) return true;
-      // Where a process is, and what it has open: for the command, that is something else than for this server.
-      if (!isWindows) return partsOf(word).some((part) => pathsOf(part).some((path) => OTHER_NAMES.test(path)));
-      // In place of a path, code that makes one for each file from the pipe. And `findstr` takes a list of files.
-      if (/\{\}|^[-/]f:/i.test(word)) return true;
-      // Other computers, drives with a folder of their own, and streams (`a.txt:hidden`).
-      const path = word.replace(/^[-/]\w+:/, '');
-      return /^[\\/]{2}|::|^[a-z]:(?![\\/]|$)|^[a-z]:?[^:]*[\\/][^:]*:|^(?!env|hklm|hkcu)[a-z]{2,}:/i.test(path);
+      if (!isWindows) return partsOf(word).some((part) => realPathsOf(part).some((path) => OTHER_NAMES.test(path)));
+      // In place of a path, code that makes one for each file from the pipe.
+      if (word.includes('{}')) return true;
+      // Other computers, drives with a folder of their own, streams (`a.txt:hidden`), and what is no file (`env:PATH`).
+      return /^[\\/]{2}|::|^[a-z]:(?![\\/]|$)|^[a-z]:?[^:]*[\\/][^:]*:|^[a-z]{2,}:/i.test(word);
     },
-    reachesData: (word: string) => partsOf(word).some((part) => pathsOf(part).some((path) => meets(path, 'inside'))),
+    reachesData: (word: string) => partsOf(word).some((part) => realPathsOf(part).some(isInData)),
     /** Whether the data directory lies below the folder that is named, or the current one. */
-    holdsData: (words: string[]) => [...words, '.'].some((word) => pathsOf(word).some((path) => meets(path, 'above'))),
+    holdsData: (words: string[]) =>
+      [...words, '.'].some((word) => realPathsOf(word).some((path) => keysOf(path).some((key) => aboveData.has(key)))),
     enter(word: string) {
-      folders.push(...pathsOf(word).filter((path) => !folders.includes(path)));
-    },
-    /** Whether writing there changes at most an ordinary file in the workspace, or adds one elsewhere. */
-    isFree(word: string): boolean {
-      if (word === '/dev/null') return true;
-      // Several files in PowerShell.
-      if (word.includes(',')) return false;
-      return pathsOf(word).every((path) => {
-        // `HKCU:\\…` is in the registry, and `a.txt:b` is hidden.
-        if (isWindows && /^..+:/.test(path)) return false;
-        if (meets(path, 'inside') || spellings(ground.programDir).some((folder) => isInside(path, folder)))
-          return false;
-        const base = [ground.workspace, ground.home, ground.temporary]
+      folders.push(
+        ...pathsOf(word)
           .flatMap(spellings)
-          .find((folder) => isInside(path, folder));
-        // Hidden files are settings, and many of them name programs to run.
-        if (!base || namesIn(relative(base, path)).some((name) => name.startsWith('.'))) return false;
-        const isOwn = spellings(ground.workspace).includes(base);
-        return isOwn || !(/[*?[]/.test(path) || existsSync(path) || isProgramPlace(path, ground));
+          .filter((path) => !folders.includes(path)),
+      );
+      meanings.clear();
+    },
+    isFree(word: string, kind: 'file' | 'folder' = 'file'): boolean {
+      if (word === '/dev/null') return true;
+      // Several files, possibly.
+      if (/[*?[,]/.test(word)) return false;
+      if (kind === 'folder') word.split(/[\\/]/).forEach((name) => made.add(name));
+      return pathsOf(word).every((path) => isFreePath(path, kind));
+    },
+    /** Whether copying or moving files to `target` needs no question. */
+    isFreeFor(target: string, sources: string[], how: 'copy' | 'move'): boolean {
+      if (/[*?[,]/.test(target) || sources.some((source) => source.includes(','))) return false;
+      const files = sources.flatMap(pathsOf).flatMap((path) => matchesOf(path, true));
+      if (how === 'move' && !(sources.every(isNoNewFolder) && files.every(isMovable))) return false;
+      return pathsOf(target).every((path) => {
+        // With a slash at its end, nothing but a folder will do.
+        const isFolder = /[\\/]$/.test(path) || statSync(path, { throwIfNoEntry: false })?.isDirectory();
+        const mayHold = isFolder || made.has(basename(path));
+        return (
+          (isFolder || isFreePath(path, 'file')) &&
+          (!mayHold || files.every((file) => isFreePath(path + sep + basename(file), 'file')))
+        );
       });
     },
-    /** The file that results from copying `source` to `target`. */
-    copyOf: (source: string, target: string) =>
-      pathsOf(target).some((path) => statSync(path, { throwIfNoEntry: false })?.isDirectory())
-        ? target + sep + basename(source)
-        : target,
   };
 }
 

@@ -1,34 +1,38 @@
-import { ALIASES, CMDLETS } from './cmdlets.ts';
-import { PROGRAMS } from './programs.ts';
+import { ALIASES, CMDLETS, WINDOWS_PROGRAMS } from './cmdlets.ts';
 import { addVariable, type Call, newCall, type Shell, Unclear, type Word } from './shell.ts';
 
 /** Windows PowerShell: pipelines of commands, and code that only reads properties, compares and calculates. */
 export const POWERSHELL: Shell = {
   read: readPowerShell,
+  nameOf,
   program(name) {
-    const plain = name.toLowerCase();
-    const cmdlet = Object.hasOwn(ALIASES, plain) ? ALIASES[plain]! : plain;
-    if (Object.hasOwn(CMDLETS, cmdlet)) {
-      const known = CMDLETS[cmdlet]!;
-      return typeof known === 'string' ? known : { ...known, anyCase: true };
-    }
-    const program = plain.replace(/\.exe$/, '');
-    return Object.hasOwn(PROGRAMS, program) ? PROGRAMS[program] : undefined;
+    const known = nameOf(name);
+    if (Object.hasOwn(CMDLETS, known)) return { ...CMDLETS[known], anyCase: true };
+    return Object.hasOwn(WINDOWS_PROGRAMS, known) ? WINDOWS_PROGRAMS[known] : undefined;
   },
 };
+
+function nameOf(name: string): string {
+  const plain = name.toLowerCase();
+  return Object.hasOwn(ALIASES, plain) ? ALIASES[plain]! : plain.replace(/\.exe$/, '');
+}
 
 /** Methods and functions that only calculate. */
 const METHOD = 'ToString|ToUpper|ToLower|Trim|Substring|StartsWith|EndsWith|Add(?:Days|Hours|Minutes|Months|Years)';
 const OPERATOR =
   'eq|ne|gt|ge|lt|le|like|notlike|match|notmatch|contains|notcontains|in|notin|and|or|xor|not|is|isnot|replace|split|join|f';
 
+/** In a text: neither a command, nor `$c:name`, which would read a file. */
+const PLAIN_DOLLAR = String.raw`\$(?!\(|\{|(?!env:)\w+:)`;
+
 /** Each piece of code that can do no harm. A bare word isn't among them: it would be a command. */
 const EXPRESSION = new RegExp(
   [
     /\s+|[,;!]/,
-    /'(?:[^']|'')*'|"(?:[^"$`]|""|\$(?!\())*"/,
+    new RegExp(`'(?:[^']|'')*'|"(?:[^"$\`]|""|${PLAIN_DOLLAR})*"`),
     /\d[\d.]*(?:[kmgtp]b)?(?!\w)/,
-    /\$\w+(?::\w+)?/,
+    // `$c:name` would read a file.
+    /\$(?:env:)?\w+(?!\w*:)/,
     /(?<=[\w)}'"])\.\w+(?![\w(])/,
     new RegExp(`\\.(?:${METHOD})\\(`),
     new RegExp(`-(?:[ci]?(?:${OPERATOR}))(?!\\w)`),
@@ -44,9 +48,6 @@ const EXPRESSION = new RegExp(
     .join('|'),
   'iy',
 );
-
-/** Options of every cmdlet, which may be shortened. */
-const SETS_VARIABLE = /-([oewi]v|(out|error|warning|information)v\w*)(?!\w)/iy;
 
 function readPowerShell(command: string): Call[] {
   // PowerShell takes typographic quotes and dashes for plain ones.
@@ -94,11 +95,8 @@ function readPowerShell(command: string): Call[] {
       if (redirection) {
         if (!redirection[0].endsWith('&1')) readTarget(call);
       } else if (isValue) throw new Unclear();
-      else if (call.words.length > 0) {
-        // It could set `$HOME`, whose value is taken for known.
-        if (match(SETS_VARIABLE)) throw new Unclear();
-        call.words.push(readArgument());
-      } else if (/[\w.%?]/.test(char) && !/\d/.test(char)) call.words.push(readWord());
+      else if (call.words.length > 0) call.words.push(readArgument());
+      else if (/[\w.%?]/.test(char) && !/\d/.test(char)) call.words.push(readWord());
       else {
         readValue(char);
         isValue = true;
@@ -154,7 +152,8 @@ function readPowerShell(command: string): Call[] {
       if (!isAtEnd() && source[at] !== ',') throw new Unclear();
       return { text: '{}' };
     }
-    const document = match(/@'[ \t]*\n([^]*?)\n'@/y) ?? match(/@"[ \t]*\n((?:[^$`]|\$(?!\())*?)\n"@/y);
+    const document =
+      match(/@'[ \t]*\n([^]*?)\n'@/y) ?? match(new RegExp(`@"[ \\t]*\\n((?:[^$\`]|${PLAIN_DOLLAR})*?)\\n"@`, 'y'));
     if (document) return { text: document[1]! };
     return readWord();
   }
@@ -224,8 +223,9 @@ function readPowerShell(command: string): Call[] {
       word.open = true;
       return;
     }
-    const name = match(/(?:env:)?\w+|\{[\w:]+\}/iy)?.[0] ?? '';
-    addVariable(word, name.toUpperCase().replace('ENV:USERPROFILE', 'HOME'));
+    const name = match(/(?:env:)?\w+(?!\w*:)|\{\w+\}/iy)?.[0];
+    if (!name && /[\w{]/.test(source[at] ?? '')) throw new Unclear();
+    addVariable(word, (name ?? '').toUpperCase().replace('ENV:USERPROFILE', 'HOME'));
   }
 
   readList();

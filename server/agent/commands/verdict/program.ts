@@ -1,37 +1,28 @@
-/** The ways to call a program that need no question. Without any limits, that is every way. */
+/** The ways to call a program that need no question. */
 export interface Program {
   /**
-   * The options that it may have; without a list all. `-a` stands alone and `-a=` has a value, `-a=x|y` one of these.
-   * `-a<` names a file that it reads, and `-a>` one that it writes.
+   * The options that it may have. `-a` stands alone and `-a=` has a value, `-a=x|y` one of these. `-a<` names a file that
+   * it reads, and `-a>` one that it writes. `-#` is any number. Without a list, it has no options: it prints them.
    */
   options?: string;
-  /** What each of its other arguments must look like. They are taken for files that it reads otherwise. */
-  operands?: RegExp;
-  /** The same for the first of them, such as the script of `sed`. */
+  /** What its first other argument must look like, which names no file: the script of `sed`, the pattern of `grep`. */
   first?: RegExp;
-  /** The first of them names one of these, with arguments of its own. */
-  commands?: Record<string, Program>;
-  /**
-   * It writes to the files that its other arguments name: all, or the first. `empty` are all, but it puts nothing into
-   * them. `copy` and `move` end in the target.
-   */
-  writes?: 'all' | 'first' | 'empty' | 'copy' | 'move';
-  /** It only prints its arguments, so that nothing in them matters. */
-  prints?: true;
+  /** What the others must look like, if they name no files. In `texts`, nothing matters. */
+  operands?: RegExp | 'texts';
+  /** It writes to what its arguments name: all, or the first. `copy` and `move` end in the target. */
+  writes?: 'files' | 'folders' | 'first' | 'copy' | 'move';
   /** It opens all files in a folder. */
   searches?: true;
   /** What follows may work in the folder that it names; without one, `home` is meant. */
   moves?: true | 'home';
-  /** Whether its settings make it run other programs in one of these folders. */
-  runsOthers?: (folders: readonly string[]) => boolean;
-  /** The pipe may name the files that it opens, by objects of certain kinds only. Lines of text name none. */
-  takes?: 'files' | 'files or lines';
-  /** What it hands on through the pipe, if that is known. */
-  gives?: 'files' | 'lines';
-  /** Its options are written in any case, and never joined: a cmdlet. */
-  anyCase?: true;
   /** Why the user is asked when it is called in any other way. */
   otherwise?: string;
+  /** Its options are written in any case, and never joined: a cmdlet. */
+  anyCase?: true;
+  /** For a cmdlet, what may come through the pipe. Objects can name files, lines of text can't. */
+  takes?: 'files' | 'files or lines' | 'anything';
+  /** What it hands on through the pipe, if that is known. */
+  gives?: 'files' | 'lines';
 }
 
 export const NONE = /(?!)/;

@@ -4,13 +4,17 @@ import { addVariable, type Call, newCall, type Shell, Unclear, type Word } from 
 /** The POSIX shell. What only some shells know, such as `$'…'` and `<(…)`, counts as unclear. */
 export const SH: Shell = {
   read: readSh,
+  nameOf: (name) => name,
   program: (name) => (Object.hasOwn(PROGRAMS, name) ? PROGRAMS[name] : undefined),
 };
 
 const REDIRECTION = /\d*(<<-|<<|<&|>&|>>|>\||<>|<|>)/y;
-const HARMLESS_ASSIGNMENT = /^(LANG|LC_\w+|TZ)=/;
+/** None of these values leads to a file of somebody's own. */
+const HARMLESS_ASSIGNMENT = /^((LANG|LC_[A-Z]+)=[\w.@-]*|TZ=\w[\w/+-]*)$/;
+/** What the shell would make several words of, or names of files. */
+const SPLITS = /[\s*?[\\]/;
 
-function readSh(source: string): Call[] {
+function readSh(source: string, home: string): Call[] {
   const calls: Call[] = [];
   const documents: { end: string; isLiteral: boolean; tabs: boolean }[] = [];
   let at = 0;
@@ -20,7 +24,7 @@ function readSh(source: string): Call[] {
     if (documents.length > 0) throw new Unclear();
     let call = newCall();
     const next = () => {
-      while (HARMLESS_ASSIGNMENT.test(call.words[0]?.text ?? '')) call.words.shift();
+      while (call.words[0] && !call.words[0].open && HARMLESS_ASSIGNMENT.test(call.words[0].text)) call.words.shift();
       if (call.words.length + call.reads.length + call.writes.length > 0) calls.push(call);
       call = newCall();
     };
@@ -44,9 +48,15 @@ function readSh(source: string): Call[] {
         // After a word it would define a function.
         if (call.words.length > 0) throw new Unclear();
         at++;
-        readList(')');
+        readBrackets();
       } else call.words.push(readWord());
     }
+  }
+
+  /** After the first bracket. With two, some shells calculate, and may change variables. */
+  function readBrackets() {
+    if (source[at] === '(') throw new Unclear();
+    readList(')');
   }
 
   function match(pattern: RegExp): RegExpExecArray | null {
@@ -97,7 +107,7 @@ function readSh(source: string): Call[] {
         const escaped = source[at++];
         if (escaped !== '\n') word.text += escaped ?? '\\';
       } else if (char === '$' && /['"]/.test(source[at] ?? '')) throw new Unclear();
-      else if (char === '$' || char === '`') readExpansion(char, word);
+      else if (char === '$' || char === '`') readExpansion(char, word, false);
       else {
         // Some shells make several words of `{a,b}`.
         if (char === '{' || char === '}') word.open = true;
@@ -113,7 +123,7 @@ function readSh(source: string): Call[] {
       const char = source[at++];
       if (char === undefined) throw new Unclear();
       if (char === '"') return;
-      if (char === '$' || char === '`') readExpansion(char, word);
+      if (char === '$' || char === '`') readExpansion(char, word, true);
       else if (char === '\\' && '$`"\\\n'.includes(source[at] ?? ' ')) {
         const escaped = source[at++]!;
         if (escaped !== '\n') word.text += escaped;
@@ -121,21 +131,23 @@ function readSh(source: string): Call[] {
     }
   }
 
-  function readExpansion(char: '$' | '`', word: Word) {
+  function readExpansion(char: '$' | '`', word: Word, isQuoted: boolean) {
     if (char === '`') {
       const inner = match(/([^`\\]*)`/y);
       if (!inner) throw new Unclear();
-      calls.push(...readSh(inner[1]!));
+      calls.push(...readSh(inner[1]!, home));
       word.open = true;
     } else if (match(/\(\([\d\s+*/%-]*\)\)/y)) word.open = true;
     else if (match(/\(/y)) {
-      readList(')');
+      readBrackets();
       word.open = true;
     } else {
       const name = match(/(\w+)|\{(\w+)\}|[?$!#@*-]/y);
       if (!name && source[at] === '{') throw new Unclear();
-      if (name) addVariable(word, name[1] ?? name[2] ?? '');
-      else word.text += '$';
+      if (!name) word.text += '$';
+      else if (isQuoted || (name[0].includes('HOME') && !SPLITS.test(home)))
+        addVariable(word, name[1] ?? name[2] ?? '');
+      else word.open = true;
     }
   }
 

@@ -24,9 +24,11 @@ export interface Call {
 /** What the verdict has to know of a shell. Both spell the user's home folder `~`, and the current one `~+`. */
 export interface Shell {
   /** All programs that a command runs, in their order. Throws `Unclear` at whatever it doesn't know for sure. */
-  read(command: string): Call[];
-  /** What is known of the program that this name runs. */
-  program(name: string): Program | string | undefined;
+  read(command: string, home: string): Call[];
+  /** What a program is called in lists, whatever way the command spells it. */
+  nameOf(name: string): string;
+  /** The harmless ways to call the program that this name runs. */
+  program(name: string): Program | undefined;
 }
 
 /** Why the user is asked about a command that can't be taken apart. */

@@ -1,7 +1,9 @@
-import { sortArguments } from './arguments.ts';
-import { type Ground, openPlaces, type Places } from './places.ts';
+import type { Folders } from '../../free-places.ts';
+import { type Arguments, sortArguments } from './arguments.ts';
+import { openPlaces, type Places } from './places.ts';
 import type { Program } from './program.ts';
 import { POWERSHELL } from './powershell.ts';
+import { RISKS } from './risks.ts';
 import { SH } from './sh.ts';
 import { type Call, type Shell, Unclear, type Word } from './shell.ts';
 
@@ -11,13 +13,11 @@ import { type Call, type Shell, Unclear, type Word } from './shell.ts';
  * Only what is known to be harmless passes. So a trick that this code doesn't know costs the user a question,
  * and not their files.
  */
-export function dangersOf(command: string, ground: Ground): string[] {
+export function dangersOf(command: string, ground: Folders): string[] {
   const shell = ground.platform === 'win32' ? POWERSHELL : SH;
-  const places = openPlaces(ground);
   try {
-    const calls = shell.read(command);
-    const dangers = calls.flatMap((call) => dangerOf(call, shell, places) ?? []);
-    if (dangers.length === 0 && runsOthers(calls, shell, places)) dangers.push('这里的设置会让它运行别的程序');
+    const places = openPlaces(ground);
+    const dangers = shell.read(command, ground.home).flatMap((call) => dangerOf(call, shell, places) ?? []);
     return [...new Set(dangers)];
   } catch (error) {
     // Brackets without end may also exhaust the stack.
@@ -28,24 +28,10 @@ export function dangersOf(command: string, ground: Ground): string[] {
 const UNKNOWN_FILE = '无法确定它会用到哪个文件';
 const REACHES_DATA = '会用到本程序自己的数据';
 
-/** Whether a program of the command goes by settings that make it run others. */
-function runsOthers(calls: Call[], shell: Shell, places: Places): boolean {
-  const programs = calls.map(({ words }) => shell.program(words[0]?.text ?? ''));
-  const tests = programs.map((program) => (typeof program === 'object' ? program.runsOthers : undefined));
-  // Settings are read before the command runs, so no other part of it may write any.
-  const writes = programs.map(
-    (program, at) =>
-      calls[at]!.writes.some(({ text }) => text !== '/dev/null') ||
-      (typeof program === 'object' && program.writes !== undefined && program.writes !== 'empty'),
-  );
-  if (tests.some((test, at) => test && writes.some((does, other) => does && other !== at))) return true;
-  return [...new Set(tests)].some((test) => test?.(places.folders));
-}
-
 function dangerOf({ words, reads, writes, input }: Call, shell: Shell, places: Places): string | undefined {
   const files = dangerOfFiles([...reads, ...writes], places);
   if (files) return files;
-  if (!writes.every((word) => places.isFree(word.text))) return '覆盖工作区之外的文件，或改动会自己启动的东西';
+  if (!writes.every((word) => places.isFree(word.text))) return '覆盖工作区之外的文件，或写入别的程序会自己去读的东西';
 
   const [name, ...args] = words;
   if (!name) return undefined;
@@ -53,23 +39,27 @@ function dangerOf({ words, reads, writes, input }: Call, shell: Shell, places: P
     return '运行一个脚本或程序，无法确定它会做什么';
   if (/^\w+\+?=/.test(name.text)) return '改变环境变量，可能影响接下来运行的程序';
   const program = shell.program(name.text);
-  // The user reads this: it must be a name, and not what somebody wants to tell them.
-  const known = /^[\w.+-]{1,40}$/.test(name.text) ? ` ${name.text}` : '这个程序';
-  if (program === undefined) return `不认识${known}，无法确定它会做什么`;
-  if (typeof program === 'string') return program;
+  if (!program) return riskOf(shell.nameOf(name.text));
   if (!program.anyCase && places.isReplaceable(name.text)) return `${name.text} 装在用户目录里，可能被改过`;
-  if (program.takes && input && !namesNoOthers(input, program.takes, shell)) return UNKNOWN_FILE;
+  if (input && program.anyCase && !(program.takes && fits(input, program.takes, shell))) return UNKNOWN_FILE;
   const otherwise = program.otherwise ?? `${name.text} 的这种用法可能改动文件或运行别的程序`;
+  if (!program.anyCase && args.some((word) => word.globbed && places.findsOptions(word.text))) return otherwise;
   return dangerOfArguments(program, args, otherwise, places);
 }
 
-/** Whether what comes through the pipe is either files that were really found, or only text. */
-function namesNoOthers({ words, input }: Call, taken: NonNullable<Program['takes']>, shell: Shell): boolean {
+function riskOf(name: string): string {
+  if (Object.hasOwn(RISKS, name)) return RISKS[name]!;
+  // The user reads this: it must be a name, and not what somebody wants to tell them.
+  return `不认识${/^[\w.+-]{1,40}$/.test(name) ? ` ${name}` : '这个程序'}，无法确定它会做什么`;
+}
+
+/** Whether what comes through the pipe names no files, or only some that were really found. */
+function fits({ words, input }: Call, taken: NonNullable<Program['takes']>, shell: Shell): boolean {
+  if (taken === 'anything') return true;
   const program = shell.program(words[0]?.text ?? '');
-  if (typeof program !== 'object') return false;
   // Programs that are no cmdlets only print.
-  const given = program.anyCase ? program.gives : 'lines';
-  return given !== undefined && taken.includes(given) && (!input || namesNoOthers(input, taken, shell));
+  const given = program?.anyCase ? program.gives : program && 'lines';
+  return given !== undefined && taken.includes(given) && (!input || fits(input, taken, shell));
 }
 
 function dangerOfFiles(words: Word[], places: Places): string | undefined {
@@ -78,45 +68,50 @@ function dangerOfFiles(words: Word[], places: Places): string | undefined {
 }
 
 function dangerOfArguments(program: Program, args: Word[], otherwise: string, places: Places): string | undefined {
-  const { first, operands: allowed, commands } = program;
-  if (program.prints && program.options === undefined) return undefined;
+  const { first, operands: allowed, anyCase } = program;
   const sorted = sortArguments(program, args);
   if (!sorted) return otherwise;
-  const { operands } = sorted;
-  if (first && !isKnown(operands.shift(), first)) return otherwise;
-  if (program.prints) return undefined;
+  if (first && !isKnown(sorted.operands.shift(), first)) return otherwise;
+  if (allowed === 'texts') return undefined;
+  if (allowed && !sorted.operands.every((word) => isKnown(word, allowed))) return otherwise;
 
-  const named = dangerOfFiles([...sorted.reads, ...sorted.writes], places);
-  if (named) return named;
-  if (program.runsOthers) sorted.reads.forEach((folder) => places.enter(folder.text));
-  if (commands) {
-    const [command, ...others] = operands;
-    // `git --version`
-    if (!command) return args.length > 0 ? undefined : otherwise;
-    const known = !command.open && Object.hasOwn(commands, command.text) && commands[command.text];
-    return known ? dangerOfArguments(known, others, otherwise, places) : otherwise;
-  }
-  if (allowed) return operands.every((word) => isKnown(word, allowed)) ? undefined : otherwise;
-  const files = program.writes === 'first' ? operands.slice(0, 1) : operands;
-  return dangerOfFiles(files, places) ?? dangerOfUse(program, files, sorted.writes, otherwise, places);
+  // Some systems take all that follows the first file for more files.
+  const values = anyCase ? [] : sorted.values;
+  const files = allowed ? [] : filesOf(program, sorted);
+  const danger = dangerOfFiles([...sorted.reads, ...sorted.writes, ...values, ...files], places);
+  return danger ?? (allowed ? undefined : dangerOfUse(program, sorted, files, otherwise, places));
 }
 
 const isKnown = (word: Word | undefined, pattern: RegExp) => Boolean(word && !word.open && pattern.test(word.text));
 
-/** What the program does with its files. */
-function dangerOfUse(program: Program, files: Word[], named: Word[], otherwise: string, places: Places) {
-  const paths = files.map((word) => word.text);
-  if (program.searches && places.holdsData(paths)) return REACHES_DATA;
-  if (program.moves) (paths.length === 0 && program.moves === 'home' ? ['~'] : paths).forEach(places.enter);
-  const written = [...named.map((word) => word.text), ...writtenFiles(program.writes, paths, places)];
-  if (program.writes && written.length === 0) return otherwise;
-  return written.every(places.isFree) ? undefined : otherwise;
-}
+/** `Set-Content a.txt text`, or `Set-Content text -Path a.txt` */
+const filesOf = ({ writes }: Program, { operands, writes: named }: Arguments) =>
+  writes === 'first' ? operands.slice(0, named.length > 0 ? 0 : 1) : operands;
 
-function writtenFiles(writes: Program['writes'], operands: string[], places: Places): string[] {
-  if (!writes) return [];
-  if (writes !== 'copy' && writes !== 'move') return operands;
-  const sources = operands.slice(0, -1);
-  const copies = sources.map((source) => places.copyOf(source, operands.at(-1)!));
-  return writes === 'move' ? [...sources, ...copies] : copies;
+/** What the program does with its files. */
+function dangerOfUse(
+  { writes, searches, moves, anyCase }: Program,
+  { reads, writes: named }: Arguments,
+  files: Word[],
+  otherwise: string,
+  places: Places,
+) {
+  const [given, paths] = [reads, files].map((words) => words.map((word) => word.text)) as [string[], string[]];
+  if (searches && places.holdsData([...given, ...paths])) return REACHES_DATA;
+  if (moves) {
+    // In some shells, `cd a b` puts b in the place of a.
+    if (paths.length > 1 && !anyCase) return otherwise;
+    const entered = [...given, ...paths];
+    (entered.length === 0 && moves === 'home' ? ['~'] : entered).forEach(places.enter);
+  }
+  if (!writes) return undefined;
+  const targets = named.map((word) => word.text);
+  if (writes === 'copy' || writes === 'move') {
+    const target = targets[0] ?? paths.pop();
+    const sources = [...given, ...paths];
+    return target && sources.length > 0 && places.isFreeFor(target, sources, writes) ? undefined : otherwise;
+  }
+  const written = [...targets, ...paths];
+  const kind = writes === 'folders' ? 'folder' : 'file';
+  return written.length > 0 && written.every((path) => places.isFree(path, kind)) ? undefined : otherwise;
 }

@@ -1,0 +1,81 @@
+import { posix, win32 } from 'node:path';
+import { withoutModules } from '../programs/environment.ts';
+import { configuredPath } from './files/real-paths.ts';
+import type { AgentSetting } from './setting.ts';
+
+/** The folders by which it is decided where she may write. Real paths, as the one that is judged. */
+export interface Folders {
+  platform: NodeJS.Platform;
+  home: string;
+  /** The user's desktop, documents and downloads. */
+  documents: readonly string[];
+  workspace: string;
+  dataDir: string;
+  programDir: string;
+  /** The folders that programs are found in, as the variable PATH has them. */
+  path: string;
+}
+
+export async function realFolders(setting: AgentSetting): Promise<Folders> {
+  const known = Object.values(await setting.knownFolders());
+  const [home, workspace, dataDir, programDir] = await Promise.all(
+    [setting.home, setting.workspace, setting.dataDir, setting.programDir].map(configuredPath),
+  );
+  return {
+    platform: process.platform,
+    home: home!,
+    documents: await Promise.all(known.map(configuredPath)),
+    workspace: workspace!,
+    dataDir: dataDir!,
+    programDir: programDir!,
+    path: withoutModules(process.env.PATH ?? ''),
+  };
+}
+
+/** Whether a path leads into a folder; both are absolute. */
+export function isInside(path: string, folder: string, platform: NodeJS.Platform): boolean {
+  const { relative, isAbsolute, sep } = platform === 'win32' ? win32 : posix;
+  const way = relative(folder, path);
+  return way !== '..' && !way.startsWith('..' + sep) && !isAbsolute(way);
+}
+
+/**
+ * Read as soon as a folder is entered, shown or listed: hidden settings, a git repository (a folder with a HEAD), icons
+ * that Windows fetches from elsewhere, and names that `*` would turn into options.
+ */
+const LOADED = /^([.-].*|head|desktop\.ini|.*\.(lnk|url|scf|[\w-]+-ms))$/i;
+
+/** What only the user opens. */
+const DOCUMENT =
+  /\.(txt|md|csv|tsv|html?|pdf|docx|xlsx|pptx|odt|ods|odp|png|jpe?g|gif|webp|bmp|svg|heic|mp3|m4a|wav|mp4)$/i;
+/** Among them, texts that tools look for in a folder and all above it. */
+const INSTRUCTIONS = /^(cmakelists\.txt|(agents|claude|gemini)\b.*\.md)$/i;
+
+/**
+ * Where a file or folder lies if writing it needs no question at the level "auto": in her workspace, or among the user's
+ * documents. Null for all other places. What programs load by themselves is never free: whoever may write that could get
+ * past every other question.
+ */
+export function freePlace(path: string, kind: 'file' | 'folder', folders: Folders): 'workspace' | 'documents' | null {
+  const { home, workspace, dataDir, programDir, platform } = folders;
+  const { relative, basename, delimiter } = platform === 'win32' ? win32 : posix;
+  const holds = (folder: string, others: readonly string[]) =>
+    others.some((other) => isInside(other, folder, platform));
+  const isFree = (folder: string) =>
+    isInside(path, folder, platform) &&
+    !relative(folder, path)
+      .split(/[\\/]/)
+      .some((name) => LOADED.test(name.replace(/[. ]+$/, '')));
+
+  // Some give her a whole folder of theirs, where programs look for settings.
+  const isOwn = !holds(workspace, [home, dataDir, programDir, ...folders.documents]);
+  if (isOwn && isInside(path, workspace, platform))
+    return isFree(workspace) && !folders.path.split(delimiter).some((folder) => folder && holds(folder, [path]))
+      ? 'workspace'
+      : null;
+  // Desktops without such a folder name the whole home in its place.
+  const documents = folders.documents.filter((folder) => !holds(folder, [home]));
+  const name = basename(path);
+  const isDocument = kind === 'folder' || (DOCUMENT.test(name) && !INSTRUCTIONS.test(name));
+  return isDocument && documents.some(isFree) ? 'documents' : null;
+}
