@@ -55,7 +55,7 @@ export const CMDLETS: Record<string, Program> = {
   'start-sleep': { options: '-Seconds= -Milliseconds=', operands: /^\d+$/ },
   exit: { options: '', operands: /^\d+$/ },
 
-  'set-location': { options: FILES, moves: true },
+  'set-location': { options: FILES, enters: true },
   'get-location': { options: '', operands: NONE },
   'test-path': { options: `${FILES} -PathType=` },
   // What they find may go to those below, which open the files.
@@ -63,9 +63,9 @@ export const CMDLETS: Record<string, Program> = {
     options: `${FILES} -Filter< -Include< -Exclude< -Depth= -Recurse -Force -File -Directory -Hidden`,
     takes: 'files',
     gives: 'files',
-    moves: true,
+    finds: true,
   },
-  'get-item': { options: `${FILES} -Force`, takes: 'files', gives: 'files', moves: true },
+  'get-item': { options: `${FILES} -Force`, takes: 'files', gives: 'files', finds: true },
   'get-content': {
     options: `${FILES} -TotalCount= -Head= -First= -Tail= -Encoding= -Raw`,
     takes: 'files',

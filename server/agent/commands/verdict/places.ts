@@ -24,11 +24,14 @@ const PATTERN = /[*?[]/;
 /** Which files the words of a command may mean. */
 export function openPlaces(ground: Folders) {
   const isWindows = ground.platform === 'win32';
-  const { resolve, dirname, basename, join, sep, delimiter, isAbsolute } = isWindows ? win32 : posix;
+  const { resolve, dirname, basename, join, sep, delimiter, isAbsolute, parse } = isWindows ? win32 : posix;
   /** Where a command may be after `cd`: nobody knows which of them have worked. */
   const folders = [ground.workspace];
-  /** The names of folders that the command has made so far. */
+  /** The names of what the command has written so far, and of folders among that. */
+  const written = new Set<string>();
   const made = new Set<string>();
+  /** Where it has looked for files to open. */
+  const searched: string[] = [];
   let seen = 0;
 
   /** The path itself, and where it leads through links. */
@@ -60,10 +63,13 @@ export function openPlaces(ground: Folders) {
   /** All paths that a word may mean. In quotes, or in another shell, `~` is a name like any other. */
   function pathsOf(word: string): string[] {
     const path = word.replace(/^~\+(?=[\\/]|$)/, '.').replace(/^~(?=[\\/]|$)/, () => ground.home);
-    // Joined as text: `link/..` is the folder above the link's target.
-    return [...new Set([path, word])].flatMap((each) =>
-      isAbsolute(each) ? [each] : folders.map((folder) => folder + sep + each),
-    );
+    const join = (folder: string, way: string) => {
+      // `\Users` lies on the drive where the command is.
+      if (isWindows && /^[\\/]/.test(way)) return parse(folder).root.slice(0, -1) + way;
+      // Joined as text: `link/..` is the folder above the link's target.
+      return isAbsolute(way) ? way : folder + sep + way;
+    };
+    return [...new Set([path, word].flatMap((way) => folders.map((folder) => join(folder, way))))];
   }
 
   /**
@@ -148,6 +154,7 @@ export function openPlaces(ground: Folders) {
 
   /** Whether writing there changes at most an ordinary file in the workspace, or adds one to the user's documents. */
   function isFreePath(path: string, kind: 'file' | 'folder'): boolean {
+    written.add(basename(path));
     // `HKCU:\\…` is in the registry, and `a.txt:b` is hidden.
     if (isWindows && /^..+:/.test(path)) return false;
     // A move takes the place of a link, all else goes through it.
@@ -167,8 +174,11 @@ export function openPlaces(ground: Folders) {
     return !found || (found.isFile() && isFreePath(path, 'file'));
   }
 
+  /** Not by `basename`, which passes over a slash at the end. */
+  const nameOf = (word: string) => word.split(/[\\/]/).at(-1)!;
+
   function isNoNewFolder(word: string): boolean {
-    const last = word.split(/[\\/]/).at(-1)!;
+    const last = nameOf(word);
     return !/^\.*$/.test(last) && ![...made].some((name) => fits(last, name));
   }
 
@@ -210,14 +220,23 @@ export function openPlaces(ground: Folders) {
     reachesData: (word: string) => partsOf(word).some((part) => realPathsOf(part).some(isInData)),
     /** Whether the data directory lies below the folder that is named, or the current one. */
     holdsData: (words: string[]) =>
-      [...words, '.'].some((word) => realPathsOf(word).some((path) => keysOf(path).some((key) => aboveData.has(key)))),
-    enter(word: string) {
+      [...words, ...searched, '.'].some((word) =>
+        realPathsOf(word).some((path) => keysOf(path).some((key) => aboveData.has(key))),
+      ),
+    find(words: string[]) {
+      searched.push(...words);
+    },
+    /** False if nobody can tell which folder is meant. */
+    enter(word: string): boolean {
+      // The command may itself have made what a pattern finds.
+      if (PATTERN.test(word)) return false;
       folders.push(
         ...pathsOf(word)
           .flatMap(spellings)
           .filter((path) => !folders.includes(path)),
       );
       meanings.clear();
+      return true;
     },
     isFree(word: string, kind: 'file' | 'folder' = 'file'): boolean {
       if (word === '/dev/null') return true;
@@ -230,6 +249,8 @@ export function openPlaces(ground: Folders) {
     isFreeFor(target: string, sources: string[], how: 'copy' | 'move'): boolean {
       if (/[*?[,]/.test(target) || sources.some((source) => source.includes(','))) return false;
       const files = sources.flatMap(pathsOf).flatMap((path) => matchesOf(path, true));
+      const news = [...written].filter((name) => sources.some((source) => fits(nameOf(source), name)));
+      const names = new Set([...files.map((file) => basename(file)), ...news]);
       if (how === 'move' && !(sources.every(isNoNewFolder) && files.every(isMovable))) return false;
       return pathsOf(target).every((path) => {
         // With a slash at its end, nothing but a folder will do.
@@ -237,7 +258,7 @@ export function openPlaces(ground: Folders) {
         const mayHold = isFolder || made.has(basename(path));
         return (
           (isFolder || isFreePath(path, 'file')) &&
-          (!mayHold || files.every((file) => isFreePath(path + sep + basename(file), 'file')))
+          (!mayHold || [...names].every((name) => isFreePath(path + sep + name, 'file')))
         );
       });
     },

@@ -13,8 +13,10 @@ export interface Program {
   writes?: 'files' | 'folders' | 'first' | 'copy' | 'move';
   /** It opens all files in a folder. */
   searches?: true;
-  /** What follows may work in the folder that it names; without one, `home` is meant. */
-  moves?: true | 'home';
+  /** What follows works in the folder that it names, if it is there; without one, `home` is meant. */
+  enters?: true | 'home';
+  /** What follows may get the files in the folders that it names. */
+  finds?: true;
   /** Why the user is asked when it is called in any other way. */
   otherwise?: string;
   /** Its options are written in any case, and never joined: a cmdlet. */

@@ -19,7 +19,7 @@ export const PROGRAMS: Record<string, Program> = {
   exit: { options: '', operands: /^\d+$/ },
   ...each('test [', { options: '-f= -d= -e= -s= -r= -w= -x= -n= -z=' }),
 
-  cd: { options: '', moves: 'home' },
+  cd: { options: '', enters: 'home' },
   pwd: { options: '-P -L', operands: NONE },
   ls: {
     options:

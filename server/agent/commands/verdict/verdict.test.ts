@@ -131,6 +131,7 @@ test.for(lines`
   cp a.txt ~/Desktop/old.txt
   cp evil.sh ~/Desktop
   mkdir ~/Desktop/a.txt; cp evil.sh ~/Desktop/a.txt
+  touch new.sh; cp new* ~/Desktop
   cp -r links copy; cat copy/x
   mv links/x x; cat x
   mv sub ~/Desktop/a.txt
@@ -155,6 +156,7 @@ test.for(lines`
   cd 'two words'; cat $PWD/x
   cd ~ && cat .ostrel/config.json
   cd link/.. && cat .ostrel/config.json
+  mkdir new; cd n*; cat ../link/config.json
   grep -r key ~
   grep -ra key /proc
   cat /.vol/16777231/1234
@@ -237,6 +239,8 @@ test.for(lines`
   cat ~\.OSTREL.\config.json
   cat \\localhost\c$\Users\me\.ostrel\config.json
   cat C:.ostrel\config.json
+  cat \Users\me\.ostrel\config.json
+  sort.exe a.txt
   '~\.ost' + 'rel\config.json' | gi | gc
   gci ~ -Recurse | Select-String key
   gci | select @{n='PSPath'; e={'C:\x'}} | gc

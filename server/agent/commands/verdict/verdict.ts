@@ -90,7 +90,7 @@ const filesOf = ({ writes }: Program, { operands, writes: named }: Arguments) =>
 
 /** What the program does with its files. */
 function dangerOfUse(
-  { writes, searches, moves, anyCase }: Program,
+  { writes, searches, enters, finds }: Program,
   { reads, writes: named }: Arguments,
   files: Word[],
   otherwise: string,
@@ -98,11 +98,11 @@ function dangerOfUse(
 ) {
   const [given, paths] = [reads, files].map((words) => words.map((word) => word.text)) as [string[], string[]];
   if (searches && places.holdsData([...given, ...paths])) return REACHES_DATA;
-  if (moves) {
+  if (finds) places.find([...given, ...paths]);
+  if (enters) {
+    const [folder = enters === 'home' ? '~' : '.', ...others] = [...given, ...paths];
     // In some shells, `cd a b` puts b in the place of a.
-    if (paths.length > 1 && !anyCase) return otherwise;
-    const entered = [...given, ...paths];
-    (entered.length === 0 && moves === 'home' ? ['~'] : entered).forEach(places.enter);
+    if (others.length > 0 || !places.enter(folder)) return otherwise;
   }
   if (!writes) return undefined;
   const targets = named.map((word) => word.text);
