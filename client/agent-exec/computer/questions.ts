@@ -7,8 +7,7 @@ const FEWER_QUESTIONS = '（想少打扰：设置 → 能力 → AI 权限，切
 
 /** Null when the server needs no consent; so with the others. It may name the real place of a path such as "%DESKTOP%". */
 export function questionBeforeWriting(reply: AgentWriteReply, path: string): Question | null {
-  const { needOverwrite, needCreate, reason, path: literal = path } = reply;
-  const why = reason ? `⚠️ ${reason}` : FEWER_QUESTIONS;
+  const { needOverwrite, needCreate, reason: why = FEWER_QUESTIONS, path: literal = path } = reply;
   if (needOverwrite) {
     return {
       action: '覆盖已有文件',
@@ -24,7 +23,6 @@ export function questionBeforeWriting(reply: AgentWriteReply, path: string): Que
   if (!needCreate) return null;
   return {
     action: '新建文件',
-    dangerous: reason !== undefined,
     message: 'AI 想在你的电脑上**新建一个文件**：',
     literal,
     note: `文件目前还不存在，确认后才会写入。\n${why}`,

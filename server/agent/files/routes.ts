@@ -19,7 +19,7 @@ const Write = v.object({ ...step, content: v.string(), overwrite: v.optional(v.b
 const Delete = v.object({ ...step, confirmed: v.optional(v.boolean()) });
 
 const NOT_FREE =
-  '在「自动通过」下，不用问就能写的只有 AI 的工作区，和桌面、文档、下载里的普通文档。别处的文件，有些程序会自己去读。';
+  '「自动通过」只管 AI 的工作区，和桌面、文档、下载里的普通文档。别的文件，有些程序会自己去读，所以先问你。';
 
 /** The persona's file operations, as far as the user's access level lets her. */
 export function fileRoutes(setting: AgentSetting) {
