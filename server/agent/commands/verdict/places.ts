@@ -182,25 +182,24 @@ export function openPlaces(ground: Folders) {
     return !/^\.*$/.test(last) && ![...made].some((name) => fits(last, name));
   }
 
-  /** Whether the system would find a program where she may have put it, or changed it. */
-  function isReplaceable(program: string): boolean {
+  /** Where the system finds a program, and where that leads. */
+  function programFiles(name: string): string[] {
     const found = ground.path
       .split(delimiter)
-      .flatMap((folder) => ENDINGS.map((ending) => resolve(ground.workspace, folder, program + ending)))
+      .flatMap((folder) => ENDINGS.map((ending) => resolve(ground.workspace, folder, name + ending)))
       .find((file) => existsSync(file));
-    const own = [ground.workspace, ground.home].flatMap(spellings);
-    return (
-      found !== undefined &&
-      spellings(found).some((file) => own.some((folder) => isInside(file, folder, ground.platform)))
-    );
+    return found === undefined ? [] : spellings(found);
   }
-  const replaceable = new Map<string, boolean>();
+  const programs = new Map<string, string[]>();
 
   return {
-    isReplaceable(program: string): boolean {
-      if (!replaceable.has(program)) replaceable.set(program, isReplaceable(program));
-      return replaceable.get(program)!;
+    programFiles(name: string): string[] {
+      if (!programs.has(name)) programs.set(name, programFiles(name));
+      return programs.get(name)!;
     },
+    /** Whether she, or a download, may have put it there or changed it. */
+    isReplaceable: (file: string) =>
+      [ground.workspace, ground.home].some((folder) => isInside(file, folder, ground.platform)),
     /** Whether a word that begins with `*` or the like may turn into options. */
     findsOptions: (word: string) =>
       folders.some((folder) =>

@@ -46,7 +46,6 @@ export const PROGRAMS: Record<string, Program> = {
   cut: { options: '-d= -f= -c= -b= -s' },
   tr: { options: '-d -s -c', operands: 'texts' },
   ...each('md5sum sha256sum', { options: '' }),
-  // It doesn't follow the links in a folder.
   grep: {
     options:
       '-# -r -n -i -l -L -c -v -w -x -o -h -H -s -q -E -F -P -A= -B= -C= -m= ' +

@@ -7,7 +7,7 @@ import { dangersOf } from './verdict.ts';
 
 const home = mkdtempSync(join(tmpdir(), 'ostrel-verdict-'));
 afterAll(() => rmSync(home, { recursive: true }));
-for (const folder of ['work/sub', 'work/links', 'work/options', 'work/~/x', '.ostrel', 'Desktop', 'bin'])
+for (const folder of ['tools', 'work/sub', 'work/links', 'work/options', 'work/~/x', '.ostrel', 'Desktop', 'bin'])
   mkdirSync(join(home, folder), { recursive: true });
 for (const file of [
   'work/old.txt',
@@ -15,6 +15,7 @@ for (const file of [
   'work/options/--files0-from=x',
   '.ostrel/config.json',
   'bin/uptime',
+  'tools/busybox',
 ])
   writeFileSync(join(home, file), '');
 symlinkSync(join(home, '.ostrel'), join(home, 'work/link'));
@@ -169,6 +170,16 @@ test.for(lines`
   cat $FILE
   cat 'a`)('sh asks before %s', (command) => {
   expect(dangersOf(command, linux)).not.toEqual([]);
+});
+
+test('BusyBox searches no folder unasked, since it follows the links there', () => {
+  symlinkSync('busybox', join(home, 'tools/grep'));
+  const small = { ...linux, home: join(home, 'none'), path: join(home, 'tools') };
+  for (const [command, asks] of [
+    ['ls | grep -i a', false],
+    ['grep -ir a sub', true],
+  ] as const)
+    expect(dangersOf(command, small).length > 0).toBe(asks);
 });
 
 test('text that goes into a file is no command, unless the shell evaluates it', () => {

@@ -29,8 +29,8 @@ const UNKNOWN_FILE = '无法确定它会用到哪个文件';
 const REACHES_DATA = '会用到本程序自己的数据';
 
 function dangerOf({ words, reads, writes, input }: Call, shell: Shell, places: Places): string | undefined {
-  const files = dangerOfFiles([...reads, ...writes], places);
-  if (files) return files;
+  const redirected = dangerOfFiles([...reads, ...writes], places);
+  if (redirected) return redirected;
   if (!writes.every((word) => places.isFree(word.text))) return '覆盖工作区之外的文件，或写入别的程序会自己去读的东西';
 
   const [name, ...args] = words;
@@ -40,7 +40,15 @@ function dangerOf({ words, reads, writes, input }: Call, shell: Shell, places: P
   if (/^\w+\+?=/.test(name.text)) return '改变环境变量，可能影响接下来运行的程序';
   const program = shell.program(name.text);
   if (!program) return riskOf(shell.nameOf(name.text));
-  if (!program.anyCase && places.isReplaceable(name.text)) return `${name.text} 装在用户目录里，可能被改过`;
+  const files = program.anyCase ? [] : places.programFiles(name.text);
+  if (files.some(places.isReplaceable)) return `${name.text} 装在用户目录里，可能被改过`;
+  // BusyBox follows the links in a folder.
+  if (
+    program.searches &&
+    files.some((file) => file.endsWith('/busybox')) &&
+    args.some(({ text }) => /^-\w*r/.test(text))
+  )
+    return UNKNOWN_FILE;
   if (input && program.anyCase && !(program.takes && fits(input, program.takes, shell))) return UNKNOWN_FILE;
   const otherwise = program.otherwise ?? `${name.text} 的这种用法可能改动文件或运行别的程序`;
   if (!program.anyCase && args.some((word) => word.globbed && places.findsOptions(word.text))) return otherwise;
