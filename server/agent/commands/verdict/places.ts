@@ -73,16 +73,17 @@ export function openPlaces(ground: Folders) {
   }
 
   /**
-   * What a path with `*` and the like stands for. Without `all`, ordinary files are left out: where they lie, their folder
-   * tells. `from` is the name that comes next.
+   * What a path with `*` and the like stands for. Without `files`, the pattern itself stands in each folder for those that
+   * it finds there. `from` is the name that comes next.
    */
-  function matchesOf(path: string, all = false, from = 0): string[] {
+  function matchesOf(path: string, files = false, from = 0): string[] {
     const names = path.split(/[\\/]/);
     const at = names.findIndex((name, index) => index >= from && PATTERN.test(name));
     if (at < 0) return [path];
-    return entriesOf(names.slice(0, at).join(sep) + sep)
-      .filter((entry) => (all || !entry.isFile()) && fits(names[at]!, entry.name))
-      .flatMap(({ name }) => matchesOf(names.with(at, name).join(sep), all, at + 1));
+    const found = entriesOf(names.slice(0, at).join(sep) + sep)
+      .filter((entry) => (files || !entry.isFile()) && fits(names[at]!, entry.name))
+      .flatMap(({ name }) => matchesOf(names.with(at, name).join(sep), files, at + 1));
+    return files ? found : [path, ...found];
   }
 
   function entriesOf(folder: string) {
@@ -135,7 +136,7 @@ export function openPlaces(ground: Folders) {
   function realPathsOf(word: string): string[] {
     const known = meanings.get(word);
     if (known) return known;
-    const paths = pathsOf(word).flatMap((path) => [path, ...matchesOf(path)]);
+    const paths = pathsOf(word).flatMap((path) => matchesOf(path));
     const found = [...new Set(paths.flatMap(spellings))];
     meanings.set(word, found);
     return found;
@@ -241,6 +242,8 @@ export function openPlaces(ground: Folders) {
       if (word === '/dev/null') return true;
       // Several files, possibly.
       if (/[*?[,]/.test(word)) return false;
+      // `mkdir -p .git/../a` makes both.
+      if (kind === 'folder' && /[^.\\/][^\\/]*[\\/](.*[\\/])?\.\.([\\/]|$)/.test(word)) return false;
       if (kind === 'folder') word.split(/[\\/]/).forEach((name) => made.add(name));
       return pathsOf(word).every((path) => isFreePath(path, kind));
     },

@@ -126,6 +126,7 @@ test.for(lines`
   echo x > ~/x.txt
   echo x > .git/config
   echo x > repository/HEAD
+  mkdir -p .git/../a
   echo x > ./-o
   echo x > /etc/hosts
   echo x >> ~/program/main.js
@@ -143,6 +144,7 @@ test.for(lines`
   cat ~/.ostrel/config.json
   cat ~/.o*/config.json
   cat ~/[.]o*/config.json
+  cat ~/.o*/c*
   cat '~/x/config.json'
   cat link/config.json
   cat l*/config.json
