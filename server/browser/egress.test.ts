@@ -18,6 +18,7 @@ const own = http.createServer((asked, reply) => {
 });
 const upstream = http.createServer((asked, reply) => reply.end(`through the proxy: ${asked.url}`));
 upstream.on('connect', (asked, socket) => {
+  if (asked.url === '192.0.2.81:443') return void socket.destroy();
   socket.end(`HTTP/1.1 200 OK\r\n\r\nthrough the proxy: ${asked.url}`);
 });
 
@@ -87,13 +88,15 @@ describe.each(['directly', "through the user's proxy"])('%s', (way) => {
   });
 });
 
-it("takes the user's proxy to the web", async () => {
+it("takes the user's proxy to the web, and says when that doesn't lead there", async () => {
   const egress = await openEgress(
     () => [],
     () => new URL(`http://127.0.0.1:${portOf(upstream)}`),
   );
   expect(await ask(egress, 'http://192.0.2.80/a?b')).toBe('through the proxy: http://192.0.2.80/a?b');
   expect(await tunnel(egress, '192.0.2.80:443')).toContain('through the proxy: 192.0.2.80:443');
+  expect(await tunnel(egress, '192.0.2.81:443')).toBe('');
+  expect(egress.failure('https://192.0.2.81/')).toContain('没有接通它');
   egress.close();
 });
 

@@ -140,14 +140,17 @@ export async function openEgress(ownPorts: () => readonly number[], proxyFor: Pr
     const request = http.request({ method: 'CONNECT', path: host, headers, createConnection: () => socket });
     request.setTimeout(CONNECT_MS, () => request.destroy(new Error('timeout')));
     request.end();
-    const [answer, , head] = (await once(request, 'connect')) as [http.IncomingMessage, Socket, Buffer];
+    const [answer, , head] = await (once(request, 'connect') as Promise<[http.IncomingMessage, Socket, Buffer]>).catch(
+      () => [],
+    );
     request.setTimeout(0);
-    if (answer.statusCode === 200) {
-      if (head.length > 0) socket.unshift(head);
+    if (answer?.statusCode === 200) {
+      if (head && head.length > 0) socket.unshift(head);
       return socket;
     }
     socket.destroy();
-    failures.set(target.host, `用户的代理 ${through.host} 没有接通它（HTTP ${answer.statusCode}）`);
+    const status = answer ? `（HTTP ${answer.statusCode}）` : '';
+    failures.set(target.host, `用户的代理 ${through.host} 没有接通它${status}`);
     throw new Error('refused by the proxy');
   }
 

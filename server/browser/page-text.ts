@@ -31,6 +31,8 @@ interface Marks {
   /** Heads of folded parts. */
   folds: ReadonlySet<string>;
   secrets: ReadonlySet<string>;
+  /** Why embedded pages haven't opened, by their refs. */
+  failures: ReadonlyMap<string, string>;
 }
 
 export interface Line {
@@ -79,7 +81,7 @@ const MAX_LABEL = 200;
 const MAX_VALUE = 2000;
 
 /** `refs`: those of the things, by their number. */
-export function writeDown(nodes: readonly Node[], { editors, folds, secrets }: Marks) {
+export function writeDown(nodes: readonly Node[], { editors, folds, secrets, failures }: Marks) {
   const lines: Line[] = [];
   const refs: string[] = [];
 
@@ -107,8 +109,9 @@ export function writeDown(nodes: readonly Node[], { editors, folds, secrets }: M
   }
 
   function add(node: Node) {
-    const { role, name = '', text = '', baseURI, children = [] } = node;
-    if (baseURI?.startsWith('chrome-error:')) return void say('（这里嵌着另一个网页，它没有打开。）');
+    const { role, name = '', text = '', ref = '', baseURI, children = [] } = node;
+    if (hasFailed(node)) return void say(`（这里嵌着另一个网页，没有打开 ${failures.get(ref) ?? ''}。）`);
+    if (role === 'iframe' && baseURI === undefined) return void say('（这里嵌着另一个网页，它没有反应。）');
     if (kindOf(node)) return addThings([node]);
     if (role === 'heading' || (role === 'row' && !holdsBlocks(node))) {
       say(role === 'row' ? children.map(wordsOf).join(' | ') : `# ${wordsOf(node)}`);
@@ -167,6 +170,9 @@ export function writeDown(nodes: readonly Node[], { editors, folds, secrets }: M
   addAll(nodes);
   return { lines, refs };
 }
+
+/** Whether it is an embedded page of which only the browser's error shows. */
+export const hasFailed = ({ baseURI }: Node) => baseURI?.startsWith('chrome-error:') === true;
 
 /** With all that lie in them. */
 export const everyNode = (contents: readonly Content[]): Node[] =>

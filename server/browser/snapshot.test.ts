@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { CHROMIUM } from '../../test/browser.ts';
 import { personaBrowser, SITE } from '../../test/persona-browser.ts';
 
-const { open, ownAddress } = personaBrowser();
+const { pages, open, ownAddress } = personaBrowser();
 
 describe.skipIf(!CHROMIUM)('in a browser', () => {
   it('tells a page in its order: sentences whole, and a line for each thing to use', async () => {
@@ -50,7 +50,20 @@ G1 | 09:00 | 预订
 [16] 按钮：提交 （不可用）
 [17] 按钮：影子
 [18] 按钮：框内
-（这里嵌着另一个网页，它没有打开。）`);
+（这里嵌着另一个网页，没有打开 ${new URL(ownAddress()).host}（这个地址属于运行本程序的电脑自己，浏览器不能打开它）。）`);
+  });
+
+  it('reads a page around what is embedded there and never answers', async () => {
+    pages['/never'] = () => {};
+    pages['/stuck'] = '<script>for (;;);</script>';
+    const elsewhere = SITE.replace(/7$/, '8');
+    const seen = await open(`<iframe src="file:///etc/passwd"></iframe><object data="file:///"></object>
+      <iframe src="/never"></iframe><iframe src="${elsewhere}/never"></iframe><iframe src="${elsewhere}/stuck"></iframe>
+      <iframe srcdoc="<iframe src='file:///'></iframe><button>框内</button>"></iframe>
+      <div id="host"></div><script>host.attachShadow({ mode: 'open' }).innerHTML = '<iframe src="/never"></iframe>'</script>
+      <summary>更多</summary><button>外面</button><div style="height: 9999px"></div><iframe loading="lazy" src="/later"></iframe>`);
+    const lost = '（这里嵌着另一个网页，它没有反应。）';
+    expect(seen.split('\n\n')[1]).toBe([lost, '[1] 按钮：框内', lost, '[2] 折叠栏：更多', '[3] 按钮：外面'].join('\n'));
   });
 
   it('keeps the things of a long page in sight, and says what is missing', async () => {

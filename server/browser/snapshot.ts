@@ -1,6 +1,7 @@
-import type { Page } from 'playwright-core';
+import type { Frame, Page } from 'playwright-core';
 import { cutText, MAX_MATERIAL } from '../../common/text.ts';
-import { everyNode, type Line, type Node, plain, writeDown } from './page-text.ts';
+import { everyNode, hasFailed, type Line, type Node, plain, writeDown } from './page-text.ts';
+import { within } from './within.ts';
 
 const SECRET =
   '[type=password], [autocomplete*=password], [autocomplete=one-time-code], [name*=passw i], [id*=passw i]';
@@ -15,6 +16,9 @@ const MAX_HEAD = 2000;
 /** Of things that the browser is asked about one by one. */
 const MAX_ASKED = 500;
 
+/** For an embedded page to answer, and for the rest when one doesn't. */
+const FRAME_MS = 1500;
+
 interface Snapshot {
   /** For the model. The page marks it as material. */
   text: string;
@@ -27,22 +31,45 @@ interface Limits {
   signal: AbortSignal;
 }
 
-/** What a page shows now. */
-export async function takeSnapshot(page: Page, limits: Limits): Promise<Snapshot> {
+/** What a page shows now. `failureIn` tells why an embedded page hasn't opened. */
+export async function takeSnapshot(page: Page, failureIn: (frame: Frame) => string, limits: Limits): Promise<Snapshot> {
+  const frames = await answering(page);
   // The tree tells neither an editor nor the head of a folded part from any other box.
-  const editors = await refsOf(page, '[contenteditable]:not([contenteditable=false])', limits);
-  const folds = await refsOf(page, 'summary', limits);
+  const editors = await refsOf(frames, '[contenteditable]:not([contenteditable=false])', limits);
+  const folds = await refsOf(frames, 'summary', limits);
   // The last tree is the one in which the browser finds things by their refs.
-  const nodes = (await page.ariaSnapshotJSON({ mode: 'ai', ...limits })) as unknown as Node[];
+  const nodes = await treeOf(page, frames.length === page.frames().length, limits);
   const secrets = await secretFields(page, nodes, limits);
-  const { lines, refs } = writeDown(nodes, { editors, folds, secrets });
-  const head = `标题：${cutText(plain(await page.title()), MAX_HEAD)}\n地址：${cutText(page.url(), MAX_HEAD)}\n\n`;
+  const failures = await failuresIn(page, nodes, failureIn, limits);
+  const { lines, refs } = writeDown(nodes, { editors, folds, secrets, failures });
+  const title = await within(limits.timeout, page.title(), '');
+  const head = `标题：${cutText(plain(title), MAX_HEAD)}\n地址：${cutText(page.url(), MAX_HEAD)}\n\n`;
   return { text: head + fitted(lines, MAX_MATERIAL - head.length), refs };
 }
 
+/**
+ * The page and the embedded ones that can be read. Others are stuck. One that has loaded nothing, such as a file or a
+ * frame further down, can't be read either, until somebody has looked at its empty document.
+ */
+async function answering(page: Page): Promise<Frame[]> {
+  const look = 'for (let i = 0; window[i]; i++) try { window[i].document } catch {}';
+  const answers = page.frames().map(async (frame) => {
+    const answer = frame.evaluate(look).then(() => [frame]);
+    return within(FRAME_MS, answer, []);
+  });
+  return (await Promise.all(answers)).flat();
+}
+
+async function treeOf(page: Page, isWhole: boolean, limits: Limits): Promise<Node[]> {
+  const read = (timeout: number) => page.ariaSnapshotJSON({ mode: 'ai', ...limits, timeout });
+  // When the time is up, the library gives what it has, without the embedded pages that didn't answer.
+  const tree = isWhole ? read(limits.timeout) : read(FRAME_MS).catch(() => read(limits.timeout));
+  return (await tree) as unknown as Node[];
+}
+
 /** Of the elements that match. */
-async function refsOf(page: Page, selector: string, limits: Limits): Promise<Set<string>> {
-  const found = await Promise.all(page.frames().map((frame) => frame.locator(selector).all()));
+async function refsOf(frames: readonly Frame[], selector: string, limits: Limits): Promise<Set<string>> {
+  const found = await Promise.all(frames.map((frame) => within(FRAME_MS, frame.locator(selector).all(), [])));
   const options = { mode: 'ai', depth: 0, ...limits } as const;
   // One that is gone by now isn't in the tree either.
   const asked = found.flat().slice(0, MAX_ASKED);
@@ -64,6 +91,16 @@ async function secretFields(page: Page, nodes: readonly Node[], limits: Limits):
     return isSecret ? ref : [];
   });
   return new Set((await Promise.all(refs)).flat());
+}
+
+async function failuresIn(page: Page, nodes: readonly Node[], failureIn: (frame: Frame) => string, limits: Limits) {
+  const failed = everyNode(nodes).filter(hasFailed).slice(0, MAX_ASKED);
+  const failures = failed.map(async ({ ref = '' }): Promise<[string, string]> => {
+    const element = page.locator(`aria-ref=${ref}`).elementHandle(limits);
+    const frame = await element.then((each) => each.contentFrame()).catch(() => null);
+    return [ref, frame ? failureIn(frame) : ''];
+  });
+  return new Map(await Promise.all(failures));
 }
 
 /** Of a page that is too long, things to use stay in sight for longer than its words. */

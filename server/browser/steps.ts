@@ -5,6 +5,7 @@ import { Refused } from '../http.ts';
 import { findBrowser } from './executable.ts';
 import { takeSnapshot } from './snapshot.ts';
 import { type BrowserWindow, openWindow } from './window.ts';
+import { within } from './within.ts';
 
 const STEP_MS = 45_000;
 const ACTION_MS = 5000;
@@ -98,17 +99,17 @@ export function openSteps({ browser, ownPorts }: BrowserSetting) {
   async function use(page: Page, action: 'click' | 'type', { ref, text }: StepArgs, signal: AbortSignal) {
     const known = seen?.refs[Number(ref) - 1];
     const thing = page.locator(`aria-ref=${known}`);
-    if (!known || seen?.page !== page || (await thing.count()) === 0)
+    if (!known || seen?.page !== page || (await within(ACTION_MS, thing.count(), 0)) === 0)
       throw new Refused(409, 'NO_SUCH_THING', missing(ref, Boolean(known)));
     const options = { timeout: ACTION_MS, signal };
     const used = action === 'click' ? thing.click(options) : enter(thing, text, options);
     await used.catch(passClosedTab).catch(explain);
   }
 
-  /** What the model reads after a step. `error` is why it led nowhere. */
+  /** What the model reads after a step. `error` is the browser's for an address that it hasn't opened. */
   async function report(open: BrowserWindow, signal: AbortSignal, error?: string): Promise<string> {
     const page = await settled(open, signal);
-    const failure = open.failure(page) ?? error;
+    const failure = open.failure(page, error);
     // The window goes on asking for them.
     if (failure?.includes('INVALID_AUTH')) throw new Refused(409, 'LOGIN_NEEDED', LOGIN);
     if (failure) {
@@ -120,7 +121,7 @@ export function openSteps({ browser, ownPorts }: BrowserSetting) {
     if (page.url() === 'about:blank') return [...news, '浏览器已经打开，还没有网页。'].join('\n');
     if (!/^(https?|blob):/.test(page.url()))
       throw new Refused(403, 'NO_WEB_PAGE', '这个标签页里是浏览器自己的或电脑上的内容，不是网页，所以没有读。');
-    const snapshot = await takeSnapshot(page, { timeout: READ_MS, signal }).catch((error: Error) => {
+    const snapshot = await takeSnapshot(page, open.failureIn, { timeout: READ_MS, signal }).catch((error: Error) => {
       signal.throwIfAborted();
       const reason = error.name === 'TimeoutError' ? '它一直没有显示出来' : '它正在变化';
       throw new Refused(504, 'PAGE_NOT_READY', `没有读到页面：${reason}。过一会儿再看一次，或换个网址。`);
@@ -182,14 +183,14 @@ function webAddress(text: string): string {
   throw new Refused(400, 'BAD_ADDRESS', `这不是网址：${text || '（没有给出）'}。只能打开 http 或 https 开头的地址。`);
 }
 
-/** Returns why it didn't get there. A download isn't such a reason: the page stays, and the window tells of it. */
+/** Returns the browser's error if it didn't get there. A download is none: the page stays, and the window tells of it. */
 async function goTo(page: Page, url: string, signal: AbortSignal): Promise<string | undefined> {
   try {
     await page.goto(url, { waitUntil: 'commit', timeout: LOAD_MS, signal });
   } catch (error) {
     const { name, message } = error as Error;
     if (/Download is starting|ERR_ABORTED/.test(message)) return undefined;
-    return `${url}（${name === 'TimeoutError' ? '等了很久也没有回应' : (/net::\w+/.exec(message)?.[0] ?? '没有回应')}）`;
+    return name === 'TimeoutError' ? 'net::ERR_TIMED_OUT' : (/net::\w+/.exec(message)?.[0] ?? 'net::ERR_FAILED');
   }
 }
 

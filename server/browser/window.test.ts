@@ -1,6 +1,6 @@
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
-import { writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { CHROMIUM, until } from '../../test/browser.ts';
@@ -26,6 +26,29 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     await expect(take('goto', { url: 'file:///etc/passwd' })).rejects.toThrow('只能打开 http 或 https');
     expect(reached).toEqual([]);
   });
+
+  it('says why an address did not open, however late the browser shows that', async () => {
+    const usual = readFileSync(program, 'utf8');
+    const slow = join(folder, 'slow.sh');
+    writeFileSync(slow, '#!/bin/sh\nsleep 0.5\nexec "$@"\n', { mode: 0o755 });
+    await take('close');
+    writeFileSync(program, usual.replace('"$@"', `--no-zygote --renderer-cmd-prefix=${slow} "$@"`));
+    pages['/cut'] = (_, reply) => void reply.destroy();
+    const port = new URL(ownAddress()).port;
+    const reasons = {
+      [`http://127.0.0.1:${port}`]: '属于运行本程序的电脑自己',
+      [`https://a.localhost:${port}`]: '属于运行本程序的电脑自己',
+      [`${SITE}/cut`]: '没有回答就断开了',
+      [`${SITE}:22`]: '这个端口不是给网页用的',
+    };
+    for (const [url, reason] of Object.entries(reasons)) {
+      await expect(take('goto', { url }), url).rejects.toThrow(reason);
+      const seen = await open(`<a href="${url}">去</a>`);
+      await expect(use(seen, '去'), `a link to ${url}`).rejects.toThrow(reason);
+    }
+    await take('close');
+    writeFileSync(program, usual);
+  }, 60_000);
 
   it('keeps calls between browsers from this computer, which know no proxy', async () => {
     const heard = vi.fn();

@@ -1,9 +1,10 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import type { BrowserContext, Dialog, Page, Request } from 'playwright-core';
+import type { BrowserContext, Dialog, Frame, Page, Request } from 'playwright-core';
 import { cutText } from '../../common/text.ts';
 import { openEgress } from './egress.ts';
 import { launch } from './launch.ts';
 import { findUserProxy } from './user-proxy.ts';
+import { within } from './within.ts';
 
 const IDLE_MS = 5 * 60 * 1000;
 const LOOK_MS = 15 * 1000;
@@ -28,8 +29,10 @@ export interface BrowserWindow {
   stopLoading(): Promise<void>;
   /** Closes a page that is stuck for good, and says whether it was. */
   dropStuck(page: Page): Promise<boolean>;
-  /** Why the page's latest address shows nothing but an error. */
-  failure(page: Page): string | undefined;
+  /** Why the page's latest address shows nothing but an error. `error`: the browser's, where it has told one already. */
+  failure(page: Page, error?: string): string | undefined;
+  /** The same for a page that is embedded in another one, and hasn't opened there. */
+  failureIn(frame: Frame): string;
   /** Leads back from an address that shows nothing, to the `last` one that she has seen in this tab. */
   leave(page: Page, last?: string): Promise<void>;
   /** What happened beside the page since the last call, such as a refused download. */
@@ -51,7 +54,8 @@ export async function openWindow(
   });
   const news: string[] = [];
   const tell = (text: string) => void (news.length < MAX_NEWS && news.push(text));
-  let failed = { url: '', error: '' };
+  /** The latest request for each page, also for embedded ones. */
+  const asked = new WeakMap<Frame, Request>();
   /** The latest request for a whole page, until it is answered or has failed, and its tab is there. */
   let loading: Promise<unknown> | null = null;
   const questions = new Set<Dialog>();
@@ -99,32 +103,49 @@ export async function openWindow(
   });
   context.on('request', (request) => {
     const isPage = isWholePage(request);
-    if (!isPage) return;
-    const newTab = isPage === 'new' && context.waitForEvent('page', { timeout: 0 });
-    const answer = Promise.all([newTab, request.response()]).catch(() => {});
-    loading = answer;
-    void answer.then(() => {
-      if (loading === answer) loading = null;
+    if (!isPage) return void (request.isNavigationRequest() && asked.set(request.frame(), request));
+    const outcome = follow(request, isPage === 'new').catch(() => {});
+    loading = outcome;
+    void outcome.then(() => {
+      if (loading === outcome) loading = null;
     });
   });
-  context.on('requestfailed', (request) => {
-    if (isWholePage(request)) failed = { url: request.url(), error: request.failure()?.errorText ?? '' };
-  });
+
+  /** Completes when the tab shows the answer, or the browser's own page about the failure. */
+  async function follow(request: Request, isNew: boolean) {
+    const page = isNew ? await context.waitForEvent('page', { timeout: 0 }) : request.frame().page();
+    asked.set(page.mainFrame(), request);
+    // After an abort, such as for a download, the page stays as it is.
+    if ((await request.response()) || request.failure()?.errorText.includes('ERR_ABORTED')) return;
+    if (!showsError(page))
+      await page.waitForEvent('framenavigated', { predicate: () => showsError(page), timeout: STUCK_MS });
+  }
+
+  function failureIn(frame: Frame, error?: string): string {
+    const request = asked.get(frame);
+    const url = request?.url() ?? '';
+    const reason = egress.failure(url) ?? explainFailure(error ?? request?.failure()?.errorText ?? '');
+    // A page may have written its own words into the rest of the address.
+    return `${URL.parse(url)?.host ?? ''}（${reason}）`;
+  }
 
   const newestTab = async () => context.pages().at(-1) ?? context.newPage();
 
   /** The browser does that itself: it keeps all else back from a page that is loading. */
   async function stopLoading() {
     if (!loading) return;
+    const page = await newestTab();
+    // The browser is about to say what went wrong, and mustn't be kept from that.
+    if (asked.get(page.mainFrame())?.failure()) return;
     loading = null;
-    const browser = await context.newCDPSession(await newestTab());
+    const browser = await context.newCDPSession(page);
     await browser.send('Page.stopLoading');
     await browser.detach();
   }
 
   const idle = setInterval(async () => {
-    const count = await Promise.race([pressesIn(context), wait(STUCK_MS, presses)]);
-    if (count !== presses || steps.size > 0) lastUse = Date.now();
+    const count = await pressesIn(context);
+    if (count > presses || steps.size > 0) lastUse = Date.now();
     presses = count;
     if (Date.now() - lastUse >= IDLE_MS) await context.close().catch(() => {});
   }, LOOK_MS);
@@ -148,7 +169,7 @@ export async function openWindow(
       return () => void steps.delete(step);
     },
     async page() {
-      if (loading && (await Promise.race([loading, wait(ANSWER_MS, 'late', { ref: false })])) === 'late') {
+      if (loading && (await within(ANSWER_MS, loading, 'late')) === 'late') {
         news.push('页面要去的新网址等了很久也没有回应，已经不等了。');
         await stopLoading();
       }
@@ -157,24 +178,23 @@ export async function openWindow(
     isLoading: () => loading !== null,
     stopLoading,
     async dropStuck(page) {
-      const answers = page.evaluate('1').catch(() => {});
-      const isStuck = await Promise.race([answers.then(() => false), wait(STUCK_MS, true, { ref: false })]);
+      const answer = page.evaluate('1').then(
+        () => false,
+        () => false,
+      );
+      const isStuck = await within(STUCK_MS, answer, true);
       if (isStuck) await drop(page);
       return isStuck;
     },
-    failure(page) {
-      if (!page.url().startsWith('chrome-error:')) return undefined;
-      // A page may have written its own words into the rest of the address.
-      return `${URL.parse(failed.url)?.host ?? ''}（${egress.failure(failed.url) ?? explainFailure(failed.error)}）`;
-    },
+    failure: (page, error) => (error || showsError(page) ? failureIn(page.mainFrame(), error) : undefined),
+    failureIn,
     async leave(page, last) {
-      const isError = () => page.url().startsWith('chrome-error:');
-      if (!isError()) return;
+      if (!showsError(page)) return;
       const options = { timeout: STUCK_MS, waitUntil: 'commit' } as const;
       await page.goBack(options).catch(() => {});
       // On the way may lie a page that leads to the error again.
       if (last && page.url() !== last) await page.goto(last, options).catch(() => {});
-      if (isError()) await drop(page);
+      if (showsError(page)) await drop(page);
     },
     news: () => news.splice(0),
     async close() {
@@ -183,6 +203,9 @@ export async function openWindow(
     },
   };
 }
+
+/** The browser's own page about an address that it couldn't open. */
+const showsError = (page: Page) => page.url().startsWith('chrome-error:');
 
 /** Whether a tab asks for its page, and whether that tab is so new that its `page` event is still to come. */
 function isWholePage(request: Request): boolean | 'new' {
@@ -198,15 +221,24 @@ function isWholePage(request: Request): boolean | 'new' {
 async function pressesIn(context: BrowserContext): Promise<number> {
   const frames = context.pages().flatMap((page) => page.frames());
   const count = () => (performance.eventCounts.get('keydown') ?? 0) + (performance.eventCounts.get('pointerdown') ?? 0);
-  const counts = await Promise.all(frames.map((frame) => frame.evaluate(count).catch(() => 0)));
+  const counts = await Promise.all(frames.map((frame) => within(STUCK_MS, frame.evaluate(count), 0)));
   return counts.reduce((sum, each) => sum + each, 0);
 }
 
 /** A page's own words, which must not pass for ours. */
 const quoted = (text: string) => `「${cutText(text.replace(/[\s「」]+/g, ' '), 200)}」`;
 
+/** For what the way to the network doesn't know. */
+const REASONS: readonly (readonly [RegExp, string])[] = [
+  [/ERR_CERT|ERR_SSL/, '它的安全证书有问题，浏览器没有打开'],
+  [/TOO_MANY_REDIRECTS/, '它一直在转来转去'],
+  [/BLOCKED_BY_RESPONSE/, '它不让别的网页嵌着它'],
+  [/UNSAFE_PORT/, '这个端口不是给网页用的，浏览器不打开它'],
+  [/TIMED_OUT/, '等了很久也没有回应'],
+  [/EMPTY_RESPONSE|CONNECTION|TUNNEL/, '它的服务器没有回答就断开了'],
+];
+
 function explainFailure(error: string): string {
-  if (/ERR_CERT|ERR_SSL/.test(error)) return `它的安全证书有问题，浏览器没有打开：${error}`;
-  if (error.includes('TOO_MANY_REDIRECTS')) return `它一直在转来转去：${error}`;
-  return error || '没有回应';
+  const reason = REASONS.find(([pattern]) => pattern.test(error))?.[1] ?? '浏览器打不开它';
+  return error ? `${reason}：${error}` : reason;
 }
