@@ -5,6 +5,7 @@ import type { OperationContext, OperationResult } from '../agent/ops.ts';
 import type { AgentRun } from '../agent/run.ts';
 import { isRecord, parseJson } from '../base/json.ts';
 import { updateTurnTool } from '../chat/turn/trace.ts';
+import { fetchOwn } from '../platform/admission.ts';
 import { currentAgentAccess } from '../state/agent-access.ts';
 
 export interface Question extends Approval {
@@ -78,7 +79,7 @@ async function answerOf<Reply extends AgentReply>(
   describeStatus = (status: number) => `HTTP ${status}`,
 ): Promise<Reply> {
   try {
-    const response = await fetch(url, { ...request, signal: run.signal });
+    const response = await fetchOwn(url, { ...request, signal: run.signal });
     const reply = parseJson(await response.text());
     return isRecord(reply) ? (reply as Reply) : ({ ok: false, message: describeStatus(response.status) } as Reply);
   } catch (error) {

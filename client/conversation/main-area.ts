@@ -4,12 +4,20 @@ import { IS_MOBILE_DEVICE } from '../platform/runtime.ts';
 import { getCurrentConversation, state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 import { historyEnd } from '../state/conversation-records.ts';
-import { conversationOpened, leaveConversation, showInitialState, switchConversation, view } from '../state/view.ts';
+import {
+  conversationOpened,
+  enterPage,
+  leaveConversation,
+  showInitialState,
+  switchConversation,
+  view,
+} from '../state/view.ts';
 import { elements } from '../ui/elements.ts';
 import { startChatNotices } from './chat-notices.ts';
 import { scrollChatToBottom, watchChatScroll } from './history/history-scroll.ts';
 import { drawHistory, startHistoryView } from './history/history-view.ts';
 import { startTurnStatus } from './history/turn-status.ts';
+import { leftOff } from './left-off.ts';
 import { markUnanswered } from './turns/live-turns.ts';
 
 /** Enough to find the last words behind the results of operations. */
@@ -25,11 +33,13 @@ export function startMainArea() {
   // The open conversation was deleted, here or on another device.
   changes.conversations.add(() => view.chat === 'conversation' && !getCurrentConversation() && leaveConversation());
 
+  if (leftOff) state.currentConversationId = leftOff.conversation;
   // Phones start with the list of conversations.
-  if (IS_MOBILE_DEVICE) state.currentConversationId = null;
+  else if (IS_MOBILE_DEVICE) state.currentConversationId = null;
   const lastOpen = getCurrentConversation();
   if (lastOpen && historyEnd(lastOpen, 1).length > 0) switchConversation(lastOpen.id);
   else showInitialState();
+  if (leftOff?.page) enterPage(leftOff.page);
 }
 
 function showMainPart() {

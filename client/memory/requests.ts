@@ -1,6 +1,7 @@
 /** Requests to the local server's memory. */
 import { ROUTES } from '../../common/protocol.ts';
 import { isRecord, parseJson } from '../base/json.ts';
+import { fetchOwn } from '../platform/admission.ts';
 
 const MEMORY_ITEMS_TIMEOUT_MS = 15_000;
 const MEMORY_ITEMS_PROBE_TIMEOUT_MS = 3000;
@@ -21,7 +22,7 @@ export async function memoryItemsFetch<Reply>(
   body?: object,
   timeoutMs = MEMORY_ITEMS_TIMEOUT_MS,
 ): Promise<Reply> {
-  const response = await fetch(url, {
+  const response = await fetchOwn(url, {
     signal: AbortSignal.timeout(timeoutMs),
     ...(body && { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) }),
   }).catch((error: Error) => {

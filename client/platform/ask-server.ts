@@ -1,5 +1,6 @@
 /** Asks the page's own server, whose answers are records. */
 import { isRecord, parseJson } from '../base/json.ts';
+import { fetchOwn } from './admission.ts';
 
 interface Reply {
   ok: boolean;
@@ -13,7 +14,7 @@ const ANSWER_MS = 30_000;
 
 /** Rejects when nobody answers. */
 export async function ask<Answer extends Reply>(address: string, request?: RequestInit): Promise<Answer> {
-  const response = await fetch(address, {
+  const response = await fetchOwn(address, {
     cache: 'no-store',
     signal: AbortSignal.timeout(ANSWER_MS),
     ...request,

@@ -1,10 +1,49 @@
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
+import { fetchOwn } from '../platform/admission.ts';
+import { serverReached, Store } from '../platform/store/index.ts';
 import { secretsLost } from '../state/settings/index.ts';
 import { startServerNotices } from './server-notices.ts';
 
+const answer = vi.fn<() => Promise<Response>>();
+vi.stubGlobal('fetch', answer);
+startServerNotices();
+
+afterEach(() => void vi.useRealTimers());
+
 test('the user hears which keys the phone has lost', () => {
-  startServerNotices();
   secretsLost.call(['apiKey', 'chatProviderKeys']);
   const notice = document.querySelector('.store-save-alert.is-visible.toast-danger')!;
   expect(notice.textContent).toBe('有 2 项 API Key 无法解密（apiKey、chatProviderKeys），请到设置里重新填写');
+});
+
+const refuses = (status: number) => async () => Response.json({ ok: false, message: '不行' }, { status });
+
+test('the header says what keeps the page from its server, until that is over', async () => {
+  vi.useFakeTimers();
+  const said = () => document.getElementById('serverGone')!.textContent;
+  answer.mockRejectedValue(new TypeError('Failed to fetch'));
+  serverReached.call(false);
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(said()).toBe('');
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(said()).toContain('服务断开了');
+  answer.mockImplementation(refuses(401));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(said()).toContain('需要访问密码');
+  answer.mockImplementation(async () => Response.json({ ok: true }));
+  serverReached.call(true);
+  expect(said()).toBe('');
+
+  // Without a break of the stream, any request tells.
+  answer.mockImplementation(refuses(403));
+  await fetchOwn('/api/skills');
+  await vi.advanceTimersByTimeAsync(0);
+  document.querySelector<HTMLElement>('#serverGone button')!.click();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(document.getElementById('customModal')!.textContent).toContain('不行');
+  const flush = vi.spyOn(Store, '_flush');
+  answer.mockImplementation(async () => Response.json({ ok: true }));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(said()).toBe('');
+  expect(flush).toHaveBeenCalled();
 });

@@ -1,14 +1,17 @@
 /** Tells the user when the local server is gone or refuses to save, and when data or keys were lost. */
 import { ROUTES, type RescueReply } from '../../common/protocol.ts';
-import { ClientApiError } from '../base/errors/client-api-error.ts';
-import { saveFailed, serverReached } from '../platform/store/index.ts';
+import { type Admission, askForAdmission, fetchOwn, turnedAway } from '../platform/admission.ts';
+import { saveFailed, serverReached, Store } from '../platform/store/index.ts';
 import { secretsLost } from '../state/settings/index.ts';
 import { showCustomAlert } from '../ui/dialogs.ts';
-import { showClientApiError } from '../ui/error-alert.ts';
+import { goToLogin } from '../ui/error-alert.ts';
+import { draw, html, nothing } from '../ui/template.ts';
 import { showToast } from '../ui/toast.ts';
 
 /** The user needn't hear of a restart, which is over by then. */
 const RESTART_MS = 5000;
+/** Someone may have logged in meanwhile, in another tab. */
+const AGAIN_MS = 10_000;
 
 export function startServerNotices() {
   saveFailed.add(showStoreSaveAlert);
@@ -18,24 +21,62 @@ export function startServerNotices() {
       duration: 15_000,
     }),
   );
-  const gone = document.getElementById('serverGone')!;
-  let wait: ReturnType<typeof setTimeout> | undefined;
+  followAdmission();
+  // After a failure, the next connection tries again.
+  serverReached.add((isThere) => isThere && tellOfRescue().catch(() => {}));
+}
+
+/** Says for as long as it lasts what keeps this page from its server, and what the user can do. */
+function followAdmission() {
+  const line = document.getElementById('serverGone')!;
+  let shown: Admission = 'admitted';
+  let isCutOff = false;
+  let question = 0;
+  let next: ReturnType<typeof setTimeout> | undefined;
+
+  function show(admission: Admission) {
+    shown = admission;
+    draw(line, describe(admission));
+  }
+
+  async function look() {
+    const asked = ++question;
+    const admission = await askForAdmission();
+    // Something newer is known by now.
+    if (asked !== question) return;
+    // What was refused waits in the browser.
+    if (admission === 'admitted' && shown !== 'admitted') Store._flush();
+    show(admission);
+    clearTimeout(next);
+    next = isCutOff || admission !== 'admitted' ? setTimeout(look, AGAIN_MS) : undefined;
+  }
+
+  turnedAway.add(look);
   serverReached.add((isThere) => {
-    if (!isThere) {
-      wait ??= setTimeout(() => (gone.textContent = '服务断开了，改动先存在浏览器，恢复后补上'), RESTART_MS);
-      return;
-    }
-    clearTimeout(wait);
-    wait = undefined;
-    gone.textContent = '';
-    // After a failure, the next connection tries again.
-    tellOfRescue().catch(() => {});
+    isCutOff = !isThere;
+    if (isCutOff) return void (next ??= setTimeout(look, RESTART_MS));
+    question++;
+    clearTimeout(next);
+    next = undefined;
+    if (shown !== 'admitted') show('admitted');
   });
 }
 
+const REFUSED = '服务不让这个页面进去';
+
+function describe(admission: Admission) {
+  if (admission === 'admitted') return nothing;
+  if (admission === 'unreachable') return html`<span>服务断开了，改动先存在浏览器，恢复后补上</span>`;
+  const [text, action, lead] =
+    admission === 'login'
+      ? ['需要访问密码，改动先存着', '去登录', goToLogin]
+      : [REFUSED, '看原因', () => showCustomAlert(admission.refusal, REFUSED, { plain: true })];
+  return html`<span>${text}</span><button type="button" class="hit" @click=${lead}>${action}</button>`;
+}
+
 function showStoreSaveAlert({ code, message }: { code: string; message: string }) {
-  // The changes wait in the browser until the user has logged in.
-  if (code === 'LOCAL_SERVER_UNAUTHORIZED') return showClientApiError(new ClientApiError(code, message));
+  // The header says so, and the changes wait in the browser until the user has logged in.
+  if (code === 'LOCAL_SERVER_UNAUTHORIZED') return;
   const title = code === 'KEY_TOO_LARGE' ? '数据太大，没能保存' : '没能保存';
   const reason = message.replace(/^保存失败[：:]\s*/, '');
   showToast(`${title}：${reason}（这条提示会自动消失；问题没解决前请勿关闭页面）`, {
@@ -48,7 +89,7 @@ function showStoreSaveAlert({ code, message }: { code: string; message: string }
 let told = '';
 
 async function tellOfRescue() {
-  const { rescue }: RescueReply = await (await fetch(ROUTES.rescue)).json();
+  const { rescue }: RescueReply = await (await fetchOwn(ROUTES.rescue)).json();
   if (!rescue || rescue.folder === told) return;
   told = rescue.folder;
   const rest = rescue.complete
@@ -59,5 +100,5 @@ async function tellOfRescue() {
     '数据文件损坏过',
     { plain: true },
   );
-  await fetch(ROUTES.rescue, { method: 'DELETE' });
+  await fetchOwn(ROUTES.rescue, { method: 'DELETE' });
 }

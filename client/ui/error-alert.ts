@@ -7,6 +7,8 @@ import { showCustomAlert } from './dialogs.ts';
 /** The user wants to fill in what a provider lacks. */
 export const gapField = port<[ProviderRef]>('[Settings] 打开要填写的设置时出错:');
 
+export const goToLogin = () => location.assign('/login');
+
 /**
  * Shows an error to the user. After an expired login to the local server, the login page opens; for a
  * missing key or voice, the alert has a button that leads to the field. `provider` is the one that was
@@ -21,7 +23,7 @@ export function showClientApiError(
   if (gap && provider)
     return void alertWithAction(message, title, gapAction(gap, provider), () => gapField.call(provider));
   const closed = showCustomAlert(message, title, { plain: true });
-  if (code === 'LOCAL_SERVER_UNAUTHORIZED') void closed.then(() => location.assign('/login'));
+  if (code === 'LOCAL_SERVER_UNAUTHORIZED') void closed.then(goToLogin);
 }
 
 /** Says that something is missing, with a button that leads to where it is filled in. */

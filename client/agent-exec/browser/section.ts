@@ -1,5 +1,6 @@
 /** The settings' line about the persona's browser. */
 import { type BrowserStatus, ROUTES } from '../../../common/protocol.ts';
+import { fetchOwn } from '../../platform/admission.ts';
 import { IS_NATIVE_APP } from '../../platform/runtime.ts';
 import { saveNow } from '../../platform/store/index.ts';
 import { settingsSections } from '../../settings/frame/sections.ts';
@@ -38,7 +39,7 @@ async function showStatus() {
 }
 
 const askStatus = () =>
-  fetch(`${ROUTES.browserStatus}?access=${currentAgentAccess()}`)
+  fetchOwn(`${ROUTES.browserStatus}?access=${currentAgentAccess()}`)
     .then(async (reply) => describe((await reply.json()) as BrowserStatus))
     .catch((error: Error) => `检测失败：${error.message}`);
 

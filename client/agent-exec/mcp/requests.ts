@@ -10,6 +10,7 @@ import {
   ROUTES,
 } from '../../../common/protocol.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
+import { fetchOwn } from '../../platform/admission.ts';
 import { ask } from '../../platform/ask-server.ts';
 import { currentAgentAccess } from '../../state/agent-access.ts';
 
@@ -50,7 +51,7 @@ export async function testServer(server: McpServerConfig, signal: AbortSignal): 
 export const stopServers = () => post(ROUTES.mcpStop, {}).catch(() => {});
 
 const post = (route: string, body: object, signal?: AbortSignal) =>
-  fetch(route, {
+  fetchOwn(route, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify(body),

@@ -5,6 +5,7 @@ import { callAI } from '../../chat/roleplay/call-ai.ts';
 import { withChatDeadline } from '../../chat/roleplay/deadline.ts';
 import { stripReplyTags } from '../../chat/roleplay/reply-tags.ts';
 import { addConversation } from '../../conversation/lifecycle/conversations.ts';
+import { fetchOwn } from '../../platform/admission.ts';
 import { Store } from '../../platform/store/index.ts';
 import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
 import { historyEnd, loadHistory } from '../../state/conversation-records.ts';
@@ -47,7 +48,7 @@ export async function checkScheduledTasks() {
 async function claimTask({ id, nextAt }: ScheduledTask): Promise<number> {
   const now = Date.now();
   try {
-    const reply = await fetch(ROUTES.claimTask, {
+    const reply = await fetchOwn(ROUTES.claimTask, {
       method: 'POST',
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify({ id, nextAt } satisfies TaskClaim),

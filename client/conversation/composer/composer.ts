@@ -6,6 +6,7 @@ import { leavePage, view } from '../../state/view.ts';
 import { isComposingKey } from '../../ui/keyboard.ts';
 import { controls } from '../../ui/controls.ts';
 import { dropStrayClicks } from '../../ui/stray-clicks.ts';
+import { keepPlace, leftOff } from '../left-off.ts';
 import {
   attachPicture,
   consumePendingComposerImage,
@@ -79,6 +80,8 @@ export function startComposer() {
     moveDraft();
   });
   syncComposerPlaceholder();
+  keepPlace(() => shown().input.value);
+  if (leftOff) shown().input.value = leftOff.draft;
   updateComposerSendVisibility();
 }
 

@@ -3,6 +3,7 @@ import type { ModManifest } from '../../../common/plugins/manifest.ts';
 import { OstrelDiag } from '../../../common/diagnostics.ts';
 import { isRecord } from '../../base/json.ts';
 import { shareNext } from '../../base/share-next.ts';
+import { fetchOwn } from '../../platform/admission.ts';
 import { whenLoaded } from '../../platform/store/index.ts';
 import { autoDisableBroken, messageOf } from '../faults.ts';
 import { findModRoot, listAddress } from '../paths.ts';
@@ -63,7 +64,7 @@ async function pass(): Promise<ModEntry[]> {
 /** Empty when the server doesn't answer: having no plug-ins is nothing unusual. */
 async function discover(): Promise<ModManifest[]> {
   try {
-    const reply = await fetch(listAddress(), { cache: 'no-store', signal: AbortSignal.timeout(LIST_TIMEOUT_MS) });
+    const reply = await fetchOwn(listAddress(), { cache: 'no-store', signal: AbortSignal.timeout(LIST_TIMEOUT_MS) });
     const list: unknown = reply.ok ? await reply.json() : null;
     const plugins = isRecord(list) ? list.plugins : list;
     return Array.isArray(plugins)

@@ -2,6 +2,7 @@ import { RELAYED_HEADER, ROUTES, type RelayRequest } from '../../../common/proto
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { inferApiErrorCode } from '../../base/errors/reply-errors.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
+import { turnedAway } from '../admission.ts';
 import { IS_NATIVE_APP } from '../runtime.ts';
 import { fetchWithTimeout } from './fetch-with-timeout.ts';
 import { readResult, type EgressResult } from './result.ts';
@@ -87,6 +88,7 @@ function raiseRelayFailure({ ok, status, payload }: EgressResult): void {
     throw new ClientApiError('UPSTREAM_UNAVAILABLE', message || '本地中转请求失败');
   }
   if (payload?.needLogin === true) {
+    turnedAway.call();
     throw new ClientApiError('LOCAL_SERVER_UNAUTHORIZED', message || '本机服务的登录状态已失效，需要重新输入访问密码');
   }
   if (!ok && payload?.ok === false && payload.code && message) {

@@ -12,6 +12,7 @@ import {
 } from '../../../common/protocol.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { asRequestBody } from '../../base/request-body.ts';
+import { fetchOwn } from '../admission.ts';
 
 /** One delivery of changes, in parts. */
 export interface Save {
@@ -75,7 +76,7 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
     Object.fromEntries([...new Set(Object.keys(patch).map(valueKeyOf))].map((key) => [key, textOf(key)]));
 
   function post(body: string | Blob, keepalive: boolean) {
-    return fetch(ROUTES.store, {
+    return fetchOwn(ROUTES.store, {
       method: 'POST',
       headers: { 'content-type': 'application/json', [STORE_CLIENT_HEADER]: clientId },
       body,
@@ -104,7 +105,7 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
 
     async load(question) {
       try {
-        const response = await fetch(address(question), { signal: AbortSignal.timeout(TIMEOUT_MS) });
+        const response = await fetchOwn(address(question), { signal: AbortSignal.timeout(TIMEOUT_MS) });
         return read(response.status, await response.text());
       } catch {
         return null;

@@ -518,6 +518,7 @@ test('a refused value is reported, and the others of its window are kept', async
 test.each([
   ['a full disk', 507],
   ['an ended login', 401],
+  ['a server that lets the page in no more', 403],
 ])('what %s keeps out arrives with the next change', async (_, status) => {
   const fake = fakeServer();
   const page = await openPage(fake, browser());

@@ -1,6 +1,7 @@
 /** Requests to the server for the user's data as a whole. */
 import { type ImportMode, ROUTES, SECRETS_HEADER, STORE_CLIENT_HEADER } from '../../../common/protocol.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
+import { fetchOwn } from '../../platform/admission.ts';
 import { unanswered } from '../../platform/ask-server.ts';
 import { getNativeSecretsPlugin } from '../../platform/runtime.ts';
 import { Store } from '../../platform/store/index.ts';
@@ -15,7 +16,7 @@ export const dataApiUrl = (path: string) => (globalThis.__nodeBase ?? '') + path
 
 /** Rejects with a message for the user. The browser's own words would be English. */
 export const askForData = (path: string, request?: RequestInit): Promise<Response> =>
-  fetch(dataApiUrl(path), request).catch((cause: Error) => {
+  fetchOwn(dataApiUrl(path), request).catch((cause: Error) => {
     throw new Error(unanswered().message, { cause });
   });
 

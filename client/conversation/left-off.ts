@@ -1,0 +1,41 @@
+/** The login page takes the place of this one. Whoever comes back from there goes on where they were. */
+import { isRecord, parseJson } from '../base/json.ts';
+import { leaving } from '../platform/store/index.ts';
+import { state } from '../state/app-state.ts';
+import { view } from '../state/view.ts';
+
+const KEY = 'ostrel_left_off';
+
+interface LeftOff {
+  /** The open conversation; null on the home view. */
+  conversation: string | null;
+  page: typeof view.page;
+  /** What the user had typed and not sent. */
+  draft: string;
+}
+
+/** Null unless the user comes from the login page. */
+export const leftOff: LeftOff | null = isBackFromLogin() ? read() : null;
+
+export const keepPlace = (draftNow: () => string) =>
+  leaving.add((isClosing) => {
+    if (!isClosing) return;
+    const conversation = view.chat === 'conversation' ? state.currentConversationId : null;
+    const place: LeftOff = { conversation, page: view.page, draft: draftNow() };
+    sessionStorage.setItem(KEY, JSON.stringify(place));
+  });
+
+function isBackFromLogin(): boolean {
+  const [visit] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
+  return URL.parse(document.referrer)?.pathname === '/login' && visit?.type === 'navigate';
+}
+
+function read(): LeftOff | null {
+  try {
+    const kept: unknown = parseJson(sessionStorage.getItem(KEY) ?? '');
+    return isRecord(kept) ? (kept as object as LeftOff) : null;
+  } catch {
+    // Forbidden, like all storage of the browser.
+    return null;
+  }
+}

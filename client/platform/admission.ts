@@ -1,0 +1,33 @@
+/**
+ * Whether the page's own server lets this page in. All requests to it go through `fetchOwn`, so that an ended login is
+ * noticed whoever asks.
+ */
+import { ROUTES } from '../../common/protocol.ts';
+import { parseJson } from '../base/json.ts';
+import { port } from '../base/port.ts';
+
+/** The server has refused a request, and may refuse this page altogether. */
+export const turnedAway = port<[]>('[Server] 没能查明服务为什么拒绝:');
+
+export async function fetchOwn(address: string, request?: RequestInit): Promise<Response> {
+  const response = await fetch(address, request);
+  if (response.status === 401 || response.status === 403) turnedAway.call();
+  return response;
+}
+
+export type Admission = 'admitted' | 'unreachable' | 'login' | { refusal: string };
+
+/** A connection that was lost may never say so. */
+const ANSWER_MS = 10_000;
+
+export async function askForAdmission(): Promise<Admission> {
+  try {
+    // Whoever is let in may ask this.
+    const reply = await fetch(ROUTES.authStatus, { cache: 'no-store', signal: AbortSignal.timeout(ANSWER_MS) });
+    if (reply.ok) return 'admitted';
+    if (reply.status === 401) return 'login';
+    return { refusal: parseJson(await reply.text())?.message || `HTTP ${reply.status}` };
+  } catch {
+    return 'unreachable';
+  }
+}
