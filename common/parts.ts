@@ -25,6 +25,8 @@ const LEVELS: Readonly<Record<string, number>> = {
   ostrel_mods_group_of: 1,
 };
 
+export const PARTED_KEYS: readonly string[] = Object.keys(LEVELS);
+
 const encode = (name: string) => name.replace(/[%/]/g, encodeURIComponent);
 const decode = (name: string) => name.replaceAll('%2F', '/').replaceAll('%25', '%');
 
@@ -66,7 +68,7 @@ export function partsIn(tree: PartTree): Map<string, string | null> {
 const placeOf = (text: string) => Number.parseFloat(text);
 
 /** The text without its place. In JSON itself, no leading number is followed by a space. */
-const jsonOf = (text: string) => (/^-?\d/.test(text) ? text.slice(text.indexOf(' ') + 1) : text);
+export const jsonOf = (text: string) => (/^-?\d/.test(text) ? text.slice(text.indexOf(' ') + 1) : text);
 
 /** The fingerprint of a part that has never been there. */
 export const NEVER_THERE = '-';

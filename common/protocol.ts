@@ -74,6 +74,9 @@ export const TASK_STORE_KEY = 'ostrel_open_tasks';
 /** The store key of the user's API keys. On a phone, they lie in its own key store instead. */
 export const SECRETS_KEY = 'didevurude_open_api_secrets';
 
+/** Begins the store key of a value that could not be read, and was put aside. */
+export const UNREADABLE = 'ostrel_unreadable_';
+
 /** What a patch in parts says, grouped by the part above, '' for values. It takes half the room when there are thousands. */
 export type PartTree = Record<string, Record<string, string | null>>;
 

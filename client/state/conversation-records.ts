@@ -3,12 +3,11 @@
  * are first read: most are from long ago, and a page starts with only the end of each history.
  */
 import { nameOf, partKey } from '../../common/parts.ts';
+import { asText, CONVERSATIONS_KEY, messagesFrom, withText } from '../../common/record-lists.ts';
 import { nextTask } from '../base/in-slices.ts';
 import { isRecord, parseJson } from '../base/json.ts';
 import { parts } from '../platform/store/index.ts';
 import type { ChatMessage, Conversation } from './records.ts';
-
-export const CONVERSATIONS_KEY = 'ostrel_open_conversations';
 
 /** So many messages are decoded in some 10 ms. */
 const SLICE = 4000;
@@ -44,7 +43,7 @@ function withLazyMessages(conversation: Conversation, list: string): Conversatio
 function decodeMessages(list: string, conversationId: string): ChatMessage[] {
   const apart = parts.below(list);
   // A list whose messages lack ids is kept whole.
-  return apart.length > 0 ? apart.map(readMessage) : messagesFrom(readPart(list), conversationId);
+  return apart.length > 0 ? apart.map(readMessage) : (messagesFrom(readPart(list), conversationId) as ChatMessage[]);
 }
 
 const hasDecodedMessages = (conversation: Conversation) =>
@@ -153,38 +152,9 @@ export function inTodaysForm(conversation: Conversation): Conversation {
   if (wrong.length === 0 && isPair) return conversation;
   return {
     ...conversation,
-    ...Object.fromEntries(wrong.map((name) => [name, textOf(conversation[name])])),
+    ...Object.fromEntries(wrong.map((name) => [name, asText(conversation[name])])),
     ...(!isPair && { modelPair: null }),
   };
-}
-
-const textOf = (value: unknown) => (typeof value === 'object' ? '' : String(value));
-
-/** Makes a list of messages, each with an id and a text, of whatever was stored. */
-export function messagesFrom(stored: unknown, conversationId: string): ChatMessage[] {
-  return withOwnIds(Array.isArray(stored) ? stored.filter(isRecord).map(withText) : [], conversationId);
-}
-
-/** Older versions called the text `content`. */
-function withText(message: Record<string, unknown>): ChatMessage {
-  if (typeof message.text !== 'string') message.text = textOf(message.text ?? message.content ?? '');
-  return message as unknown as ChatMessage;
-}
-
-/** Replaces missing and repeated ids, at each start by the same ones: favourites refer to them. */
-export function withOwnIds<T extends { id: string }>(records: T[], prefix: string): T[] {
-  const known = new Set(records.map(({ id }) => id));
-  const taken = new Set<string>();
-  for (const [index, record] of records.entries()) {
-    if (typeof record.id !== 'string' || !record.id || taken.has(record.id)) {
-      let number = index;
-      while (known.has(`${prefix}_${number}`)) number += 1;
-      record.id = `${prefix}_${number}`;
-      known.add(record.id);
-    }
-    taken.add(record.id);
-  }
-  return records;
 }
 
 /**
@@ -207,9 +177,9 @@ export function readConversations(known: readonly Conversation[], changed?: read
 /** A damaged message shows its raw text: left out, it would be deleted with the next save. */
 function readMessage(part: string): ChatMessage {
   const stored = readPart(part);
-  const message: Record<string, unknown> = isRecord(stored) ? stored : { role: 'ai', text: parts.read(part) };
+  const message: Record<string, any> = isRecord(stored) ? stored : { role: 'ai', text: parts.read(part) };
   message.id = nameOf(part);
-  return withText(message);
+  return withText(message) as ChatMessage;
 }
 
 function follow<T extends { id: string }>(

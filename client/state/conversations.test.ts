@@ -152,19 +152,25 @@ test.each([
 });
 
 test('screens find nothing but records, and every conversation with a list of messages', () => {
-  const { text: content, id, ...older } = message('b_0');
+  const { text: content, id: _, ...older } = message('old');
   const list = [null, 'text', { id: 'a' }, { id: 'b', messages: [null, { ...older, content }] }];
   emptyStore(Object.fromEntries(Object.values(KEYS).map((key) => [key, list])));
   loadConversations();
   loadFavorites();
-  expect(state.conversations).toMatchObject([conversation('a', []), { id: 'b', messages: [{ id, text: content }] }]);
+  expect(state.conversations).toMatchObject([conversation('a', []), { id: 'b', messages: [{ text: content }] }]);
   expect([state.categories, state.favorites]).toEqual([list.slice(2), list.slice(2)]);
 });
 
-test('a message without an id gets one that no other has', () => {
-  emptyStore({ [KEYS.conversations]: [conversation('a', ['a_1', '', 'a_2', 'a_2'])] });
-  loadConversations();
-  expect(state.conversations[0]!.messages.map(({ id }) => id)).toEqual(['a_1', 'a_3', 'a_2', 'a_4']);
+test('a message without an id gets one that no other has, and the same at each start', () => {
+  const ids = () => {
+    emptyStore({ [KEYS.conversations]: [conversation('a', ['1', '', '2', '2', '2'])] });
+    state.conversations = [];
+    loadConversations();
+    return state.conversations[0]!.messages.map(({ id }) => id);
+  };
+  const [first, , third, ...others] = ids();
+  expect([first, third, new Set(ids()).size]).toEqual(['1', '2', 5]);
+  expect(ids().slice(3)).toEqual(others);
 });
 
 test('pictures in full size are never stored, and an unchanged list is not written again', () => {

@@ -1,23 +1,14 @@
 /** Conversations with their messages, folders and favourites. */
 import { OPEN_CONVERSATION_KEY } from '../../common/protocol.ts';
+import { CATEGORIES_KEY, CONVERSATIONS_KEY, FAVORITES_KEY, RECORD_LISTS } from '../../common/record-lists.ts';
 import { isRecord } from '../base/json.ts';
 import { whenChangedElsewhere } from '../platform/multi-device-sync.ts';
 import { parts, Store } from '../platform/store/index.ts';
 import { findConversation, state } from './app-state.ts';
 import { changes } from './changes.ts';
-import {
-  addEarlierMessages,
-  CONVERSATIONS_KEY,
-  inTodaysForm,
-  messagesFrom,
-  readConversations,
-  withOwnIds,
-} from './conversation-records.ts';
+import { addEarlierMessages, inTodaysForm, readConversations } from './conversation-records.ts';
 import type { ChatMessage, Conversation } from './records.ts';
 import { readStored, writeStored } from './stored.ts';
-
-const CATEGORIES_KEY = 'ostrel_open_categories';
-const FAVORITES_KEY = 'ostrel_open_favorites';
 
 export function saveConversations() {
   parts.write(CONVERSATIONS_KEY, state.conversations, withoutRequestImage);
@@ -64,11 +55,8 @@ function readList(changed?: string[]) {
 function readWholeList(): Conversation[] {
   const stored = readStored(CONVERSATIONS_KEY, Array.isArray, { absent: [], unreadable: null });
   if (!stored) return state.conversations;
-  const conversations = withOwnIds(stored.filter(isRecord) as Conversation[], 'conversation');
-  return conversations.map((conversation) => ({
-    ...inTodaysForm(conversation),
-    messages: messagesFrom(conversation.messages, conversation.id),
-  }));
+  const conversations = RECORD_LISTS[CONVERSATIONS_KEY].read(stored.filter(isRecord)) as Conversation[];
+  return conversations.map(inTodaysForm);
 }
 
 export function loadFavorites() {

@@ -1,4 +1,5 @@
 /** Reads and writes the user's records, each a JSON text under its key of the store. */
+import { UNREADABLE } from '../../common/protocol.ts';
 import { Store } from '../platform/store/index.ts';
 
 /**
@@ -27,7 +28,7 @@ export function writeStored(key: string, value: unknown) {
 }
 
 function putAside(key: string, text: string) {
-  const copy = `ostrel_unreadable_${key}`;
+  const copy = UNREADABLE + key;
   console.error(`[Store] ${key} 的内容无法读取，原文已保留在 ${copy}`);
   writeStored(copy, text);
 }

@@ -1,73 +1,21 @@
 import { createHash } from 'node:crypto';
-import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { fingerprint } from '../../common/parts.ts';
 import { readZip } from '../../common/plugins/zip.ts';
 import { ROUTES } from '../../common/protocol.ts';
 import { zip } from '../../store/zip.ts';
-import { type RunningServer, startServer } from '../app.ts';
-import { readConfig } from '../config.ts';
+import { backupOf, type Device, device, get, post, remember, restore, texts } from '../../test/devices.ts';
 
 const TALKS = 'ostrel_open_conversations';
 const SECRETS = 'didevurude_open_api_secrets';
 const SETTINGS = 'ostrel_open_settings';
 
-type Device = RunningServer & { dataDir: string };
 type Files = Record<string, Uint8Array<ArrayBuffer>>;
-
-let devices: Device[];
-beforeEach(() => void (devices = []));
-afterEach(async () => {
-  for (const { close, dataDir } of devices) {
-    await close();
-    await rm(dataDir, { recursive: true });
-  }
-});
-
-/** A server on another computer, with these values and files. */
-async function device(values: Record<string, unknown> = {}, files: Record<string, string> = {}): Promise<Device> {
-  const dataDir = await mkdtemp(join(tmpdir(), 'ostrel-backup-'));
-  for (const [path, text] of Object.entries(files)) {
-    await mkdir(dirname(join(dataDir, path)), { recursive: true });
-    await writeFile(join(dataDir, path), text);
-  }
-  const env = { OSTREL_DATA_DIR: dataDir, OSTREL_LOG_LEVEL: 'CRITICAL', OSTREL_PORT: '0' };
-  const started = { ...(await startServer(readConfig(env))), dataDir };
-  devices.push(started);
-  await post(started, ROUTES.store, { data: texts(values) });
-  return started;
-}
-
-const texts = (values: Record<string, unknown>) =>
-  Object.fromEntries(
-    Object.entries(values).map(([key, value]) => [key, typeof value === 'string' ? value : JSON.stringify(value)]),
-  );
-
-async function post({ url }: Device, path: string, body: object) {
-  const headers = { 'content-type': 'application/json' };
-  return (await fetch(url + path, { method: 'POST', headers, body: JSON.stringify(body) })).json();
-}
-const get = async ({ url }: Device, path: string) => (await fetch(url + path)).json();
-const remember = (on: Device, core: object) => post(on, ROUTES.memoryCore, { core, dropIds: [], client: '' });
-
-async function backupOf({ url }: Device, headers = {}): Promise<Uint8Array<ArrayBuffer>> {
-  const reply = await fetch(url + ROUTES.dataExport, { headers });
-  expect([reply.status, reply.headers.get('x-backup-filename')]).toEqual([
-    200,
-    expect.stringMatching(/^didevurude-backup-[\d-]{19}\.zip$/),
-  ]);
-  return new Uint8Array(await reply.arrayBuffer());
-}
-
-async function restore({ url }: Device, body: Uint8Array<ArrayBuffer>, mode = 'merge', client = '') {
-  const headers = { 'content-type': 'application/octet-stream', 'x-store-client': client };
-  const reply = await fetch(`${url}${ROUTES.dataImport}?mode=${mode}`, { method: 'POST', headers, body });
-  return { status: reply.status, ...(await reply.json()) };
-}
 
 async function filesIn(folder: string): Promise<Record<string, string>> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
@@ -207,7 +155,6 @@ test.each<[what: string, key: string, ours: unknown, theirs: unknown, merged: un
     [card('a', { name: '新' }), card('b')],
   ],
   ['favourites', 'ostrel_open_favorites', [card('a')], [card('b')], [card('a'), card('b')]],
-  ['a list without ids is one text', TALKS, [talk('t', '一')], ['无', '号'], ['无', '号']],
   ['a plain text', 'ostrel_theme', 'dark', 'light', 'light'],
 ])('merged or replaced: %s', async (_, key, ours, theirs, merged) => {
   const from = await device({ [key]: theirs });

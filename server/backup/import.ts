@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto';
 import { createWriteStream } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { DatabaseSync } from 'node:sqlite';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ImportMode } from '../../common/protocol.ts';
@@ -13,7 +12,7 @@ import { openCore } from '../memory/core.ts';
 import { isFull } from '../sqlite-errors.ts';
 import type { BackedUp } from './backed-up.ts';
 import { MODS, SKILLS } from './format.ts';
-import { openStaged } from './staged.ts';
+import { openStaged, type Staged } from './staged.ts';
 import { damaged, unpackBackup } from './unpack.ts';
 
 /** Of folders in the data directory that hold a backup until it has been taken over. */
@@ -85,25 +84,25 @@ function blameBackup(error: NodeJS.ErrnoException): never {
 
 function takeOver(
   { database, values, memory }: BackedUp,
-  staged: DatabaseSync,
+  staged: Staged,
   hasMemory: boolean,
   mode: ImportMode,
   id: string,
 ) {
-  database.prepare('ATTACH ? AS backup').run(staged.location()!);
+  database.prepare('ATTACH ? AS backup').run(staged.database.location()!);
   // The log is moved into the database with the next write, so that the server can answer in between.
   database.exec('PRAGMA wal_autocheckpoint = 0');
   try {
     transaction(database, () => {
-      values.restore(mode, id);
+      values.restore(staged.values, mode, id);
       // An older backup says nothing of the memory.
       if (!hasMemory) return;
-      memory.core.restore(openCore(staged).read(), mode);
-      memory.vectors.restore(staged, mode);
+      memory.core.restore(openCore(staged.database).read(), mode);
+      memory.vectors.restore(staged.database, mode);
     });
   } finally {
     memory.core.reload();
-    staged.close();
+    staged.database.close();
     database.exec('DETACH backup; PRAGMA wal_autocheckpoint = 1000');
   }
   values.restored();

@@ -4,14 +4,21 @@ import { DatabaseSync } from 'node:sqlite';
 import { parseJson } from '../../common/json.ts';
 import { SECRETS_KEY } from '../../common/protocol.ts';
 import { migrate } from '../database.ts';
-import { openValues } from '../store/values.ts';
+import { bringUpToDate } from '../store/old-forms.ts';
+import { openRows } from '../store/rows.ts';
+import { openValues, type RestoredValues } from '../store/values.ts';
 import { STEPS } from '../tables.ts';
 import { DATABASE } from './format.ts';
 import { runInThread } from './sql-thread.ts';
 import { damaged, newerBackup, type Unpacked } from './unpack.ts';
 
+export interface Staged {
+  database: DatabaseSync;
+  values: RestoredValues;
+}
+
 /** Opens it in today's form. Rejects unless it is one of ours, whole and without anything that runs. */
-export async function openStaged({ database, values, secrets }: Unpacked, work: string): Promise<DatabaseSync> {
+export async function openStaged({ database, values, secrets }: Unpacked, work: string): Promise<Staged> {
   if (database && (await runInThread(database, 'PRAGMA integrity_check(1)'))[0]?.integrity_check !== 'ok')
     throw damaged();
   const staged = new DatabaseSync(database ?? join(work, DATABASE));
@@ -23,7 +30,9 @@ export async function openStaged({ database, values, secrets }: Unpacked, work: 
     const keys = { ...parseJson(store.texts([SECRETS_KEY])[SECRETS_KEY] ?? ''), ...secrets };
     const data = Object.keys(secrets).length > 0 ? { ...values, [SECRETS_KEY]: JSON.stringify(keys) } : values;
     store.write({ data });
-    return staged;
+    dropOrphans(staged);
+    const rows = openRows(staged);
+    return { database: staged, values: { rows, ...bringUpToDate(rows) } };
   } catch (error) {
     staged.close();
     throw error;
@@ -36,6 +45,15 @@ function checkForm(staged: DatabaseSync) {
   // Triggers, which the migrations would set off, views and virtual tables have no pages of their own.
   const hasCode = staged.prepare('SELECT 1 FROM sqlite_schema WHERE ifnull(rootpage, 0) = 0').get();
   if (version === 0 || hasCode) throw damaged();
+}
+
+/** Parts that belong to nothing would count here, below what this computer has. */
+function dropOrphans(staged: DatabaseSync) {
+  const drop = staged.prepare(`
+    DELETE FROM store_parts WHERE value IS NULL OR above <> '' AND above NOT IN (
+      SELECT CASE above WHEN '' THEN name ELSE above || '/' || name END FROM store_parts
+      WHERE octet_length(value) < 32 AND substr(value, -2) IN ('[]', '{}'))`);
+  while (drop.run().changes > 0);
 }
 
 function hasOurTables(staged: DatabaseSync): boolean {

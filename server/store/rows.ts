@@ -1,6 +1,7 @@
 import type { DatabaseSync, StatementSync } from 'node:sqlite';
 import { splitPart } from '../../common/parts.ts';
 import type { PartTree } from '../../common/protocol.ts';
+import { CONVERSATIONS_KEY } from '../../common/record-lists.ts';
 
 type Row = [above: string, name: string, value: string];
 type Child = [name: string, value: string];
@@ -34,7 +35,11 @@ export function openRows(database: DatabaseSync) {
       SELECT above FROM store_parts WHERE above > ? AND above LIKE '%/%/%' AND value IS NOT NULL
       ORDER BY above LIMIT 1`),
   );
-  const clearAll = database.prepare('UPDATE store_parts SET value = NULL, rev = ? WHERE value IS NOT NULL');
+  const wholeHistories = asArrays(
+    database.prepare(`
+      SELECT above, value FROM store_parts WHERE above > '${CONVERSATIONS_KEY}/' AND above < '${CONVERSATIONS_KEY}0'
+      AND above NOT LIKE '%/%/%' AND name = 'messages' AND value <> '[]'`),
+  );
   const one = database.prepare('SELECT value, save FROM store_parts WHERE above = ? AND name = ?');
   const newest = database.prepare('SELECT max(rev) AS rev FROM store_parts');
   const put = database.prepare(`
@@ -50,28 +55,36 @@ export function openRows(database: DatabaseSync) {
   return {
     revision: () => Number(newest.get()?.rev ?? 0),
     all: () => (all.all() as unknown as Row[]).map(entryOf),
-    /** Deletes everything. */
-    clearAll: (rev: number) => void clearAll.run(rev),
-    /** Takes the records of lists that the attached database `backup` has otherwise, unless there are parts below. */
+    /** The histories that are one text, with the conversation above. */
+    wholeHistories: () => wholeHistories.all() as unknown as Child[],
+    /**
+     * Takes the records of lists that the attached database `backup` has otherwise, unless there are parts below, or another
+     * text under the same id.
+     */
     replaceFromBackup(rev: number) {
       const isWhole = (value: string) => `substr(${value}, -2) NOT IN ('[]', '{}')`;
+      const json = (value: string) => `substr(${value}, instr(${value}, ' ') + 1)`;
+      // Of what can't be read, null, which equals nothing.
+      const said = (value: string) =>
+        `CASE WHEN json_valid(${json(value)}) THEN coalesce(${json(value)} ->> 'text', ${json(value)} ->> 'content', '') END`;
       const replace = database.prepare(`
         UPDATE main.store_parts AS ours SET value = theirs.value, save = '', rev = ? FROM backup.store_parts AS theirs
         WHERE ours.above = theirs.above AND ours.name = theirs.name AND ours.value <> theirs.value
-        AND theirs.value GLOB '[0-9]*' AND ${isWhole('ours.value')} AND ${isWhole('theirs.value')}`);
+        AND theirs.value GLOB '[0-9]*' AND ${isWhole('ours.value')} AND ${isWhole('theirs.value')}
+        AND ${said('ours.value')} = ${said('theirs.value')}`);
       replace.run(rev);
     },
     /**
      * What differs from the same part in the attached database `backup`, each behind the part above it. Also what says the
      * same, but may have parts below, which is never long.
      */
-    differing(): [part: string, theirs: string][] {
+    differing(): string[] {
       const statement = asArrays(
         database.prepare(`
-          SELECT above, name, theirs.value FROM backup.store_parts AS theirs JOIN main.store_parts AS ours USING (above, name)
+          SELECT above, name FROM backup.store_parts AS theirs JOIN main.store_parts AS ours USING (above, name)
           WHERE ours.value IS NOT NULL AND (ours.value <> theirs.value OR octet_length(theirs.value) < 32) ORDER BY above`),
       );
-      return (statement.all() as unknown as Row[]).map(entryOf);
+      return (statement.all() as unknown as Child[]).map(([above, name]) => (above ? `${above}/${name}` : name));
     },
     /** Copies from the attached database `backup` what isn't here. Long texts never pass through Node. */
     fillFromBackup(rev: number) {

@@ -18,14 +18,15 @@ import {
   type ImportMode,
   type StoreWrite,
 } from '../../common/protocol.ts';
+import { CONVERSATIONS_KEY } from '../../common/record-lists.ts';
 import { transaction } from '../database.ts';
+import { bringUpToDate, type OldForms } from './old-forms.ts';
 import { restoredPart } from './restored-part.ts';
 import { openRows, type PartRows } from './rows.ts';
+import { keepApart } from './same-ids.ts';
 
 /** For so many revisions tombstones are kept. A page that was offline for longer gets a full snapshot. */
 const TOMBSTONE_REVISIONS = 100_000;
-
-const CONVERSATIONS = 'ostrel_open_conversations';
 
 /** At its start a page gets the end of the first histories, as many as a list shows, to say what was said last. */
 const SHOWN_HISTORIES = 40;
@@ -67,12 +68,20 @@ export interface Values {
   watch(part: string, changed: () => void): void;
   /** How many records a list has. */
   count(key: string): number;
-  /** Takes the values of the attached database `backup`, for the import named `id`. Its caller tells afterwards with `restored`. */
-  restore(mode: ImportMode, id: string): void;
+  /**
+   * Takes the values of a backup, whose database is also attached as `backup`, for the import named `id`. Its caller tells
+   * afterwards with `restored`.
+   */
+  restore(backup: RestoredValues, mode: ImportMode, id: string): void;
   /** Names the last import; empty before the first. */
   lastImport(): string;
   /** The import is complete. */
   restored(): void;
+}
+
+/** The values of a backup in today's form. */
+export interface RestoredValues extends OldForms {
+  rows: PartRows;
 }
 
 export function openValues(database: DatabaseSync): Values {
@@ -149,12 +158,17 @@ export function openValues(database: DatabaseSync): Values {
       // Without ids, the list is one text.
       return text === '[]' ? rows.children(key).length : (parseJson(text)?.length ?? 0);
     },
-    restore(mode, id) {
+    restore(theirs, mode, id) {
+      const { ambiguous } = bringUpToDate(rows);
       const rev = revision() + 1;
-      if (mode === 'replace') rows.clearAll(rev);
+      if (mode === 'merge')
+        keepApart(rows, theirs.rows, (part) => ambiguous.has(part) || theirs.ambiguous.has(part), rev);
+      // What can't be read never replaces what can.
+      else for (const [key] of rows.children('')) if (!theirs.unreadable.has(key)) rows.put(key, null, '', rev);
       // Of hundreds of thousands of messages, none should pass through Node.
       rows.replaceFromBackup(rev);
-      for (const [part, text] of rows.differing()) rows.put(part, restoredPart(rows, part, text, rev), '', rev);
+      for (const part of rows.differing())
+        rows.put(part, restoredPart(rows, part, theirs.rows.find(part)!.value!, rev), '', rev);
       rows.fillFromBackup(rev);
       if (revision() < rev) rows.repeatNewest(rev);
       database.exec('DELETE FROM last_import');
@@ -170,7 +184,7 @@ export function openValues(database: DatabaseSync): Values {
 function outlineOf(rows: PartRows) {
   const parts: PartTree = {};
   const cut: string[] = [];
-  const open = partKey(partKey(CONVERSATIONS, rows.find(OPEN_CONVERSATION_KEY)?.value ?? ''), 'messages');
+  const open = partKey(partKey(CONVERSATIONS_KEY, rows.find(OPEN_CONVERSATION_KEY)?.value ?? ''), 'messages');
 
   function take(above: string, children: readonly (readonly [name: string, text: string])[]) {
     parts[above] = Object.fromEntries(children);
@@ -184,7 +198,7 @@ function outlineOf(rows: PartRows) {
       take(part, isList ? inOrder(below) : below);
       // Messages without ids are one text, which is here already.
       const isHistory = ([child, list]: readonly [string, string]) => child === 'messages' && list === '[]';
-      if (above === CONVERSATIONS && below.some(isHistory)) takeEnd(`${part}/messages`, index);
+      if (above === CONVERSATIONS_KEY && below.some(isHistory)) takeEnd(`${part}/messages`, index);
     }
   }
   function takeEnd(history: string, index: number) {

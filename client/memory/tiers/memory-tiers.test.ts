@@ -3,7 +3,8 @@ import { type DiaryEntry, emptyMemoryCore, type MemoryCore } from '../../../comm
 import { emptyStore } from '../../../test/memory-store.ts';
 import { message } from '../../../test/messages.ts';
 import { state } from '../../state/app-state.ts';
-import { CONVERSATIONS_KEY, readConversations } from '../../state/conversation-records.ts';
+import { CONVERSATIONS_KEY } from '../../../common/record-lists.ts';
+import { readConversations } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import {

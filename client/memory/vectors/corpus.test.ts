@@ -4,7 +4,7 @@ import { cutHistory, emptyStore, values } from '../../../test/memory-store.ts';
 import { message } from '../../../test/messages.ts';
 import { state } from '../../state/app-state.ts';
 import { loadConversations, saveConversations } from '../../state/conversations.ts';
-import { CONVERSATIONS_KEY } from '../../state/conversation-records.ts';
+import { CONVERSATIONS_KEY } from '../../../common/record-lists.ts';
 import { memoryItems, newestMessageItems } from './corpus.ts';
 
 beforeEach(() => emptyStore());

@@ -1,3 +1,4 @@
+import { CARDS_KEY, CURRENT_CARD_KEY, FIRST_CARD_ID, SINGLE_CARD_KEY } from '../../../common/record-lists.ts';
 import { isRecord } from '../../base/json.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
 import { Store } from '../../platform/store/index.ts';
@@ -8,14 +9,6 @@ import { readStored, writeStored } from '../stored.ts';
 import { newCardId, normalizeCardList, normalizeCharacterCard } from './normalize.ts';
 import { state } from '../app-state.ts';
 import { releaseConversations } from '../conversations.ts';
-
-const CARDS_KEY = 'ostrel_open_character_cards';
-const CURRENT_CARD_KEY = 'ostrel_open_current_card';
-/** Older versions had a single card. */
-const SINGLE_CARD_KEY = 'ostrel_open_character_card';
-
-/** Constant, so that conversations can refer to the first card before it is stored. */
-const FIRST_CARD_ID = 'card_first';
 
 /** Built into older versions. A device that still runs one may store them again. */
 const RETIRED_BUILTIN_CARD_IDS = ['builtin_deepseek_whale'];

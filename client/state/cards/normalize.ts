@@ -1,4 +1,5 @@
 /** Upgrades stored cards of older versions. */
+import { CARDS_KEY, RECORD_LISTS } from '../../../common/record-lists.ts';
 import { newId } from '../../base/ids.ts';
 import { isRecord } from '../../base/json.ts';
 import {
@@ -12,16 +13,11 @@ type StoredCard = Record<string, unknown>;
 
 export const newCardId = () => newId('card', 5);
 
-/** Makes ids unique. */
-export function normalizeCardList(list: readonly unknown[]): CardEntry[] {
-  const taken = new Set<string>();
-  return list.map((stored) => {
-    const storedId = isRecord(stored) ? String(stored.id ?? '').trim() : '';
-    const id = storedId && !taken.has(storedId) ? storedId : newCardId();
-    taken.add(id);
-    return { id, ...normalizeCharacterCard(stored) };
-  });
-}
+export const normalizeCardList = (list: readonly unknown[]): CardEntry[] =>
+  RECORD_LISTS[CARDS_KEY].read(list.map((card) => (isRecord(card) ? card : {}))).map((card) => ({
+    id: card.id,
+    ...normalizeCharacterCard(card),
+  }));
 
 export function normalizeCharacterCard(stored: unknown): CharacterCard {
   const card: StoredCard = isRecord(stored) ? fromSeparateNotes(stored) : {};

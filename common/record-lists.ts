@@ -1,0 +1,113 @@
+/** The lists of the user's records as older versions have stored them, and as they are today. Page and server read them alike. */
+import { isRecord } from './json.ts';
+import { fingerprint } from './parts.ts';
+import { TASK_STORE_KEY } from './protocol.ts';
+
+export const CONVERSATIONS_KEY = 'ostrel_open_conversations';
+export const CARDS_KEY = 'ostrel_open_character_cards';
+export const CATEGORIES_KEY = 'ostrel_open_categories';
+export const FAVORITES_KEY = 'ostrel_open_favorites';
+
+export const CURRENT_CARD_KEY = 'ostrel_open_current_card';
+/** Older versions had a single card. */
+export const SINGLE_CARD_KEY = 'ostrel_open_character_card';
+/** Constant, so that conversations can refer to the first card before it is stored. */
+export const FIRST_CARD_ID = 'card_first';
+
+type Stored = Record<string, any>;
+type Identified = Stored & { id: string };
+
+interface RecordList {
+  /** What their new ids begin with. */
+  prefix: string;
+  /** Records from any version. */
+  read(stored: Stored[]): Identified[];
+  /** Tells whether two records are the same one, whatever their ids. */
+  says(record: Stored): string;
+}
+
+const hasId = ({ id }: Stored) => typeof id === 'string' && id !== '';
+
+const contentOf = (record: Stored) =>
+  JSON.stringify(
+    Object.entries(record)
+      .filter(([name]) => name !== 'id')
+      .toSorted(([one], [other]) => (one < other ? -1 : 1)),
+  );
+
+export const saidIn = ({ text, content }: Stored): string => asText(text ?? content ?? '');
+
+const messageSays = (message: Stored) => JSON.stringify([message.role, saidIn(message), message.timestamp]);
+
+/** A conversation goes on, and gets another title. How it began stays. */
+function beginningOf({ createdAt, title, messages }: Stored) {
+  const first: unknown = Array.isArray(messages) ? messages.find(isRecord) : null;
+  return JSON.stringify([createdAt, isRecord(first) ? messageSays(first) : title]);
+}
+
+/** Made of what the record says, so that each start, device and import gives it the same. */
+export function idFor(prefix: string, said: string): string {
+  const [, one, other = ''] = fingerprint(said).split('.');
+  return `${prefix}_${one}_${other.padStart(5, '0').slice(-5)}`;
+}
+
+/** Replaces missing and repeated ids. */
+function withOwnIds<T extends Stored>(records: T[], prefix: string, says = contentOf): (T & Identified)[] {
+  const known = new Set(records.map(({ id }) => id));
+  const taken = new Set<string>();
+  const repeated = new Map<string, number>();
+
+  /** Of records that say the same, each counts. */
+  function newId(said: string): string {
+    const times = repeated.get(said) ?? 0;
+    repeated.set(said, times + 1);
+    const id = idFor(prefix, said + (times || ''));
+    return known.has(id) ? newId(said) : id;
+  }
+
+  return records.map((record) => {
+    const id: string = hasId(record) && !taken.has(record.id) ? record.id : newId(says(record));
+    taken.add(id);
+    return Object.assign(record, { id });
+  });
+}
+
+/** Makes a list of messages, each with an id and a text, of whatever was stored. */
+export const messagesFrom = (stored: unknown, conversationId: string) =>
+  withOwnIds(Array.isArray(stored) ? stored.filter(isRecord).map(withText) : [], conversationId, messageSays);
+
+/** Older versions called the text `content`. */
+export function withText<T extends Stored>(message: T): T & { text: string } {
+  if (typeof message.text !== 'string') Object.assign(message, { text: saidIn(message) });
+  return message as T & { text: string };
+}
+
+export const asText = (value: unknown) => (typeof value === 'object' ? '' : String(value));
+
+/** By their keys in the store. All other values that are kept in parts are records themselves. */
+export const RECORD_LISTS = {
+  [CONVERSATIONS_KEY]: {
+    prefix: 'conversation',
+    read: (stored) =>
+      withOwnIds(stored, 'conversation', beginningOf).map((conversation) =>
+        Object.assign(conversation, { messages: messagesFrom(conversation.messages, conversation.id) }),
+      ),
+    says: beginningOf,
+  },
+  [CARDS_KEY]: {
+    prefix: 'card',
+    read: (stored) =>
+      withOwnIds(
+        stored.map((card) => ({ ...card, id: asText(card.id ?? '').trim() })),
+        'card',
+      ),
+    says: contentOf,
+  },
+  [CATEGORIES_KEY]: { prefix: 'folder', read: (stored) => withOwnIds(stored, 'folder'), says: contentOf },
+  [FAVORITES_KEY]: { prefix: 'favorite', read: (stored) => withOwnIds(stored, 'favorite'), says: contentOf },
+  // Here, what has no id counts for nothing.
+  [TASK_STORE_KEY]: { prefix: 'task', read: (stored) => withOwnIds(stored.filter(hasId), 'task'), says: contentOf },
+  ostrel_mods_groups: { prefix: 'group', read: (stored) => withOwnIds(stored.filter(hasId), 'group'), says: contentOf },
+} satisfies Record<string, RecordList>;
+
+export const recordListOf = (key: string) => (RECORD_LISTS as Partial<Record<string, RecordList>>)[key];

@@ -1,0 +1,56 @@
+/** Servers as on different computers, and what backups do between them. */
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { expect, onTestFinished } from 'vitest';
+import { ROUTES } from '../common/protocol.ts';
+import { type RunningServer, startServer } from '../server/app.ts';
+import { readConfig } from '../server/config.ts';
+
+export type Device = RunningServer & { dataDir: string };
+/** A server on another computer, with these values and files. */
+export async function device(
+  values: Record<string, unknown> = {},
+  files: Record<string, string> = {},
+): Promise<Device> {
+  const dataDir = await mkdtemp(join(tmpdir(), 'ostrel-backup-'));
+  for (const [path, text] of Object.entries(files)) {
+    await mkdir(dirname(join(dataDir, path)), { recursive: true });
+    await writeFile(join(dataDir, path), text);
+  }
+  const env = { OSTREL_DATA_DIR: dataDir, OSTREL_LOG_LEVEL: 'CRITICAL', OSTREL_PORT: '0' };
+  const started = { ...(await startServer(readConfig(env))), dataDir };
+  onTestFinished(async () => {
+    await started.close();
+    await rm(dataDir, { recursive: true });
+  });
+  await post(started, ROUTES.store, { data: texts(values) });
+  return started;
+}
+
+export const texts = (values: Record<string, unknown>) =>
+  Object.fromEntries(
+    Object.entries(values).map(([key, value]) => [key, typeof value === 'string' ? value : JSON.stringify(value)]),
+  );
+
+export async function post({ url }: Device, path: string, body: object) {
+  const headers = { 'content-type': 'application/json' };
+  return (await fetch(url + path, { method: 'POST', headers, body: JSON.stringify(body) })).json();
+}
+export const get = async ({ url }: Device, path: string) => (await fetch(url + path)).json();
+export const remember = (on: Device, core: object) => post(on, ROUTES.memoryCore, { core, dropIds: [], client: '' });
+
+export async function backupOf({ url }: Device, headers = {}): Promise<Uint8Array<ArrayBuffer>> {
+  const reply = await fetch(url + ROUTES.dataExport, { headers });
+  expect([reply.status, reply.headers.get('x-backup-filename')]).toEqual([
+    200,
+    expect.stringMatching(/^didevurude-backup-[\d-]{19}\.zip$/),
+  ]);
+  return new Uint8Array(await reply.arrayBuffer());
+}
+
+export async function restore({ url }: Device, body: Uint8Array<ArrayBuffer>, mode = 'merge', client = '') {
+  const headers = { 'content-type': 'application/octet-stream', 'x-store-client': client };
+  const reply = await fetch(`${url}${ROUTES.dataImport}?mode=${mode}`, { method: 'POST', headers, body });
+  return { status: reply.status, ...(await reply.json()) };
+}
