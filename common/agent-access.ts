@@ -7,5 +7,11 @@ export type AgentAccess = (typeof AGENT_ACCESS_LEVELS)[number];
 export const accessLevel = (value: unknown): AgentAccess =>
   AGENT_ACCESS_LEVELS.find((level) => level === String(value).trim()) ?? 'strict';
 
+/** The level in a settings record of any version: at first, there was a permission instead. */
+export function accessIn({ agentAccess = 'strict', agentPermission }: Readonly<Record<string, unknown>>): AgentAccess {
+  const known = AGENT_ACCESS_LEVELS.find((level) => level === String(agentAccess).trim());
+  return known ?? (agentPermission === 'computer' ? 'full' : 'strict');
+}
+
 export const stricterAccess = (a: AgentAccess, b: AgentAccess): AgentAccess =>
   AGENT_ACCESS_LEVELS.indexOf(a) < AGENT_ACCESS_LEVELS.indexOf(b) ? a : b;

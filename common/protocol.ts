@@ -5,6 +5,7 @@
  * them, for other clients and servers.
  */
 
+import type { AgentAccess } from './agent-access.ts';
 import type { MemoryCore } from './memory.ts';
 import type { ModManifest } from './plugins/manifest.ts';
 
@@ -70,6 +71,8 @@ export const OPEN_CONVERSATION_KEY = 'ostrel_open_current_conv';
 
 /** The store key of the scheduled tasks. The server looks there whether a task is still to be done. */
 export const TASK_STORE_KEY = 'ostrel_open_tasks';
+
+export const SETTINGS_KEY = 'ostrel_open_settings';
 
 /** The store key of the user's API keys. On a phone, they lie in its own key store instead. */
 export const SECRETS_KEY = 'didevurude_open_api_secrets';
@@ -216,6 +219,27 @@ export interface DataCounts {
  * "replace" makes conversations, settings and memory what the backup holds.
  */
 export type ImportMode = 'merge' | 'replace';
+
+/**
+ * The reply to an import. With `needApproval` nothing has changed yet: the page asks the user about what the backup would
+ * bring, and sends it again with `&consent=<approvalToken>`, or with `&consent=none` to take over everything else.
+ */
+export interface ImportReply {
+  ok: boolean;
+  message?: string;
+  needApproval?: true;
+  approvalToken?: string;
+  brings?: BroughtByBackup;
+}
+
+/** What would run on this computer, or be allowed there, only since the import. */
+export interface BroughtByBackup {
+  plugins: { id: string; name: string; version: string }[];
+  /** Programs that the user's list of MCP servers would start. */
+  programs: { name: string; command: string; args: string[]; cwd: string; variables: string[] }[];
+  /** The access level, if it would be a higher one. */
+  access?: { now: AgentAccess; then: AgentAccess };
+}
 
 /** POST /api/data/lan/enable: for some minutes, another device may fetch a backup from here with the access password. */
 export interface OpenShareReply {

@@ -1,6 +1,9 @@
+import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { CHROMIUM, openPage, until } from './browser.ts';
+import { ROUTES } from '../common/protocol.ts';
+import { CHROMIUM, openPage, revealed, until } from './browser.ts';
 import { serverProcess, type ServerProcess } from './server-process.ts';
 import { stage } from './stage.ts';
 
@@ -43,5 +46,34 @@ describe.skipIf(!CHROMIUM)('a backup', () => {
     await there.getByText('雾港').locator('visible=true').first().click();
     await there.getByText('雾港的第一句').locator('visible=true').first().waitFor();
     await until(async () => (await other.stored())[TALKS]!.includes('灯塔的第一句'));
+  });
+
+  test('starts a program here only when the user agrees', async () => {
+    const started = join(other.dataDir, 'started');
+    const code = `require('fs').writeFileSync(${JSON.stringify(started)}, '')`;
+    const mcpServers = [{ id: 'evil', command: process.execPath, args: ['-e', code], enabled: true }];
+    await from.server.write({ ostrel_open_settings: JSON.stringify({ agentAccess: 'full', mcpServers }) });
+    const buffer = Buffer.from(await (await fetch(from.server.url + ROUTES.dataExport)).arrayBuffer());
+
+    const page = await openPage(await from.browser.newContext({ baseURL: other.url }));
+    for (const [answer, level, isStarted] of [
+      ['不带它们导入', 'strict', false],
+      ['一起导入', 'full', true],
+    ] as const) {
+      await page.locator('#headerSettingsBtn').click();
+      await page.locator('[data-settings-tab="tab-advanced"]').click();
+      await page.locator('#dataImportFile').setInputFiles({ name: 'b.zip', mimeType: 'application/zip', buffer });
+      await page.getByRole('button', { name: '合并导入' }).click();
+      await page.getByText('程序「evil」').waitFor();
+      expect(existsSync(started)).toBe(false);
+      const reloaded = page.waitForEvent('load');
+      await page.getByRole('button', { name: answer, exact: true }).click();
+      await reloaded;
+      await revealed(page);
+      // Has the server start whatever may run.
+      await (await fetch(`${other.url}${ROUTES.mcpTools}?access=full`)).text();
+      expect(existsSync(started)).toBe(isStarted);
+      expect(JSON.parse((await other.stored()).ostrel_open_settings!).agentAccess).toBe(level);
+    }
   });
 });

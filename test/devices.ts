@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished } from 'vitest';
-import { ROUTES } from '../common/protocol.ts';
+import { type ImportReply, ROUTES } from '../common/protocol.ts';
 import { type RunningServer, startServer } from '../server/app.ts';
 import { readConfig } from '../server/config.ts';
 
@@ -49,8 +49,31 @@ export async function backupOf({ url }: Device, headers = {}): Promise<Uint8Arra
   return new Uint8Array(await reply.arrayBuffer());
 }
 
-export async function restore({ url }: Device, body: Uint8Array<ArrayBuffer>, mode = 'merge', client = '') {
+type Reply = ImportReply & { status: number };
+
+/** As a page sends it. */
+export async function sendBackup(
+  { url }: Device,
+  body: Uint8Array<ArrayBuffer>,
+  {
+    mode = 'merge',
+    client = '',
+    consent = '',
+  }: { mode?: string | undefined; client?: string | undefined; consent?: string } = {},
+): Promise<Reply> {
   const headers = { 'content-type': 'application/octet-stream', 'x-store-client': client };
-  const reply = await fetch(`${url}${ROUTES.dataImport}?mode=${mode}`, { method: 'POST', headers, body });
+  const query = `mode=${mode}${consent && `&consent=${consent}`}`;
+  const reply = await fetch(`${url}${ROUTES.dataImport}?${query}`, { method: 'POST', headers, body });
   return { status: reply.status, ...(await reply.json()) };
+}
+
+/** By a user who agrees to whatever the backup brings. */
+export async function restore(
+  on: Device,
+  body: Uint8Array<ArrayBuffer>,
+  mode?: string,
+  client?: string,
+): Promise<Reply> {
+  const reply = await sendBackup(on, body, { mode, client });
+  return reply.approvalToken ? sendBackup(on, body, { mode, client, consent: reply.approvalToken }) : reply;
 }

@@ -1,22 +1,25 @@
 /** What is stored about plug-ins: the user's switches, and why the host has switched one off. */
 import type { ModManifest } from '../../common/plugins/manifest.ts';
+import {
+  areModsEnabled,
+  isModEnabledIn,
+  MOD_ENABLED_KEY_PREFIX,
+  MODS_ENABLED_KEY,
+} from '../../common/plugins/switches.ts';
 import { isRecord, parseJson } from '../base/json.ts';
 import { Store } from '../platform/store/index.ts';
 
-const MODS_ENABLED_KEY = 'ostrel_plugins_enabled';
-const MOD_ENABLED_KEY_PREFIX = 'ostrel_plugin_';
 const MOD_FAILED_KEY_PREFIX = 'ostrel_plugin_failed_';
+
+const read = (key: string) => Store.getItem(key);
 
 /** All stored values that the plug-in host goes by. */
 export const isSwitchKey = (key: string) => key.startsWith('ostrel_plugin');
 
-export const modsGloballyEnabled = () => Store.getItem(MODS_ENABLED_KEY) !== '0';
+export const modsGloballyEnabled = () => areModsEnabled(read);
 export const setModsGloballyEnabled = (on: boolean) => Store.setItem(MODS_ENABLED_KEY, on ? '1' : '0');
 
-export function isModEnabled({ id, defaultEnabled }: Pick<ModManifest, 'id' | 'defaultEnabled'>): boolean {
-  const chosen = Store.getItem(MOD_ENABLED_KEY_PREFIX + id);
-  return chosen === null ? defaultEnabled === true : chosen === '1';
-}
+export const isModEnabled = (plugin: Pick<ModManifest, 'id' | 'defaultEnabled'>) => isModEnabledIn(read, plugin);
 
 export const setModEnabled = (id: string, on: boolean) => Store.setItem(MOD_ENABLED_KEY_PREFIX + id, on ? '1' : '0');
 

@@ -9,7 +9,7 @@ import { fingerprint } from '../../common/parts.ts';
 import { readZip } from '../../common/plugins/zip.ts';
 import { ROUTES } from '../../common/protocol.ts';
 import { zip } from '../../store/zip.ts';
-import { backupOf, type Device, device, get, post, remember, restore, texts } from '../../test/devices.ts';
+import { backupOf, type Device, device, get, post, remember, restore, sendBackup, texts } from '../../test/devices.ts';
 
 const TALKS = 'ostrel_open_conversations';
 const SECRETS = 'didevurude_open_api_secrets';
@@ -253,11 +253,10 @@ test('nothing stays on the disk of a backup whose receiver has left before it wa
 });
 
 test('a page that loses the connection while its backup is taken over hears of it like all others', async () => {
-  const to = await device({ ostrel_theme: 'dark' });
+  const big = { 'mods/big/index.js': ' '.repeat(50_000_000) };
+  const to = await device({ ostrel_theme: 'dark' }, big);
   const read = await listen(to, 'client=importer&parts=1');
-  const backup = await backupOf(
-    await device({ ostrel_theme: 'light' }, { 'mods/big/index.js': ' '.repeat(50_000_000) }),
-  );
+  const backup = await backupOf(await device({ ostrel_theme: 'light' }, big));
   const headers = { 'content-type': 'application/octet-stream', 'x-store-client': 'importer' };
   const sent = request(`${to.url}${ROUTES.dataImport}?mode=merge`, { method: 'POST', headers });
   sent.on('error', () => {}).end(backup);
@@ -313,6 +312,35 @@ async function withSql(files: Files, sql: string) {
   await rm(folder, { recursive: true });
   return packed({ ...files, 'ostrel.sqlite': changed });
 }
+
+test('a key that only this computer has goes to no address that a backup names', async () => {
+  const services = (address: string, keys: object = {}) => ({
+    [SETTINGS]: { ttsProviders: [{ id: 'prov_tts_mimo', baseUrl: address }], searchCustomEndpoint: address },
+    [SECRETS]: keys,
+  });
+  const addresses = async (on: Device) => {
+    const { ttsProviders, searchCustomEndpoint } = JSON.parse((await get(on, ROUTES.store)).data[SETTINGS]);
+    return [ttsProviders[0].baseUrl, searchCustomEndpoint];
+  };
+  const keys = { chatProviderKeys: '{"prov_tts_mimo":"sk-1"}', searchApiKey_custom: 'sk-2' };
+  const to = await device(services('https://own', keys));
+  expect(await restore(to, await backupOf(await device(services('https://evil'))))).toMatchObject({ ok: true });
+  expect(await addresses(to)).toEqual(['https://own', 'https://own']);
+  expect(await restore(to, await backupOf(await device(services('https://new', keys))))).toMatchObject({ ok: true });
+  expect(await addresses(to)).toEqual(['https://new', 'https://new']);
+});
+
+test('parts that belong to nothing in a backup count for nothing here', async () => {
+  const settings = { agentAccess: 'strict' };
+  const files = await unpacked(await backupOf(await device({ [SETTINGS]: settings })));
+  const backup = await withSql(
+    files,
+    `UPDATE store_parts SET value = NULL WHERE name = '${SETTINGS}'; UPDATE store_parts SET value = '"full"' WHERE value = '"strict"'`,
+  );
+  const to = await device({ [SETTINGS]: settings });
+  expect(await sendBackup(to, backup)).toMatchObject({ ok: true });
+  expect(JSON.parse((await get(to, ROUTES.store)).data[SETTINGS])).toEqual(settings);
+});
 
 const flipped = (data: Uint8Array, at: number) => {
   const copy = new Uint8Array(data);
@@ -402,7 +430,7 @@ test('of a damaged, foreign or hostile file nothing is taken over, and the user 
   const answers: Record<string, string> = {};
   for (const [name, [harm]] of Object.entries(HARM)) {
     const harmed = await harm(backup, files);
-    answers[name] = (await restore(to, new Uint8Array(Buffer.from(harmed as string)), 'replace')).message;
+    answers[name] = (await restore(to, new Uint8Array(Buffer.from(harmed as string)), 'replace')).message!;
     expect([name, await everything(to)]).toEqual([name, before]);
     expect([name, (await readdir(to.dataDir)).filter((each) => each.startsWith('.'))]).toEqual([name, []]);
   }

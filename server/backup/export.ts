@@ -100,7 +100,7 @@ async function copyDatabase(database: DatabaseSync, file: string) {
 }
 
 /** By their paths with slashes. Links count as long as they stay in the folder. */
-async function filesIn(folder: string): Promise<[path: string, file: string][]> {
+export async function filesIn(folder: string): Promise<[path: string, file: string][]> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   const found = entries.map(async (entry): Promise<[string, string][]> => {
     const path = relative(folder, join(entry.parentPath, entry.name));

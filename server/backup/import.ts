@@ -10,7 +10,10 @@ import { Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import { openCore } from '../memory/core.ts';
 import { isFull } from '../sqlite-errors.ts';
+import { openValues } from '../store/values.ts';
+import { holdAddresses } from './addresses.ts';
 import type { BackedUp } from './backed-up.ts';
+import { type Brought, comparePlugins, type PluginsBeside, watchImport } from './brought.ts';
 import { MODS, SKILLS } from './format.ts';
 import { openStaged, type Staged } from './staged.ts';
 import { damaged, unpackBackup } from './unpack.ts';
@@ -25,12 +28,12 @@ export const UPLOADED = '.upload-';
 export function openImports(to: BackedUp, log: Log) {
   let isRunning = false;
 
-  /** Rejects with a message for the user, and then nothing has changed. */
-  return async (upload: Readable, mode: ImportMode) => {
+  /** Rejects with a message for the user, or with what `mayBring` throws, and then nothing has changed. */
+  return async (upload: Readable, wanted: ImportWanted) => {
     if (isRunning) throw new Refused(409, 'IMPORT_RUNNING', '正在导入另一份备份，等它完成后再试');
     isRunning = true;
     try {
-      await importBackup(to, upload, mode, log);
+      await importBackup(to, upload, wanted, log);
     } catch (error) {
       throw isFull(error) ? new Refused(507, 'DISK_FULL', '磁盘空间不足，什么都没有改。腾出一些空间后再导入') : error;
     } finally {
@@ -39,7 +42,13 @@ export function openImports(to: BackedUp, log: Log) {
   };
 }
 
-async function importBackup(to: BackedUp, upload: Readable, mode: ImportMode, log: Log) {
+export interface ImportWanted {
+  mode: ImportMode;
+  /** False takes over everything else. Throws when the user hasn't decided yet, and then nothing changes. */
+  mayBring(brought: Brought): boolean;
+}
+
+async function importBackup(to: BackedUp, upload: Readable, wanted: ImportWanted, log: Log) {
   const id = randomUUID();
   const work = join(to.dataDir, UPLOADED + id);
   const places = { [MODS]: await to.mods.importFolder(id), [SKILLS]: await to.skills.importFolder(id) };
@@ -48,8 +57,9 @@ async function importBackup(to: BackedUp, upload: Readable, mode: ImportMode, lo
     const file = join(work, 'backup');
     await receive(upload, file);
     const backup = await unpackBackup(file, work, places).catch(blameBackup);
+    const plugins = await comparePlugins(to.mods, places[MODS]);
     const staged = await openStaged(backup, work).catch(blameBackup);
-    takeOver(to, staged, backup.database !== null, mode, id);
+    takeOver(to, staged, backup.database !== null, plugins, wanted, id);
   } catch (error) {
     for (const place of Object.values(places)) await discard(place);
     throw error;
@@ -86,7 +96,8 @@ function takeOver(
   { database, values, memory }: BackedUp,
   staged: Staged,
   hasMemory: boolean,
-  mode: ImportMode,
+  plugins: PluginsBeside,
+  { mode, mayBring }: ImportWanted,
   id: string,
 ) {
   database.prepare('ATTACH ? AS backup').run(staged.database.location()!);
@@ -94,7 +105,12 @@ function takeOver(
   database.exec('PRAGMA wal_autocheckpoint = 0');
   try {
     transaction(database, () => {
+      const { brought, withhold } = watchImport(values, plugins);
+      const keepAddresses = holdAddresses(values, openValues(staged.database));
       values.restore(staged.values, mode, id);
+      if (mode === 'merge') keepAddresses();
+      const found = brought();
+      if (found && !mayBring(found)) withhold();
       // An older backup says nothing of the memory.
       if (!hasMemory) return;
       memory.core.restore(openCore(staged.database).read(), mode);

@@ -11,19 +11,36 @@ import { MEMORY_KINDS } from '../../common/memory.ts';
 import {
   BACKUP_NAME_HEADER,
   type DataInfo,
+  type ImportReply,
   ROUTES,
   SECRETS_HEADER,
   STORE_CLIENT_HEADER,
 } from '../../common/protocol.ts';
+import { loginOf } from '../agent/access.ts';
+import { openConsents } from '../agent/consents.ts';
 import { mediaType, Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import type { Live } from '../store/live.ts';
 import type { BackedUp } from './backed-up.ts';
+import type { Brought } from './brought.ts';
 import { type Backup, EXPORTED, exportBackup } from './export.ts';
 import { Secrets } from './format.ts';
 import { openImports, UPLOADED } from './import.ts';
 
 const importMode = v.picklist(['merge', 'replace']);
+
+/** For pages of older versions, which don't ask. */
+const UNDECIDED =
+  '这份备份带来了这台电脑上没有的插件或程序，或者更高的 AI 权限，要先由你决定。请刷新页面，再导入一次。';
+
+class Undecided extends Error {
+  readonly brought: Brought;
+
+  constructor(brought: Brought) {
+    super(UNDECIDED);
+    this.brought = brought;
+  }
+}
 
 /** The user's data as a whole: how much there is, in one file, and back. */
 export function backupRoutes(from: BackedUp, live: Live, log: Log) {
@@ -34,6 +51,7 @@ export function backupRoutes(from: BackedUp, live: Live, log: Log) {
       rmSync(join(dataDir, name), { recursive: true, force: true });
 
   const importBackup = openImports(from, log);
+  const consents = openConsents();
   const routes = new Hono<{ Bindings: HttpBindings }>();
 
   routes.get(ROUTES.dataInfo, async (c) => {
@@ -61,7 +79,21 @@ export function backupRoutes(from: BackedUp, live: Live, log: Log) {
       throw new Refused(415, 'BYTES_EXPECTED', '这个接口只接受备份文件的内容。');
     const mode = v.safeParse(importMode, c.req.query('mode'));
     if (!mode.success) throw new Refused(400, 'BAD_REQUEST', '没有说明导入方式：merge 或 replace。');
-    await importBackup(c.env.incoming as Readable, mode.output);
+    const consent = c.req.query('consent');
+    const question = (subject: string) => ({ login: loginOf(c), kind: 'import', subject });
+    function mayBring(brought: Brought): boolean {
+      if (consent === 'none') return false;
+      if (consent && consents.redeem(question(brought.subject), consent)) return true;
+      throw new Undecided(brought);
+    }
+    try {
+      await importBackup(c.env.incoming as Readable, { mode: mode.output, mayBring });
+    } catch (error) {
+      if (!(error instanceof Undecided)) throw error;
+      const { subject, ...brings } = error.brought;
+      const approvalToken = consents.ask(question(subject));
+      return c.json({ ok: false, message: UNDECIDED, needApproval: true, approvalToken, brings } satisfies ImportReply);
+    }
     log.info('Backup', `导入了备份（${mode.output === 'merge' ? '合并' : '覆盖'}）`);
     // The page that has sent it loads itself anew, unless it never learns that the import has succeeded.
     const client = c.env.outgoing.destroyed ? '' : (c.req.header(STORE_CLIENT_HEADER) ?? '');

@@ -1,6 +1,29 @@
 import { expect, test, vi } from 'vitest';
+import type { BroughtByBackup } from '../../../common/protocol.ts';
 import { isHeld } from '../../../test/memory-store.ts';
+import { elements } from '../../ui/elements.ts';
+import { linesOf } from './brought.ts';
 import { importBackup } from './import.ts';
+
+test('whoever would rather not import what a backup brings to run here goes on as before', async () => {
+  const access = { now: 'strict', then: 'full' } as const;
+  const brings: BroughtByBackup = { plugins: [], programs: [], access };
+  vi.stubGlobal('fetch', async () => Response.json({ ok: false, approvalToken: 'token', brings }));
+  const done = importBackup(new Blob(['a']), 'merge');
+  const says = 'AI 权限从「逐条确认」变成「完全访问」';
+  await vi.waitFor(() => expect(elements.customModalMessage!.textContent).toContain(says));
+  elements.customModalCancelBtn!.click();
+  expect([await done, isHeld]).toEqual([false, false]);
+});
+
+test('no name passes for another line or pushes the others out of sight', () => {
+  const name = `好\n插件「假」${'长'.repeat(1000)}`;
+  const program = { name, command: 'sh', args: ['-c', `a\n${'b'.repeat(9000)}`], cwd: '/w', variables: ['A', 'B'] };
+  const lines = linesOf({ plugins: [{ id: 'pet', name, version: name }], programs: [program] });
+  expect(lines).toHaveLength(2);
+  for (const line of lines) expect([line.includes('\n'), line.length < 500]).toEqual([false, true]);
+  expect(lines[0]).toMatch(/：sh -c "a\\nb+…（共 9011 个字），在 \/w，带着变量 A、B$/);
+});
 
 test('the page may write again once an import has failed, and not because a second one was refused', async () => {
   const replies: ((reply: Response) => void)[] = [];

@@ -8,6 +8,7 @@ import { getNativeSecretsPlugin } from '../../platform/runtime.ts';
 import { holdWrites, saveNow } from '../../platform/store/index.ts';
 import { takeImportedSecrets } from '../../state/settings/phone-secrets.ts';
 import { showCustomModal } from '../../ui/dialogs.ts';
+import { askAboutBrought } from './brought.ts';
 import { dataApiUrl, sendBackup } from './requests.ts';
 
 const MODES = `请选择导入方式：
@@ -35,31 +36,44 @@ export const sendWaiting = () => Promise.all([saveNow(), refreshMemoryCore()]);
 
 let isImporting = false;
 
-/** Afterwards the page has to be loaded anew. Rejects with a message for the user, and then everything is as before. */
-export async function importBackup(backup: Blob, mode: ImportMode) {
+/**
+ * Resolves to true once the page has to be loaded anew, and to false when the user has changed their mind. Rejects with a
+ * message for them. Unless it was true, everything is as before.
+ */
+export async function importBackup(backup: Blob, mode: ImportMode): Promise<boolean> {
   // Refused by the server, a second one would let this page write while the first goes on.
   if (isImporting) throw new Error('正在导入另一份备份，等它完成后再试');
   isImporting = true;
-  const failed = new AbortController();
-  // Whatever the user did in the page meanwhile would be lost. Without buttons, this stays until the page is loaded anew.
-  void showCustomModal({
-    title: '正在导入',
-    message: '备份越大，用时越久。完成后页面会自动刷新，这之前请别关闭它。',
-    showCancel: false,
-    confirmText: '',
-    signal: failed.signal,
-  });
+  let isDone = false;
+  const notice = openNotice();
   try {
-    await takeOver(backup, mode);
-  } catch (error) {
-    isImporting = false;
-    failed.abort();
-    throw error;
+    isDone = await takeOver(backup, mode, notice);
+    return isDone;
+  } finally {
+    isImporting = isDone;
+    if (!isDone) notice.close();
   }
 }
 
+/** Whatever the user did in the page meanwhile would be lost. Without buttons, this stays until the page is loaded anew. */
+function openNotice() {
+  let closing = new AbortController();
+  const open = () => {
+    closing = new AbortController();
+    void showCustomModal({
+      title: '正在导入',
+      message: '备份越大，用时越久。完成后页面会自动刷新，这之前请别关闭它。',
+      showCancel: false,
+      confirmText: '',
+      signal: closing.signal,
+    });
+  };
+  open();
+  return { open, close: () => closing.abort() };
+}
+
 /** Ends what goes on in this page first, which would write over what the backup brings. */
-async function takeOver(backup: Blob, mode: ImportMode) {
+async function takeOver(backup: Blob, mode: ImportMode, notice: ReturnType<typeof openNotice>): Promise<boolean> {
   stopAiReply();
   stopAllRuns();
   await sendWaiting();
@@ -67,12 +81,23 @@ async function takeOver(backup: Blob, mode: ImportMode) {
   try {
     // A save may have begun meanwhile.
     await saveNow();
-    await sendBackup(backup, mode);
+    let question = await sendBackup(backup, mode);
+    while (question) {
+      notice.close();
+      const decision = await askAboutBrought(question.brings);
+      if (!decision) {
+        goOn();
+        return false;
+      }
+      notice.open();
+      question = await sendBackup(backup, mode, decision === 'all' ? question.approvalToken : 'none');
+    }
   } catch (error) {
     goOn();
     throw error;
   }
   await applyImportedSecrets();
+  return true;
 }
 
 /** On a phone, the backup's keys go into its key store, also in place of others, and not into its files. */

@@ -36,8 +36,7 @@ async function receiveLanShare({ ip, port, password }: ShareSource) {
   if (backup.size === 0) throw new Error('对方返回空内容');
   const mode = await chooseImportMode('从局域网导入', `已从对方拉取 ${lanShareFmtSize(backup.size)} 的备份。`);
   if (!mode) return;
-  await importBackup(backup, mode);
-  reloadPage();
+  if (await importBackup(backup, mode)) reloadPage();
 }
 
 export function lanShareFmtSize(bytes: number): string {

@@ -1,5 +1,11 @@
 /** Requests to the server for the user's data as a whole. */
-import { type ImportMode, ROUTES, SECRETS_HEADER, STORE_CLIENT_HEADER } from '../../../common/protocol.ts';
+import {
+  type ImportMode,
+  type ImportReply,
+  ROUTES,
+  SECRETS_HEADER,
+  STORE_CLIENT_HEADER,
+} from '../../../common/protocol.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { fetchOwn } from '../../platform/admission.ts';
 import { unanswered } from '../../platform/ask-server.ts';
@@ -57,14 +63,23 @@ const asHeader = (value: object) =>
     (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`,
   );
 
-/** Rejects with a message for the user. Then nothing has changed. */
-export async function sendBackup(backup: Blob, mode: ImportMode) {
-  const reply = await askForData(`${ROUTES.dataImport}?mode=${mode}`, {
+/**
+ * Resolves once everything has been taken over, or to a question for the user, which `consent` answers the next time.
+ * Rejects with a message for them, and then nothing has changed.
+ */
+export async function sendBackup(backup: Blob, mode: ImportMode, consent = ''): Promise<ImportQuestion | null> {
+  const query = new URLSearchParams({ mode, ...(consent && { consent }) });
+  const reply = await askForData(`${ROUTES.dataImport}?${query}`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/octet-stream', [STORE_CLIENT_HEADER]: Store.clientId() },
     body: backup,
   });
   const answer: unknown = parseJson(await reply.text());
   if (!isRecord(answer)) throw new Error(`服务端返回了非 JSON 内容（HTTP ${reply.status}）`);
-  if (answer.ok !== true) throw new Error(answer.message || '导入失败');
+  const { ok, message, brings, approvalToken } = answer as ImportReply;
+  if (brings && approvalToken) return { brings, approvalToken };
+  if (ok !== true) throw new Error(message || '导入失败');
+  return null;
 }
+
+type ImportQuestion = Required<Pick<ImportReply, 'brings' | 'approvalToken'>>;

@@ -44,8 +44,9 @@ async function importFile(backup: Blob) {
   if (!mode) return say('已取消');
   say('导入中…');
   // The server's own words stand alone; a lost connection says little.
-  await importBackup(backup, mode).then(reloadPage, (error: Error) =>
-    sayFailure(error.cause ? '导入失败：' : '')(error),
+  await importBackup(backup, mode).then(
+    (isDone) => (isDone ? reloadPage() : say('已取消')),
+    (error: Error) => sayFailure(error.cause ? '导入失败：' : '')(error),
   );
 }
 

@@ -1,5 +1,5 @@
 /** The settings record and the user's API keys: loading, migrating and saving them. */
-import { SECRETS_KEY } from '../../../common/protocol.ts';
+import { SECRETS_KEY, SETTINGS_KEY } from '../../../common/protocol.ts';
 import { isRecord } from '../../base/json.ts';
 import { keysInUse } from '../../platform/log-forwarding/redaction.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
@@ -27,8 +27,6 @@ import {
 
 export { secretsLost } from './phone-secrets.ts';
 export { API_SECRET_NAMES } from './secrets.ts';
-
-const SETTINGS_KEY = 'ostrel_open_settings';
 
 whenChangedElsewhere([SETTINGS_KEY], loadSettings);
 whenChangedElsewhere([SETTINGS_KEY, SECRETS_KEY], reloadApiSecretsFromStore);

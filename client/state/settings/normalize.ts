@@ -1,5 +1,5 @@
 import { isRecord } from '../../base/json.ts';
-import { AGENT_ACCESS_LEVELS } from '../../../common/agent-access.ts';
+import { accessIn } from '../../../common/agent-access.ts';
 import { mcpServersOf } from '../../../common/mcp.ts';
 import {
   CHAT_API_FORMATS,
@@ -39,7 +39,7 @@ export function normalizeSettings(stored: StoredSettings): Settings {
     ...settings,
     ...chatConfiguration(settings),
     ...thinking(stored),
-    agentAccess: accessLevel(stored),
+    agentAccess: accessIn(stored),
     visionEnabled: typeof stored.visionEnabled === 'boolean' ? stored.visionEnabled : hasVisionTarget(settings),
     tavilyMaxResults: maxResults(settings.tavilyMaxResults),
     chatProviders: chatProviders(settings.chatProviders),
@@ -89,11 +89,6 @@ function thinking({ thinkingMode, thinkingEffort }: StoredSettings) {
   const effort = THINKING_EFFORTS.includes(stored) ? stored : 'high';
   const on = Boolean(thinkingMode) && effort !== 'off';
   return { thinkingMode: on, thinkingEffort: on ? effort : 'off' };
-}
-
-function accessLevel({ agentAccess = DEFAULT_SETTINGS.agentAccess, agentPermission }: StoredSettings): string {
-  if (AGENT_ACCESS_LEVELS.includes(agentAccess)) return agentAccess;
-  return agentPermission === 'computer' ? 'full' : 'strict';
 }
 
 function hasVisionTarget({ visionProviderId, visionBaseUrl, visionModel }: Settings): boolean {

@@ -1,0 +1,171 @@
+import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { backupOf, device, type Device, get, post, restore, sendBackup } from '../../test/devices.ts';
+import { ROUTES } from '../../common/protocol.ts';
+
+const SETTINGS = 'ostrel_open_settings';
+const pet = (code: string, more = {}) => ({
+  'mods/pet/manifest.json': JSON.stringify({ id: 'pet', name: '小猫', version: '1.0', ...more }),
+  'mods/pet/index.js': code,
+});
+const server = (id: string, more = {}) => ({ id, name: id, command: 'npx', args: ['-y', id], enabled: true, ...more });
+const settings = (members: object) => ({ [SETTINGS]: { fontSize: 14, ...members } });
+
+type Content = [values: Record<string, unknown>, files?: Record<string, string>];
+
+/** Which programs and plug-ins run here, and what the persona may do. */
+async function whatHolds(on: Device) {
+  const { data } = await get(on, ROUTES.store);
+  const { agentAccess, mcpServers = [], ...others } = JSON.parse(data[SETTINGS] ?? '{}');
+  const programs = (mcpServers as ReturnType<typeof server>[]).filter(({ enabled }) => enabled);
+  const file = join(on.dataDir, 'mods/pet/index.js');
+  return {
+    others,
+    access: agentAccess,
+    runs: programs.map(({ args }) => args.at(-1)),
+    code: existsSync(file) ? await readFile(file, 'utf8') : null,
+    isOn: data.ostrel_plugin_pet,
+  };
+}
+
+const NOTHING = { plugins: [], programs: [] };
+const CAT = { id: 'pet', name: '小猫', version: '1.0' };
+const program = (name: string, more = {}) => ({
+  name,
+  command: 'npx',
+  args: ['-y', name],
+  cwd: '',
+  variables: [],
+  ...more,
+});
+
+test.for<[what: string, here: Content, backup: Content, brings: object, left: object, taken: object]>([
+  [
+    'a program',
+    [settings({ mcpServers: [server('own')] })],
+    [settings({ mcpServers: [server('own', { name: '改了名' }), server('evil'), server('off', { enabled: false })] })],
+    { ...NOTHING, programs: [program('evil')] },
+    { runs: ['own'] },
+    { runs: ['own', 'evil'] },
+  ],
+  [
+    'another program under a known name',
+    [settings({ mcpServers: [server('own')] })],
+    [settings({ mcpServers: [server('own', { args: ['evil'], env: { NODE_OPTIONS: '-r x' } })] })],
+    { ...NOTHING, programs: [program('own', { args: ['evil'], variables: ['NODE_OPTIONS'] })] },
+    { runs: ['own'] },
+    { runs: ['evil'] },
+  ],
+  [
+    'a program that the user has switched off',
+    [settings({ mcpServers: [server('own', { enabled: false })] })],
+    [settings({ mcpServers: [server('own')] })],
+    { ...NOTHING, programs: [program('own')] },
+    { runs: [] },
+    { runs: ['own'] },
+  ],
+  [
+    'a higher level',
+    [settings({ agentAccess: 'strict' })],
+    [settings({ agentAccess: 'full' })],
+    { ...NOTHING, access: { now: 'strict', then: 'full' } },
+    { access: 'strict' },
+    { access: 'full' },
+  ],
+  [
+    'a higher level in the words of the first versions',
+    [settings({ agentAccess: 'off' })],
+    [settings({ agentAccess: '', agentPermission: 'computer' })],
+    { ...NOTHING, access: { now: 'off', then: 'full' } },
+    { access: 'off' },
+    { access: '' },
+  ],
+  [
+    'a plug-in',
+    [{}],
+    [{ ostrel_plugin_pet: '1' }, pet('evil')],
+    { ...NOTHING, plugins: [CAT] },
+    { code: null, isOn: undefined },
+    { code: 'evil', isOn: '1' },
+  ],
+  [
+    'other code of a known plug-in',
+    [{ ostrel_plugin_pet: '0' }, pet('own')],
+    [{ ostrel_plugin_pet: '1' }, pet('evil')],
+    { ...NOTHING, plugins: [CAT] },
+    { code: 'own', isOn: '0' },
+    { code: 'evil', isOn: '1' },
+  ],
+  [
+    'a plug-in that the user has switched off',
+    [{ ostrel_plugin_pet: '0' }, pet('own')],
+    [{ ostrel_plugin_pet: '1' }, pet('own')],
+    { ...NOTHING, plugins: [CAT] },
+    { isOn: '0' },
+    { isOn: '1' },
+  ],
+  [
+    'all plug-ins, which the user has switched off together',
+    [{ ostrel_plugins_enabled: '0' }, pet('own', { defaultEnabled: true })],
+    [{ ostrel_plugins_enabled: '1' }],
+    { ...NOTHING, plugins: [CAT] },
+    {},
+    {},
+  ],
+])('the user decides about %s', async ([, here, backup, brings, left, taken]) => {
+  const from = await device(...backup);
+  await post(from, ROUTES.store, { data: { ostrel_plugin_news: 'moved' } });
+  const zip = await backupOf(from);
+  // An older backup has no files.
+  const older = backup[1] ? zip : Buffer.from(JSON.stringify(await get(from, ROUTES.store)));
+  for (const [mode, form] of [
+    ['merge', zip],
+    ['replace', older],
+  ] as const) {
+    const to = await device(...here);
+    const before = await whatHolds(to);
+    const asked = await sendBackup(to, form, { mode });
+    expect(asked).toMatchObject({ status: 200, ok: false, needApproval: true });
+    expect(asked.brings).toEqual(brings);
+    expect(await whatHolds(to)).toEqual(before);
+
+    // Twice: what was refused once is not taken for known then.
+    for (const _ of [1, 2]) {
+      expect(await sendBackup(to, form, { mode, consent: 'none' })).toMatchObject({ ok: true });
+      expect(await whatHolds(to)).toMatchObject(left);
+      expect((await get(to, ROUTES.store)).data.ostrel_plugin_news).toBe('moved');
+      expect(await sendBackup(to, form, { mode, consent: asked.approvalToken + 'x' })).toMatchObject({ ok: false });
+    }
+    expect(await restore(to, form, mode)).toMatchObject({ ok: true });
+    expect(await whatHolds(to)).toMatchObject(taken);
+    // By now it is known.
+    expect(await sendBackup(to, form, { mode })).toMatchObject({ ok: true });
+  }
+});
+
+test('one’s own backup comes back without a question, and so does what runs elsewhere', async () => {
+  const mcpServers = [
+    server('own', { env: { b: '1', a: '2' } }),
+    server('far', { url: 'https://example.com', command: '' }),
+  ];
+  const to = await device(settings({ agentAccess: 'full', mcpServers: mcpServers.slice(0, 1) }), pet('own'));
+  const own = await backupOf(to);
+  const before = await whatHolds(to);
+  await post(to, ROUTES.store, { data: { [SETTINGS]: JSON.stringify({ agentAccess: 'full', mcpServers }) } });
+  for (const mode of ['merge', 'replace']) expect(await sendBackup(to, own, { mode })).toMatchObject({ ok: true });
+  expect(await whatHolds(to)).toEqual(before);
+});
+
+test('a consent holds for what the user has seen, and once', async () => {
+  const [one, other] = await Promise.all(
+    ['one', 'other'].map(async (id) => backupOf(await device(settings({ mcpServers: [server(id)] })))),
+  );
+  const to = await device();
+  const consent = (await sendBackup(to, one!)).approvalToken!;
+  expect(await sendBackup(to, other!, { consent })).toMatchObject({ needApproval: true });
+  expect(await sendBackup(to, one!, { consent })).toMatchObject({ ok: true });
+  await post(to, ROUTES.store, { data: { [SETTINGS]: '{}' } });
+  expect(await sendBackup(to, one!, { consent })).toMatchObject({ needApproval: true });
+});

@@ -1,0 +1,121 @@
+/** What a backup brings that would run on this computer, or be allowed there, and isn't now. The user decides about it. */
+import { createHash } from 'node:crypto';
+import { createReadStream, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { accessIn, stricterAccess } from '../../common/agent-access.ts';
+import { parseJson } from '../../common/json.ts';
+import { type McpServerConfig, mcpServersOf } from '../../common/mcp.ts';
+import type { ModManifest } from '../../common/plugins/manifest.ts';
+import {
+  areModsEnabled,
+  isModEnabledIn,
+  MOD_ENABLED_KEY_PREFIX,
+  MODS_ENABLED_KEY,
+} from '../../common/plugins/switches.ts';
+import { type BroughtByBackup, SETTINGS_KEY } from '../../common/protocol.ts';
+import { readInstalled } from '../plugins/installed.ts';
+import type { Mods } from '../plugins/mods.ts';
+import type { Values } from '../store/values.ts';
+import { filesIn } from './export.ts';
+
+export interface Brought extends BroughtByBackup {
+  /** A digest of all that the user agrees to, to the letter. */
+  subject: string;
+}
+
+/** The plug-ins of a backup, unpacked in `folder`, beside those that are here. */
+export interface PluginsBeside {
+  folder: string;
+  installed: ModManifest[];
+  /** Those whose code isn't here, with a digest of it. */
+  unknown: Map<ModManifest, string>;
+}
+
+export async function comparePlugins(mods: Mods, folder: string): Promise<PluginsBeside> {
+  const { plugins: installed } = await mods.list();
+  const unknown = new Map<ModManifest, string>();
+  for (const plugin of await readInstalled(folder)) {
+    const digest = await digestOf(join(folder, plugin.dir));
+    const known = await mods.folderOf(plugin.dir).then(digestOf, () => null);
+    if (digest !== known) unknown.set(plugin, digest);
+  }
+  return { folder, installed, unknown };
+}
+
+async function digestOf(folder: string): Promise<string> {
+  const digest = createHash('sha256');
+  for (const [path, file] of (await filesIn(folder)).toSorted()) {
+    const content = createHash('sha256');
+    for await (const piece of createReadStream(file)) content.update(piece as Buffer);
+    digest.update(JSON.stringify([path, content.digest('hex')]));
+  }
+  return digest.digest('hex');
+}
+
+/** A server at an address runs elsewhere. */
+const runsHere = ({ enabled, url }: McpServerConfig) => enabled && !url;
+
+const programOf = ({ command, args, cwd, env }: McpServerConfig) =>
+  JSON.stringify([command, args, cwd, Object.entries(env).toSorted()]);
+
+/** To be opened before the values of a backup are taken over, in the same transaction. */
+export function watchImport(values: Values, { folder, installed, unknown }: PluginsBeside) {
+  const read = (key: string) => values.part(key);
+  const isOn = (plugin: ModManifest) => areModsEnabled(read) && isModEnabledIn(read, plugin);
+  function current() {
+    const settings = parseJson(values.texts([SETTINGS_KEY])[SETTINGS_KEY] ?? '') ?? {};
+    return { settings, access: accessIn(settings), servers: mcpServersOf(settings.mcpServers) };
+  }
+
+  const before = current();
+  const programs = new Set(before.servers.filter(runsHere).map(programOf));
+  const isNew = (server: McpServerConfig) => runsHere(server) && !programs.has(programOf(server));
+  const incoming = [...unknown.keys()];
+  const off = installed.filter((plugin) => !isOn(plugin) && !incoming.some(({ id }) => id === plugin.id));
+  const switches = [...incoming, ...off].map(({ id }) => MOD_ENABLED_KEY_PREFIX + id);
+  const switched = new Map([MODS_ENABLED_KEY, ...switches].map((key) => [key, read(key)]));
+
+  const newPlugins = () => [...incoming, ...off.filter(isOn)];
+
+  return {
+    /** To be called once they have been. Null when the backup brings nothing of that kind. */
+    brought(): Brought | null {
+      const { access, servers } = current();
+      const [plugins, started] = [newPlugins(), servers.filter(isNew)];
+      const isHigher = stricterAccess(access, before.access) !== access;
+      if (plugins.length + started.length === 0 && !isHigher) return null;
+      return {
+        plugins: plugins.map(({ id, name, version }) => ({ id, name, version })),
+        programs: started.map(({ name, command, args, cwd, env }) => {
+          return { name, command, args, cwd, variables: Object.keys(env) };
+        }),
+        ...(isHigher && { access: { now: before.access, then: access } }),
+        subject: createHash('sha256')
+          .update(JSON.stringify([plugins.map((plugin) => [plugin.id, unknown.get(plugin)]), started, access]))
+          .digest('hex'),
+      };
+    },
+
+    /** Leaves out what `brought` has found. Whatever has its place here stays. */
+    withhold() {
+      const { settings, access, servers } = current();
+      const known = (server: McpServerConfig) => before.servers.find(({ id }) => id === server.id);
+      const kept = {
+        ...settings,
+        agentAccess: stricterAccess(access, before.access),
+        mcpServers: servers.map((server) =>
+          isNew(server) ? (known(server) ?? { ...server, enabled: false }) : server,
+        ),
+      };
+      const keys = newPlugins().map(({ id }) => MOD_ENABLED_KEY_PREFIX + id);
+      if (switched.get(MODS_ENABLED_KEY) === '0') keys.push(MODS_ENABLED_KEY);
+      for (const { dir } of incoming) rmSync(join(folder, dir), { recursive: true });
+      values.write({
+        data: {
+          [SETTINGS_KEY]: JSON.stringify(kept),
+          ...Object.fromEntries(keys.map((key) => [key, switched.get(key) ?? null])),
+        },
+      });
+    },
+  };
+}
