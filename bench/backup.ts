@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { changesToText, Parts } from '../common/parts.ts';
-import { ROUTES } from '../common/protocol.ts';
+import { type ImportReply, ROUTES } from '../common/protocol.ts';
 import { serverProcess, type ServerProcess } from '../test/server-process.ts';
 import { history } from './long-history.ts';
 import { LONG_TASK_MS, type Row } from './measure.ts';
@@ -39,10 +39,16 @@ export async function measureBackup(): Promise<Row[]> {
     await writeFile(file, reply.body!);
   });
   const backup = await openAsBlob(file);
-  const imported = await watched(to, async () => {
+  const send = async (consent = ''): Promise<ImportReply> => {
     const headers = { 'content-type': 'application/octet-stream' };
-    const reply = await fetch(`${to.url}${ROUTES.dataImport}?mode=merge`, { method: 'POST', headers, body: backup });
-    if (!reply.ok) throw new Error(await reply.text());
+    const query = `mode=merge&consent=${consent}`;
+    return (await fetch(`${to.url}${ROUTES.dataImport}?${query}`, { method: 'POST', headers, body: backup })).json();
+  };
+  // Its plug-ins aren't there yet.
+  const { approvalToken } = await send();
+  const imported = await watched(to, async () => {
+    const { ok, message } = await send(approvalToken);
+    if (!ok) throw new Error(message);
     // The first write afterwards moves all that into the database's file.
     await to.write({ ostrel_theme: 'dark' });
   });
