@@ -39,15 +39,14 @@ export async function measureBackup(): Promise<Row[]> {
     await writeFile(file, reply.body!);
   });
   const backup = await openAsBlob(file);
-  const send = async (consent = ''): Promise<ImportReply> => {
+  const send = async (answer: string, body: Blob | null): Promise<ImportReply> => {
     const headers = { 'content-type': 'application/octet-stream' };
-    const query = `mode=merge&consent=${consent}`;
-    return (await fetch(`${to.url}${ROUTES.dataImport}?${query}`, { method: 'POST', headers, body: backup })).json();
+    return (await fetch(`${to.url}${ROUTES.dataImport}?mode=merge${answer}`, { method: 'POST', headers, body })).json();
   };
-  // Its plug-ins aren't there yet.
-  const { approvalToken } = await send();
   const imported = await watched(to, async () => {
-    const { ok, message } = await send(approvalToken);
+    // Its plug-ins aren't there yet.
+    const { approvalToken } = await send('', backup);
+    const { ok, message } = await send(`&consent=${approvalToken}`, null);
     if (!ok) throw new Error(message);
     // The first write afterwards moves all that into the database's file.
     await to.write({ ostrel_theme: 'dark' });

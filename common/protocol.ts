@@ -221,8 +221,9 @@ export interface DataCounts {
 export type ImportMode = 'merge' | 'replace';
 
 /**
- * The reply to an import. With `needApproval` nothing has changed yet: the page asks the user about what the backup would
- * bring, and sends it again with `&consent=<approvalToken>`, or with `&consent=none` to take over everything else.
+ * The reply to an import. With `needApproval` nothing has changed yet: the backup waits until the user has decided about
+ * what it brings. The page then asks again, without a body, with `&consent=<approvalToken>` for all of it, or with
+ * `&refusal=<approvalToken>` for everything else.
  */
 export interface ImportReply {
   ok: boolean;

@@ -51,18 +51,22 @@ export async function backupOf({ url }: Device, headers = {}): Promise<Uint8Arra
 
 type Reply = ImportReply & { status: number };
 
+interface Sent {
+  mode?: string | undefined;
+  client?: string | undefined;
+  /** The answers to a question about what the backup brings. */
+  consent?: string | undefined;
+  refusal?: string | undefined;
+}
+
 /** As a page sends it. */
 export async function sendBackup(
   { url }: Device,
-  body: Uint8Array<ArrayBuffer>,
-  {
-    mode = 'merge',
-    client = '',
-    consent = '',
-  }: { mode?: string | undefined; client?: string | undefined; consent?: string } = {},
+  body: Uint8Array<ArrayBuffer> | null,
+  { mode = 'merge', client = '', ...answer }: Sent = {},
 ): Promise<Reply> {
   const headers = { 'content-type': 'application/octet-stream', 'x-store-client': client };
-  const query = `mode=${mode}${consent && `&consent=${consent}`}`;
+  const query = new URLSearchParams({ mode, ...JSON.parse(JSON.stringify(answer)) });
   const reply = await fetch(`${url}${ROUTES.dataImport}?${query}`, { method: 'POST', headers, body });
   return { status: reply.status, ...(await reply.json()) };
 }
@@ -75,5 +79,5 @@ export async function restore(
   client?: string,
 ): Promise<Reply> {
   const reply = await sendBackup(on, body, { mode, client });
-  return reply.approvalToken ? sendBackup(on, body, { mode, client, consent: reply.approvalToken }) : reply;
+  return reply.approvalToken ? sendBackup(on, null, { mode, client, consent: reply.approvalToken }) : reply;
 }

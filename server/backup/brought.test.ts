@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { backupOf, device, type Device, get, post, restore, sendBackup } from '../../test/devices.ts';
@@ -125,18 +125,15 @@ test.for<[what: string, here: Content, backup: Content, brings: object, left: ob
     ['replace', older],
   ] as const) {
     const to = await device(...here);
-    const before = await whatHolds(to);
-    const asked = await sendBackup(to, form, { mode });
-    expect(asked).toMatchObject({ status: 200, ok: false, needApproval: true });
-    expect(asked.brings).toEqual(brings);
-    expect(await whatHolds(to)).toEqual(before);
-
     // Twice: what was refused once is not taken for known then.
     for (const _ of [1, 2]) {
-      expect(await sendBackup(to, form, { mode, consent: 'none' })).toMatchObject({ ok: true });
+      const now = await whatHolds(to);
+      const asked = await sendBackup(to, form, { mode });
+      expect(asked).toMatchObject({ status: 200, ok: false, needApproval: true });
+      expect([asked.brings, await whatHolds(to)]).toEqual([brings, now]);
+      expect(await sendBackup(to, null, { mode, refusal: asked.approvalToken })).toMatchObject({ ok: true });
       expect(await whatHolds(to)).toMatchObject(left);
       expect((await get(to, ROUTES.store)).data.ostrel_plugin_news).toBe('moved');
-      expect(await sendBackup(to, form, { mode, consent: asked.approvalToken + 'x' })).toMatchObject({ ok: false });
     }
     expect(await restore(to, form, mode)).toMatchObject({ ok: true });
     expect(await whatHolds(to)).toMatchObject(taken);
@@ -158,14 +155,22 @@ test('one’s own backup comes back without a question, and so does what runs el
   expect(await whatHolds(to)).toEqual(before);
 });
 
-test('a consent holds for what the user has seen, and once', async () => {
-  const [one, other] = await Promise.all(
-    ['one', 'other'].map(async (id) => backupOf(await device(settings({ mcpServers: [server(id)] })))),
-  );
-  const to = await device();
-  const consent = (await sendBackup(to, one!)).approvalToken!;
-  expect(await sendBackup(to, other!, { consent })).toMatchObject({ needApproval: true });
-  expect(await sendBackup(to, one!, { consent })).toMatchObject({ ok: true });
-  await post(to, ROUTES.store, { data: { [SETTINGS]: '{}' } });
-  expect(await sendBackup(to, one!, { consent })).toMatchObject({ needApproval: true });
+test('an answer holds for the backup and the question that the user has seen, and once', async () => {
+  const programs = (id: string) => settings({ agentAccess: 'full', mcpServers: [server(id)] });
+  const [one, other] = await Promise.all(['one', 'other'].map(async (id) => backupOf(await device(programs(id)))));
+  const to = await device(settings({ agentAccess: 'full' }));
+  const ask = async (backup: typeof one) => (await sendBackup(to, backup!)).approvalToken;
+  const [first, second] = [await ask(one), await ask(other)];
+  expect(await sendBackup(to, null, { consent: first })).toMatchObject({ status: 410 });
+  expect(await sendBackup(to, null, { consent: `${second}x` })).toMatchObject({ needApproval: true });
+
+  const third = await ask(one);
+  await post(to, ROUTES.store, { data: { [SETTINGS]: '{"agentAccess":"auto"}' } });
+  const again = await sendBackup(to, null, { consent: third });
+  expect(again.brings?.access).toEqual({ now: 'auto', then: 'full' });
+  expect(await sendBackup(to, null, { consent: again.approvalToken })).toMatchObject({ ok: true });
+  expect(await whatHolds(to)).toMatchObject({ access: 'full', runs: ['one'] });
+  expect(await sendBackup(to, null, { consent: again.approvalToken })).toMatchObject({ status: 410 });
+  const left = (await readdir(to.dataDir, { recursive: true })).filter((name) => /\.(upload|import)/.test(name));
+  expect(left).toEqual([]);
 });

@@ -18,7 +18,8 @@ import type { Mods } from '../plugins/mods.ts';
 import type { Values } from '../store/values.ts';
 import { filesIn } from './export.ts';
 
-export interface Brought extends BroughtByBackup {
+export interface Brought {
+  brings: BroughtByBackup;
   /** A digest of all that the user agrees to, to the letter. */
   subject: string;
 }
@@ -85,13 +86,17 @@ export function watchImport(values: Values, { folder, installed, unknown }: Plug
       const isHigher = stricterAccess(access, before.access) !== access;
       if (plugins.length + started.length === 0 && !isHigher) return null;
       return {
-        plugins: plugins.map(({ id, name, version }) => ({ id, name, version })),
-        programs: started.map(({ name, command, args, cwd, env }) => {
-          return { name, command, args, cwd, variables: Object.keys(env) };
-        }),
-        ...(isHigher && { access: { now: before.access, then: access } }),
+        brings: {
+          plugins: plugins.map(({ id, name, version }) => ({ id, name, version })),
+          programs: started.map(({ name, command, args, cwd, env }) => {
+            return { name, command, args, cwd, variables: Object.keys(env) };
+          }),
+          ...(isHigher && { access: { now: before.access, then: access } }),
+        },
         subject: createHash('sha256')
-          .update(JSON.stringify([plugins.map((plugin) => [plugin.id, unknown.get(plugin)]), started, access]))
+          .update(
+            JSON.stringify([plugins.map((plugin) => [plugin.id, unknown.get(plugin)]), started, isHigher && access]),
+          )
           .digest('hex'),
       };
     },

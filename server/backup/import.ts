@@ -16,10 +16,31 @@ import type { BackedUp } from './backed-up.ts';
 import { type Brought, comparePlugins, type PluginsBeside, watchImport } from './brought.ts';
 import { MODS, SKILLS } from './format.ts';
 import { openStaged, type Staged } from './staged.ts';
-import { damaged, unpackBackup } from './unpack.ts';
+import { damaged, type Places, unpackBackup } from './unpack.ts';
 
 /** Of folders in the data directory that hold a backup until it has been taken over. */
 export const UPLOADED = '.upload-';
+
+/** So long a backup waits for the user's answer. */
+const PATIENCE_MS = 30 * 60_000;
+
+export interface ImportWanted {
+  mode: ImportMode;
+  /** False takes over everything else. Throws `Undecided` when the user has to be asked first. */
+  mayBring(brought: Brought): boolean;
+}
+
+/** The user has to decide about something. Nothing has changed, and the backup waits. */
+export class Undecided extends Error {
+  readonly brought: Brought;
+  /** Of the import that waits. */
+  id = '';
+
+  constructor(brought: Brought) {
+    super('这份备份要先由用户决定');
+    this.brought = brought;
+  }
+}
 
 /**
  * Takes over whole backups, one at a time. Everything is unpacked and checked beside the user's data first. The database's
@@ -27,13 +48,55 @@ export const UPLOADED = '.upload-';
  */
 export function openImports(to: BackedUp, log: Log) {
   let isRunning = false;
+  let waiting: Unpacked | null = null;
+  let patience: NodeJS.Timeout | undefined;
 
-  /** Rejects with a message for the user, or with what `mayBring` throws, and then nothing has changed. */
-  return async (upload: Readable, wanted: ImportWanted) => {
+  /** The backup that waits, if there is any. */
+  function takeWaiting() {
+    const backup = waiting;
+    waiting = null;
+    clearTimeout(patience);
+    return backup;
+  }
+
+  async function open(source: Readable | string): Promise<Unpacked> {
+    if (typeof source !== 'string') {
+      await takeWaiting()?.drop();
+      return unpackUpload(to, source);
+    }
+    if (waiting?.id === source) return takeWaiting()!;
+    throw new Refused(410, 'IMPORT_GONE', '这次导入已经过期，什么都没有改。请重新选一次备份');
+  }
+
+  async function importBackup(backup: Unpacked, wanted: ImportWanted) {
+    try {
+      takeOver(to, backup, await comparePlugins(to.mods, backup.places[MODS]), wanted);
+    } catch (error) {
+      if (error instanceof Undecided) {
+        waiting = backup;
+        error.id = backup.id;
+        patience = setTimeout(() => void takeWaiting()?.drop(), PATIENCE_MS).unref();
+      } else {
+        await backup.drop();
+      }
+      throw error;
+    }
+    await backup.close();
+    for (const folders of [to.mods, to.skills])
+      await folders.finishImport(backup.id).catch((error: Error) => {
+        log.error('Backup', `备份已导入，但插件或技能还没有全部换好，下次启动时接着换：${error.message}`);
+      });
+  }
+
+  /**
+   * Takes over an upload, or the backup that waits under an id. Rejects with a message for the user, or with `Undecided`, and
+   * then nothing has changed.
+   */
+  return async (source: Readable | string, wanted: ImportWanted) => {
     if (isRunning) throw new Refused(409, 'IMPORT_RUNNING', '正在导入另一份备份，等它完成后再试');
     isRunning = true;
     try {
-      await importBackup(to, upload, wanted, log);
+      await importBackup(await open(source), wanted);
     } catch (error) {
       throw isFull(error) ? new Refused(507, 'DISK_FULL', '磁盘空间不足，什么都没有改。腾出一些空间后再导入') : error;
     } finally {
@@ -42,34 +105,49 @@ export function openImports(to: BackedUp, log: Log) {
   };
 }
 
-export interface ImportWanted {
-  mode: ImportMode;
-  /** False takes over everything else. Throws when the user hasn't decided yet, and then nothing changes. */
-  mayBring(brought: Brought): boolean;
+/** A backup beside the user's data, in today's form. */
+interface Unpacked {
+  id: string;
+  /** Where its plug-ins and skills lie until they are put in place. */
+  places: Places;
+  staged: Staged;
+  hasMemory: boolean;
+  /** Once it has been taken over. */
+  close(): Promise<void>;
+  /** Deletes all of it. */
+  drop(): Promise<void>;
 }
 
-async function importBackup(to: BackedUp, upload: Readable, wanted: ImportWanted, log: Log) {
+async function unpackUpload(to: BackedUp, upload: Readable): Promise<Unpacked> {
   const id = randomUUID();
   const work = join(to.dataDir, UPLOADED + id);
   const places = { [MODS]: await to.mods.importFolder(id), [SKILLS]: await to.skills.importFolder(id) };
+  const drop = async () => {
+    for (const folder of [work, ...Object.values(places)]) await discard(folder);
+  };
   try {
     await mkdir(work, { mode: 0o700 });
     const file = join(work, 'backup');
     await receive(upload, file);
     const backup = await unpackBackup(file, work, places).catch(blameBackup);
-    const plugins = await comparePlugins(to.mods, places[MODS]);
     const staged = await openStaged(backup, work).catch(blameBackup);
-    takeOver(to, staged, backup.database !== null, plugins, wanted, id);
+    await discard(file);
+    const end = (remove: () => Promise<void>) => () => {
+      staged.database.close();
+      return remove();
+    };
+    return {
+      id,
+      places,
+      staged,
+      hasMemory: backup.database !== null,
+      close: end(() => discard(work)),
+      drop: end(drop),
+    };
   } catch (error) {
-    for (const place of Object.values(places)) await discard(place);
+    await drop();
     throw error;
-  } finally {
-    await discard(work);
   }
-  for (const folders of [to.mods, to.skills])
-    await folders.finishImport(id).catch((error: Error) => {
-      log.error('Backup', `备份已导入，但插件或技能还没有全部换好，下次启动时接着换：${error.message}`);
-    });
 }
 
 /** The next start deletes what can't be deleted now. */
@@ -94,11 +172,9 @@ function blameBackup(error: NodeJS.ErrnoException): never {
 
 function takeOver(
   { database, values, memory }: BackedUp,
-  staged: Staged,
-  hasMemory: boolean,
+  { id, staged, hasMemory }: Unpacked,
   plugins: PluginsBeside,
   { mode, mayBring }: ImportWanted,
-  id: string,
 ) {
   database.prepare('ATTACH ? AS backup').run(staged.database.location()!);
   // The log is moved into the database with the next write, so that the server can answer in between.
@@ -118,7 +194,6 @@ function takeOver(
     });
   } finally {
     memory.core.reload();
-    staged.database.close();
     database.exec('DETACH backup; PRAGMA wal_autocheckpoint = 1000');
   }
   values.restored();

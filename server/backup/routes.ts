@@ -25,22 +25,13 @@ import type { BackedUp } from './backed-up.ts';
 import type { Brought } from './brought.ts';
 import { type Backup, EXPORTED, exportBackup } from './export.ts';
 import { Secrets } from './format.ts';
-import { openImports, UPLOADED } from './import.ts';
+import { openImports, Undecided, UPLOADED } from './import.ts';
 
 const importMode = v.picklist(['merge', 'replace']);
 
 /** For pages of older versions, which don't ask. */
 const UNDECIDED =
   '这份备份带来了这台电脑上没有的插件或程序，或者更高的 AI 权限，要先由你决定。请刷新页面，再导入一次。';
-
-class Undecided extends Error {
-  readonly brought: Brought;
-
-  constructor(brought: Brought) {
-    super(UNDECIDED);
-    this.brought = brought;
-  }
-}
 
 /** The user's data as a whole: how much there is, in one file, and back. */
 export function backupRoutes(from: BackedUp, live: Live, log: Log) {
@@ -79,19 +70,23 @@ export function backupRoutes(from: BackedUp, live: Live, log: Log) {
       throw new Refused(415, 'BYTES_EXPECTED', '这个接口只接受备份文件的内容。');
     const mode = v.safeParse(importMode, c.req.query('mode'));
     if (!mode.success) throw new Refused(400, 'BAD_REQUEST', '没有说明导入方式：merge 或 replace。');
-    const consent = c.req.query('consent');
-    const question = (subject: string) => ({ login: loginOf(c), kind: 'import', subject });
-    function mayBring(brought: Brought): boolean {
-      if (consent === 'none') return false;
-      if (consent && consents.redeem(question(brought.subject), consent)) return true;
-      throw new Undecided(brought);
-    }
+    const { consent, refusal } = c.req.query();
+    // Names the backup that waits, and the question.
+    const [id, token = ''] = (consent ?? refusal)?.split('.') ?? [];
+    const question = ({ subject }: Brought) => ({ login: loginOf(c), kind: 'import', subject });
     try {
-      await importBackup(c.env.incoming as Readable, { mode: mode.output, mayBring });
+      await importBackup(id ?? (c.env.incoming as Readable), {
+        mode: mode.output,
+        mayBring(brought) {
+          if (consents.redeem(question(brought), token)) return consent !== undefined;
+          throw new Undecided(brought);
+        },
+      });
     } catch (error) {
       if (!(error instanceof Undecided)) throw error;
-      const { subject, ...brings } = error.brought;
-      const approvalToken = consents.ask(question(subject));
+      const { brought } = error;
+      const approvalToken = `${error.id}.${consents.ask(question(brought))}`;
+      const { brings } = brought;
       return c.json({ ok: false, message: UNDECIDED, needApproval: true, approvalToken, brings } satisfies ImportReply);
     }
     log.info('Backup', `导入了备份（${mode.output === 'merge' ? '合并' : '覆盖'}）`);

@@ -81,7 +81,7 @@ async function takeOver(backup: Blob, mode: ImportMode, notice: ReturnType<typeo
   try {
     // A save may have begun meanwhile.
     await saveNow();
-    let question = await sendBackup(backup, mode);
+    let question = await sendBackup(mode, backup);
     while (question) {
       notice.close();
       const decision = await askAboutBrought(question.brings);
@@ -90,7 +90,8 @@ async function takeOver(backup: Blob, mode: ImportMode, notice: ReturnType<typeo
         return false;
       }
       notice.open();
-      question = await sendBackup(backup, mode, decision === 'all' ? question.approvalToken : 'none');
+      const { approvalToken } = question;
+      question = await sendBackup(mode, decision === 'all' ? { consent: approvalToken } : { refusal: approvalToken });
     }
   } catch (error) {
     goOn();

@@ -63,16 +63,23 @@ const asHeader = (value: object) =>
     (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`,
   );
 
+/** What a backup brings to run here, and the name of the question about it. */
+export type ImportQuestion = Required<Pick<ImportReply, 'brings' | 'approvalToken'>>;
+
 /**
- * Resolves once everything has been taken over, or to a question for the user, which `consent` answers the next time.
- * Rejects with a message for them, and then nothing has changed.
+ * Sends a backup, or the user's answer about one that waits on the server. Resolves to null once everything has been taken
+ * over, or else to a question. Rejects with a message for the user. Unless it was null, nothing has changed.
  */
-export async function sendBackup(backup: Blob, mode: ImportMode, consent = ''): Promise<ImportQuestion | null> {
-  const query = new URLSearchParams({ mode, ...(consent && { consent }) });
+export async function sendBackup(
+  mode: ImportMode,
+  sent: Blob | { consent: string } | { refusal: string },
+): Promise<ImportQuestion | null> {
+  const isBackup = sent instanceof Blob;
+  const query = new URLSearchParams({ mode, ...(!isBackup && sent) });
   const reply = await askForData(`${ROUTES.dataImport}?${query}`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/octet-stream', [STORE_CLIENT_HEADER]: Store.clientId() },
-    body: backup,
+    body: isBackup ? sent : null,
   });
   const answer: unknown = parseJson(await reply.text());
   if (!isRecord(answer)) throw new Error(`服务端返回了非 JSON 内容（HTTP ${reply.status}）`);
@@ -81,5 +88,3 @@ export async function sendBackup(backup: Blob, mode: ImportMode, consent = ''): 
   if (ok !== true) throw new Error(message || '导入失败');
   return null;
 }
-
-type ImportQuestion = Required<Pick<ImportReply, 'brings' | 'approvalToken'>>;
