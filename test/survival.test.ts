@@ -5,6 +5,7 @@ import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
+import { type ImportReply, ROUTES } from '../common/protocol.ts';
 import { openDatabase } from '../server/database.ts';
 import { serverProcess } from './server-process.ts';
 
@@ -94,8 +95,18 @@ test(
     }
 
     const backups: Record<string, Uint8Array<ArrayBuffer>> = { a: await backupOf('a'), b: await backupOf('b') };
-    const restore = (word: string) =>
-      post('/api/data/import?mode=replace', 'application/octet-stream', backups[word]!).catch(() => null);
+    /** Null when no answer has come. */
+    async function restore(word: string) {
+      const send = async (answer: string, body: string | Uint8Array<ArrayBuffer>): Promise<ImportReply> =>
+        (await post(`${ROUTES.dataImport}?mode=replace${answer}`, 'application/octet-stream', body)).json();
+      try {
+        // It brings other plug-ins.
+        const { approvalToken } = await send('', backups[word]!);
+        return await send(`&consent=${approvalToken}`, '');
+      } catch {
+        return null;
+      }
+    }
     await server.kill();
     await server.start();
     const start = performance.now();
