@@ -183,3 +183,9 @@ test.for<[what: string, here: Texts, backup: Texts, says: Record<string, string[
   for (const [key, parts] of Object.entries(says))
     for (const part of parts) expect([part, texts[key]!.split(part).length - 1]).toEqual([part, 1]);
 });
+
+test('a text that was never JSON is no damaged one', () => {
+  const device = open({ ostrel_theme: 'dark' });
+  merge(device, { ostrel_theme: 'light' });
+  expect(device.values.texts()).toEqual({ ostrel_theme: 'light' });
+});

@@ -24,7 +24,8 @@ export function restoredPart(rows: PartRows, part: string, theirs: string, rev: 
 /** Whether ours stays. What can't be read never replaces what can, and two that say different things are both kept. */
 function staysBeside(rows: PartRows, part: string, ours: string, theirs: string, rev: number): boolean {
   const [own, other] = [ours, theirs].map((text) => parseJson(jsonOf(text)));
-  const isJson = partAbove(part) !== '' || typeof own === 'object';
+  // Values may also be plain texts, such as the name of the theme.
+  const isJson = partAbove(part) !== '' || [own, other].some((value) => value && typeof value === 'object');
   if (part.startsWith(UNREADABLE) || (isJson && own !== null && other === null && theirs !== 'null')) {
     putAside(rows, part, theirs, rev);
     return true;
