@@ -9,7 +9,7 @@ import { holdWrites, saveNow } from '../../platform/store/index.ts';
 import { takeImportedSecrets } from '../../state/settings/phone-secrets.ts';
 import { showCustomModal } from '../../ui/dialogs.ts';
 import { askAboutBrought } from './brought.ts';
-import { dataApiUrl, sendBackup } from './requests.ts';
+import { askForData, sendBackup } from './requests.ts';
 
 const MODES = `请选择导入方式：
 
@@ -107,13 +107,13 @@ async function applyImportedSecrets() {
   if (!phone) return;
   try {
     // What this page knows is from before. All values together may be more than a phone can read at once.
-    const only = dataApiUrl(`${ROUTES.store}?key=${SECRETS_KEY}`);
-    const stored = await (await fetch(only, { cache: 'no-store' })).json();
+    const only = `${ROUTES.store}?key=${SECRETS_KEY}`;
+    const stored = await (await askForData(only, { cache: 'no-store' })).json();
     const table: unknown = parseJson(stored.data?.[SECRETS_KEY] ?? '');
     if (!isRecord(table)) return;
     const left = await takeImportedSecrets(phone, table);
     const text = Object.keys(left).length > 0 ? JSON.stringify(left) : null;
-    const saved = await fetch(dataApiUrl(ROUTES.store), {
+    const saved = await askForData(ROUTES.store, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify({ data: { [SECRETS_KEY]: text } }),

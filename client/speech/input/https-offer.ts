@@ -1,4 +1,5 @@
 import { ROUTES, type ServerInfo } from '../../../common/protocol.ts';
+import { fetchOwn } from '../../platform/admission.ts';
 import { showCustomAlert, showCustomConfirm } from '../../ui/dialogs.ts';
 
 const SERVER_WAIT_MS = 5000;
@@ -23,7 +24,7 @@ async function offerOnce(): Promise<void> {
 
 async function httpsPort(): Promise<number> {
   try {
-    const reply = await fetch(ROUTES.serverInfo, { signal: AbortSignal.timeout(SERVER_WAIT_MS) });
+    const reply = await fetchOwn(ROUTES.serverInfo, { signal: AbortSignal.timeout(SERVER_WAIT_MS) });
     const info: Partial<ServerInfo> = await reply.json();
     return Number(info.httpsPort) || 0;
   } catch {
