@@ -24,11 +24,11 @@ interface Bubble {
   isPreview: boolean;
   /** How many characters are typed out. */
   revealed: number;
+  /** It is fading out, or has. */
+  isLeaving?: boolean;
 }
 
 let bubble: Bubble | null = null;
-/** The bubble that is fading out, or has. */
-let leaving: Bubble | null = null;
 /** The line that asks again. */
 let again: unknown = nothing;
 
@@ -48,7 +48,7 @@ export function drawHistoryEnd(
 ): boolean {
   if (turn) return drawReplySoFar(conversation, turn, atOnce);
   again = lastMessage && isUnanswered(lastMessage.id) ? resendLine(conversation, lastMessage) : nothing;
-  if (bubble && bubble !== leaving) removeBubble(bubble);
+  if (bubble && !bubble.isLeaving) removeBubble(bubble);
   drawBoth();
   return false;
 }
@@ -57,7 +57,7 @@ const drawBoth = () => draw(box, html`${bubble?.view ?? nothing}${again}`);
 
 function drawReplySoFar(conversation: Conversation, turn: LiveTurn, atOnce: boolean): boolean {
   // The next bubble is another element, which doesn't fade.
-  if (bubble && bubble === leaving) clearHistoryEnd();
+  if (bubble?.isLeaving) clearHistoryEnd();
   const text = replySoFar(turn);
   const before = bubble?.messageId === turn.messageId ? bubble.revealed : atOnce ? text.length : 0;
   const revealed = prefersReducedMotion() ? text.length : nextRevealedLength(before, text.length);
@@ -71,7 +71,7 @@ function drawReplySoFar(conversation: Conversation, turn: LiveTurn, atOnce: bool
 /** The reply takes the place of its preview at once; without a reply the bubble fades. */
 function removeBubble(last: Bubble) {
   if (!isUnanswered(last.messageId)) return void (bubble = null);
-  leaving = last;
+  last.isLeaving = true;
   fadeOut(box.firstElementChild!, () => {
     // Another turn or conversation may have taken the box meanwhile.
     if (bubble !== last) return;
