@@ -1,17 +1,16 @@
 /** What the persona may do on the computer, from nothing to everything without asking. */
-export const AGENT_ACCESS_LEVELS = Object.freeze(['off', 'strict', 'auto', 'full'] as const);
+const AGENT_ACCESS_LEVELS = Object.freeze(['off', 'strict', 'auto', 'full'] as const);
 
 export type AgentAccess = (typeof AGENT_ACCESS_LEVELS)[number];
 
 /** A missing or unknown level counts as "strict", which asks before each change. */
-export const accessLevel = (value: unknown): AgentAccess =>
-  AGENT_ACCESS_LEVELS.find((level) => level === String(value).trim()) ?? 'strict';
+const levelNamed = (value: unknown) => AGENT_ACCESS_LEVELS.find((level) => level === String(value).trim());
+
+export const accessLevel = (value: unknown): AgentAccess => levelNamed(value) ?? 'strict';
 
 /** The level in a settings record of any version: at first, there was a permission instead. */
-export function accessIn({ agentAccess = 'strict', agentPermission }: Readonly<Record<string, unknown>>): AgentAccess {
-  const known = AGENT_ACCESS_LEVELS.find((level) => level === String(agentAccess).trim());
-  return known ?? (agentPermission === 'computer' ? 'full' : 'strict');
-}
+export const accessIn = ({ agentAccess = 'strict', agentPermission }: Readonly<Record<string, unknown>>): AgentAccess =>
+  levelNamed(agentAccess) ?? (agentPermission === 'computer' ? 'full' : 'strict');
 
 export const stricterAccess = (a: AgentAccess, b: AgentAccess): AgentAccess =>
   AGENT_ACCESS_LEVELS.indexOf(a) < AGENT_ACCESS_LEVELS.indexOf(b) ? a : b;

@@ -16,6 +16,7 @@ import {
   SECRETS_HEADER,
   STORE_CLIENT_HEADER,
 } from '../../common/protocol.ts';
+import { CARDS_KEY, CONVERSATIONS_KEY } from '../../common/record-lists.ts';
 import { loginOf } from '../agent/access.ts';
 import { openConsents } from '../agent/consents.ts';
 import { mediaType, Refused } from '../http.ts';
@@ -49,8 +50,8 @@ export function backupRoutes(from: BackedUp, live: Live, log: Log) {
     const core = memory.core.read();
     const counts = {
       // Until the user changes it, the one that comes with the program isn't stored.
-      characters: Math.max(1, values.count('ostrel_open_character_cards')),
-      conversations: values.count('ostrel_open_conversations'),
+      characters: Math.max(1, values.count(CARDS_KEY)),
+      conversations: values.count(CONVERSATIONS_KEY),
       memoryEntries: MEMORY_KINDS.reduce((sum, kind) => sum + core[kind].length, 0),
       mods: (await mods.list()).plugins.length,
       skills: (await skills.local()).length,

@@ -27,7 +27,7 @@ export function bringUpToDate(rows: PartRows): OldForms {
     if (typeof text !== 'string' || text === (list ? '[]' : '{}')) continue;
     const stored: unknown = parseJson(text);
     const records = list && Array.isArray(stored) ? stored.filter(isRecord) : [];
-    for (const id of sharedIds(records)) ambiguous.add(partKey(key, id));
+    for (const id of ambiguousIds(records)) ambiguous.add(partKey(key, id));
     const value = list ? list.read(records) : isRecord(stored) && stored;
     const isWhole = list ? Array.isArray(stored) && records.length === stored.length : value;
     if (text && !isWhole) putAside(rows, key, text, rev);
@@ -47,10 +47,14 @@ export function bringUpToDate(rows: PartRows): OldForms {
   return { ambiguous, unreadable };
 }
 
-function sharedIds(records: readonly Record<string, unknown>[]): string[] {
+function ambiguousIds(records: readonly Record<string, unknown>[]): string[] {
   const seen = new Set<unknown>();
-  const isShared = ({ id }: Record<string, unknown>) => typeof id !== 'string' || seen.size === seen.add(id).size;
-  return records.filter(isShared).map(({ id }) => String(id));
+  const ambiguous: string[] = [];
+  for (const { id } of records) {
+    if (typeof id !== 'string' || seen.has(id)) ambiguous.push(String(id));
+    seen.add(id);
+  }
+  return ambiguous;
 }
 
 /** Beside a list of cards, the single one of older versions would count for nothing. */

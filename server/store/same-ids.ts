@@ -25,7 +25,7 @@ const REFERENCES = {
 const isCommonId = (id: string) => id === FIRST_CARD_ID || /^conversation_\d+$/.test(id);
 
 /** Where both sides have a record under an id that says little, ours gets another id, unless the two say the same. */
-export function keepApart(ours: PartRows, theirs: PartRows, isAmbiguous: (part: string) => boolean, rev: number) {
+export function renameSameIds(ours: PartRows, theirs: PartRows, isAmbiguous: (part: string) => boolean, rev: number) {
   for (const list of Object.keys(REFERENCES) as (keyof typeof REFERENCES)[]) {
     const { says, prefix } = RECORD_LISTS[list];
     const read = (rows: PartRows, part: string, text: string) =>

@@ -23,7 +23,7 @@ import { transaction } from '../database.ts';
 import { bringUpToDate, type OldForms } from './old-forms.ts';
 import { restoredPart } from './restored-part.ts';
 import { openRows, type PartRows } from './rows.ts';
-import { keepApart } from './same-ids.ts';
+import { renameSameIds } from './same-ids.ts';
 
 /** For so many revisions tombstones are kept. A page that was offline for longer gets a full snapshot. */
 const TOMBSTONE_REVISIONS = 100_000;
@@ -162,7 +162,7 @@ export function openValues(database: DatabaseSync): Values {
       const { ambiguous } = bringUpToDate(rows);
       const rev = revision() + 1;
       if (mode === 'merge')
-        keepApart(rows, theirs.rows, (part) => ambiguous.has(part) || theirs.ambiguous.has(part), rev);
+        renameSameIds(rows, theirs.rows, (part) => ambiguous.has(part) || theirs.ambiguous.has(part), rev);
       // What can't be read never replaces what can.
       else for (const [key] of rows.children('')) if (!theirs.unreadable.has(key)) rows.put(key, null, '', rev);
       // Of hundreds of thousands of messages, none should pass through Node.

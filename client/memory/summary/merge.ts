@@ -31,7 +31,7 @@ interface Notes {
 /** So many of the newest entries of each list the model is shown, and so many it may add. */
 export const CAPS = { promise: 60, preference: 100, motivation: 60, pivotal_memory: 60, plan: 80 };
 
-/** Returns the entries that the memory has now, and those that it no longer has. */
+/** Returns the entries that are new in the memory, and those that it no longer has. */
 export function saveMemoryCoreFromSummary({ fresh, shown, tidied, source }: Notes) {
   const before = state.memoryCore;
   const core = { ...before };

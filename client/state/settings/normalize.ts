@@ -68,7 +68,7 @@ function normalizeMember(name: string, value: unknown): unknown {
   return mustMatchDefault && typeof value !== typeof fallback ? fallback : value;
 }
 
-/** The single configuration of older versions is still used without a default model. It is never blank. */
+/** The single configuration of older versions, which becomes a provider. It is never blank. */
 function chatConfiguration({ apiFormat, baseUrl, model }: Settings) {
   const alias = LEGACY_API_FORMAT_ALIASES[apiFormat];
   const format = alias ?? chatFormatOf(apiFormat);
