@@ -1,5 +1,4 @@
 /** The settings panel: how it opens and closes. */
-import { persistSettings } from '../state/settings/index.ts';
 import { closeOverlay, openOverlay, view, whenOverlay } from '../state/view.ts';
 import { closablePanel } from '../ui/overlay.ts';
 import { elements } from '../ui/elements.ts';
@@ -9,11 +8,10 @@ import { closeCselect } from '../ui/option-list.ts';
 import { toggleExtBranch } from './frame/extensions.ts';
 import { settingsSections } from './frame/sections.ts';
 import { closeSettingsSubpage } from './frame/subpage.ts';
-import { repairReferences } from './models/bindings.ts';
 import { openMissingField } from './models/gap-field.ts';
 import { stepBackOnModelsPage } from './models/models-page.ts';
 import { resetModelSectionPage } from './models/page.ts';
-import { flushAutoSave } from './save.ts';
+import { flushAutoSave, saveSettings } from './save.ts';
 
 export const openSettings = () => openOverlay('settings');
 
@@ -23,11 +21,8 @@ export function closeSettingsPanel() {
 
 export function startSettingsPanel() {
   const { fill, opened, closing } = settingsSections;
-  // An older version or another device may have left references to providers that are gone. The panel shows what is stored.
-  fill.add(() => {
-    repairReferences();
-    persistSettings();
-  });
+  // An older version or another device may have left references to providers that are gone, which a save clears.
+  fill.add(saveSettings);
   fill.add(resetModelSectionPage);
   opened.add(() => document.getElementById('settingsContent')!.scrollTo(0, 0));
   for (const end of [closeCselect, closeSettingsSubpage, flushAutoSave, () => toggleExtBranch(false)]) closing.add(end);

@@ -97,7 +97,7 @@ function writeEdits() {
 }
 
 /** Saves the record with all pending edits, and the API keys apart from it. */
-function saveSettings() {
+export function saveSettings() {
   writeEdits();
   repairReferences();
   saveApiSecrets(state.settings).catch((error) =>
