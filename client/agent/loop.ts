@@ -105,12 +105,12 @@ leaving.add((isClosing) => {
 async function act(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Promise<ReplyActions | null> {
   if (toolCalls.length > 0) await runToolCalls(run, toolCalls);
   const results = toolCalls.length > 0 ? [] : await actByTags(run, taggedText);
-  const brokenPromises = takeBrokenPromises(run);
+  const taskFailures = takeTaskFailures(run);
   if (toolCalls.length > 0 || results.some(({ ok }) => ok)) {
-    for (const result of brokenPromises) insertTagResult(run, result);
+    for (const result of taskFailures) insertTagResult(run, result);
     return continueAgentLoop(run);
   }
-  const failures = [...results.filter(({ refused }) => !refused), ...brokenPromises];
+  const failures = [...results.filter(({ refused }) => !refused), ...taskFailures];
   return failures.length > 0 ? explainAgentFailure(run, failures) : null;
 }
 
@@ -157,8 +157,8 @@ async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
     // Of several closing words, the first are enough.
     if (acts || run.narrationStreak === 1 || asksUser(reply.message.text)) addReply(run, reply);
     if (acts) return actionsOf(reply);
-    const brokenPromises = takeBrokenPromises(run);
-    if (brokenPromises.length > 0) return explainAgentFailure(run, brokenPromises);
+    const taskFailures = takeTaskFailures(run);
+    if (taskFailures.length > 0) return explainAgentFailure(run, taskFailures);
     // A nudge would answer in the user's place.
     if (run.hasAsked || run.narrationStreak > AGENT_NARRATION_NUDGE_LIMIT) return null;
   }
@@ -228,17 +228,16 @@ const isActing = (reply: Reply) =>
 
 /** What she promises to remind the user of. Later replies of the run know of it, so that she doesn't promise it again. */
 function createTasks(run: AgentRun, taggedText: string) {
-  const promises = withoutQuotations(run, taggedText);
   // In a reminder, which answers no message, she would promise the same each time.
   if (!run.messageId) return;
-  const { created, failures } = extractAndCreateTasks(promises);
+  const { created, failures } = extractAndCreateTasks(withoutQuotations(run, taggedText));
   for (const { content, nextAt } of created)
     run.record.push(`定时任务「${content}」：已安排，下次 ${formatDueTime(nextAt)}`);
-  run.brokenPromises.push(...failures);
+  run.taskFailures.push(...failures);
 }
 
-const takeBrokenPromises = (run: AgentRun): OperationResult[] =>
-  run.brokenPromises.splice(0).map((text) => ({ ok: false, text, foreign: false }));
+const takeTaskFailures = (run: AgentRun): OperationResult[] =>
+  run.taskFailures.splice(0).map((text) => ({ ok: false, text, foreign: false }));
 
 /** The first new words take the place of a reply that was held back until its tools had run. */
 function addReply(run: AgentRun, reply: Reply) {
@@ -287,9 +286,9 @@ async function explainAgentFailure(run: AgentRun, failures: readonly OperationRe
     addReply(run, reply);
   } else tellFailures(run, reasons);
   if (retries) return actionsOf(reply);
-  const brokenPromises = takeBrokenPromises(run);
-  if (brokenPromises.length === 0) return null;
-  if (mayRetry) return explainAgentFailure(run, brokenPromises);
-  tellFailures(run, brokenPromises);
+  const taskFailures = takeTaskFailures(run);
+  if (taskFailures.length === 0) return null;
+  if (mayRetry) return explainAgentFailure(run, taskFailures);
+  tellFailures(run, taskFailures);
   return null;
 }

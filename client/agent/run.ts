@@ -26,8 +26,8 @@ export class AgentRun implements TurnKey {
   hasAsked = false;
   /** A failed operation may be tried once more. After each success, that holds again. */
   mayRetry = true;
-  /** Why reminders that she has promised aren't arranged. She has yet to hear of it. */
-  readonly brokenPromises: string[] = [];
+  /** Why scheduled tasks that she has promised don't exist. She has yet to hear of it. */
+  readonly taskFailures: string[] = [];
   /** Why an operation failed, in the words of others: the model was told, but no message of the conversation says so. */
   foreignFailure = '';
   /** One of its operations has succeeded. */
