@@ -4,7 +4,7 @@ import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import type { ImportMode } from '../../common/protocol.ts';
+import type { BroughtByBackup, ImportMode } from '../../common/protocol.ts';
 import { transaction } from '../database.ts';
 import { Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
@@ -26,19 +26,19 @@ const PATIENCE_MS = 30 * 60_000;
 
 export interface ImportWanted {
   mode: ImportMode;
-  /** False takes over everything else. Throws `Undecided` when the user has to be asked first. */
-  mayBring(brought: Brought): boolean;
+  /** `id` names the import. False takes over everything else. Throws `Undecided` when the user has to be asked first. */
+  mayBring(brought: Brought, id: string): boolean;
 }
 
 /** The user has to decide about something. Nothing has changed, and the backup waits. */
 export class Undecided extends Error {
-  readonly brought: Brought;
-  /** Of the import that waits. */
-  id = '';
+  readonly brings: BroughtByBackup;
+  readonly approvalToken: string;
 
-  constructor(brought: Brought) {
+  constructor(brings: BroughtByBackup, approvalToken: string) {
     super('这份备份要先由用户决定');
-    this.brought = brought;
+    this.brings = brings;
+    this.approvalToken = approvalToken;
   }
 }
 
@@ -74,7 +74,6 @@ export function openImports(to: BackedUp, log: Log) {
     } catch (error) {
       if (error instanceof Undecided) {
         waiting = backup;
-        error.id = backup.id;
         patience = setTimeout(() => void takeWaiting()?.drop(), PATIENCE_MS).unref();
       } else {
         await backup.drop();
@@ -186,7 +185,7 @@ function takeOver(
       values.restore(staged.values, mode, id);
       if (mode === 'merge') keepAddresses();
       const found = brought();
-      if (found && !mayBring(found)) withhold();
+      if (found && !mayBring(found, id)) withhold();
       // An older backup says nothing of the memory.
       if (!hasMemory) return;
       memory.core.restore(openCore(staged.database).read(), mode);

@@ -23,7 +23,6 @@ import { mediaType, Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import type { Live } from '../store/live.ts';
 import type { BackedUp } from './backed-up.ts';
-import type { Brought } from './brought.ts';
 import { type Backup, EXPORTED, exportBackup } from './export.ts';
 import { Secrets } from './format.ts';
 import { openImports, Undecided, UPLOADED } from './import.ts';
@@ -73,21 +72,19 @@ export function backupRoutes(from: BackedUp, live: Live, log: Log) {
     if (!mode.success) throw new Refused(400, 'BAD_REQUEST', '没有说明导入方式：merge 或 replace。');
     const { consent, refusal } = c.req.query();
     // Names the backup that waits, and the question.
-    const [id, token = ''] = (consent ?? refusal)?.split('.') ?? [];
-    const question = ({ subject }: Brought) => ({ login: loginOf(c), kind: 'import', subject });
+    const [waiting, token = ''] = (consent ?? refusal)?.split('.') ?? [];
     try {
-      await importBackup(id ?? (c.env.incoming as Readable), {
+      await importBackup(waiting ?? (c.env.incoming as Readable), {
         mode: mode.output,
-        mayBring(brought) {
-          if (consents.redeem(question(brought), token)) return consent !== undefined;
-          throw new Undecided(brought);
+        mayBring({ brings, subject }, id) {
+          const question = { login: loginOf(c), kind: 'import', subject };
+          if (consents.redeem(question, token)) return consent !== undefined;
+          throw new Undecided(brings, `${id}.${consents.ask(question)}`);
         },
       });
     } catch (error) {
       if (!(error instanceof Undecided)) throw error;
-      const { brought } = error;
-      const approvalToken = `${error.id}.${consents.ask(question(brought))}`;
-      const { brings } = brought;
+      const { brings, approvalToken } = error;
       return c.json({ ok: false, message: UNDECIDED, needApproval: true, approvalToken, brings } satisfies ImportReply);
     }
     log.info('Backup', `导入了备份（${mode.output === 'merge' ? '合并' : '覆盖'}）`);
