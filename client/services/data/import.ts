@@ -8,7 +8,7 @@ import { getNativeSecretsPlugin } from '../../platform/runtime.ts';
 import { holdWrites, saveNow } from '../../platform/store/index.ts';
 import { takeImportedSecrets } from '../../state/settings/phone-secrets.ts';
 import { showCustomModal } from '../../ui/dialogs.ts';
-import { askAboutBrought } from './brought.ts';
+import { askAboutBrought } from './import-risks.ts';
 import { askForData, sendBackup } from './requests.ts';
 
 const MODES = `请选择导入方式：
