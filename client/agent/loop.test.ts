@@ -345,7 +345,17 @@ test('a failed tag is explained, with one retry', async () => {
   await act('好。[操作:保存文件 /a]', [], retries);
   expect([write.mock.calls.length, provider.requests.length]).toEqual([2, 2]);
   expect(notices().map((notice) => notice.includes('重新发起'))).toEqual([true, false]);
-  expect(shown()).toEqual(['好。', '换个地方试试。', '换个地方试试。']);
+  // Nothing follows the second announcement, and the user reads why.
+  const reason = '【AI 操作结果】\n操作失败：路径不存在';
+  expect(shown()).toEqual(['好。', '换个地方试试。', '换个地方试试。', reason]);
+});
+
+test('the user doesn’t read which tags she could have written', async () => {
+  const wrong = ['新建文件夹 诗', '修改文件 a|b', '浏览器点击那个'];
+  for (const content of wrong) await act(`好。[操作:${content}]`, [], json({ error: { message: '余额不足' } }, 402));
+  const told = shown().filter((text) => text.includes('操作失败：'));
+  expect(told).toHaveLength(wrong.length);
+  for (const text of told) expect(text).toMatch(/^【AI 操作结果】\n操作失败：[^[\]]+。$/);
 });
 
 test('a tag that can’t be read is written anew', async () => {
@@ -367,6 +377,8 @@ test('a tag that nothing reads isn’t the end: she reads what to write, and wri
     speaks({ text: '好了。' }),
   );
   expect(notices()[0]).toContain('[操作:保存文件 路径|改好以后的全部内容]');
+  // The user sees what didn't happen.
+  expect(turnTrace(conversation.messages[0]!)!.tools[0]).toMatchObject({ summary: '修改文件 /a|春眠', state: 'error' });
   expect(write.mock.calls.map(([args]) => args)).toEqual([{ path: '/a', content: '春眠' }]);
 });
 

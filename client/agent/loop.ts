@@ -52,6 +52,8 @@ const AGENT_CONTINUE_OUTPUT_TOKEN_LIMIT = 4096;
 const AGENT_CONTINUE_CALL_DEADLINE_MS = 180_000;
 const RETRY_PAUSE_MS = 800;
 const MAX_FAILURE = 600;
+/** Behind what went wrong, the persona reads what to write instead. Users know no tags. */
+const TAGS_TO_WRITE = /(?<=。)[^。]*\[操作:[^]*$/;
 
 /** Does what a reply asks for, and goes on from there. Nobody needs to wait. */
 export async function carryOut(turn: TurnKey, reply: ReplyActions): Promise<void> {
@@ -256,7 +258,10 @@ function addReply(run: AgentRun, reply: Reply) {
 
 /** In the program's own words, when the persona can't tell the user. */
 function tellFailures(run: AgentRun, failures: readonly OperationResult[]) {
-  for (const { foreign, text } of failures) insertAgentResult(run, `操作失败：${text}`, { foreign });
+  for (const { foreign, text } of failures) {
+    const reason = foreign === false ? text.replace(TAGS_TO_WRITE, '') : text;
+    insertAgentResult(run, `操作失败：${reason}`, { foreign });
+  }
 }
 
 /** She tells the user why it didn't work, and may try again if something has succeeded since she last did. */
@@ -279,12 +284,16 @@ async function explainAgentFailure(run: AgentRun, failures: readonly OperationRe
     });
   if (run.over.aborted) return null;
 
-  const retries = reply !== null && mayRetry && isActing(reply);
-  if (reply && (retries || reply.message.text || taskTags(reply.taggedText).length > 0)) {
+  const acts = reply !== null && isActing(reply);
+  const retries = acts && mayRetry;
+  const says = reply !== null && (retries || reply.message.text !== '' || taskTags(reply.taggedText).length > 0);
+  if (says) {
     // What isn't carried out mustn't look like a call without its result.
     if (!retries) delete reply.message.toolCalls;
     addReply(run, reply);
-  } else tellFailures(run, reasons);
+  }
+  // Her words may announce a step that isn't taken any more.
+  if (!says || (acts && !retries)) tellFailures(run, reasons);
   if (retries) return actionsOf(reply);
   const taskFailures = takeTaskFailures(run);
   if (taskFailures.length === 0) return null;

@@ -1,5 +1,5 @@
 /** Runs the operations that one reply asks for, by tools or by tags, in sight of the user. */
-import { cutText } from '../base/text.ts';
+import { cutText, inOneLine } from '../base/text.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
 import { agentMarkPendingReply } from '../chat/turn/tool-replies.ts';
 import { finishTurnTrace, recordTurnTool, type ToolState, updateTurnTool } from '../chat/turn/trace.ts';
@@ -41,8 +41,7 @@ export async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise
       insertAgentResult(run, step.notice);
       continue;
     }
-    const result =
-      'failure' in step ? refuse(run, '操作标签', {}, step.failure) : await perform(run, step.operation, step.args);
+    const result = 'failure' in step ? failed(run, step) : await perform(run, step.operation, step.args);
     results.push(result);
     count(run, result, step);
   }
@@ -76,6 +75,13 @@ async function perform(run: AgentRun, name: string, args: Record<string, unknown
     result: shown(result.text),
   });
   return result;
+}
+
+/** A tag that asks for nothing that can be done as it stands. */
+function failed({ messageId }: AgentRun, { failure, words = '' }: Extract<TagStep, { failure: string }>) {
+  const summary = cutText(inOneLine(words), MAX_SUMMARY);
+  recordTurnTool(messageId, { kind: 'tool', title: '没有执行', summary, state: 'error', result: failure });
+  return { ok: false, text: failure, foreign: false };
 }
 
 /** For a step that can't be carried out at all. */

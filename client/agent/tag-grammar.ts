@@ -5,8 +5,14 @@ import { agentAccessAllowsDelete, agentAccessDisabled } from '../state/agent-acc
 import { parseBrowserTag } from './browser-tag.ts';
 import { OstrelOps } from './ops.ts';
 
-/** An operation to run. Or else what the user reads instead, or why it failed already, for the model to do better. */
-export type TagStep = { operation: string; args: Record<string, unknown> } | { notice: string } | { failure: string };
+/**
+ * An operation to run. Or else what the user reads instead, or why it failed already, for the model to do better.
+ * `words`: what stood in the tag.
+ */
+export type TagStep =
+  | { operation: string; args: Record<string, unknown> }
+  | { notice: string }
+  | { failure: string; words?: string };
 
 export const AGENT_DISABLED_NOTE =
   'AI 的电脑操作已在设置里关闭（AI 权限 → 关闭）：不能读取、写入或修改电脑上的任何文件，也不能执行电脑命令。需要时可在「设置 → 能力 → AI 权限」里重新开启。';

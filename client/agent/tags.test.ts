@@ -58,14 +58,14 @@ test.each([
   ['run_command cd /tmp\nls', run('cd /tmp\nls')],
   ['电脑命令 `ls -a`', run('ls -a')],
   ['电脑执行命令：```sh\nls\n```', run('ls')],
-  ['执行命令', { failure: expect.stringContaining('没有给出要执行的命令') }],
+  ['执行命令', { failure: expect.stringContaining('没有给出要执行的命令'), words: '执行命令' }],
 ])('[操作:%s] is understood', (content, step) => {
   expect(dispatchOperations(`好。[操作:${content}]看看。`)).toEqual([step]);
   expect(dispatchOperations(`[操作： ${content} ]`)).toEqual([step]);
 });
 
 const asked = (content: string) => dispatchOperations(`好。[操作:${content}]`);
-const failure = (hint: string) => [{ failure: expect.stringContaining(hint) }];
+const failure = (hint: string) => [{ failure: expect.stringContaining(hint), words: expect.any(String) }];
 
 test.each([
   ['[操作:电脑命令 mkdir', ['新建文件夹 D:\\新', '创建目录 新', '保存文件夹 新|']],
@@ -107,7 +107,7 @@ test.each([
 test('what she reads about an unknown operation names those that she has, but nothing that may be quoted', () => {
   OstrelOps.define({ name: 'file_read', tool: 'read_file', tag: '[操作:查看文件 路径]' });
   const [step] = asked('帮我 [操作:电脑命令 rm a]');
-  expect(step).toEqual({ failure: '没有“帮我”这样的操作，所以没有执行。现在能写的有：\n[操作:查看文件 路径]' });
+  expect(step).toMatchObject({ failure: '没有“帮我”这样的操作，所以没有执行。现在能写的有：\n[操作:查看文件 路径]' });
   OstrelOps.undefine('file_read');
 });
 
@@ -153,8 +153,8 @@ test('searches and the browser go by tags and by the names of their tools', () =
     { operation: 'web_search', args: { query: '保存文件 怎么用' } },
   ]);
   expect(understood(['搜索', '浏览器点击那个按钮'])).toEqual([
-    { failure: expect.stringContaining('没有给出要搜索的内容') },
-    { failure: expect.stringContaining('看不懂这条浏览器操作') },
+    ...failure('没有给出要搜索的内容'),
+    ...failure('看不懂这条浏览器操作'),
   ]);
   for (const name of ['web_search', 'browser']) OstrelOps.undefine(name);
 });
@@ -176,7 +176,7 @@ test.each([
   '[操作:列出文件 /][操作:保存文件 a|:[ 唉] [操作:删除文件 b] 好了',
   '[操作:列出文件 /][操作:保存文件 a.js|if (a === "]',
 ])('half a step never runs, nor what may be part of it: %s', (text) => {
-  expect(dispatchOperations(text)).toEqual([list('/'), { failure: expect.stringContaining('方括号不成对') }]);
+  expect(dispatchOperations(text)).toEqual([list('/'), ...failure('方括号不成对')]);
 });
 
 test('a plug-in opens and closes the video call, and its failure doesn’t keep the rest from running', () => {

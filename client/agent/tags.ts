@@ -1,4 +1,5 @@
 /** What the operation tags of a reply ask for, such as "[操作:保存文件 %DESKTOP%\诗.txt|春眠不觉晓]". */
+import { uniqueBy } from '../base/unique.ts';
 import { findReplyTags, stripReplyTags, TAG_NAMES } from '../chat/roleplay/reply-tags.ts';
 import { inUsualWords, readOperation, type TagStep } from './tag-grammar.ts';
 
@@ -37,16 +38,18 @@ const operationTags = (text: string) => findReplyTags(text).filter(({ name, cont
 /** What is to be run for a reply, in its order. What only a plug-in does happens at once. */
 export function dispatchOperations(text: string): TagStep[] {
   const steps = operationTags(text).flatMap(({ content, isWhole }): TagStep | [] => {
-    if (!isWhole) return { failure: BROKEN_TAG };
+    if (!isWhole) return { failure: BROKEN_TAG, words: content };
     try {
-      return readTag(content) ?? [];
+      const step = readTag(content);
+      if (!step) return [];
+      return 'failure' in step ? { ...step, words: content } : step;
     } catch (error) {
       console.warn(`[Tags] 执行 ${content} 失败:`, error);
       return [];
     }
   });
   // Operations may repeat, but not what is said about them.
-  return [...new Map(steps.map((step) => ['operation' in step ? step : JSON.stringify(step), step])).values()];
+  return uniqueBy(steps, (step) => ('operation' in step ? step : 'failure' in step ? step.failure : step.notice));
 }
 
 export const OstrelTags = {
