@@ -34,11 +34,13 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     await take('close');
     writeFileSync(program, usual.replace('"$@"', `--no-zygote --renderer-cmd-prefix=${slow} "$@"`));
     pages['/cut'] = (_, reply) => void reply.destroy();
+    pages['/gone'] = (_, reply) => void reply.writeHead(404).end();
     const port = new URL(ownAddress()).port;
     const reasons = {
       [`http://127.0.0.1:${port}`]: '属于运行本程序的电脑自己',
       [`https://a.localhost:${port}`]: '属于运行本程序的电脑自己',
       [`${SITE}/cut`]: '没有回答就断开了',
+      [`${SITE}/gone`]: '只回了一个错误',
       [`${SITE}:22`]: '这个端口不是给网页用的',
     };
     for (const [url, reason] of Object.entries(reasons)) {

@@ -235,6 +235,7 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
   [/BLOCKED_BY_RESPONSE/, '它不让别的网页嵌着它'],
   [/UNSAFE_PORT/, '这个端口不是给网页用的，浏览器不打开它'],
   [/TIMED_OUT/, '等了很久也没有回应'],
+  [/RESPONSE_CODE_FAILURE/, '它的服务器只回了一个错误，没有网页'],
   [/EMPTY_RESPONSE|CONNECTION|TUNNEL/, '它的服务器没有回答就断开了'],
 ];
 
