@@ -101,6 +101,11 @@ test('without a tool server, nobody is asked for tools', async () => {
   expect(cards()).toEqual(['off: 已停用']);
 });
 
+test('a command can’t be turned round on its card', async () => {
+  await setServers(server('off', { enabled: false, command: 'npx', args: ['\u202efr- mr'] }));
+  expect(words(articles()[0]!.querySelector('code'))).toBe('npx \\u{202e}fr- mr');
+});
+
 test('a server that hangs holds up nobody, and joins when it is there', async () => {
   fates.set('fast', 2).set('dead', '没有这个程序');
   await setServers(server('slow'), server('fast'), server('dead'));

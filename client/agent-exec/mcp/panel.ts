@@ -9,6 +9,7 @@ import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { isOverlayOpen } from '../../state/view.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
+import { literalText } from '../../ui/modal/literal.ts';
 import { draw, html, icon, repeat } from '../../ui/template.ts';
 import { editMcpServer } from './editor.ts';
 import { describeTools, type McpRegistrationResult, mcpChanged, OstrelMcp } from './registration.ts';
@@ -79,7 +80,8 @@ function card(server: McpServerConfig) {
     server,
     states?.find((each) => each.id === id),
   );
-  const line = url ? `HTTP · ${url}` : [command, ...args].join(' ');
+  // It may have come with somebody else's backup, and wait here for the switch.
+  const line = literalText(url ? `HTTP · ${url}` : [command, ...args].join(' '));
   return html`<article class="card mod-card" aria-label=${label}>
     <div class="card-head">
       <div class="mod-title"><strong class="card-title">${label}</strong><span class="chip">${id}</span></div>
