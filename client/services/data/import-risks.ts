@@ -18,7 +18,7 @@ export async function askAboutBrought(brought: BroughtByBackup): Promise<'all' |
     message: `除了你的数据，这份备份还带来${kinds.join('、').replace(/^\d/, ' $&')}：`,
     literal: linesOf(brought).join('\n'),
     note: `${runs ? '程序和插件导入后会自己运行，也读得到你的对话和密钥。' : ''}${access ? '权限提高后，她动手之前会少问你，甚至不再问你。' : ''}**只有备份是你自己的，或来自你信得过的人，才一起导入。**
-不带它们，其余内容照样导入。`,
+不带它们，其余内容照样导入${programs.length > 0 ? '；程序关着留在「设置 → 扩展 → MCP」里，以后也能打开' : ''}。`,
     confirmText: '不带它们导入',
     altText: '一起导入',
     altValue: 'all',
