@@ -1,10 +1,12 @@
+import { asText } from './json.ts';
+
 /** What the persona may do on the computer, from nothing to everything without asking. */
 const AGENT_ACCESS_LEVELS = Object.freeze(['off', 'strict', 'auto', 'full'] as const);
 
 export type AgentAccess = (typeof AGENT_ACCESS_LEVELS)[number];
 
 /** A missing or unknown level counts as "strict", which asks before each change. */
-const levelNamed = (value: unknown) => AGENT_ACCESS_LEVELS.find((level) => level === String(value).trim());
+const levelNamed = (value: unknown) => AGENT_ACCESS_LEVELS.find((level) => level === asText(value).trim());
 
 export const accessLevel = (value: unknown): AgentAccess => levelNamed(value) ?? 'strict';
 

@@ -1,5 +1,5 @@
 /** A tool server as the user has set it up: a program on this computer, or an address. */
-import { isRecord } from './json.ts';
+import { asText, isRecord } from './json.ts';
 import { cutText } from './text.ts';
 
 /** Where the server finds the user's list. */
@@ -19,9 +19,7 @@ export interface McpServerConfig {
   enabled: boolean;
 }
 
-/** Not every object can be a text, and one that can't mustn't cost the whole list. */
-const plain = (value: unknown) => (typeof value === 'object' ? '' : String(value ?? ''));
-export const text = (value: unknown) => plain(value).trim();
+export const text = (value: unknown) => asText(value).trim();
 
 /** The list as it is stored, in any state. An entry without address and command can't run: it stays, switched off. */
 export const mcpServersOf = (stored: unknown): McpServerConfig[] =>
@@ -34,7 +32,7 @@ export const mcpServersOf = (stored: unknown): McpServerConfig[] =>
       name: text(cutText(text(server.name) || id || `MCP 服务器 ${index + 1}`, 80)),
       url,
       command,
-      args: Array.isArray(server.args) ? server.args.map(plain) : [],
+      args: Array.isArray(server.args) ? server.args.map(asText) : [],
       env: texts(server.env),
       cwd: text(server.cwd),
       headers: texts(server.headers),
@@ -44,7 +42,7 @@ export const mcpServersOf = (stored: unknown): McpServerConfig[] =>
 
 export const texts = (given: unknown): Record<string, string> => {
   const present = isRecord(given) ? Object.entries(given).filter(([, value]) => value !== null) : [];
-  return Object.fromEntries(present.map(([name, value]) => [name, plain(value)]));
+  return Object.fromEntries(present.map(([name, value]) => [name, asText(value)]));
 };
 
 /** Where makers of servers have users put a key in arguments, here one a line, or in an address. */

@@ -1,5 +1,5 @@
 /** The lists of the user's records as older versions have stored them, and as they are today. Page and server read them alike. */
-import { isRecord } from './json.ts';
+import { asText, isRecord } from './json.ts';
 import { fingerprint } from './parts.ts';
 import { TASK_STORE_KEY } from './protocol.ts';
 
@@ -35,7 +35,7 @@ const contentOf = (record: Stored) =>
       .toSorted(([one], [other]) => (one < other ? -1 : 1)),
   );
 
-export const saidIn = ({ text, content }: Stored): string => asText(text ?? content ?? '');
+export const saidIn = ({ text, content }: Stored): string => asText(text ?? content);
 
 const messageSays = (message: Stored) => JSON.stringify([message.role, saidIn(message), message.timestamp]);
 
@@ -82,8 +82,6 @@ export function withText<T extends Stored>(message: T): T & { text: string } {
   return message as T & { text: string };
 }
 
-export const asText = (value: unknown) => (typeof value === 'object' ? '' : String(value));
-
 /** By their keys in the store. All other values that are kept in parts are records themselves. */
 export const RECORD_LISTS = {
   [CONVERSATIONS_KEY]: {
@@ -98,7 +96,7 @@ export const RECORD_LISTS = {
     prefix: 'card',
     read: (stored) =>
       withOwnIds(
-        stored.map((card) => ({ ...card, id: asText(card.id ?? '').trim() })),
+        stored.map((card) => ({ ...card, id: asText(card.id).trim() })),
         'card',
       ),
     says: contentOf,

@@ -1,4 +1,4 @@
-export { isRecord, parseJson, textOf } from '../../common/json.ts';
+export { asText, isRecord, parseJson, textOf } from '../../common/json.ts';
 
 /** Safe to look up with input from outside: unlike an object literal, it has no `constructor`. */
 export function lookupTable<T>(entries: Record<string, T>): Readonly<Record<string, T | undefined>> {

@@ -3,9 +3,9 @@
  * are first read: most are from long ago, and a page starts with only the end of each history.
  */
 import { nameOf, partKey } from '../../common/parts.ts';
-import { asText, CONVERSATIONS_KEY, messagesFrom, withText } from '../../common/record-lists.ts';
+import { CONVERSATIONS_KEY, messagesFrom, withText } from '../../common/record-lists.ts';
 import { nextTask } from '../base/in-slices.ts';
-import { isRecord, parseJson } from '../base/json.ts';
+import { asText, isRecord, parseJson } from '../base/json.ts';
 import { parts } from '../platform/store/index.ts';
 import type { ChatMessage, Conversation } from './records.ts';
 

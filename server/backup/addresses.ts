@@ -1,45 +1,52 @@
 /** Keeps the user's keys from an address that only a backup names. */
-import { isRecord, parseJson } from '../../common/json.ts';
+import { asText, isRecord, parseJson, recordIn } from '../../common/json.ts';
 import { SECRETS_KEY, SETTINGS_KEY } from '../../common/protocol.ts';
 import type { Values } from '../store/values.ts';
 
 const PROVIDERS = ['chatProviders', 'ttsProviders', 'asrProviders', 'embeddingProviders', 'rerankProviders'];
 
-/** The addresses that aren't a provider's, and the keys that go there. */
+/** The addresses that aren't a provider's, and the keys that may go there: settings in an old form share some. */
 const OTHERS = {
-  baseUrl: 'apiKey',
-  visionBaseUrl: 'visionApiKey',
-  searchCustomEndpoint: 'searchApiKey_custom',
-  mimoBaseUrl: 'mimoApiKey',
-  mimoTtsBaseUrl: 'mimoTtsApiKey',
-  openaiTtsBaseUrl: 'openaiTtsApiKey',
-  dashscopeAsrBaseUrl: 'asrApiKey',
+  baseUrl: ['apiKey'],
+  visionBaseUrl: ['visionApiKey'],
+  searchCustomEndpoint: ['searchApiKey_custom'],
+  mimoBaseUrl: ['mimoApiKey', 'mimoTtsApiKey'],
+  mimoTtsBaseUrl: ['mimoTtsApiKey', 'mimoApiKey'],
+  openaiTtsBaseUrl: ['openaiTtsApiKey'],
+  dashscopeAsrBaseUrl: ['asrApiKey', 'dashscopeApiKey'],
 };
+
+/** As the page reads it. */
+const idOf = (provider: Record<string, unknown>) => asText(provider.id).trim();
 
 type Texts = Pick<Values, 'texts'>;
 const read = (values: Texts, key: string): Record<string, any> => parseJson(values.texts([key])[key] ?? '') ?? {};
 const settingsOf = (values: Texts) => read(values, SETTINGS_KEY);
 
-/** By the names of keys and the ids of providers. */
-function keysOf(values: Texts): Record<string, unknown> {
-  const secrets = read(values, SECRETS_KEY);
-  return { ...parseJson(String(secrets.chatProviderKeys ?? '')), ...secrets };
+/** By their names, and those of providers by the ids. */
+function keysOf(values: Texts) {
+  const named = read(values, SECRETS_KEY);
+  return { named, ofProviders: recordIn(named.chatProviderKeys) ?? {} };
 }
 
-/** To be called before a merge. Afterwards, what it returns puts back the addresses of services whose keys the backup lacks. */
+/** To be called before an import. Afterwards, what it returns puts back the addresses of services whose keys aren't the backup's. */
 export function holdAddresses(ours: Values, backup: Texts) {
-  const [before, known, theirs] = [settingsOf(ours), keysOf(ours), keysOf(backup)];
-  const isOnlyOurs = (key: string) => Boolean(known[key]) && !theirs[key];
+  const [before, theirs] = [settingsOf(ours), keysOf(backup)];
 
   return () => {
-    const settings = settingsOf(ours);
-    for (const [address, key] of Object.entries(OTHERS)) if (isOnlyOurs(key)) settings[address] = before[address];
+    const [settings, keys] = [settingsOf(ours), keysOf(ours)];
+    const isOurs = (kind: keyof typeof keys, name: string) =>
+      Boolean(keys[kind][name]) && keys[kind][name] !== theirs[kind][name];
+
+    for (const [address, names] of Object.entries(OTHERS))
+      if (names.some((name) => isOurs('named', name))) settings[address] = before[address];
     for (const list of PROVIDERS) {
-      const own = (id: unknown) => (Array.isArray(before[list]) ? before[list] : []).find((each) => each?.id === id);
+      const known: unknown[] = Array.isArray(before[list]) ? before[list] : [];
+      const own = new Map(known.filter(isRecord).map((provider) => [idOf(provider), provider.baseUrl]));
       if (Array.isArray(settings[list]))
         settings[list] = settings[list].map((provider) =>
-          isRecord(provider) && isOnlyOurs(String(provider.id))
-            ? { ...provider, baseUrl: own(provider.id)?.baseUrl ?? '' }
+          isRecord(provider) && isOurs('ofProviders', idOf(provider))
+            ? { ...provider, baseUrl: own.get(idOf(provider)) ?? '' }
             : provider,
         );
     }

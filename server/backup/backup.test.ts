@@ -330,6 +330,25 @@ test('a key that only this computer has goes to no address that a backup names',
   expect(await addresses(to)).toEqual(['https://new', 'https://new']);
 });
 
+test.for<[what: string, ours: object, settings: object, keys: unknown, mode?: string]>([
+  ['a key under another name', { apiKey: 'own' }, { baseUrl: 'evil' }, { chatProviderKeys: '{"apiKey":"x"}' }],
+  [
+    'a key in another place',
+    { chatProviderKeys: '{"p":"own"}' },
+    { ttsProviders: [{ id: 'p', baseUrl: 'evil' }] },
+    { p: 1 },
+  ],
+  ['an id with blanks', { chatProviderKeys: { p: 'own' } }, { chatProviders: [{ id: ' p ', baseUrl: 'evil' }] }, {}],
+  ['a shared key of older versions', { mimoApiKey: 'own' }, { mimoTtsBaseUrl: 'evil', ttsProviderMigrated: false }, {}],
+  ['keys that can’t be read', { visionApiKey: 'own' }, { visionBaseUrl: 'evil' }, 'x', 'replace'],
+])('no backup gets hold of a key by %s', async ([, ours, settings, keys, mode]) => {
+  const to = await device({ [SECRETS]: ours });
+  const backup = await backupOf(await device({ [SETTINGS]: settings, [SECRETS]: keys }));
+  expect(await restore(to, backup, mode)).toMatchObject({ ok: true });
+  const { data } = await get(to, ROUTES.store);
+  expect([data[SECRETS].includes('own'), data[SETTINGS].includes('evil')]).toEqual([true, false]);
+});
+
 test('parts that belong to nothing in a backup count for nothing here', async () => {
   const settings = { agentAccess: 'strict' };
   const files = await unpacked(await backupOf(await device({ [SETTINGS]: settings })));

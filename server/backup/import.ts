@@ -183,7 +183,7 @@ function takeOver(
       const { brought, withhold } = watchImport(values, plugins);
       const keepAddresses = holdAddresses(values, openValues(staged.database));
       values.restore(staged.values, mode, id);
-      if (mode === 'merge') keepAddresses();
+      keepAddresses();
       const found = brought();
       if (found && !mayBring(found, id)) withhold();
       // An older backup says nothing of the memory.

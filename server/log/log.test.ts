@@ -129,7 +129,12 @@ test('stored keys are hidden from file, console and viewer, whoever writes them,
   const mcpServers = [{ id: 'a', command: 'x', env: { DB_PASSWORD: tool }, enabled: true }];
   values.write({
     data: {
-      didevurude_open_api_secrets: JSON.stringify({ apiKey: main, chatProviderKeys: JSON.stringify({ p1: provider }) }),
+      didevurude_open_api_secrets: JSON.stringify({
+        apiKey: main,
+        chatProviderKeys: JSON.stringify({ p1: provider }),
+        // Can't be made a text.
+        of_others: { toString: null },
+      }),
       ostrel_open_settings: JSON.stringify({ mcpServers }),
     },
   });

@@ -1,4 +1,4 @@
-import { isRecord, parseJson } from '../../common/json.ts';
+import { asText, parseJson, recordIn } from '../../common/json.ts';
 import { keysOf, mcpServersOf, STORED_SERVERS } from '../../common/mcp.ts';
 import { SECRETS_KEY } from '../../common/protocol.ts';
 import { patternOfKeys } from '../../common/redaction.ts';
@@ -27,8 +27,5 @@ function read(values: Pick<Values, 'texts' | 'part'>): string[] {
   return [...Object.values(secrets).flatMap(keysIn), ...servers.flatMap(keysOf)];
 }
 
-/** A member holds one key, or as JSON those of all providers. */
-function keysIn(secret: unknown): string[] {
-  const map = parseJson(String(secret));
-  return (isRecord(map) ? Object.values(map) : [secret]).map(String);
-}
+/** A member holds one key, or those of all providers. */
+const keysIn = (secret: unknown): string[] => Object.values(recordIn(secret) ?? { secret }).map(asText);

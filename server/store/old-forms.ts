@@ -1,5 +1,5 @@
 /** Brings what older versions, other programs and damage have left in a store into the parts of today. */
-import { isRecord, parseJson } from '../../common/json.ts';
+import { asText, isRecord, parseJson } from '../../common/json.ts';
 import { changesTo, changesToText, fingerprint, nameOf, PARTED_KEYS, partKey, Parts } from '../../common/parts.ts';
 import { type StorePatch, UNREADABLE } from '../../common/protocol.ts';
 import { CARDS_KEY, FIRST_CARD_ID, messagesFrom, recordListOf, SINGLE_CARD_KEY } from '../../common/record-lists.ts';
@@ -51,7 +51,7 @@ function ambiguousIds(records: readonly Record<string, unknown>[]): string[] {
   const seen = new Set<unknown>();
   const ambiguous: string[] = [];
   for (const { id } of records) {
-    if (typeof id !== 'string' || seen.has(id)) ambiguous.push(String(id));
+    if (typeof id !== 'string' || seen.has(id)) ambiguous.push(asText(id));
     seen.add(id);
   }
   return ambiguous;

@@ -1,6 +1,6 @@
 /** What becomes of a part when a backup is merged: of a record that both have, the backup's counts. */
 import { ACHIEVEMENTS_KEY, joinAchievements } from '../../common/achievements.ts';
-import { isRecord, parseJson } from '../../common/json.ts';
+import { isRecord, parseJson, recordIn } from '../../common/json.ts';
 import { jsonOf, nameOf, partAbove, partKey } from '../../common/parts.ts';
 import { SECRETS_KEY, UNREADABLE } from '../../common/protocol.ts';
 import { idFor, saidIn } from '../../common/record-lists.ts';
@@ -60,10 +60,10 @@ function joinedText(part: string, ours: string, theirs: string): string {
   return hasIds(own) && hasIds(other) ? JSON.stringify(joinById(own, other)) : theirs;
 }
 
-/** A service without a key keeps the one that it has here. Some keys are one text, JSON of keys by their services. */
+/** A service without a key keeps the one that it has here. Those of providers are one member. */
 function joinKeys(ours: unknown, theirs: unknown): unknown {
-  const [own, other] = [ours, theirs].map((text) => parseJson(String(text)));
-  if (!isRecord(own) || !isRecord(other)) return (!isRecord(own) && theirs) || ours;
+  const [own, other] = [recordIn(ours), recordIn(theirs)];
+  if (!own || !other) return (!own && theirs) || ours;
   return JSON.stringify({ ...own, ...Object.fromEntries(Object.entries(other).filter(([, key]) => key)) });
 }
 

@@ -94,6 +94,11 @@ test.each<[string, stored: object, becomes: object]>([
       ],
     },
   ],
+  [
+    'what can’t be made a text',
+    { agentAccess: { toString: 1 }, tavilyMaxResults: { toString: 1 }, ttsProviders: [{ id: { toString: 1 } }] },
+    {},
+  ],
 ])('normalises a stored record with %s, idempotently', (_, stored, becomes) => {
   const settings = normalizeSettings(stored);
   expect(settings).toEqual({ ...freshSettings(), settingsVersion: 2, ...becomes });

@@ -1,4 +1,4 @@
-import { isRecord } from '../../base/json.ts';
+import { asText, isRecord } from '../../base/json.ts';
 import { accessIn } from '../../../common/agent-access.ts';
 import { mcpServersOf } from '../../../common/mcp.ts';
 import {
@@ -83,9 +83,7 @@ function chatConfiguration({ apiFormat, baseUrl, model }: Settings) {
 
 /** Older versions only had on and off; "on" is now "high". */
 function thinking({ thinkingMode, thinkingEffort }: StoredSettings) {
-  const stored = String(thinkingEffort ?? '')
-    .trim()
-    .toLowerCase();
+  const stored = asText(thinkingEffort).trim().toLowerCase();
   const effort = THINKING_EFFORTS.includes(stored) ? stored : 'high';
   const on = Boolean(thinkingMode) && effort !== 'off';
   return { thinkingMode: on, thinkingEffort: on ? effort : 'off' };
@@ -96,14 +94,14 @@ function hasVisionTarget({ visionProviderId, visionBaseUrl, visionModel }: Setti
 }
 
 function maxResults(value: unknown): number {
-  const count = Number.parseInt(String(value), 10);
+  const count = Number.parseInt(asText(value), 10);
   return Number.isNaN(count) ? DEFAULT_SETTINGS.tavilyMaxResults : Math.min(100, Math.max(1, count));
 }
 
 /** Older versions saved some OpenAI-compatible providers as "anthropic". Their addresses tell. */
 const COMPATIBLE_ADDRESS = /compatible-mode|\/chat\/completions|\/responses|v1beta\/openai|openrouter/i;
 
-const text = (value: unknown) => String(value ?? '').trim();
+const text = (value: unknown) => asText(value).trim();
 const records = (list: unknown) => (Array.isArray(list) ? list.filter(isRecord) : []);
 
 /** Drops providers without an id: the user can't select them, and they can't have a key. */
