@@ -12,6 +12,8 @@ test('whoever would rather not import what a backup brings to run here goes on a
   const done = importBackup(new Blob(['a']), 'merge');
   const says = 'AI 权限从「逐条确认」变成「完全访问」';
   await vi.waitFor(() => expect(elements.customModalMessage!.textContent).toContain(says));
+  // What a reminder or a plug-in writes meanwhile must outlast a page that is closed.
+  expect(isHeld).toBe(false);
   elements.customModalCancelBtn!.click();
   expect([await done, isHeld]).toEqual([false, false]);
 });

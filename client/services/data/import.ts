@@ -72,8 +72,25 @@ function openNotice() {
   return { open, close: () => closing.abort() };
 }
 
-/** Ends what goes on in this page first, which would write over what the backup brings. */
 async function takeOver(backup: Blob, mode: ImportMode, notice: ReturnType<typeof openNotice>): Promise<boolean> {
+  let question = await sendAlone(mode, backup);
+  while (question) {
+    notice.close();
+    const decision = await askAboutBrought(question.brings);
+    if (!decision) return false;
+    notice.open();
+    const { approvalToken } = question;
+    question = await sendAlone(mode, decision === 'all' ? { consent: approvalToken } : { refusal: approvalToken });
+  }
+  await applyImportedSecrets();
+  return true;
+}
+
+/**
+ * Ends what goes on in this page first, which would write over what the backup brings. The page may write again while the
+ * user decides, since it can be closed meanwhile.
+ */
+async function sendAlone(...request: Parameters<typeof sendBackup>) {
   stopAiReply();
   stopAllRuns();
   await sendWaiting();
@@ -81,24 +98,13 @@ async function takeOver(backup: Blob, mode: ImportMode, notice: ReturnType<typeo
   try {
     // A save may have begun meanwhile.
     await saveNow();
-    let question = await sendBackup(mode, backup);
-    while (question) {
-      notice.close();
-      const decision = await askAboutBrought(question.brings);
-      if (!decision) {
-        goOn();
-        return false;
-      }
-      notice.open();
-      const { approvalToken } = question;
-      question = await sendBackup(mode, decision === 'all' ? { consent: approvalToken } : { refusal: approvalToken });
-    }
+    const question = await sendBackup(...request);
+    if (question) goOn();
+    return question;
   } catch (error) {
     goOn();
     throw error;
   }
-  await applyImportedSecrets();
-  return true;
 }
 
 /** On a phone, the backup's keys go into its key store, also in place of others, and not into its files. */
