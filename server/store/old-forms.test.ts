@@ -132,7 +132,7 @@ test(`of ${PAIRS} pairs of stores in old and new forms nothing is missing once t
 const CARDS = 'ostrel_open_character_cards';
 const TALKS = 'ostrel_open_conversations';
 const card = (id: string, name: string) => ({ id, name });
-const talk = (id: string, ...texts: string[]) => ({ id, messages: texts.map((text) => ({ id: 'm', text })) });
+const talk = (id: string, ...texts: string[]) => ({ id, messages: texts.map((text, at) => ({ id: `m${at}`, text })) });
 
 test.for<[what: string, here: Texts, backup: Texts, says: Record<string, string[]>]>([
   [
@@ -161,6 +161,12 @@ test.for<[what: string, here: Texts, backup: Texts, says: Record<string, string[
     },
     { [CARDS]: JSON.stringify([card('card_first', '乙')]) },
     { [CARDS]: ['甲', '乙'], [TALKS]: ['"cardId":"card_'] },
+  ],
+  [
+    'conversations with numbers for ids, of which two begin alike',
+    { [TALKS]: JSON.stringify([talk('conversation_1', '嗨', '甲'), talk('conversation_2', '嗨', '乙')]) },
+    { [TALKS]: JSON.stringify([talk('conversation_1', '丙'), talk('conversation_2', '丁')]) },
+    { [TALKS]: ['甲', '乙', '丙', '丁'] },
   ],
   [
     'the single card of an older version',

@@ -30,36 +30,51 @@ export function renameSameIds(ours: PartRows, theirs: PartRows, isAmbiguous: (pa
     const { says, prefix } = RECORD_LISTS[list];
     const read = (rows: PartRows, part: string, text: string) =>
       says(parseJson(new Parts([[list, '[]'], [part, text], ...rows.below(part)]).read(part)!) ?? {});
+    const renamed = new Map<string, string>();
     for (const [name, text] of theirs.children(list)) {
       const part = `${list}/${name}`;
       const known = ours.find(part)?.value;
       if (typeof known !== 'string' || !(isAmbiguous(part) || isCommonId(nameOf(part)))) continue;
       const said = read(ours, part, known);
-      if (said !== read(theirs, part, text)) rename(ours, list, nameOf(part), idFor(prefix, said), rev);
+      if (said === read(theirs, part, text)) continue;
+      let id = idFor(prefix, said);
+      // Another one may say the same.
+      for (let times = 1; ours.find(partKey(list, id)); times++) id = idFor(prefix, said + times);
+      rename(ours, part, partKey(list, id), rev);
+      renamed.set(nameOf(part), id);
     }
+    if (renamed.size > 0) follow(ours, REFERENCES[list], renamed, rev);
   }
 }
 
-function rename(rows: PartRows, list: keyof typeof REFERENCES, from: string, to: string, rev: number) {
-  const [old, part] = [partKey(list, from), partKey(list, to)];
+function rename(rows: PartRows, old: string, part: string, rev: number) {
   rows.put(part, rows.find(old)!.value, '', rev);
   for (const [below, text] of rows.below(old)) rows.put(part + below.slice(old.length), text, '', rev);
-  rows.put(`${part}/id`, JSON.stringify(to), '', rev);
+  rows.put(`${part}/id`, JSON.stringify(nameOf(part)), '', rev);
   rows.put(old, null, '', rev);
+}
 
-  const member = REFERENCES[list];
-  const [before, after] = [from, to].map((id) => JSON.stringify(id)) as [string, string];
+/** Whatever refers to a record finds it under its new id. */
+function follow(rows: PartRows, member: string, renamed: ReadonlyMap<string, string>, rev: number) {
+  const newId = (json: string | null | undefined) => renamed.get(parseJson(json ?? ''));
   for (const [name] of rows.children(CONVERSATIONS_KEY)) {
-    const reference = `${CONVERSATIONS_KEY}/${name}/${member}`;
-    if (rows.find(reference)?.value === before) rows.put(reference, after, '', rev);
+    const part = `${CONVERSATIONS_KEY}/${name}/${member}`;
+    const id = newId(rows.find(part)?.value);
+    if (id) rows.put(part, JSON.stringify(id), '', rev);
   }
-  for (const [name, text] of rows.children(FAVORITES_KEY))
-    rows.put(
-      `${FAVORITES_KEY}/${name}`,
-      text.replace(`"${member}":${before}`, () => `"${member}":${after}`),
-      '',
-      rev,
-    );
-  for (const key of [OPEN_CONVERSATION_KEY, CURRENT_CARD_KEY])
-    if (rows.find(key)?.value === from) rows.put(key, to, '', rev);
+  const reference = new RegExp(`(?<="${member}":)"[^"]*"`);
+  for (const [name, text] of rows.children(FAVORITES_KEY)) {
+    const id = newId(reference.exec(text)?.[0]);
+    if (id)
+      rows.put(
+        `${FAVORITES_KEY}/${name}`,
+        text.replace(reference, () => JSON.stringify(id)),
+        '',
+        rev,
+      );
+  }
+  for (const key of [OPEN_CONVERSATION_KEY, CURRENT_CARD_KEY]) {
+    const id = renamed.get(rows.find(key)?.value ?? '');
+    if (id) rows.put(key, id, '', rev);
+  }
 }
