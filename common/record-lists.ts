@@ -59,10 +59,11 @@ function withOwnIds<T extends Stored>(records: T[], prefix: string, says = conte
 
   /** Of records that say the same, each counts. */
   function newId(said: string): string {
-    const times = repeated.get(said) ?? 0;
-    repeated.set(said, times + 1);
-    const id = idFor(prefix, said + (times || ''));
-    return known.has(id) ? newId(said) : id;
+    for (let times = repeated.get(said) ?? 0; ; times++) {
+      const id = idFor(prefix, said + (times || ''));
+      repeated.set(said, times + 1);
+      if (!known.has(id)) return id;
+    }
   }
 
   return records.map((record) => {
