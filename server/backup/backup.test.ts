@@ -433,6 +433,14 @@ const HARM: Record<string, [Harm, says: string]> = {
     DAMAGED,
   ],
   'bytes in place of a value': [(_, files) => withSql(files, "UPDATE store_parts SET value = x'00'"), DAMAGED],
+  'a part that another name leads to': [
+    (_, files) => withSql(files, `INSERT INTO store_parts VALUES ('', '${SETTINGS}/agentAccess', '"full"', '', 1)`),
+    DAMAGED,
+  ],
+  'a record that no name leads to': [
+    (_, files) => withSql(files, "UPDATE store_parts SET name = name || '/b' WHERE value GLOB '[0-9]*'"),
+    DAMAGED,
+  ],
   'bytes in place of a vector': [(_, files) => withSql(files, "UPDATE memory_vectors SET vector = x'00'"), DAMAGED],
   'a newer format': [(_, files) => packed(files, { format: 2 }), NEWER],
   'a newer database': [(_, files) => withSql(files, 'PRAGMA user_version = 999'), NEWER],

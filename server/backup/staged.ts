@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { parseJson } from '../../common/json.ts';
+import { partAbove } from '../../common/parts.ts';
 import { SECRETS_KEY } from '../../common/protocol.ts';
 import { migrate } from '../database.ts';
 import { bringUpToDate } from '../store/old-forms.ts';
@@ -25,7 +26,7 @@ export async function openStaged({ database, values, secrets }: Unpacked, work: 
   try {
     if (database) checkForm(staged);
     migrate(staged);
-    if (!hasOurTables(staged) || hasBytes(staged)) throw damaged();
+    if (!hasOurTables(staged) || hasBytes(staged) || hasStrayParts(staged)) throw damaged();
     const store = openValues(staged);
     const keys = { ...parseJson(store.texts([SECRETS_KEY])[SECRETS_KEY] ?? ''), ...secrets };
     const data = Object.keys(secrets).length > 0 ? { ...values, [SECRETS_KEY]: JSON.stringify(keys) } : values;
@@ -69,6 +70,12 @@ function hasOurTables(staged: DatabaseSync): boolean {
   );
   fresh.close();
   return theirs === ours;
+}
+
+/** The key of such a part would lead to another one, which nobody has compared with what is here. */
+function hasStrayParts(staged: DatabaseSync): boolean {
+  const named = staged.prepare("SELECT above, name FROM store_parts WHERE above = '' OR instr(name, '/') > 0").all();
+  return named.some(({ above, name }) => above !== '' || partAbove(String(name)) !== '');
 }
 
 /** We write texts and numbers alone. SQLite also keeps bytes in a column for texts. */
