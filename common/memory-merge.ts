@@ -85,7 +85,7 @@ export function joinTexts(first: string, second: string): string {
     [...other.matchAll(SENTENCES)].flatMap(([sentence, words]) => (text.includes(words!.trim()) ? [] : sentence));
   const more = lackedBy(first, second)
     .join('')
-    .replace(/[；;\s]+$/, '');
+    .replace(/(?<![；;\s])[；;\s]+$/, '');
   if (!more) return first;
   return lackedBy(second, first).length > 0 ? `${first}；${more}` : second;
 }

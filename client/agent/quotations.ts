@@ -22,7 +22,7 @@ export function withoutQuotations(run: AgentRun, taggedText: string): string {
   if (tags.length === 0) return taggedText;
   const material = foreignTexts(run).join('\n');
   // She may retell a page's source or a numbered listing as a reader sees it.
-  const quotable = [material, material.replace(/<[^<>]*>|^\s*\d+/gm, '')].map(essence);
+  const quotable = [material, material.replace(/<[^<>]*>|^[^\S\n]{0,99}\d+/gm, '')].map(essence);
   return tags
     .filter(({ name, content }) => quotable.some((text) => text.includes(essence(`${name}:${content}`))))
     .reduceRight((rest, { start, end }) => rest.slice(0, start) + rest.slice(end), taggedText);

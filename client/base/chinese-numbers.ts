@@ -1,7 +1,7 @@
 const DIGITS = '零一二三四五六七八九';
 
-/** The source of a pattern for what `numberOf` reads. */
-export const NUMBER = `(?:\\d+|[〇两十${DIGITS}]+)`;
+/** The source of a pattern for what `numberOf` reads. Bounded, since some models repeat a digit without end. */
+export const NUMBER = `(?:\\d{1,9}|[〇两十${DIGITS}]{1,9})`;
 
 /** 24 and 二十四 as a number, 二〇二六 as a year. */
 export function numberOf(text: string): number {

@@ -18,7 +18,7 @@ const SHORT_MONTH = /^\s*(?<year>\d{4})[/.-](?<month>\d{1,2})\s*$/;
 
 /** 十月二十四 as 10月24. */
 const inDigits = (text: string) =>
-  text.replace(/[一二三四五六七八九十]+(?=\s*月)|(?<=月\s*)[一二三四五六七八九十]+/g, (numeral) =>
+  text.replace(/[一二三四五六七八九十]{1,3}(?=\s{0,9}月)|(?<=月\s{0,9})[一二三四五六七八九十]{1,3}/g, (numeral) =>
     String(numberOf(numeral)),
   );
 

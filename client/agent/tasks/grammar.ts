@@ -11,7 +11,7 @@ export function parseTaskTag(text: string, now = Date.now()): TaskPlan | null {
   const timing = readTiming((taskTags(text)[0] ?? text).trim(), now);
   if (!timing) return null;
   const { rest, ...when } = timing;
-  const content = rest.replace(/^的?[\s，,。、：:；;）)|/—-]*|[，,。.\s]+$/g, '');
+  const content = rest.replace(/^的?[\s，,。、：:；;）)|/—-]*|(?<![，,。.\s])[，,。.\s]+$/g, '');
   return { content: content || '定时提醒', ...when };
 }
 

@@ -17,7 +17,7 @@ export function messageDisplayText(text: string): string {
 export function renderMessageText(text: unknown): string {
   const shown = messageDisplayText(String(text ?? ''));
   // Plain text would keep the blank lines around a formula that stands on lines of its own.
-  const hasDisplayFormula = /^\s*\$\$/m.test(shown);
+  const hasDisplayFormula = /^[^\S\n]{0,99}\$\$/m.test(shown);
   return renderWithFormulas(shown, (marked) =>
     hasDisplayFormula || isChatMarkdown(marked) ? renderBlocks(marked).join('') : escapeHtml(marked),
   );
