@@ -24,6 +24,7 @@ export interface Save {
 export type SaveOutcome =
   /** `late` holds what newer writes had already put in its place. */
   | { kind: 'accepted'; rev: number; late: StorePatch }
+  /** Without a code, somebody on the way has refused, and not the server. */
   | { kind: 'refused'; status: number; code: string; message: string; key?: string }
   | { kind: 'unreachable' };
 
@@ -151,7 +152,14 @@ function fitsKeepalive(body: string): boolean {
 }
 
 function outcomeOf(ok: boolean, status: number, text: string): SaveOutcome {
-  const { rev = 0, late = {}, code, message, key } = (parseJson(text) ?? {}) as Partial<StoreWritten & Refusal>;
-  if (ok) return { kind: 'accepted', rev, late };
-  return { kind: 'refused', status, code: code ?? '', message: message ?? '', key };
+  const reply: unknown = text ? parseJson(text) : {};
+  const {
+    rev = 0,
+    late = {},
+    code = '',
+    message = `回答的不是本机服务（HTTP ${status}）`,
+    key,
+  } = (isRecord(reply) ? reply : {}) as Partial<StoreWritten & Refusal>;
+  // A proxy's login page is no success.
+  return ok && isRecord(reply) ? { kind: 'accepted', rev, late } : { kind: 'refused', status, code, message, key };
 }

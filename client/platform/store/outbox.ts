@@ -109,8 +109,8 @@ export function createOutbox(
       isCutOff = true;
       return;
     }
-    // A full disk, an ended login or a page that isn't let in: the server may take the same save later.
-    if (outcome.kind === 'refused' && (outcome.status >= 500 || outcome.status === 401 || outcome.status === 403)) {
+    // A full disk, an ended login, a page that isn't let in, or a proxy on the way: the server may take the same save later.
+    if (outcome.kind === 'refused' && (!outcome.code || outcome.status >= 500 || [401, 403].includes(outcome.status))) {
       if (isStaged) return;
       stage(save.patch);
       return events.refused(outcome);

@@ -519,13 +519,14 @@ test.each([
   ['a full disk', 507],
   ['an ended login', 401],
   ['a server that lets the page in no more', 403],
-])('what %s keeps out arrives with the next change', async (_, status) => {
+  ['a proxy on the way', 413, ''],
+])('what %s keeps out arrives with the next change', async (_, status, code = 'NOT_NOW') => {
   const fake = fakeServer();
   const page = await openPage(fake, browser());
-  fake.server.refuse = () => ({ kind: 'refused', status, code: 'NOT_NOW', message: '现在不行' });
+  fake.server.refuse = () => ({ kind: 'refused', status, code, message: '现在不行' });
   page.store.setItem(TALKS, 'said meanwhile');
   await settle();
-  expect(page.failures).toEqual([{ code: 'NOT_NOW', message: '现在不行' }]);
+  expect(page.failures).toEqual([{ code, message: '现在不行' }]);
   fake.server.refuse = null;
   page.store.setItem(THEME, 'dark');
   await settle();
