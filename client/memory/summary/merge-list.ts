@@ -29,11 +29,14 @@ const SHORTEST = 1 / 3;
 const ENOUGH = 4;
 const LACKS_FEW = 2;
 const LACKS_MANY = 1;
+/** With more missing, each counts for less: some models cut every long list short. */
+const SOME = 8;
 
 /**
  * An entry stays if the tidied list has it, or if the model didn't know it. Of those that the list lacks,
  * - one that is over, or that a new entry tells in other words, goes at once;
- * - each of the others goes once two such lists in a row lack it, or four if they lack a lot.
+ * - each of the others goes once two such lists in a row lack it, or four if they lack half of the old ones, and
+ *   later still if that is a lot.
  */
 export function mergeList<Entry>(lists: Lists<Entry>): Entry[] {
   const { kind, now, shown, fresh = [], tidied, leftOut, cap, textOf, isOver = () => false } = lists;
@@ -62,7 +65,8 @@ export function mergeList<Entry>(lists: Lists<Entry>): Entry[] {
 
   const old = shown.filter((entry) => !isOver(entry));
   const lost = old.filter((entry) => isMissing(entry) && !isReworded(entry));
-  const weight = lost.length > 1 && lost.length * 2 >= old.length ? LACKS_MANY : LACKS_FEW;
+  const share = lost.length > 1 && lost.length * 2 >= old.length ? LACKS_MANY : LACKS_FEW;
+  const weight = share * Math.min(1, SOME / lost.length);
 
   for (const key of kept) leftOut.delete(memoryCoreEntryId(kind, key));
   const stays = (entry: Entry) => {

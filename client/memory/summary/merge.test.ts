@@ -91,6 +91,14 @@ test('however much of a list is no longer true, it leaves in the end and doesnâ€
   expect(listAfter([outdated[0]!], [CAT, outdated[0]!])).toContain(outdated[0]);
 });
 
+test('a model that cuts a long list short each time doesnâ€™t soon empty it', () => {
+  const preference = many(50);
+  merge({ preference }, {}, null);
+  const again = () => merge({ preference }, {}, { preference: preference.slice(0, 10) }, state.memoryCore).preference;
+  const sizes = Array.from({ length: 20 }, () => again().length);
+  expect([sizes[15], sizes[19]]).toEqual([50, 10]);
+});
+
 test('what has moved to another list leaves the first', () => {
   const answer = { promise: [], motivation: [SWIM] };
   merge({ promise: [SWIM], motivation: [SWIM] }, {}, answer);

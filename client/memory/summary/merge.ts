@@ -14,6 +14,7 @@ import { state } from '../../state/app-state.ts';
 import { saveMemoryCore } from '../core.ts';
 import { planIsOver } from '../day-hint.ts';
 import type { Summary } from './answer.ts';
+import { likeness, pairsOf } from './likeness.ts';
 import { mergeDiary, type SummarySource } from './merge-diary.ts';
 import { mergeList } from './merge-list.ts';
 
@@ -32,7 +33,8 @@ interface Notes {
 export const CAPS = { promise: 60, preference: 100, motivation: 60, pivotal_memory: 60, plan: 80 };
 
 /** Returns the entries that are new in the memory, and those that it no longer has. */
-export function saveMemoryCoreFromSummary({ fresh, shown, tidied, source }: Notes) {
+export function saveMemoryCoreFromSummary({ fresh, shown, tidied: answer, source }: Notes) {
+  const tidied = answer && !hasOnlyNew(answer, fresh, shown) ? answer : null;
   const before = state.memoryCore;
   const core = { ...before };
   const leftOut = new Map(Object.entries(core.leftOut ?? {}));
@@ -51,6 +53,23 @@ export function saveMemoryCoreFromSummary({ fresh, shown, tidied, source }: Note
   state.memoryCore = core;
   void saveMemoryCore();
   return { added: without(core, before), gone: without(before, core) };
+}
+
+/** So many entries of all lists are never outdated at once. */
+const MANY = 5;
+const ALIKE = 0.5;
+
+/** Some models answer with what is new, or with nothing at all, however often they are asked for the whole memory. */
+function hasOnlyNew(tidied: Summary, fresh: Summary, shown: MemoryCore): boolean {
+  const textsIn = ({ plan = [], ...lists }: Summary) => [
+    ...TEXT_KINDS.flatMap((kind) => lists[kind] ?? []),
+    ...plan.map(planText),
+  ];
+  const added = textsIn(fresh);
+  const old = new Set(textsIn(shown).filter((text) => !added.includes(text)));
+  const isNew = (text: string) =>
+    !old.has(text) && added.some((each) => likeness(pairsOf(text), pairsOf(each)) >= ALIKE);
+  return old.size > MANY && textsIn(tidied).every(isNew);
 }
 
 /** The entries that the other memory doesn't have, or not in these words. */

@@ -109,6 +109,17 @@ test('a conversation that brings nothing new has the lists tidied all the same',
 });
 
 test.each([
+  ['with empty lists', JSON.stringify(emptyMemoryCore()), []],
+  ['with what is new alone', noted('用户养猫'), ['用户养猫']],
+])('a model that always answers %s doesn’t empty the memory', async (_, answer, added) => {
+  const preference = Array.from({ length: 10 }, (_each, index) => `用户的第${index}个习惯`);
+  remember({ preference });
+  model.mockResolvedValue(answer);
+  for (let time = 0; time < 6; time++) await requestMemorySummary('c');
+  expect(state.memoryCore.preference).toEqual([...preference, ...added]);
+});
+
+test.each([
   ['fails', () => Promise.reject(new Error('429'))],
   ['brings nothing', async () => JSON.stringify(emptyMemoryCore())],
   ['ends in her own words', async () => '都记下了哦。'],
