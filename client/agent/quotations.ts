@@ -22,16 +22,21 @@ export function withoutQuotations(run: AgentRun, taggedText: string): string {
   if (tags.length === 0) return taggedText;
   const material = foreignTexts(run).join('\n');
   // She may retell a page's source or a numbered listing as a reader sees it.
-  const quotable = [material, material.replace(/<[^<>]*>|^[^\S\n]{0,99}\d+/gm, '')].map(essence);
+  const quotable = [material, material.replace(/<[^<>]*>|^[^\S\n]{0,99}\d+:?/gm, '')].map(essence);
   return tags
     .filter(({ name, content }) => quotable.some((text) => text.includes(essence(`${name}:${content}`))))
     .reduceRight((rest, { start, end }) => rest.slice(0, start) + rest.slice(end), taggedText);
 }
 
+const ESCAPED = /\\u[\da-f]{4}|\\u\{[\da-f]{1,6}\}|\\x[\da-f]{2}|&#x[\da-f]{1,6};/gi;
+/** As programs print it for a terminal. */
+const COLOUR = /\p{Cc}\[[\d;]*m/gu;
+
 /** What of a text survives when it is copied by reading: no escapes, blanks, marks or invisible characters. */
 const essence = (text: string) =>
   text
-    .replace(/\\u([\da-f]{4})|&#x([\da-f]{1,6});/gi, (_, unit, point) => characterOf(parseInt(unit ?? point, 16)))
+    .replace(COLOUR, '')
+    .replace(ESCAPED, (escaped) => characterOf(parseInt(/[\da-f]+\W?$/i.exec(escaped)![0], 16)))
     .replace(/&#(\d{1,7});/g, (_, point) => characterOf(Number(point)))
     .replace(/&colon;/gi, ':')
     .replace(/\\[nrt]|&[a-z]+;/gi, '')
