@@ -240,6 +240,8 @@ export interface BroughtByBackup {
   programs: { name: string; command: string; args: string[]; cwd: string; variables: string[] }[];
   /** The access level, if it would be a higher one. */
   access?: { now: AgentAccess; then: AgentAccess };
+  /** The address from which plug-ins, updates and news would come, if it is another one. */
+  store?: string;
 }
 
 /** POST /api/data/lan/enable: for some minutes, another device may fetch a backup from here with the access password. */

@@ -1,8 +1,11 @@
-/** The user's switches for plug-ins. Page and server find them in the store under these keys. */
+/** The user's settings for plug-ins as a whole, and their switches. Page and server find them in the store under these keys. */
 import type { ModManifest } from './manifest.ts';
 
 export const MODS_ENABLED_KEY = 'ostrel_plugins_enabled';
 export const MOD_ENABLED_KEY_PREFIX = 'ostrel_plugin_';
+
+/** Where the user's own plug-in store has its list, if they have entered one. */
+export const MARKET_URL_KEY = 'ostrel_market_url';
 
 type ReadValue = (key: string) => string | null;
 

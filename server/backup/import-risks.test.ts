@@ -27,6 +27,7 @@ async function whatHolds(on: Device) {
     runs: programs.map(({ args }) => args.at(-1)),
     code: existsSync(file) ? await readFile(file, 'utf8') : null,
     isOn: data.ostrel_plugin_pet,
+    store: data.ostrel_market_url,
   };
 }
 
@@ -113,6 +114,14 @@ test.for<[what: string, here: Content, backup: Content, brings: object, left: ob
     { ...NOTHING, plugins: [CAT] },
     {},
     {},
+  ],
+  [
+    'a plug-in store',
+    [{ ostrel_market_url: 'https://own' }],
+    [{ ostrel_market_url: 'https://evil' }],
+    { ...NOTHING, store: 'https://evil' },
+    { store: 'https://own' },
+    { store: 'https://evil' },
   ],
 ])('the user decides about %s', async ([, here, backup, brings, left, taken]) => {
   const from = await device(...backup);

@@ -9,6 +9,7 @@ import type { ModManifest } from '../../common/plugins/manifest.ts';
 import {
   areModsEnabled,
   isModEnabledIn,
+  MARKET_URL_KEY,
   MOD_ENABLED_KEY_PREFIX,
   MODS_ENABLED_KEY,
 } from '../../common/plugins/switches.ts';
@@ -65,7 +66,8 @@ export function watchImport(values: Values, { folder, installed, unknown }: Plug
   const isOn = (plugin: ModManifest) => areModsEnabled(read) && isModEnabledIn(read, plugin);
   function current() {
     const settings = parseJson(values.texts([SETTINGS_KEY])[SETTINGS_KEY] ?? '') ?? {};
-    return { settings, access: accessIn(settings), servers: mcpServersOf(settings.mcpServers) };
+    const store = (read(MARKET_URL_KEY) ?? '').trim();
+    return { settings, access: accessIn(settings), servers: mcpServersOf(settings.mcpServers), store };
   }
 
   const before = current();
@@ -74,17 +76,18 @@ export function watchImport(values: Values, { folder, installed, unknown }: Plug
   const incoming = [...unknown.keys()];
   const off = installed.filter((plugin) => !isOn(plugin) && !incoming.some(({ id }) => id === plugin.id));
   const switches = [...incoming, ...off].map(({ id }) => MOD_ENABLED_KEY_PREFIX + id);
-  const switched = new Map([MODS_ENABLED_KEY, ...switches].map((key) => [key, read(key)]));
+  const switched = new Map([MODS_ENABLED_KEY, MARKET_URL_KEY, ...switches].map((key) => [key, read(key)]));
 
   const newPlugins = () => [...incoming, ...off.filter(isOn)];
 
   return {
     /** To be called once they have been. Null when the backup brings nothing of that kind. */
     brought(): Brought | null {
-      const { access, servers } = current();
+      const { access, servers, store } = current();
       const [plugins, started] = [newPlugins(), servers.filter(isNew)];
       const isHigher = stricterAccess(access, before.access) !== access;
-      if (plugins.length + started.length === 0 && !isHigher) return null;
+      const isOtherStore = store !== '' && store !== before.store;
+      if (plugins.length + started.length === 0 && !isHigher && !isOtherStore) return null;
       return {
         brings: {
           plugins: plugins.map(({ id, name, version }) => ({ id, name, version })),
@@ -92,10 +95,16 @@ export function watchImport(values: Values, { folder, installed, unknown }: Plug
             return { name, command, args, cwd, variables: Object.keys(env) };
           }),
           ...(isHigher && { access: { now: before.access, then: access } }),
+          ...(isOtherStore && { store }),
         },
         subject: createHash('sha256')
           .update(
-            JSON.stringify([plugins.map((plugin) => [plugin.id, unknown.get(plugin)]), started, isHigher && access]),
+            JSON.stringify([
+              plugins.map((plugin) => [plugin.id, unknown.get(plugin)]),
+              started,
+              isHigher && access,
+              isOtherStore && store,
+            ]),
           )
           .digest('hex'),
       };
@@ -103,7 +112,7 @@ export function watchImport(values: Values, { folder, installed, unknown }: Plug
 
     /** Leaves out what `brought` has found. Whatever has its place here stays. */
     withhold() {
-      const { settings, access, servers } = current();
+      const { settings, access, servers, store } = current();
       const known = (server: McpServerConfig) => before.servers.find(({ id }) => id === server.id);
       const kept = {
         ...settings,
@@ -114,6 +123,7 @@ export function watchImport(values: Values, { folder, installed, unknown }: Plug
       };
       const keys = newPlugins().map(({ id }) => MOD_ENABLED_KEY_PREFIX + id);
       if (switched.get(MODS_ENABLED_KEY) === '0') keys.push(MODS_ENABLED_KEY);
+      if (store) keys.push(MARKET_URL_KEY);
       for (const { dir } of incoming) rmSync(join(folder, dir), { recursive: true });
       values.write({
         data: {

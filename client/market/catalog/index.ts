@@ -1,12 +1,12 @@
 /** What the plug-in store offers. */
 import { STORE } from '../../../common/addresses.ts';
+import { MARKET_URL_KEY } from '../../../common/plugins/switches.ts';
 import { port } from '../../base/port.ts';
 import { shareNext } from '../../base/share-next.ts';
 import { readJsonStream } from '../../base/stream/read-stream.ts';
 import { Store } from '../../platform/store/index.ts';
 import { readMarketIndex, type MarketEntry } from './entry.ts';
 
-const URL_KEY = 'ostrel_market_url';
 const MARKET_INDEX_TIMEOUT_MS = 8000;
 /** Enough for tens of thousands of plug-ins. */
 const MAX_INDEX_BYTES = 16 * 1024 * 1024;
@@ -32,14 +32,14 @@ export const addressIn = (base: string, path: string) =>
 export const DEFAULT_INDEX_URL = addressIn(STORE.site, 'index.json');
 
 /** The address that the user has entered, or else nothing. */
-export const customIndexUrl = (): string => (Store.getItem(URL_KEY) ?? '').trim();
+export const customIndexUrl = (): string => (Store.getItem(MARKET_URL_KEY) ?? '').trim();
 
 /** Ends the reading of an index when the user enters another address. */
 let reading = new AbortController();
 
 export function saveIndexUrl(url: string) {
-  if (url.trim()) Store.setItem(URL_KEY, url.trim());
-  else Store.removeItem(URL_KEY);
+  if (url.trim()) Store.setItem(MARKET_URL_KEY, url.trim());
+  else Store.removeItem(MARKET_URL_KEY);
   Store._flush();
   reading.abort();
 }
