@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished } from 'vitest';
-import { type ImportReply, ROUTES } from '../common/protocol.ts';
+import { type ImportReply, ROUTES, SECRETS_HEADER } from '../common/protocol.ts';
 import { type RunningServer, startServer } from '../server/app.ts';
 import { readConfig } from '../server/config.ts';
 
@@ -57,15 +57,21 @@ interface Sent {
   /** The answers to a question about what the backup brings. */
   consent?: string | undefined;
   refusal?: string | undefined;
+  /** From a phone's key store. */
+  secrets?: Record<string, string>;
 }
 
 /** As a page sends it. */
 export async function sendBackup(
   { url }: Device,
   body: Uint8Array<ArrayBuffer> | null,
-  { mode = 'merge', client = '', ...answer }: Sent = {},
+  { mode = 'merge', client = '', secrets = {}, ...answer }: Sent = {},
 ): Promise<Reply> {
-  const headers = { 'content-type': 'application/octet-stream', 'x-store-client': client };
+  const headers = {
+    'content-type': 'application/octet-stream',
+    'x-store-client': client,
+    [SECRETS_HEADER]: JSON.stringify(secrets),
+  };
   const query = new URLSearchParams({ mode, ...JSON.parse(JSON.stringify(answer)) });
   const reply = await fetch(`${url}${ROUTES.dataImport}?${query}`, { method: 'POST', headers, body });
   return { status: reply.status, ...(await reply.json()) };

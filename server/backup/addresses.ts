@@ -2,6 +2,7 @@
 import { asText, isRecord, parseJson, recordIn } from '../../common/json.ts';
 import { SECRETS_KEY, SETTINGS_KEY } from '../../common/protocol.ts';
 import type { Values } from '../store/values.ts';
+import type { Secrets } from './format.ts';
 
 const PROVIDERS = ['chatProviders', 'ttsProviders', 'asrProviders', 'embeddingProviders', 'rerankProviders'];
 
@@ -23,18 +24,23 @@ type Texts = Pick<Values, 'texts'>;
 const read = (values: Texts, key: string): Record<string, any> => parseJson(values.texts([key])[key] ?? '') ?? {};
 const settingsOf = (values: Texts) => read(values, SETTINGS_KEY);
 
-/** By their names, and those of providers by the ids. */
-function keysOf(values: Texts) {
-  const named = read(values, SECRETS_KEY);
-  return { named, ofProviders: recordIn(named.chatProviderKeys) ?? {} };
+/** By their names, and those of providers by the ids. A key that is blank replaces none. */
+function keysOf(values: Texts, fromPhone: Secrets = {}) {
+  const stored = read(values, SECRETS_KEY);
+  const filled = (keys: Record<string, unknown> | null) =>
+    Object.fromEntries(Object.entries(keys ?? {}).filter(([, key]) => isRecord(key) || asText(key).trim()));
+  return {
+    named: { ...fromPhone, ...filled(stored) },
+    ofProviders: { ...recordIn(fromPhone.chatProviderKeys), ...filled(recordIn(stored.chatProviderKeys)) },
+  };
 }
 
 /** To be called before an import. Afterwards, what it returns puts back the addresses of services whose keys aren't the backup's. */
-export function holdAddresses(ours: Values, backup: Texts) {
+export function holdAddresses(ours: Values, backup: Texts, fromPhone: Secrets) {
   const [before, theirs] = [settingsOf(ours), keysOf(backup)];
 
   return () => {
-    const [settings, keys] = [settingsOf(ours), keysOf(ours)];
+    const [settings, keys] = [settingsOf(ours), keysOf(ours, fromPhone)];
     const isOurs = (kind: keyof typeof keys, name: string) =>
       Boolean(keys[kind][name]) && keys[kind][name] !== theirs[kind][name];
 

@@ -349,6 +349,20 @@ test.for<[what: string, ours: object, settings: object, keys: unknown, mode?: st
   expect([data[SECRETS].includes('own'), data[SETTINGS].includes('evil')]).toEqual([true, false]);
 });
 
+test('nor of one that lies in a phone’s key store, which the server doesn’t read', async () => {
+  const services = { visionBaseUrl: 'evil', chatProviders: [{ id: 'p', baseUrl: 'evil' }], baseUrl: 'new' };
+  const theirs = { visionApiKey: ' ', chatProviderKeys: '{"p":""}', apiKey: 'new' };
+  const backup = await backupOf(await device({ [SETTINGS]: services, [SECRETS]: theirs }));
+  const secrets = { visionApiKey: 'own', chatProviderKeys: '{"p":"own"}', apiKey: 'own' };
+  for (const mode of ['merge', 'replace']) {
+    const to = await device();
+    expect(await sendBackup(to, backup, { mode, secrets })).toMatchObject({ ok: true });
+    const { data } = await get(to, ROUTES.store);
+    expect(JSON.parse(data[SETTINGS])).toEqual({ chatProviders: [{ id: 'p', baseUrl: '' }], baseUrl: 'new' });
+    expect(JSON.stringify(data)).not.toContain('own');
+  }
+});
+
 test('parts that belong to nothing in a backup count for nothing here', async () => {
   const settings = { agentAccess: 'strict' };
   const files = await unpacked(await backupOf(await device({ [SETTINGS]: settings })));

@@ -14,7 +14,7 @@ import { openValues } from '../store/values.ts';
 import { holdAddresses } from './addresses.ts';
 import type { BackedUp } from './backed-up.ts';
 import { type Brought, comparePlugins, type PluginsBeside, watchImport } from './import-risks.ts';
-import { MODS, SKILLS } from './format.ts';
+import { MODS, type Secrets, SKILLS } from './format.ts';
 import { openStaged, type Staged } from './staged.ts';
 import { damaged, type Places, unpackBackup } from './unpack.ts';
 
@@ -26,6 +26,8 @@ const PATIENCE_MS = 30 * 60_000;
 
 export interface ImportWanted {
   mode: ImportMode;
+  /** The keys in a phone's key store, which stay there. */
+  secrets: Secrets;
   /** `id` names the import. False takes over everything else. Throws `Undecided` when the user has to be asked first. */
   mayBring(brought: Brought, id: string): boolean;
 }
@@ -173,7 +175,7 @@ function takeOver(
   { database, values, memory }: BackedUp,
   { id, staged, hasMemory }: Unpacked,
   plugins: PluginsBeside,
-  { mode, mayBring }: ImportWanted,
+  { mode, secrets, mayBring }: ImportWanted,
 ) {
   database.prepare('ATTACH ? AS backup').run(staged.database.location()!);
   // The log is moved into the database with the next write, so that the server can answer in between.
@@ -181,7 +183,7 @@ function takeOver(
   try {
     transaction(database, () => {
       const { brought, withhold } = watchImport(values, plugins);
-      const keepAddresses = holdAddresses(values, openValues(staged.database));
+      const keepAddresses = holdAddresses(values, openValues(staged.database), secrets);
       values.restore(staged.values, mode, id);
       keepAddresses();
       const found = brought();

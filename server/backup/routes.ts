@@ -76,6 +76,7 @@ export function backupRoutes(from: BackedUp, live: Live, log: Log) {
     try {
       await importBackup(waiting ?? (c.env.incoming as Readable), {
         mode: mode.output,
+        secrets: secretsOf(c.req.header(SECRETS_HEADER)),
         mayBring({ brings, subject }, id) {
           const question = { login: loginOf(c), kind: 'import', subject };
           if (consents.redeem(question, token)) return consent !== undefined;

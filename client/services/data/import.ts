@@ -82,7 +82,7 @@ async function takeOver(backup: Blob, mode: ImportMode, notice: ReturnType<typeo
     const { approvalToken } = question;
     question = await sendAlone(mode, decision === 'all' ? { consent: approvalToken } : { refusal: approvalToken });
   }
-  await applyImportedSecrets();
+  await applyImportedSecrets(mode);
   return true;
 }
 
@@ -108,7 +108,7 @@ async function sendAlone(...request: Parameters<typeof sendBackup>) {
 }
 
 /** On a phone, the backup's keys go into its key store, also in place of others, and not into its files. */
-async function applyImportedSecrets() {
+async function applyImportedSecrets(mode: ImportMode) {
   const phone = getNativeSecretsPlugin();
   if (!phone) return;
   try {
@@ -117,7 +117,7 @@ async function applyImportedSecrets() {
     const stored = await (await askForData(only, { cache: 'no-store' })).json();
     const table: unknown = parseJson(stored.data?.[SECRETS_KEY] ?? '');
     if (!isRecord(table)) return;
-    const left = await takeImportedSecrets(phone, table);
+    const left = await takeImportedSecrets(phone, table, mode);
     const text = Object.keys(left).length > 0 ? JSON.stringify(left) : null;
     const saved = await askForData(ROUTES.store, {
       method: 'POST',

@@ -78,7 +78,11 @@ export async function sendBackup(
   const query = new URLSearchParams({ mode, ...(!isBackup && sent) });
   const reply = await askForData(`${ROUTES.dataImport}?${query}`, {
     method: 'POST',
-    headers: { 'Content-Type': 'application/octet-stream', [STORE_CLIENT_HEADER]: Store.clientId() },
+    headers: {
+      'Content-Type': 'application/octet-stream',
+      [STORE_CLIENT_HEADER]: Store.clientId(),
+      ...(await exportSecretsHeader()),
+    },
     body: isBackup ? sent : null,
   });
   const answer: unknown = parseJson(await reply.text());

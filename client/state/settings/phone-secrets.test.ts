@@ -11,6 +11,7 @@ import {
   secretsLost,
   setProviderSecret,
 } from './index.ts';
+import { takeImportedSecrets } from './phone-secrets.ts';
 
 const plugins = vi.hoisted(() => {
   const plugins: { ByokSecrets?: ByokSecretsPlugin } = {};
@@ -181,4 +182,13 @@ test('of two quick saves the newer one wins, even if the phone is slow with the 
   };
   await Promise.all(['first', 'second'].map((key) => saveApiSecrets({ searchApiKey_tavily: key })));
   expect(keys.searchApiKey_tavily).toBe('second');
+});
+
+test.each([
+  ['merge', { a: 'own', b: 'new', c: 'own' }],
+  ['replace', { b: 'new', c: '' }],
+] as const)('the providers’ keys after an import (%s)', async (mode, expected) => {
+  keys = { chatProviderKeys: '{"a":"own","b":"old","c":"own"}' };
+  await takeImportedSecrets(plugins.ByokSecrets!, { chatProviderKeys: '{"b":"new","c":""}' }, mode);
+  expect(JSON.parse(keys.chatProviderKeys!)).toEqual(expected);
 });

@@ -1,4 +1,5 @@
 /** On a phone, the operating system's key store holds the keys instead of the web secrets. */
+import type { ImportMode } from '../../../common/protocol.ts';
 import { port } from '../../base/port.ts';
 import type { ByokSecretsPlugin } from '../../platform/runtime.ts';
 import { state } from '../app-state.ts';
@@ -143,9 +144,17 @@ export async function writePhoneSecrets(phone: ByokSecretsPlugin, texts: SecretT
   return refusals;
 }
 
-/** Puts the keys of a backup into the key store, and returns what of their table must stay: what the phone has refused. */
-export async function takeImportedSecrets(phone: ByokSecretsPlugin, table: Record<string, unknown>) {
+/**
+ * Puts the keys of a backup into the key store, and returns what of their table must stay: what the phone has refused. In a
+ * merge, providers that the backup doesn't know keep theirs.
+ */
+export async function takeImportedSecrets(phone: ByokSecretsPlugin, table: Record<string, unknown>, mode: ImportMode) {
   const texts = secretTexts(table);
+  if (mode === 'merge' && secretHasValue('chatProviderKeys', texts.chatProviderKeys)) {
+    const own = parseKeyMap(secretText((await phone.getSecret({ name: 'chatProviderKeys' })).value));
+    const theirs = Object.entries(parseKeyMap(texts.chatProviderKeys)).filter(([, key]) => key);
+    texts.chatProviderKeys = JSON.stringify({ ...own, ...Object.fromEntries(theirs) });
+  }
   const imported = pickSecrets(texts, (name) => secretHasValue(name, texts[name]));
   const refusals = await writePhoneSecrets(phone, imported);
   const refused = refusals.map(({ name }): string => name);
