@@ -1,5 +1,9 @@
-import { expect, test } from 'vitest';
-import { type Folders, freePlace } from './free-places.ts';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { type Folders, freePlace, realFolders } from './free-places.ts';
+import type { AgentSetting } from './setting.ts';
 
 const unix: Folders = {
   platform: 'linux',
@@ -25,6 +29,7 @@ test.for([
   ['/me/.work/.git/hooks/post-commit', unix, null],
   ['/me/.work/repository/HEAD', unix, null],
   ['/me/.work/-rf', unix, null],
+  ['/me/.work/x.app/Contents/Info.plist', unix, null],
   ['/me/.work/bin/ls', unix, null],
   ['/me/桌面/诗/春.md', unix, 'documents'],
   ['/me/Documents/package.json', unix, null],
@@ -44,4 +49,28 @@ test.for([
   ['C:\\Users\\me\\AppData\\Roaming\\a.txt', windows, null],
 ] as const)('%s is free or not', ([path, folders, expected]) => {
   expect(freePlace(path, 'file', folders)).toBe(expected);
+});
+
+test('what lies beside a tool server of the user is never free', async () => {
+  const home = realpathSync(mkdtempSync(join(tmpdir(), 'ostrel-places-')));
+  onTestFinished(() => rmSync(home, { recursive: true }));
+  const workspace = join(home, 'work');
+  const tools = join(workspace, 'tools');
+  mkdirSync(tools, { recursive: true });
+  writeFileSync(join(tools, 'server.py'), '');
+  for (const [server, expected] of [
+    [{ command: 'python', args: ['./tools/server.py'] }, null],
+    [{ command: 'uv', args: ['--directory', tools, 'run', 'server.py'] }, null],
+    [{ command: './tools/server' }, null],
+    [{ command: 'npx', args: ['server'], cwd: tools }, null],
+    [{ command: 'npx', args: ['server', workspace, './tools/notes.json'], cwd: home }, 'workspace'],
+  ] as const) {
+    const folders = await realFolders({
+      values: { part: () => JSON.stringify([server]) },
+      knownFolders: async () => ({}),
+      ...{ home, workspace, dataDir: join(home, 'data'), programDir: join(home, 'program') },
+    } as unknown as AgentSetting);
+    expect(freePlace(join(tools, 'library.py'), 'file', folders), JSON.stringify(server)).toBe(expected);
+    expect(freePlace(join(workspace, 'a.py'), 'file', folders)).toBe('workspace');
+  }
 });

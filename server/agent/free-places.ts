@@ -1,5 +1,8 @@
-import { posix, win32 } from 'node:path';
-import { withoutModules } from '../programs/environment.ts';
+import { existsSync } from 'node:fs';
+import { delimiter, dirname, posix, resolve, win32 } from 'node:path';
+import { parseJson } from '../../common/json.ts';
+import { mcpServersOf, STORED_SERVERS } from '../../common/mcp.ts';
+import { searchedFolders } from '../programs/environment.ts';
 import { configuredPath } from './files/real-paths.ts';
 import type { AgentSetting } from './setting.ts';
 
@@ -12,7 +15,7 @@ export interface Folders {
   workspace: string;
   dataDir: string;
   programDir: string;
-  /** The folders that programs are found in, as the variable PATH has them. */
+  /** The folders that the user runs programs from: as the variable PATH has them, where they lead, and those of tool servers. */
   path: string;
 }
 
@@ -21,6 +24,8 @@ export async function realFolders(setting: AgentSetting): Promise<Folders> {
   const [home, workspace, dataDir, programDir] = await Promise.all(
     [setting.home, setting.workspace, setting.dataDir, setting.programDir].map(configuredPath),
   );
+  const path = searchedFolders(process.env.PATH ?? '');
+  const led = await Promise.all([...path, ...toolFolders(setting)].map(configuredPath));
   return {
     platform: process.platform,
     home: home!,
@@ -28,8 +33,22 @@ export async function realFolders(setting: AgentSetting): Promise<Folders> {
     workspace: workspace!,
     dataDir: dataDir!,
     programDir: programDir!,
-    path: withoutModules(process.env.PATH ?? ''),
+    path: [...path, ...led.filter((folder) => isInside(folder, workspace!, process.platform))].join(delimiter),
   };
+}
+
+const PROGRAM = /\.([cm]?[jt]s|py|rb|php|jar|sh|exe|bat|cmd|ps1)$/i;
+
+/** Where the user's tool servers lie or start: they also load what else is there. */
+function toolFolders({ values, workspace }: AgentSetting): string[] {
+  return mcpServersOf(parseJson(values.part(STORED_SERVERS) ?? '')).flatMap(({ command, args, cwd }) => {
+    // `--directory …/weather run weather.py`
+    const files = [cwd, ...args].flatMap((folder) => args.map((name) => resolve(workspace, folder, name)));
+    const programs = files.filter((file) => PROGRAM.test(file) && existsSync(file));
+    // A command without a folder is found by its name.
+    if (/[\\/]/.test(command)) programs.push(resolve(workspace, command));
+    return [...programs.map(dirname), ...(cwd ? [resolve(cwd)] : [])];
+  });
 }
 
 /** Whether a path leads into a folder; both are absolute. */
@@ -41,15 +60,15 @@ export function isInside(path: string, folder: string, platform: NodeJS.Platform
 
 /**
  * Read as soon as a folder is entered, shown or listed: hidden settings, a git repository (a folder with a HEAD), icons
- * that Windows fetches from elsewhere, and names that `*` would turn into options.
+ * that Windows fetches from elsewhere, programs that a desktop takes note of, and names that `*` would turn into options.
  */
-const LOADED = /^([.-].*|head|desktop\.ini|.*\.(lnk|url|scf|[\w-]+-ms))$/i;
+const LOADED = /^([.-].*|head|desktop\.ini|.*\.(lnk|url|scf|app|desktop|[\w-]+-ms))$/i;
 
 /** What only the user opens. */
 const DOCUMENT =
   /\.(txt|md|csv|tsv|html?|pdf|docx|xlsx|pptx|odt|ods|odp|png|jpe?g|gif|webp|bmp|svg|heic|mp3|m4a|wav|mp4)$/i;
 /** Among them, texts that tools look for in a folder and all above it. */
-const INSTRUCTIONS = /^(cmakelists\.txt|(agents|claude|gemini)\b.*\.md)$/i;
+const INSTRUCTIONS = /^(cmakelists\.txt|(agents?|claude|codebuddy|crush|gemini|iflow|qwen|warp)\b.*\.md)$/i;
 
 /**
  * Where a file or folder lies if writing it needs no question at the level "auto": in her workspace, or among the user's
@@ -70,7 +89,7 @@ export function freePlace(path: string, kind: 'file' | 'folder', folders: Folder
   // Some give her a whole folder of theirs, where programs look for settings.
   const isOwn = !holds(workspace, [home, dataDir, programDir, ...folders.documents]);
   if (isOwn && isInside(path, workspace, platform))
-    return isFree(workspace) && !folders.path.split(delimiter).some((folder) => folder && holds(folder, [path]))
+    return isFree(workspace) && !folders.path.split(delimiter).some((folder) => holds(folder, [path]))
       ? 'workspace'
       : null;
   // Desktops without such a folder name the whole home in its place.

@@ -7,7 +7,7 @@ import { commandEnvironment, userEnvironment } from './environment.ts';
 
 test('a command finds what the user has set up, and nothing of this server', () => {
   const own = {
-    PATH: '/app/node_modules/.bin:/usr/bin',
+    PATH: ':/app/node_modules/.bin:bin:/usr/bin',
     HOME: '/home/me',
     LC_ALL: 'zh_CN.UTF-8',
     JAVA_HOME: '/java',
@@ -23,6 +23,8 @@ test('a command finds what the user has set up, and nothing of this server', () 
     npm_config_user_agent: 'npm',
     INIT_CWD: '/app',
     OPENAI_API_KEY: 'sk-1',
+    // A shell would read the command in this encoding.
+    LC_CTYPE: 'zh_CN.GBK',
   };
   const given = commandEnvironment({ ...own, ...servers });
   expect(given).toMatchObject({ ...own, PATH: '/usr/bin' });

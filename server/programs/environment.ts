@@ -1,4 +1,4 @@
-import { delimiter } from 'node:path';
+import { delimiter, isAbsolute } from 'node:path';
 
 /** What every program of the user's finds. All else may have come with this server alone, such as keys. */
 const KEPT = new RegExp(
@@ -27,9 +27,16 @@ const UNATTENDED = {
   PYTHONIOENCODING: 'utf-8',
 };
 
+/**
+ * A pattern for the locales in which a shell reads a command as it was written, which is in UTF-8. In GBK, half a
+ * character may swallow the backslash behind it.
+ */
+export const PLAIN_LOCALE = '(C|POSIX|(\\w+\\.)?(utf|UTF)-?8(@\\w+)?)?';
+const OTHER_LOCALE = new RegExp(`^(LANG|LC_\\w+)=(?!${PLAIN_LOCALE}$)`);
+
 /** The environment of a command, from the server's own. */
 export const commandEnvironment = (own: NodeJS.ProcessEnv): NodeJS.ProcessEnv => ({
-  ...pick(own, (name) => KEPT.test(name) && !OWN.test(name)),
+  ...pick(own, (name, value) => KEPT.test(name) && !OWN.test(name) && !OTHER_LOCALE.test(`${name}=${value}`)),
   ...UNATTENDED,
 });
 
@@ -44,19 +51,20 @@ const OF_NPM_START =
 export const userEnvironment = (own: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
   pick(own, (name) => !OF_NPM_START.test(name));
 
-const pick = (own: NodeJS.ProcessEnv, isWanted: (name: string) => boolean): NodeJS.ProcessEnv =>
+const pick = (own: NodeJS.ProcessEnv, isWanted: (name: string, value: string) => boolean): NodeJS.ProcessEnv =>
   Object.fromEntries(
     Object.entries(own)
-      .filter(([name]) => isWanted(name))
-      .map(([name, value]) => [name, /^path$/i.test(name) ? withoutModules(value!) : value]),
+      .filter(([name, value]) => isWanted(name, value!))
+      .map(([name, value]) => [name, /^path$/i.test(name) ? searchedFolders(value!).join(delimiter) : value]),
   );
 
 /**
  * `npm start` puts the project's own programs in front of the user's. Its Node among them would run the user's `npx`,
  * which then looks beside that Node for the user's mirror and certificates, and waits for minutes without them.
+ *
+ * An empty or relative entry means the folder where a program works, and so whatever somebody has put there.
  */
-export const withoutModules = (path: string) =>
+export const searchedFolders = (path: string) =>
   path
     .split(delimiter)
-    .filter((folder) => !folder.split(/[\\/]/).includes('node_modules'))
-    .join(delimiter);
+    .filter((folder) => isAbsolute(folder.replaceAll('"', '')) && !folder.split(/[\\/]/).includes('node_modules'));
