@@ -135,6 +135,8 @@ test('a link that is turned after the question takes no consent along', async ()
     await symlink(to, join(workspace, 'link'));
   };
   const write = (overwrite: boolean) => send('write', { access: 'strict', path: 'link', content: 'new', overwrite });
+  // The user has refused this one.
+  await send('write', { access: 'strict', path: 'dear.txt', content: 'new' });
   await turn('harmless.txt');
   expect(await write(false)).toMatchObject({ needOverwrite: true, path: join(workspace, 'harmless.txt') });
   await turn('dear.txt');

@@ -30,9 +30,12 @@ export function fileRoutes(setting: AgentSetting) {
 
   const levelFor = (claimed: unknown) => activeAccessFor(claimed, values);
 
-  /** Whether the user has agreed to this very change. If not, the question counts as put, and the page has to ask it. */
-  function isAgreed(c: Context, kind: string, { path }: Target, claim = false): boolean {
-    const question = { login: loginOf(c), kind, subject: path };
+  /**
+   * Whether the user has agreed to this very change. If not, the question counts as put, and the page has to ask it. With
+   * the path as it was `asked`: a question about the same file that they have refused must not count for another link.
+   */
+  function isAgreed(c: Context, kind: string, { path }: Target, asked: string, claim = false): boolean {
+    const question = { login: loginOf(c), kind, subject: JSON.stringify([asked, path]) };
     if (claim && consents.redeem(question)) return true;
     consents.ask(question);
     return false;
@@ -73,7 +76,7 @@ export function fileRoutes(setting: AgentSetting) {
     const reason =
       level === 'auto' && !freePlace(target.path, 'file', await realFolders(setting)) ? NOT_FREE : undefined;
     const isAsked = level === 'strict' || reason !== undefined;
-    if (isAsked && !isAgreed(c, isNew ? 'create' : 'overwrite', target, asked.overwrite)) {
+    if (isAsked && !isAgreed(c, isNew ? 'create' : 'overwrite', target, path, asked.overwrite)) {
       const question = isNew
         ? { needCreate: true as const, message: `${target.path} 还不存在，新建要先得到用户同意。` }
         : { needOverwrite: true as const, message: `${target.path} 已经存在，覆盖要先得到用户同意。` };
@@ -98,7 +101,7 @@ export function fileRoutes(setting: AgentSetting) {
     const path = await locate(asked.path);
     const target = await explained(path, () => findForDeletion(path, setting));
     const isDir = target.kind === 'folder';
-    if (level === 'strict' && !isAgreed(c, `delete ${target.kind}`, target, asked.confirmed)) {
+    if (level === 'strict' && !isAgreed(c, `delete ${target.kind}`, target, path, asked.confirmed)) {
       const message = `删除 ${target.path} 要先得到用户同意。`;
       return c.json({ ok: false, path: target.path, needDelete: true, isDir, message } satisfies AgentDeleteReply);
     }
