@@ -92,6 +92,13 @@ test('a token lets the login that asked run that very command, once', async () =
   expect(await ask({ access, command, approvalToken }, mine)).toMatchObject({ ok: false, needApproval: true });
 });
 
+test('one command at a time: none changes what another one was judged by', async () => {
+  const command = 'echo a >> order; sleep 0.1; echo b >> order';
+  const access = 'auto';
+  await Promise.all([ask({ access, command }), ask({ access, command: 'rm x' }), ask({ access, command })]);
+  expect(await ask({ access, command: 'cat order' })).toEqual({ ok: true, text: 'a\nb\na\nb\n' });
+});
+
 test('a failed command says what it printed and how it ended, and has no message', async () => {
   expect(await ask({ command: 'echo out; echo err >&2; echo more; exit 3' })).toEqual({
     ok: false,

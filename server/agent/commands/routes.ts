@@ -1,6 +1,6 @@
 import type { HttpBindings } from '@hono/node-server';
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
-import { Hono } from 'hono';
+import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
 import { type AgentCommandReply, ROUTES } from '../../../common/protocol.ts';
 import { readJson, Refused } from '../../http.ts';
@@ -13,6 +13,9 @@ import { dangersOf } from './verdict/verdict.ts';
 
 /** Windows allows no longer texts in the environment, where PowerShell finds its command. */
 const LONGEST = 30_000;
+
+/** Unasked, no file grows beyond 2 GB: `cat a | cat >> a` would go on until the disk is full. */
+const LIMIT = `ulimit -f ${2 ** 22}\n`;
 
 const Asked = v.object({
   access: v.optional(v.unknown()),
@@ -27,30 +30,52 @@ const Asked = v.object({
 export function commandRoutes(setting: AgentSetting) {
   const { values, consents, log, workspace } = setting;
   const routes = new Hono<{ Bindings: HttpBindings }>();
+  /** When the latest command has ended. */
+  let free: Promise<unknown> = Promise.resolve();
+
+  /**
+   * One command at a time: another one could change where a path leads after this one has been judged, and before it
+   * gets there.
+   */
+  function inTurn<T>(work: () => Promise<T>): Promise<T> {
+    const done = free.then(work);
+    free = done.catch(() => {});
+    return done;
+  }
 
   routes.post(ROUTES.agentCommand, async (c) => {
-    const { access, command, approvalToken } = await readJson(c, Asked, 1024 * 1024);
-    if (command.length > LONGEST)
+    const asked = await readJson(c, Asked, 1024 * 1024);
+    if (asked.command.length > LONGEST)
       throw new Refused(400, 'COMMAND_TOO_LONG', '命令太长了。请先把内容写进一个文件，再用短一点的命令处理它。');
+    const run = () => judgeAndRun(c, asked);
+    return activeAccessFor(asked.access, values) === 'full' ? run() : inTurn(run);
+  });
+
+  async function judgeAndRun(
+    c: Context<{ Bindings: HttpBindings }>,
+    { access, command, approvalToken }: v.InferOutput<typeof Asked>,
+  ) {
     const level = activeAccessFor(access, values);
+    let isAsked = false;
     if (level !== 'full') {
       const question = { login: loginOf(c), kind: 'command', subject: command };
       const reasons = dangersOf(command, await realFolders(setting));
-      const isAsked = level === 'strict' || reasons.length > 0;
+      isAsked = level === 'strict' || reasons.length > 0;
       if (isAsked && !(approvalToken && consents.redeem(question, approvalToken))) {
         const asking = { needApproval: true, reasons, approvalToken: consents.ask(question) } as const;
         return c.json({ ok: false, message: '这条命令要先由用户同意。', ...asking } satisfies AgentCommandReply);
       }
     }
 
+    const limit = level === 'full' || isAsked || process.platform === 'win32' ? '' : LIMIT;
     const pageLeft = c.req.raw.signal;
     const started = performance.now();
-    const outcome = await explained(workspace, () => runCommand(command, workspace, pageLeft));
+    const outcome = await explained(workspace, () => runCommand(limit + command, workspace, pageLeft));
     // Without the command: it may hold a password.
     const how = pageLeft.aborted ? '已停止' : outcome.ok ? '成功' : '失败';
     log.info('Agent', `电脑命令${how}，用了 ${Math.round(performance.now() - started)} ms`);
     return pageLeft.aborted ? RESPONSE_ALREADY_SENT : c.json(outcome satisfies AgentCommandReply);
-  });
+  }
 
   return routes;
 }
