@@ -32,7 +32,8 @@ export function sortArguments({ options, operands, writes, anyCase }: Program, a
     const word = left.shift()!;
     // PowerShell knows its own options before it fills in what is open.
     if (word.open && !anyCase) return undefined;
-    if (word.text === '--') break;
+    // `find` has options behind it, too, and in PowerShell it may be a text.
+    if (word.text === '--') return undefined;
     if (!(anyCase ? /^-[a-z?]/i : /^-./).test(word.text)) {
       sorted.operands.push(word);
       continue;
@@ -43,6 +44,8 @@ export function sortArguments({ options, operands, writes, anyCase }: Program, a
     const kind = listed.get(/^-\d+$/.test(word.text) ? '-#' : anyCase ? name!.toLowerCase() : name!);
     if (kind === '' && attached === undefined) continue;
     if (kind) {
+      // `--color` takes no next word.
+      if (attached === undefined && !anyCase && word.text.startsWith('--')) return undefined;
       if (!takeValue(kind, attached)) return undefined;
       continue;
     }

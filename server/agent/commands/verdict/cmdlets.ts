@@ -1,4 +1,4 @@
-import { each, NONE, type Program } from './program.ts';
+import { each, HOST, NONE, type Program } from './program.ts';
 
 const FILES = '-Path< -LiteralPath<';
 /** Those that tell of the computer. Others start a repair of installed software, or show keys on command lines. */
@@ -34,6 +34,7 @@ export const CMDLETS: Record<string, Program> = {
   },
   'format-table': { options: '-Property= -AutoSize -Wrap -HideTableHeaders', operands: 'texts', takes: 'anything' },
   'format-list': { options: '-Property=', operands: 'texts', takes: 'anything' },
+  'out-null': { options: '', operands: NONE, takes: 'anything' },
   'out-string': { options: '-Width=', operands: NONE, takes: 'anything' },
   'convertto-json': { options: '-Depth= -Compress', operands: NONE, takes: 'anything' },
   // `ForEach-Object Delete` would delete.
@@ -112,8 +113,9 @@ export const CMDLETS: Record<string, Program> = {
 export const WINDOWS_PROGRAMS: Record<string, Program> = {
   ipconfig: { options: '', operands: /^\/all$/i },
   ...each('whoami hostname systeminfo tasklist', { options: '', operands: NONE }),
+  tree: { options: '', operands: /^\/[af]$/i },
   where: { options: '', operands: /^[\w.+-]+$/ },
-  ping: { options: '-n=', operands: /^[\w.-]+$/ },
+  ping: { options: '-n=', operands: HOST },
 };
 
 /** Short names that PowerShell runs a cmdlet by, even if there is a program of that name. */

@@ -1,7 +1,7 @@
-import { existsSync, lstatSync, readdirSync, readlinkSync, realpathSync, statSync } from 'node:fs';
+import { existsSync, lstatSync, readdirSync, readlinkSync, realpathSync, type Stats, statSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
 import { type Folders, freePlace, isInside } from '../../free-places.ts';
-import { Unclear } from './shell.ts';
+import { HERE, Unclear } from './shell.ts';
 
 /** So many places are looked up on the disk before a command counts as unclear: the server waits for it. */
 const MOST_PLACES = 5000;
@@ -20,6 +20,8 @@ const OTHER_NAMES =
 const ENDINGS = ['', '.ps1', '.com', '.exe', '.bat', '.cmd', '.vbs', '.js', '.wsf', '.py'];
 
 const PATTERN = /[*?[]/;
+
+const isShared = (found: Stats | undefined) => Boolean(found?.isFile() && found.nlink > 1);
 
 /** Which files the words of a command may mean. */
 export function openPlaces(ground: Folders) {
@@ -62,14 +64,15 @@ export function openPlaces(ground: Folders) {
 
   /** All paths that a word may mean. In quotes, or in another shell, `~` is a name like any other. */
   function pathsOf(word: string): string[] {
-    const path = word.replace(/^~\+(?=[\\/]|$)/, '.').replace(/^~(?=[\\/]|$)/, () => ground.home);
+    const plain = word.replace(HERE, '.');
+    const path = plain.replace(/^~(?=[\\/]|$)/, () => ground.home);
     const join = (folder: string, way: string) => {
       // `\Users` lies on the drive where the command is.
       if (isWindows && /^[\\/]/.test(way)) return parse(folder).root.slice(0, -1) + way;
       // Joined as text: `link/..` is the folder above the link's target.
       return isAbsolute(way) ? way : folder + sep + way;
     };
-    return [...new Set([path, word].flatMap((way) => folders.map((folder) => join(folder, way))))];
+    return [...new Set([path, plain].flatMap((way) => folders.map((folder) => join(folder, way))))];
   }
 
   /**
@@ -80,10 +83,13 @@ export function openPlaces(ground: Folders) {
     const names = path.split(/[\\/]/);
     const at = names.findIndex((name, index) => index >= from && PATTERN.test(name));
     if (at < 0) return [path];
-    const found = entriesOf(names.slice(0, at).join(sep) + sep)
-      .filter((entry) => (files || !entry.isFile()) && fits(names[at]!, entry.name))
-      .flatMap(({ name }) => matchesOf(names.with(at, name).join(sep), files, at + 1));
-    return files ? found : [path, ...found];
+    const found = entriesOf(names.slice(0, at).join(sep) + sep).filter(
+      (entry) => (files || !entry.isFile()) && fits(names[at]!, entry.name),
+    );
+    // Not in UTF-8: it can't be looked up by this name.
+    if (found.some(({ name }) => name.includes('\ufffd'))) throw new Unclear();
+    const paths = found.flatMap(({ name }) => matchesOf(names.with(at, name).join(sep), files, at + 1));
+    return files ? paths : [path, ...paths];
   }
 
   function entriesOf(folder: string) {
@@ -123,6 +129,10 @@ export function openPlaces(ground: Folders) {
   const data = new Set(spellings(ground.dataDir).flatMap(keysOf));
   const aboveData = new Set(spellings(ground.dataDir).flatMap(upwards).flatMap(keysOf));
   const known = new Map<string, boolean>();
+  /** By a hard link, one of its files has a second name, which may lie anywhere. */
+  const isLinked = entriesOf(ground.dataDir).some(({ name }) =>
+    isShared(statSync(join(ground.dataDir, name), { throwIfNoEntry: false })),
+  );
 
   function isInData(path: string): boolean {
     if (!known.has(path)) {
@@ -161,8 +171,11 @@ export function openPlaces(ground: Folders) {
     // A move takes the place of a link, all else goes through it.
     return [join(realPath(dirname(path)), basename(path)), realPath(path)].every((place) => {
       if (isInData(place) || isInside(place, ground.programDir, ground.platform)) return false;
+      const found = statSync(place, { throwIfNoEntry: false });
+      // What is written there also changes the file by its other name.
+      if (isShared(found)) return false;
       const where = freePlace(place, kind, ground);
-      return where === 'workspace' || (where === 'documents' && (kind === 'folder' || !existsSync(place)));
+      return where === 'workspace' || (where === 'documents' && (kind === 'folder' || !found));
     });
   }
 
@@ -210,16 +223,19 @@ export function openPlaces(ground: Folders) {
     isOdd(word: string): boolean {
       if (word.length > LONGEST_PATH) return true;
       // In some shells, `.*` also means the folder above.
-      if (/[*?[].*\.\.|(^|[\\/])\.\.?[*?[]/.test(word) || /^~(?!\+?([\\/]|$))/.test(word)) return true;
+      if (/[*?[].*\.\.|(^|[\\/])\.\.?[*?[]/.test(word)) return true;
+      // Another user's folder, or one beside this user's.
+      if (`~${HERE}`.includes(word[0] ?? ' ') && /^.[^\\/]/s.test(word)) return true;
       if (!isWindows) return partsOf(word).some((part) => realPathsOf(part).some((path) => OTHER_NAMES.test(path)));
-      // In place of a path, code that makes one for each file from the pipe.
-      if (word.includes('{}')) return true;
+      // In place of a path, code that makes one for each file from the pipe; and what means nothing in a pattern.
+      if (/\{\}|`/.test(word)) return true;
       // Other computers, drives with a folder of their own, streams (`a.txt:hidden`), and what is no file (`env:PATH`).
-      return /^[\\/]{2}|::|^[a-z]:(?![\\/]|$)|^[a-z]:?[^:]*[\\/][^:]*:|^[a-z]{2,}:/i.test(word);
+      return /^[\\/]{2}/.test(word) || word.replace(/^[a-z]:(?=[\\/])/i, '').includes(':');
     },
-    reachesData: (word: string) => partsOf(word).some((part) => realPathsOf(part).some(isInData)),
+    reachesData: (word: string) => isLinked || partsOf(word).some((part) => realPathsOf(part).some(isInData)),
     /** Whether the data directory lies below the folder that is named, or the current one. */
     holdsData: (words: string[]) =>
+      isLinked ||
       [...words, ...searched, '.'].some((word) =>
         realPathsOf(word).some((path) => keysOf(path).some((key) => aboveData.has(key))),
       ),
@@ -253,7 +269,10 @@ export function openPlaces(ground: Folders) {
       const files = sources.flatMap(pathsOf).flatMap((path) => matchesOf(path, true));
       const news = [...written].filter((name) => sources.some((source) => fits(nameOf(source), name)));
       const names = new Set([...files.map((file) => basename(file)), ...news]);
-      if (how === 'move' && !(sources.every(isNoNewFolder) && files.every(isMovable))) return false;
+      // Where a name is free now, there may be a folder once the command comes to it. Whoever works in that would be
+      // taken elsewhere with it.
+      if (how === 'move' && !(folders.length === 1 && sources.every(isNoNewFolder) && files.every(isMovable)))
+        return false;
       return pathsOf(target).every((path) => {
         // With a slash at its end, nothing but a folder will do.
         const isFolder = /[\\/]$/.test(path) || statSync(path, { throwIfNoEntry: false })?.isDirectory();

@@ -30,7 +30,8 @@ const EXPRESSION = new RegExp(
   [
     /\s+|[,;!]/,
     new RegExp(`'(?:[^']|'')*'|"(?:[^"$\`]|""|${PLAIN_DOLLAR})*"`),
-    /\d[\d.]*(?:[kmgtp]b)?(?!\w)/,
+    // `7.exe` would be a command.
+    /\d[\d.]*(?:[kmgtp]b)?(?![\w.])/,
     // `$c:name` would read a file.
     /\$(?:env:)?\w+(?!\w*:)/,
     /(?<=[\w)}'"])\.\w+(?![\w(])/,
@@ -42,7 +43,7 @@ const EXPRESSION = new RegExp(
     // Right behind a name it would call a method.
     /(?<![\w.'"\])}])[({]|[)}]/,
     // `@{ Name = 'Size'; Expression = { $_.Length / 1KB } }`
-    /@\{|(?<![\w.$:-])(?:name|n|label|l|expression|e)\s*=(?!=)/,
+    /@\{|(?<=@\{[^{}]{0,200})(?<![\w.$:-])(?:name|n|label|l|expression|e)\s*=(?!=)/,
   ]
     .map((piece) => piece.source)
     .join('|'),
@@ -51,11 +52,11 @@ const EXPRESSION = new RegExp(
 
 function readPowerShell(command: string): Call[] {
   // PowerShell takes typographic quotes and dashes for plain ones.
-  const source = command
+  const given = command.replaceAll('\r\n', '\n');
+  const source = given
     .replace(/[\u2018-\u201b]/g, "'")
     .replace(/[\u201c-\u201e]/g, '"')
-    .replace(/[\u2013-\u2015]/g, '-')
-    .replaceAll('\r\n', '\n');
+    .replace(/[\u2013-\u2015]/g, '-');
   // It takes other blanks for plain ones, too, but nobody types them.
   if (/[^\S \t\n]|\u0085/.test(source)) throw new Unclear();
   const calls: Call[] = [];
@@ -106,7 +107,8 @@ function readPowerShell(command: string): Call[] {
 
   function readTarget(call: Call) {
     match(/[ \t]*/y);
-    if (match(/\$null\b/iy)) return;
+    // `$null\a.txt` lies on the drive.
+    if (match(/\$null(?=[\s;|)]|$)/iy)) return;
     call.writes.push(readArgument());
   }
 
@@ -140,6 +142,17 @@ function readPowerShell(command: string): Call[] {
   }
 
   function readArgument(): Word {
+    const from = at;
+    const word = readAnyArgument();
+    const written = source.slice(from, at);
+    // In quotes, what looks like an option is a text.
+    if (/^-[a-z?]/i.test(word.text) && !/^-[\w?]+(:|$)/.test(written)) throw new Unclear();
+    // Within quotes, a typographic dash is one, and may be a part of a file's name.
+    if (written !== given.slice(from, at)) word.open = true;
+    return word;
+  }
+
+  function readAnyArgument(): Word {
     const char = source[at]!;
     if (char === '(') {
       readBrackets();
@@ -213,6 +226,7 @@ function readPowerShell(command: string): Call[] {
   /** Before some letters, a backtick makes a special character. */
   function readEscaped(word: Word) {
     const char = source[at++] ?? '';
+    if (char === '\n') throw new Unclear();
     if (/[0abefnrtuv]/.test(char)) word.open = true;
     word.text += char;
   }

@@ -29,6 +29,9 @@ export interface Program {
 
 export const NONE = /(?!)/;
 
+/** An address, or a name without parts that could tell whoever owns the rest what she has read. */
+export const HOST = /^(localhost|[\d.]+|(www\.)?[\w-]+\.[a-z]+)$/i;
+
 /** One value for all names in a text. */
 export const each = <T>(names: string, value: T): Record<string, T> =>
   Object.fromEntries(names.split(/\s+/).map((name) => [name, value]));

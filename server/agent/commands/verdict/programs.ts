@@ -1,4 +1,4 @@
-import { each, NONE, type Program } from './program.ts';
+import { each, HOST, NONE, type Program } from './program.ts';
 
 /**
  * The programs of Linux and macOS that run without a question at "auto", and in which ways. The user is asked about all
@@ -12,9 +12,10 @@ import { each, NONE, type Program } from './program.ts';
  * other parts lead, and each part is judged by itself.
  */
 export const PROGRAMS: Record<string, Program> = {
-  ...each('echo true false :', { operands: 'texts' }),
+  ...each('echo true false : basename dirname realpath', { operands: 'texts' }),
   // Other placeholders calculate, and in some shells that runs commands.
   printf: { options: '', first: /^([^%]|%[%s])*$/, operands: 'texts' },
+  seq: { options: '', operands: /^\d+$/ },
   sleep: { options: '', operands: /^\d+(\.\d+)?[smh]?$/ },
   exit: { options: '', operands: /^\d+$/ },
   ...each('test [', { options: '-f= -d= -e= -s= -r= -w= -x= -n= -z=' }),
@@ -26,6 +27,7 @@ export const PROGRAMS: Record<string, Program> = {
       '-a -A -l -h -t -r -R -S -d -F -i -s -p -n -1 --all --almost-all --human-readable --reverse --recursive ' +
       '--color= --sort= --time-style= --group-directories-first --full-time',
   },
+  tree: { options: '-L= -a -d' },
   find: {
     options:
       '-name= -iname= -path= -ipath= -type= -size= -mtime= -mmin= -newer= -maxdepth= -mindepth= -empty -prune ' +
@@ -45,7 +47,7 @@ export const PROGRAMS: Record<string, Program> = {
   uniq: { options: '-c -d -u -i -f= -s= -w=', operands: NONE },
   cut: { options: '-d= -f= -c= -b= -s' },
   tr: { options: '-d -s -c', operands: 'texts' },
-  ...each('md5sum sha256sum', { options: '' }),
+  ...each('md5sum sha256sum tac nl rev paste comm cmp', { options: '' }),
   grep: {
     options:
       '-# -r -n -i -l -L -c -v -w -x -o -h -H -s -q -E -F -P -A= -B= -C= -m= ' +
@@ -67,13 +69,13 @@ export const PROGRAMS: Record<string, Program> = {
   command: { options: '-v=', operands: NONE },
   ...each('which type', { options: '', operands: /^[\w.+-]+$/ }),
   date: { options: '-u -R', operands: /^\+/ },
-  ...each('whoami uptime nproc sw_vers ifconfig', { options: '', operands: NONE }),
+  ...each('whoami uptime nproc lscpu lsblk sw_vers ifconfig', { options: '', operands: NONE }),
   id: { options: '-u -g -G -n', operands: NONE },
   uname: { options: '-a -s -r -m -n -v -p', operands: NONE },
   hostname: { options: '-s -f -I', operands: NONE },
   free: { options: '-h -m -g', operands: NONE },
   ip: { options: '', first: /^(a|addr|address|r|route)$/, operands: /^show$/ },
-  ping: { options: '-c=', operands: /^[\w.-]+$/ },
+  ping: { options: '-c=', operands: HOST },
 
   mkdir: { options: '-p -v', writes: 'folders' },
   touch: { options: '', writes: 'files' },

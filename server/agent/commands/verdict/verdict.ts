@@ -90,7 +90,8 @@ function dangerOfArguments(program: Program, args: Word[], otherwise: string, pl
   return danger ?? (allowed ? undefined : dangerOfUse(program, sorted, files, otherwise, places));
 }
 
-const isKnown = (word: Word | undefined, pattern: RegExp) => Boolean(word && !word.open && pattern.test(word.text));
+const isKnown = (word: Word | undefined, pattern: RegExp) =>
+  Boolean(word && !word.open && !word.globbed && pattern.test(word.text));
 
 /** `Set-Content a.txt text`, or `Set-Content text -Path a.txt` */
 const filesOf = ({ writes }: Program, { operands, writes: named }: Arguments) =>
