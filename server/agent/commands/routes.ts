@@ -14,7 +14,7 @@ import { dangersOf } from './verdict/verdict.ts';
 /** Windows allows no longer texts in the environment, where PowerShell finds its command. */
 const LONGEST = 30_000;
 
-/** Unasked, no file grows beyond 2 GB: `cat a | cat >> a` would go on until the disk is full. */
+/** Unasked, no output makes a file larger than 2 GB: `cat a | cat >> a` would go on until the disk is full. Copies may be. */
 const LIMIT = `ulimit -f ${2 ** 22}\n`;
 
 const Asked = v.object({
@@ -67,10 +67,12 @@ export function commandRoutes(setting: AgentSetting) {
       }
     }
 
-    const limit = level === 'full' || isAsked || process.platform === 'win32' ? '' : LIMIT;
+    const isLimited = level !== 'full' && !isAsked && command.includes('>') && process.platform !== 'win32';
     const pageLeft = c.req.raw.signal;
     const started = performance.now();
-    const outcome = await explained(workspace, () => runCommand(limit + command, workspace, pageLeft));
+    const outcome = await explained(workspace, () =>
+      runCommand((isLimited ? LIMIT : '') + command, workspace, pageLeft),
+    );
     // Without the command: it may hold a password.
     const how = pageLeft.aborted ? '已停止' : outcome.ok ? '成功' : '失败';
     log.info('Agent', `电脑命令${how}，用了 ${Math.round(performance.now() - started)} ms`);
