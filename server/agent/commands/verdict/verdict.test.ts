@@ -152,7 +152,7 @@ test.for(lines`
   mv sub ~/Desktop/a.txt
   mv ~/Desktop/old.txt .
   cd sub; mv ../sub x
-  cd new/x; mv ~/work/new/x ~/work/x
+  cd new/x; mv ../../new/x ../../x
   mkdir d.txt; cd sub; cd ..; mv *.txt ~/Desktop
   ln -s ~/.ostrel x
   cat ~/.ostrel/config.json
