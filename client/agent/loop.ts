@@ -52,8 +52,6 @@ const AGENT_CONTINUE_OUTPUT_TOKEN_LIMIT = 4096;
 const AGENT_CONTINUE_CALL_DEADLINE_MS = 180_000;
 const RETRY_PAUSE_MS = 800;
 const MAX_FAILURE = 600;
-/** Behind what went wrong, the persona reads what to write instead. Users know no tags. */
-const TAGS_TO_WRITE = /(?<=。)[^。]*\[操作:[^]*$/;
 
 /** Does what a reply asks for, and goes on from there. Nobody needs to wait. */
 export async function carryOut(turn: TurnKey, reply: ReplyActions): Promise<void> {
@@ -105,10 +103,11 @@ leaving.add((isClosing) => {
 
 /** Carries out one reply and returns the next that asks for something; null when she is done. */
 async function act(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Promise<ReplyActions | null> {
-  if (toolCalls.length > 0) await runToolCalls(run, toolCalls);
-  const results = toolCalls.length > 0 ? [] : await actByTags(run, taggedText);
+  const callsTools = toolCalls.length > 0;
+  if (callsTools) await runToolCalls(run, toolCalls);
+  const results = callsTools ? [] : await actByTags(run, taggedText);
   const taskFailures = takeTaskFailures(run);
-  if (toolCalls.length > 0 || results.some(({ ok }) => ok)) {
+  if (callsTools || results.some(({ ok }) => ok)) {
     for (const result of taskFailures) insertTagResult(run, result);
     return continueAgentLoop(run);
   }
@@ -239,7 +238,7 @@ function createTasks(run: AgentRun, taggedText: string) {
 }
 
 const takeTaskFailures = (run: AgentRun): OperationResult[] =>
-  run.taskFailures.splice(0).map((text) => ({ ok: false, text, foreign: false }));
+  run.taskFailures.splice(0).map((failure) => ({ ok: false, ...failure, foreign: false }));
 
 /** The first new words take the place of a reply that was held back until its tools had run. */
 function addReply(run: AgentRun, reply: Reply) {
@@ -258,10 +257,7 @@ function addReply(run: AgentRun, reply: Reply) {
 
 /** In the program's own words, when the persona can't tell the user. */
 function tellFailures(run: AgentRun, failures: readonly OperationResult[]) {
-  for (const { foreign, text } of failures) {
-    const reason = foreign === false ? text.replace(TAGS_TO_WRITE, '') : text;
-    insertAgentResult(run, `操作失败：${reason}`, { foreign });
-  }
+  for (const { foreign, text } of failures) insertAgentResult(run, `操作失败：${text}`, { foreign });
 }
 
 /** She tells the user why it didn't work, and may try again if something has succeeded since she last did. */

@@ -11,6 +11,8 @@ export interface OperationResult {
   ok: boolean;
   /** What the model reads about it. */
   text: string;
+  /** After a failure, what to write instead. For the model alone: users know no tags. */
+  advice?: string;
   /** The user didn't allow it, or stopped it. */
   refused?: boolean;
   /**

@@ -7,6 +7,8 @@ import { withoutQuotations } from './quotations.ts';
 import { AgentRun } from './run.ts';
 import { BROWSER_TAGS } from './tag-grammar.ts';
 
+const OURS = BROWSER_TAGS.failure + BROWSER_TAGS.advice;
+
 let messages: ChatMessage[];
 beforeEach(() => {
   messages = [];
@@ -39,7 +41,7 @@ test.each([
 });
 
 test('our own words can’t be quoted, whatever stands beside them', () => {
-  reads(BROWSER_TAGS, { foreign: false });
+  reads(OURS, { foreign: false });
   reads('目录内容：a.txt', { foreign: true });
   const text = '看看。[操作:浏览器看页面]';
   expect(left(text)).toBe(text);
@@ -51,7 +53,7 @@ test('a result of an older version may be quoted unless all of it is ours', () =
   OstrelOps.define({ name: 'pc_command', tool: 'run_command' });
   OstrelOps.setManual('pc_command', `例如 ${TAG}`);
   reads(`例如 ${TAG}`);
-  reads(`【AI 操作结果】\n${BROWSER_TAGS}`, { role: 'ai' });
+  reads(`【AI 操作结果】\n${OURS}`, { role: 'ai' });
   expect(left(`${TAG}[操作:浏览器看页面]`)).toBe(`${TAG}[操作:浏览器看页面]`);
   reads(`【AI 操作结果】\n例如 ${TAG} 就行`, { role: 'ai' });
   expect(left(TAG)).toBe('');

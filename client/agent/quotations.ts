@@ -67,6 +67,9 @@ function foreignTexts({ conversationId, foreignFailure }: AgentRun): string[] {
 /** For results that don't say who has written them, such as those of older versions. */
 function wordsOfOurs(): (message: ChatMessage) => boolean {
   const ownOperations = OstrelOps.list().filter(({ foreign }) => !foreign);
-  const ours = new Set([BROWSER_TAGS, ...ownOperations.map(({ name }) => OstrelOps.manualFor(name))]);
+  const ours = new Set([
+    BROWSER_TAGS.failure + BROWSER_TAGS.advice,
+    ...ownOperations.map(({ name }) => OstrelOps.manualFor(name)),
+  ]);
   return ({ text }) => ours.has(text.replace(`${AGENT_RESULT_HEADING}\n`, ''));
 }

@@ -14,8 +14,8 @@ function asMaterial(text: string): string {
 }
 
 /** What the model reads of a result. */
-export function wordsOf({ ok, text, foreign }: OperationResult): string {
-  const words = text.trim();
+export function wordsOf({ ok, text, advice = '', foreign }: OperationResult): string {
+  const words = text.trim() + advice;
   if (!words) return ok ? '（这一步已完成，没有输出）' : '（这一步没有成功）';
   return foreign ? asMaterial(words) : words;
 }

@@ -27,7 +27,7 @@ export class AgentRun implements TurnKey {
   /** A failed operation may be tried once more. After each success, that holds again. */
   mayRetry = true;
   /** Why scheduled tasks that she has promised don't exist. She has yet to hear of it. */
-  readonly taskFailures: string[] = [];
+  readonly taskFailures: { text: string; advice: string }[] = [];
   /** Why an operation failed, in the words of others: the model was told, but no message of the conversation says so. */
   foreignFailure = '';
   /** One of its operations has succeeded. */

@@ -78,10 +78,10 @@ async function perform(run: AgentRun, name: string, args: Record<string, unknown
 }
 
 /** A tag that asks for nothing that can be done as it stands. */
-function failed({ messageId }: AgentRun, { failure, words = '' }: Extract<TagStep, { failure: string }>) {
+function failed({ messageId }: AgentRun, { failure, advice, words = '' }: Extract<TagStep, { failure: string }>) {
   const summary = cutText(inOneLine(words), MAX_SUMMARY);
   recordTurnTool(messageId, { kind: 'tool', title: '没有执行', summary, state: 'error', result: failure });
-  return { ok: false, text: failure, foreign: false };
+  return { ok: false, text: failure, advice, foreign: false };
 }
 
 /** For a step that can't be carried out at all. */

@@ -5,46 +5,71 @@ import { agentAccessAllowsDelete, agentAccessDisabled } from '../state/agent-acc
 import { parseBrowserTag } from './browser-tag.ts';
 import { OstrelOps } from './ops.ts';
 
-/**
- * An operation to run. Or else what the user reads instead, or why it failed already, for the model to do better.
- * `words`: what stood in the tag.
- */
-export type TagStep =
-  | { operation: string; args: Record<string, unknown> }
-  | { notice: string }
-  | { failure: string; words?: string };
+/** Why a tag did nothing. */
+interface Unread {
+  failure: string;
+  /** What to write instead, as in an `OperationResult`. */
+  advice?: string;
+  /** What stood in the tag. */
+  words?: string;
+}
+
+/** An operation to run. Or else what the user reads instead, or why it failed already. */
+export type TagStep = { operation: string; args: Record<string, unknown> } | { notice: string } | Unread;
 
 export const AGENT_DISABLED_NOTE =
   'AI 的电脑操作已在设置里关闭（AI 权限 → 关闭）：不能读取、写入或修改电脑上的任何文件，也不能执行电脑命令。需要时可在「设置 → 能力 → AI 权限」里重新开启。';
 const NO_DELETION =
   '该操作不可用：当前是「自动通过（禁止删除）」模式，AI 不能删除文件。需要删除的话，请在「设置 → 能力 → AI 权限」里切到「完全访问」，或自己手动删除。';
-const NO_COMMAND = '没有给出要执行的命令。请用 [操作:电脑命令 <命令>] 的格式。';
-const NO_QUERY = '没有给出要搜索的内容。写成 [操作:搜索 要查的东西] 就行。';
+const NO_COMMAND: Unread = { failure: '没有给出要执行的命令。', advice: '请用 [操作:电脑命令 <命令>] 的格式。' };
+const NO_QUERY: Unread = { failure: '没有给出要搜索的内容。', advice: '写成 [操作:搜索 要查的东西] 就行。' };
 const NO_CALL = '现在不能视频通话：显示角色的插件没有安装，或者没有打开。';
 const NO_PHONE = '这里没有操作手机的能力，所以没有执行。';
-export const BROWSER_TAGS = `看不懂这条浏览器操作。可用写法：
+export const BROWSER_TAGS: Unread = {
+  failure: '看不懂这条浏览器操作。',
+  advice: `可用写法：
 · [操作:浏览器打开 <网址>]
 · [操作:浏览器看页面]
 · [操作:浏览器点击 <编号>]
 · [操作:浏览器输入 <编号>|<文字>]
 · [操作:浏览器回车]
-· [操作:浏览器关闭]`;
+· [操作:浏览器关闭]`,
+};
 
 // What to write for a wish that has no operation of its own, or where it isn't certain what is meant.
-const FOLDER_TAGS =
-  '没有单独建文件夹的操作，所以没有建。保存文件时，路径里还没有的文件夹会一起建好：[操作:保存文件 路径|内容]。只要一个空文件夹，就写 [操作:电脑命令 mkdir "完整路径"]。';
-const WRITING_TAG =
-  '看不出要把什么写进哪个文件，所以没有写。写成 [操作:保存文件 路径|内容]：先空一格，再写真正的路径，不加别的字（桌面写成 %DESKTOP%）；竖线后面是文件的全部内容。';
-const CHANGING_TAGS =
-  '不能只改文件的一部分，所以没有动它。先用 [操作:查看文件 路径] 读出现在的内容，再用 [操作:保存文件 路径|改好以后的全部内容] 重写整个文件。';
-const COMMAND_TAG =
-  '没有这样的操作，所以没有执行。运行程序，或者查找、移动、复制、重命名文件，都写成 [操作:电脑命令 命令原文]。';
-const LOOKING_TAGS =
-  '看不出要看的是什么，所以没有执行。看文件的内容，写 [操作:查看文件 路径]；看文件夹里有什么，写 [操作:列出文件 路径]；看网页，写 [操作:浏览器打开 网址]。路径前面空一格。要在用户的屏幕上打开文件或程序，写 [操作:电脑命令 命令原文]。';
-const RECALL_TAG =
-  '没有这样的操作，所以没有查。要找以前说过的话，就调用工具 recall_search；不能调用工具时，写 [操作:recall_search {"query":"原话里的词"}]。';
-const REMINDER_TAG =
-  '提醒不是操作，所以没有执行。要安排提醒，就写 [任务:明天 09:00 提醒我开会] 这样的标签；取消提醒，要由用户在「设置 → 能力 → 定时任务」里做。';
+const FOLDER_TAGS: Unread = {
+  failure: '没有单独建文件夹的操作，所以没有建。',
+  advice:
+    '保存文件时，路径里还没有的文件夹会一起建好：[操作:保存文件 路径|内容]。只要一个空文件夹，就写 [操作:电脑命令 mkdir "完整路径"]。',
+};
+const WRITING_TAG: Unread = {
+  failure: '看不出要把什么写进哪个文件，所以没有写。',
+  advice:
+    '写成 [操作:保存文件 路径|内容]：先空一格，再写真正的路径，不加别的字（桌面写成 %DESKTOP%）；竖线后面是文件的全部内容。',
+};
+const CHANGING_TAGS: Unread = {
+  failure: '不能只改文件的一部分，所以没有动它。',
+  advice: '先用 [操作:查看文件 路径] 读出现在的内容，再用 [操作:保存文件 路径|改好以后的全部内容] 重写整个文件。',
+};
+const COMMAND_TAG: Unread = {
+  failure: '没有这样的操作，所以没有执行。',
+  advice: '运行程序，或者查找、移动、复制、重命名文件，都写成 [操作:电脑命令 命令原文]。',
+};
+const LOOKING_TAGS: Unread = {
+  failure: '看不出要看的是什么，所以没有执行。',
+  advice:
+    '看文件的内容，写 [操作:查看文件 路径]；看文件夹里有什么，写 [操作:列出文件 路径]；看网页，写 [操作:浏览器打开 网址]。路径前面空一格。要在用户的屏幕上打开文件或程序，写 [操作:电脑命令 命令原文]。',
+};
+const RECALL_TAG: Unread = {
+  failure: '没有这样的操作，所以没有查。',
+  advice:
+    '要找以前说过的话，就调用工具 recall_search；不能调用工具时，写 [操作:recall_search {"query":"原话里的词"}]。',
+};
+const REMINDER_TAG: Unread = {
+  failure: '提醒不是操作，所以没有执行。',
+  advice:
+    '要安排提醒，就写 [任务:明天 09:00 提醒我开会] 这样的标签；取消提醒，要由用户在「设置 → 能力 → 定时任务」里做。',
+};
 
 /** Behind the words of an operation. What else follows makes them part of another word, as in "新建文件夹". */
 const END = String.raw`(?=$|[\s:："'“‘\`\\/~%.\w])`;
@@ -63,7 +88,7 @@ const GLUED_CONTENT = /\.[a-z]\w*[^\w\s.\\/-]/i;
 type Reading = (rest: string, content: string) => TagStep | void;
 
 /** For a wish that is certainly not done by what was written. */
-const instead = (failure: string) => (): TagStep => ({ failure });
+const instead = (unread: Unread) => () => unread;
 
 const beginning = (words: string, end = END) => new RegExp(`^(?:${words})${end}`, 'i');
 
@@ -79,10 +104,7 @@ const READINGS: readonly [RegExp, Reading][] = [
   [/^(?:打开|访问)(?:网页|网站|链接|浏览器)?\s*[:：]?\s*(?=https?:\/\/)/i, (url) => browserStep('', `浏览器 ${url}`)],
   [/^(?:回忆|想起|(?:搜索|查找|检索)(?:记忆|回忆|聊天记录|对话))/, instead(RECALL_TAG)],
   [beginning('(?:查找|搜索|找)(?:文件夹|文件)'), onComputer(instead(COMMAND_TAG))],
-  [
-    /^(?:搜索|搜一下|联网搜索|查一下)/,
-    (query) => (query ? { operation: 'web_search', args: { query } } : { failure: NO_QUERY }),
-  ],
+  [/^(?:搜索|搜一下|联网搜索|查一下)/, (query) => (query ? { operation: 'web_search', args: { query } } : NO_QUERY)],
   [
     /^(?:手机|设备)/,
     (_, raw) => (OstrelOps.get('phone') ? { operation: 'phone', args: { raw } } : { failure: NO_PHONE }),
@@ -117,7 +139,7 @@ function videoCall(member: 'open' | 'close'): TagStep | void {
 
 function browserStep(_: string, tag: string): TagStep {
   const args = parseBrowserTag(tag);
-  return args ? { operation: 'browser', args: { ...args } } : { failure: BROWSER_TAGS };
+  return args ? { operation: 'browser', args: { ...args } } : BROWSER_TAGS;
 }
 
 function onComputer(read: (rest: string) => TagStep): Reading {
@@ -127,7 +149,7 @@ function onComputer(read: (rest: string) => TagStep): Reading {
 /** Models like to mark a command as code, which a shell would take for something else. */
 function commandStep(rest: string): TagStep {
   const command = rest.replace(/^(`{1,3})(?:\w*\n)?([^`]+)\1$/, '$2').trim();
-  return command ? { operation: 'pc_command', args: { command } } : { failure: NO_COMMAND };
+  return command ? { operation: 'pc_command', args: { command } } : NO_COMMAND;
 }
 
 function deletionStep(rest: string): TagStep {
@@ -148,9 +170,9 @@ function writingStep(rest: string): TagStep {
   if (bar < 0 || path.includes('\n')) {
     path = target.match(LEADING_PATH)![0];
     content = target.slice(path.length);
-    if (path === unquoted(path) && GLUED_CONTENT.test(path)) return { failure: WRITING_TAG };
+    if (path === unquoted(path) && GLUED_CONTENT.test(path)) return WRITING_TAG;
   }
-  if (DOUBTFUL_PATH.test(path)) return { failure: WRITING_TAG };
+  if (DOUBTFUL_PATH.test(path)) return WRITING_TAG;
   return { operation: 'file_write', args: { path: unquoted(path), content: content.trim() } };
 }
 
@@ -190,7 +212,8 @@ function toolStep(content: string): TagStep | null {
   const named = entry.foreign ? ['参数'] : parameters;
   const example = JSON.stringify(Object.fromEntries(named.map((each) => [each, '…'])));
   return {
-    failure: `看不懂 ${entry.tool} 的参数，所以没有执行。请直接调用这个工具；不能调用工具时，参数写成 JSON：[操作:${entry.tool} ${example}]。`,
+    failure: `看不懂 ${entry.tool} 的参数，所以没有执行。`,
+    advice: `请直接调用这个工具；不能调用工具时，参数写成 JSON：[操作:${entry.tool} ${example}]。`,
   };
 }
 
@@ -214,12 +237,12 @@ export function readOperation(content: string): TagStep | void {
   }
   // A skill can only be read.
   if (content.startsWith('skill:')) return { operation: 'agent_help', args: { capability: content } };
-  return toolStep(content) ?? { failure: unknownOperation(content) };
+  return toolStep(content) ?? unknownOperation(content);
 }
 
-function unknownOperation(content: string): string {
+function unknownOperation(content: string): Unread {
   console.warn('[Tags] 未知操作:', content);
   const [name = ''] = content.match(/^[\p{L}\p{N}_]{1,24}/u) ?? [];
   const known = OstrelOps.availableOps().flatMap(({ tag }) => tag ?? []);
-  return [`没有“${name}”这样的操作，所以没有执行。现在能写的有：`, ...known].join('\n');
+  return { failure: `没有“${name}”这样的操作，所以没有执行。`, advice: ['现在能写的有：', ...known].join('\n') };
 }

@@ -58,14 +58,17 @@ test.each([
   ['run_command cd /tmp\nls', run('cd /tmp\nls')],
   ['电脑命令 `ls -a`', run('ls -a')],
   ['电脑执行命令：```sh\nls\n```', run('ls')],
-  ['执行命令', { failure: expect.stringContaining('没有给出要执行的命令'), words: '执行命令' }],
+  ['执行命令', expect.objectContaining({ failure: '没有给出要执行的命令。', words: '执行命令' })],
 ])('[操作:%s] is understood', (content, step) => {
   expect(dispatchOperations(`好。[操作:${content}]看看。`)).toEqual([step]);
   expect(dispatchOperations(`[操作： ${content} ]`)).toEqual([step]);
 });
 
 const asked = (content: string) => dispatchOperations(`好。[操作:${content}]`);
-const failure = (hint: string) => [{ failure: expect.stringContaining(hint), words: expect.any(String) }];
+/** `hint`: from why it failed, or from what to write instead. */
+const failure = (hint: string) => [
+  expect.toSatisfy((step) => 'words' in step && `${step.failure}${step.advice ?? ''}`.includes(hint), hint),
+];
 
 test.each([
   ['[操作:电脑命令 mkdir', ['新建文件夹 D:\\新', '创建目录 新', '保存文件夹 新|']],
@@ -107,7 +110,10 @@ test.each([
 test('what she reads about an unknown operation names those that she has, but nothing that may be quoted', () => {
   OstrelOps.define({ name: 'file_read', tool: 'read_file', tag: '[操作:查看文件 路径]' });
   const [step] = asked('帮我 [操作:电脑命令 rm a]');
-  expect(step).toMatchObject({ failure: '没有“帮我”这样的操作，所以没有执行。现在能写的有：\n[操作:查看文件 路径]' });
+  expect(step).toMatchObject({
+    failure: '没有“帮我”这样的操作，所以没有执行。',
+    advice: '现在能写的有：\n[操作:查看文件 路径]',
+  });
   OstrelOps.undefine('file_read');
 });
 

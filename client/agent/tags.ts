@@ -3,8 +3,10 @@ import { uniqueBy } from '../base/unique.ts';
 import { findReplyTags, stripReplyTags, TAG_NAMES } from '../chat/roleplay/reply-tags.ts';
 import { inUsualWords, readOperation, type TagStep } from './tag-grammar.ts';
 
-const BROKEN_TAG =
-  '操作标签没有写完整，或者里面的方括号不成对，看不出它到哪里结束，所以没有执行。里面的方括号要成对，单独的方括号要放在引号里。';
+const BROKEN_TAG = {
+  failure: '操作标签没有写完整，或者里面的方括号不成对，看不出它到哪里结束，所以没有执行。',
+  advice: '里面的方括号要成对，单独的方括号要放在引号里。',
+};
 
 interface OperationHandler {
   test(content: string): unknown;
@@ -38,7 +40,7 @@ const operationTags = (text: string) => findReplyTags(text).filter(({ name, cont
 /** What is to be run for a reply, in its order. What only a plug-in does happens at once. */
 export function dispatchOperations(text: string): TagStep[] {
   const steps = operationTags(text).flatMap(({ content, isWhole }): TagStep | [] => {
-    if (!isWhole) return { failure: BROKEN_TAG, words: content };
+    if (!isWhole) return { ...BROKEN_TAG, words: content };
     try {
       const step = readTag(content);
       if (!step) return [];

@@ -31,7 +31,7 @@ const importMode = v.picklist(['merge', 'replace']);
 
 /** For pages of older versions, which don't ask. */
 const UNDECIDED =
-  '这份备份带来了这台电脑上没有的插件或程序，或者更高的 AI 权限，要先由你决定。请刷新页面，再导入一次。';
+  '这份备份带来了这台电脑上没有的插件、程序或插件商店，或者更高的 AI 权限，要先由你决定。请刷新页面，再导入一次。';
 
 /** The user's data as a whole: how much there is, in one file, and back. */
 export function backupRoutes(from: BackedUp, live: Live, log: Log) {

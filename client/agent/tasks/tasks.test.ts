@@ -29,12 +29,17 @@ test('a reply’s tags become tasks, and one notice tells of them', () => {
   const made = extractAndCreateTasks('好。[任务:明天 14:00 开会][任务:2月30日 过节][表情:微笑][任务：每天 09:00 喝水]');
   vi.useRealTimers();
   expect(made.created.map(({ content }) => content)).toEqual(['开会', '喝水']);
-  expect(made.failures).toEqual([expect.stringMatching(/「2月30日 过节」没有建成.*“12月31日 23:00”.*不用再写/)]);
+  expect(made.failures).toEqual([
+    {
+      text: expect.stringContaining('「2月30日 过节」没有建成'),
+      advice: expect.stringMatching(/“12月31日 23:00”.*不用再写/),
+    },
+  ]);
   expect(listScheduledTasks().map(({ content }) => content)).toEqual(['喝水', '开会']);
   expect(notices.mock.calls).toEqual([
     [{ title: '定时任务', message: '✅ 已为你创建 2 个定时任务（下次：12/20 09:00），到点我会主动提醒你。' }],
   ]);
-  expect(extractAndCreateTasks('好。[任务:]')).toMatchObject({ created: [], failures: [expect.any(String)] });
+  expect(extractAndCreateTasks('好。[任务:]')).toMatchObject({ created: [], failures: [{ text: expect.any(String) }] });
   expect(notices).toHaveBeenCalledTimes(1);
 });
 

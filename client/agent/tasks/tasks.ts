@@ -8,10 +8,13 @@ import { chatNotice } from '../../chat/notices.ts';
 import { TASK_TIMES } from '../../chat/prompt/texts.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
 import { readStored, writeStored } from '../../state/stored.ts';
+import type { AgentRun } from '../run.ts';
 import { DAY_MS } from './calendar.ts';
 import { parseTaskTag, taskTags, type TaskPlan } from './grammar.ts';
 
 const MAX_QUOTED = 80;
+
+type TaskFailure = AgentRun['taskFailures'][number];
 
 export interface ScheduledTask extends TaskPlan {
   id: string;
@@ -47,8 +50,8 @@ export const listScheduledTasks = (): ScheduledTask[] =>
 export const cancelScheduledTask = (id: string) =>
   changeScheduledTasks((tasks) => tasks.filter((task) => task.id !== id));
 
-/** Creates a task from each task tag of a reply, and tells the user. `failures`: why there is none for some, for the model. */
-export function extractAndCreateTasks(text: string): { created: ScheduledTask[]; failures: string[] } {
+/** Creates a task from each task tag of a reply, and tells the user. `failures`: why there is none for some. */
+export function extractAndCreateTasks(text: string): { created: ScheduledTask[]; failures: TaskFailure[] } {
   const created: ScheduledTask[] = [];
   const refused: string[] = [];
   for (const body of taskTags(text)) {
@@ -68,9 +71,12 @@ export function extractAndCreateTasks(text: string): { created: ScheduledTask[];
   return { created, failures: refused.map((body) => failureOf(body, created.length > 0)) };
 }
 
-function failureOf(body: string, hasOthers: boolean): string {
+function failureOf(body: string, hasOthers: boolean): TaskFailure {
   const now = new Date().toLocaleString('zh-CN', { dateStyle: 'full', timeStyle: 'short' });
-  return `定时任务「${cutText(body, MAX_QUOTED)}」没有建成：它的时间看不懂、不存在、已经过去，或者不止一个。时间要写在最前面，一个任务只写一个；几点用 24 小时制，或者写明上午还是下午。能用的写法：${TASK_TIMES}。现在是${now}。${hasOthers ? '同时说的其他任务已经安排好了，不用再写。' : ''}`;
+  return {
+    text: `定时任务「${cutText(body, MAX_QUOTED)}」没有建成：它的时间看不懂、不存在、已经过去，或者不止一个。`,
+    advice: `时间要写在最前面，一个任务只写一个；几点用 24 小时制，或者写明上午还是下午。能用的写法：${TASK_TIMES}。现在是${now}。${hasOthers ? '同时说的其他任务已经安排好了，不用再写。' : ''}`,
+  };
 }
 
 /** Such as "12/20 09:00", or "2027/1/5 09:00" in another year. */
