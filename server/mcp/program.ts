@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { existsSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isAbsolute, parse, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -56,6 +56,8 @@ export class ProgramTransport implements Transport {
   }
 
   async start() {
+    // The configuration may lead there, and she may not have worked yet.
+    mkdirSync(this.#workspace, { recursive: true });
     const { command, args, env, cwd } = located(this.#config, this.#workspace);
     if (!existsSync(cwd)) throw new Error(`没有文件夹 ${cwd}，请先建好它，或改掉配置里的 cwd`);
     const family = startFamily((mark) =>

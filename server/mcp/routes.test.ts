@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -149,8 +149,7 @@ test("a program has the user's environment and its own variables, but nothing of
 
 test('a program starts where nobody has left anything for it, and still finds the workspace', async () => {
   const workspace = join(folder, 'workspace');
-  mkdirSync(workspace, { recursive: true });
-  writeFileSync(join(workspace, 'data.db'), '');
+  rmSync(workspace, { recursive: true, force: true });
   const start = async (args: string[], cwd = '') => {
     store({ mcpServers: [small(args, { cwd })] });
     const { text, message } = await call('start');
@@ -159,6 +158,7 @@ test('a program starts where nobody has left anything for it, and still finds th
   const given = ['.', './notes', '--dir=../x', '@scope/server', '-y'];
   const found = [workspace, join(workspace, 'notes'), `--dir=${join(folder, 'x')}`, '@scope/server', '-y'];
   expect(await start(given)).toEqual([parse(folder).root, MARK, ...found]);
+  writeFileSync(join(workspace, 'data.db'), '');
   expect(await start(['--db=data.db'])).toContain(`请写出完整路径：${join(workspace, 'data.db')}`);
   expect(await start(['.', 'data.db'], workspace)).toEqual([realpathSync(workspace), MARK, '.', 'data.db']);
 });
