@@ -12,7 +12,7 @@ const unix: Folders = {
   workspace: '/me/.work',
   dataDir: '/me/.ostrel',
   programDir: '/opt/ostrel',
-  path: '/usr/bin:/me/.work/bin',
+  programs: ['/usr/bin', '/me/.work/bin'],
 };
 const windows: Folders = {
   platform: 'win32',
@@ -21,7 +21,7 @@ const windows: Folders = {
   workspace: 'C:\\Users\\me\\work',
   dataDir: 'C:\\Users\\me\\.ostrel',
   programDir: 'C:\\ostrel',
-  path: 'C:\\Windows',
+  programs: ['C:\\Windows'],
 };
 
 test.for([

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { delimiter, dirname, posix, resolve, win32 } from 'node:path';
+import { dirname, posix, resolve, win32 } from 'node:path';
 import { parseJson } from '../../common/json.ts';
 import { mcpServersOf, STORED_SERVERS } from '../../common/mcp.ts';
 import { searchedFolders } from '../programs/environment.ts';
@@ -15,8 +15,8 @@ export interface Folders {
   workspace: string;
   dataDir: string;
   programDir: string;
-  /** The folders that the user runs programs from: as the variable PATH has them, where they lead, and those of tool servers. */
-  path: string;
+  /** The folders that the user runs programs from: those in PATH, where they lead, and those of tool servers. */
+  programs: readonly string[];
 }
 
 export async function realFolders(setting: AgentSetting): Promise<Folders> {
@@ -33,7 +33,7 @@ export async function realFolders(setting: AgentSetting): Promise<Folders> {
     workspace: workspace!,
     dataDir: dataDir!,
     programDir: programDir!,
-    path: [...path, ...led.filter((folder) => isInside(folder, workspace!, process.platform))].join(delimiter),
+    programs: [...path, ...led.filter((folder) => isInside(folder, workspace!, process.platform))],
   };
 }
 
@@ -77,7 +77,7 @@ const INSTRUCTIONS = /^(cmakelists\.txt|(agents?|claude|codebuddy|crush|gemini|i
  */
 export function freePlace(path: string, kind: 'file' | 'folder', folders: Folders): 'workspace' | 'documents' | null {
   const { home, workspace, dataDir, programDir, platform } = folders;
-  const { relative, basename, delimiter } = platform === 'win32' ? win32 : posix;
+  const { relative, basename } = platform === 'win32' ? win32 : posix;
   const holds = (folder: string, others: readonly string[]) =>
     others.some((other) => isInside(other, folder, platform));
   const isFree = (folder: string) =>
@@ -89,9 +89,7 @@ export function freePlace(path: string, kind: 'file' | 'folder', folders: Folder
   // Some give her a whole folder of theirs, where programs look for settings.
   const isOwn = !holds(workspace, [home, dataDir, programDir, ...folders.documents]);
   if (isOwn && isInside(path, workspace, platform))
-    return isFree(workspace) && !folders.path.split(delimiter).some((folder) => holds(folder, [path]))
-      ? 'workspace'
-      : null;
+    return isFree(workspace) && !folders.programs.some((folder) => holds(folder, [path])) ? 'workspace' : null;
   // Desktops without such a folder name the whole home in its place.
   const documents = folders.documents.filter((folder) => !holds(folder, [home]));
   const name = basename(path);

@@ -30,16 +30,16 @@ const Asked = v.object({
 export function commandRoutes(setting: AgentSetting) {
   const { values, consents, log, workspace } = setting;
   const routes = new Hono<{ Bindings: HttpBindings }>();
-  /** When the latest command has ended. */
-  let free: Promise<unknown> = Promise.resolve();
+  /** The command that was asked for last. */
+  let latest: Promise<unknown> = Promise.resolve();
 
   /**
    * One command at a time: another one could change where a path leads after this one has been judged, and before it
    * gets there.
    */
   function inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const done = free.then(work);
-    free = done.catch(() => {});
+    const done = latest.then(work);
+    latest = done.catch(() => {});
     return done;
   }
 

@@ -1,10 +1,8 @@
-import { existsSync, lstatSync, readdirSync, readlinkSync, realpathSync, type Stats, statSync } from 'node:fs';
+import { existsSync, lstatSync, type Stats, statSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
 import { type Folders, freePlace, isInside } from '../../free-places.ts';
-import { HERE, Unclear } from './shell.ts';
-
-/** So many places are looked up on the disk before a command counts as unclear: the server waits for it. */
-const MOST_PLACES = 5000;
+import { openPaths, PATTERN } from './paths.ts';
+import { HERE } from './shell.ts';
 
 /** Linux opens no longer path. Without an end, looking at a word could take minutes. */
 const LONGEST_PATH = 4096;
@@ -19,111 +17,19 @@ const OTHER_NAMES =
 /** Which a program's file may have on Windows, without being called by it. */
 const ENDINGS = ['', '.ps1', '.com', '.exe', '.bat', '.cmd', '.vbs', '.js', '.wsf', '.py'];
 
-const PATTERN = /[*?[]/;
-
 const isShared = (found: Stats | undefined) => Boolean(found?.isFile() && found.nlink > 1);
 
-/** Which files the words of a command may mean. */
+/** What may come of it when a command uses the files that its words mean. */
 export function openPlaces(ground: Folders) {
   const isWindows = ground.platform === 'win32';
-  const { resolve, dirname, basename, join, sep, delimiter, isAbsolute, parse } = isWindows ? win32 : posix;
-  /** Where a command may be after `cd`: nobody knows which of them have worked. */
-  const folders = [ground.workspace];
+  const { resolve, dirname, basename, join, sep } = isWindows ? win32 : posix;
+  const { folders, enter, pathsOf, realPathsOf, matchesOf, entriesOf, fits, spellings, realPath, keysOf } =
+    openPaths(ground);
   /** The names of what the command has written so far, and of folders among that. */
   const written = new Set<string>();
   const made = new Set<string>();
   /** Where it has looked for files to open. */
   const searched: string[] = [];
-  let seen = 0;
-
-  /** The path itself, and where it leads through links. */
-  const spellings = (path: string): string[] => [...new Set([resolve(path), realPath(path)])];
-
-  function realPath(path: string): string {
-    count(1);
-    try {
-      return realpathSync.native(path);
-    } catch (error) {
-      // Links in a circle lead nowhere.
-      if ((error as NodeJS.ErrnoException).code === 'ELOOP') return path;
-      const parent = dirname(path);
-      return parent === path ? path : targetOf(join(realPath(parent), basename(path)));
-    }
-  }
-
-  /** A link whose target is missing would still lead there when it is written to. */
-  function targetOf(path: string): string {
-    let target: string;
-    try {
-      target = readlinkSync(path);
-    } catch {
-      return path;
-    }
-    return realPath(resolve(dirname(path), target));
-  }
-
-  /** All paths that a word may mean. In quotes, or in another shell, `~` is a name like any other. */
-  function pathsOf(word: string): string[] {
-    const plain = word.replace(HERE, '.');
-    const path = plain.replace(/^~(?=[\\/]|$)/, () => ground.home);
-    const join = (folder: string, way: string) => {
-      // `\Users` lies on the drive where the command is.
-      if (isWindows && /^[\\/]/.test(way)) return parse(folder).root.slice(0, -1) + way;
-      // Joined as text: `link/..` is the folder above the link's target.
-      return isAbsolute(way) ? way : folder + sep + way;
-    };
-    return [...new Set([path, plain].flatMap((way) => folders.map((folder) => join(folder, way))))];
-  }
-
-  /**
-   * What a path with `*` and the like stands for. Without `files`, the pattern itself stands in each folder for those that
-   * it finds there. `from` is the name that comes next.
-   */
-  function matchesOf(path: string, files = false, from = 0): string[] {
-    const names = path.split(/[\\/]/);
-    const at = names.findIndex((name, index) => index >= from && PATTERN.test(name));
-    if (at < 0) return [path];
-    const found = entriesOf(names.slice(0, at).join(sep) + sep).filter(
-      (entry) => (files || !entry.isFile()) && fits(names[at]!, entry.name),
-    );
-    // Not in UTF-8: it can't be looked up by this name.
-    if (found.some(({ name }) => name.includes('\ufffd'))) throw new Unclear();
-    const paths = found.flatMap(({ name }) => matchesOf(names.with(at, name).join(sep), files, at + 1));
-    return files ? paths : [path, ...paths];
-  }
-
-  function entriesOf(folder: string) {
-    const entries = existsSync(folder) ? readdirSync(folder, { withFileTypes: true }) : [];
-    count(entries.length);
-    return entries;
-  }
-
-  function count(places: number) {
-    seen += places;
-    if (seen > MOST_PLACES) throw new Unclear();
-  }
-
-  /** Whether a pattern may stand for a name. Shells leave out hidden ones, but PowerShell doesn't. */
-  function fits(pattern: string, name: string): boolean {
-    if (!isWindows && name.startsWith('.') && /^[*?]/.test(pattern)) return false;
-    const plain = pattern.toLowerCase();
-    const [start, end] = [/^[^*?[]*/.exec(plain)![0], /[^*?\]]*$/.exec(plain)![0]];
-    const full = name.toLowerCase();
-    return start === plain ? full === plain : full.startsWith(start) && full.endsWith(end);
-  }
-
-  /** A name, however the system lets it be spelled; and for whatever is there, its number, which a mount doesn't change. */
-  function keysOf(path: string): string[] {
-    const plain = path.normalize('NFC').toLowerCase();
-    const keys = [isWindows ? plain.replace(/[. ]+(?=\\|$)/g, '') : plain];
-    try {
-      const found = statSync(path, { bigint: true, throwIfNoEntry: false });
-      if (found) keys.push(`${found.dev}:${found.ino}`);
-    } catch {
-      // It can't be looked at, and so can't be read.
-    }
-    return keys;
-  }
 
   const upwards = (path: string): string[] => (dirname(path) === path ? [path] : [path, ...upwards(dirname(path))]);
   const data = new Set(spellings(ground.dataDir).flatMap(keysOf));
@@ -141,18 +47,6 @@ export function openPlaces(ground: Folders) {
     }
     return known.get(path)!;
   }
-
-  /** All files and folders that a word may lead to. */
-  function realPathsOf(word: string): string[] {
-    const known = meanings.get(word);
-    if (known) return known;
-    const paths = pathsOf(word).flatMap((path) => matchesOf(path));
-    const found = [...new Set(paths.flatMap(spellings))];
-    meanings.set(word, found);
-    return found;
-  }
-  /** Until the next `cd`. */
-  const meanings = new Map<string, string[]>();
 
   /** The parts of a word that may be paths: `--file=x`, `-fx`, `-Path:x`, `a,b`. */
   const partsOf = (word: string) => [
@@ -198,8 +92,7 @@ export function openPlaces(ground: Folders) {
 
   /** Where the system finds a program, and where that leads. */
   function programFiles(name: string): string[] {
-    const found = ground.path
-      .split(delimiter)
+    const found = ground.programs
       .flatMap((folder) => ENDINGS.map((ending) => resolve(ground.workspace, folder, name + ending)))
       .find((file) => existsSync(file));
     return found === undefined ? [] : spellings(found);
@@ -246,12 +139,7 @@ export function openPlaces(ground: Folders) {
     enter(word: string): boolean {
       // The command may itself have made what a pattern finds.
       if (PATTERN.test(word)) return false;
-      folders.push(
-        ...pathsOf(word)
-          .flatMap(spellings)
-          .filter((path) => !folders.includes(path)),
-      );
-      meanings.clear();
+      enter(word);
       return true;
     },
     isFree(word: string, kind: 'file' | 'folder' = 'file'): boolean {

@@ -33,7 +33,7 @@ const linux: Folders = {
   workspace: join(home, 'work'),
   dataDir: join(home, '.ostrel'),
   programDir: join(home, 'program'),
-  path: `${join(home, 'bin')}:/usr/bin`,
+  programs: [join(home, 'bin'), '/usr/bin'],
 };
 const windows: Folders = {
   platform: 'win32',
@@ -42,7 +42,7 @@ const windows: Folders = {
   workspace: 'C:\\Users\\me\\work',
   dataDir: 'C:\\Users\\me\\.ostrel',
   programDir: 'C:\\Users\\me\\program',
-  path: 'C:\\Windows;C:\\Users\\me\\scoop\\shims',
+  programs: ['C:\\Windows', 'C:\\Users\\me\\scoop\\shims'],
 };
 
 const lines = (text: TemplateStringsArray, ...values: string[]) =>
@@ -219,7 +219,7 @@ test('once the data have a second name, no file is read unasked', () => {
 
 test('BusyBox searches no folder unasked, since it follows the links there', () => {
   symlinkSync('busybox', join(home, 'tools/grep'));
-  const small = { ...linux, home: join(home, 'none'), path: join(home, 'tools') };
+  const small = { ...linux, home: join(home, 'none'), programs: [join(home, 'tools')] };
   for (const [command, asks] of [
     ['ls | grep -i a', false],
     ['grep -ir a sub', true],
