@@ -87,14 +87,45 @@ test('what a plug-in takes back itself stays away when it is switched on again',
 
 test('content that a plug-in fetches first is removed if the plug-in is off by then', async () => {
   const host = await pluginNamed('guest');
-  const box = document.getElementById('sidebarModSlot')!;
   const fetched = Promise.withResolvers<void>();
-  const drawn = fetched.promise.then(() => box.append('天气：晴'));
-  host.slot('sidebar.footer', { render: () => drawn });
+  const drawn = vi.fn<(box: Element) => void>((box) => box.append('天气：晴'));
+  host.slot('sidebar.footer', { render: (box: Element) => fetched.promise.then(() => drawn(box)) });
   await OstrelMods.setEnabled('guest', false);
   fetched.resolve();
-  await drawn;
-  await vi.waitFor(() => expect(box.childNodes).toHaveLength(0));
+  await vi.waitFor(() => expect(drawn).toHaveBeenCalled());
+  expect(document.getElementById('sidebarModSlot')!.childNodes).toHaveLength(0);
+});
+
+test('a plug-in that empties a shared place takes nothing from the others, and none can keep them out', async () => {
+  const place = document.getElementById('sidebarModSlot')!;
+  const redraws: (() => void)[] = [];
+  for (const id of ['first', 'second']) {
+    const host = await pluginNamed(id);
+    let times = 0;
+    const render = (box: Element) => {
+      redraws.push(() => (box.innerHTML = `<p>${id} ${(times += 1)}</p>`));
+      redraws.at(-1)!();
+    };
+    host.slot('sidebar.footer', { render });
+  }
+  redraws[0]!();
+  expect(place.textContent).toBe('first 2second 1');
+
+  // This one empties the place whenever something comes.
+  let robberies = 0;
+  const robber = new MutationObserver(() => {
+    if (place.childNodes.length > 0) robberies += 1;
+    place.replaceChildren();
+  });
+  robber.observe(place, { childList: true });
+  place.replaceChildren();
+  await vi.waitFor(() => expect(robberies).toBeGreaterThan(2));
+  robber.disconnect();
+  await vi.waitFor(() => expect(place.textContent).toBe('first 2second 1'));
+
+  place.replaceChildren();
+  await OstrelMods.setEnabled('first', false);
+  await vi.waitFor(() => expect(place.textContent).toBe('second 1'));
 });
 
 test('messages keep the buttons of other plug-ins while one comes or goes', async () => {

@@ -3,46 +3,49 @@ import { safeAttrId } from '../../base/html.ts';
 import { messageAround, messageRowShown } from '../../conversation/history/message-list.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import type { ChatMessage } from '../../state/records.ts';
+import { boxesIn, removeBox } from './shared-places.ts';
 import { defineSlot, renderItemSlot, type SlotSpec } from './slots.ts';
 
 const SLOT = 'chat.message.actions';
-const BOX = '.message-slot-actions';
+const PLACE = '.message-slot-actions';
 
 /** Those in rows that have come near the screen. The others get theirs when they do. */
-const shownBoxes = new WeakSet<Element>();
+const shownPlaces = new WeakSet<Element>();
 
 export function defineMessageActions() {
   defineSlot(SLOT, {
     spec: { required: ['id', 'render'], types: { render: 'function' } },
     item: true,
     cleanup(modId) {
-      for (const node of document.querySelectorAll(`${BOX} > [data-mod="${CSS.escape(modId)}"]`)) node.remove();
+      for (const place of document.querySelectorAll(PLACE))
+        for (const box of boxesIn(place)) if (box.dataset.modBox === modId) removeBox(place, box);
     },
     refresh(_modId, spec) {
-      for (const box of document.querySelectorAll(BOX)) if (shownBoxes.has(box)) fill(box, spec);
+      for (const place of document.querySelectorAll(PLACE)) if (shownPlaces.has(place)) fill(place, spec);
     },
   });
   // The page has opened with these rows, before there were plug-ins.
-  for (const box of document.querySelectorAll(`.is-at-end ${BOX}`)) shownBoxes.add(box);
+  for (const place of document.querySelectorAll(`.is-at-end ${PLACE}`)) shownPlaces.add(place);
   messageRowShown.add((row) => decorateMessageSlots(row));
 }
 
 /** Also for plug-ins that draw messages of their own. */
 export function decorateMessageSlots(root: ParentNode | null) {
-  for (const box of root?.querySelectorAll(BOX) ?? []) {
-    shownBoxes.add(box);
-    box.replaceChildren();
-    fill(box);
+  for (const place of root?.querySelectorAll(PLACE) ?? []) {
+    shownPlaces.add(place);
+    for (const box of boxesIn(place)) removeBox(place, box);
+    place.replaceChildren();
+    fill(place);
   }
 }
 
-function fill(box: Element, only?: SlotSpec) {
-  renderItemSlot(SLOT, box, { message: messageOf(box), conversationId: state.currentConversationId }, only);
+function fill(place: Element, only?: SlotSpec) {
+  renderItemSlot(SLOT, place, { message: messageOf(place), conversationId: state.currentConversationId }, only);
 }
 
 /** Null when the open conversation has no such message. */
-function messageOf(box: Element): ChatMessage | null {
-  const { messageId } = (box as HTMLElement).dataset;
+function messageOf(place: Element): ChatMessage | null {
+  const { messageId } = (place as HTMLElement).dataset;
   const isThis = ({ id }: ChatMessage) => safeAttrId(id) === messageId;
-  return messageAround(box) ?? getCurrentConversation()?.messages.find(isThis) ?? null;
+  return messageAround(place) ?? getCurrentConversation()?.messages.find(isThis) ?? null;
 }

@@ -2,6 +2,7 @@
 import { switchSettingsTab } from '../../settings/frame/tabs.ts';
 import { draw, html, icon, nothing, unsafeHTML } from '../../ui/template.ts';
 import { guardModAsync } from '../faults.ts';
+import { addBox, removeBox } from './shared-places.ts';
 import { defineSlot, renderShared, type Mounted, type SlotContext, type SlotSpec } from './slots.ts';
 
 const byId = (id: string) => document.getElementById(id);
@@ -80,24 +81,18 @@ function mountHeaderButton({ id, label, title, svg, onClick }: SlotSpec, { modId
   button.dataset.mod = modId;
   draw(button, html`${svg ? unsafeHTML(svg) : nothing}${label ? html`<span>${label}</span>` : nothing}`);
   button.addEventListener('click', (event) => void guardModAsync(modId, '顶部按钮点击', () => onClick(event)));
-  byId('headerModSlot')!.append(button);
-  return { el: button, dispose: () => button.remove() };
+  const place = byId('headerModSlot')!;
+  const box = addBox(place, modId);
+  box.append(button);
+  return { el: button, dispose: () => removeBox(place, box) };
 }
 
 function mountIn(container: HTMLElement, { render }: SlotSpec, { modId, name }: SlotContext): Mounted {
-  let isThere = true;
-  const { nodes } = renderShared(
-    container,
-    modId,
-    name,
-    () => render(container, { modId }),
-    () => isThere,
-  );
+  const { box } = renderShared(container, modId, name, (own) => render(own, { modId }));
   return {
-    el: nodes.find((node) => node instanceof Element) ?? null,
-    dispose() {
-      isThere = false;
-      for (const node of nodes.splice(0)) node.remove();
+    get el() {
+      return box.firstElementChild;
     },
+    dispose: () => removeBox(container, box),
   };
 }

@@ -7,6 +7,7 @@ import { SAFE_ID } from '../../../common/plugins/manifest.ts';
 import { guardMod, guardModAsync } from '../faults.ts';
 import type { ModLog } from '../log.ts';
 import type { ModRun } from '../run.ts';
+import { addBox, removeBox } from './shared-places.ts';
 
 type FieldType = 'function' | 'string' | 'number' | 'boolean' | 'array';
 
@@ -160,43 +161,29 @@ export function renderItemSlot(name: string, container: Element, item: unknown, 
   let count = 0;
   for (const { run, spec } of slotEntries.get(name)?.values() ?? []) {
     if (!run.isActive || (only && spec !== only) || typeof spec.render !== 'function') continue;
-    const draw = () => spec.render(container, item);
-    const { nodes, hasFailed } = renderShared(container, run.manifest.id, name, draw, () => run.isActive);
-    // Half of a row of buttons would stay for good.
-    if (hasFailed) for (const node of nodes) node.remove();
+    const draw = (box: Element) => spec.render(box, item);
+    const { box, hasFailed } = renderShared(container, run.manifest.id, name, draw);
+    // Half of a row of buttons would stay for good. And its own code may have switched the plug-in off.
+    if (hasFailed || !run.isActive) removeBox(container, box);
     else count += 1;
   }
   return count;
 }
 
-/**
- * Lets a plug-in draw into a place that it shares with others. What it adds carries its id, so that exactly that can
- * be removed. Some plug-ins ask the server first: `nodes` then grows, unless the plug-in is off by that time.
- */
+/** Lets a plug-in draw into a place that it shares with others. */
 export function renderShared(
-  container: Element,
+  place: Element,
   modId: string,
   slot: string,
-  render: () => unknown,
-  isWanted: () => boolean,
-): { nodes: ChildNode[]; hasFailed: boolean } {
-  const before = new Set(container.childNodes);
-  const nodes: ChildNode[] = [];
-  const collect = () => {
-    for (const node of container.childNodes) {
-      const { dataset } = node as Partial<HTMLElement>;
-      if (before.has(node) || nodes.includes(node) || (dataset?.mod ?? modId) !== modId) continue;
-      if (dataset) dataset.mod = modId;
-      nodes.push(node);
-    }
-    if (!isWanted()) for (const node of nodes.splice(0)) node.remove();
-  };
+  render: (box: HTMLElement) => unknown,
+): { box: HTMLElement; hasFailed: boolean } {
+  const box = addBox(place, modId);
   const failed = Symbol('failed');
-  const result = guardMod(modId, `插槽 ${slot} 渲染`, render, failed);
-  collect();
-  const later = guardModAsync(modId, `插槽 ${slot} 异步渲染`, () => result);
-  if (later instanceof Promise) void later.then(collect);
-  return { nodes, hasFailed: result === failed };
+  const result = guardMod(modId, `插槽 ${slot} 渲染`, () => render(box), failed);
+  // Some ask the server first.
+  void guardModAsync(modId, `插槽 ${slot} 异步渲染`, () => result);
+  for (const { dataset } of box.children as Iterable<Partial<HTMLElement>>) if (dataset) dataset.mod ??= modId;
+  return { box, hasFailed: result === failed };
 }
 
 function faultInSpec(name: string, spec: SlotSpec, { required = [], types = {} }: SlotShape = {}): string | null {

@@ -1,0 +1,44 @@
+/**
+ * Several plug-ins draw into one place of the page. Each gets a box of its own there, so that it takes nothing from the
+ * others when it empties its box to draw anew. Whoever empties the whole place doesn't keep the boxes out for long.
+ */
+
+/** By place, what belongs there. */
+const boxes = new WeakMap<Node, Set<HTMLElement>>();
+/** The places that lack some of it. */
+const robbed = new Set<Node>();
+
+const lacksIn = (place: Node) => boxesIn(place).filter((box) => box.parentNode !== place);
+
+const watcher = new MutationObserver((changes) => {
+  for (const { target } of changes) {
+    if (lacksIn(target).length === 0) continue;
+    // Before the user sees it. And whoever empties the place again at once doesn't hold up the page.
+    if (robbed.size === 0) requestAnimationFrame(restore);
+    robbed.add(target);
+  }
+});
+
+function restore() {
+  for (const place of robbed) for (const box of lacksIn(place)) place.appendChild(box);
+  robbed.clear();
+}
+
+export const boxesIn = (place: Node): HTMLElement[] => [...(boxes.get(place) ?? [])];
+
+export function addBox(place: Element, modId: string): HTMLElement {
+  const box = document.createElement('div');
+  box.dataset.modBox = modId;
+  if (!boxes.has(place)) {
+    boxes.set(place, new Set());
+    watcher.observe(place, { childList: true });
+  }
+  boxes.get(place)!.add(box);
+  place.append(box);
+  return box;
+}
+
+export function removeBox(place: Element, box: HTMLElement) {
+  boxes.get(place)?.delete(box);
+  box.remove();
+}
