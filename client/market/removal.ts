@@ -1,5 +1,5 @@
 /** What other plug-ins use is neither removed nor switched off, and nothing is removed unasked. */
-import { dependentNames } from '../mods/loading/prerequisites.ts';
+import { dependentNames, partnersOf } from '../mods/loading/prerequisites.ts';
 import { OstrelMods } from '../mods/index.ts';
 import { deletePackage } from '../mods/requests.ts';
 import { showCustomAlert, showCustomConfirm } from '../ui/dialogs.ts';
@@ -15,7 +15,9 @@ export function refuseWhileUsed(what: '关闭' | '卸载', using: readonly { nam
 export async function mayRemove(id: string, question: string, title: string): Promise<boolean> {
   const using = OstrelMods.dependentsOf(id);
   if (using.length > 0) refuseWhileUsed('卸载', using);
-  return using.length === 0 && showCustomConfirm(question, title, { plain: true });
+  const partners = partnersOf(id).map(({ manifest }) => manifest);
+  const along = partners.length > 0 ? `\n\n${dependentNames(partners)} 离不开它，会一起关闭。` : '';
+  return using.length === 0 && showCustomConfirm(question + along, title, { plain: true });
 }
 
 export async function removeMod(id: string) {

@@ -1,9 +1,9 @@
 /**
  * Plug-ins run in the page like its own code, so nothing but care keeps their errors apart: every call into a
- * plug-in goes through these guards. One that keeps failing is switched off, and everything else goes on.
+ * plug-in goes through these guards. One that keeps failing is switched off here, and everything else goes on.
  */
 import { modsChanged, registry, type ModEntry } from './registry.ts';
-import { setModEnabled, writeModFailure } from './switches.ts';
+import { writeModFailure } from './switches.ts';
 
 /** After so many errors while it runs. */
 export const MOD_FAULT_LIMIT = 5;
@@ -67,12 +67,19 @@ export function guardModAsync(modId: string, where: string, call: () => unknown,
   });
 }
 
-/** Switches a plug-in off that has failed, and keeps the reason. */
+/** Switches a plug-in off in this browser, where it has failed, and keeps the reason. */
 export function autoDisableBroken(entry: ModEntry, error: string) {
-  const { id } = entry.manifest;
-  Object.assign(entry, { state: 'error', error, autoDisabled: true, failedHere: true } satisfies Partial<ModEntry>);
-  setModEnabled(id, false);
+  showFailure(entry, error);
+  if (entry.run) entry.run.hasFailed = true;
   entry.run?.deactivate();
-  writeModFailure(id, error);
+  writeModFailure(entry.manifest, error);
   modsChanged.call();
 }
+
+export const showFailure = (entry: ModEntry, error: string) =>
+  void Object.assign(entry, {
+    state: 'error',
+    error,
+    autoDisabled: true,
+    failedHere: true,
+  } satisfies Partial<ModEntry>);

@@ -26,10 +26,11 @@ import { defineMessageActions } from './slots/message-actions.ts';
 import { defineFrameSlots, defineSettingsTabs } from './slots/places.ts';
 import { defineSlot, renderItemSlot, slotNames } from './slots/slots.ts';
 import { migrateLegacyModStorage } from './storage.ts';
-import { isModEnabled, isSwitchKey, modsGloballyEnabled, setModsGloballyEnabled } from './switches.ts';
+import { isOnHere, isSwitchKey, modsGloballyEnabled, setModsGloballyEnabled } from './switches.ts';
 
 /** One plug-in as screens and other plug-ins see it. */
-function listItem({ manifest, regName, state, error, missingDeps, autoDisabled, faultCount }: ModEntry) {
+function listItem(entry: ModEntry) {
+  const { manifest, regName, state, error, missingDeps, autoDisabled, faultCount } = entry;
   const { id, dir, name, version, description, hidden, after } = manifest;
   return {
     id,
@@ -40,7 +41,7 @@ function listItem({ manifest, regName, state, error, missingDeps, autoDisabled, 
     description,
     state,
     error,
-    enabled: isModEnabled(manifest),
+    enabled: isOnHere(entry),
     hidden,
     after: [...after],
     missingDeps: missingDeps ?? [],
@@ -70,7 +71,7 @@ export const OstrelMods = {
   forget: forgetMod,
   isEnabled(id: string): boolean {
     const entry = registry.get(id);
-    return entry !== undefined && isModEnabled(entry.manifest);
+    return entry !== undefined && isOnHere(entry);
   },
   isGloballyEnabled: modsGloballyEnabled,
   setGloballyEnabled: setModsGloballyEnabled,

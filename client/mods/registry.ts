@@ -6,7 +6,7 @@ import type { ModRun } from './run.ts';
 /**
  * - `disabled`: switched off by the user, or all plug-ins are.
  * - `blocked`: refused, since a plug-in that it needs can't be used.
- * - `error`: it failed, and the host has switched it off.
+ * - `error`: it has failed, and the host keeps it off.
  */
 export type ModState = 'pending' | 'ready' | 'disabled' | 'blocked' | 'error';
 
@@ -31,7 +31,7 @@ export interface ModEntry {
   api: ModApi | null;
   regName?: string;
   missingDeps?: MissingDep[];
-  /** The host has switched it off after a failure, now or on an earlier day. */
+  /** The host keeps it off after a failure, now or on an earlier day. */
   autoDisabled?: boolean;
   /** How often it has failed since it was started. */
   faultCount?: number;
@@ -41,7 +41,7 @@ export interface ModEntry {
   loading?: Promise<void>;
   /** What was installed while it was running. Its next start takes that. */
   update?: ModManifest;
-  /** Its package has failed in this page. */
+  /** Its package has failed in this browser. It stays off here, whatever its switch says, until the user presses that. */
   failedHere?: boolean;
 }
 
@@ -74,5 +74,8 @@ export function describeMod(entry: ModEntry) {
   return { id: manifest.id, dir: manifest.dir, regName, state, entry };
 }
 
-export const isSamePackage = (one: ModManifest, other: ModManifest) =>
+/** What tells a plug-in's package from the next one. */
+export type ModPackage = Pick<ModManifest, 'id' | 'dir' | 'version' | 'installedAt'>;
+
+export const isSamePackage = (one: ModPackage, other: ModPackage) =>
   one.version === other.version && one.installedAt === other.installedAt && one.dir === other.dir;

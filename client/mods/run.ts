@@ -14,6 +14,8 @@ export class ModRun {
   readonly manifest: ModManifest;
   /** Its scripts have loaded, and its factory has returned. */
   isComplete = false;
+  /** The plug-in's next start is a new run. */
+  hasFailed = false;
   /** What it was told last by its own `setEnabled`. A factory begins as on. */
   isToldOn = true;
   readonly #contributions = new Set<Contribution>();

@@ -1,4 +1,4 @@
-/** What is stored about plug-ins: the user's switches, and why the host has switched one off. */
+/** What is stored about plug-ins: the user's switches on all devices, and what has failed in this browser. */
 import type { ModManifest } from '../../common/plugins/manifest.ts';
 import {
   areModsEnabled,
@@ -8,6 +8,7 @@ import {
 } from '../../common/plugins/switches.ts';
 import { isRecord, parseJson } from '../base/json.ts';
 import { Store } from '../platform/store/index.ts';
+import { isSamePackage, type ModEntry, type ModPackage } from './registry.ts';
 
 const MOD_FAILED_KEY_PREFIX = 'ostrel_plugin_failed_';
 
@@ -23,23 +24,54 @@ export const isModEnabled = (plugin: Pick<ModManifest, 'id' | 'defaultEnabled'>)
 
 export const setModEnabled = (id: string, on: boolean) => Store.setItem(MOD_ENABLED_KEY_PREFIX + id, on ? '1' : '0');
 
-/** Kept apart from the switch, so that the user still learns after days that it wasn't them. */
-interface ModFailureRecord {
+/** Whether it is to run in this browser. */
+export const isOnHere = ({ manifest, failedHere }: ModEntry) => !failedHere && isModEnabled(manifest);
+
+interface ModFailureRecord extends ModPackage {
   /** Milliseconds since 1970. */
   at: number;
   error: string;
 }
 
-export function readModFailure(id: string): ModFailureRecord | null {
-  const record = parseJson(Store.getItem(MOD_FAILED_KEY_PREFIX + id) ?? '');
-  return isRecord(record) && record.error ? (record as ModFailureRecord) : null;
+/**
+ * Why this package stays off in this browser. Other devices never learn of it: one on which the plug-in works, or is
+ * needed, would switch it on again.
+ */
+export function readModFailure(plugin: ModPackage): string | null {
+  const record = readRecord(() => Store.rawStage.get(MOD_FAILED_KEY_PREFIX + plugin.id));
+  return record && isSamePackage(record, plugin) ? record.error : null;
 }
 
-export const writeModFailure = (id: string, error: string) =>
-  Store.setItem(MOD_FAILED_KEY_PREFIX + id, JSON.stringify({ at: Date.now(), error } satisfies ModFailureRecord));
+export function writeModFailure({ id, dir, version, installedAt }: ModPackage, error: string) {
+  const record: ModFailureRecord = { id, dir, version, installedAt, at: Date.now(), error };
+  try {
+    Store.rawStage.set(MOD_FAILED_KEY_PREFIX + id, JSON.stringify(record));
+  } catch {
+    // Without local storage, the next page tries again.
+  }
+}
+
+/** Earlier versions of this program have switched a plug-in off on all devices, and stored there why. */
+export const readSharedFailure = (id: string): string | null =>
+  readRecord(() => Store.getItem(MOD_FAILED_KEY_PREFIX + id))?.error ?? null;
+
+function readRecord(readText: () => string | null): ModFailureRecord | null {
+  try {
+    const record = parseJson(readText() ?? '');
+    return isRecord(record) && record.error ? (record as unknown as ModFailureRecord) : null;
+  } catch {
+    return null;
+  }
+}
 
 export function clearModFailure(id: string) {
-  if (Store.getItem(MOD_FAILED_KEY_PREFIX + id) !== null) Store.removeItem(MOD_FAILED_KEY_PREFIX + id);
+  const key = MOD_FAILED_KEY_PREFIX + id;
+  if (Store.getItem(key) !== null) Store.removeItem(key);
+  try {
+    Store.rawStage.remove(key);
+  } catch {
+    // As above.
+  }
 }
 
 /** For a deleted plug-in: installed again, it begins as new. */

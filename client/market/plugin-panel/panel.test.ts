@@ -138,6 +138,19 @@ test.each<[string, string, () => ReturnType<typeof put>[], string, boolean]>([
   expect(toggle(id).checked).toBe(isOn);
 });
 
+test('plug-ins that need each other go off with one press, and the user reads of both', async () => {
+  await show(
+    put({ id: 'a', after: ['b'], defaultEnabled: true }),
+    put({ id: 'b', name: '乙', after: ['a'], defaultEnabled: true }),
+  );
+  card('a').querySelector<HTMLElement>('.mod-del-btn')!.click();
+  await expect.poll(() => byId('customModalMessage').textContent).toContain('「乙」 离不开它，会一起关闭。');
+  byId('customModalCancelBtn').click();
+  press('a');
+  await expect.poll(hint).toBe('已停用 a（立即生效），连同 乙 一起关闭');
+  expect([toggle('a').checked, toggle('b').checked]).toEqual([false, false]);
+});
+
 test('a plug-in that the host has not seen yet can be switched on', async () => {
   await show();
   const manifest = put({ id: 'late' });

@@ -26,10 +26,11 @@ export async function switchMod(id: string, on: boolean): Promise<News | null> {
   const mod = find(id);
   const isWorking = mod?.enabled && mod.state !== 'error' && mod.state !== 'blocked';
   if (!isDone || (on && !isWorking)) return failure(id, on, mod?.error);
-  const pulledUp = on
-    ? enabledMods().filter((each) => each.id !== id && !before.some((one) => one.id === each.id))
-    : [];
-  const along = pulledUp.length > 0 ? `，连同前置 ${pulledUp.map(({ name }) => name).join('、')} 一起打开` : '';
+  const after = enabledMods();
+  const [more, fewer] = on ? [after, before] : [before, after];
+  const others = more.filter((each) => each.id !== id && !fewer.some((one) => one.id === each.id));
+  const names = others.map(({ name }) => name).join('、');
+  const along = names && (on ? `，连同前置 ${names} 一起打开` : `，连同 ${names} 一起关闭`);
   return { text: `已${on ? '启用' : '停用'} ${id}（立即生效）${along}`, tone: 'dim' };
 }
 

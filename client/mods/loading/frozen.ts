@@ -4,32 +4,34 @@
  */
 import { parseJson } from '../../base/json.ts';
 import { Store } from '../../platform/store/index.ts';
+import type { ModPackage } from '../registry.ts';
 
 const NOTE_KEY = 'ostrel_mods_starting';
 const RENEW_MS = 500;
 /** A page that is only busy renews its note sooner. */
 const FROZEN_MS = 3000;
 
-const starting = new Set<string>();
+const starting = new Set<ModPackage>();
 let timer: ReturnType<typeof setInterval> | undefined;
 
 /** Without local storage, there are no notes. */
 function write() {
   try {
     if (starting.size === 0) Store.rawStage.remove(NOTE_KEY);
-    else Store.rawStage.set(NOTE_KEY, JSON.stringify({ at: Date.now(), ids: [...starting] }));
+    else Store.rawStage.set(NOTE_KEY, JSON.stringify({ at: Date.now(), packages: [...starting] }));
   } catch {
     clearInterval(timer);
   }
 }
 
 /** Returns a function to be called when the plug-in has started, or failed to. */
-export function noteStart(id: string): () => void {
-  starting.add(id);
+export function noteStart({ id, dir, version, installedAt }: ModPackage): () => void {
+  const started = { id, dir, version, installedAt };
+  starting.add(started);
   write();
   timer ??= setInterval(write, RENEW_MS);
   return () => {
-    starting.delete(id);
+    starting.delete(started);
     write();
     if (starting.size > 0) return;
     clearInterval(timer);
@@ -37,13 +39,13 @@ export function noteStart(id: string): () => void {
   };
 }
 
-/** The plug-ins at whose start an earlier page has frozen. They are named once. */
-export function takeFrozen(): string[] {
+/** The packages at whose start an earlier page has frozen. They are named once. */
+export function takeFrozen(): ModPackage[] {
   try {
-    const { at, ids } = parseJson(Store.rawStage.get(NOTE_KEY) ?? '') ?? {};
-    if (!Array.isArray(ids) || Date.now() - at < FROZEN_MS) return [];
+    const { at, packages } = parseJson(Store.rawStage.get(NOTE_KEY) ?? '') ?? {};
+    if (!Array.isArray(packages) || Date.now() - at < FROZEN_MS) return [];
     Store.rawStage.remove(NOTE_KEY);
-    return ids;
+    return packages;
   } catch {
     return [];
   }

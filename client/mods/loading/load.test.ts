@@ -1,5 +1,5 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { changeElsewhere, emptyStore, Store } from '../../../test/memory-store.ts';
+import { changeElsewhere, emptyStore, Store, written } from '../../../test/memory-store.ts';
 import {
   install,
   installFactory,
@@ -10,6 +10,7 @@ import {
 } from '../../../test/plugin-browser.ts';
 import type { HostApi } from '../host-api/index.ts';
 import { OstrelMods, startMods } from '../index.ts';
+import { forgetScripts } from './scripts.ts';
 
 const rowOf = (id: string) => OstrelMods.list().find((row) => row.id === id)!;
 const stateOf = (id: string) => rowOf(id).state;
@@ -197,6 +198,16 @@ test('what a plug-in needs loads first, also when it is named by its folder', as
   expect(found).toHaveBeenCalledExactlyOnceWith(true);
 });
 
+/** In the same browser. */
+async function openNextPage() {
+  for (const { run, manifest } of OstrelMods._registry.values()) {
+    run?.dispose();
+    forgetScripts(manifest);
+  }
+  OstrelMods._registry.clear();
+  await OstrelMods.reload();
+}
+
 /** "careful" is on and needs "clumsy", which fails. */
 async function startWithBrokenPrerequisite() {
   localStorage.setItem('clumsy', 'factory');
@@ -218,9 +229,68 @@ test('what has failed here is not started for others again, until it is replaced
   localStorage.removeItem('clumsy');
   await OstrelMods.reload();
   expect(stateOf('clumsy')).toBe('error');
+  await openNextPage();
+  expect([stateOf('clumsy'), stateOf('careful')]).toEqual(['error', 'blocked']);
   installSample('clumsy');
   await OstrelMods.reload();
   expect([stateOf('clumsy'), stateOf('careful')]).toEqual(['ready', 'ready']);
+});
+
+test('a failure stays in its browser, and other devices go on', async () => {
+  await startWithBrokenPrerequisite();
+  expect(rowOf('clumsy')).toMatchObject({ state: 'error', error: '又打翻了', enabled: false });
+  // Each write would make other devices judge anew.
+  expect(written).toEqual(['ostrel_plugin_clumsy']);
+  expect(Store.getItem('ostrel_plugin_clumsy')).toBe('1');
+  await openNextPage();
+  expect(written).toHaveLength(1);
+
+  // Another device.
+  localStorage.clear();
+  await openNextPage();
+  expect([stateOf('clumsy'), stateOf('careful')]).toEqual(['ready', 'ready']);
+});
+
+test('what an earlier version has switched off everywhere still says why, and starts when it is needed', async () => {
+  const failure = { ostrel_plugin_clumsy: '0', ostrel_plugin_failed_clumsy: { at: 1, error: '没有画布' } };
+  emptyStore(failure);
+  installSample('clumsy');
+  await OstrelMods.reload();
+  expect(rowOf('clumsy')).toMatchObject({ state: 'error', error: '没有画布', enabled: false, autoDisabled: true });
+  install({ id: 'careful', after: ['clumsy'], defaultEnabled: true }, { 'index.js': '' });
+  await openNextPage();
+  expect([stateOf('clumsy'), stateOf('careful')]).toEqual(['ready', 'ready']);
+  expect(Store.getItem('ostrel_plugin_failed_clumsy')).toBeNull();
+});
+
+test('plug-ins that need each other go off together, unless another one needs them', async () => {
+  for (const [id, after] of Object.entries({ a: ['b-folder'], b: ['c'], c: ['a'], user: ['b'] }))
+    installFactory({ id, after }, () => {}, `${id}-folder`);
+  await OstrelMods.reload();
+  await OstrelMods.setEnabled('user', true);
+  const states = () => ['a', 'b', 'c', 'user'].map((id) => OstrelMods.find(id)?.state);
+  expect(states()).toEqual(['ready', 'ready', 'ready', 'ready']);
+  expect(OstrelMods.dependentsOf('a')).toEqual([{ id: 'user', name: 'user' }]);
+  expect(await OstrelMods.setEnabled('a', false)).toBe(false);
+
+  await OstrelMods.setEnabled('user', false);
+  expect(await OstrelMods.setEnabled('a', false)).toBe(true);
+  await OstrelMods.reload();
+  expect(states()).toEqual(['disabled', 'disabled', 'disabled', 'disabled']);
+
+  await OstrelMods.setEnabled('c', true);
+  expect(states()).toEqual(['ready', 'ready', 'ready', 'disabled']);
+  OstrelMods.forget('b');
+  expect(states()).toEqual(['disabled', undefined, 'disabled', 'disabled']);
+});
+
+test('others load after what they need, also beside plug-ins that need each other', async () => {
+  const started: string[] = [];
+  for (const [id, after] of Object.entries({ left: ['right'], right: ['left', 'base'], top: ['base'], base: [] }))
+    installFactory({ id, after, defaultEnabled: true }, () => void started.push(id));
+  await OstrelMods.reload();
+  expect(started.indexOf('base')).toBeLessThan(started.indexOf('top'));
+  expect(started).toHaveLength(4);
 });
 
 test('a plug-in at whose start the page has frozen stays off, also for those that need it', async () => {
@@ -308,5 +378,5 @@ test('a deleted plug-in leaves only what it has stored, and begins anew when it 
   expect(rowOf('clumsy')).toMatchObject({ state: 'disabled', error: null });
   await OstrelMods.setEnabled('tidy', true);
   expect(found).toHaveBeenCalledExactlyOnceWith(1);
-  expect(Store.getItem('ostrel_plugin_failed_clumsy')).toBeNull();
+  expect(localStorage.getItem('ostrel_plugin_failed_clumsy')).toBeNull();
 });

@@ -10,18 +10,26 @@ import {
   clearModFailure,
   forgetSwitch,
   isModEnabled,
+  isOnHere,
   modsGloballyEnabled,
-  readModFailure,
+  readSharedFailure,
   setModEnabled,
 } from '../switches.ts';
 import { noteStart } from './frozen.ts';
-import { dependentNames, dependentsOf, ensurePrerequisites, findMissingDeps, refusalMessage } from './prerequisites.ts';
+import {
+  dependentNames,
+  dependentsOf,
+  ensurePrerequisites,
+  findMissingDeps,
+  refusalMessage,
+  partnersOf,
+} from './prerequisites.ts';
 import { findFactory, forgetScripts, runEntryAgain, runScripts } from './scripts.ts';
 
 const MOD_INIT_TIMEOUT_MS = 20_000;
 
 const knownManifests = () => [...registry.values()].map(({ manifest }) => manifest);
-const isWanted = (entry: ModEntry) => registry.get(entry.manifest.id) === entry && isModEnabled(entry.manifest);
+const isWanted = (entry: ModEntry) => registry.get(entry.manifest.id) === entry && isOnHere(entry);
 
 /** Brings a plug-in to where its switch and the plug-ins that it needs want it. One that runs goes on. */
 export async function loadOne(entry: ModEntry, missing: readonly MissingDep[]) {
@@ -32,12 +40,12 @@ export async function loadOne(entry: ModEntry, missing: readonly MissingDep[]) {
   await start(entry);
 }
 
-/** One that has failed on an earlier day still says why. */
+/** One that has failed still says why. */
 function showOff(entry: ModEntry) {
-  const failure = isModEnabled(entry.manifest) ? null : readModFailure(entry.manifest.id);
+  if (entry.failedHere) return;
+  const error = isModEnabled(entry.manifest) ? null : readSharedFailure(entry.manifest.id);
   stop(entry);
-  if (failure)
-    Object.assign(entry, { state: 'error', error: failure.error, autoDisabled: true } satisfies Partial<ModEntry>);
+  if (error) Object.assign(entry, { state: 'error', error, autoDisabled: true } satisfies Partial<ModEntry>);
 }
 
 function stop(entry: ModEntry) {
@@ -86,7 +94,7 @@ async function load(entry: ModEntry) {
   entry.manifest = entry.update ?? entry.manifest;
   entry.update = undefined;
   const { run, manifest } = entry;
-  const canGoOn = run?.isComplete && !entry.failedHere && isSamePackage(run.manifest, manifest);
+  const canGoOn = run?.isComplete && !run.hasFailed && isSamePackage(run.manifest, manifest);
   if (!canGoOn && !(await runCode(entry))) return;
   if (!isWanted(entry)) return stop(entry);
   const missing = findMissingDeps(knownManifests()).get(manifest.id);
@@ -104,17 +112,16 @@ async function runCode(entry: ModEntry): Promise<boolean> {
   const { manifest, run: earlier } = entry;
   earlier?.dispose();
   if (earlier && !isSamePackage(earlier.manifest, manifest)) forgetScripts(earlier.manifest);
-  else if (entry.failedHere) runEntryAgain(manifest);
+  else if (earlier?.hasFailed) runEntryAgain(manifest);
   const run = new ModRun(manifest);
   Object.assign(entry, {
     run,
     api: null,
     regName: undefined,
     autoDisabled: false,
-    failedHere: false,
     faultCount: 0,
   } satisfies Partial<ModEntry>);
-  const noteEnd = noteStart(manifest.id);
+  const noteEnd = noteStart(manifest);
   try {
     for (const path of manifest.styles)
       if (!addStyleSheet(run, path, 'styles'))
@@ -168,17 +175,26 @@ function disable(entry: ModEntry): boolean {
     console.error(`[Mod:${id}] 拒绝停用：${names} 正在使用这个插件。如需关闭，请先关闭 ${names}。`);
     return false;
   }
+  for (const each of [entry, ...partnersOf(id)]) switchOff(each);
+  return true;
+}
+
+function switchOff(entry: ModEntry) {
+  const { id } = entry.manifest;
   setModEnabled(id, false);
   clearModFailure(id);
+  entry.failedHere = false;
   stop(entry);
   dispatch('mod-changed', { id, enabled: false });
-  return true;
 }
 
 async function enable(entry: ModEntry, chain: ReadonlySet<string>): Promise<boolean> {
   const { id } = entry.manifest;
   if (!modsGloballyEnabled()) return false;
+  const wasOn = isModEnabled(entry.manifest);
   setModEnabled(id, true);
+  clearModFailure(id);
+  entry.failedHere = false;
   // Of two that need each other, each would otherwise be refused for what the other was before.
   if (entry.state !== 'ready')
     Object.assign(entry, { state: 'pending', error: null, missingDeps: undefined } satisfies Partial<ModEntry>);
@@ -186,9 +202,12 @@ async function enable(entry: ModEntry, chain: ReadonlySet<string>): Promise<bool
   const missing = await ensurePrerequisites(entry, chain, (needed, way) => setEnabled(needed, true, way));
   // Switched off again, or deleted.
   if (!isWanted(entry)) return true;
-  clearModFailure(id);
   if (missing.length > 0) {
-    setModEnabled(id, false);
+    // Where it was on, it may have all that it needs on another device.
+    if (!wasOn) {
+      setModEnabled(id, false);
+      for (const partner of partnersOf(id)) if (!chain.has(partner.manifest.id)) switchOff(partner);
+    }
     refuse(entry, missing);
   } else {
     await start(entry);
@@ -211,6 +230,7 @@ export function forgetMod(id: string) {
   forgetSwitch(id);
   justForgotten.add(id);
   const entry = registry.get(id);
+  for (const partner of partnersOf(id)) switchOff(partner);
   registry.delete(id);
   if (!entry) return;
   const { run } = entry;

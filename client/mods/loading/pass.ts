@@ -5,13 +5,13 @@ import { isRecord } from '../../base/json.ts';
 import { shareNext } from '../../base/share-next.ts';
 import { fetchOwn } from '../../platform/admission.ts';
 import { whenLoaded } from '../../platform/store/index.ts';
-import { autoDisableBroken, messageOf } from '../faults.ts';
+import { autoDisableBroken, messageOf, showFailure } from '../faults.ts';
 import { findModRoot, listAddress } from '../paths.ts';
 import { isSamePackage, justForgotten, modsChanged, registry, type MissingDep, type ModEntry } from '../registry.ts';
-import { clearModFailure } from '../switches.ts';
+import { clearModFailure, readModFailure } from '../switches.ts';
 import { takeFrozen } from './frozen.ts';
 import { loadOne } from './load.ts';
-import { findMissingDeps, pullUpPrerequisites, sortByDependency } from './prerequisites.ts';
+import { findMissingDeps, pullUpPrerequisites, sortByDependency, withoutRings } from './prerequisites.ts';
 import { logLoadSummary } from './report.ts';
 
 /** Every later pass waits for this one. */
@@ -35,9 +35,10 @@ async function pass(): Promise<ModEntry[]> {
     return [];
   }
   manifests.forEach(admit);
-  for (const id of takeFrozen()) {
-    const entry = registry.get(id);
-    if (entry && entry.state !== 'ready') autoDisableBroken(entry, '上次启动它时，页面停住不动了（多半是死循环）');
+  for (const frozen of takeFrozen()) {
+    const entry = registry.get(frozen.id);
+    if (entry && entry.state !== 'ready' && isSamePackage(entry.manifest, frozen))
+      autoDisableBroken(entry, '上次启动它时，页面停住不动了（多半是死循环）');
   }
   pullUpPrerequisites(manifests);
   for (const [id, missing] of findMissingDeps(manifests)) reportMissing(id, missing);
@@ -84,11 +85,9 @@ const NO_PLUGINS = {
 
 /** Takes over what is installed now. A plug-in that runs stays as it is until its next start. */
 function admit(manifest: ModManifest) {
-  const entry = registry.get(manifest.id);
-  if (!entry) {
-    registry.set(manifest.id, { manifest, state: 'pending', error: null, api: null });
-    return;
-  }
+  const entry =
+    registry.get(manifest.id) ?? ({ manifest, state: 'pending', error: null, api: null } satisfies ModEntry);
+  registry.set(manifest.id, entry);
   const isNew = !isSamePackage(entry.manifest, manifest);
   if (entry.state === 'ready' || entry.loading) {
     entry.update = isNew ? manifest : undefined;
@@ -97,10 +96,13 @@ function admit(manifest: ModManifest) {
   entry.manifest = manifest;
   entry.update = undefined;
   // Judged anew: what it lacked may be there now.
-  if (entry.state === 'blocked') entry.state = 'pending';
-  if (!isNew) return;
-  entry.failedHere = false;
-  clearModFailure(manifest.id);
+  if (entry.state === 'blocked' || isNew) entry.state = 'pending';
+  if (isNew) {
+    entry.failedHere = false;
+    clearModFailure(manifest.id);
+  }
+  const failure = readModFailure(manifest);
+  if (failure) showFailure(entry, failure);
 }
 
 function reportMissing(id: string, missing: readonly MissingDep[]) {
@@ -117,6 +119,6 @@ function inLoadOrder(manifests: ModManifest[]): readonly ModManifest[] {
     return sortByDependency(manifests);
   } catch (error) {
     console.error(`[Mod] ${messageOf(error)}，退化为按声明顺序加载`);
-    return manifests;
+    return sortByDependency(withoutRings(manifests));
   }
 }

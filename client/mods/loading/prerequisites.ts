@@ -2,7 +2,7 @@
 import type { ModManifest } from '../../../common/plugins/manifest.ts';
 import { lookupTable } from '../../base/json.ts';
 import { findByKey, registry, registrations, type MissingDep, type ModEntry } from '../registry.ts';
-import { isModEnabled, modsGloballyEnabled, setModEnabled } from '../switches.ts';
+import { isModEnabled, isOnHere, modsGloballyEnabled, setModEnabled } from '../switches.ts';
 
 export const NOT_INSTALLED = '未安装';
 const ALL_OFF = '插件系统总开关已关闭';
@@ -67,14 +67,13 @@ export function findMissingDeps(manifests: readonly ModManifest[]): Map<string, 
 }
 
 /**
- * Switches on whatever the plug-ins that are on need. What has failed in this page stays off: two pages would
- * otherwise switch it on for each other for ever.
+ * Switches on whatever the plug-ins that are on need. What has failed in this browser stays as it is, and needs nothing.
  */
 export function pullUpPrerequisites(manifests: readonly ModManifest[]) {
   if (!modsGloballyEnabled()) return;
   const index = manifestKeyIndex(manifests);
   const pulledUp = new Set<string>();
-  const seen = new Set(manifests.filter(isModEnabled));
+  const seen = new Set(manifests.filter(({ id }) => isOnHere(registry.get(id)!)));
   // What is added to a set during the loop gets its turn as well.
   for (const { after } of seen)
     for (const key of after) {
@@ -106,17 +105,44 @@ export function sortByDependency(manifests: readonly ModManifest[]): ModManifest
   return [...sorted];
 }
 
-/** The running plug-ins that need this one. */
+function ringIn<Item>(item: Item, needs: (each: Item) => (Item | null | undefined)[]): Set<Item> {
+  const reach = (from: Item) => {
+    const found = new Set([from]);
+    for (const each of found) for (const needed of needs(each)) if (needed) found.add(needed);
+    return found;
+  };
+  return new Set([...reach(item)].filter((each) => reach(each).has(item)));
+}
+
+const ringOf = (entry: ModEntry) => ringIn(entry, ({ manifest }) => manifest.after.map(findByKey));
+
+/** The plug-ins that are on, need this one and are needed by it, however indirectly. They go off together. */
+export function partnersOf(id: string): ModEntry[] {
+  const entry = registry.get(id);
+  return entry ? [...ringOf(entry)].filter((each) => each !== entry && isModEnabled(each.manifest)) : [];
+}
+
+/** The same plug-ins, of which none needs one that needs it. */
+export function withoutRings(manifests: readonly ModManifest[]): ModManifest[] {
+  const index = manifestKeyIndex(manifests);
+  return manifests.map((manifest) => {
+    const ring = ringIn(manifest, ({ after }) => after.map((key) => index.get(key)));
+    return { ...manifest, after: manifest.after.filter((key) => !ring.has(index.get(key)!)) };
+  });
+}
+
+/** The running plug-ins that need this one, and would stay when it goes off. */
 export function dependentsOf(key: string): { id: string; name: string }[] {
   const needed = findByKey(key);
   if (!needed) return [];
+  const ring = ringOf(needed);
   return [...registry.values()]
     .filter(
       (entry) =>
-        entry !== needed &&
+        !ring.has(entry) &&
         entry.state === 'ready' &&
         isModEnabled(entry.manifest) &&
-        entry.manifest.after.some((each) => findByKey(each) === needed),
+        entry.manifest.after.some((each) => ring.has(findByKey(each)!)),
     )
     .map(({ manifest: { id, name } }) => ({ id, name }));
 }

@@ -1,7 +1,7 @@
 /** Counts what the user has done. */
 import { inSlices } from '../../base/in-slices.ts';
 import { registry } from '../../mods/registry.ts';
-import { isModEnabled } from '../../mods/switches.ts';
+import { isOnHere } from '../../mods/switches.ts';
 import { completeNow } from '../../platform/store/index.ts';
 import { state } from '../../state/app-state.ts';
 import { eachMessage, historyArrived, messageCount } from '../../state/conversation-records.ts';
@@ -30,7 +30,7 @@ export const countRecords = (unlocked: readonly string[]): AchievementContext =>
   talkedInDeepNight: unlocked.includes('midnight_talk'),
   keepsakeCount: countOf(() => state.favorites.length),
   diaryCount: countOf(() => state.memoryCore.diary.length),
-  modCount: [...registry.values()].filter(({ manifest }) => isModEnabled(manifest)).length,
+  modCount: [...registry.values()].filter(isOnHere).length,
   unlockedCount: unlocked.length,
 });
 
