@@ -21,8 +21,8 @@ import {
   dependentsOf,
   ensurePrerequisites,
   findMissingDeps,
-  refusalMessage,
   partnersOf,
+  refusalMessage,
 } from './prerequisites.ts';
 import { findFactory, forgetScripts, runEntryAgain, runScripts } from './scripts.ts';
 

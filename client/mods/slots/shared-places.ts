@@ -6,22 +6,22 @@
 /** By place, what belongs there. */
 const boxes = new WeakMap<Node, Set<HTMLElement>>();
 /** The places that lack some of it. */
-const robbed = new Set<Node>();
+const incomplete = new Set<Node>();
 
-const lacksIn = (place: Node) => boxesIn(place).filter((box) => box.parentNode !== place);
+const missingFrom = (place: Node) => boxesIn(place).filter((box) => box.parentNode !== place);
 
 const watcher = new MutationObserver((changes) => {
   for (const { target } of changes) {
-    if (lacksIn(target).length === 0) continue;
+    if (missingFrom(target).length === 0) continue;
     // Before the user sees it. And whoever empties the place again at once doesn't hold up the page.
-    if (robbed.size === 0) requestAnimationFrame(restore);
-    robbed.add(target);
+    if (incomplete.size === 0) requestAnimationFrame(restore);
+    incomplete.add(target);
   }
 });
 
 function restore() {
-  for (const place of robbed) for (const box of lacksIn(place)) place.appendChild(box);
-  robbed.clear();
+  for (const place of incomplete) for (const box of missingFrom(place)) place.appendChild(box);
+  incomplete.clear();
 }
 
 export const boxesIn = (place: Node): HTMLElement[] => [...(boxes.get(place) ?? [])];
