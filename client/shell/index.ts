@@ -1,6 +1,7 @@
 /** What surrounds the screens: their look, the frame with its ways to each of them, and notices of the server. */
 import { startAll } from '../base/start.ts';
 import { firstModsLoaded, themeHost } from '../mods/host.ts';
+import { startAnchors } from '../ui/anchors.ts';
 import { startAchievements } from './achievements/index.ts';
 import { startDisplayPreferences } from './display.ts';
 import { startHeader } from './frame/header.ts';
@@ -21,6 +22,7 @@ export const startShell = () =>
     ['主题选择', startThemePicker],
     ['插件的主题', letPluginsAddThemes],
     ['导航栏', startRail],
+    ['文中的链接', startAnchors],
     ['标题栏', startHeader],
     ['侧栏', startSidePanel],
     ['成就', startAchievements],

@@ -1,6 +1,6 @@
 /** The reader for texts that come with plug-ins, and for skills. */
 import { OstrelReadme } from '../base/markdown/index.ts';
-import { prefersReducedMotion } from './motion.ts';
+import { showHeading } from './anchors.ts';
 import { closablePanel } from './overlay.ts';
 import { draw, html, nothing, unsafeHTML } from './template.ts';
 
@@ -60,6 +60,3 @@ const linkTo = (heading: Element) =>
   html`<button type="button" class=${heading.matches('.rmd-h3') ? 'is-inner' : ''} @click=${() => showHeading(heading)}>
     ${heading.textContent}
   </button>`;
-
-const showHeading = (heading: Element) =>
-  heading.scrollIntoView({ block: 'start', behavior: prefersReducedMotion() ? 'auto' : 'smooth' });
