@@ -76,6 +76,20 @@ test.each(['mine.example', 'localhost:8080'])('%s without its scheme isn’t loo
   expect(marketIndex().customFailure).toBe('地址要以 https:// 开头');
 });
 
+test('whoever asks while a source hangs waits no longer than the first', async () => {
+  let end!: () => void;
+  hosts = { site: () => new Promise((_, reject) => (end = () => reject(new TypeError()))), cdn: listing('cdn') };
+  const first = fetchMarketIndex();
+  await vi.waitFor(() => expect(asked).toEqual(['site']));
+  const second = fetchMarketIndex();
+  end();
+  await Promise.all([first, second]);
+  expect(asked).toEqual(['site', 'cdn']);
+  hosts = { site: listing('site') };
+  await fetchMarketIndex();
+  expect(ids()).toEqual(['site']);
+});
+
 test('another address doesn’t wait for an old one that hangs', async () => {
   hosts = { mine: hangs, better: listing('better') };
   saveIndexUrl(MINE);
@@ -84,6 +98,6 @@ test('another address doesn’t wait for an old one that hangs', async () => {
   saveIndexUrl('https://better.example/index.json');
   await Promise.all([first, fetchMarketIndex()]);
   expect(ids()).toEqual(['better']);
-  expect(asked).toEqual(['mine', 'better', 'better']);
+  expect(asked).toEqual(['mine', 'better']);
   expect(customIndexUrl()).toBe('https://better.example/index.json');
 });

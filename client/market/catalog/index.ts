@@ -2,7 +2,6 @@
 import { STORE } from '../../../common/addresses.ts';
 import { MARKET_URL_KEY } from '../../../common/plugins/switches.ts';
 import { port } from '../../base/port.ts';
-import { shareNext } from '../../base/share-next.ts';
 import { readJsonStream } from '../../base/stream/read-stream.ts';
 import { Store } from '../../platform/store/index.ts';
 import { readMarketIndex, type MarketEntry } from './entry.ts';
@@ -52,8 +51,14 @@ function marketIndexUrls(): string[] {
   return [...new Set([customIndexUrl(), DEFAULT_INDEX_URL, ...published])].filter(Boolean);
 }
 
-/** Rejects with a message for the user when no source has an index. */
-export const fetchMarketIndex = shareNext(readFirstSource);
+let running: Promise<void> | undefined;
+
+/**
+ * Rejects with a message for the user when no source has an index. Whoever asks meanwhile shares the answer, and doesn't
+ * wait twice for a source that hangs.
+ */
+export const fetchMarketIndex = (): Promise<void> =>
+  (running ??= readFirstSource().finally(() => (running = undefined)));
 
 async function readFirstSource(): Promise<void> {
   reading = new AbortController();

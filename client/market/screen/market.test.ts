@@ -160,19 +160,13 @@ test('the page tells which source it has read, or why there is none', async () =
   const own = 'https://own.example/index.json';
   store({ id: 'built-in' });
   await open();
-  const refusals: (() => void)[] = [];
-  sources.set(own, () => new Promise((resolve) => refusals.push(() => resolve(new Response('', { status: 404 })))));
+  const refused = Promise.withResolvers<Response>();
+  sources.set(own, () => refused.promise);
   saveIndexUrl(own);
-  const refusal = (count: number) => vi.waitFor(() => expect(refusals).toHaveLength(count));
-  const refreshes = [refreshMarketList()];
-  await refusal(1);
-  refreshes.push(refreshMarketList());
-  refusals[0]!();
-  await refusal(2);
-  await refreshes[0];
+  const refreshed = refreshMarketList();
   expect(list()).toBe('正在读取商店索引…');
-  refusals[1]!();
-  await refreshes[1];
+  refused.resolve(new Response('', { status: 404 }));
+  await refreshed;
   expect(names()).toEqual(['built-in']);
   expect(hint()).toMatch(/^你填的商店源读不了：HTTP 404，现在用的是内置商店。共 1 个.*（源：http:\/\/localhost:3999/);
 
