@@ -2,6 +2,7 @@
 import { compareVersions } from '../../../common/versions.ts';
 import type { InstalledMods } from '../installed.ts';
 import type { MarketEntry } from './entry.ts';
+import { isPackedAs } from './packed-versions.ts';
 
 /** Versions of another form can't be ordered. There, the store's is taken for the newer one. */
 function isNewerVersion(next: string, current: string): boolean {
@@ -9,10 +10,11 @@ function isNewerVersion(next: string, current: string): boolean {
   return order === null ? next !== current : order > 0;
 }
 
-export function statusOf({ id, version }: MarketEntry, installed: InstalledMods): 'absent' | 'installed' | 'update' {
-  const current = installed.get(id);
-  if (!current) return 'absent';
-  return current.version && version && isNewerVersion(version, current.version) ? 'update' : 'installed';
+export function statusOf(entry: MarketEntry, installed: InstalledMods): 'absent' | 'installed' | 'update' {
+  const current = installed.get(entry.id)?.version;
+  if (current === undefined) return 'absent';
+  const isNewer = current && entry.version && isNewerVersion(entry.version, current);
+  return isNewer && !isPackedAs(entry, current) ? 'update' : 'installed';
 }
 
 /** An installed plug-in of which the store has a newer version. */

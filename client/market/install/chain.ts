@@ -3,7 +3,8 @@ import { unlessStopped } from '../../base/unless-stopped.ts';
 import { installPackage } from '../../mods/requests.ts';
 import { marketIndex } from '../catalog/index.ts';
 import type { MarketEntry } from '../catalog/entry.ts';
-import { packageNameOf, resolveInstallOrder } from '../catalog/rules.ts';
+import { notePacked } from '../catalog/packed-versions.ts';
+import { packageNameOf, resolveInstallOrder, statusOf } from '../catalog/rules.ts';
 import { downloadZip } from '../download/index.ts';
 import { takeIntoUse } from '../first-use.ts';
 import { installedMap, refreshModsList } from '../installed.ts';
@@ -33,9 +34,11 @@ async function run(task: DownloadTask): Promise<boolean> {
   try {
     const needed = await installAll(task);
     const { state, advice } = await takeIntoUse(task.plugin.id);
-    const along = needed.length > 0 ? `（含依赖 ${needed.join('、')}）` : '';
+    await noteOlder([...needed, task.plugin]);
+    const along = needed.length > 0 ? `（含依赖 ${needed.map((entry) => entry.name).join('、')}）` : '';
     const runs = state === 'runs';
-    dlTaskPatch(task, { phase: 'done', note: (runs ? '已安装并已加载' : `已安装，${advice}`) + along });
+    const warning = state === 'failed' ? advice : task.warning;
+    dlTaskPatch(task, { phase: 'done', note: (runs ? '已安装并已加载' : `已安装，${advice}`) + along, warning });
     tell(
       runs ? `✅ 已安装并已加载 ${name}${along}，已生效。` : `✅ 已安装 ${name}${along}，${advice}。`,
       state === 'failed' ? 'warn' : 'ok',
@@ -56,11 +59,19 @@ async function run(task: DownloadTask): Promise<boolean> {
   }
 }
 
-/** Returns the names of what was installed along with the plug-in itself. */
-async function installAll(task: DownloadTask): Promise<string[]> {
+/** What is still to be updated right after its installation always will be. */
+async function noteOlder(entries: readonly MarketEntry[]) {
+  const installed = installedMap();
+  const older = entries.filter((entry) => statusOf(entry, installed) === 'update');
+  for (const entry of older) notePacked(entry, installed.get(entry.id)!.version);
+  if (older.length > 0) await refreshModsList();
+}
+
+/** Returns what was installed along with the plug-in itself. */
+async function installAll(task: DownloadTask): Promise<MarketEntry[]> {
   const { plugin: main, ctrl } = task;
   const { entries } = marketIndex();
-  const done = new Map<string, string>();
+  const done = new Map<string, MarketEntry>();
   for (;;) {
     // Another device, or another install, may have brought or deleted some of it.
     await unlessStopped(ctrl.signal, refreshModsList);
@@ -87,7 +98,7 @@ async function installAll(task: DownloadTask): Promise<string[]> {
     packages.set(plugin.id, arrival);
     await arrival;
     if (plugin === main) return [...done.values()];
-    done.set(plugin.id, plugin.name);
+    done.set(plugin.id, plugin);
   }
 }
 

@@ -3,8 +3,10 @@ import { install as put, standInForBrowser, uninstall, uninstallAll } from '../.
 import { zip } from '../../../store/zip.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { OstrelMods } from '../../mods/index.ts';
+import { Store } from '../../platform/store/index.ts';
 import { elements } from '../../ui/elements.ts';
 import { fetchMarketIndex, marketIndex } from '../catalog/index.ts';
+import { updateCandidatesOf } from '../catalog/rules.ts';
 import { installedMap, refreshModsList } from '../installed.ts';
 import { installNews } from '../news.ts';
 import { startPluginPanel } from '../plugin-panel/index.ts';
@@ -277,6 +279,19 @@ test('updates come one after another, what others need first, and those that fai
   await confirm();
   await expect.poll(hint).toBe('已更新 1 个插件');
   expect(byId('modsUpdateBar').classList.contains('hidden')).toBe(true);
+});
+
+test('an update whose package is older than the store says is offered once', async () => {
+  await haveOld('yi');
+  before = (request) => request === 'POST yi' && Response.json({ ok: true, id: 'yi' });
+  expect(pendingUpdates()).toHaveLength(1);
+  await installFromMarket(entry('yi'));
+  expect(pendingUpdates()).toEqual([]);
+  expect(byId('modsUpdateBar').classList.contains('hidden')).toBe(true);
+  // The store has something newer, or has put its package right.
+  for (const change of [{ version: '2.1' }, { sha256: 'other' }])
+    expect(updateCandidatesOf(installedMap(), [{ ...entry('yi'), ...change }])).toHaveLength(1);
+  Store.removeItem('ostrel_market_packed');
 });
 
 test('a plug-in that the market is updating can’t be updated from its card, too', async () => {

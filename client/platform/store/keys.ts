@@ -29,6 +29,7 @@ export const DATA_KEYS: readonly string[] = Object.freeze([
   'ostrel_mods_top_order',
   'ostrel_live2d_model_order',
   'ostrel_market_url',
+  'ostrel_market_packed',
   'ostrel_achievements',
   'ostrel_mod_storage',
   'ostrel_announce_read',
