@@ -24,6 +24,9 @@ import { keepPlace } from './place.ts';
 /** How long the panel lets presses through when it appears: they were meant for what lay there. */
 const ARRIVAL_MS = 500;
 
+/** Enough to read what has come of it all, and to reach for it. */
+const READING_MS = 8000;
+
 const panel = document.getElementById('marketDlPanel')!;
 const status = document.getElementById('marketDlStatus')!;
 
@@ -34,6 +37,8 @@ let hiddenAt = 0;
 /** The last task that was drawn. */
 let seen = 0;
 let focusedBefore: Element | null = null;
+let isPointedAt = false;
+let leaving: ReturnType<typeof setTimeout> | undefined;
 
 export function startDownloadPanel() {
   tasksChanged.add(dlRender);
@@ -48,6 +53,13 @@ export function startDownloadPanel() {
   panel.addEventListener('focusin', ({ relatedTarget }) => {
     if (!panel.contains(relatedTarget as Node | null)) focusedBefore = relatedTarget as Element | null;
   });
+  const point = ({ type }: Event) => {
+    isPointedAt = type === 'pointerenter';
+    leaveSoon();
+  };
+  for (const type of ['pointerenter', 'pointerleave']) panel.addEventListener(type, point);
+  for (const type of ['focusin', 'focusout']) panel.addEventListener(type, leaveSoon);
+  document.addEventListener('visibilitychange', leaveSoon);
   // After the first click, another row lies under the pointer, or what follows "停止".
   dropStrayClicks(panel);
   keepPlace(panel);
@@ -63,6 +75,24 @@ function dlRenderNow() {
   // New rows stand at the end.
   if (isShown && newest > seen) panel.querySelector('#marketDlBody')!.scrollTop = 1e6;
   seen = newest;
+  leaveSoon();
+}
+
+/** Once all is well, it covers what the user needs next. What they have missed is there again when the market opens. */
+function leaveSoon() {
+  clearTimeout(leaving);
+  if (isShown) leaving = setTimeout(() => mayLeave() && hide(), READING_MS);
+}
+
+const mayLeave = () =>
+  !isPointedAt &&
+  !panel.contains(document.activeElement) &&
+  !document.hidden &&
+  [...dlTasks.values()].every((task) => isFinished(task) && task.phase !== 'error' && !task.warning);
+
+function hide() {
+  hiddenAt = Math.max(...dlTasks.keys());
+  dlRenderNow();
 }
 
 function show(isWanted: boolean) {
@@ -81,10 +111,6 @@ function head(tasks: readonly DownloadTask[]) {
   const counts = [running > 0 && `${running} 个进行中`, finished > 0 && `${finished} 个已结束`].filter(Boolean);
   const toggle = () => {
     dlOpen = !dlOpen;
-    dlRenderNow();
-  };
-  const hide = () => {
-    hiddenAt = Math.max(...dlTasks.keys());
     dlRenderNow();
   };
   return html`<div id="marketDlHead" title="点一下展开/收起">

@@ -8,6 +8,9 @@ const part = (id: string) => document.getElementById(id);
 const words = (element: Element | null) => element?.textContent?.replace(/\s+/g, ' ').trim();
 const MB = 2 ** 20;
 
+/** Lets the panel be drawn, but not leave. */
+const drawn = () => vi.advanceTimersByTime(500);
+
 let isOpen = false;
 beforeAll(() => {
   // happy-dom has no popovers.
@@ -18,13 +21,13 @@ beforeEach(() => {
   vi.useFakeTimers();
   for (const task of dlTasks.values()) task.phase = 'done';
   dlDropFinished();
-  vi.runAllTimers();
+  drawn();
 });
 
 function begin(change: Partial<DownloadTask> = {}, name = '许愿瓶') {
   const task = dlTaskNew({ id: name, name } as MarketEntry);
   dlTaskPatch(task, change);
-  vi.runAllTimers();
+  drawn();
   return task;
 }
 
@@ -67,7 +70,7 @@ test('the head counts, clears what has ended, and folds the rows', () => {
   part('marketDlCaret')!.click();
   expect([words(part('marketDlCaret')), part('marketDlBody')!.hidden]).toEqual(['▸', true]);
   part('marketDlClear')!.click();
-  vi.runAllTimers();
+  drawn();
   expect(words(part('marketDlCount'))).toBe('2 个进行中');
   part('marketDlCaret')!.click();
   expect([words(part('marketDlCaret')), part('marketDlBody')!.hidden]).toEqual(['▾', false]);
@@ -78,10 +81,32 @@ test('hidden by the user, the panel comes back with the next install', () => {
   expect(isOpen).toBe(true);
   part('marketDlHide')!.click();
   dlTaskPatch(task, { phase: 'install' });
-  vi.runAllTimers();
+  drawn();
   expect(isOpen).toBe(false);
   begin();
   expect([isOpen, panel.querySelectorAll('.dl-row').length]).toEqual([true, 2]);
+});
+
+test.each<[string, boolean, Partial<DownloadTask>, (() => void)?]>([
+  ['once all is well', false, { phase: 'done' }],
+  ['nor while something runs', true, { phase: 'install' }],
+  ['nor when something failed', true, { phase: 'error' }],
+  ['nor when a plug-in didn’t start', true, { phase: 'done', warning: '但没能启动' }],
+  ['nor under the pointer', true, { phase: 'done' }, () => panel.dispatchEvent(new Event('pointerenter'))],
+  ['nor with the focus inside', true, { phase: 'done' }, () => part('marketDlHide')!.focus()],
+])('the panel leaves by itself %s', (_, stays, change, use) => {
+  begin({ phase: 'done' });
+  begin(change, '星纸');
+  use?.();
+  vi.advanceTimersByTime(60_000);
+  expect(isOpen).toBe(stays);
+  if (!use) return;
+  panel.dispatchEvent(new Event('pointerleave'));
+  part('marketDlHide')!.blur();
+  vi.advanceTimersByTime(2000);
+  expect(isOpen).toBe(true);
+  vi.advanceTimersByTime(60_000);
+  expect(isOpen).toBe(false);
 });
 
 test('however fast a download reports, the panel is drawn eight times a second', async () => {

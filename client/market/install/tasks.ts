@@ -10,7 +10,7 @@ export interface DownloadTask {
   phase: 'prep' | 'download' | 'install' | 'uninstall' | 'done' | 'error' | 'stopped';
   /** The package that is worked on, or what came of it all. */
   note: string;
-  /** What the user should know while it runs. */
+  /** What the user should know: that something it needs is missing, or that it didn't start. */
   warning: string;
   /** Bytes of the package that is downloaded. The total is 0 when nobody knows it. */
   got: number;
