@@ -56,7 +56,8 @@ function addStore(): Plugin {
       this.addWatchFile(ANNOUNCEMENTS);
     },
     generateBundle() {
-      for (const [path, source] of packStore()) this.emitFile({ type: 'asset', fileName: `store/${path}`, source });
+      const files = packStore(PLUGINS, (text) => this.warn(text));
+      for (const [path, source] of files) this.emitFile({ type: 'asset', fileName: `store/${path}`, source });
     },
   };
 }

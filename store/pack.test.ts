@@ -33,3 +33,11 @@ test('a package has the same bytes on every machine, without the files that syst
   const packed = await readPackage(store.get(entry.downloadUrl) as Uint8Array<ArrayBuffer>, 'lamp.zip');
   expect(packed.files.map(({ path }) => `lamp/${path}`).sort()).toEqual(Object.keys(FILES).sort());
 });
+
+test('what nobody could install is left out, and the author is told', async () => {
+  const files = { ...FILES, 'lamp/icon.svg': '<svg/>', 'lamp/tools/build.sh': '' };
+  const warnings: string[] = [];
+  const store = packStore(folderWith(Object.entries(files), new Date()), (text) => warnings.push(text));
+  expect(store).toEqual(packStore(folderWith(Object.entries(FILES), new Date())));
+  expect(warnings).toEqual([expect.stringMatching(/lamp.*：icon\.svg、tools\/build\.sh$/)]);
+});

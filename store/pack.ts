@@ -6,16 +6,28 @@ import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { manifestOf, parseManifest } from '../common/plugins/manifest.ts';
+import { isInstallable, MAX_PACKAGE_BYTES } from '../common/plugins/package.ts';
 import { zip } from './zip.ts';
 
 export const PLUGINS = join(import.meta.dirname, 'plugins');
 export const ANNOUNCEMENTS = join(import.meta.dirname, 'announcements.json');
 
-/** By path within the store. The same plug-ins give the same bytes on every system. */
-export function packStore(folder = PLUGINS): Map<string, string | Uint8Array> {
+/**
+ * By path within the store. The same plug-ins give the same bytes on every system. `warn` is told what nobody could
+ * install.
+ */
+export function packStore(
+  folder = PLUGINS,
+  warn: (text: string) => void = console.warn,
+): Map<string, string | Uint8Array> {
   const store = new Map<string, string | Uint8Array>();
   const plugins = foldersIn(folder).map((dir) => {
-    const files = filesIn(join(folder, dir));
+    const found = Object.entries(filesIn(join(folder, dir)));
+    const files = Object.fromEntries(found.filter(([path]) => isInstallable(path)));
+    const refused = found.map(([path]) => path).filter((path) => !isInstallable(path));
+    if (refused.length > 0) warn(`插件 ${dir} 里这些文件不允许带，没有打包：${refused.join('、')}`);
+    const size = Object.values(files).reduce((sum, { length }) => sum + length, 0);
+    if (size > MAX_PACKAGE_BYTES) warn(`插件 ${dir} 超过 64 MB，别人装不上`);
     const manifest = parseManifest(files['manifest.json'] ?? new Uint8Array());
     if (!manifest) throw new Error(`${dir}/manifest.json isn't valid JSON`);
     const { id, name, version, description, after, hidden } = manifestOf(manifest, dir);

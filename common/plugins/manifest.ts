@@ -69,7 +69,21 @@ export function asPluginId(value: unknown): string | null {
 }
 
 /** Folders may have any name, also a Chinese one. */
-const idFromFolder = (dir: string) => (isPluginId(dir) ? dir : `mod-${fnv1a(dir)}`);
+const idFromFolder = (dir: string) => (isPluginId(dir) ? dir : hashed(dir));
+
+const hashed = (name: string) => `mod-${fnv1a(name)}`;
+
+/** Windows keeps these names for devices, whatever follows their first dot. */
+export const DEVICE_NAME = /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i;
+
+/** A package in `mods/` may be called so, and Windows drops the last dot of a name. */
+const NO_FOLDER = /\.(zip)?$/i;
+
+/** Where a plug-in is installed: in a folder named by its id, unless that can't be one on every system. */
+export const folderFor = (id: string) => (NO_FOLDER.test(id) || DEVICE_NAME.test(id) ? hashed(id) : id);
+
+/** Some systems take them for one folder. */
+export const isSameId = (a: string, b: string) => a.toLowerCase() === b.toLowerCase();
 
 const isPlain = (value: unknown) => value === null || typeof value !== 'object';
 

@@ -35,7 +35,7 @@ test('a package is installed without its top folder, and without what could harm
   expect(found).toEqual({
     id: 'other',
     namedId: 'demo',
-    skipped: 5,
+    refused: ['run.exe', 'RUN.Exe. ', 'icon.svg::$DATA', '../../escaped.js', '.. /escaped.js'],
     files: [
       ['manifest.json', manifest('other')],
       ['page.html', 'page'],
@@ -43,7 +43,7 @@ test('a package is installed without its top folder, and without what could harm
     ],
   });
   const absolute = await read({ 'C:/a.js': '', '/a.js': '', 'a.js': '' });
-  expect(absolute).toMatchObject({ files: [['a.js', '']], skipped: 2 });
+  expect(absolute).toMatchObject({ files: [['a.js', '']], refused: ['C:/a.js', '/a.js'] });
 });
 
 test('names that Windows wrote in GBK are readable', async () => {
@@ -58,6 +58,7 @@ test.each<[string, string, Uint8Array<ArrayBuffer>, string?]>([
   ['插件解压后超过 64 MB 上限', 'a large file', zip({ 'a.js': new Uint8Array(LIMIT), 'b.js': '.' })],
   ['插件名不合法：-1.2.zip', 'no name', zip({ 'a.js': '' }), '-1.2.zip'],
   ['插件名不合法：failed_a.zip', "the name of another one's failure", zip({ 'a.js': '' }), 'failed_a.zip'],
+  ['插件名不合法：aux.zip', 'a name that Windows keeps', zip({ 'a.js': '' }), 'aux.zip'],
   ['zip 为空或无法解析', 'no files', zip({})],
   ['zip 为空或无法解析', 'half a download', zip({ 'a.js': 'a', 'b.js': 'b' }).slice(0, -30)],
   ['zip 内没有可用文件', 'only programs', zip({ 'a.exe': '' })],

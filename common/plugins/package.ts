@@ -1,5 +1,5 @@
 /** What a plug-in's package installs. All of it is checked in memory, before any file is touched. */
-import { asPluginId, isPluginId, parseManifest } from './manifest.ts';
+import { asPluginId, folderFor, isPluginId, parseManifest } from './manifest.ts';
 import { END_LENGTH, PackageError, readZip } from './zip.ts';
 
 export interface PluginPackage {
@@ -7,8 +7,8 @@ export interface PluginPackage {
   /** As the package's file name says. */
   namedId: string;
   files: PackageFile[];
-  /** How many of its entries were refused. */
-  skipped: number;
+  /** The paths of those that aren't installed. */
+  refused: string[];
 }
 
 export interface PackageFile {
@@ -20,24 +20,29 @@ export interface PackageFile {
 /** Both of the package and of all that comes out of it. */
 export const MAX_PACKAGE_BYTES = 64 * 1024 * 1024;
 
+const MAX_NAMED = 3;
+
 export const packageTooLarge = (kind = '插件') => new PackageError(`${kind}包超过 64 MB 上限`);
 
 /** Rejects with a `PackageError`. */
 export async function readPackage(zip: Uint8Array<ArrayBuffer>, fileName: string): Promise<PluginPackage> {
   const namedId = idFromFileName(fileName);
-  if (!isPluginId(namedId)) throw new PackageError(`插件名不合法：${fileName}。请把文件名改成字母和数字，再装一次`);
-  const { files, skipped } = await unpackPackage(zip);
+  const badName = new PackageError(`插件名不合法：${fileName}。请把文件名改成字母和数字，再装一次`);
+  if (!isPluginId(namedId)) throw badName;
+  const { files, refused } = await unpackPackage(zip);
   const manifest =
     files.find(({ path }) => path === 'manifest.json') ?? files.find(({ path }) => path.endsWith('/manifest.json'));
   const id = manifest && asPluginId(parseManifest(manifest.data)?.id);
-  return { id: id ?? namedId, namedId, files, skipped };
+  // Only its folder will say who it is.
+  if (!id && folderFor(namedId) !== namedId) throw badName;
+  return { id: id ?? namedId, namedId, files, refused };
 }
 
 /** The files of a package that may be installed, in their folder. `kind`: what it holds, for the user. Rejects with a `PackageError`. */
 export async function unpackPackage(
   zip: Uint8Array<ArrayBuffer>,
   kind = '插件',
-): Promise<Pick<PluginPackage, 'files' | 'skipped'>> {
+): Promise<Pick<PluginPackage, 'files' | 'refused'>> {
   if (zip.length < END_LENGTH) throw new PackageError('不是有效的 zip 文件');
   if (zip.length > MAX_PACKAGE_BYTES) throw packageTooLarge(kind);
   const entries = readZip(zip)
@@ -45,16 +50,26 @@ export async function unpackPackage(
     .filter(({ path }) => path !== '' && !path.endsWith('/') && !OF_MACOS.test(path));
   if (entries.length === 0) throw new PackageError('zip 为空或无法解析');
   const cut = topFolder(entries.map(({ path }) => path)).length;
-  const accepted = entries
-    .map((entry) => ({ ...entry, path: entry.path.slice(cut) }))
-    .filter(({ path }) => path !== '' && !OUTSIDE.test(path) && !REFUSED_EXTENSIONS.has(extensionOf(path)));
+  const inFolder = entries.map((entry) => ({ ...entry, path: entry.path.slice(cut) }));
+  const accepted = inFolder.filter(({ path }) => isInstallable(path));
   if (accepted.length === 0) throw new PackageError('zip 内没有可用文件');
   if (accepted.reduce((sum, { size }) => sum + size, 0) > MAX_PACKAGE_BYTES) {
     throw new PackageError(`${kind}解压后超过 64 MB 上限`);
   }
   const files: PackageFile[] = [];
   for (const { path, unpack } of accepted) files.push({ path, data: await unpack() });
-  return { files, skipped: entries.length - accepted.length };
+  return { files, refused: inFolder.map(({ path }) => path).filter((path) => !isInstallable(path)) };
+}
+
+/** Whether a package may bring this file. */
+export const isInstallable = (path: string) =>
+  path !== '' && !OUTSIDE.test(path) && !REFUSED_EXTENSIONS.has(extensionOf(path));
+
+/** Ends a sentence for the user. Empty when nothing was refused. */
+export function describeRefused(refused: readonly string[]): string {
+  if (refused.length === 0) return '';
+  const more = refused.length > MAX_NAMED ? ` 等 ${refused.length} 个` : '';
+  return `；不允许带的文件没有装：${refused.slice(0, MAX_NAMED).join('、')}${more}`;
 }
 
 /** A package may replace another plug-in only when its file name says so, too: else the user didn't expect it. */
@@ -76,7 +91,7 @@ const OF_MACOS = /^__MACOSX\/|(^|\/)\.DS_Store$/;
 const OUTSIDE = /^\/|^[a-z]:|(^|\/)\.[. ]+(\/|$)/i;
 
 /** Programs that the system would run, and pages that it would open, at a double click. */
-const REFUSED_EXTENSIONS = new Set([
+export const REFUSED_EXTENSIONS = new Set([
   '.exe',
   '.dll',
   '.bat',

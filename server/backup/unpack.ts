@@ -7,7 +7,7 @@ import { pipeline } from 'node:stream/promises';
 import * as v from 'valibot';
 import { type Entry, openPromise, type ZipFile } from 'yauzl';
 import { parseJson } from '../../common/json.ts';
-import { isPluginId } from '../../common/plugins/manifest.ts';
+import { folderFor, isPluginId } from '../../common/plugins/manifest.ts';
 import { Refused } from '../http.ts';
 import { BackupContents, CONTENTS, DATABASE, FORMAT, MODS, SECRETS, Secrets, SKILLS, summed } from './format.ts';
 
@@ -68,8 +68,9 @@ async function unpack(zip: ZipFile, work: string, places: Places): Promise<Unpac
   await checkRoom(work, files);
 
   for (const path of paths) {
-    const [place, ...rest] = path.split('/');
-    const target = rest.length > 0 ? join(places[place as keyof Places], ...rest) : join(work, path);
+    const [place, name, ...rest] = path.split('/');
+    const folder = place === MODS ? folderFor(name!) : name;
+    const target = folder ? join(places[place as keyof Places], folder, ...rest) : join(work, path);
     await mkdir(dirname(target), { recursive: true });
     const found = await write(await zip.openReadStreamPromise(entries.get(path)!), target);
     if (found.size !== files[path]!.size || found.sha256 !== files[path]!.sha256) throw damaged();

@@ -40,7 +40,19 @@ export function openDropIns(mods: string, install: Install, log: Log) {
       log.warn('Mod', `没能记下 mods/ 里的 zip 装过没有：${(error as Error).message}`);
     }
   };
-  const packages = async () => (await readdir(mods)).filter((name) => /^[^.].*\.zip$/i.test(name)).sort(inOrder);
+  async function packages(): Promise<string[]> {
+    const names = (await readdir(mods)).filter((name) => /^[^.].*\.zip$/i.test(name));
+    // A plug-in's folder may be named like a package.
+    const isFolder = await Promise.all(
+      names.map((name) =>
+        stat(join(mods, name)).then(
+          (at) => at.isDirectory(),
+          () => false,
+        ),
+      ),
+    );
+    return names.filter((_, at) => !isFolder[at]).sort(inOrder);
+  }
 
   async function unpack(name: string, before: Unpacked | undefined, begins: (id: string) => void): Promise<Unpacked> {
     const file = join(mods, name);

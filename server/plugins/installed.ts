@@ -5,7 +5,7 @@ import { compareVersions } from '../../common/versions.ts';
 
 /** All plug-ins in `mods/`. Two folders can hold the same one. */
 export async function readInstalled(mods: string): Promise<ModManifest[]> {
-  const names = (await readdir(mods)).filter((name) => !name.startsWith('.') && name !== 'index.json').sort();
+  const names = (await readdir(mods)).filter((name) => !name.startsWith('.')).sort();
   const found = await Promise.all(names.map((dir) => readPlugin(mods, dir)));
   return found.filter((plugin) => plugin !== null);
 }

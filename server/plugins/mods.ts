@@ -1,6 +1,7 @@
 import { join } from 'node:path';
-import { isPluginId, type ModManifest } from '../../common/plugins/manifest.ts';
-import { nameTaken, type PluginPackage, readPackage } from '../../common/plugins/package.ts';
+import { folderFor, isPluginId, isSameId, type ModManifest } from '../../common/plugins/manifest.ts';
+import { describeRefused, nameTaken, type PluginPackage, readPackage } from '../../common/plugins/package.ts';
+import { PackageError } from '../../common/plugins/zip.ts';
 import type { PluginListReply } from '../../common/protocol.ts';
 import { Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
@@ -26,19 +27,28 @@ export interface Mods extends ImportedFolders {
 export function openMods(folder: string, lastImport: string, log: Log): Mods {
   const { inTurn, withDraft, importFolder, finishImport } = openFolders(folder, {
     lastImport,
-    placeOf: async (id) => foldersOf(await readInstalled(folder), id).map(({ dir }) => dir),
+    placeOf: async (name) => {
+      const installed = await readInstalled(folder);
+      const id = installed.find((plugin) => folderFor(plugin.id) === name)?.id ?? name;
+      return foldersOf(installed, id).map(({ dir }) => dir);
+    },
     onFailedRecovery: (error) => log.error('Mod', `插件目录没能整理好：${error.message}`),
   });
 
   /** `earlierId` is what an earlier state of the same package has installed. */
   async function swap(draft: string, unpacked: PluginPackage, earlierId?: string, begins?: (id: string) => void) {
-    const { id, namedId, files } = unpacked;
-    const replaced = (await readInstalled(folder)).filter((plugin) => plugin.id === id);
-    if (replaced.length > 0 && id !== namedId && id !== earlierId) throw nameTaken(unpacked);
+    const { id, namedId, files, refused } = unpacked;
+    const installed = await readInstalled(folder);
+    const replaced = installed.filter((plugin) => plugin.id === id);
+    if (replaced.length > 0 && !isSameId(id, namedId) && id !== earlierId) throw nameTaken(unpacked);
+    const twin = replaced.length === 0 && installed.find((plugin) => isSameId(plugin.id, id));
+    if (twin) {
+      throw new PackageError(`已经有插件「${twin.id}」了，和「${id}」只差大小写。请先在插件页删除它，再安装这个包`);
+    }
     begins?.(id);
     const dirs = replaced.map(({ dir }) => dir);
-    await putInPlace(folder, draft, id, dirs);
-    log.info('Mod', `安装了插件 ${id}，${files.length} 个文件`);
+    await putInPlace(folder, draft, folderFor(id), dirs);
+    log.info('Mod', `安装了插件 ${id}，${files.length} 个文件${describeRefused(refused)}`);
   }
 
   const dropIns = openDropIns(

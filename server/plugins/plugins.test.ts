@@ -1,4 +1,4 @@
-import { chmod, mkdir, mkdtemp, readdir, readFile, rm, symlink, utimes, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, mkdtemp, readdir, readFile, rename, rm, symlink, utimes, writeFile } from 'node:fs/promises';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
@@ -70,6 +70,48 @@ test('a package is uploaded, replaced whole and deleted', async () => {
   expect(await plugins()).toEqual([]);
   const missing = { status: 404, message: '没有找到插件「demo」的目录（可能已经被删掉了）' };
   expect(await call('DELETE', '/api/plugins/demo')).toMatchObject(missing);
+});
+
+test('an upload says what it has left out', async () => {
+  const refused = { 'icon.svg': '', 'a.exe': '', 'b.exe': '', 'c.exe': '' };
+  expect(await upload('demo.zip', plugin('demo', '1', refused))).toMatchObject({
+    skipped: 4,
+    message: '已安装 demo（2 个文件；不允许带的文件没有装：icon.svg、a.exe、b.exe 等 4 个）',
+  });
+});
+
+test.each(['index.json', 'x.zip', 'aux', 'NUL.1', 'dot.', 'install'])('a plug-in may be called %s', async (id) => {
+  const isInstalled = { installResults: [], plugins: [{ id, version: '2' }] };
+  await upload(`${id}.zip`, plugin(id, '1'));
+  await upload(`${id}.zip`, plugin(id, '2'));
+  expect(await list()).toMatchObject(isInstalled);
+  const { dir } = await only();
+  expect(dir).not.toMatch(/\.(zip)?$|^(aux|nul)/i);
+  expect(await (await fetch(`${server.url}/mods/${dir}/index.js`)).text()).toBe("'2'");
+  // As it was installed by an earlier version.
+  await rename(join(mods, dir), join(mods, id));
+  expect(await list()).toMatchObject(isInstalled);
+  await upload(`${id}.zip`, plugin(id, '3'));
+  expect(await list()).toMatchObject({ plugins: [{ id, version: '3' }] });
+  expect((await list()).plugins).toHaveLength(1);
+  await call('DELETE', `/api/plugins/${id}`);
+  expect(await plugins()).toEqual([]);
+});
+
+test('a package in the folder may hold a plug-in of its own name', async () => {
+  await writeFile(join(mods, 'x.zip'), plugin('x.zip', '1'));
+  expect(await list()).toMatchObject({ installResults: [{ ok: true }], plugins: [{ id: 'x.zip' }] });
+  expect(await list()).toMatchObject({ installResults: [] });
+});
+
+test('names that differ only in case are one', async () => {
+  await upload('demo.zip', plugin('demo', '1'));
+  expect(await upload('Demo.zip', plugin('demo', '2'))).toMatchObject({ ok: true });
+  expect(await upload('Demo.zip', plugin('Demo', '3'))).toMatchObject({
+    status: 400,
+    message: expect.stringContaining('已经有插件「demo」了'),
+  });
+  expect(await plugins()).toEqual([['demo', '2']]);
 });
 
 test('the list doesn’t wait for a package of many files', async () => {

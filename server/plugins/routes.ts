@@ -1,6 +1,7 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { Hono } from 'hono';
 import { readReadme } from '../../common/plugins/readme.ts';
+import { describeRefused } from '../../common/plugins/package.ts';
 import { type PluginChangeReply, type PluginFolderReply, ROUTES } from '../../common/protocol.ts';
 import { isThisComputer } from '../guard.ts';
 import { Refused } from '../http.ts';
@@ -22,9 +23,9 @@ export function pluginRoutes(mods: Mods) {
   routes.get(`${ROUTES.pluginFiles}*`, (c) => servePluginFile(c, mods));
 
   routes.post(ROUTES.installPlugin, async (c) => {
-    const { id, files, skipped } = await installUpload(c, mods.install, 'plugin.zip');
-    const message = `已安装 ${id}（${files.length} 个文件）`;
-    return c.json({ ok: true, id, files: files.length, skipped, message } satisfies PluginChangeReply);
+    const { id, files, refused } = await installUpload(c, mods.install, 'plugin.zip');
+    const message = `已安装 ${id}（${files.length} 个文件${describeRefused(refused)}）`;
+    return c.json({ ok: true, id, files: files.length, skipped: refused.length, message } satisfies PluginChangeReply);
   });
 
   routes.delete(`${ROUTES.plugins}/:id`, async (c) => {

@@ -1,5 +1,6 @@
 import { basename } from 'node:path';
 import { fnv1a } from '../../common/fnv1a.ts';
+import { DEVICE_NAME } from '../../common/plugins/manifest.ts';
 import { idFromFileName, type PackageFile, unpackPackage } from '../../common/plugins/package.ts';
 import { PackageError } from '../../common/plugins/zip.ts';
 import { isSkillFile } from './find.ts';
@@ -15,11 +16,13 @@ export interface SkillPackage {
   ids: string[];
   /** Each in the folder of its skill. */
   files: PackageFile[];
+  /** The paths of what isn't installed, in the package. */
+  refused: string[];
 }
 
 /** The skills of a package, wherever their folders lie in there. Rejects with a `PackageError`. */
 export async function readSkillPackage(zip: Uint8Array<ArrayBuffer>, fileName: string): Promise<SkillPackage> {
-  const { files } = await unpackPackage(zip, '技能');
+  const { files, refused } = await unpackPackage(zip, '技能');
   const namedId = idFrom(idFromFileName(fileName));
   const heads = new Map(
     files.flatMap(({ path, data }) => (isSkillFile(basename(path)) ? [[foldersOf(path).at(-1)!, data]] : [])),
@@ -45,14 +48,11 @@ export async function readSkillPackage(zip: Uint8Array<ArrayBuffer>, fileName: s
     const id = ids.get(folder);
     return id ? { path: `${id}/${path.slice(folder.length)}`, data } : [];
   });
-  return { namedId, ids: [...ids.values()], files: own };
+  return { namedId, ids: [...ids.values()], files: own, refused };
 }
 
 /** From the outermost, which is the package itself, each with its slash. */
 const foldersOf = (path: string) => ['', ...[...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index + 1))];
-
-/** Some systems take them for one folder. */
-export const isSameId = (a: string, b: string) => a.toLowerCase() === b.toLowerCase();
 
 /** What the file system has room for, twice in one name. */
 const MAX_BYTES = 100;
@@ -63,5 +63,5 @@ function idFrom(name: string): string {
     .normalize()
     .replace(/[^\p{L}\p{M}\p{N}._-]+/gu, '-')
     .replace(/^[-._]+|[-._]+$/g, '');
-  return Buffer.byteLength(id) > MAX_BYTES ? `skill-${fnv1a(id)}` : id;
+  return Buffer.byteLength(id) > MAX_BYTES || DEVICE_NAME.test(id) ? `skill-${fnv1a(id)}` : id;
 }

@@ -1,4 +1,5 @@
 import { Hono } from 'hono';
+import { describeRefused } from '../../common/plugins/package.ts';
 import { ROUTES, type SkillContentReply, type SkillListReply } from '../../common/protocol.ts';
 import { cutMaterial } from '../../common/text.ts';
 import { installUpload } from '../plugins/upload.ts';
@@ -10,8 +11,9 @@ export function skillRoutes(skills: Skills) {
   routes.get(ROUTES.skills, async (c) => c.json({ ok: true, skills: await skills.list() } satisfies SkillListReply));
 
   routes.post(ROUTES.installSkill, async (c) => {
-    const ids = await installUpload(c, skills.install, 'skill.zip');
-    return c.json({ ok: true, message: `已安装 ${ids.length > 1 ? `${ids.length} 个技能` : ids[0]}` });
+    const { ids, refused } = await installUpload(c, skills.install, 'skill.zip');
+    const what = ids.length > 1 ? `${ids.length} 个技能` : ids[0];
+    return c.json({ ok: true, message: `已安装 ${what}${describeRefused(refused)}` });
   });
 
   routes.get(`${ROUTES.skills}/:id/content`, async (c) => {

@@ -1,5 +1,6 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { isSameId } from '../../common/plugins/manifest.ts';
 import { PackageError } from '../../common/plugins/zip.ts';
 import type { SkillRecord } from '../../common/protocol.ts';
 import { Refused } from '../http.ts';
@@ -7,7 +8,7 @@ import type { Log } from '../log/log.ts';
 import type { Mods } from '../plugins/mods.ts';
 import { openFolders, putAllInPlace, removeFolder } from '../plugins/swap.ts';
 import { findSkills, type FoundSkill, isPassedOver } from './find.ts';
-import { isSameId, readSkillPackage, type SkillPackage } from './package.ts';
+import { readSkillPackage, type SkillPackage } from './package.ts';
 
 /** Programs that unpack an archive often put its folder into another one. */
 const DEPTH = 1;
@@ -89,8 +90,8 @@ export function openSkills(folder: string, lastImport: string, mods: Mods, log: 
       return { text: await readFile(skill.found.file, 'utf8'), hasOtherFiles: files.length > 1 };
     },
 
-    /** Returns the ids. Rejects with a `PackageError`. */
-    async install(zip: Uint8Array<ArrayBuffer>, fileName: string): Promise<string[]> {
+    /** Rejects with a `PackageError`. */
+    async install(zip: Uint8Array<ArrayBuffer>, fileName: string): Promise<SkillPackage> {
       const unpacked = await readSkillPackage(zip, fileName);
       const { ids, files, namedId } = unpacked;
       const origins = ids.map((id) => ({ path: `${id}/${ORIGIN}`, data: new TextEncoder().encode(namedId) }));
@@ -101,7 +102,7 @@ export function openSkills(folder: string, lastImport: string, mods: Mods, log: 
         }),
       );
       log.info('Skill', `安装了技能 ${ids.join('、')}`);
-      return ids;
+      return unpacked;
     },
 
     remove: (id: string) =>
