@@ -208,6 +208,15 @@ test('memory, plug-ins and skills are merged one by one, and a backup’s plug-i
   }
 });
 
+test('a plug-in whose id can’t name a folder on every system comes back, in place of the one here', async () => {
+  const aux = (version: string) => ({ 'mods/sound/manifest.json': JSON.stringify({ id: 'aux', version }) });
+  const to = await device({}, aux('2'));
+  expect(await restore(to, await backupOf(await device({}, aux('1'))))).toMatchObject({ ok: true });
+  const folders = Object.keys((await everything(to)).mods);
+  expect(folders).toEqual([expect.stringMatching(/^mod-\d+\/manifest\.json$/)]);
+  expect((await get(to, ROUTES.plugins)).plugins).toMatchObject([{ id: 'aux', version: '1' }]);
+});
+
 test('a plug-in whose folder can’t be replaced doesn’t keep back the others', async () => {
   const backup = await backupOf(await fullDevice());
   const taken = { 'mods/demo/manifest.json': '{"id":"other"}', 'mods/old/manifest.json': '{"id":"demo"}' };
