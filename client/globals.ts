@@ -3,9 +3,11 @@
  * `OstrelUiGate` isn't here: the head's gate script publishes it before any module runs.
  */
 import { OstrelDiag } from '../common/diagnostics.ts';
+import { callback, container, list, optional, options, reading, readingIn, record, text } from './base/arguments.ts';
 import { OstrelReadme } from './base/markdown/index.ts';
 import { OstrelOps } from './agent/ops.ts';
 import { OstrelMcp } from './agent-exec/mcp/registration.ts';
+import { AgentRun } from './agent/run.ts';
 import { OstrelTags } from './agent/tags.ts';
 import { bindFlatDragSort } from './ui/drag-sort/drag-sort.ts';
 import { OstrelHost } from './mods/host.ts';
@@ -21,26 +23,61 @@ import { OstrelAnnounce } from './services/announcements/index.ts';
 import { OstrelUpdate } from './services/update/index.ts';
 import { LogViewer } from './services/log/viewer.ts';
 import { OstrelRdVisual } from './shell/display.ts';
+import { showStoreSaveAlert } from './shell/server-notices.ts';
 import { OstrelTheme } from './shell/theme/index.ts';
 import { showCustomAlert, showCustomConfirm, showCustomModal, showCustomPrompt, showToast } from './ui/dialogs.ts';
 import { closeOverlayPanel, openOverlayPanel } from './ui/overlay.ts';
 
+/** Its third button may answer with null. */
+const modalOptions = (given: unknown) => ({ ...options(given), altValue: record(given).altValue });
+const definition = (given: unknown) => {
+  const { name, tool, ...rest } = options(given);
+  return { name: text(name), tool: text(tool), ...rest };
+};
+const operationContext = (given: any) => (given?.run instanceof AgentRun ? given : undefined);
+const dragSort = reading(bindFlatDragSort, container, callback, options);
+const decorate = reading(decorateMessageSlots, container);
+
 const published = {
-  Store,
-  ChatStream,
-  ChatProviders,
-  OstrelOps,
-  OstrelTags,
-  OstrelMcp,
-  OstrelMods,
-  OstrelMarket,
+  Store: readingIn(Store, { getItem: [text], setItem: [text], removeItem: [text] }),
+  ChatStream: readingIn(ChatStream, { consumeStream: [record] }),
+  ChatProviders: readingIn(ChatProviders, {
+    convertOpenAIToAnthropicMessages: [list],
+    convertOpenAIToResponsesInput: [list],
+    rejectedRequestParam: [record],
+    toolsAllowedFor: [text, text],
+  }),
+  OstrelOps: readingIn(OstrelOps, {
+    define: [definition],
+    registerKnowledge: [text, text],
+    undefine: [text],
+    manualFor: [text],
+    resolve: [text],
+    opsForIntent: [text],
+    invoke: [text, record, operationContext],
+  }),
+  OstrelTags: readingIn(OstrelTags, {
+    strip: [text],
+    drive: [text],
+    dispatchOperations: [text],
+    extractOperations: [text],
+    registerOperationHandler: [callback, callback],
+  }),
+  OstrelMcp: readingIn(OstrelMcp, { opName: [text, text] }),
+  OstrelMods: readingIn(OstrelMods, { service: [text], registerSettingsOpener: [text, optional] }),
+  OstrelMarket: readingIn(OstrelMarket, { checkUpdates: [list], updateBatch: [list] }),
   OstrelHost,
-  OstrelHostSlots: { names: slotNames, decorateMessageSlots },
-  decorateMessageSlots,
-  OstrelModsDragSort: { bindFlatDragSort },
-  __ostrelBindFlatDragSort: bindFlatDragSort,
+  OstrelHostSlots: { names: slotNames, decorateMessageSlots: decorate },
+  decorateMessageSlots: decorate,
+  OstrelModsDragSort: { bindFlatDragSort: dragSort },
+  __ostrelBindFlatDragSort: dragSort,
   OstrelRuntime: runtimeFacts,
-  OstrelDiag,
+  OstrelDiag: readingIn(OstrelDiag, {
+    title: [text],
+    checklist: [(given) => list(given).map(options)],
+    problem: [(given) => ({ what: '', ...options(given) })],
+    summary: [(given) => list(given).map(text), options],
+  }),
   OstrelTheme,
   OstrelRdVisual,
   OstrelAchievements,
@@ -48,13 +85,14 @@ const published = {
   OstrelAnnounce,
   OstrelUpdate,
   LogViewer,
-  showCustomModal,
-  showCustomAlert,
-  showCustomConfirm,
-  showCustomPrompt,
-  showToast,
-  openOverlayPanel,
-  closeOverlayPanel,
+  showCustomModal: reading(showCustomModal, modalOptions),
+  showCustomAlert: reading(showCustomAlert, text, optional, options),
+  showCustomConfirm: reading(showCustomConfirm, text, optional, options),
+  showCustomPrompt: reading(showCustomPrompt, text, text, text),
+  showToast: reading(showToast, text, options),
+  showStoreSaveAlert: reading(showStoreSaveAlert, options),
+  openOverlayPanel: reading(openOverlayPanel, container),
+  closeOverlayPanel: reading(closeOverlayPanel, container, callback),
 };
 
 declare global {

@@ -56,8 +56,9 @@ const MAX_FAILURE = 600;
 /** Does what a reply asks for, and goes on from there. Nobody needs to wait. */
 export async function carryOut(turn: TurnKey, reply: ReplyActions): Promise<void> {
   const run = new AgentRun(turn);
-  // The reply to the newer message answers this one as well, perhaps with "never mind".
-  if (hasNewerMessage(turn)) run.end();
+  // The reply to the newer message answers this one as well, perhaps with "never mind". And without a conversation, nobody
+  // could read what comes of it.
+  if (hasNewerMessage(turn) || !findConversation(turn.conversationId)) run.end();
   else createTasks(run, reply.taggedText);
   run.hasAsked = asksUser(OstrelTags.strip(reply.taggedText));
   try {

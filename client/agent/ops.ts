@@ -5,7 +5,9 @@
 import { inOneLine } from '../base/text.ts';
 import type { FunctionTool } from '../chat/types.ts';
 import type { TurnToolItem } from '../chat/turn/trace.ts';
-import type { AgentRun } from './run.ts';
+import { unlessStopped } from '../base/unless-stopped.ts';
+import { getCurrentConversation } from '../state/app-state.ts';
+import { AgentRun } from './run.ts';
 
 export interface OperationResult {
   ok: boolean;
@@ -83,6 +85,19 @@ function entryNamed(name: string, failure: string): OperationEntry {
   return entry;
 }
 
+/** In sight of the user, who can stop it. */
+async function runAlone(operation: (context: OperationContext) => Promise<OperationResult>): Promise<OperationResult> {
+  const run = new AgentRun({ conversationId: getCurrentConversation()?.id ?? '', messageId: '' });
+  try {
+    return await run.operate('操作', () => unlessStopped(run.signal, () => operation({ run, row: null })));
+  } catch (error) {
+    if (!run.signal.aborted) throw error;
+    return { ok: false, refused: true, text: '用户中途停止了这一步，它可能只做了一部分。' };
+  } finally {
+    run.end();
+  }
+}
+
 export const OstrelOps = {
   define(definition: OperationDefinition): OperationEntry {
     const name = definition.name.trim();
@@ -113,7 +128,7 @@ export const OstrelOps = {
   /** A skill. One that is known already keeps its first description: `undefine` it before. */
   registerKnowledge(id: string, desc: string) {
     const name = `skill:${id.trim()}`;
-    if (entries.has(name)) return;
+    if (name === 'skill:' || entries.has(name)) return;
     entries.set(name, {
       name,
       tool: '',
@@ -185,14 +200,14 @@ export const OstrelOps = {
   opsForIntent: (text: string): OperationEntry[] =>
     OstrelOps.availableOps().filter(({ hints }) => hints?.some((hint) => text.includes(hint))),
 
-  /** Runs an operation, also one that isn't offered now. */
-  async invoke(id: string, args: Record<string, unknown>, context: OperationContext): Promise<OperationResult> {
+  /** Runs an operation, also one that isn't offered now. A plug-in has no context: nobody's reply asks for it. */
+  async invoke(id: string, args: Record<string, unknown> = {}, context?: OperationContext): Promise<OperationResult> {
     const entry = OstrelOps.resolve(id);
     if (!entry) return { ok: false, text: `未知操作：${id}` };
     if (entry.kind !== 'tool') return { ok: false, text: `这条目是技能（纯知识），不能执行：${entry.name}` };
     const execute = executors.get(entry.name);
     if (!execute) return { ok: false, text: `操作没有实现：${entry.name}` };
-    const result = await execute(args, context);
+    const result = await (context ? execute(args, context) : runAlone((own) => execute(args, own)));
     return entry.foreign && !result.refused ? { ...result, foreign: true } : result;
   },
 };

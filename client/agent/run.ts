@@ -11,6 +11,7 @@ const runs = new Set<AgentRun>();
 export const agentRunsChanged = port<[]>('[Agent] 显示进度时出错:');
 
 export class AgentRun implements TurnKey {
+  /** Empty for what a plug-in does while none is open. */
   readonly conversationId: string;
   /** The user's message; empty for what the persona begins by herself. */
   readonly messageId: string;
@@ -130,7 +131,9 @@ export function shownRun(): AgentRun | null {
 
 /** Tells the user where a run goes on; empty when that is the open conversation. */
 export const placeOf = ({ conversationId }: AgentRun): string =>
-  conversationId === state.currentConversationId ? '' : `在「${findConversation(conversationId)?.title}」里`;
+  ['', state.currentConversationId].includes(conversationId)
+    ? ''
+    : `在「${findConversation(conversationId)?.title}」里`;
 
 /** Ends what goes on in a conversation, but for an operation that has begun. */
 export function supersedeRuns(conversationId: string) {
@@ -150,5 +153,6 @@ export function stopAllRuns() {
 
 // A deleted conversation takes its runs along.
 changes.conversations.add(() => {
-  for (const { conversationId } of runs) if (!findConversation(conversationId)) stopRuns(conversationId);
+  for (const { conversationId } of runs)
+    if (conversationId && !findConversation(conversationId)) stopRuns(conversationId);
 });

@@ -1,6 +1,8 @@
 /** What the operation tags of a reply ask for, such as "[操作:保存文件 %DESKTOP%\诗.txt|春眠不觉晓]". */
 import { uniqueBy } from '../base/unique.ts';
 import { findReplyTags, stripReplyTags, TAG_NAMES } from '../chat/roleplay/reply-tags.ts';
+import { agent } from '../chat/services.ts';
+import { getCurrentConversation, state } from '../state/app-state.ts';
 import { inUsualWords, readOperation, type TagStep } from './tag-grammar.ts';
 
 const BROKEN_TAG = {
@@ -54,10 +56,28 @@ export function dispatchOperations(text: string): TagStep[] {
   return uniqueBy(steps, (step) => ('operation' in step ? step : 'failure' in step ? step.failure : step.notice));
 }
 
+/** What comes of it stands in the open conversation or, if none is, in the first. */
+function carryOut(taggedText: string) {
+  const { id: conversationId = '' } = getCurrentConversation() ?? state.conversations[0] ?? {};
+  if (taggedText) agent.current?.carryOut({ conversationId, messageId: '' }, { taggedText, toolCalls: [] });
+}
+
 export const OstrelTags = {
   TAG_NAMES,
 
   strip: (text?: string | null): string => stripReplyTags(text ?? ''),
+
+  /** Does what a text asks for, as if the persona had said it now. */
+  drive: (text: string) => carryOut(text),
+
+  /** The same for its operations alone. */
+  dispatchOperations: (text: string) =>
+    carryOut(
+      operationTags(text)
+        .filter(({ isWhole }) => isWhole)
+        .map(({ start, end }) => text.slice(start, end))
+        .join(''),
+    ),
 
   /** What stands in the operation tags of a reply, also in those that can't be carried out. */
   extractOperations: (text: string): string[] => operationTags(text).map(({ content }) => content),

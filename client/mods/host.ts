@@ -1,13 +1,14 @@
 /**
  * What the host offers to plug-ins and to the phone shell, under names that stay. What isn't part of this page is null.
  */
+import { list, optional, options, reading, readingIn, record, text } from '../base/arguments.ts';
 import { generateId } from '../base/ids.ts';
 import { port } from '../base/port.ts';
 import { service } from '../base/service.ts';
 import { activeAsrProvider, asrTarget } from '../chat/speech/input.ts';
 import { isTtsConfigured } from '../chat/speech/output-settings.ts';
 import { handleUserInput } from '../chat/turn/index.ts';
-import { renderMessageText } from '../conversation/history/message-text.ts';
+import { renderLastingText } from '../conversation/history/late-formula.ts';
 import { autoNameConversation, refreshAutoConversationTitle } from '../conversation/lifecycle/auto-title.ts';
 import { completeNow } from '../platform/store/index.ts';
 import { desktopShell } from '../platform/runtime.ts';
@@ -61,8 +62,8 @@ const speech = {
     return isTtsConfigured();
   },
   /** Fails when the voice can't be made. */
-  async speak(text: unknown, { messageId, onStart, onEnd }: SpeakOptions = {}): Promise<{ empty: boolean }> {
-    const words = String(text ?? '').trim();
+  async speak(said: string, { messageId, onStart, onEnd }: SpeakOptions = {}): Promise<{ empty: boolean }> {
+    const words = said.trim();
     if (!words) {
       onEnd?.();
       return { empty: true };
@@ -103,6 +104,8 @@ const dictation = {
 
 const syncConversations = () => changes.conversations.call();
 
+const conversation = (given: unknown): any => (Array.isArray(record(given).messages) ? given : { messages: [] });
+
 export const OstrelHost = {
   version: '1.0.0',
   /** Plug-ins read it without waiting, so all of it has to be here. */
@@ -112,15 +115,15 @@ export const OstrelHost = {
   },
   sendUserMessage: handleUserInput,
   newId: generateId,
-  autoNameConversation,
-  refreshAutoConversationTitle,
+  autoNameConversation: reading(autoNameConversation, list),
+  refreshAutoConversationTitle: reading(refreshAutoConversationTitle, conversation),
   renderFolderList: syncConversations,
   updateCurrentConversationTitle: syncConversations,
   loadConversation: switchConversation,
-  renderMessageText,
-  showCustomAlert,
-  showCustomConfirm,
-  speech,
+  renderMessageText: renderLastingText,
+  showCustomAlert: reading(showCustomAlert, text, optional, options),
+  showCustomConfirm: reading(showCustomConfirm, text, optional, options),
+  speech: readingIn(speech, { speak: [text, options] }),
   dictation,
   get theme() {
     return themeHost.current;

@@ -11,7 +11,7 @@ import { closeSettingsSubpage } from './frame/subpage.ts';
 import { openMissingField } from './models/gap-field.ts';
 import { stepBackOnModelsPage } from './models/models-page.ts';
 import { resetModelSectionPage } from './models/page.ts';
-import { flushAutoSave, saveSettings } from './save.ts';
+import { saveOnLeaving, saveSettings } from './save.ts';
 
 export const openSettings = () => openOverlay('settings');
 
@@ -25,7 +25,7 @@ export function startSettingsPanel() {
   fill.add(saveSettings);
   fill.add(resetModelSectionPage);
   opened.add(() => document.getElementById('settingsContent')!.scrollTo(0, 0));
-  for (const end of [closeCselect, closeSettingsSubpage, flushAutoSave, () => toggleExtBranch(false)]) closing.add(end);
+  for (const end of [closeCselect, closeSettingsSubpage, saveOnLeaving, () => toggleExtBranch(false)]) closing.add(end);
 
   const panel = closablePanel(elements.settingsOverlay!, elements.closeSettings!, leave);
   whenOverlay(

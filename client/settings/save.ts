@@ -22,6 +22,8 @@ const pending = new Set<Element>();
 let edited: Element | null = null;
 let savedAs: string | boolean | undefined;
 let timer: ReturnType<typeof setTimeout> | undefined;
+/** The user has been in the settings of a plug-in, whose code changes the record without a writer, and maybe a while later. */
+let mayHaveChanged = false;
 let pressed = false;
 
 /** `write` puts the control's value into the record. It doesn't save. */
@@ -56,7 +58,18 @@ export function startAutoSave(panel: HTMLElement) {
   addEventListener('pointerdown', ({ button }) => (pressed = button === 0), { capture: true });
   for (const end of ['pointerup', 'pointercancel'])
     addEventListener(end, () => setTimeout(() => (pressed = false)), { capture: true });
-  leaving.add(flushAutoSave);
+  leaving.add(saveOnLeaving);
+}
+
+/** Saves what a plug-in has changed in the record. */
+export function saveForPlugin() {
+  mayHaveChanged = true;
+  scheduleSave();
+}
+
+/** Whatever the user does in these settings of a plug-in, it may change the record. */
+export function watchPluginSettings(panel: HTMLElement) {
+  for (const act of ['input', 'change', 'click']) panel.addEventListener(act, saveForPlugin, { capture: true });
 }
 
 function onEdit(control: Element, isTyping: boolean) {
@@ -117,6 +130,11 @@ export function changeSettings<Result>(change: () => Result): Result {
 /** Saves pending edits now. */
 export function flushAutoSave() {
   if (pending.size > 0) saveSettings();
+}
+
+/** The user leaves the settings, or the page. */
+export function saveOnLeaving() {
+  if (pending.size > 0 || mayHaveChanged) saveSettings();
 }
 
 /** Saves pending edits, because the controls are about to show something else. */

@@ -74,7 +74,7 @@ function describe(admission: Admission) {
   return html`<span>${text}</span><button type="button" class="hit" @click=${lead}>${action}</button>`;
 }
 
-function showStoreSaveAlert({ code, message }: { code: string; message: string }) {
+export function showStoreSaveAlert({ code, message = '' }: { code?: string; message?: string }) {
   // The header says so, and the changes wait in the browser until the user has logged in.
   if (code === 'LOCAL_SERVER_UNAUTHORIZED') return;
   const title = code === 'KEY_TOO_LARGE' ? '数据太大，没能保存' : '没能保存';

@@ -10,6 +10,9 @@ export const typesetterArrived = port<[]>('[Math] 公式没有重新排版:');
 let typesetter: typeof import('./typeset.ts') | undefined;
 let arriving: Promise<unknown> | undefined;
 
+/** Completes when the typesetter that a formula has asked for is there, or can't be had. */
+export const whenTypeset = async () => void (await arriving);
+
 interface Formula {
   source: string;
   display: boolean;
@@ -26,9 +29,13 @@ const PLACE = /<[^>]*>|\uE000(\d+)\uE001/g;
 
 /**
  * Renders a text whose formulas are out of the renderer's way: it sees only their places, so that
- * it can't take a star or an underline in them for emphasis.
+ * it can't take a star or an underline in them for emphasis. `early` marks up those that can't be typeset yet.
  */
-export function renderWithFormulas(text: string, render: (text: string) => string): string {
+export function renderWithFormulas(
+  text: string,
+  render: (text: string) => string,
+  early = (source: string) => source,
+): string {
   const formulas: Formula[] = [];
   const marked = text.replace(FORMULA, (found: string, ...groups: unknown[]) => {
     const { kept, display, inline } = groups.at(-1) as Record<string, string | undefined>;
@@ -45,7 +52,7 @@ export function renderWithFormulas(text: string, render: (text: string) => strin
     if (index === undefined)
       return found.replace(/\uE000(\d+)\uE001/g, (place, inTag: string) => formulaSource(at(inTag)) ?? place);
     const formula = at(index);
-    return formula ? formulaMarkup(formula) : found;
+    return formula ? formulaMarkup(formula, early) : found;
   });
 }
 
@@ -55,7 +62,7 @@ function formulaSource(formula: Formula | undefined): string | undefined {
   return escapeHtml(dollars + formula.source + dollars);
 }
 
-function formulaMarkup(formula: Formula): string {
+function formulaMarkup(formula: Formula, early: (source: string) => string): string {
   const { source, display } = formula;
   try {
     const markup = typesetter?.typeset(source, display);
@@ -63,8 +70,10 @@ function formulaMarkup(formula: Formula): string {
   } catch (error) {
     console.warn('[Math] 公式无法排版:', error);
   }
-  if (!typesetter) arriving ??= fetchTypesetter();
-  return formulaSource(formula)!;
+  const written = formulaSource(formula)!;
+  if (typesetter) return written;
+  arriving ??= fetchTypesetter();
+  return early(written);
 }
 
 async function fetchTypesetter() {

@@ -13,13 +13,15 @@ export function messageDisplayText(text: string): string {
   return text.replace(CODE_OR_SCENE_LINE, (found) => (found.startsWith('`') ? found : '')).trim();
 }
 
-/** The markup of a message's text. Its box keeps line breaks, so nothing stands between the blocks. */
-export function renderMessageText(text: unknown): string {
+/** The markup of a message's text. Its box keeps line breaks, so nothing stands between the blocks. `early`: see `formulas.ts`. */
+export function renderMessageText(text: unknown, early?: (source: string) => string): string {
   const shown = messageDisplayText(String(text ?? ''));
   // Plain text would keep the blank lines around a formula that stands on lines of its own.
   const hasDisplayFormula = /^[^\S\n]{0,99}\$\$/m.test(shown);
-  return renderWithFormulas(shown, (marked) =>
-    hasDisplayFormula || isChatMarkdown(marked) ? renderBlocks(marked).join('') : escapeHtml(marked),
+  return renderWithFormulas(
+    shown,
+    (marked) => (hasDisplayFormula || isChatMarkdown(marked) ? renderBlocks(marked).join('') : escapeHtml(marked)),
+    early,
   );
 }
 

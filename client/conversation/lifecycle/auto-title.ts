@@ -31,7 +31,8 @@ export function autoNameConversation(messages: readonly ChatMessage[]): string {
  * and stays. Completes with whether the title has changed.
  */
 export async function refreshAutoConversationTitle(conversation: Conversation): Promise<boolean> {
-  const newest = conversation.messages.at(-1)!;
+  const newest = conversation.messages.at(-1);
+  if (!newest) return false;
   // The title may come from the first message of a long history.
   const history = await loadHistory(conversation);
   const earlier = history.slice(0, history.indexOf(newest));

@@ -73,7 +73,7 @@ export function coreHostApi({ run, name, log, groups }: HostApiContext) {
     getUiMode: () => ({ notes: state.notesMode, diary: false }),
     sendUserMessage,
     /** The markup of a message, with Markdown and formulas. */
-    renderText: (text: unknown): string => OstrelHost.renderMessageText(text),
+    renderText: OstrelHost.renderMessageText,
     /** Fails when the voice can't be made. */
     speak: (text: string, { messageId, onStart, onEnd }: NonNullable<Parameters<typeof speech.speak>[1]> = {}) =>
       speech.speak(text, {
@@ -88,8 +88,8 @@ export function coreHostApi({ run, name, log, groups }: HostApiContext) {
       (action === 'start' ? dictation.start : action === 'stop' ? dictation.stop : dictation.toggle)(),
     dictationConfigured: () => dictation.configured,
     dictationState: () => dictation.state,
-    alert: (message: unknown, title?: string) => OstrelHost.showCustomAlert(String(message ?? ''), title),
-    confirm: (message: unknown, title?: string) => OstrelHost.showCustomConfirm(String(message ?? ''), title),
+    alert: (message: string, title?: string) => OstrelHost.showCustomAlert(message, title),
+    confirm: (message: string, title?: string) => OstrelHost.showCustomConfirm(message, title),
     storage: createModStorage(id),
 
     /** Puts something into a place of the host's screens. Null when that was refused; the log says why. */
@@ -114,8 +114,8 @@ export function coreHostApi({ run, name, log, groups }: HostApiContext) {
   };
 
   /** Sends a text, and maybe a picture, as if the user had typed it. False when there is nothing to send or nowhere to send it. */
-  function sendUserMessage(text: unknown, { imageDataUrl }: { imageDataUrl?: string } = {}): boolean {
-    const message = userMessage(String(text ?? ''));
+  function sendUserMessage(text: string, { imageDataUrl }: { imageDataUrl?: string } = {}): boolean {
+    const message = userMessage(text);
     const conversation = getConversation();
     if (!message.text || !conversation) return false;
     if (isSafeComposerImageDataUrl(imageDataUrl)) message.imageDataUrl = imageDataUrl;

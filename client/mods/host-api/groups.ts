@@ -1,4 +1,5 @@
 /** The parts of the host API that a plug-in gets only if its manifest asks for them. */
+import { callback, container, options, reading, readingIn } from '../../base/arguments.ts';
 import { isRecord } from '../../base/json.ts';
 import { bindFlatDragSort } from '../../ui/drag-sort/drag-sort.ts';
 import { OstrelHost, themeHost, type ThemeSpec } from '../host.ts';
@@ -26,8 +27,11 @@ const GROUPS = {
 
   dragSort: () => ({
     /** Lets the user order the items of a list, as in the host's own lists. Returns a function that ends it. */
-    dragSort: (container: HTMLElement, onDone: (ids: string[], container: HTMLElement) => void = () => {}) =>
-      bindFlatDragSort(container, onDone),
+    dragSort: reading(
+      (list: HTMLElement, onDone: (ids: string[], list: HTMLElement) => void) => bindFlatDragSort(list, onDone),
+      container,
+      callback,
+    ),
   }),
 
   theme: ({ run, log }: HostApiContext) => ({
@@ -61,25 +65,28 @@ const GROUPS = {
 
   desktopWindow: () => ({
     /** Windows of their own that stay on top, where the page runs in the desktop shell. Elsewhere nothing happens. */
-    desktopWindow: {
-      available: (): boolean => OstrelHost.shellBridge !== null,
-      open: ({ id, url, width, height }: WindowSpec): boolean =>
-        Boolean(id && url) &&
-        tellShell({
-          type: 'mod-window-open',
-          id: String(id),
-          url: String(url),
-          width: Number(width) || WINDOW_WIDTH,
-          height: Number(height) || WINDOW_HEIGHT,
-        }),
-      close: (id: string): boolean => Boolean(id) && tellShell({ type: 'mod-window-close', id: String(id) }),
-      focusMain: (): boolean => tellShell({ type: 'mod-window-focus-main' }),
-      /** Returns a function that ends the subscription. */
-      onClosed: (closed: (id: string) => void): (() => void) =>
-        OstrelHost.shellBridge?.onMessage((message) => {
-          if (isRecord(message) && message.type === 'mod-window-closed' && message.id) closed(String(message.id));
-        }) ?? (() => {}),
-    },
+    desktopWindow: readingIn(
+      {
+        available: (): boolean => OstrelHost.shellBridge !== null,
+        open: ({ id, url, width, height }: WindowSpec): boolean =>
+          Boolean(id && url) &&
+          tellShell({
+            type: 'mod-window-open',
+            id: String(id),
+            url: String(url),
+            width: Number(width) || WINDOW_WIDTH,
+            height: Number(height) || WINDOW_HEIGHT,
+          }),
+        close: (id: string): boolean => Boolean(id) && tellShell({ type: 'mod-window-close', id: String(id) }),
+        focusMain: (): boolean => tellShell({ type: 'mod-window-focus-main' }),
+        /** Returns a function that ends the subscription. */
+        onClosed: (closed: (id: string) => void): (() => void) =>
+          OstrelHost.shellBridge?.onMessage((message) => {
+            if (isRecord(message) && message.type === 'mod-window-closed' && message.id) closed(String(message.id));
+          }) ?? (() => {}),
+      },
+      { open: [options], onClosed: [callback] },
+    ),
   }),
 
   appUi: () => ({

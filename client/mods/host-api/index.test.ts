@@ -1,8 +1,10 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { emptyStore } from '../../../test/memory-store.ts';
+import { emptyStore, leaving, values } from '../../../test/memory-store.ts';
 import { installFactory, standInForBrowser, uninstallAll } from '../../../test/plugin-browser.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
+import { switchSettingsTab } from '../../settings/frame/tabs.ts';
+import { startAutoSave } from '../../settings/save.ts';
 import { themeHost } from '../host.ts';
 import { OstrelMods, startMods } from '../index.ts';
 import { decorateMessageSlots } from '../slots/message-actions.ts';
@@ -233,4 +235,46 @@ test('each settings window lets its plug-in save, however it is left', async () 
   await OstrelMods.setEnabled('second', false);
   expect(closed).toEqual(['first', 'second', 'first', 'second']);
   expect([OstrelMods.hasModSettings('first'), OstrelMods.hasModSettings('second')]).toEqual([true, false]);
+});
+
+test('a formula that comes before the typesetter is typeset where it then stands', async () => {
+  const host = await pluginNamed('guest');
+  const box = document.createElement('p');
+  document.body.append(box);
+  box.innerHTML = host.renderText('设 $a<b$。');
+  expect(box.textContent).toBe('设 $a<b$。');
+  await vi.waitFor(() => expect(box.innerHTML).toMatch(/^设 <math.*<\/math>。$/));
+  expect(host.renderText('$a$')).toMatch(/^<math/);
+});
+
+test('what a plug-in changes in the settings is stored, whichever way it does that', async () => {
+  startAutoSave(document.getElementById('settingsPanel')!);
+  const host = await pluginNamed('guest');
+  const stored = () => JSON.parse(values.get('ostrel_open_settings') ?? '{}').ttsSpeed;
+  const change = (speed: number) => () => void (state.settings.ttsSpeed = speed);
+  const button = document.createElement('button');
+  button.addEventListener('click', change(1.3));
+  host.slot('settings.tabs', { id: 'guest', label: '客', render: (panel: Element) => panel.append(button) });
+  host.slot('settings.modal', { id: 'guest', render() {}, onClose: change(1.4) });
+
+  switchSettingsTab('tab-guest');
+  button.click();
+  await vi.waitFor(() => expect(stored()).toBe(1.3));
+  host.openSettings('guest');
+  OstrelMods.closeModSettings('guest');
+  await vi.waitFor(() => expect(stored()).toBe(1.4));
+  // An answer from elsewhere comes later than anything the user does.
+  change(1.5)();
+  leaving.call();
+  expect(stored()).toBe(1.5);
+});
+
+test('null stands for what is left out', async () => {
+  state.conversations = [];
+  const host = await pluginNamed('guest', ['desktopWindow', 'dragSort']);
+  const given: any = null;
+  expect(host.sendUserMessage('', given)).toBe(false);
+  expect(await host.speak('', given)).toEqual({ empty: true });
+  expect(host.desktopWindow!.open(given)).toBe(false);
+  host.dragSort!(given, given)();
 });

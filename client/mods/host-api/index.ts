@@ -1,3 +1,4 @@
+import { options, readingIn, text } from '../../base/arguments.ts';
 import { modLog } from '../log.ts';
 import type { ModRun } from '../run.ts';
 import { declaredApiGroups } from './capabilities.ts';
@@ -10,5 +11,6 @@ export type HostApi = ReturnType<typeof coreHostApi> & OptionalHostApi;
 export function createHostApi(run: ModRun, name: string): HostApi {
   const log = modLog(name);
   const context: HostApiContext = { run, name, log, groups: declaredApiGroups(run.manifest.capabilities, log) };
-  return { ...coreHostApi(context), ...optionalHostApi(context) };
+  const core = readingIn(coreHostApi(context), { sendUserMessage: [text, options], speak: [text, options] });
+  return { ...core, ...optionalHostApi(context) };
 }

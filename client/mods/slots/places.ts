@@ -1,5 +1,6 @@
 /** The slots in the page's frame: the header, the side panel, the composer, and tabs in the settings. */
 import { switchSettingsTab } from '../../settings/frame/tabs.ts';
+import { watchPluginSettings } from '../../settings/save.ts';
 import { draw, html, icon, nothing, unsafeHTML } from '../../ui/template.ts';
 import { guardModAsync } from '../faults.ts';
 import { addBox, removeBox } from './shared-places.ts';
@@ -54,6 +55,7 @@ function mountSettingsTab({ id, label, title, render }: SlotSpec, { modId, log }
   const panel = document.createElement('div');
   Object.assign(panel, { id: panelId, className: 'settings-tab-panel' });
   panel.dataset.mod = modId;
+  watchPluginSettings(panel);
   byId('settingsContent')!.append(panel);
 
   let isDrawn = false;

@@ -1,4 +1,5 @@
 /** The window in which a plug-in shows its own settings, one plug-in at a time. */
+import { saveForPlugin, watchPluginSettings } from '../../settings/save.ts';
 import { closablePanel } from '../../ui/overlay.ts';
 import { guardMod, guardModAsync } from '../faults.ts';
 import { defineSlot, type Mounted, type SlotContext, type SlotSpec } from './slots.ts';
@@ -45,6 +46,7 @@ const overlay = document.getElementById('modSettingsOverlay')!;
 const body = document.getElementById('modSettingsBody')!;
 
 export function defineSettingsWindow() {
+  watchPluginSettings(overlay);
   // Each way out lets the plug-in save first.
   const panel = closablePanel(overlay, document.getElementById('modSettingsClose')!, () => {
     if (!closeModSettings(overlay.dataset.modSettingsId ?? '')) panel.close();
@@ -93,6 +95,7 @@ function mountPane(
     if (!isShown()) return;
     delete overlay.dataset.modSettingsId;
     void guardModAsync(modId, '设置窗关闭回调', () => spec.onClose?.());
+    saveForPlugin();
     panel.close();
   }
 

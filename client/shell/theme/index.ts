@@ -1,3 +1,4 @@
+import { options, reading } from '../../base/arguments.ts';
 import {
   chooseDarkMode,
   chooseTemplate,
@@ -46,7 +47,7 @@ export const OstrelTheme = {
   markPicker: renderPicker,
   custom: customTheme,
   setCustom: setCustomTheme,
-  deriveCustom: deriveCustomVars,
+  deriveCustom: reading(deriveCustomVars, (given) => ({ ...DEFAULT_CUSTOM, ...options(given) })),
   contrast,
   DEFAULT_CUSTOM,
 };
