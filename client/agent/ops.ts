@@ -3,9 +3,9 @@
  * tag in its reply. Skills are listed beside them; they can be read but never run.
  */
 import { inOneLine } from '../base/text.ts';
+import { unlessStopped } from '../base/unless-stopped.ts';
 import type { FunctionTool } from '../chat/types.ts';
 import type { TurnToolItem } from '../chat/turn/trace.ts';
-import { unlessStopped } from '../base/unless-stopped.ts';
 import { getCurrentConversation } from '../state/app-state.ts';
 import { AgentRun } from './run.ts';
 
