@@ -164,7 +164,7 @@ describe.skipIf(!CHROMIUM)('whoever zooms in and uses the keyboard', () => {
     }
 
     await page.press('#openCategoriesBtn', 'Enter');
-    await keys('Tab', 'Tab', 'Tab', 'ArrowDown', 'ArrowDown', 'Space', 'Shift+Tab', 'Shift+Tab');
+    await keys('Tab', 'Tab', 'Tab', 'Tab', 'Tab', 'ArrowDown', 'ArrowDown', 'Space', 'Shift+Tab', 'Shift+Tab');
     await hasFocus('#catMoveSelect');
     await page.selectOption('#catMoveSelect', 'trips');
     await hasFocus('.cat-checkbox[data-conv-id="two"]');

@@ -53,7 +53,7 @@ export function backupRoutes(from: BackedUp, live: Live, log: Log) {
       conversations: values.count(CONVERSATIONS_KEY),
       memoryEntries: MEMORY_KINDS.reduce((sum, kind) => sum + core[kind].length, 0),
       mods: (await mods.list()).plugins.length,
-      skills: (await skills.local()).length,
+      skills: (await skills.list()).length,
     };
     return c.json({ ok: true, dir: dataDir, counts } satisfies DataInfo);
   });

@@ -18,8 +18,8 @@ const catSelected = new Set<string>();
 let lastSelected = '';
 
 const list = elements.categoriesModalList!;
-const batchBar = elements.categoriesBatchBar!;
 const target = elements.catMoveSelect as HTMLSelectElement;
+const deleteButton = elements.catDeleteSelectedBtn as HTMLButtonElement;
 const keys = navigateByArrows(list, '.fold-head, .cat-checkbox');
 
 export function startCategoriesDialog() {
@@ -37,7 +37,7 @@ export function startCategoriesDialog() {
 
   elements.openCategoriesBtn!.addEventListener('click', () => openOverlay('categories'));
   elements.categoriesModalNew!.addEventListener('click', () => promptCreateCategory());
-  elements.catDeleteSelectedBtn!.addEventListener('click', catDeleteSelected);
+  deleteButton.addEventListener('click', catDeleteSelected);
   target.addEventListener('change', catMoveSelected);
   target.addEventListener('keydown', openByKey);
   elements.catSelectAllBtn!.addEventListener('click', () => {
@@ -79,9 +79,11 @@ function renderCategoriesModalList() {
   );
   elements.catSelectedCount!.textContent = `已选 ${catSelected.size} 个`;
   const stop = keys.settle(list.querySelector<HTMLElement>(`[data-conv-id="${CSS.escape(lastSelected)}"]`));
-  // The bar is about to go, with the button or field that has the focus.
-  if (catSelected.size === 0 && batchBar.contains(document.activeElement)) stop?.focus();
-  batchBar.classList.toggle('hidden', catSelected.size === 0);
+  // The bar stays when it has nothing to act on, or the rows would move under the pointer.
+  const isIdle = catSelected.size === 0;
+  const acting = [target, deleteButton];
+  if (isIdle && acting.some((control) => control === document.activeElement)) stop?.focus();
+  for (const control of acting) control.disabled = isIdle;
 }
 
 function folderView({ id, name, conversations }: Folder): TemplateResult {

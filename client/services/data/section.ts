@@ -37,6 +37,8 @@ export function startDataSection() {
   });
   onFileChosen(file, (backup) => void importFile(backup));
   settingsSections.opened.add(refreshDataSettings);
+  // In another tab the user may have installed something since.
+  settingsSections.tabChosen.add(() => byId('dataStatusBox').checkVisibility() && void refreshDataSettings());
 }
 
 async function importFile(backup: Blob) {
@@ -65,7 +67,7 @@ async function refreshDataSettings() {
     const info = (await reply.json()) as DataInfo;
     if (!info.ok) return draw(box, `读取数据统计失败：${info.message || '服务端未返回统计'}`);
     draw(box, statistics(info));
-    for (const id of ['lanShareOpenBtn', 'lanShareReceiveBtn', 'lanShareHintLine']) byId(id).classList.remove('hidden');
+    for (const id of ['lanShareOpenBtn', 'lanShareReceiveBtn', 'lanShareHintLine']) byId(id).classList.remove('invisible');
   } catch (error) {
     draw(box, `读取数据统计失败：${(error as Error).message}`);
   }

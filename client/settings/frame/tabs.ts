@@ -26,7 +26,7 @@ export function switchSettingsTab(name: string) {
   if (name === 'tab-model') resetModelSectionPage();
   if (name === 'tab-mods') {
     ensureExtTab();
-    if (!wasShown && !isNarrow() && isNavShown()) toggleExtBranch(true);
+    if (!wasShown) unfoldExtBranch();
   } else {
     toggleExtBranch(false);
   }
@@ -36,14 +36,20 @@ export function switchSettingsTab(name: string) {
   document.dispatchEvent(new CustomEvent('ostrel:settings-tab', { detail: { name } }));
 }
 
-const isNavShown = () => document.getElementById('settingsTabNav')!.getClientRects().length > 0;
+/** On a narrow page the branch is a menu, which opens only when it is asked for. */
+function unfoldExtBranch() {
+  const isNavShown = document.getElementById('settingsTabNav')!.getClientRects().length > 0;
+  if (isExtTabShown() && isNavShown && !isNarrow()) toggleExtBranch(true);
+}
+
+const isExtTabShown = () => document.getElementById('tab-mods')!.classList.contains('active-panel');
 
 export function startSettingsTabs() {
   elements.settingsPanel!.addEventListener('click', ({ target }) => {
     const button = (target as Element).closest<HTMLElement>('#settingsTabNav .settings-tab-btn, .ext-nav-btn');
     const { settingsTab, extTab } = button?.dataset ?? {};
     const wasBranchOpen = isExtBranchOpen();
-    const wasShown = document.getElementById('tab-mods')!.classList.contains('active-panel');
+    const wasShown = isExtTabShown();
     if (settingsTab || extTab) switchSettingsTab(settingsTab ?? 'tab-mods');
     if (extTab) switchExtTab(extTab as ExtTab);
     // On a narrow page the tab itself shows the same buttons, so its menu opens only with the second press.
@@ -51,6 +57,8 @@ export function startSettingsTabs() {
     // There the menu covers the page, and any other press closes it.
     else if (isNarrow()) toggleExtBranch(false);
   });
+  // The panel reopens at the tab where it was closed.
+  settingsSections.opened.add(unfoldExtBranch);
   for (const change of [modelsPageMoved, changes.settings, changes.view]) change.add(syncSettingsTitle);
   syncSettingsTitle();
 }
