@@ -1,6 +1,7 @@
 import { connectionGap, type Gap } from '../base/gap.ts';
 import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { CHAT_TIMEOUT_DEFAULT_MS, CHAT_TIMEOUT_THINKING_MS, resolveOutputTokenLimit } from './limits.ts';
+import { state } from '../state/app-state.ts';
 import { activeChatSettings } from './models/pairs.ts';
 import { requestChat } from './providers/request.ts';
 import { wireFormatOf } from './providers/formats.ts';
@@ -27,14 +28,22 @@ export async function callChatAPI(
   if (target.missing === 'model')
     throw new ClientApiError(
       'REQUEST_FAILED',
-      '还没有可以对话的模型。请到 设置 → 模型 → 对话模型，给提供商添加一个模型。',
+      '还没有可以对话的模型。请到 设置 → 模型 → 我的模型，给提供商添加一个模型。',
+      { gap: 'model', provider: { kind: 'chat', id: state.settings.chatProviders[0]?.id ?? '' } },
     );
 
   const maxTokens = outputLimitFor(target, options.maxTokens);
   const timeoutMs = options.timeoutMs ?? (options.thinking ? CHAT_TIMEOUT_THINKING_MS : CHAT_TIMEOUT_DEFAULT_MS);
   const roles = merged.map((message) => message.role).join(',');
   console.info(`[Chat] ${wire.id} 发送 ${merged.length} 条：${roles}，输出上限 ${maxTokens ?? '服务商默认'}`);
-  return requestChat(wire, merged, { ...options, maxTokens, timeoutMs }, target);
+  try {
+    return await requestChat(wire, merged, { ...options, maxTokens, timeoutMs }, target);
+  } catch (error) {
+    // Later, nobody knows which of the user's models was asked.
+    if (error instanceof ClientApiError && target.providerId)
+      error.provider ??= { kind: 'chat', id: target.providerId };
+    throw error;
+  }
 }
 
 /** The limit that is sent when a caller requests this one; null for the provider's default. */

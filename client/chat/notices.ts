@@ -4,6 +4,8 @@ import { port } from '../base/port.ts';
 export interface ChatNotice {
   title: string;
   message: string;
+  /** The user can choose another model to look at pictures. */
+  isAboutVision?: boolean;
 }
 
 /** The chat opens no dialogs; a screen shows its notices. */

@@ -1,18 +1,23 @@
 /** Shows what the chat tells the user beside the conversation, whatever they are looking at. */
-import { chatNotice } from '../chat/notices.ts';
+import { chatNotice, type ChatNotice } from '../chat/notices.ts';
 import { VisionFailure } from '../chat/roleplay/vision.ts';
 import { turnEvents } from '../chat/turn/index.ts';
 import { showCustomAlert } from '../ui/dialogs.ts';
-import { showClientApiError } from '../ui/error-alert.ts';
+import { alertWithAction, showClientApiError, visionField } from '../ui/error-alert.ts';
 
 export function startChatNotices() {
-  chatNotice.add(({ title, message }) => void showCustomAlert(message, title));
+  chatNotice.add(showNotice);
   turnEvents.add((event) => {
     if (event.type === 'end' && event.outcome === 'failed') showFailure(event.failure);
   });
 }
 
 function showFailure(failure: unknown) {
-  if (failure instanceof VisionFailure) void showCustomAlert(failure.alert.message, failure.alert.title);
+  if (failure instanceof VisionFailure) showNotice(failure.alert);
   else showClientApiError(failure);
+}
+
+function showNotice({ title, message, isAboutVision }: ChatNotice) {
+  if (isAboutVision) void alertWithAction(message, title, '去选模型', () => visionField.call());
+  else void showCustomAlert(message, title);
 }

@@ -2,13 +2,13 @@
 import { closeOverlay, openOverlay, view, whenOverlay } from '../state/view.ts';
 import { closablePanel } from '../ui/overlay.ts';
 import { elements } from '../ui/elements.ts';
-import { gapField } from '../ui/error-alert.ts';
+import { gapField, visionField } from '../ui/error-alert.ts';
 import { isNarrow } from '../base/layout.ts';
 import { closeCselect } from '../ui/option-list.ts';
 import { toggleExtBranch } from './frame/extensions.ts';
 import { settingsSections } from './frame/sections.ts';
 import { closeSettingsSubpage } from './frame/subpage.ts';
-import { openMissingField } from './models/gap-field.ts';
+import { openMissingField, openVisionChoice } from './models/gap-field.ts';
 import { stepBackOnModelsPage } from './models/models-page.ts';
 import { resetModelSectionPage } from './models/page.ts';
 import { saveOnLeaving, saveSettings } from './save.ts';
@@ -43,6 +43,7 @@ export function startSettingsPanel() {
   for (const button of [elements.headerSettingsBtn, elements.railSettingsBtn])
     button!.addEventListener('click', openSettings);
   gapField.add(openMissingField);
+  visionField.add(openVisionChoice);
 }
 
 /** On a narrow page the close button first leads back to the list. */

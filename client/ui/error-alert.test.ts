@@ -42,7 +42,8 @@ test.each<[string, ClientApiError, ProviderRef | undefined, boolean, ProviderRef
     [speech],
   ],
   ['the user closes the alert', new ClientApiError('APP_KEY_MISSING'), speech, false, []],
-  ['the service itself refused', new ClientApiError('APP_KEY_INVALID'), speech, true, []],
+  ['the service refused the key', new ClientApiError('APP_KEY_INVALID'), speech, true, [speech]],
+  ['the service has no credit left', new ClientApiError('MINIMAX_QUOTA_EXHAUSTED'), speech, true, []],
 ])('leads to what is missing: %s', async (_, error, provider, answer, fields) => {
   const led: ProviderRef[] = [];
   const leave = gapField.add((field) => void led.push(field));

@@ -1,4 +1,5 @@
 import type { Gap, ProviderRef } from '../gap.ts';
+import { lookupTable } from '../json.ts';
 import { inferApiErrorCode } from './reply-errors.ts';
 
 interface ClientApiErrorDetails {
@@ -9,9 +10,19 @@ interface ClientApiErrorDetails {
   imageHint?: boolean;
   /** What the provider's configuration lacks. The request was not sent. */
   gap?: Gap | null;
-  /** The provider whose configuration lacks it, where the caller can't know. */
+  /** The field to change, where the code doesn't say so. */
+  field?: Gap | null;
+  /** The provider that was to be asked, where the caller can't know. */
   provider?: ProviderRef;
 }
+
+/** What the user has to change after a refusal. */
+const REFUSED_FIELDS = lookupTable<Gap>({
+  APP_KEY_INVALID: 'key',
+  APP_BAD_URL: 'baseUrl',
+  MODEL_NOT_FOUND: 'model',
+  ASR_STREAMING_UNSUPPORTED: 'model',
+});
 
 /** A failure of a provider or of the local server. `code` decides about alerts, retries and fallbacks. */
 export class ClientApiError extends Error {
@@ -21,7 +32,9 @@ export class ClientApiError extends Error {
   readonly retryable: boolean;
   imageHint: boolean;
   readonly gap: Gap | null;
-  readonly provider: ProviderRef | undefined;
+  /** The field in which the user can mend it: the empty one, or the one that was refused. */
+  readonly field: Gap | null;
+  provider: ProviderRef | undefined;
   /** Already logged in detail: error handlers must not log it again. */
   providerLogged = false;
 
@@ -31,6 +44,7 @@ export class ClientApiError extends Error {
       retryable = false,
       imageHint = false,
       gap = code === 'APP_KEY_MISSING' ? 'key' : null,
+      field = REFUSED_FIELDS[code] ?? null,
       provider,
     } = details;
     super(message);
@@ -39,6 +53,7 @@ export class ClientApiError extends Error {
     this.retryable = retryable;
     this.imageHint = imageHint;
     this.gap = gap;
+    this.field = gap ?? field;
     this.provider = provider;
   }
 }

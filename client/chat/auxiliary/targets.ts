@@ -105,8 +105,8 @@ export async function askAuxiliaryModel(target: ModelTarget, path: string, body:
   const name = NAMES[target.kind];
   const gap = auxiliaryGap(provider);
   if (gap === 'key') throw new ClientApiError('APP_KEY_MISSING', `请先在 设置 → 模型 → ${name} 里给这家填好 API Key`);
-  if (gap === 'baseUrl') throw new ClientApiError('APP_BAD_URL', `这家${name}服务还没填接口地址`);
-  if (gap) throw new ClientApiError('APP_BAD_URL', `这家${name}服务还没填模型名`);
+  if (gap === 'baseUrl') throw new ClientApiError('APP_BAD_URL', `这家${name}服务还没填接口地址`, { gap });
+  if (gap) throw new ClientApiError('APP_BAD_URL', `这家${name}服务还没填模型名`, { gap });
 
   const url = checkedAddress(target.baseUrl.replace(/\/+$/, '')) + path;
   const headers = bearerHeaders(getProviderSecret(provider.id).trim());

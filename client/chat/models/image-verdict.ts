@@ -68,5 +68,6 @@ const SCREEN_NOT_SEEN: ChatNotice = {
   title: '主模型不支持图片',
   message: `当前主模型不支持图片，所以这次"看屏幕"只能读到文字（控件清单）。
 
-想真正让它看图：把「设置 → 模型」里的对话模型换成多模态模型（如 Qwen-VL / GLM-4V / GPT-4o），或在「视觉模型」里配一个。`,
+想真正让它看图：把「设置 → 模型」里的对话模型换成多模态模型（如 Qwen-VL / GLM-4V / GPT-4o），或在「使用偏好 → 图片转述」里选一个。`,
+  isAboutVision: true,
 };

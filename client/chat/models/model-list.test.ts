@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { json, startFakeProvider, stream, type Answer, type FakeProvider } from '../../../test/fake-provider.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
-import { fetchModelList, modelsEndpointFor, parseModelList } from './model-list.ts';
+import { fetchModelList, fetchOfferedModels, modelsEndpointFor, parseModelList } from './model-list.ts';
+import { type ModelUse, useOf } from './model-use.ts';
 
 vi.stubGlobal('location', new URL('file:///index.html'));
 
@@ -26,6 +27,26 @@ test.each([
 test('lists of names and lists of records are read', () => {
   expect(parseModelList({ data: ['b', { id: 'a' }, { id: '' }, null, {}] })).toEqual(['a', 'b']);
   expect(parseModelList({ data: { id: 'a' } })).toEqual([]);
+});
+
+test.each<[ModelUse, string[]]>([
+  ['chat', ['chatgpt-4o-latest', 'deepseek-chat', 'Qwen/Qwen2.5-VL-72B-Instruct', 'swan-7b']],
+  ['embedding', ['BAAI/bge-m3', 'nomic-embed-text:latest', 'text-embedding-3-small', 'multilingual-e5-large']],
+  ['rerank', ['BAAI/bge-reranker-v2-m3', 'gte-rerank']],
+  ['other', ['babbage-002', 'dall-e-3', 'gpt-4o-mini-tts', 'omni-moderation-latest', 'whisper-1', 'wan2.2-t2v']],
+])('names of models that show their use: %s', (use, names) => {
+  expect(names.map((name) => useOf(name))).toEqual(names.map(() => use));
+});
+
+test('what the list says of a model counts as much as its name', async () => {
+  const data = [
+    { id: 'a', type: 'embedding' },
+    { id: 'b', supported_endpoint_types: ['jina-rerank'] },
+    { id: 'c', type: 'chat' },
+  ];
+  provider.answer(json({ data }));
+  const models = await fetchOfferedModels(provider.url, '', 'openai-compatible');
+  expect(models.map(({ use }) => use)).toEqual(['embedding', 'rerank', 'chat']);
 });
 
 test('an incomplete URL is rejected: the key would go to the page’s own host', async () => {

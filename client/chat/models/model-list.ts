@@ -1,32 +1,53 @@
 /** Which models a provider offers. Unlike a chat request, this costs nothing. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
+import type { Gap } from '../../base/gap.ts';
+import { asText } from '../../base/json.ts';
 import { cutText } from '../../base/text.ts';
 import { getJsonFromDevice, type EgressResult } from '../../platform/egress/index.ts';
 import { DEEPSEEK_DIRECT_BASE_URL } from '../../state/config/formats.ts';
 import { wireFormatOf } from '../providers/formats.ts';
+import { type ModelUse, useOf } from './model-use.ts';
 import { checkedAddress, stripChatFunctionSuffix } from './base-url.ts';
 
 const TIMEOUT_MS = 20_000;
 
 export function modelsEndpointFor(baseUrl: string, format: string): string {
   const base = stripChatFunctionSuffix(baseUrl);
-  if (!base) throw new Error('请先填写 API Base URL');
+  if (!base) throw new ClientApiError('APP_BAD_URL', '请先填写 API Base URL');
   if (/\/models$/i.test(base)) return base;
   return `${wireFormatOf(format).root(base)}/models`;
 }
 
-/** The model names in a reply, sorted. */
-export function parseModelList(payload: any): string[] {
-  const models: any[] = Array.isArray(payload?.data) ? payload.data : [];
-  return models
-    .map((model) => (typeof model === 'string' ? model : model?.id))
-    .filter(Boolean)
-    .map(String)
-    .sort((a, b) => a.localeCompare(b));
+export interface OfferedModel {
+  name: string;
+  use: ModelUse;
 }
 
-/** At least one model. Otherwise throws an error that tells the user what to change. */
-export async function fetchModelList(baseUrl: string, key: string, format: string): Promise<string[]> {
+/** The models in a reply, sorted by name. */
+function readModelList(payload: any): OfferedModel[] {
+  const models: any[] = Array.isArray(payload?.data) ? payload.data : [];
+  return models
+    .map((model) => (typeof model === 'string' ? { id: model } : model))
+    .filter((model) => model?.id)
+    .map(({ id, type, task, supported_endpoint_types: endpoints }) => {
+      const name = String(id);
+      // Some services say what a model is for, each in a member of its own.
+      return { name, use: useOf(name, ...[type, task, endpoints].flat().map(asText)) };
+    })
+    .sort((a, b) => a.name.localeCompare(b.name));
+}
+
+const namesOf = (models: readonly OfferedModel[]) => models.map(({ name }) => name);
+
+/** The model names in a reply, sorted. */
+export const parseModelList = (payload: any): string[] => namesOf(readModelList(payload));
+
+/** The names of at least one model. Otherwise throws an error that tells the user what to change. */
+export const fetchModelList = async (baseUrl: string, key: string, format: string): Promise<string[]> =>
+  namesOf(await fetchOfferedModels(baseUrl, key, format));
+
+/** Like `fetchModelList`, with what each model is for. */
+export async function fetchOfferedModels(baseUrl: string, key: string, format: string): Promise<OfferedModel[]> {
   const endpoint = checkedAddress(modelsEndpointFor(baseUrl, format));
   const secret = key.trim();
   /** Of the first attempt, which follows the format exactly: it tells the user most. */
@@ -35,17 +56,24 @@ export async function fetchModelList(baseUrl: string, key: string, format: strin
     const result = await getJsonFromDevice(url, headers, TIMEOUT_MS).catch((error) => {
       throw failure ?? error;
     });
-    const models = parseModelList(result.payload);
+    const models = readModelList(result.payload);
     if (result.ok && models.length > 0) return models;
     const lacksKey = !secret && [401, 403].includes(result.status);
     failure ??= new ClientApiError(
       lacksKey ? 'APP_KEY_MISSING' : 'REQUEST_FAILED',
       describeFailure(result, url, endpoint, lacksKey),
+      { field: fieldToChange(result) },
     );
     // Another attempt helps only against a wrong path or key scheme.
     if (![401, 403, 404].includes(result.status)) break;
   }
   throw failure;
+}
+
+function fieldToChange({ ok, status, payload }: EgressResult): Gap | null {
+  if (status === 401 || status === 403) return 'key';
+  // What isn't JSON comes from another address than the service's.
+  return status === 404 || (ok && !payload) ? 'baseUrl' : null;
 }
 
 function describeFailure(

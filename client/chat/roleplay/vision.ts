@@ -14,7 +14,8 @@ import { cutText } from '../../base/text.ts';
 const NO_VISION_MODEL: ChatNotice = {
   title: '图片模式提示',
   message: `未配置视觉模型，图片将直接发送给当前模型（若当前模型不支持图片会报错）。
-建议在 设置 → 模型 → 对话模型 → 图片转述 里从「对话模型」已勾选的模型里选一个多模态模型（如 Qwen-VL / Qwen2.5-VL），图片会自动转述成文字后再回答。`,
+建议在 设置 → 模型 → 使用偏好 → 图片转述 里从已添加的对话模型里选一个多模态模型（如 Qwen-VL / Qwen2.5-VL），图片会自动转述成文字后再回答。`,
+  isAboutVision: true,
 };
 
 /** The user's words with a description of the picture; null when the persona's model has to get the picture itself. */
@@ -124,7 +125,8 @@ function adviceOn(reason: string, visionModel: string): ChatNotice {
       title: '视觉模型配置错误',
       message: `视觉模型不支持图片（服务商提示：${cutText(reason, 160)}）。
 
-请在 设置 → 模型 → 对话模型 → 图片转述 里换一个支持图片的多模态模型（如 Qwen-VL、GLM-4V、GPT-4o）。当前模型名：${visionModel}`,
+请在 设置 → 模型 → 使用偏好 → 图片转述 里换一个支持图片的多模态模型（如 Qwen-VL、GLM-4V、GPT-4o）。当前模型名：${visionModel}`,
+      isAboutVision: true,
     };
   }
   if (ACCOUNT_EMPTY.test(reason)) {
@@ -142,7 +144,8 @@ function adviceOn(reason: string, visionModel: string): ChatNotice {
     title: '图片转述失败',
     message: `图片转述失败：${reason}
 
-请检查 设置 → 模型 → 对话模型 → 图片转述 里选的模型，以及它所属提供商在「对话模型」里的 API 地址 / Key。
+请检查 设置 → 模型 → 使用偏好 → 图片转述 里选的模型，以及它所属提供商在「我的模型」里的 API 地址 / Key。
 （本次未把图片转发给主模型，避免出现误导性报错）`,
+    isAboutVision: true,
   };
 }

@@ -41,13 +41,17 @@ const RATE_LIMIT_HINT =
 
 /** Throws a provider's failed reply as the shared error, and logs it in one line. */
 export function throwProviderResponseError({ status, payload, rawText }: EgressResult, fallbackMessage: string): never {
-  let message = extractProviderErrorMessage(payload) || fallbackMessage.trim();
+  const words = extractProviderErrorMessage(payload);
+  let message = words || fallbackMessage.trim();
   if (status === 429 && !/稍后|重试|频率|限流/.test(message)) message += RATE_LIMIT_HINT;
 
   const raw = rawText && rawText !== message ? ` | raw: ${rawText.slice(0, 300)}` : '';
   console.error(`[Provider] HTTP ${status}: ${message}${raw}`);
 
-  const error = new ClientApiError(inferApiErrorCode(status, payload, rawText), message, { status });
+  const code = inferApiErrorCode(status, payload, rawText);
+  // A service would say what it hasn't found. This is some other address.
+  const isElsewhere = code === 'REQUEST_FAILED' && !words && (status === 404 || status === 405);
+  const error = new ClientApiError(code, message, { status, ...(isElsewhere && { field: 'baseUrl' }) });
   error.providerLogged = true;
   throw error;
 }

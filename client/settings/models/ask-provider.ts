@@ -1,6 +1,6 @@
 /** Requests that a button sends to a provider, and how the user learns what came of them. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
-import { gapAction } from '../../base/gap.ts';
+import { gapAction, type Gap } from '../../base/gap.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { alertWithAction, showClientApiError } from '../../ui/error-alert.ts';
@@ -32,16 +32,16 @@ export async function askByButton(
 /** How browsers word a failed request that never reached the provider. */
 const NEVER_ARRIVED = /Failed to fetch|NetworkError|Load failed/i;
 
-/** Tells why there is no list of models, and that the name can be typed instead. `fillKey` focuses the field of a missing key. */
+/** Tells why there is no list of models, and that the name can be typed instead. `lead` focuses a field that is empty or was refused. */
 export function alertModelListFailure(
   error: unknown,
-  fillKey: () => void,
+  lead: (field: Gap) => void,
   wayOut = '拉不到列表也可以手动输入模型名。',
 ) {
   const detail = String((error as Error | undefined)?.message ?? error);
   const reason = NEVER_ARRIVED.test(detail) ? '\n\n（浏览器直连被跨域拦截且本机中转不可用）' : '';
   const text = `获取模型列表失败：${detail}${reason}\n\n${wayOut}`;
-  if (error instanceof ClientApiError && error.gap === 'key')
-    void alertWithAction(text, '获取模型', gapAction('key'), fillKey);
+  const field = error instanceof ClientApiError && error.field;
+  if (field) void alertWithAction(text, '获取模型', gapAction(field), () => lead(field));
   else void showCustomAlert(text, '获取模型', { plain: true });
 }

@@ -4,6 +4,7 @@
  */
 import { firstReady } from '../../base/gap.ts';
 import { boundChatPair, isChatModelBinding, parseChatModelBinding } from '../../chat/auxiliary/targets.ts';
+import { useOf } from '../../chat/models/model-use.ts';
 import { chatModelKey, chatProviderById, parseChatModelKey } from '../../chat/models/pairs.ts';
 import { activeTtsProvider } from '../../chat/speech/output-settings.ts';
 import { state } from '../../state/app-state.ts';
@@ -189,7 +190,7 @@ export function repairReferences() {
   const models = chatModelChoices();
   const offered = (pair: ChatModelPair) => isOffered(models, chatModelKey(pair));
   if (!offered(settings.defaultChatModel)) {
-    const pairs = models.map(({ value }) => parseChatModelKey(value));
+    const pairs = models.map(({ value }) => parseChatModelKey(value)).filter(({ model }) => useOf(model) === 'chat');
     const next = firstReady(pairs, ({ providerId }) => kindRow('chat').gap(chatProviderById(providerId)!));
     settings.defaultChatModel = next ?? { providerId: '', model: '' };
   }

@@ -119,7 +119,7 @@ const fetchModels = (button: HTMLButtonElement, id: string) =>
       changeSettings(() => addKnownModels(id, models));
       return () => showToast(`已获取 ${models.length} 个模型`, { kind: 'ok' });
     } catch (error) {
-      return () => alertModelListFailure(error, () => openMissingField({ kind: 'chat', id }));
+      return () => alertModelListFailure(error, (field) => openMissingField({ kind: 'chat', id }, field));
     }
   });
 

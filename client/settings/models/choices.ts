@@ -1,7 +1,9 @@
 /** The options of the selects and pickers for models. */
 import { chatCurrentBindingValue } from '../../chat/auxiliary/targets.ts';
+import type { OfferedModel } from '../../chat/models/model-list.ts';
 import { chatModelPairOptions, providerName } from '../../chat/models/pairs.ts';
 import type { ProviderProfile } from '../../state/records.ts';
+import type { ModelKind } from './kinds.ts';
 
 export interface Choice {
   value: string;
@@ -24,3 +26,7 @@ export const followChat = (): Choice[] =>
 
 export const providerLabel = (provider: ProviderProfile) =>
   [providerName(provider), provider.model].filter(Boolean).join(' · ');
+
+/** The name to begin with where the user has entered none; empty when no model is known to be of that kind. */
+export const firstModelFor = (kind: ModelKind, models: readonly OfferedModel[]): string =>
+  models.find(({ use }) => use === kind)?.name ?? '';

@@ -2,7 +2,7 @@
  * The detail of the open provider. Each kind has one form in the page's markup, which shows one
  * provider after the other. An edit is saved in the provider that was shown when it was typed.
  */
-import { fetchModelList } from '../../chat/models/model-list.ts';
+import { fetchOfferedModels } from '../../chat/models/model-list.ts';
 import { providerName } from '../../chat/models/pairs.ts';
 import { MIMO_VOICE_CLONE, MIMO_VOICE_DESIGN } from '../../chat/speech/output-settings.ts';
 import { speech } from '../../chat/services.ts';
@@ -16,6 +16,7 @@ import { freeTestButton } from '../test-button.ts';
 import { askByButton, alertModelListFailure } from './ask-provider.ts';
 import { startChatModels } from './chat-models.ts';
 import { TEST_CONNECTION } from './connection-tests.ts';
+import { firstModelFor } from './choices.ts';
 import { DETAIL_FIELDS, editMember, memberText } from './detail-fields.ts';
 import { openMissingField } from './gap-field.ts';
 import { findProvider, KINDS, templateOf, type ModelKind } from './kinds.ts';
@@ -141,9 +142,10 @@ const testConnection = (button: HTMLButtonElement, kind: Exclude<ModelKind, 'cha
 const fetchModels = (button: HTMLButtonElement, kind: ModelKind, id: string) =>
   askByButton(button, '⏳ 获取中…', kind, id, async ({ baseUrl }) => {
     try {
-      const models = await fetchModelList(baseUrl, getProviderSecret(id), DEFAULT_CHAT_FORMAT);
+      const offered = await fetchOfferedModels(baseUrl, getProviderSecret(id), DEFAULT_CHAT_FORMAT);
+      const models = offered.map(({ name }) => name);
       const current = findProvider(kind, id);
-      if (current) changeSettings(() => void (current.model ||= models[0]!));
+      if (current) changeSettings(() => void (current.model ||= firstModelFor(kind, offered)));
       const more = models.length > 30 ? `\n… 共 ${models.length} 个` : '';
       return () =>
         void showCustomAlert(`可用模型（前 30 个）：\n${models.slice(0, 30).join('\n')}${more}`, '获取模型', {
@@ -151,6 +153,6 @@ const fetchModels = (button: HTMLButtonElement, kind: ModelKind, id: string) =>
         });
     } catch (error) {
       return () =>
-        alertModelListFailure(error, () => openMissingField({ kind, id }), '拉不到列表也可以直接手动填模型名。');
+        alertModelListFailure(error, (field) => openMissingField({ kind, id }, field), '拉不到列表也可以直接手动填模型名。');
     }
   });

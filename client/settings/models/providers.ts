@@ -1,6 +1,7 @@
 /** Adding, changing and deleting providers. All of it changes the settings in memory; `changeSettings` saves. */
 import { firstReady } from '../../base/gap.ts';
 import { newProviderId } from '../../base/ids.ts';
+import { useOf } from '../../chat/models/model-use.ts';
 import { state } from '../../state/app-state.ts';
 import { releaseConversations } from '../../state/conversations.ts';
 import { CHAT_API_FORMATS, chatFormatOf } from '../../state/config/formats.ts';
@@ -106,7 +107,7 @@ export function removeChatProviderModelById(id: string, model: string) {
   provider.selectedModels = provider.selectedModels?.filter((ticked) => ticked !== model);
   const wasDefault = state.settings.defaultChatModel;
   releaseChatModels((pair) => pair.providerId === id && pair.model === model);
-  const next = provider.selectedModels?.[0];
+  const next = provider.selectedModels?.find((ticked) => useOf(ticked) === 'chat');
   if (wasDefault !== state.settings.defaultChatModel && next)
     state.settings.defaultChatModel = { providerId: id, model: next };
 }

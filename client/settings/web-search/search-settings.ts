@@ -61,7 +61,7 @@ export function describeWebSearch(): string {
 interface Verdict {
   title: string;
   text: string;
-  /** The field to fill before the next test. */
+  /** The field to fill or to change before the next test. */
   gap?: 'key' | 'baseUrl';
 }
 
@@ -103,6 +103,7 @@ const VERDICTS: Readonly<
   }),
   refused: (label, { status, detail, hint, switchable }, other) => ({
     title: switchable ? '这一家暂时用不了' : '测试失败',
+    ...([401, 403].includes(status) && { gap: 'key' }),
     text: [
       `${label} 返回 HTTP ${status}`,
       hint,

@@ -96,7 +96,7 @@ async function submit(sound: Blob, target: AsrTarget) {
   isRecognising = false;
   if (words) takeSpokenWords(words, conversationId);
   rest('idle');
-  if (failure) showClientApiError(failure);
+  if (failure) showClientApiError(failure, { kind: 'asr', id: activeAsrProvider()?.id ?? '' });
   else if (!words) showToast(NOTHING_HEARD);
 }
 

@@ -173,7 +173,7 @@ test('Chinese is never spoken in place of a Japanese script', async () => {
   state.settings.ttsLang = 'japanese';
   vendors.answer(speaks({ text: '欢迎回来。' }));
   await replayAIMessage('a');
-  expect(messageVoiceError('a')).toBe('未能生成日语朗读稿，本次不会回退播放中文，请稍后重试。');
+  expect(messageVoiceError('a').text).toBe('未能生成日语朗读稿，本次不会回退播放中文，请稍后重试。');
   expect([asked(VOICE), heard.size]).toEqual([0, 0]);
 });
 
@@ -191,11 +191,15 @@ test.each([
   const button = document.querySelector<HTMLElement>('#voice-player-a + .ai-voice-error button')!;
   button.click();
   leave();
-  expect([button.textContent.trim(), led.mock.calls, vendors.requests]).toEqual([action, [[{ kind: 'tts', id }]], []]);
+  expect([button.textContent.trim(), led.mock.calls, vendors.requests]).toEqual([
+    action,
+    [[{ kind: 'tts', id }, 'key']],
+    [],
+  ]);
 
   state.settings = { ...state.settings, ttsProviders, chatProviderKeys: { p: 'sk' } };
   changes.settings.call();
-  expect(messageVoiceError('a')).toBe('');
+  expect(messageVoiceError('a').text).toBe('');
 });
 
 test('the last five voices cost nothing when they are played again', async () => {
@@ -219,7 +223,7 @@ test('a player that is drawn anew shows what its voice does', async () => {
     }
     const player = document.getElementById('voice-player-a')!;
     const line = player.nextElementSibling!;
-    return [player.className.replace('ai-voice-player', '').trim(), player.ariaLabel, line.textContent];
+    return [player.className.replace('ai-voice-player', '').trim(), player.ariaLabel, line.textContent.trim().replace(/\s+/g, ' ')];
   };
   expect(await look('idle')).toEqual(['', '播放欧丝翠的语音', '']);
   vendors.answer(silence);
@@ -231,7 +235,7 @@ test('a player that is drawn anew shows what its voice does', async () => {
   expect(await look('idle')).toEqual([
     'is-error',
     '语音生成失败，点击重试',
-    '语音生成失败：Key 无效或已失效，请在设置中更换',
+    '语音生成失败：Key 无效或已失效，请在设置中更换 去填 Key',
   ]);
   vendors.answer(speaks());
   await play('a');

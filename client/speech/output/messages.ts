@@ -1,5 +1,5 @@
 /** Messages in the persona's voice. */
-import { toClientApiError } from '../../base/errors/client-api-error.ts';
+import { type ClientApiError, toClientApiError } from '../../base/errors/client-api-error.ts';
 import { lookupTable } from '../../base/json.ts';
 import { cutText } from '../../base/text.ts';
 import { translateToJapanese } from '../../chat/roleplay/voice-script.ts';
@@ -39,7 +39,8 @@ export async function speakMessage(message: ChatMessage, conversationId: string,
     setMessageVoiceError(id, lacksScript ? NO_SCRIPT : '本次回复没有可播放的语音，已保留文字回复。');
   } catch (error) {
     console.error('[TTS] 语音播放失败:', error);
-    setMessageVoiceError(id, `语音生成失败：${voiceErrorSummary(error)}`);
+    const failure = toClientApiError(error);
+    setMessageVoiceError(id, `语音生成失败：${voiceErrorSummary(failure)}`, failure);
   } finally {
     unfollow();
   }
@@ -83,8 +84,7 @@ const REASONS = lookupTable<string>({
 const LONGEST_REASON = 80;
 
 /** Short enough for the line under a message. */
-function voiceErrorSummary(error: unknown): string {
-  const { code, message } = toClientApiError(error);
+function voiceErrorSummary({ code, message }: ClientApiError): string {
   const text = message.replace(/\s+/g, ' ').trim();
   const own = text.length > LONGEST_REASON ? `${cutText(text, LONGEST_REASON)}…` : text;
   return REASONS[code] ?? (own || '请稍后重试');

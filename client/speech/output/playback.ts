@@ -1,4 +1,5 @@
 /** Whose voice is heard. There is one at a time; stopping it ends all that it waits for. */
+import type { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { port } from '../../base/port.ts';
 import { pauseSound } from './loudspeaker.ts';
 import { speakText } from './speak.ts';
@@ -14,8 +15,13 @@ interface VoiceSession {
 }
 
 let activeVoiceSession: VoiceSession | null = null;
+interface VoiceError {
+  text: string;
+  cause?: ClientApiError | undefined;
+}
+
 /** Why a message's last voice failed. */
-const messageVoiceErrors = new Map<string, string>();
+const messageVoiceErrors = new Map<string, VoiceError>();
 
 /** The state or the error of a message's voice is another one now. */
 export const voiceChanged = port<[messageId: string]>('[TTS] 语音卡片没有更新:');
@@ -23,15 +29,15 @@ export const voiceChanged = port<[messageId: string]>('[TTS] 语音卡片没有�
 export const voiceStatus = (messageId: string): VoiceStatus =>
   activeVoiceSession?.messageId === messageId ? activeVoiceSession.status : 'idle';
 
-export const messageVoiceError = (messageId: string): string => messageVoiceErrors.get(messageId) ?? '';
+export const messageVoiceError = (messageId: string): VoiceError => messageVoiceErrors.get(messageId) ?? { text: '' };
 
 /** The user has filled in what she lacked. */
 export function forgetVoiceErrors() {
   for (const messageId of messageVoiceErrors.keys()) setMessageVoiceError(messageId, '');
 }
 
-export function setMessageVoiceError(messageId: string, text: string) {
-  if (text) messageVoiceErrors.set(messageId, text);
+export function setMessageVoiceError(messageId: string, text: string, cause?: ClientApiError) {
+  if (text) messageVoiceErrors.set(messageId, { text, cause });
   else messageVoiceErrors.delete(messageId);
   voiceChanged.call(messageId);
 }

@@ -1,4 +1,5 @@
 /** The player on each message of the persona. */
+import type { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { gapAction } from '../../base/gap.ts';
 import { safeAttrId } from '../../base/html.ts';
 import { activeTtsProvider, isTtsConfigured, ttsGap } from '../../chat/speech/output-settings.ts';
@@ -34,25 +35,27 @@ export function startVoiceCards() {
 function drawPlayer(button: Element | null, messageId: string) {
   if (!button) return;
   const status = voiceStatus(messageId);
-  const error = messageVoiceError(messageId);
+  const { text: error, cause } = messageVoiceError(messageId);
   for (const each of ['loading', 'playing', 'paused']) button.classList.toggle(`is-${each}`, each === status);
   button.classList.toggle('is-error', error !== '');
   button.ariaBusy = String(status === 'loading');
   button.ariaLabel = error ? '语音生成失败，点击重试' : LABELS[status];
   const line = button.nextElementSibling as HTMLElement;
-  draw(line, error && html`${error}${wayToMissingField()}`);
+  draw(line, error && html`${error}${wayToField(cause)}`);
   line.classList.toggle('hidden', !error);
 }
 
-/** A button, if something has to be filled in before she can speak. */
-function wayToMissingField() {
-  const provider = activeTtsProvider();
-  const gap = provider ? ttsGap(provider) : 'key';
-  if (!gap) return nothing;
-  const place = { kind: 'tts', id: provider?.id ?? '' } as const;
+/** A button, if something has to be filled in or changed before she can speak. */
+function wayToField(cause?: ClientApiError) {
+  const speaker = activeTtsProvider();
+  const gap = speaker ? ttsGap(speaker) : 'key';
+  const field = gap ?? cause?.field;
+  if (!field) return nothing;
+  // It may also be a chat model that failed, at the translation.
+  const place = (!gap && cause?.provider) || ({ kind: 'tts', id: speaker?.id ?? '' } as const);
   return html`<div class="mt-2">
-    <button type="button" class="btn btn-quiet btn-sm" @click=${() => gapField.call(place)}>
-      ${gapAction(gap, place)}
+    <button type="button" class="btn btn-quiet btn-sm" @click=${() => gapField.call(place, field)}>
+      ${gapAction(field, place)}
     </button>
   </div>`;
 }

@@ -1,9 +1,11 @@
 /** What needs answers of the service: fetching its models and adding the provider. Answers that come after the user has left the draft are ignored. */
-import { fetchModelList } from '../../../chat/models/model-list.ts';
+import { ClientApiError } from '../../../base/errors/client-api-error.ts';
+import { fetchOfferedModels } from '../../../chat/models/model-list.ts';
 import { chatModelKey } from '../../../chat/models/pairs.ts';
 import { DEFAULT_CHAT_FORMAT } from '../../../state/config/formats.ts';
 import { changeSettings } from '../../save.ts';
 import { applyModelBinding } from '../bindings.ts';
+import { firstModelFor } from '../choices.ts';
 import { openProviderDetail } from '../page.ts';
 import { addProvider } from '../providers.ts';
 import { isWebAddress } from '../address.ts';
@@ -27,13 +29,13 @@ export async function fetchModelAddModels(draft: Draft): Promise<number> {
   const isCurrent = () => currentDraft() === draft && addressOf(draft) === address;
   changeDraft({ isFetching: true });
   try {
-    if (!address) throw new Error('请先填写接口地址');
+    if (!address) throw new ClientApiError('APP_BAD_URL', '请先填写接口地址');
     await detectWithin(draft, FORMAT_TIMEOUT_MS);
     const format = draft.kind === 'chat' ? protocolOf(draft) : DEFAULT_CHAT_FORMAT;
-    const models = await fetchModelList(address, keyOf(draft), format);
+    const models = await fetchOfferedModels(address, keyOf(draft), format);
     if (!isCurrent()) return 0;
-    draft.known.set(address, { format, models });
-    changeDraft({ model: draft.model.trim() || models[0]! });
+    draft.known.set(address, { format, models: models.map(({ name }) => name) });
+    changeDraft({ model: draft.model.trim() || firstModelFor(draft.kind, models) });
     return models.length;
   } catch (error) {
     if (!isCurrent()) return 0;

@@ -294,6 +294,6 @@ async function fetchModels(draft: Draft) {
     const count = await fetchModelAddModels(draft);
     if (count > 0) showToast(`已获取 ${count} 个模型`, { kind: 'ok' });
   } catch (error) {
-    alertModelListFailure(error, () => inputOf('key')?.focus());
+    alertModelListFailure(error, (field) => inputOf(field === 'baseUrl' ? 'url' : 'key')?.focus());
   }
 }

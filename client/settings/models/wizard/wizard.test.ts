@@ -252,10 +252,11 @@ test('a key is kept for the vendor for which it was typed, and no other', () => 
 });
 
 test('the fetched models fill the form, unless the user has changed the address', async () => {
+  service.answer(speaks({ key: 'sk', models: ['chat-m', 'text-embedding-n'] }));
   const draft = begin('embedding', 'openai-compatible');
   Object.assign(draft, { url: service.url, key: 'sk', model: ' ' });
   expect(await fetchModelAddModels(draft)).toBe(2);
-  expect([draft.model, candidatesOf(draft)]).toEqual(['m', ['m', 'n']]);
+  expect([draft.model, candidatesOf(draft)]).toEqual(['text-embedding-n', ['chat-m', 'text-embedding-n']]);
   draft.key = 'wrong';
   await expect(fetchModelAddModels(draft)).rejects.toThrow('Incorrect API key');
 
@@ -269,7 +270,7 @@ test('the fetched models fill the form, unless the user has changed the address'
     draft.url = 'https://other.test';
     speak();
     expect(await fetching).toBe(0);
-    expect(draft).toMatchObject({ model: 'm', isFetching: false });
+    expect(draft).toMatchObject({ model: 'text-embedding-n', isFetching: false });
   }
 });
 
