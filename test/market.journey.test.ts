@@ -65,7 +65,7 @@ describe.skipIf(!CHROMIUM).each([
     // On a phone, the settings below have theirs at the same place.
     await market(page).getByRole('button', { name: '关闭' }).dblclick();
     await installed(page, 'wishes').getByRole('switch').click();
-    await page.getByText('已启用 wishes（立即生效），连同前置 折星纸 一起打开').waitFor();
+    await page.getByText('已启用 许愿瓶（立即生效），连同前置 折星纸 一起打开').waitFor();
     await page.keyboard.press('Escape');
     await openList(page);
     await wishField(page).fill('去看<b>海</b>');

@@ -36,11 +36,11 @@ describe.skipIf(!CHROMIUM)('the plug-in panel', () => {
     await upload('tabletop', '但它需要的插件还不齐（见它的卡片）');
     // What it needs isn't there yet.
     await card(page, 'tabletop').getByRole('switch').click();
-    await expect.poll(() => hint(page)).toContain('没有启动 tabletop：已拒绝加载：前置插件「dice」未安装');
+    await expect.poll(() => hint(page)).toContain('没有启动 跑团桌：已拒绝加载：前置插件「dice」未安装');
     expect(await card(page, 'tabletop').getByRole('switch').isChecked()).toBe(false);
     await upload('dice', '需要它的插件会把它一起打开');
     await card(page, 'tabletop').getByRole('switch').click();
-    await expect.poll(() => hint(page)).toBe('已启用 tabletop（立即生效），连同前置 骰子 一起打开');
+    await expect.poll(() => hint(page)).toBe('已启用 跑团桌（立即生效），连同前置 骰子 一起打开');
     expect(await page.locator('#headerModSlot').getByText('掷骰').count()).toBe(1);
 
     const needed = card(page, 'dice').getByRole('switch');

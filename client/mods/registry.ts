@@ -68,6 +68,9 @@ export function findByKey(key: string): ModEntry | null {
   return registry.get(key) ?? inDir(registrations.get(key)?.dir) ?? inDir(key) ?? null;
 }
 
+/** For the user, who knows no ids. One that isn't installed has no other name. */
+export const nameOfMod = (key: string): string => findByKey(key)?.manifest.name ?? key;
+
 /** How other plug-ins see one. */
 export function describeMod(entry: ModEntry) {
   const { manifest, regName = manifest.id, state } = entry;

@@ -3,6 +3,7 @@ import { ROUTES, type SkillRecord } from '../../../common/protocol.ts';
 import { addressOfSkill, installedSkills, readSkill, skillsChanged, syncSkillKnowledge } from '../../agent/skills.ts';
 import { renderInline } from '../../base/markdown/inline.ts';
 import { installedChanged } from '../../market/installed.ts';
+import { nameOfMod } from '../../mods/registry.ts';
 import { ask, sendPackage, unanswered } from '../../platform/ask-server.ts';
 import { extTabShown } from '../../settings/frame/extensions.ts';
 import { settingsSections } from '../../settings/frame/sections.ts';
@@ -48,7 +49,7 @@ function card(skill: SkillRecord) {
       <span class="mod-avatar" aria-hidden="true">${[...skill.name][0] ?? '✦'}</span>
       <div class="mod-title">
         <strong class="card-title">${name}</strong>
-        <span class="chip ${isLocal ? 'is-ok' : 'is-accent'}">${isLocal ? '本地' : `来自插件 ${owner}`}</span>
+        <span class="chip ${isLocal ? 'is-ok' : 'is-accent'}">${isLocal ? '本地' : `来自插件 ${nameOfMod(owner ?? '')}`}</span>
       </div>
     </div>
     ${description ? html`<p class="card-text mod-text">${unsafeHTML(renderInline(description))}</p>` : nothing}

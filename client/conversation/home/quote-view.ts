@@ -9,8 +9,12 @@ export function startQuoteView() {
   const { text, source } = loadDailyQuote();
   quoteText!.textContent = text;
   quoteSource!.textContent = source;
-  // The header cuts a long quote short.
-  quoteText!.closest('.quote-chip')?.setAttribute('title', source ? `${text} — ${source}` : text);
+  const chip = quoteText!.closest<HTMLElement>('.quote-chip')!;
+  chip.title = source ? `${text} — ${source}` : text;
+  // Half a saying says nothing.
+  const hideIfCut = () => chip.classList.toggle('invisible', quoteText!.scrollWidth > quoteText!.clientWidth + 1);
+  const resized = new ResizeObserver(hideIfCut);
+  for (const part of [chip, quoteText!]) resized.observe(part);
   card.querySelector('.mq-text')!.textContent = text;
   card.querySelector('.mq-foot > span')!.textContent = `— ${source}`;
 

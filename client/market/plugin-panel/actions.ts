@@ -21,7 +21,7 @@ const REFUSAL_MS = 480;
 
 /** Each is given the control that was pressed. */
 export const cardActions = {
-  async toggle({ id }: PluginEntry, control: HTMLInputElement) {
+  async toggle({ id, name }: PluginEntry, control: HTMLInputElement) {
     const on = control.checked;
     rippleCard(control);
     const using = on ? [] : OstrelMods.dependentsOf(id);
@@ -31,7 +31,7 @@ export const cardActions = {
       return;
     }
     // Its scripts may take a while.
-    if (on) showHint(`正在启动 ${id}…`);
+    if (on) showHint(`正在启动 ${name}…`);
     const news = await switchMod(id, on);
     if (!news) return;
     showHint(news.text, news.tone);

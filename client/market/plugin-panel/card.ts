@@ -3,7 +3,7 @@ import { live } from 'lit-html/directives/live.js';
 import { renderInline } from '../../base/markdown/inline.ts';
 import { OstrelMods } from '../../mods/index.ts';
 import { NOT_INSTALLED } from '../../mods/loading/prerequisites.ts';
-import { registry } from '../../mods/registry.ts';
+import { nameOfMod, registry } from '../../mods/registry.ts';
 import { settingsTabOf } from '../../mods/slots/places.ts';
 import { IS_NATIVE_APP } from '../../platform/runtime.ts';
 import { html, icon, nothing, unsafeHTML } from '../../ui/template.ts';
@@ -135,6 +135,6 @@ const lacks = ({ state, missingDeps = [] }: PluginEntry) =>
     .map(
       ({ id, reason }) =>
         html`<p class="card-text mod-missing">
-          前置插件「${id}」${reason}${reason === NOT_INSTALLED ? ' —— 需要先安装它' : nothing}
+          前置插件「${nameOfMod(id)}」${reason}${reason === NOT_INSTALLED ? ' —— 需要先安装它' : nothing}
         </p>`,
     );

@@ -1,5 +1,6 @@
 /** Switches a plug-in on or off, and tells the user what came of it. */
 import { OstrelMods } from '../../mods/index.ts';
+import { loadModsEntries } from '../installed.ts';
 import type { News } from '../news.ts';
 
 const ALL_OFF = '插件系统总开关已关闭，请先打开上面的「启用插件系统」。';
@@ -31,13 +32,15 @@ export async function switchMod(id: string, on: boolean): Promise<News | null> {
   const others = more.filter((each) => each.id !== id && !fewer.some((one) => one.id === each.id));
   const names = others.map(({ name }) => name).join('、');
   const along = names && (on ? `，连同前置 ${names} 一起打开` : `，连同 ${names} 一起关闭`);
-  return { text: `已${on ? '启用' : '停用'} ${id}（立即生效）${along}`, tone: 'dim' };
+  return { text: `已${on ? '启用' : '停用'} ${nameOf(id)}（立即生效）${along}`, tone: 'dim' };
 }
 
 const find = (id: string) => OstrelMods.list().find((mod) => mod.id === id);
+/** The host doesn't know a new one yet. */
+const nameOf = (id: string) => loadModsEntries().find((entry) => entry.id === id)?.name ?? id;
 const enabledMods = () => OstrelMods.list().filter(({ enabled }) => enabled);
 
 function failure(id: string, on: boolean, reason: string | null | undefined): News {
   const unknown = `这个插件当前没能${on ? '启用' : '停用'}（加载器没认到它）。刷新页面后再试一次。`;
-  return { text: `没有${on ? '启动' : '停用'} ${id}：${reason || unknown}`, tone: 'danger' };
+  return { text: `没有${on ? '启动' : '停用'} ${nameOf(id)}：${reason || unknown}`, tone: 'danger' };
 }

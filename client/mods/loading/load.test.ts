@@ -223,7 +223,7 @@ test('what has failed here is not started for others again, until it is replaced
   expect(rowOf('careful')).toMatchObject({
     state: 'blocked',
     error:
-      '已拒绝加载：前置插件「clumsy」加载失败 —— 先把它修好（它自己的卡片上写着失败原因），再回来打开本插件。（缺了前置就启动，功能只会是残缺的，所以这里直接拒绝而不是带病运行。）',
+      '已拒绝加载：前置插件「笨手笨脚」加载失败 —— 先把它修好（它自己的卡片上写着失败原因），再回来打开本插件。（缺了前置就启动，功能只会是残缺的，所以这里直接拒绝而不是带病运行。）',
   });
 
   localStorage.removeItem('clumsy');

@@ -7,7 +7,15 @@ import { fetchOwn } from '../../platform/admission.ts';
 import { whenLoaded } from '../../platform/store/index.ts';
 import { autoDisableBroken, messageOf, showFailure } from '../faults.ts';
 import { findModRoot, listAddress } from '../paths.ts';
-import { isSamePackage, justForgotten, modsChanged, registry, type MissingDep, type ModEntry } from '../registry.ts';
+import {
+  isSamePackage,
+  justForgotten,
+  modsChanged,
+  nameOfMod,
+  registry,
+  type MissingDep,
+  type ModEntry,
+} from '../registry.ts';
 import { clearModFailure, readModFailure } from '../switches.ts';
 import { takeFrozen } from './frozen.ts';
 import { loadOne } from './load.ts';
@@ -106,11 +114,11 @@ function admit(manifest: ModManifest) {
 }
 
 function reportMissing(id: string, missing: readonly MissingDep[]) {
-  const why = `它依赖 ${missing.map((each) => `「${each.id}」${each.reason}`).join('、')}`;
+  const why = `它依赖 ${missing.map((each) => `「${nameOfMod(each.id)}」${each.reason}`).join('、')}`;
   const how = missing.some(({ fixable }) => fixable)
     ? '到「设置 → 插件」把那个前置插件的开关打开，然后刷新页面。'
-    : '先安装缺失的前置插件（见 Releases 的扩展包），再刷新页面。';
-  const what = `插件「${id}」的前置插件不可用，它不会被加载`;
+    : '先安装缺失的前置插件（到插件市场里找），再刷新页面。';
+  const what = `插件「${nameOfMod(id)}」的前置插件不可用，它不会被加载`;
   console.error(`[Mod] ${OstrelDiag.problem({ what, where: 'mods/', why, how })}`);
 }
 

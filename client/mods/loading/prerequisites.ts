@@ -1,7 +1,7 @@
 /** Which plug-ins need which others, and what the user reads when one can't be had. */
 import type { ModManifest } from '../../../common/plugins/manifest.ts';
 import { lookupTable } from '../../base/json.ts';
-import { findByKey, registry, registrations, type MissingDep, type ModEntry } from '../registry.ts';
+import { findByKey, nameOfMod, registry, registrations, type MissingDep, type ModEntry } from '../registry.ts';
 import { isModEnabled, isOnHere, modsGloballyEnabled, setModEnabled } from '../switches.ts';
 
 export const NOT_INSTALLED = '未安装';
@@ -13,7 +13,7 @@ const BLOCKED = '自身前置不可用';
 const UNUSABLE = '不可用';
 
 const NEXT_STEPS = lookupTable<string>({
-  [NOT_INSTALLED]: ' —— 需要先安装它（见 Releases 的扩展包）',
+  [NOT_INSTALLED]: ' —— 需要先安装它（到插件市场里找）',
   [ALL_OFF]: ' —— 到「设置 → 插件」打开「启用插件系统」并刷新页面',
   [OFF]: ' —— 到「设置 → 插件」里把它的开关打开',
   [FAILED]: ' —— 先把它修好（它自己的卡片上写着失败原因），再回来打开本插件',
@@ -22,7 +22,7 @@ const NEXT_STEPS = lookupTable<string>({
 
 const describeMissingDeps = (missing: readonly MissingDep[]) =>
   missing
-    .map(({ id, reason }) => `前置插件「${id}」${reason}${NEXT_STEPS[reason] ?? ' —— 请先修好那个插件'}`)
+    .map(({ id, reason }) => `前置插件「${nameOfMod(id)}」${reason}${NEXT_STEPS[reason] ?? ' —— 请先修好那个插件'}`)
     .join('；');
 
 export const refusalMessage = (missing: readonly MissingDep[]) =>

@@ -31,11 +31,14 @@ export function minimumLevel({ levels }: LogFilter): LogLevel | undefined {
   return lowest && levels.length === LEVELS.length - LEVELS.indexOf(lowest) ? lowest : undefined;
 }
 
+/** Quotes what was said. */
+export const isChatLine = ({ tag, message }: LogEntry) => tag === 'Chat' && /^\s*(?:提问|回复)/.test(message);
+
 /** What the server can't filter by. */
 export const passes =
   ({ levels, hidesChat }: LogFilter) =>
-  ({ level, tag, message }: LogEntry): boolean =>
-    levels.includes(level) && !(hidesChat && tag === 'Chat' && /^\s*(?:提问|回复)/.test(message));
+  (entry: LogEntry): boolean =>
+    levels.includes(entry.level) && !(hidesChat && isChatLine(entry));
 
 /** Rejects when nobody answers. */
 export function askLog(filter: LogFilter, range: { since?: number; sinceSeq?: number; limit?: number }) {

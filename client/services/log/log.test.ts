@@ -59,7 +59,7 @@ test('a line shows what the server sends as text, and polls add only what is new
   await LogViewer.refresh(false);
   expect(messages().slice(1)).toEqual(['同一毫秒']);
   expect(meta.textContent).toBe(
-    '内存缓冲 2 条 · 当前显示 2 条 · 新增 1 条 · 顺序与 bat 面板一致（旧在上） · 完整历史在日志文件里',
+    '内存缓冲 2 条 · 当前显示 2 条 · 新增 1 条 · 旧的在上，新的在下 · 完整历史在日志文件里',
   );
 });
 

@@ -3,7 +3,7 @@ import type { LogEntry, LogTailReply } from '../../../common/protocol.ts';
 import { fillSelect } from '../../ui/fill-select.ts';
 import { draw, html } from '../../ui/template.ts';
 import { addToBox, fillBox, lineCount, showNote } from './box.ts';
-import { askLog, chosenFilter, passes, tagSelect } from './filter.ts';
+import { askLog, chosenFilter, hideChatSwitch, isChatLine, passes, tagSelect } from './filter.ts';
 
 const POLL_MS = 2000;
 const POLL_LIMIT = 300;
@@ -70,6 +70,7 @@ async function load(isWanted: () => boolean, shown?: LogEntry): Promise<void> {
 
   isUnavailable = false;
   offerModules(reply.tags);
+  if (reply.entries.some(isChatLine)) hideChatSwitch.closest('label')!.classList.remove('hidden');
   // If nothing is missing in between, whoever reads or selects earlier lines keeps them.
   const known = shown ? reply.entries.findIndex(({ ts, seq }) => ts === shown.ts && seq === shown.seq) : -1;
   const entries = known < 0 ? reply.entries : reply.entries.slice(0, known);
@@ -115,7 +116,7 @@ function describe({ entries, total, dropped }: LogTailReply, verb: string, hidde
     html`当前显示 <b>${lineCount()}</b> 条`,
     `${verb} ${entries.length} 条`,
     ...(hidden ? [`按级别/对话隐藏 ${hidden} 条`] : []),
-    '顺序与 bat 面板一致（旧在上）',
+    '旧的在上，新的在下',
     '完整历史在日志文件里',
   ];
   draw(

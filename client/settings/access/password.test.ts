@@ -11,7 +11,7 @@ test.for<[string, Response | Error, RegExp]>([
   [
     'here, with a password',
     said(true, true, false, ['http://192.168.1.5:3999']),
-    /`data\/config\.json`.*\n.*`http:\/\/192\.168\.1\.5:3999`$/,
+    /数据目录的 `config\.json`.*\n.*`http:\/\/192\.168\.1\.5:3999`$/,
   ],
   [
     'here, with a password and HTTPS',
@@ -34,7 +34,7 @@ test.for<[string, Response | Error, RegExp]>([
 test.for<[string, string, Response | Error | null, boolean, string]>([
   [' seven77 ', ' seven77 ', null, false, '新密码至少 8 位'],
   ['eight888', 'eight889', null, false, '两次输入的密码不一致'],
-  ['eight888', 'eight888 ', Response.json({ ok: true }), true, '访问密码已更新，并写入 data/config.json。'],
+  ['eight888', 'eight888 ', Response.json({ ok: true }), true, '访问密码已更新，并写入数据目录的 config.json。'],
   ['nodigits', 'nodigits', Response.json({ ok: false, message: '太弱' }, { status: 400 }), false, '太弱'],
   ['eight888', 'eight888', Response.json({ ok: false }), false, '修改失败'],
   ['eight888', 'eight888', new TypeError('Failed to fetch'), false, '修改失败：Failed to fetch'],

@@ -15,7 +15,7 @@ export async function describeAccess(): Promise<string> {
 
 function describe({ isAdmin, isDefaultPassword, passwordManagedByConfig }: AuthStatus): string {
   if (isAdmin && passwordManagedByConfig) {
-    return '访问密码已设置：本机与局域网设备打开应用都需要输入这个密码。它记在本机服务的配置文件 `data/config.json` 里，在下方修改也会写进那里。';
+    return '访问密码已设置：本机与局域网设备打开应用都需要输入这个密码。它记在数据目录的 `config.json` 里，在下方修改也会写进那里。';
   }
   if (isAdmin && isDefaultPassword) {
     return '当前是本机。**尚未设置访问密码**：现在只有这台电脑能打开应用。请在下方设置一个密码，平板和手机就能用它登录。';
@@ -54,7 +54,7 @@ export async function setAccessPassword(typed: string, repeated: string): Promis
   }
 }
 
-const CHANGED = `访问密码已更新，并写入 data/config.json。
+const CHANGED = `访问密码已更新，并写入数据目录的 config.json。
 
 这台设备会保持登录；其它设备打开应用需要用新密码登录。请记牢；忘记时，在这台电脑上停下服务，删掉数据目录里的 config.json，再重新启动，就能重新设置。
 `;

@@ -15,7 +15,7 @@ import {
   visionChoice,
   visionChoices,
 } from './bindings.ts';
-import { chatModelChoices } from './choices.ts';
+import { chatModelChoices, isOffered } from './choices.ts';
 
 const byId = <T extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as T;
 
@@ -31,8 +31,11 @@ export function startModelUses() {
 
   return function drawUses() {
     const models = chatModelChoices();
-    const none = [{ value: chatModelKey(), label: '尚无可选模型（点「编辑」添加提供商并勾选模型）' }];
-    fillSelect(defaultModel, models.length > 0 ? models : none, chatModelKey(state.settings.defaultChatModel));
+    const none = [{ value: chatModelKey(), label: '尚无可选模型（到「我的模型」添加提供商和模型）' }];
+    const chosen = chatModelKey(state.settings.defaultChatModel);
+    // None is chosen where no model is known to chat.
+    const choices = isOffered(models, chosen) ? models : [{ value: chosen, label: '未指定' }, ...models];
+    fillSelect(defaultModel, models.length > 0 ? choices : none, chosen);
     fillSelect(vision, visionChoices(), visionChoice());
     drawFallbackChain();
 
@@ -90,6 +93,6 @@ function updateVisionMainModelHint(hint: HTMLElement) {
   const seesImages = cachedModelImageVerdict() === true || visionModelLooksMultimodal(model);
   hint.classList.toggle('set-note-warn', seesImages);
   hint.textContent = seesImages
-    ? `当前默认模型「${model || '默认模型'}」本来就支持查看图片，建议不要打开这个开关。`
-    : '主模型本来就支持查看图片时，建议不要打开这个开关；纯文本模型才需要接一个视觉模型。';
+    ? `当前默认模型「${model || '默认模型'}」本来就支持查看图片，建议不用图片转述。`
+    : '主模型本来就支持查看图片时，建议不用图片转述；纯文本模型才需要接一个视觉模型。';
 }

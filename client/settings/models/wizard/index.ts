@@ -204,7 +204,7 @@ function connectionStep(draft: Draft): TemplateResult {
           <span class="field-label">可用模型</span>
           ${modelAddSupportsFetch(draft) ? fetchButton(draft) : nothing}
         </div>
-        <div data-ma-model-chips>${modelChips(draft)}</div>
+        <div class="model-add-chips" data-ma-model-chips>${modelChips(draft)}</div>
       </div>
     </div>
     <div class="model-add-foot">
@@ -251,7 +251,7 @@ function modelChips(draft: Draft): TemplateResult {
     return hint(
       modelAddSupportsFetch(draft)
         ? '点「获取模型」拉取候选，或在上面直接输入模型名。'
-        : '选择上方预设，或直接输入模型名。',
+        : '在上面直接输入模型名。',
     );
   const chosen = draft.model.trim();
   return html`<div class="model-add-chip-row">
