@@ -31,7 +31,7 @@ const SHAPES = [
 describe.skipIf(!CHROMIUM).each(SHAPES)('without an API key, on a %s page', (_, viewport) => {
   const { open } = newcomer();
 
-  test('every notice of the missing key leads to its field', async () => {
+  test('every notice of a missing or wrong key leads to its field', async () => {
     const page = await open({ viewport, reducedMotion: 'reduce' });
     const isLed = () =>
       expect
@@ -59,7 +59,11 @@ describe.skipIf(!CHROMIUM).each(SHAPES)('without an API key, on a %s page', (_, 
     await isLed();
 
     expect(await isReady()).toBe(0);
-    await page.keyboard.type('sk');
+    await page.keyboard.type('wrong');
+    await page.click('.cpc-test-model');
+    await told(page, 'Key 无效').getByText('去填 Key').click();
+    await isLed();
+    await page.fill('.cpc-key', 'sk');
     while (await page.isVisible('#settingsPanel')) await page.click('#closeSettings');
     expect(await isReady()).toBe(1);
     await page.getByText('重新发送').click();
@@ -161,7 +165,7 @@ describe.skipIf(!CHROMIUM)('the models page', () => {
     const { promise: isAllowed, resolve: allow } = Promise.withResolvers<void>();
     provider.answer(async (request, response) => {
       await isAllowed;
-      return speaks({ models: ['late'] })(request, response);
+      return speaks({ models: ['late-embed'] })(request, response);
     });
     await page.click('#embeddingFetchModelsBtn');
     await row('甲').click();
@@ -170,7 +174,7 @@ describe.skipIf(!CHROMIUM)('the models page', () => {
     expect(await page.inputValue('#settingEmbeddingProviderName')).toBe('乙');
     allow();
     await told(page, '获取模型').getByText('确定').click();
-    expect(await page.inputValue('#settingEmbeddingModel')).toBe('late');
+    expect(await page.inputValue('#settingEmbeddingModel')).toBe('late-embed');
     await row('丙').click();
     expect(await page.inputValue('#settingEmbeddingModel')).toBe('bge-m3');
   });

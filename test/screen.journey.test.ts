@@ -89,6 +89,26 @@ describe.skipIf(!CHROMIUM)('the conversation screen', () => {
     expect([await title(page), await page.isVisible('#initialState')]).toEqual(['欧丝翠', true]);
   });
 
+  test('a second press hits what the first one did', async () => {
+    await page.click('#openCategoriesBtn');
+    const box = page.locator('.cat-checkbox').first();
+    await box.click({ trial: true });
+    const { x, y } = (await box.boundingBox())!;
+    for (const count of [1, 0, 1]) {
+      await page.mouse.click(x + 5, y + 5);
+      expect(await page.textContent('#catSelectedCount')).toBe(`已选 ${count} 个`);
+      expect(await page.isEnabled('#catDeleteSelectedBtn')).toBe(count > 0);
+    }
+  });
+
+  test('the quote of the day is shown whole or not at all', async () => {
+    const isWhole = () =>
+      page.locator('#quoteText').evaluate((text) => text.checkVisibility({ visibilityProperty: true }));
+    await expect.poll(isWhole).toBe(true);
+    await page.setViewportSize({ width: 1000, height: 800 });
+    await expect.poll(isWhole).toBe(false);
+  });
+
   test('what is kept leads back to where it was said, however far up', async () => {
     await page.click('[data-conv-id="sea"]');
     const first = page.locator('#msg-a0');

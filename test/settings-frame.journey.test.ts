@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { stripTypeScriptTypes } from 'node:module';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -57,6 +58,18 @@ describe.skipIf(!CHROMIUM)('the settings panel', () => {
     await page.keyboard.press('Escape');
     await behind.waitFor();
     expect(await page.isVisible('#settingsPanel')).toBe(false);
+    await page.click('#headerSettingsBtn');
+    // A menu waits until it is asked for.
+    await branch(page).waitFor({ state: shape === 'wide' ? 'hidden' : 'visible' });
+  });
+
+  test('the counts beside the backup follow what was installed since the settings have opened', async () => {
+    const page = await openSettings(1280);
+    const folder = join(shared.server.dataDir, 'skills/tea');
+    await mkdir(folder);
+    await writeFile(join(folder, 'SKILL.md'), '---\nname: 泡茶\n---\n');
+    await tab(page, 'advanced').click();
+    await page.getByText('技能 1 个').waitFor();
   });
 
   test('a select opens a list of its own for a press, and works by keys as ever', async () => {

@@ -118,7 +118,9 @@ describe.skipIf(!CHROMIUM)('her voice', () => {
         await until(() => provider.requests.length === sent + answers.length);
         if (id === 'silence') await page.clock.fastForward(LONGEST_WAIT_MS);
         await is(id, '.is-error');
-        expect(await page.locator(`#voice-player-${id} + .ai-voice-error`).innerText()).toBe(`语音生成失败：${read}`);
+        // A button may follow.
+        const [reason] = (await page.locator(`#voice-player-${id} + .ai-voice-error`).innerText()).split('\n');
+        expect(reason).toBe(`语音生成失败：${read}`);
         await speaksAfterPress(id);
       }
 

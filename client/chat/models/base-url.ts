@@ -12,7 +12,8 @@ export function getChatBaseUrl(settings: { baseUrl: string } = state.settings): 
 /** The URL, if it is complete. The browser would resolve a partial one against the page's own host and send the key there. */
 export function checkedAddress(url: string): string {
   if (!URL.canParse(url)) throw new ClientApiError('APP_BAD_URL', 'API Base URL 格式不正确');
-  if (!/^https?:$/.test(new URL(url).protocol)) throw new ClientApiError('APP_BAD_URL', 'API Base URL 必须使用 HTTP 或 HTTPS');
+  if (!/^https?:$/.test(new URL(url).protocol))
+    throw new ClientApiError('APP_BAD_URL', 'API Base URL 必须使用 HTTP 或 HTTPS');
   return url;
 }
 

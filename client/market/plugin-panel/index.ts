@@ -114,7 +114,8 @@ function fillCard({ id, name }: PluginEntry, content: unknown): PluginCard {
 
 function drawUpdates(updates: readonly UpdateItem[]) {
   const changes = updates.map(({ plugin, current }) => `${plugin.name} v${current} → v${plugin.version}`).join('、');
-  byId('modsUpdateText').textContent = `发现 ${updates.length} 个可更新：${changes}`;
+  const text = `发现 ${updates.length} 个可更新：${changes}`;
+  Object.assign(byId('modsUpdateText'), { textContent: text, title: text });
   const isRunning = isUpdating();
   const button = byId('modsUpdateAllBtn');
   button.ariaDisabled = String(isRunning);

@@ -67,7 +67,8 @@ async function refreshDataSettings() {
     const info = (await reply.json()) as DataInfo;
     if (!info.ok) return draw(box, `读取数据统计失败：${info.message || '服务端未返回统计'}`);
     draw(box, statistics(info));
-    for (const id of ['lanShareOpenBtn', 'lanShareReceiveBtn', 'lanShareHintLine']) byId(id).classList.remove('invisible');
+    for (const id of ['lanShareOpenBtn', 'lanShareReceiveBtn', 'lanShareHintLine'])
+      byId(id).classList.remove('invisible');
   } catch (error) {
     draw(box, `读取数据统计失败：${(error as Error).message}`);
   }

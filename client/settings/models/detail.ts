@@ -153,6 +153,10 @@ const fetchModels = (button: HTMLButtonElement, kind: ModelKind, id: string) =>
         });
     } catch (error) {
       return () =>
-        alertModelListFailure(error, (field) => openMissingField({ kind, id }, field), '拉不到列表也可以直接手动填模型名。');
+        alertModelListFailure(
+          error,
+          (field) => openMissingField({ kind, id }, field),
+          '拉不到列表也可以直接手动填模型名。',
+        );
     }
   });

@@ -22,7 +22,7 @@ import {
 } from './bindings.ts';
 import { editMember } from './detail-fields.ts';
 import { kindRow, KINDS, modelProviderList, type ModelKind } from './kinds.ts';
-import { addProvider, removeChatProviderModelById, removeProvider } from './providers.ts';
+import { addProvider, removeChatProviderModelById, removeProvider, tickModel } from './providers.ts';
 
 const chat = (id: string, ...selectedModels: string[]): ProviderProfile => {
   return {
@@ -105,6 +105,14 @@ test('whatever used a model lets go of it, and the default falls to the next', (
   expect(state.settings.defaultChatModel).toEqual(pair('b', 'm'));
   changeSettings(() => removeProvider('chat', 'b'));
   expect(state.settings).toMatchObject({ defaultChatModel: pair('', ''), fallbackChatModels: [] });
+});
+
+test('no embedding model becomes the default by itself', () => {
+  have({ chatProviders: [chat('a', 'm', 'bge-m3')], defaultChatModel: pair('a', 'm') });
+  changeSettings(() => removeChatProviderModelById('a', 'm'));
+  expect(state.settings.defaultChatModel).toEqual(pair('', ''));
+  changeSettings(() => tickModel('a', 'n'));
+  expect(state.settings.defaultChatModel).toEqual(pair('a', 'n'));
 });
 
 test.each<[ModelKind, protocol: string]>([

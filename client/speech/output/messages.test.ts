@@ -223,7 +223,11 @@ test('a player that is drawn anew shows what its voice does', async () => {
     }
     const player = document.getElementById('voice-player-a')!;
     const line = player.nextElementSibling!;
-    return [player.className.replace('ai-voice-player', '').trim(), player.ariaLabel, line.textContent.trim().replace(/\s+/g, ' ')];
+    return [
+      player.className.replace('ai-voice-player', '').trim(),
+      player.ariaLabel,
+      line.textContent.trim().replace(/\s+/g, ' '),
+    ];
   };
   expect(await look('idle')).toEqual(['', '播放欧丝翠的语音', '']);
   vendors.answer(silence);

@@ -249,9 +249,7 @@ function modelChips(draft: Draft): TemplateResult {
   const hint = (text: string) => html`<p class="model-add-hint">${text}</p>`;
   if (candidates.length === 0)
     return hint(
-      modelAddSupportsFetch(draft)
-        ? '点「获取模型」拉取候选，或在上面直接输入模型名。'
-        : '在上面直接输入模型名。',
+      modelAddSupportsFetch(draft) ? '点「获取模型」拉取候选，或在上面直接输入模型名。' : '在上面直接输入模型名。',
     );
   const chosen = draft.model.trim();
   return html`<div class="model-add-chip-row">
