@@ -4,6 +4,7 @@ import { chatNotice } from '../chat/notices.ts';
 import { VisionFailure } from '../chat/roleplay/vision.ts';
 import { turnEvents, type TurnOutcome } from '../chat/turn/turn.ts';
 import { showCustomAlert } from '../ui/dialogs.ts';
+import { visionField } from '../ui/error-alert.ts';
 import { startChatNotices } from './chat-notices.ts';
 
 vi.mock('../ui/dialogs.ts', () => ({ showCustomAlert: vi.fn().mockResolvedValue(true) }));
@@ -23,4 +24,12 @@ test.each<[string, () => unknown, string[]]>([
   vi.mocked(showCustomAlert).mockClear();
   happen();
   expect(vi.mocked(showCustomAlert).mock.calls.map(([, title]) => title)).toEqual(titles);
+});
+
+test('what a user can mend by another model for pictures leads to its choice', async () => {
+  const led = vi.fn();
+  visionField.add(led);
+  end('failed', new VisionFailure('quota', 'vl'))();
+  end('failed', new VisionFailure('not a multimodal model', 'vl'))();
+  await vi.waitFor(() => expect(led).toHaveBeenCalledOnce());
 });
