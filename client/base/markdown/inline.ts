@@ -1,4 +1,4 @@
-/** Emphasis, code and links within a line. All input is escaped. */
+/** Emphasis, code and links within a line. All input is escaped, but only once it is known where an address ends. */
 
 export function escapeMarkdownText(text: unknown): string {
   return String(text ?? '')
@@ -13,8 +13,9 @@ const CODE_SPAN = /`([^`]+)`/g;
 // An address may hold brackets of its own, as in "…/雾港_(城市)".
 const LINK_PIECE = /([^\]]*)(?:\](?:\(((?:\([^()\s\0]{0,200}\)|[^)\s\0]){1,2048})\))?|$)/g;
 // Chinese text has no space after a URL, and punctuation at its end belongs to the sentence.
-const NO_ADDRESS = '\\s<)\\0，。；：！？、（）「」『』《》“”';
-export const WEB_ADDRESS = `https?:\\/\\/(?:\\([^(${NO_ADDRESS}]*\\)|[^${NO_ADDRESS}])+(?<![*~.,;:!?])`;
+const NO_ADDRESS = '\\s<>")\\]\\0，。；：！？、（）「」『』《》〈〉【】“”‘’…—';
+const BRACKETS = `\\([^(${NO_ADDRESS}]*\\)|\\[[^[${NO_ADDRESS}]*\\]`;
+export const WEB_ADDRESS = `https?:\\/\\/(?:${BRACKETS}|[^${NO_ADDRESS}])+(?<![*~.,;:!?&'])`;
 const BARE_ADDRESS = new RegExp(`(^|[\\s(（])(${WEB_ADDRESS})`, 'g');
 
 const SAFE_ADDRESS = /^(https?:|mailto:|#)/i;
@@ -23,19 +24,19 @@ export function renderInline(text: unknown): string {
   /** Finished HTML that later steps must not change. `\0index\0` is its placeholder. */
   const finished: string[] = [];
   const protect = (markup: string) => `\0${finished.push(markup) - 1}\0`;
-  const link = (address: string, label: string) =>
-    protect(`<a href="${address}" target="_blank" rel="noopener noreferrer">${label}</a>`);
+  const link = (address: string, markup: string) =>
+    protect(`<a href="${escapeMarkdownText(address)}" target="_blank" rel="noopener noreferrer">${markup}</a>`);
 
-  const marked = escapeMarkdownText(text)
+  const marked = String(text ?? '')
     .replaceAll('\0', '')
-    .replace(CODE_SPAN, (_, code: string) => protect(`<code>${code}</code>`))
+    .replace(CODE_SPAN, (_, code: string) => protect(`<code>${escapeMarkdownText(code)}</code>`))
     .replace(LINK_PIECE, (piece: string, before: string, address?: string) => {
       const start = before.indexOf('[');
       const label = before.slice(start + 1);
       if (!address || start < 0 || !label) return piece;
       return before.slice(0, start) + (SAFE_ADDRESS.test(address) ? link(address, emphasise(label)) : label);
     })
-    .replace(BARE_ADDRESS, (_, before: string, address: string) => before + link(address, address));
+    .replace(BARE_ADDRESS, (_, before: string, address: string) => before + link(address, escapeMarkdownText(address)));
   return restore(emphasise(marked), finished);
 }
 
@@ -44,8 +45,8 @@ function restore(markup: string, finished: readonly string[]): string {
   return markup.replace(/\0(\d+)\0/g, (_, index: string) => restore(finished[Number(index)]!, finished));
 }
 
-function emphasise(markup: string): string {
-  return markup
+function emphasise(text: string): string {
+  return escapeMarkdownText(text)
     .replace(/\*\*([^*]+)\*\*/g, '<strong>$1</strong>')
     .replace(/__([^_]+)__/g, '<strong>$1</strong>')
     .replace(/(?<!\*)\*([^*\s][^*]*)\*/g, '<em>$1</em>')

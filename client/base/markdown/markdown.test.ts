@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { OstrelReadme } from './index.ts';
 
-const { render, inline, renderChat, outline, stats } = OstrelReadme;
+const { render, inline, renderChat, outline, stats, escapeHtml } = OstrelReadme;
 const link = (address: string, label = address) =>
   `<a href="${address}" target="_blank" rel="noopener noreferrer">${label}</a>`;
 
@@ -30,6 +30,13 @@ test.each([
     '见 https://x.y/a。还有（https://x.y），',
     `见 ${link('https://x.y/a')}。还有（${link('https://x.y')}），`,
   ],
+  ...['"', '>', '<b>', '&', '& b', '」', '】', '”', '……', '——这里', ']', "'", '?"', '&。'].map(
+    (rest): [string, string, string] => [
+      `an address before ${rest}`,
+      `见 https://x.y/?a=1&b=2${rest}`,
+      `见 ${link('https://x.y/?a=1&amp;b=2')}${escapeHtml(rest)}`,
+    ],
+  ),
   ['addresses that run code or lead nowhere', '[a](javascript:alert) [b](data:text/html,x) [c](docs/a.md)', 'a b c'],
   [
     'brackets in an address',
@@ -37,6 +44,7 @@ test.each([
     `（见 ${link('https://x.y/雾港_(城市)', '雾港')}）`,
   ],
   ['a bare address in brackets that holds some', '(https://x.y/a_(b))', `(${link('https://x.y/a_(b)')})`],
+  ['square brackets in an address', '[见 https://x.y/?a[]=1]', `[见 ${link('https://x.y/?a[]=1')}]`],
   ['a bracket before a link', '[注] [a](#b)', `[注] ${link('#b', 'a')}`],
   ['markup in the text', '<img src=x onerror="alert(1)">', '&lt;img src=x onerror=&quot;alert(1)&quot;&gt;'],
   ['quotes in an address', '[a](https://x.y/"onmouseover="b)', link('https://x.y/&quot;onmouseover=&quot;b', 'a')],
