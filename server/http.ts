@@ -34,12 +34,37 @@ export async function readJson<S extends v.GenericSchema>(
   } catch {
     throw new Refused(400, 'BAD_JSON', '请求内容不是有效的 JSON。');
   }
+  return valid(schema, value, '请求内容');
+}
+
+/** The parameters in the request's address, validated against a schema. */
+export const readQuery = <S extends v.GenericSchema>(c: Context, schema: S) =>
+  valid(schema, c.req.query(), '地址里的参数');
+
+const wholeNumber = v.pipe(v.string(), v.digits(), v.transform(Number), v.safeInteger());
+
+/** Numbers among those parameters. */
+export const QueryNumber = v.optional(wholeNumber);
+export const QueryLimit = v.optional(v.pipe(wholeNumber, v.minValue(1)));
+
+function valid<S extends v.GenericSchema>(schema: S, value: unknown, what: string): v.InferOutput<S> {
   const checked = v.safeParse(schema, value);
-  if (!checked.success) {
-    const issue = checked.issues[0];
-    throw new Refused(400, 'BAD_REQUEST', `请求内容不合要求：${v.getDotPath(issue) ?? '正文'}`);
-  }
-  return checked.output;
+  if (checked.success) return checked.output;
+  throw new Refused(400, 'BAD_REQUEST', `${what}不合要求：${v.getDotPath(checked.issues[0]) ?? '正文'}`);
+}
+
+/** The fields of a form that a page has sent without a script, validated against a schema. */
+export async function readForm<S extends v.GenericSchema>(
+  c: Context,
+  schema: S,
+  maxBytes: number,
+): Promise<v.InferOutput<S>> {
+  const body = await readBytes(c, maxBytes, '表单太长了。');
+  const headers = { 'content-type': c.req.header('content-type') ?? '' };
+  const form = await new Response(body, { headers }).formData().catch(() => {
+    throw new Refused(400, 'BAD_FORM', '请求内容不是有效的表单。');
+  });
+  return valid(schema, Object.fromEntries(form), '表单');
 }
 
 /** Like `c.json`, for long replies: Node sends a text many times slower than the same text as a buffer. */

@@ -1,10 +1,9 @@
 import type { HttpBindings } from '@hono/node-server';
 import { type Context, Hono } from 'hono';
-import { bodyLimit } from 'hono/body-limit';
 import * as v from 'valibot';
 import { type AuthStatus, ROUTES } from '../../common/protocol.ts';
 import { isLoggedIn, isThisComputer, setSession } from '../guard.ts';
-import { Refused, readJson } from '../http.ts';
+import { readForm, Refused, readJson } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import { type Access, TypedPassword } from './access.ts';
 import type { Attempts } from './attempts.ts';
@@ -33,9 +32,9 @@ export function accessRoutes({ access, attempts, listener, log }: Parts) {
     return isIn ? c.redirect('/') : showLogin(c, 200);
   });
 
-  routes.post('/login', bodyLimit({ maxSize: MAX_BODY_BYTES }), async (c) => {
-    const given = v.safeParse(TypedPassword, (await c.req.parseBody()).password);
-    const attempt = await attempts.make(c, async () => (given.success ? access.logIn(given.output) : null));
+  routes.post('/login', async (c) => {
+    const { password } = await readForm(c, v.object({ password: TypedPassword }), MAX_BODY_BYTES);
+    const attempt = await attempts.make(c, () => access.logIn(password));
     if (attempt.granted === null) return showLogin(c, attempt.status, attempt.message);
     setSession(c, attempt.granted);
     return c.redirect('/', 303);

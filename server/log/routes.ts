@@ -2,7 +2,7 @@ import { Hono } from 'hono';
 import * as v from 'valibot';
 import { LEVELS } from '../../common/log-lines.ts';
 import { type LogLevel, ROUTES } from '../../common/protocol.ts';
-import { readJson, Refused } from '../http.ts';
+import { QueryLimit, QueryNumber, readJson, readQuery } from '../http.ts';
 import type { Log } from './log.ts';
 
 const MAX_BATCH_BYTES = 1024 * 1024;
@@ -13,14 +13,13 @@ const PageLines = v.object({
   ),
 });
 
-const wholeNumber = v.pipe(v.string(), v.digits(), v.transform(Number));
 const Tail = v.object({
   level: v.optional(v.picklist(LEVELS)),
   tags: v.optional(v.string()),
   search: v.optional(v.string()),
-  since: v.optional(wholeNumber),
-  sinceSeq: v.optional(wholeNumber),
-  limit: v.optional(v.pipe(wholeNumber, v.minValue(1))),
+  since: QueryNumber,
+  sinceSeq: QueryNumber,
+  limit: QueryLimit,
 });
 
 /** The page writes its own lines into the log, and reads the log for its viewer. */
@@ -37,10 +36,7 @@ export function logRoutes(log: Log) {
   });
 
   routes.get(ROUTES.logTail, (c) => {
-    const query = v.safeParse(Tail, c.req.query());
-    if (!query.success)
-      throw new Refused(400, 'BAD_REQUEST', `日志查询不合要求：${v.getDotPath(query.issues[0]) ?? ''}`);
-    const { tags: tag, ...rest } = query.output;
+    const { tags: tag, ...rest } = readQuery(c, Tail);
     return c.json(log.tail({ ...rest, tag }));
   });
 

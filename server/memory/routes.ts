@@ -4,7 +4,7 @@ import * as v from 'valibot';
 import { isRecord } from '../../common/json.ts';
 import { MEMORY_KINDS, type MemoryCore, TEXT_KINDS } from '../../common/memory.ts';
 import { type MemoryCoreReply, type MemoryIndexReply, type MemorySearchReply, ROUTES } from '../../common/protocol.ts';
-import { jsonBody, readJson } from '../http.ts';
+import { jsonBody, QueryLimit, readJson, readQuery } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import type { Live } from '../store/live.ts';
 import { type CoreStore, openCore } from './core.ts';
@@ -32,6 +32,10 @@ const coreWrite = v.object({
   rev: v.optional(v.number()),
   save: v.optional(v.string()),
 });
+
+const asked = v.optional(v.string());
+const searchQuery = v.object({ q: asked, limit: QueryLimit, kind: asked });
+const indexQuery = v.object({ fingerprint: asked, after: asked, limit: QueryLimit });
 
 const text = v.pipe(v.string(), v.minLength(1));
 const dims = v.pipe(v.number(), v.integer(), v.minValue(1));
@@ -69,8 +73,8 @@ export function memoryRoutes(parts: Parts) {
   const routes = new Hono();
   routes.route(ROUTES.memoryCore, coreRoutes(core, parts));
   routes.get(ROUTES.memorySearch, (c) => {
-    const { q = '', limit, kind } = c.req.query();
-    const items = search(q, Number(limit) || SEARCH_LIMIT, kind);
+    const { q = '', limit = SEARCH_LIMIT, kind } = readQuery(c, searchQuery);
+    const items = search(q, limit, kind);
     return c.json({ ok: true, items } satisfies MemorySearchReply);
   });
   routes.route(ROUTES.memoryIndex, indexRoutes(vectors));
@@ -109,9 +113,9 @@ function indexRoutes(vectors: VectorStore) {
   const routes = new Hono();
 
   routes.get('/', (c) => {
-    const { fingerprint = '', after = '', limit } = c.req.query();
     // SQLite takes -1 for no limit.
-    const { items, ...rest } = vectors.load(fingerprint, after, Math.trunc(Number(limit)) || -1);
+    const { fingerprint = '', after = '', limit = -1 } = readQuery(c, indexQuery);
+    const { items, ...rest } = vectors.load(fingerprint, after, limit);
     const head = { ok: true, fingerprint, ...rest } satisfies Omit<MemoryIndexReply, 'items'>;
     return jsonBody(c, withMember(head, 'items', [items]));
   });

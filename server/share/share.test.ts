@@ -108,7 +108,7 @@ test('wrong passwords at a share count as those at the login', async () => {
   const target = await start('target');
   const { port } = await open();
   const logIn = async () =>
-    (await fetch(`${server.url}/login`, { method: 'POST', body: new URLSearchParams() })).status;
+    (await fetch(`${server.url}/login`, { method: 'POST', body: new URLSearchParams({ password: 'guess' }) })).status;
   for (let guess = 0; guess < 3; guess++) {
     expect(await messageOf(await pull(target, port, `guess ${guess}`))).toContain('密码不对，请再试一次');
   }

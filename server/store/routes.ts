@@ -10,7 +10,7 @@ import {
   type StoreSnapshot,
   type StoreWritten,
 } from '../../common/protocol.ts';
-import { longJson, Refused, readJson } from '../http.ts';
+import { longJson, QueryLimit, QueryNumber, Refused, readJson, readQuery } from '../http.ts';
 import type { Live } from './live.ts';
 import type { Values } from './values.ts';
 
@@ -36,12 +36,15 @@ const storeWrite = v.object({
   bases: v.optional(byKey(v.array(name))),
 });
 
+const text = v.optional(v.string());
+const storeQuery = v.object({ parts: QueryNumber, history: text, after: text, limit: QueryLimit, key: text });
+
 /** The store endpoint and its live stream. */
 export function storeRoutes(values: Values, live: Live) {
   const routes = new Hono<{ Bindings: HttpBindings }>();
 
   routes.get(ROUTES.store, (c) => {
-    const { parts, history, after, limit, key } = c.req.query();
+    const { parts, history, after, limit, key } = readQuery(c, storeQuery);
     const rev = values.revision();
     if ((parts ?? history ?? after) === undefined)
       return longJson(c, {
@@ -53,8 +56,8 @@ export function storeRoutes(values: Values, live: Live) {
       history !== undefined
         ? { parts: values.history(history) }
         : after !== undefined
-          ? values.historiesAfter(after, Number(limit ?? Infinity))
-          : changesSince(values, Number(parts));
+          ? values.historiesAfter(after, limit ?? Infinity)
+          : changesSince(values, parts ?? 0);
     return longJson(c, { ok: true, rev, damage: values.damage, ...found } satisfies PartsSnapshot);
   });
 
