@@ -3,6 +3,7 @@
  * noticed whoever asks.
  */
 import { ROUTES } from '../../common/protocol.ts';
+import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { parseJson } from '../base/json.ts';
 import { port } from '../base/port.ts';
 
@@ -10,9 +11,16 @@ import { port } from '../base/port.ts';
 export const turnedAway = port<[]>('[Server] 没能查明服务为什么拒绝:');
 
 export async function fetchOwn(address: string, request?: RequestInit): Promise<Response> {
-  const response = await fetch(address, request);
+  const response = await fetch(address, request).catch(blameServer);
   if (response.status === 401 || response.status === 403) turnedAway.call();
   return response;
+}
+
+/** Of a request to the server that got no answer. The browser's own words are English, and the same for any other host. */
+export function blameServer(error: unknown): never {
+  throw error instanceof TypeError
+    ? new ClientApiError('LOCAL_SERVER_UNREACHABLE', '本机服务没有回应，可能已经停止', { retryable: true })
+    : error;
 }
 
 export type Admission = 'admitted' | 'unreachable' | 'login' | { refusal: string };

@@ -76,7 +76,7 @@ test.for<[string, object, Response | Error, string]>([
   ['pc_command', { command: 'false' }, Response.json({ ok: false, text: '' }), '命令执行失败'],
   ['file_delete', { path: '/' }, Response.json({ ok: false, message: '不能删' }, { status: 403 }), '不能删'],
   ['file_read', { path: 'a' }, new Response('<html>', { status: 502 }), 'HTTP 502'],
-  ['file_ls', {}, new TypeError('Failed to fetch'), '与本机服务的连接出了问题：Failed to fetch'],
+  ['file_ls', {}, new TypeError('Failed to fetch'), '与本机服务的连接出了问题：本机服务没有回应，可能已经停止'],
 ])('%s %o fails with the reason', async ([name, args, reply, text]) => {
   ask.mockImplementationOnce(async () => (reply instanceof Error ? Promise.reject(reply) : reply));
   expect(await invoke(name, args)).toMatchObject({ ok: false, refused: false, text });

@@ -305,7 +305,7 @@ test('a connection is tried while the editor is open, and what comes of it stand
     { access: 'strict', server: { command: 'x' } },
   ]);
   isUp = false;
-  await tryOut('{"command":"x"}', '✗ 测试请求发不出去：Failed to fetch');
+  await tryOut('{"command":"x"}', '✗ 测试请求发不出去：本机服务没有回应，可能已经停止');
   elements.customModalExtraBtn!.click();
   elements.customModalCancelBtn!.click();
   document.getElementById('mcpAddBtn')!.click();

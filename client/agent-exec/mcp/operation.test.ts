@@ -68,7 +68,7 @@ test.for<[Response | Error, ok: boolean, text: string]>([
   [new Response('<html>'), false, '（没有内容）'],
   [Response.json({ ok: false, message: '权限已关闭' }, { status: 403 }), false, '权限已关闭'],
   [new Response('<html>', { status: 502 }), false, 'HTTP 502'],
-  [new TypeError('Failed to fetch'), false, '调用 MCP 工具失败：Failed to fetch'],
+  [new TypeError('Failed to fetch'), false, '调用 MCP 工具失败：本机服务没有回应，可能已经停止'],
 ])('what comes of a call, without a question: %o', async ([reply, ok, text]) => {
   ask.mockImplementationOnce(async () => (reply instanceof Error ? Promise.reject(reply) : reply));
   expect(await call('没有参数')).toMatchObject({ ok, text });

@@ -25,6 +25,8 @@ export function getClientErrorPresentation(failure: unknown): ErrorPresentation 
       return { title: '请求过于频繁', message: '请求过于频繁，请稍后再试。' };
     case 'NETWORK_ERROR':
       return { title: '网络连接失败', message: UNREACHABLE };
+    case 'LOCAL_SERVER_UNREACHABLE':
+      return { title: '服务断开了', message: SERVER_GONE };
     case 'LOCAL_SERVER_UNAUTHORIZED':
       return { title: '本机服务需要重新登录', message: LOGIN_LAPSED };
     case 'MODEL_NOT_FOUND':
@@ -79,6 +81,10 @@ const UNREACHABLE = `请求没能发出去。Web 版最常见的原因是服务�
 · 用 npm start 启动、再从它打出的地址打开（默认 http://127.0.0.1:3999）：会自动走本机中转，可绕开这个限制；
 · 直接双击 index.html 打开时不走中转；
 · 也请确认地址没写错、电脑能上网。`;
+
+const SERVER_GONE = `请求没能发出去：本机服务没有回应，可能已经停止。
+
+请在运行它的电脑上用 npm start 重新启动，然后再试一次。这期间的改动先存在浏览器，恢复后补上。`;
 
 const LOGIN_LAPSED = `本机服务的登录状态已失效：访问密码可能改过，或者离上次登录已经太久。
 

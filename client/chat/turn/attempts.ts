@@ -12,6 +12,7 @@ import { guarded, type Turn } from './turn.ts';
 const RETRYABLE_CHAT_CODES: readonly string[] = [
   'REQUEST_TIMEOUT',
   'NETWORK_ERROR',
+  'LOCAL_SERVER_UNREACHABLE',
   'RATE_LIMITED',
   'UPSTREAM_RATE_LIMITED',
   'UPSTREAM_UNAVAILABLE',

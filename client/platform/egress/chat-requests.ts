@@ -4,7 +4,7 @@ import { unlessStopped } from '../../base/unless-stopped.ts';
 import { getNativeByokHttpPlugin } from '../runtime.ts';
 import { fetchWithTimeout } from './fetch-with-timeout.ts';
 import { jsonPost, postJsonFromDevice, type PostOptions } from './json-requests.ts';
-import { detectLocalRelay, fetchOverRelay, readRelayed } from './relay.ts';
+import { detectLocalRelay, explainLoss, fetchOverRelay, readRelayed } from './relay.ts';
 import { readResult, type EgressResult } from './result.ts';
 
 interface StreamOptions extends PostOptions {
@@ -40,7 +40,7 @@ export async function requestChatJson(
   } catch (error) {
     // No second request after a stop, after a full time-out, or when it would replace text that the user is reading.
     if (isAbortError(error) || isTimeout(error)) throw error;
-    if (delivered) throw connectionLost(error);
+    if (delivered) return explainLoss(error).catch(blameProvider);
     console.warn(`[Chat] ${format.id} 流式不可用，退回非流式：${(error as Error).message}`);
     return postJsonFromDevice(endpoint, body, headers, options);
   }
@@ -65,8 +65,8 @@ async function streamJsonFromDevice(
 }
 
 /** Browsers report a lost connection like a request that was never sent, and the user would check the wrong things. */
-function connectionLost(error: unknown): unknown {
-  return error instanceof TypeError ? new ClientApiError('UPSTREAM_UNAVAILABLE', '回复到一半时连接断开了') : error;
+function blameProvider(error: unknown): never {
+  throw error instanceof TypeError ? new ClientApiError('UPSTREAM_UNAVAILABLE', '回复到一半时连接断开了') : error;
 }
 
 function isTimeout(error: unknown): boolean {

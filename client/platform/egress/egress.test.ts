@@ -11,6 +11,7 @@ import {
 } from '../../../test/fake-provider.ts';
 import { openAICompatible as format } from '../../chat/providers/openai-compatible.ts';
 
+const realFetch = fetch;
 let provider: FakeProvider;
 /** The server that delivered the page. */
 let server: FakeProvider;
@@ -30,6 +31,8 @@ afterEach(async () => {
 /** The egress of a freshly loaded page. */
 async function load(page: string) {
   vi.stubGlobal('location', new URL(page));
+  // As in a browser, an address may be relative to the page's own.
+  vi.stubGlobal('fetch', (address: string, request: RequestInit) => realFetch(new URL(address, page), request));
   vi.resetModules();
   return import('./index.ts');
 }
@@ -134,6 +137,39 @@ test.each([
 ])('an answer of the provider stays a result: %s', async (_, answer, status) => {
   const { getJsonFromDevice } = await behindRelay(answer);
   expect(await getJsonFromDevice(provider.url)).toMatchObject({ ok: false, status });
+});
+
+const SERVER_GONE = { code: 'LOCAL_SERVER_UNREACHABLE', retryable: true };
+/** As one that allows no other website's pages to read its replies. */
+const noProvider = 'http://127.0.0.1:1';
+
+test('while the page’s own server is gone, nobody is sent to the provider’s settings', async () => {
+  const known = await behindRelay();
+  await known.detectLocalRelay();
+  const unknown = await load(server.url);
+  await server.close();
+  for (const page of [known, unknown])
+    for (const ask of [
+      () => page.requestChatJson(noProvider, {}, {}, { format }),
+      () => page.getJsonFromDevice(noProvider),
+      () => page.getBinaryFromDevice(noProvider),
+    ])
+      await expect(ask()).rejects.toMatchObject(SERVER_GONE);
+  server = await startFakeProvider();
+});
+
+test('a reply breaks off with the server that relays it', async () => {
+  const { requestChatJson } = await behindRelay(stream([text('a')], 'silence'));
+  const onDelta = () => void server.close();
+  const reply = requestChatJson(provider.url, {}, {}, { format, onDelta });
+  await expect(reply).rejects.toMatchObject(SERVER_GONE);
+  server = await startFakeProvider();
+});
+
+test('a provider that refuses the page is to blame while the server runs', async () => {
+  server.answer(json({ ok: false }), json({ ok: true }));
+  const { getJsonFromDevice } = await load(server.url);
+  await expect(getJsonFromDevice(noProvider)).rejects.toThrow(TypeError);
 });
 
 const TIMEOUT = { code: 'REQUEST_TIMEOUT', retryable: true };

@@ -1,7 +1,7 @@
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { getNativeByokHttpPlugin, type ByokHttpReply } from '../runtime.ts';
 import { fetchWithTimeout } from './fetch-with-timeout.ts';
-import { detectLocalRelay, relayRequest, type ProviderRequest } from './relay.ts';
+import { detectLocalRelay, explainLoss, relayRequest, type ProviderRequest } from './relay.ts';
 import { readResult, toResult, type EgressResult } from './result.ts';
 
 export interface PostOptions {
@@ -52,8 +52,10 @@ async function send(
   const relay = await detectLocalRelay();
   // Aborted during the detection: send nothing.
   signal?.throwIfAborted();
-  if (relay) return relayRequest(url, request, timeoutMs, signal);
-  return readResult(await fetchWithTimeout(url, request, timeoutMs, signal), timeoutMs);
+  const reply = relay
+    ? relayRequest(url, request, timeoutMs, signal)
+    : fetchWithTimeout(url, request, timeoutMs, signal).then((response) => readResult(response, timeoutMs));
+  return reply.catch(explainLoss);
 }
 
 function fromPlugin({ ok, status = 0, body = '' }: ByokHttpReply): EgressResult {

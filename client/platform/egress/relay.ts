@@ -2,7 +2,7 @@ import { RELAYED_HEADER, ROUTES, type RelayRequest } from '../../../common/proto
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { inferApiErrorCode } from '../../base/errors/reply-errors.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
-import { turnedAway } from '../admission.ts';
+import { askForAdmission, blameServer, turnedAway } from '../admission.ts';
 import { IS_NATIVE_APP } from '../runtime.ts';
 import { fetchWithTimeout } from './fetch-with-timeout.ts';
 import { readResult, type EgressResult } from './result.ts';
@@ -28,8 +28,10 @@ export function detectLocalRelay(): Promise<boolean> {
   return probe;
 }
 
+const hasServer = () => !IS_NATIVE_APP && /^https?:$/.test(location.protocol);
+
 async function probeServer(): Promise<boolean> {
-  if (IS_NATIVE_APP || !/^https?:$/.test(location.protocol)) return false;
+  if (!hasServer()) return false;
   try {
     const response = await fetchWithTimeout(serverUrl(ROUTES.serverInfo), {}, PROBE_TIMEOUT_MS);
     const { ok, payload } = await readResult(response, PROBE_TIMEOUT_MS);
@@ -37,6 +39,16 @@ async function probeServer(): Promise<boolean> {
   } catch {
     return false;
   }
+}
+
+/**
+ * Browsers report any lost connection alike, also a provider's. Throws what the user should hear: while the server is gone,
+ * it was the reason.
+ */
+export async function explainLoss(error: unknown): Promise<never> {
+  const isLost = error instanceof TypeError && hasServer();
+  if (isLost && (await askForAdmission()) === 'unreachable') blameServer(error);
+  throw error;
 }
 
 /** A plain request over the page's own server. */
@@ -58,7 +70,7 @@ export function fetchOverRelay(
 ): Promise<Response> {
   const relayed: RelayRequest = { url, ...request, timeoutMs };
   const post = { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(relayed) };
-  return fetchWithTimeout(serverUrl(ROUTES.relay), post, timeoutMs + GRACE_MS, signal);
+  return fetchWithTimeout(serverUrl(ROUTES.relay), post, timeoutMs + GRACE_MS, signal).catch(blameServer);
 }
 
 /** `fetchWithTimeout` over the relay if there is one, since many services send no CORS headers. */
@@ -68,7 +80,8 @@ export async function fetchFromDevice(
   timeoutMs: number,
   signal?: AbortSignal | null,
 ): Promise<Response> {
-  if (!(await unlessStopped(signal, detectLocalRelay))) return fetchWithTimeout(url, request, timeoutMs, signal);
+  if (!(await unlessStopped(signal, detectLocalRelay)))
+    return fetchWithTimeout(url, request, timeoutMs, signal).catch(explainLoss);
   const response = await fetchOverRelay(url, request, timeoutMs, signal);
   if (!response.headers.has(RELAYED_HEADER)) raiseRelayFailure(await readResult(response.clone(), timeoutMs));
   return response;

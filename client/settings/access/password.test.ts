@@ -37,7 +37,7 @@ test.for<[string, string, Response | Error | null, boolean, string]>([
   ['eight888', 'eight888 ', Response.json({ ok: true }), true, '访问密码已更新，并写入数据目录的 config.json。'],
   ['nodigits', 'nodigits', Response.json({ ok: false, message: '太弱' }, { status: 400 }), false, '太弱'],
   ['eight888', 'eight888', Response.json({ ok: false }), false, '修改失败'],
-  ['eight888', 'eight888', new TypeError('Failed to fetch'), false, '修改失败：Failed to fetch'],
+  ['eight888', 'eight888', new TypeError('Failed to fetch'), false, '修改失败：本机服务没有回应，可能已经停止'],
 ])('a new password: %s and %s', async ([next, repeated, answer, ok, text]) => {
   ask.mockReset().mockImplementationOnce(async () => (answer instanceof Error ? Promise.reject(answer) : answer!));
   const outcome = await setAccessPassword(next, repeated);
