@@ -21,15 +21,19 @@ export interface McpServerConfig {
 
 export const text = (value: unknown) => asText(value).trim();
 
+/** A longer id is cut when the list is read. */
+export const MAX_ID = 64;
+
 /** The list as it is stored, in any state. An entry without address and command can't run: it stays, switched off. */
-export const mcpServersOf = (stored: unknown): McpServerConfig[] =>
-  (Array.isArray(stored) ? stored : []).filter(isRecord).map((server, index) => {
-    const id = text(server.id);
+export function mcpServersOf(stored: unknown): McpServerConfig[] {
+  const servers = (Array.isArray(stored) ? stored : []).filter(isRecord);
+  const ids = ownIds(servers.map((server) => text(cutText(text(server.id), MAX_ID))));
+  return servers.map((server, index) => {
     const url = text(server.url);
     const command = text(server.command);
     return {
-      id: text(cutText(id || `mcp${index + 1}`, 64)),
-      name: text(cutText(text(server.name) || id || `MCP 服务器 ${index + 1}`, 80)),
+      id: ids[index]!,
+      name: text(cutText(text(server.name) || text(server.id) || `MCP 服务器 ${index + 1}`, 80)),
       url,
       command,
       args: Array.isArray(server.args) ? server.args.map(asText) : [],
@@ -39,6 +43,21 @@ export const mcpServersOf = (stored: unknown): McpServerConfig[] =>
       enabled: server.enabled === true && Boolean(url || command),
     };
   });
+}
+
+/** Missing ids are filled in, and repeated ones get a number. */
+function ownIds(given: readonly string[]): string[] {
+  const ids = new Set<string>();
+  for (const [index, wish] of given.entries()) {
+    const start = wish || `mcp${index + 1}`;
+    let id = start;
+    if (!wish || ids.has(wish))
+      for (let number = 2; ids.has(id) || given.includes(id); number++)
+        id = `${cutText(start, MAX_ID - `-${number}`.length)}-${number}`;
+    ids.add(id);
+  }
+  return [...ids];
+}
 
 export const texts = (given: unknown): Record<string, string> => {
   const present = isRecord(given) ? Object.entries(given).filter(([, value]) => value !== null) : [];

@@ -174,7 +174,7 @@ test('a tool learns that the page has dropped its call', async () => {
 });
 
 test('one server that hangs holds up nobody, and the page hears of each change', async () => {
-  store({ mcpServers: [small(), small(['silent'], { id: 'dead' }), small(['crashes'], { id: 'small' })] });
+  store({ mcpServers: [small(), small(['silent'], { id: 'dead' })] });
   const first = await askForTools('&known=');
   expect(first.servers).toMatchObject([
     { id: 'small', starting: true },

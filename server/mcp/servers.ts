@@ -37,12 +37,8 @@ export function openMcpServers({ values, workspace, log }: McpSetting) {
   /** Nothing runs while the user has switched off all operations. */
   const mayRun = () => isOpen && storedAccess(values) !== 'off';
 
-  /** Of two servers with one id, the first counts. */
-  function wanted(): McpServerConfig[] {
-    if (!mayRun()) return [];
-    const enabled = mcpServersOf(parseJson(values.part(STORED_SERVERS) ?? '')).filter(({ enabled }) => enabled);
-    return enabled.filter(({ id }, at) => enabled.findIndex((each) => each.id === id) === at);
-  }
+  const wanted = (): McpServerConfig[] =>
+    mayRun() ? mcpServersOf(parseJson(values.part(STORED_SERVERS) ?? '')).filter(({ enabled }) => enabled) : [];
 
   function drop(id: string) {
     const connection = connections.get(id);

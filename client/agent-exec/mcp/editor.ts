@@ -1,5 +1,5 @@
 /** The dialog in which the user describes an MCP server, or pastes what its maker publishes. */
-import type { McpServerConfig } from '../../../common/mcp.ts';
+import { MAX_ID, type McpServerConfig } from '../../../common/mcp.ts';
 import type { McpServerTools } from '../../../common/protocol.ts';
 import { isRecord } from '../../base/json.ts';
 import { cutText } from '../../base/text.ts';
@@ -10,7 +10,7 @@ import { makeMcpTestAction } from './connection-test.ts';
 import { normalizeImportedMcp, readPasted } from './import.ts';
 import { describeTools, mcpChanged, OstrelMcp } from './registration.ts';
 import { askForStates } from './requests.ts';
-import { addServers, MAX_ID, putServer } from './servers.ts';
+import { addServers, putServer } from './servers.ts';
 
 /** After that, the user is busy with something else. */
 const PATIENCE_MS = 10_000;

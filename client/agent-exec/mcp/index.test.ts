@@ -162,6 +162,16 @@ test('tools that the server can’t tell of are gone, and come back with it', as
   await vi.waitFor(() => expect(hint()).toBe('已重新连接：当前共 1 个 MCP 工具可用。'));
 });
 
+test('tool servers that an edited backup gives one id, or none, are deleted one by one', async () => {
+  await setServers(...['mcp3', 'x', '', 'x', 'mcp3'].map((id) => server(id)));
+  const ids = () => state.settings.mcpServers.map(({ id }) => id);
+  expect(ids()).toEqual(['mcp3', 'x', 'mcp3-2', 'x-2', 'mcp3-3']);
+  press('x', '删除');
+  await dialog('确认');
+  elements.customModalConfirmBtn!.click();
+  await vi.waitFor(() => expect(ids()).toEqual(['mcp3', 'mcp3-2', 'x-2', 'mcp3-3']));
+});
+
 test('two deletions in a row delete these two', async () => {
   await setServers(...['a', 'b', 'c', 'd'].map((id) => server(id, { name: `*${id}*` })));
   for (const id of ['a', 'b']) press(id, '删除');

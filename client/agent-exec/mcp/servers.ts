@@ -1,11 +1,7 @@
 /** Changes to the user's list of MCP servers. Each names its server by id, since others may have changed the list meanwhile. */
 import { type McpServerConfig, mcpServersOf } from '../../../common/mcp.ts';
-import { cutText } from '../../base/text.ts';
 import { changeSettings } from '../../settings/save.ts';
 import { state } from '../../state/app-state.ts';
-
-/** A longer one is cut when the list is read. */
-export const MAX_ID = 64;
 
 export function switchServer(id: string, enabled: boolean) {
   change((servers) => servers.map((server) => (server.id === id ? { ...server, enabled } : server)));
@@ -24,19 +20,8 @@ export function putServer(server: McpServerConfig, replaces?: string) {
 
 /** An id that is in use gets a number. Returns the ids. */
 export function addServers(added: McpServerConfig[]): string[] {
-  change((servers) => {
-    const all = [...servers];
-    for (const server of added) all.push({ ...server, id: freeId(server.id, all) });
-    return all;
-  });
+  change((servers) => [...servers, ...added]);
   return state.settings.mcpServers.slice(-added.length).map(({ id }) => id);
-}
-
-function freeId(wish: string, servers: McpServerConfig[]): string {
-  let id = cutText(wish, MAX_ID);
-  for (let number = 2; servers.some((server) => server.id === id); number++)
-    id = `${cutText(wish, MAX_ID - `-${number}`.length)}-${number}`;
-  return id;
 }
 
 /** The list is at once as the server and the next start of the page read it. */
