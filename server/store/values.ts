@@ -141,9 +141,10 @@ export function openValues(database: DatabaseSync): Values {
     since: (rev) => (isTold(rev) && rev <= revision() ? rows.newsSince(rev) : null),
     write({ data, parts, save, bases }) {
       const written = transaction(database, () => {
-        const changes = Object.entries(data).map(([key, text]) =>
-          parts && !isWhole(key, text) ? { [key]: text } : changesToText(partsOf(key), key, text),
-        );
+        const changes = Object.entries(data).map(([key, text]) => {
+          if (!parts) return changesToText(partsOf(key), key, text);
+          return isWhole(key, text) ? keptBack(partsOf(key), key, text!) : { [key]: text };
+        });
         return apply(joined(changes), save, bases);
       });
       for (const { part, changed } of watchers)
@@ -179,6 +180,17 @@ export function openValues(database: DatabaseSync): Values {
       for (const { changed } of watchers) changed();
     },
   };
+}
+
+/**
+ * The changes of a whole value that an older version has kept back in a browser. What it lacks may have been added since,
+ * so nothing is deleted.
+ */
+function keptBack(parts: Parts, key: string, text: string): StorePatch {
+  const changes = changesToText(parts, key, text);
+  // Without ids, it takes the place of all parts.
+  if (isWhole(key, changes[key] ?? null)) return changes;
+  return Object.fromEntries(Object.entries(changes).filter(([, change]) => change !== null));
 }
 
 function outlineOf(rows: PartRows) {

@@ -222,6 +222,22 @@ test('nothing that a page writes during an import and until its reload comes bac
   }
 });
 
+test('a whole list that an older version has kept back shows once it has arrived, and deletes nothing', async () => {
+  const [known, theirs, mine] = ['known', 'theirs', 'mine'].map((id) => talk(id));
+  const fake = fakeServer({ [TALKS]: JSON.stringify([known, theirs]), [THEME]: 'light' });
+  const storage = browser();
+  storage.setItem('ostrel_store_stage', JSON.stringify({ [TALKS]: JSON.stringify([known, mine]), [THEME]: 'dark' }));
+  const page = await openPage(fake, storage);
+  await settle();
+  for (const data of [page.store.snapshot(), fake.server.data]) {
+    expect(data[THEME]).toBe('dark');
+    expect(JSON.parse(data[TALKS]!)).toEqual(expect.arrayContaining([known, theirs, mine]));
+  }
+  expect(page.parts.below(TALKS)).toHaveLength(3);
+  expect(page.changes.flat()).toContain(TALKS);
+  expect(storage.entries.size).toBe(0);
+});
+
 test('a slow save is never overtaken: later writes wait and leave together', async () => {
   const fake = fakeServer();
   const { store } = await openPage(fake, browser());

@@ -1,4 +1,12 @@
-import { changesTo, changesToText, NEVER_THERE, partAbove, partsIn, valueKeyOf } from '../../../common/parts.ts';
+import {
+  changesTo,
+  changesToText,
+  isWhole,
+  NEVER_THERE,
+  partAbove,
+  partsIn,
+  valueKeyOf,
+} from '../../../common/parts.ts';
 import type { PartTree, StoreMessage, StorePatch } from '../../../common/protocol.ts';
 import { port } from '../../base/port.ts';
 import type { LoadedStore, StoreBackend } from './backend.ts';
@@ -11,6 +19,9 @@ import { createOutbox } from './outbox.ts';
 import { additionsTo, createStaging } from './staging.ts';
 
 const RETRY_DELAYS_MS = [2000, 5000, 10_000];
+
+/** Older versions have staged whole values. */
+const keptWhole = ([part, text]: [string, string | null]) => isWhole(part, text);
 
 export type RemoteChange = (keys: string[], patch: StorePatch) => void;
 
@@ -30,7 +41,11 @@ export function createStore({ clientId, backend, storage: browser, listen, saveF
   const { storage } = hold;
   const staging = createStaging(storage);
   const outbox = createOutbox(backend, staging, hold, clientId, {
-    accepted: (patch, outcome) => announce(copy.confirm(patch, outcome)),
+    accepted(patch, outcome) {
+      // What became of a whole value, only the server knows.
+      if (Object.entries(patch).some(keptWhole)) void refresh();
+      else announce(copy.confirm(patch, outcome));
+    },
     refused({ code, message, status }) {
       saveFailed({ code, message: message || `HTTP ${status}` });
       console.warn(`[Store] 保存被服务端拒绝：${message || status}`);
@@ -108,7 +123,7 @@ export function createStore({ clientId, backend, storage: browser, listen, saveF
     knownDamage = loaded.damage;
     if (loaded.whole) mergeBlind(loaded.parts);
     const isDirty = outbox.dirty();
-    const staged = Object.entries(staging.patch()).filter(([part]) => !isDirty(part));
+    const staged = Object.entries(staging.patch()).filter((entry) => !isDirty(entry[0]) && !keptWhole(entry));
     return copy.takeSnapshot(loaded, Object.fromEntries(staged));
   }
 
