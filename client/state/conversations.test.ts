@@ -161,6 +161,21 @@ test('screens find nothing but records, and every conversation with a list of me
   expect([state.categories, state.favorites]).toEqual([list.slice(2), list.slice(2)]);
 });
 
+test('folders and favourites without ids are told apart, and stay the same ones at each start', () => {
+  const folder = { name: '雾港' };
+  const quote = { type: 'quote', text: '难过不必讲道理' };
+  const load = () => {
+    emptyStore({ [KEYS.categories]: [folder, { name: '星海' }, folder], [KEYS.favorites]: [quote, quote] });
+    loadConversations();
+    loadFavorites();
+    return [...state.categories, ...state.favorites].map(({ id }) => id);
+  };
+  const ids = load();
+  expect([new Set(ids).size, ids.every(Boolean)]).toEqual([5, true]);
+  expect(load()).toEqual(ids);
+  expect(state.categories).toMatchObject([folder, { name: '星海' }, folder]);
+});
+
 test('a message without an id gets one that no other has, and the same at each start', () => {
   const ids = () => {
     emptyStore({ [KEYS.conversations]: [conversation('a', ['1', '', '2', '2', '2'])] });

@@ -7,7 +7,7 @@ import { parts, Store } from '../platform/store/index.ts';
 import { findConversation, state } from './app-state.ts';
 import { changes } from './changes.ts';
 import { addEarlierMessages, inTodaysForm, readConversations } from './conversation-records.ts';
-import type { ChatMessage, Conversation } from './records.ts';
+import type { ChatMessage, Conversation, Favorite } from './records.ts';
 import { readStored, writeStored } from './stored.ts';
 
 export function saveConversations() {
@@ -60,14 +60,14 @@ function readWholeList(): Conversation[] {
 }
 
 export function loadFavorites() {
-  state.favorites = readStored(FAVORITES_KEY, Array.isArray, { absent: [], unreadable: [] }).filter(isRecord);
+  const stored = readStored(FAVORITES_KEY, Array.isArray, { absent: [], unreadable: [] });
+  state.favorites = RECORD_LISTS[FAVORITES_KEY].read(stored.filter(isRecord)) as Favorite[];
   changes.favorites.call();
 }
 
 function readCategories() {
-  state.categories = readStored(CATEGORIES_KEY, Array.isArray, { absent: [], unreadable: state.categories }).filter(
-    isRecord,
-  );
+  const stored = readStored(CATEGORIES_KEY, Array.isArray, { absent: [], unreadable: state.categories });
+  state.categories = RECORD_LISTS[CATEGORIES_KEY].read(stored.filter(isRecord));
 }
 
 parts.changed.add((changed) => {
