@@ -5,7 +5,11 @@ const answers = (reply: () => Promise<Response>) => vi.stubGlobal('fetch', vi.fn
 afterEach(() => void vi.unstubAllGlobals());
 
 test.each([
-  ['no answer', () => Promise.reject(new TypeError('offline')), { message: '本机服务没有回应，可能已经停止', status: undefined }],
+  [
+    'no answer',
+    () => Promise.reject(new TypeError('offline')),
+    { message: '本机服务没有回应，可能已经停止', status: undefined },
+  ],
   ['a refusal', async () => Response.json({ message: '太大' }, { status: 413 }), { message: '太大', status: 413 }],
   ['a refusal that looks like a reply', async () => Response.json({ ok: false }), { message: 'HTTP 200', status: 200 }],
   ['another program’s page', async () => new Response('<html>'), { message: 'HTTP 200', status: 200 }],

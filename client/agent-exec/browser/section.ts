@@ -3,7 +3,7 @@ import { type BrowserStatus, ROUTES } from '../../../common/protocol.ts';
 import { fetchOwn } from '../../platform/admission.ts';
 import { IS_NATIVE_APP } from '../../platform/runtime.ts';
 import { saveNow } from '../../platform/store/index.ts';
-import { settingsSections } from '../../settings/frame/sections.ts';
+import { refreshOnReturn, settingsSections } from '../../settings/frame/sections.ts';
 import { currentAgentAccess } from '../../state/agent-access.ts';
 import { changes } from '../../state/changes.ts';
 import { isOverlayOpen } from '../../state/view.ts';
@@ -14,6 +14,7 @@ let latest = 0;
 
 export function startBrowserSection() {
   settingsSections.opened.add(refreshBrowserStatus);
+  refreshOnReturn(line, showStatus);
   document.getElementById('settingBrowserRefreshBtn')!.addEventListener('click', () => void refreshBrowserStatus());
   const update = () => void (isOverlayOpen('settings') && showStatus());
   browserUsed.add(update);

@@ -19,3 +19,7 @@ export const settingsSections = {
   /** The panel is about to close: finish or stop what is going on. */
   closing: port<[]>('[Settings] 关闭设置时出错:'),
 };
+
+/** Asks anew whenever the user comes back to a part of the open settings: what it says of the server may be over. */
+export const refreshOnReturn = (part: Element, refresh: () => unknown) =>
+  settingsSections.tabChosen.add(() => void (part.checkVisibility() && refresh()));
