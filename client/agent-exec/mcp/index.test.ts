@@ -2,6 +2,7 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type McpServerConfig, mcpServersOf } from '../../../common/mcp.ts';
 import { OstrelOps } from '../../agent/ops.ts';
 import { serverReached } from '../../platform/store/index.ts';
+import { settingsSections } from '../../settings/frame/sections.ts';
 import { state } from '../../state/app-state.ts';
 import { persistSettings } from '../../state/settings/index.ts';
 import { openOverlay } from '../../state/view.ts';
@@ -118,6 +119,15 @@ test('a server that hangs holds up nobody, and joins when it is there', async ()
   await vi.waitFor(() => expect(asked.length).toBe(4));
   settle('slow', 1);
   await vi.waitFor(() => expect([offered(), cards()[0]]).toEqual([['slow__t1'], 'slow: 已连接 · 1 个工具']));
+});
+
+test('whoever comes back to the page reads that a server has ended meanwhile', async () => {
+  fates.set('files', 1);
+  await setServers(server('files'));
+  await vi.waitFor(() => expect(cards()).toEqual(['files: 已连接 · 1 个工具']));
+  fates.set('files', '它自己退出了');
+  settingsSections.tabChosen.call();
+  await vi.waitFor(() => expect(cards()).toEqual(['files: 起不来：它自己退出了']));
 });
 
 test('a server with a thousand tools does not make providers refuse them all, and the cards tell what is left out', async () => {

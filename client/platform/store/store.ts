@@ -4,6 +4,7 @@ import {
   isWhole,
   NEVER_THERE,
   partAbove,
+  Parts,
   partsIn,
   valueKeyOf,
 } from '../../../common/parts.ts';
@@ -20,8 +21,9 @@ import { additionsTo, createStaging } from './staging.ts';
 
 const RETRY_DELAYS_MS = [2000, 5000, 10_000];
 
-/** Older versions have staged whole values. */
-const keptWhole = ([part, text]: [string, string | null]) => isWhole(part, text);
+/** Whether an older version has staged this: a whole value that belongs in parts. */
+const isOldStage = ([part, text]: [string, string | null]) =>
+  isWhole(part, text) && changesToText(new Parts(), part, text)[part] !== text;
 
 export type RemoteChange = (keys: string[], patch: StorePatch) => void;
 
@@ -42,8 +44,8 @@ export function createStore({ clientId, backend, storage: browser, listen, saveF
   const staging = createStaging(storage);
   const outbox = createOutbox(backend, staging, hold, clientId, {
     accepted(patch, outcome) {
-      // What became of a whole value, only the server knows.
-      if (Object.entries(patch).some(keptWhole)) void refresh();
+      // What has become of it in parts, only the server knows.
+      if (Object.entries(patch).some(isOldStage)) void refresh();
       else announce(copy.confirm(patch, outcome));
     },
     refused({ code, message, status }) {
@@ -123,7 +125,7 @@ export function createStore({ clientId, backend, storage: browser, listen, saveF
     knownDamage = loaded.damage;
     if (loaded.whole) mergeBlind(loaded.parts);
     const isDirty = outbox.dirty();
-    const staged = Object.entries(staging.patch()).filter((entry) => !isDirty(entry[0]) && !keptWhole(entry));
+    const staged = Object.entries(staging.patch()).filter((entry) => !isDirty(entry[0]) && !isOldStage(entry));
     return copy.takeSnapshot(loaded, Object.fromEntries(staged));
   }
 
