@@ -51,7 +51,7 @@ describe.skipIf(!CHROMIUM)('a conversation', () => {
     await page.keyboard.type('<img src=x onerror=alert(1)>');
     await page.keyboard.press('Enter');
     for (const next of [refusal, reply(500, '赶得上。')]) {
-      await page.getByRole('dialog', { name: 'Key 无效' }).getByText('确定').click();
+      await page.getByRole('dialog', { name: 'Key 无效' }).getByText('关闭').click();
       await page.locator('#thinking-bubble').waitFor({ state: 'detached' });
       expect(await heard(page)).toBe('');
       provider.answer(next);
