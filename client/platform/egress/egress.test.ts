@@ -363,3 +363,18 @@ test.each([
     [expect.stringMatching(/^\[Provider\] HTTP \d+: .* \| raw: \{/)],
   ]);
 });
+
+test.each([
+  ['', 'baseUrl'],
+  ['Not Found', 'baseUrl'],
+  ['404 page not found', 'baseUrl'],
+  ['Invalid URL (POST /chat/completions)', 'baseUrl'],
+  ['model: claude-x', 'model'],
+  ['Voice not found', null],
+])('“not found” in the words %j leads to the field: %s', async (message, field) => {
+  const { throwProviderResponseError } = await fromFile();
+  const payload = { error: { message } };
+  expect(() =>
+    throwProviderResponseError({ ok: false, status: 404, payload, rawText: JSON.stringify(payload) }, '请求失败'),
+  ).toThrow(expect.objectContaining({ field }));
+});

@@ -1,5 +1,6 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { extractProviderErrorMessage, inferApiErrorCode } from '../../base/errors/reply-errors.ts';
+import type { Gap } from '../../base/gap.ts';
 import { parseJson } from '../../base/json.ts';
 import { readPieces, StreamIdleTimeout } from '../../base/stream/read-chunk.ts';
 import { requestTimeout } from './fetch-with-timeout.ts';
@@ -39,6 +40,17 @@ export async function readBody(response: Response, idleTimeoutMs: number): Promi
 const RATE_LIMIT_HINT =
   '（上游限流：请等 1～2 分钟再试；若同一个 Key 同时在跑语音识别和语音输出，两者共享同一份调用配额）';
 
+/** How servers say that they have nothing at an address. */
+const NO_SUCH_ADDRESS =
+  /^$|^(404 )?((page|file|path|url|route|endpoint|resource|method) )?not (found|allowed)\W*$|invalid url|cannot post/i;
+
+/** What the user has to change after "not found", if these words tell. */
+function missingField(words: string): Gap | null {
+  // Anthropic's whole message is "model: " and its name.
+  if (/^model:/i.test(words)) return 'model';
+  return NO_SUCH_ADDRESS.test(words) ? 'baseUrl' : null;
+}
+
 /** Throws a provider's failed reply as the shared error, and logs it in one line. */
 export function throwProviderResponseError({ status, payload, rawText }: EgressResult, fallbackMessage: string): never {
   const words = extractProviderErrorMessage(payload);
@@ -49,9 +61,8 @@ export function throwProviderResponseError({ status, payload, rawText }: EgressR
   console.error(`[Provider] HTTP ${status}: ${message}${raw}`);
 
   const code = inferApiErrorCode(status, payload, rawText);
-  // A service would say what it hasn't found. This is some other address.
-  const isElsewhere = code === 'REQUEST_FAILED' && !words && (status === 404 || status === 405);
-  const error = new ClientApiError(code, message, { status, ...(isElsewhere && { field: 'baseUrl' }) });
+  const isNotFound = code === 'REQUEST_FAILED' && (status === 404 || status === 405);
+  const error = new ClientApiError(code, message, { status, ...(isNotFound && { field: missingField(words) }) });
   error.providerLogged = true;
   throw error;
 }
