@@ -2,7 +2,7 @@
 import { renderInline } from '../../base/markdown/inline.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { draw, unsafeHTML } from '../../ui/template.ts';
-import { settingsSections } from '../frame/sections.ts';
+import { refreshOnReturn, settingsSections } from '../frame/sections.ts';
 import { withSettingsTestButton } from '../test-button.ts';
 import { describeAccess, setAccessPassword } from './password.ts';
 
@@ -22,7 +22,9 @@ export function startAccessSection() {
   }
 
   draw(status, '检测中…');
-  settingsSections.opened.add(async () => draw(status, unsafeHTML(renderInline(await describeAccess()))));
+  const showStatus = async () => draw(status, unsafeHTML(renderInline(await describeAccess())));
+  settingsSections.opened.add(showStatus);
+  refreshOnReturn(status, showStatus);
   byId('authPasswordForm').addEventListener('submit', (event) => {
     event.preventDefault();
     void withSettingsTestButton(button, '修改中…', changeAccessPassword);
