@@ -130,6 +130,17 @@ test('whoever comes back to the page reads that a server has ended meanwhile', a
   await vi.waitFor(() => expect(cards()).toEqual(['files: 起不来：它自己退出了']));
 });
 
+test('a start that another page has asked for is followed to its end', async () => {
+  fates.set('files', '没有回答');
+  await setServers(server('files'));
+  await vi.waitFor(() => expect(cards()).toEqual(['files: 起不来：没有回答']));
+  fates.delete('files');
+  settingsSections.tabChosen.call();
+  await vi.waitFor(() => expect(cards()).toEqual(['files: 正在启动…']));
+  fates.set('files', '还是没有回答');
+  await vi.waitFor(() => expect(cards()).toEqual(['files: 起不来：还是没有回答']), 5000);
+});
+
 test('a server with a thousand tools does not make providers refuse them all, and the cards tell what is left out', async () => {
   fates.set('small', 3).set('huge', 1000).set('last', 2);
   await setServers(server('small'), server('huge'), server('last'));

@@ -18,6 +18,9 @@ import { removeServer, switchServer } from './servers.ts';
 
 const byId = (id: string) => document.getElementById(id)!;
 
+const STARTING_MS = 1000;
+let nextLook: ReturnType<typeof setTimeout> | undefined;
+
 /** Null while the server can't tell. */
 let states: McpServerState[] | null = [];
 /** What came of the button that connects anew, until the settings are opened again. */
@@ -45,6 +48,9 @@ async function refreshMcpList() {
   if (!isOverlayOpen('settings')) return;
   states = await askForStates();
   drawPanel();
+  // Another page may have had it started, and then nothing tells this one how it went.
+  clearTimeout(nextLook);
+  if (states?.some((each) => each.state === 'starting')) nextLook = setTimeout(refreshMcpList, STARTING_MS);
 }
 
 function drawPanel() {
