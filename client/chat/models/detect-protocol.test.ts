@@ -39,6 +39,16 @@ test('a service that accepts only Anthropic’s key header is found after a refu
   expect(paths()).toEqual(['/models', '/v1/models']);
 });
 
+test('a service that lists its models in OpenAI’s form under /v1 isn’t taken for Anthropic', async () => {
+  provider.answer(refusal(404), json({ object: 'list', data: [{ id: 'qwen', object: 'model' }] }));
+  expect(await detectChatProtocolForCreate(provider.url, 'sk')).toMatchObject({
+    id: 'openai-compatible',
+    keyOk: false,
+    reason: 'version',
+  });
+  expect(paths()).toEqual(['/models', '/v1/models']);
+});
+
 test('without a key, only Anthropic’s header is sent, and it is empty', async () => {
   provider.answer(refusal(404));
   expect(await detectChatProtocolForCreate(provider.url, ' ')).toBeNull();

@@ -1,6 +1,6 @@
 /** Finds out which wire format a service speaks by requesting its list of models, which costs nothing. */
 import { getJsonFromDevice } from '../../platform/egress/index.ts';
-import { CHAT_API_FORMATS, type ChatApiFormat } from '../../state/config/formats.ts';
+import { CHAT_API_FORMATS, type ChatApiFormat, DEFAULT_CHAT_FORMAT } from '../../state/config/formats.ts';
 import { WIRE_FORMATS } from '../providers/formats.ts';
 import { checkedAddress, stripChatFunctionSuffix } from './base-url.ts';
 import { parseModelList } from './model-list.ts';
@@ -12,7 +12,7 @@ export interface ProtocolVerdict {
   label: string;
   /** A list came back. Otherwise the service only answered, and `reason` says how. */
   keyOk: boolean;
-  reason?: 'empty' | 'auth' | 'rejected';
+  reason?: 'empty' | 'auth' | 'rejected' | 'version';
   models?: string[];
 }
 
@@ -39,12 +39,25 @@ export async function detectChatProtocolForCreate(baseUrl: string, apiKey: strin
     if (!result) continue;
     const { label } = CHAT_API_FORMATS[id];
     const models = parseModelList(result.payload);
-    if (result.ok && models.length > 0) return { id, label, keyOk: true, models };
+    if (result.ok && models.length > 0) {
+      // Its requests would go to another address than this list has come from.
+      const lacksVersion = id !== DEFAULT_CHAT_FORMAT && isOpenAIList(result.payload) && url !== `${base}/models`;
+      if (!lacksVersion) return { id, label, keyOk: true, models };
+      return {
+        id: DEFAULT_CHAT_FORMAT,
+        label: CHAT_API_FORMATS[DEFAULT_CHAT_FORMAT].label,
+        keyOk: false,
+        reason: 'version',
+      };
+    }
     const reason = result.ok ? 'empty' : REFUSALS[result.status];
     if (reason) evidence ??= { id, label, keyOk: false, reason };
   }
   return evidence;
 }
+
+/** Gateways that speak several formats answer in that of the request. */
+const isOpenAIList = (payload: any) => payload?.object === 'list';
 
 const ask = async (url: string, headers: Record<string, string>) =>
   getJsonFromDevice(checkedAddress(url), headers, TIMEOUT_MS);

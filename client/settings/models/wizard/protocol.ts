@@ -96,6 +96,7 @@ const REASONS = {
   auth: '（地址连通但 Key 被拒，保存后请检查 Key）',
   empty: '（地址连通但没返回模型列表，可能是 Key 权限或地址不全）',
   rejected: '（端点连通但请求被拒，请核对地址）',
+  version: '（地址少了版本段，请在末尾加上 /v1）',
 };
 
 export function protocolStatus(draft: Draft): string {
