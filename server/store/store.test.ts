@@ -77,6 +77,22 @@ test('nothing old takes the place of something newer', async () => {
   expect(data).not.toHaveProperty('deleted');
 });
 
+test('a whole list that a browser has kept back deletes nothing that came since, and brings back nothing deleted', async () => {
+  const FOLDERS = 'ostrel_open_categories';
+  const [kept, gone, added] = ['kept', 'gone', 'added'].map((id) => ({ id, name: id }));
+  const folders = async () => JSON.parse((await read(`?key=${FOLDERS}`)).data[FOLDERS]);
+  await write({ data: { [FOLDERS]: JSON.stringify([kept, gone]) } });
+  await write({ data: { [FOLDERS]: JSON.stringify([kept, added]) } });
+  await write({ parts: true, data: { [FOLDERS]: JSON.stringify([kept, gone]) } });
+  expect(await folders()).toEqual([kept, added]);
+  // Its page knew the list before its records had ids.
+  const withoutIds = { parts: true as const, data: { [FOLDERS]: '[{"name":"new"}]' } };
+  expect(await write({ ...withoutIds, bases: { [FOLDERS]: [fingerprint('[{"name":"old"}]')] } })).toMatchObject({
+    late: { [FOLDERS]: '[]' },
+  });
+  expect(await folders()).toEqual([kept, added]);
+});
+
 test('each write has a number of its own, also one that comes too late and leaves nothing', async () => {
   const late = { parts: true as const, data: { never: 'mine' }, bases: { never: [fingerprint('theirs')] } };
   const { rev, late: standing } = await write(late);

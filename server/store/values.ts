@@ -97,7 +97,15 @@ export function openValues(database: DatabaseSync): Values {
     return new Parts(text === null ? [] : [[key, text], ...rows.below(key)]);
   }
 
-  function apply(patch: StorePatch, save = '', bases: StoreWrite['bases'] = {}): Written {
+  /** Whether something else stands there than what the writer knew. */
+  function isOutdated(part: string, bases: StoreWrite['bases'] = {}): boolean {
+    const known = rows.find(part);
+    const replaceable = Object.hasOwn(bases, part) ? bases[part]! : null;
+    if (!replaceable || replaceable.includes(fingerprint(known?.value ?? null))) return false;
+    return known !== undefined || !replaceable.includes(NEVER_THERE);
+  }
+
+  function apply(patch: StorePatch, save = '', bases?: StoreWrite['bases']): Written {
     const late: StorePatch = {};
     if (Object.keys(patch).length === 0) return { rev: 0, data: patch, late };
     const rev = revision() + 1;
@@ -105,12 +113,9 @@ export function openValues(database: DatabaseSync): Values {
       const known = rows.find(part);
       const standing = known?.value ?? null;
       const above = text === null ? '' : partAbove(part);
-      const replaceable = Object.hasOwn(bases, part) ? bases[part] : undefined;
       const isLate =
         isEarlierSave(save, known?.save ?? '') ||
-        (replaceable &&
-          !replaceable.includes(fingerprint(standing)) &&
-          (known || !replaceable.includes(NEVER_THERE))) ||
+        isOutdated(part, bases) ||
         // What is added to a deleted record is deleted with it.
         (above && typeof rows.find(above)?.value !== 'string');
       if (isLate) late[part] = standing;
@@ -143,7 +148,15 @@ export function openValues(database: DatabaseSync): Values {
       const written = transaction(database, () => {
         const changes = Object.entries(data).map(([key, text]) => {
           if (!parts) return changesToText(partsOf(key), key, text);
-          return isWhole(key, text) ? keptBack(partsOf(key), key, text!) : { [key]: text };
+          if (!isWhole(key, text)) return { [key]: text };
+          const changes = changesToText(partsOf(key), key, text);
+          // Without ids, it takes the place of all parts, or else of none.
+          if (isWhole(key, changes[key] ?? null)) return isOutdated(key, bases) ? { [key]: text } : changes;
+          // An older version has kept it back in a browser. What it lacks may have been added since, and what only it has deleted.
+          const isDeleted = (part: string) => partAbove(part) !== '' && rows.find(part)?.value === null;
+          return Object.fromEntries(
+            Object.entries(changes).filter(([part, change]) => change !== null && !isDeleted(part)),
+          );
         });
         return apply(joined(changes), save, bases);
       });
@@ -180,17 +193,6 @@ export function openValues(database: DatabaseSync): Values {
       for (const { changed } of watchers) changed();
     },
   };
-}
-
-/**
- * The changes of a whole value that an older version has kept back in a browser. What it lacks may have been added since,
- * so nothing is deleted.
- */
-function keptBack(parts: Parts, key: string, text: string): StorePatch {
-  const changes = changesToText(parts, key, text);
-  // Without ids, it takes the place of all parts.
-  if (isWhole(key, changes[key] ?? null)) return changes;
-  return Object.fromEntries(Object.entries(changes).filter(([, change]) => change !== null));
 }
 
 function outlineOf(rows: PartRows) {
