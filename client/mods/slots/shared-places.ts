@@ -20,8 +20,10 @@ const watcher = new MutationObserver((changes) => {
 });
 
 function restore() {
-  for (const place of incomplete) for (const box of missingFrom(place)) place.appendChild(box);
+  const places = [...incomplete];
   incomplete.clear();
+  // A plug-in may have put the whole place into its box.
+  for (const place of places) for (const box of missingFrom(place)) if (!box.contains(place)) place.appendChild(box);
 }
 
 export const boxesIn = (place: Node): HTMLElement[] => [...(boxes.get(place) ?? [])];
