@@ -2,7 +2,9 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { provideAgent } from '../test/services.ts';
 import './globals.ts';
 import { startHelpTool } from './agent/help.ts';
+import { makeWay } from './agent/loop.ts';
 import { shownRun, stopRuns } from './agent/run.ts';
+import { leaving } from './platform/store/index.ts';
 import { state } from './state/app-state.ts';
 import type { Conversation } from './state/records.ts';
 
@@ -60,7 +62,13 @@ test('an operation that a plug-in runs is in sight of the user, who can stop it'
 
   scripts.OstrelOps.define({ name: 'wait', tool: 'wait' });
   scripts.OstrelOps.setExec('wait', () => new Promise(() => {}));
+  const conversation = { id: 'c', messages: [] as unknown[] } as Conversation;
+  Object.assign(state, { conversations: [conversation], currentConversationId: 'c' });
   const waiting = scripts.OstrelOps.invoke('wait');
+  // The persona isn't told that she was interrupted.
+  makeWay({ conversationId: 'c', messageId: '' });
+  leaving.call(true);
+  expect(conversation.messages).toEqual([]);
   stopRuns(shownRun()!.conversationId);
   expect(await waiting).toMatchObject({ ok: false, refused: true });
   expect(shownRun()).toBeNull();

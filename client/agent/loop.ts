@@ -81,9 +81,12 @@ function hasNewerMessage({ conversationId, messageId }: TurnKey): boolean {
   return messageId !== '' && newest !== undefined && newest.id !== messageId;
 }
 
+/** What the persona is at. */
+const ownRuns = () => workingRuns().filter(({ isOfPlugin }) => !isOfPlugin);
+
 /** Before the user's next message is answered. With that reply, she may take up the rest of her work. */
 export function makeWay({ conversationId }: TurnKey) {
-  for (const run of workingRuns())
+  for (const run of ownRuns())
     if (run.conversationId === conversationId && !run.over.aborted)
       insertAgentResult(run, supersededNotice(run.operation, requestOf(run)), {
         asContext: true,
@@ -95,7 +98,7 @@ export function makeWay({ conversationId }: TurnKey) {
 
 // Nobody goes on with a run when its page is gone. The user finds that out when they return.
 leaving.add((isClosing) => {
-  for (const run of isClosing ? workingRuns() : []) {
+  for (const run of isClosing ? ownRuns() : []) {
     finishTurnTrace(run.conversationId, run.messageId);
     insertAgentResult(run, INTERRUPTED_NOTICE);
     run.end();

@@ -87,7 +87,7 @@ function entryNamed(name: string, failure: string): OperationEntry {
 
 /** In sight of the user, who can stop it. */
 async function runAlone(operation: (context: OperationContext) => Promise<OperationResult>): Promise<OperationResult> {
-  const run = new AgentRun({ conversationId: getCurrentConversation()?.id ?? '', messageId: '' });
+  const run = new AgentRun({ conversationId: getCurrentConversation()?.id ?? '', messageId: '' }, true);
   try {
     return await run.operate('操作', () => unlessStopped(run.signal, () => operation({ run, row: null })));
   } catch (error) {

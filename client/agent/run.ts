@@ -15,6 +15,8 @@ export class AgentRun implements TurnKey {
   readonly conversationId: string;
   /** The user's message; empty for what the persona begins by herself. */
   readonly messageId: string;
+  /** A plug-in does this. The persona knows nothing of it, and the conversation tells nothing. */
+  readonly isOfPlugin: boolean;
   /** Steps that failed since one last brought something new. */
   failedSteps = 0;
   /** Steps that succeeded since then, each with a result that was known. */
@@ -45,9 +47,10 @@ export class AgentRun implements TurnKey {
   #isOperating = false;
   #isThinking = false;
 
-  constructor({ conversationId, messageId }: TurnKey) {
+  constructor({ conversationId, messageId }: TurnKey, isOfPlugin = false) {
     this.conversationId = conversationId;
     this.messageId = messageId;
+    this.isOfPlugin = isOfPlugin;
   }
 
   /** Aborted when the user stops the run, for good: ends an operation at once. */
