@@ -42,3 +42,11 @@ test('a link leads to no other text, nor out of the page', () => {
   expect(follow(`${other}<div>${OstrelReadme.render('[a](#用法)')}</div>`)).toBe(null);
   expect(follow(`${other}<p>${OstrelReadme.inline('[a](#用法)')}</p>`)).toBe(null);
 });
+
+test('the right button only opens the menu of the browser', () => {
+  scrolled.mockClear();
+  box.innerHTML = OstrelReadme.render(`${TEXT}\n[a](#用法)`);
+  for (const button of [2, 1])
+    box.querySelector('a')!.dispatchEvent(new MouseEvent('auxclick', { button, bubbles: true, cancelable: true }));
+  expect(scrolled).toHaveBeenCalledOnce();
+});

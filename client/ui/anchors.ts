@@ -3,12 +3,14 @@ import { prefersReducedMotion } from './motion.ts';
 
 /** As the markdown renderer writes them. Plug-ins have links of their own. */
 const LINK = 'a[href^="#"][target="_blank"]';
+/** Opens the browser's menu. */
+const RIGHT = 2;
 const BLOCK = '.rmd-p, .rmd-h, .rmd-list, .rmd-quote, .rmd-table-wrap';
 
 export function startAnchors() {
-  const follow = (event: Event) => {
+  const follow = (event: MouseEvent) => {
     const link = event.target instanceof Element && event.target.closest(LINK);
-    if (!link) return;
+    if (!link || event.button === RIGHT) return;
     event.preventDefault();
     const text = link.closest(BLOCK)?.parentElement;
     const anchor = anchorOf(decode(link.getAttribute('href')!.slice(1)));
