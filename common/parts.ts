@@ -84,6 +84,12 @@ export function fingerprint(text: string | null): string {
   return [text.length, a >>> 0, b >>> 0].map((number) => number.toString(36)).join('.');
 }
 
+/** Made of what the record says, so that each start, device and import gives it the same. */
+export function idFor(prefix: string, said: string): string {
+  const [, one, other = ''] = fingerprint(said).split('.');
+  return `${prefix}_${one}_${other.padStart(5, '0').slice(-5)}`;
+}
+
 const NONE: readonly string[] = [];
 const NO_TEXTS: ReadonlyMap<string, string> = new Map();
 
@@ -207,7 +213,7 @@ export function changesToText(parts: Parts, key: string, text: string | null): S
 
 /**
  * The patch after which `part` is `value`. A member behind a getter hasn't been decoded yet, so it
- * hasn't changed. `json` writes what isn't taken apart further.
+ * hasn't changed. `json` writes what isn't taken apart further. See `recordsById` for records without ids.
  */
 export function changesTo(
   parts: Parts,
@@ -226,7 +232,12 @@ export function changesTo(
     const gone = new Set(kept > 0 ? below.slice(kept) : below);
     const records =
       levels > 0
-        ? recordsById(it, kept, (id) => parts.get(partKey(at, id)) !== undefined && !gone.has(partKey(at, id)))
+        ? recordsById(
+            it,
+            kept,
+            (id) => parts.get(partKey(at, id)) !== undefined && !gone.has(partKey(at, id)),
+            parts.get(at)?.endsWith('[]') === true,
+          )
         : null;
     const isApart = records !== null || (levels > 0 && isRecord(it));
     const text = place + (isApart ? (records ? '[]' : '{}') : json(it));
@@ -320,14 +331,31 @@ function placeBetween(last: number, next: number): number {
   return middle > last && middle < next ? middle : Math.max(last + 1, Date.now());
 }
 
-/** By id, the records of a list from an index on. Null when it is no list, or an id is missing or not unique. */
-function recordsById(value: unknown, from: number, isTaken: (id: string) => boolean): Map<string, object> | null {
+/**
+ * By id, the records of a list from an index on. Null when it is no list, or an id is missing or not unique. A list that is
+ * in parts stays so, since other pages may add to it: there, such a record is given an id.
+ */
+function recordsById(
+  value: unknown,
+  from: number,
+  isKept: (id: string) => boolean,
+  isInParts: boolean,
+): Map<string, object> | null {
   if (!Array.isArray(value)) return null;
   const records = new Map<string, object>();
+  const isTaken = (id: string) => records.has(id) || (from > 0 && isKept(id));
   for (const entry of value.slice(from)) {
-    const id: unknown = isRecord(entry) && entry.id;
-    if (typeof id !== 'string' || !id || records.has(id) || (from > 0 && isTaken(id))) return null;
-    records.set(id, entry);
+    if (!isRecord(entry)) return null;
+    const { id } = entry;
+    if (typeof id === 'string' && id && !isTaken(id)) {
+      records.set(id, entry);
+      continue;
+    }
+    if (!isInParts) return null;
+    const said = JSON.stringify(entry);
+    let own = idFor('record', said);
+    for (let times = 1; isTaken(own); times++) own = idFor('record', said + times);
+    records.set(own, Object.assign(entry, { id: own }));
   }
   return records;
 }

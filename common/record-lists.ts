@@ -1,6 +1,6 @@
 /** The lists of the user's records as older versions have stored them, and as they are today. Page and server read them alike. */
 import { asText, isRecord } from './json.ts';
-import { fingerprint } from './parts.ts';
+import { idFor } from './parts.ts';
 import { TASK_STORE_KEY } from './protocol.ts';
 
 export const CONVERSATIONS_KEY = 'ostrel_open_conversations';
@@ -43,12 +43,6 @@ const messageSays = (message: Stored) => JSON.stringify([message.role, saidIn(me
 function beginningOf({ createdAt, title, messages }: Stored) {
   const first: unknown = Array.isArray(messages) ? messages.find(isRecord) : null;
   return JSON.stringify([createdAt, isRecord(first) ? messageSays(first) : title]);
-}
-
-/** Made of what the record says, so that each start, device and import gives it the same. */
-export function idFor(prefix: string, said: string): string {
-  const [, one, other = ''] = fingerprint(said).split('.');
-  return `${prefix}_${one}_${other.padStart(5, '0').slice(-5)}`;
 }
 
 /** Replaces missing and repeated ids. */

@@ -1,6 +1,6 @@
 /** Keeps a record of this computer apart from another one of the backup that happens to have its id. */
 import { parseJson } from '../../common/json.ts';
-import { nameOf, partKey, Parts } from '../../common/parts.ts';
+import { idFor, nameOf, partKey, Parts } from '../../common/parts.ts';
 import { OPEN_CONVERSATION_KEY } from '../../common/protocol.ts';
 import {
   CARDS_KEY,
@@ -9,7 +9,6 @@ import {
   CURRENT_CARD_KEY,
   FAVORITES_KEY,
   FIRST_CARD_ID,
-  idFor,
   RECORD_LISTS,
 } from '../../common/record-lists.ts';
 import type { PartRows } from './rows.ts';

@@ -85,12 +85,11 @@ test('a whole list that a browser has kept back deletes nothing that came since,
   await write({ data: { [FOLDERS]: JSON.stringify([kept, added]) } });
   await write({ parts: true, data: { [FOLDERS]: JSON.stringify([kept, gone]) } });
   expect(await folders()).toEqual([kept, added]);
-  // Its page knew the list before its records had ids.
+  // Two browsers knew the list before its records had ids.
   const withoutIds = { parts: true as const, data: { [FOLDERS]: '[{"name":"new"}]' } };
-  expect(await write({ ...withoutIds, bases: { [FOLDERS]: [fingerprint('[{"name":"old"}]')] } })).toMatchObject({
-    late: { [FOLDERS]: '[]' },
-  });
-  expect(await folders()).toEqual([kept, added]);
+  for (const _browser of [1, 2])
+    await write({ ...withoutIds, bases: { [FOLDERS]: [fingerprint('[{"name":"old"}]')] } });
+  expect(await folders()).toEqual([kept, added, { id: expect.any(String), name: 'new' }]);
 });
 
 test('each write has a number of its own, also one that comes too late and leaves nothing', async () => {

@@ -9,7 +9,7 @@ import {
   partKey,
   Parts,
 } from '../../common/parts.ts';
-import { parseJson } from '../../common/json.ts';
+import { isRecord, parseJson } from '../../common/json.ts';
 import {
   isEarlierSave,
   OPEN_CONVERSATION_KEY,
@@ -18,7 +18,7 @@ import {
   type ImportMode,
   type StoreWrite,
 } from '../../common/protocol.ts';
-import { CONVERSATIONS_KEY } from '../../common/record-lists.ts';
+import { CONVERSATIONS_KEY, recordListOf } from '../../common/record-lists.ts';
 import { transaction } from '../database.ts';
 import { bringUpToDate, type OldForms } from './old-forms.ts';
 import { restoredPart } from './restored-part.ts';
@@ -97,15 +97,7 @@ export function openValues(database: DatabaseSync): Values {
     return new Parts(text === null ? [] : [[key, text], ...rows.below(key)]);
   }
 
-  /** Whether something else stands there than what the writer knew. */
-  function isOutdated(part: string, bases: StoreWrite['bases'] = {}): boolean {
-    const known = rows.find(part);
-    const replaceable = Object.hasOwn(bases, part) ? bases[part]! : null;
-    if (!replaceable || replaceable.includes(fingerprint(known?.value ?? null))) return false;
-    return known !== undefined || !replaceable.includes(NEVER_THERE);
-  }
-
-  function apply(patch: StorePatch, save = '', bases?: StoreWrite['bases']): Written {
+  function apply(patch: StorePatch, save = '', bases: StoreWrite['bases'] = {}): Written {
     const late: StorePatch = {};
     if (Object.keys(patch).length === 0) return { rev: 0, data: patch, late };
     const rev = revision() + 1;
@@ -113,9 +105,12 @@ export function openValues(database: DatabaseSync): Values {
       const known = rows.find(part);
       const standing = known?.value ?? null;
       const above = text === null ? '' : partAbove(part);
+      const replaceable = Object.hasOwn(bases, part) ? bases[part] : undefined;
       const isLate =
         isEarlierSave(save, known?.save ?? '') ||
-        isOutdated(part, bases) ||
+        (replaceable &&
+          !replaceable.includes(fingerprint(standing)) &&
+          (known || !replaceable.includes(NEVER_THERE))) ||
         // What is added to a deleted record is deleted with it.
         (above && typeof rows.find(above)?.value !== 'string');
       if (isLate) late[part] = standing;
@@ -127,6 +122,20 @@ export function openValues(database: DatabaseSync): Values {
     if (revision() < rev) rows.repeatNewest(rev);
     rows.dropTombstones(rev - TOMBSTONE_REVISIONS);
     return { rev: revision(), data: { ...patch, ...late }, late };
+  }
+
+  /**
+   * The changes of a whole value that a browser has kept back: an older version has staged it, or its records had no ids.
+   * What it lacks may have been added since, and what only it has may have been deleted.
+   */
+  function keptBack(key: string, text: string): StorePatch {
+    const standing = rows.find(key)?.value ?? null;
+    const changes = changesToText(partsOf(key), key, standing === '[]' ? withIds(key, text) : text);
+    if (isWhole(key, changes[key] ?? null)) return changes;
+    const isDeleted = (part: string) => partAbove(part) !== '' && rows.find(part)?.value === null;
+    const kept = Object.entries(changes).filter(([part, change]) => change !== null && !isDeleted(part));
+    // Its page has to hear that the value is in parts, also where it was before.
+    return { [key]: standing, ...Object.fromEntries(kept) };
   }
 
   return {
@@ -148,15 +157,7 @@ export function openValues(database: DatabaseSync): Values {
       const written = transaction(database, () => {
         const changes = Object.entries(data).map(([key, text]) => {
           if (!parts) return changesToText(partsOf(key), key, text);
-          if (!isWhole(key, text)) return { [key]: text };
-          const changes = changesToText(partsOf(key), key, text);
-          // Without ids, it takes the place of all parts, or else of none.
-          if (isWhole(key, changes[key] ?? null)) return isOutdated(key, bases) ? { [key]: text } : changes;
-          // An older version has kept it back in a browser. What it lacks may have been added since, and what only it has deleted.
-          const isDeleted = (part: string) => partAbove(part) !== '' && rows.find(part)?.value === null;
-          return Object.fromEntries(
-            Object.entries(changes).filter(([part, change]) => change !== null && !isDeleted(part)),
-          );
+          return isWhole(key, text) ? keptBack(key, text!) : { [key]: text };
         });
         return apply(joined(changes), save, bases);
       });
@@ -193,6 +194,13 @@ export function openValues(database: DatabaseSync): Values {
       for (const { changed } of watchers) changed();
     },
   };
+}
+
+/** The same ids that a page gives to the records of an older version. */
+function withIds(key: string, text: string): string {
+  const stored = parseJson(text);
+  const list = recordListOf(key);
+  return list && Array.isArray(stored) ? JSON.stringify(list.read(stored.filter(isRecord))) : text;
 }
 
 function outlineOf(rows: PartRows) {

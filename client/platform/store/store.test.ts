@@ -238,6 +238,24 @@ test('a whole list that an older version has kept back shows once it has arrived
   expect(storage.entries.size).toBe(0);
 });
 
+test('a message that a plug-in adds without an id costs nobody the others', async () => {
+  const fake = fakeServer({ [TALKS]: JSON.stringify([talk('talk', 'first')]) });
+  const [one, other] = [await openPage(fake, browser()), await openPage(fake, browser())];
+  const add = ({ store }: Page, message: object) => {
+    const [conversation] = JSON.parse(store.getItem(TALKS)!);
+    store.setItem(TALKS, JSON.stringify([{ ...conversation, messages: [...conversation.messages, message] }]));
+  };
+  add(one, { text: 'from a plug-in' });
+  add(other, { id: 'second' });
+  await settle();
+  const own = { id: expect.any(String), text: 'from a plug-in' };
+  for (const { parts } of [one, other]) {
+    const { messages } = JSON.parse(parts.read(TALKS)!)[0];
+    expect(messages).toHaveLength(3);
+    expect(messages).toEqual(expect.arrayContaining([{ id: 'first' }, { id: 'second' }, own]));
+  }
+});
+
 test('a slow save is never overtaken: later writes wait and leave together', async () => {
   const fake = fakeServer();
   const { store } = await openPage(fake, browser());

@@ -44,8 +44,8 @@ export function createStore({ clientId, backend, storage: browser, listen, saveF
   const staging = createStaging(storage);
   const outbox = createOutbox(backend, staging, hold, clientId, {
     accepted(patch, outcome) {
-      // What has become of it in parts, only the server knows.
-      if (Object.entries(patch).some(isOldStage)) void refresh();
+      // What has become of a whole value in parts, only the server knows.
+      if (Object.entries(patch).some(([part, text]) => isWhole(part, text))) void refresh();
       else announce(copy.confirm(patch, outcome));
     },
     refused({ code, message, status }) {
