@@ -360,4 +360,7 @@ function recordsById(
   return records;
 }
 
+/** Gives records the ids under which a list in parts keeps them. */
+export const fillInIds = (records: readonly object[]) => void recordsById(records, 0, () => false, true);
+
 const isJson = (value: unknown) => value !== undefined && typeof value !== 'function' && typeof value !== 'symbol';

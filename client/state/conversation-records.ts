@@ -2,7 +2,7 @@
  * Conversations as records, and the parts in which they are stored. Messages are decoded when they
  * are first read: most are from long ago, and a page starts with only the end of each history.
  */
-import { nameOf, partKey } from '../../common/parts.ts';
+import { fillInIds, nameOf, partKey } from '../../common/parts.ts';
 import { CONVERSATIONS_KEY, messagesFrom, withText } from '../../common/record-lists.ts';
 import { nextTask } from '../base/in-slices.ts';
 import { asText, isRecord, parseJson } from '../base/json.ts';
@@ -121,7 +121,7 @@ export function addEarlierMessages(conversations: readonly Conversation[], lists
   );
   for (const conversation of decoded) {
     const list = messagesPart(partOf(conversation));
-    const known = new Map(conversation.messages.splice(0).map((message) => [partKey(list, message.id), message]));
+    const known = byPart(list, conversation.messages.splice(0));
     for (const part of parts.below(list)) {
       conversation.messages.push(known.get(part) ?? readMessage(part));
       known.delete(part);
@@ -182,6 +182,12 @@ function readMessage(part: string): ChatMessage {
   return withText(message) as ChatMessage;
 }
 
+function byPart<T extends { id: string }>(list: string, records: readonly T[]): Map<string, T> {
+  // Plug-ins add some without.
+  if (records.some(({ id }) => !id)) fillInIds(records);
+  return new Map(records.map((record) => [partKey(list, record.id), record]));
+}
+
 function follow<T extends { id: string }>(
   records: readonly T[],
   list: string,
@@ -189,7 +195,7 @@ function follow<T extends { id: string }>(
   read: (part: string) => T,
   update: (record: T, part: string) => void,
 ): T[] {
-  const known = new Map(records.map((record) => [partKey(list, record.id), record]));
+  const known = byPart(list, records);
   return parts.below(list).map((part) => {
     const record = known.get(part);
     if (record && isTouched(part)) update(record, part);

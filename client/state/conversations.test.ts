@@ -48,6 +48,21 @@ test('another device changes what it changed, and a running turn keeps its recor
   expect(state.conversations).toEqual([]);
 });
 
+test('a message that a plug-in has stored without an id holds up no change from another device', () => {
+  state.conversations = [conversation('talk', ['a'])];
+  saveConversations();
+  const { messages } = state.conversations[0]!;
+  const { id: _none, ...own } = message('own');
+  messages.push(own as ChatMessage);
+  values.set(KEYS.conversations, JSON.stringify(state.conversations));
+  const stored = JSON.parse(values.get(KEYS.conversations)!);
+  stored[0].messages.push(message('theirs'));
+  changeElsewhere(KEYS.conversations, stored);
+  const shown = state.conversations[0]!.messages;
+  expect(shown.map(({ text }) => text)).toEqual(['a', 'own', 'theirs']);
+  expect(shown[1]).toBe(own);
+});
+
 test('only what changed is written, and a history is read when somebody asks for it', () => {
   state.conversations = [conversation('long', ['a', 'b']), conversation('other', ['c'])];
   saveConversations();
