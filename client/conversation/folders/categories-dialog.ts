@@ -71,8 +71,9 @@ function renderCategoriesModalList() {
   const folders = foldersOf(state.conversations).filter(({ conversations }) => conversations.length > 0);
   draw(
     list,
-    repeat(folders, ({ id }) => id, folderView),
+    folders.length > 0 ? repeat(folders, ({ id }) => id, folderView) : html`<p class="t-note mb-2">还没有对话</p>`,
   );
+  elements.categoriesBatchBar!.classList.toggle('hidden', folders.length === 0);
   draw(
     target,
     folderRecords().map(({ id, name }) => html`<option value=${id}>${name}</option>`),
