@@ -1,5 +1,6 @@
 /** A tool server as the user has set it up: a program on this computer, or an address. */
 import { asText, isRecord } from './json.ts';
+import { ownIds } from './own-ids.ts';
 import { cutText } from './text.ts';
 
 /** Where the server finds the user's list. */
@@ -27,7 +28,11 @@ export const MAX_ID = 64;
 /** The list as it is stored, in any state. An entry without address and command can't run: it stays, switched off. */
 export function mcpServersOf(stored: unknown): McpServerConfig[] {
   const servers = (Array.isArray(stored) ? stored : []).filter(isRecord);
-  const ids = ownIds(servers.map((server) => text(cutText(text(server.id), MAX_ID))));
+  const given = servers.map((server) => text(cutText(text(server.id), MAX_ID)));
+  const ids = ownIds(given, (index, times) => {
+    const end = times > 0 ? `-${times + 1}` : '';
+    return cutText(given[index] || `mcp${index + 1}`, MAX_ID - end.length) + end;
+  });
   return servers.map((server, index) => {
     const url = text(server.url);
     const command = text(server.command);
@@ -43,20 +48,6 @@ export function mcpServersOf(stored: unknown): McpServerConfig[] {
       enabled: server.enabled === true && Boolean(url || command),
     };
   });
-}
-
-/** Missing ids are filled in, and repeated ones get a number. */
-function ownIds(given: readonly string[]): string[] {
-  const ids = new Set<string>();
-  for (const [index, wish] of given.entries()) {
-    const start = wish || `mcp${index + 1}`;
-    let id = start;
-    if (!wish || ids.has(wish))
-      for (let number = 2; ids.has(id) || given.includes(id); number++)
-        id = `${cutText(start, MAX_ID - `-${number}`.length)}-${number}`;
-    ids.add(id);
-  }
-  return [...ids];
 }
 
 export const texts = (given: unknown): Record<string, string> => {

@@ -9,7 +9,7 @@ import {
   type MemoryKind,
   type PlanEntry,
 } from './memory.ts';
-import { fingerprint } from './parts.ts';
+import { fingerprint } from './fingerprint.ts';
 
 /**
  * Of each entry of a copy, in order, its id and a fingerprint, by which a later merge tells what has changed since. A

@@ -7,6 +7,7 @@
  * there are parts below. The text of a record in a list begins with its place, a number.
  */
 import { isRecord } from './json.ts';
+import { withOwnIds } from './own-ids.ts';
 import type { PartTree, StorePatch } from './protocol.ts';
 
 /** How many levels of each value are taken apart. Values that aren't listed stay whole. */
@@ -72,23 +73,6 @@ export const jsonOf = (text: string) => (/^-?\d/.test(text) ? text.slice(text.in
 
 /** The fingerprint of a part that has never been there. */
 export const NEVER_THERE = '-';
-
-/** A short hash that tells texts apart. */
-export function fingerprint(text: string | null): string {
-  if (text === null) return '';
-  let [a, b] = [0x9e3779b9, 0x85ebca6b];
-  for (let at = 0; at < text.length; at++) {
-    a = Math.imul(a ^ text.charCodeAt(at), 0x5f356495);
-    b = Math.imul(b ^ text.charCodeAt(at), 0x1b873593);
-  }
-  return [text.length, a >>> 0, b >>> 0].map((number) => number.toString(36)).join('.');
-}
-
-/** Made of what the record says, so that each start, device and import gives it the same. */
-export function idFor(prefix: string, said: string): string {
-  const [, one, other = ''] = fingerprint(said).split('.');
-  return `${prefix}_${one}_${other.padStart(5, '0').slice(-5)}`;
-}
 
 const NONE: readonly string[] = [];
 const NO_TEXTS: ReadonlyMap<string, string> = new Map();
@@ -213,7 +197,8 @@ export function changesToText(parts: Parts, key: string, text: string | null): S
 
 /**
  * The patch after which `part` is `value`. A member behind a getter hasn't been decoded yet, so it
- * hasn't changed. `json` writes what isn't taken apart further. See `recordsById` for records without ids.
+ * hasn't changed. `json` writes what isn't taken apart further. Records that a list
+ * in parts can't keep without an id are given one.
  */
 export function changesTo(
   parts: Parts,
@@ -230,15 +215,14 @@ export function changesTo(
     // Fast path: long lists mostly change at their end.
     const kept = levels === 1 && Array.isArray(it) ? countKept(parts.textsBelow(at), at, it, below, json) : 0;
     const gone = new Set(kept > 0 ? below.slice(kept) : below);
-    const records =
-      levels > 0
-        ? recordsById(
-            it,
-            kept,
-            (id) => parts.get(partKey(at, id)) !== undefined && !gone.has(partKey(at, id)),
-            parts.get(at)?.endsWith('[]') === true,
-          )
-        : null;
+    const byId = () =>
+      recordsById(it, kept, (id) => parts.get(partKey(at, id)) !== undefined && !gone.has(partKey(at, id)));
+    let records = levels > 0 ? byId() : null;
+    // A list in parts stays so, since other pages may add to it.
+    if (levels > 0 && !records && parts.get(at)?.endsWith('[]') && Array.isArray(it) && it.every(isRecord)) {
+      withOwnIds(it);
+      records = byId();
+    }
     const isApart = records !== null || (levels > 0 && isRecord(it));
     const text = place + (isApart ? (records ? '[]' : '{}') : json(it));
     if (parts.get(at) !== text) patch[at] = text;
@@ -331,36 +315,16 @@ function placeBetween(last: number, next: number): number {
   return middle > last && middle < next ? middle : Math.max(last + 1, Date.now());
 }
 
-/**
- * By id, the records of a list from an index on. Null when it is no list, or an id is missing or not unique. A list that is
- * in parts stays so, since other pages may add to it: there, such a record is given an id.
- */
-function recordsById(
-  value: unknown,
-  from: number,
-  isKept: (id: string) => boolean,
-  isInParts: boolean,
-): Map<string, object> | null {
+/** By id, the records of a list from an index on. Null when it is no list, or an id is missing or not unique. */
+function recordsById(value: unknown, from: number, isTaken: (id: string) => boolean): Map<string, object> | null {
   if (!Array.isArray(value)) return null;
   const records = new Map<string, object>();
-  const isTaken = (id: string) => records.has(id) || (from > 0 && isKept(id));
   for (const entry of value.slice(from)) {
-    if (!isRecord(entry)) return null;
-    const { id } = entry;
-    if (typeof id === 'string' && id && !isTaken(id)) {
-      records.set(id, entry);
-      continue;
-    }
-    if (!isInParts) return null;
-    const said = JSON.stringify(entry);
-    let own = idFor('record', said);
-    for (let times = 1; isTaken(own); times++) own = idFor('record', said + times);
-    records.set(own, Object.assign(entry, { id: own }));
+    const id: unknown = isRecord(entry) && entry.id;
+    if (typeof id !== 'string' || !id || records.has(id) || (from > 0 && isTaken(id))) return null;
+    records.set(id, entry);
   }
   return records;
 }
-
-/** Gives records the ids under which a list in parts keeps them. */
-export const fillInIds = (records: readonly object[]) => void recordsById(records, 0, () => false, true);
 
 const isJson = (value: unknown) => value !== undefined && typeof value !== 'function' && typeof value !== 'symbol';

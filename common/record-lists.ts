@@ -1,6 +1,6 @@
 /** The lists of the user's records as older versions have stored them, and as they are today. Page and server read them alike. */
 import { asText, isRecord } from './json.ts';
-import { idFor } from './parts.ts';
+import { contentOf, withOwnIds } from './own-ids.ts';
 import { TASK_STORE_KEY } from './protocol.ts';
 
 export const CONVERSATIONS_KEY = 'ostrel_open_conversations';
@@ -28,13 +28,6 @@ interface RecordList {
 
 const hasId = ({ id }: Stored) => typeof id === 'string' && id !== '';
 
-const contentOf = (record: Stored) =>
-  JSON.stringify(
-    Object.entries(record)
-      .filter(([name]) => name !== 'id')
-      .toSorted(([one], [other]) => (one < other ? -1 : 1)),
-  );
-
 export const saidIn = ({ text, content }: Stored): string => asText(text ?? content);
 
 const messageSays = (message: Stored) => JSON.stringify([message.role, saidIn(message), message.timestamp]);
@@ -43,28 +36,6 @@ const messageSays = (message: Stored) => JSON.stringify([message.role, saidIn(me
 function beginningOf({ createdAt, title, messages }: Stored) {
   const first: unknown = Array.isArray(messages) ? messages.find(isRecord) : null;
   return JSON.stringify([createdAt, isRecord(first) ? messageSays(first) : title]);
-}
-
-/** Replaces missing and repeated ids. */
-function withOwnIds<T extends Stored>(records: T[], prefix: string, says = contentOf): (T & Identified)[] {
-  const known = new Set(records.map(({ id }) => id));
-  const taken = new Set<string>();
-  const repeated = new Map<string, number>();
-
-  /** Of records that say the same, each counts. */
-  function newId(said: string): string {
-    for (let times = repeated.get(said) ?? 0; ; times++) {
-      const id = idFor(prefix, said + (times || ''));
-      repeated.set(said, times + 1);
-      if (!known.has(id)) return id;
-    }
-  }
-
-  return records.map((record) => {
-    const id: string = hasId(record) && !taken.has(record.id) ? record.id : newId(says(record));
-    taken.add(id);
-    return Object.assign(record, { id });
-  });
 }
 
 /** Makes a list of messages, each with an id and a text, of whatever was stored. */

@@ -2,7 +2,8 @@
  * Conversations as records, and the parts in which they are stored. Messages are decoded when they
  * are first read: most are from long ago, and a page starts with only the end of each history.
  */
-import { fillInIds, nameOf, partKey } from '../../common/parts.ts';
+import { withOwnIds } from '../../common/own-ids.ts';
+import { nameOf, partKey } from '../../common/parts.ts';
 import { CONVERSATIONS_KEY, messagesFrom, withText } from '../../common/record-lists.ts';
 import { nextTask } from '../base/in-slices.ts';
 import { asText, isRecord, parseJson } from '../base/json.ts';
@@ -184,7 +185,7 @@ function readMessage(part: string): ChatMessage {
 
 function byPart<T extends { id: string }>(list: string, records: readonly T[]): Map<string, T> {
   // Plug-ins add some without.
-  if (records.some(({ id }) => !id)) fillInIds(records);
+  if (records.some(({ id }) => !id)) withOwnIds(records);
   return new Map(records.map((record) => [partKey(list, record.id), record]));
 }
 

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { expect, test } from 'vitest';
-import { fingerprint } from '../../common/parts.ts';
+import { fingerprint } from '../../common/fingerprint.ts';
 import { readZip } from '../../common/plugins/zip.ts';
 import { ROUTES } from '../../common/protocol.ts';
 import { zip } from '../../store/zip.ts';

@@ -1,7 +1,8 @@
 /** What becomes of a part when a backup is merged: of a record that both have, the backup's counts. */
 import { ACHIEVEMENTS_KEY, joinAchievements } from '../../common/achievements.ts';
 import { isRecord, parseJson, recordIn } from '../../common/json.ts';
-import { idFor, jsonOf, nameOf, partAbove, partKey } from '../../common/parts.ts';
+import { idFor } from '../../common/own-ids.ts';
+import { jsonOf, nameOf, partAbove, partKey } from '../../common/parts.ts';
 import { SECRETS_KEY, UNREADABLE } from '../../common/protocol.ts';
 import { saidIn } from '../../common/record-lists.ts';
 import { putAside } from './old-forms.ts';

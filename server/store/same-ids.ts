@@ -1,6 +1,7 @@
 /** Keeps a record of this computer apart from another one of the backup that happens to have its id. */
 import { parseJson } from '../../common/json.ts';
-import { idFor, nameOf, partKey, Parts } from '../../common/parts.ts';
+import { idFor } from '../../common/own-ids.ts';
+import { nameOf, partKey, Parts } from '../../common/parts.ts';
 import { OPEN_CONVERSATION_KEY } from '../../common/protocol.ts';
 import {
   CARDS_KEY,

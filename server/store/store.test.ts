@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { afterAll, expect, test } from 'vitest';
-import { fingerprint } from '../../common/parts.ts';
+import { fingerprint } from '../../common/fingerprint.ts';
 import type { StoreMessage, StoreWrite } from '../../common/protocol.ts';
 import { startServer } from '../app.ts';
 import { readConfig } from '../config.ts';

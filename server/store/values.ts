@@ -1,14 +1,6 @@
 import type { DatabaseSync } from 'node:sqlite';
-import {
-  changesToText,
-  fingerprint,
-  isWhole,
-  joined,
-  NEVER_THERE,
-  partAbove,
-  partKey,
-  Parts,
-} from '../../common/parts.ts';
+import { fingerprint } from '../../common/fingerprint.ts';
+import { changesToText, isWhole, joined, NEVER_THERE, partAbove, partKey, Parts } from '../../common/parts.ts';
 import { isRecord, parseJson } from '../../common/json.ts';
 import {
   isEarlierSave,

@@ -1,4 +1,5 @@
-import { fingerprint, NEVER_THERE, partAbove, Parts, partsIn, splitPart, valueKeyOf } from '../../../common/parts.ts';
+import { fingerprint } from '../../../common/fingerprint.ts';
+import { NEVER_THERE, partAbove, Parts, partsIn, splitPart, valueKeyOf } from '../../../common/parts.ts';
 import type { PartTree, StorePatch } from '../../../common/protocol.ts';
 import type { LoadedStore } from './backend.ts';
 import { isDataKey } from './keys.ts';
