@@ -197,8 +197,8 @@ export function changesToText(parts: Parts, key: string, text: string | null): S
 
 /**
  * The patch after which `part` is `value`. A member behind a getter hasn't been decoded yet, so it
- * hasn't changed. `json` writes what isn't taken apart further. Records that a list
- * in parts can't keep without an id are given one.
+ * hasn't changed. `json` writes what isn't taken apart further. Records of a list in parts that have no id
+ * are given one.
  */
 export function changesTo(
   parts: Parts,

@@ -94,7 +94,7 @@ test.each<[BrowserStatus, string]>([
   [{ ok: false }, '检测失败'],
 ])('the settings say how it stands: %o', async (status, text) => {
   ask.mockResolvedValueOnce(Response.json(status));
-  settingsSections.opened.call();
+  control('settingBrowserRefreshBtn').click();
   expect(line()).toBe('检测中…');
   await vi.waitFor(() => expect(line()).toBe(text));
 });

@@ -3,7 +3,7 @@ import { type BrowserStatus, ROUTES } from '../../../common/protocol.ts';
 import { fetchOwn } from '../../platform/admission.ts';
 import { IS_NATIVE_APP } from '../../platform/runtime.ts';
 import { saveNow } from '../../platform/store/index.ts';
-import { refreshOnReturn, settingsSections } from '../../settings/frame/sections.ts';
+import { keepUpToDate } from '../../settings/frame/sections.ts';
 import { currentAgentAccess } from '../../state/agent-access.ts';
 import { changes } from '../../state/changes.ts';
 import { isOverlayOpen } from '../../state/view.ts';
@@ -13,8 +13,7 @@ const line = document.getElementById('settingBrowserStatus')!;
 let latest = 0;
 
 export function startBrowserSection() {
-  settingsSections.opened.add(refreshBrowserStatus);
-  refreshOnReturn(line, showStatus);
+  keepUpToDate(line, showStatus);
   document.getElementById('settingBrowserRefreshBtn')!.addEventListener('click', () => void refreshBrowserStatus());
   const update = () => void (isOverlayOpen('settings') && showStatus());
   browserUsed.add(update);

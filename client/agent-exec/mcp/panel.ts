@@ -2,8 +2,7 @@
 import { live } from 'lit-html/directives/live.js';
 import type { McpServerConfig } from '../../../common/mcp.ts';
 import type { McpServerState } from '../../../common/protocol.ts';
-import { extTabShown } from '../../settings/frame/extensions.ts';
-import { refreshOnReturn, settingsSections } from '../../settings/frame/sections.ts';
+import { keepUpToDate, settingsSections } from '../../settings/frame/sections.ts';
 import { agentAccessDisabled } from '../../state/agent-access.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
@@ -33,9 +32,7 @@ export function startMcpPanel() {
     reconnected = null;
     drawPanel();
   });
-  settingsSections.opened.add(refreshMcpList);
-  refreshOnReturn(byId('ext-mcp'), refreshMcpList);
-  extTabShown.add((name) => name === 'ext-mcp' && refreshMcpList());
+  keepUpToDate(byId('ext-mcp'), refreshMcpList);
   mcpChanged.add(() => {
     // A failure is over with the next answer.
     if (!reconnected?.ok) reconnected = null;

@@ -5,8 +5,7 @@ import { renderInline } from '../../base/markdown/inline.ts';
 import { installedChanged } from '../../market/installed.ts';
 import { nameOfMod } from '../../mods/registry.ts';
 import { ask, sendPackage, unanswered } from '../../platform/ask-server.ts';
-import { extTabShown } from '../../settings/frame/extensions.ts';
-import { refreshOnReturn, settingsSections } from '../../settings/frame/sections.ts';
+import { keepUpToDate, settingsSections } from '../../settings/frame/sections.ts';
 import { isOverlayOpen } from '../../state/view.ts';
 import { whileBusy } from '../../ui/busy.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
@@ -25,9 +24,8 @@ export function startSkillPanel() {
   onFileChosen(chooser, (file) => void install(file));
   settingsSections.fill.add(() => showHint(''));
   for (const change of [settingsSections.fill, skillsChanged]) change.add(drawSkills);
-  refreshOnReturn(byId('ext-skill'), syncSkillKnowledge);
-  extTabShown.add((name) => name === 'ext-skill' && syncSkillKnowledge());
-  // Plug-ins bring skills of their own. The settings ask for the list of plug-ins when they open.
+  keepUpToDate(byId('ext-skill'), syncSkillKnowledge);
+  // Plug-ins bring skills of their own.
   installedChanged.add(syncSkillKnowledge);
 }
 

@@ -3,7 +3,7 @@ import { renderInline } from '../../base/markdown/inline.ts';
 import { OstrelMods } from '../../mods/index.ts';
 import { modsChanged } from '../../mods/registry.ts';
 import { IS_NATIVE_APP } from '../../platform/runtime.ts';
-import { refreshOnReturn, settingsSections } from '../../settings/frame/sections.ts';
+import { keepUpToDate, settingsSections } from '../../settings/frame/sections.ts';
 import { isOverlayOpen } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { onFileChosen } from '../../ui/file-input.ts';
@@ -42,8 +42,7 @@ export function startPluginPanel() {
   draw(byId('modsPlatformHint'), unsafeHTML(renderInline(PLATFORM_HINT)));
   settingsSections.fill.add(clearHint);
   settingsSections.fill.add(drawPanel);
-  settingsSections.opened.add(refreshModsList);
-  refreshOnReturn(byId('modsList'), refreshModsList);
+  keepUpToDate(byId('modsList'), refreshModsList);
   modsChanged.add(drawPanel);
   installedChanged.add(drawPanel);
   installedChanged.add(() => showInstallFailures(describeInstallFailures()));

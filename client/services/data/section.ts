@@ -1,7 +1,7 @@
 /** The user's data in the advanced settings. */
 import { type DataCounts, type DataInfo, ROUTES } from '../../../common/protocol.ts';
 import { nativeFs } from '../../platform/runtime.ts';
-import { refreshOnReturn, settingsSections } from '../../settings/frame/sections.ts';
+import { keepUpToDate } from '../../settings/frame/sections.ts';
 import { onFileChosen } from '../../ui/file-input.ts';
 import { hintLine } from '../../ui/outcome.ts';
 import { draw, html } from '../../ui/template.ts';
@@ -36,8 +36,7 @@ export function startDataSection() {
     }
   });
   onFileChosen(file, (backup) => void importFile(backup));
-  settingsSections.opened.add(refreshDataSettings);
-  refreshOnReturn(byId('dataStatusBox'), refreshDataSettings);
+  keepUpToDate(byId('dataStatusBox'), refreshDataSettings);
 }
 
 async function importFile(backup: Blob) {

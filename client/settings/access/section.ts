@@ -2,7 +2,7 @@
 import { renderInline } from '../../base/markdown/inline.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { draw, unsafeHTML } from '../../ui/template.ts';
-import { refreshOnReturn, settingsSections } from '../frame/sections.ts';
+import { keepUpToDate } from '../frame/sections.ts';
 import { withSettingsTestButton } from '../test-button.ts';
 import { describeAccess, setAccessPassword } from './password.ts';
 
@@ -22,9 +22,7 @@ export function startAccessSection() {
   }
 
   draw(status, '检测中…');
-  const showStatus = async () => draw(status, unsafeHTML(renderInline(await describeAccess())));
-  settingsSections.opened.add(showStatus);
-  refreshOnReturn(status, showStatus);
+  keepUpToDate(status, async () => draw(status, unsafeHTML(renderInline(await describeAccess()))));
   byId('authPasswordForm').addEventListener('submit', (event) => {
     event.preventDefault();
     void withSettingsTestButton(button, '修改中…', changeAccessPassword);

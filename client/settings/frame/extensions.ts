@@ -2,7 +2,6 @@
  * The three pages of the extensions tab. Their buttons stand in a branch under the tab's own button.
  * On a narrow page the row of tabs would clip the branch, so it moves into the panel as a menu.
  */
-import { port } from '../../base/port.ts';
 import { state, type AppState } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { elements } from '../../ui/elements.ts';
@@ -12,9 +11,6 @@ import { isNarrow } from '../../base/layout.ts';
 const EXT_BRANCH_OFF_Y = 6;
 
 export type ExtTab = AppState['_extTab'];
-
-/** The user has come to one of the three pages. */
-export const extTabShown = port<[name: ExtTab]>('[Settings] 切换扩展分类时出错:');
 
 const group = () => document.getElementById('settingsExtNav')!;
 const branch = () => elements.settingsPanel!.querySelector<HTMLElement>('.ext-nav-children')!;
@@ -28,7 +24,6 @@ export function switchExtTab(name: ExtTab) {
     button.ariaSelected = String(isChosen);
   }
   for (const page of pages()) page.classList.toggle('active-panel', page.id === name);
-  extTabShown.call(name);
 }
 
 /** A plug-in that rewrites the tab's markup may leave no page marked as active. */

@@ -20,6 +20,8 @@ export const settingsSections = {
   closing: port<[]>('[Settings] 关闭设置时出错:'),
 };
 
-/** Asks anew whenever the user comes back to a part of the open settings: what it says of the server may be over. */
-export const refreshOnReturn = (part: Element, refresh: () => unknown) =>
+/** Asks the server when the settings open, and anew whenever the user comes back to this part: what it says may be over. */
+export function keepUpToDate(part: Element, refresh: () => unknown) {
+  settingsSections.opened.add(refresh);
   settingsSections.tabChosen.add(() => void (part.checkVisibility() && refresh()));
+}

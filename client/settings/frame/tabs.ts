@@ -50,8 +50,8 @@ export function startSettingsTabs() {
     const { settingsTab, extTab } = button?.dataset ?? {};
     const wasBranchOpen = isExtBranchOpen();
     const wasShown = isExtTabShown();
-    if (settingsTab || extTab) switchSettingsTab(settingsTab ?? 'tab-mods');
     if (extTab) switchExtTab(extTab as ExtTab);
+    if (settingsTab || extTab) switchSettingsTab(settingsTab ?? 'tab-mods');
     // On a narrow page the tab itself shows the same buttons, so its menu opens only with the second press.
     if (settingsTab === 'tab-mods') toggleExtBranch(!wasBranchOpen && (wasShown || !isNarrow()));
     // There the menu covers the page, and any other press closes it.
