@@ -10,9 +10,7 @@ import { fetchInstalled } from '../mods/requests.ts';
 export interface PluginEntry
   extends
     Pick<ModManifest, 'id' | 'dir' | 'name' | 'version' | 'description' | 'hidden' | 'after'>,
-    Partial<
-      Pick<ModListItem, 'regName' | 'state' | 'error' | 'enabled' | 'missingDeps' | 'autoDisabled' | 'faultCount'>
-    > {
+    Partial<Pick<ModListItem, 'regName' | 'state' | 'error' | 'enabled' | 'missingDeps' | 'faultCount'>> {
   /** Its folder is where the server can open and delete it. */
   _fromServer: boolean;
 }

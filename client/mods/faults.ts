@@ -77,9 +77,4 @@ export function autoDisableBroken(entry: ModEntry, error: string) {
 }
 
 export const showFailure = (entry: ModEntry, error: string) =>
-  void Object.assign(entry, {
-    state: 'error',
-    error,
-    autoDisabled: true,
-    failedHere: true,
-  } satisfies Partial<ModEntry>);
+  void Object.assign(entry, { state: 'error', error, failedHere: true } satisfies Partial<ModEntry>);

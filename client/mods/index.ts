@@ -30,7 +30,7 @@ import { isOnHere, isSwitchKey, modsGloballyEnabled, setModsGloballyEnabled } fr
 
 /** One plug-in as screens and other plug-ins see it. */
 function listItem(entry: ModEntry) {
-  const { manifest, regName, state, error, missingDeps, autoDisabled, faultCount } = entry;
+  const { manifest, regName, state, error, missingDeps, faultCount } = entry;
   const { id, dir, name, version, description, hidden, after } = manifest;
   return {
     id,
@@ -45,7 +45,7 @@ function listItem(entry: ModEntry) {
     hidden,
     after: [...after],
     missingDeps: missingDeps ?? [],
-    autoDisabled: autoDisabled === true,
+    autoDisabled: state === 'error',
     faultCount: faultCount ?? 0,
   };
 }

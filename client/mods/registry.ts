@@ -31,8 +31,6 @@ export interface ModEntry {
   api: ModApi | null;
   regName?: string;
   missingDeps?: MissingDep[];
-  /** The host keeps it off after a failure, now or on an earlier day. */
-  autoDisabled?: boolean;
   /** How often it has failed since it was started. */
   faultCount?: number;
 

@@ -8,6 +8,7 @@ import {
 } from '../../common/plugins/switches.ts';
 import { isRecord, parseJson } from '../base/json.ts';
 import { Store } from '../platform/store/index.ts';
+import { readNote, writeNote } from './browser-notes.ts';
 import { isSamePackage, type ModEntry, type ModPackage } from './registry.ts';
 
 const MOD_FAILED_KEY_PREFIX = 'ostrel_plugin_failed_';
@@ -38,40 +39,31 @@ interface ModFailureRecord extends ModPackage {
  * needed, would switch it on again.
  */
 export function readModFailure(plugin: ModPackage): string | null {
-  const record = readRecord(() => Store.rawStage.get(MOD_FAILED_KEY_PREFIX + plugin.id));
+  const record = asRecord(readNote(MOD_FAILED_KEY_PREFIX + plugin.id));
   return record && isSamePackage(record, plugin) ? record.error : null;
 }
 
-export function writeModFailure({ id, dir, version, installedAt }: ModPackage, error: string) {
-  const record: ModFailureRecord = { id, dir, version, installedAt, at: Date.now(), error };
-  try {
-    Store.rawStage.set(MOD_FAILED_KEY_PREFIX + id, JSON.stringify(record));
-  } catch {
-    // Without local storage, the next page tries again.
-  }
-}
+export const writeModFailure = ({ id, dir, version, installedAt }: ModPackage, error: string) =>
+  writeNote(MOD_FAILED_KEY_PREFIX + id, {
+    id,
+    dir,
+    version,
+    installedAt,
+    at: Date.now(),
+    error,
+  } satisfies ModFailureRecord);
 
 /** Earlier versions of this program have switched a plug-in off on all devices, and stored there why. */
 export const readSharedFailure = (id: string): string | null =>
-  readRecord(() => Store.getItem(MOD_FAILED_KEY_PREFIX + id))?.error ?? null;
+  asRecord(parseJson(Store.getItem(MOD_FAILED_KEY_PREFIX + id) ?? ''))?.error ?? null;
 
-function readRecord(readText: () => string | null): ModFailureRecord | null {
-  try {
-    const record = parseJson(readText() ?? '');
-    return isRecord(record) && record.error ? (record as unknown as ModFailureRecord) : null;
-  } catch {
-    return null;
-  }
-}
+const asRecord = (stored: unknown) =>
+  isRecord(stored) && stored.error ? (stored as unknown as ModFailureRecord) : null;
 
 export function clearModFailure(id: string) {
   const key = MOD_FAILED_KEY_PREFIX + id;
   if (Store.getItem(key) !== null) Store.removeItem(key);
-  try {
-    Store.rawStage.remove(key);
-  } catch {
-    // As above.
-  }
+  writeNote(key, null);
 }
 
 /** For a deleted plug-in: installed again, it begins as new. */

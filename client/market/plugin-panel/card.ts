@@ -95,12 +95,12 @@ function updateButton(update: UpdateItem) {
   </button>`;
 }
 
-function stateBadge({ id, state, error, enabled, autoDisabled }: PluginEntry) {
+function stateBadge({ id, state, error, enabled }: PluginEntry) {
   const badge = (kind: string, text: string, title = '') =>
     html`<span class="chip ${kind}" title=${title}>${text}</span>`;
   switch (state) {
     case 'error':
-      return badge('is-danger', autoDisabled ? '加载失败 · 已自动停用' : '加载失败', error ?? '');
+      return badge('is-danger', '加载失败 · 已自动停用', error ?? '');
     case 'blocked':
       return badge('is-danger', '前置插件不可用', error ?? '');
     case 'ready':
@@ -114,15 +114,12 @@ function stateBadge({ id, state, error, enabled, autoDisabled }: PluginEntry) {
   }
 }
 
-function failure({ state, error, autoDisabled, faultCount = 0 }: PluginEntry) {
+function failure({ state, error, faultCount = 0 }: PluginEntry) {
   if (!error || (state !== 'error' && state !== 'blocked')) return nothing;
-  const rest = autoDisabled
-    ? '已自动停用，软件其余功能不受影响。修好它之后把开关重新打开即可。'
-    : '软件其余功能不受影响。';
   return html`<div class="callout is-danger mod-failure">
     <div>
       <p class="mod-error">${error}</p>
-      ${state === 'error' ? html`<p>${rest}</p>` : nothing}
+      ${state === 'error' ? html`<p>已自动停用，软件其余功能不受影响。修好它之后把开关重新打开即可。</p>` : nothing}
       ${state === 'error' && faultCount > 0 ? html`<p>运行期已出错 ${faultCount} 次。</p>` : nothing}
     </div>
   </div>`;

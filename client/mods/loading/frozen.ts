@@ -2,8 +2,8 @@
  * A plug-in with an endless loop freezes the page whenever it starts, and no error tells of it. So this browser notes
  * which plug-ins are starting, with a time that a living page keeps renewing. An old note is that of a frozen page.
  */
-import { parseJson } from '../../base/json.ts';
-import { Store } from '../../platform/store/index.ts';
+import { isRecord } from '../../base/json.ts';
+import { readNote, writeNote } from '../browser-notes.ts';
 import type { ModPackage } from '../registry.ts';
 
 const NOTE_KEY = 'ostrel_mods_starting';
@@ -14,15 +14,7 @@ const FROZEN_MS = 3000;
 const starting = new Set<ModPackage>();
 let timer: ReturnType<typeof setInterval> | undefined;
 
-/** Without local storage, there are no notes. */
-function write() {
-  try {
-    if (starting.size === 0) Store.rawStage.remove(NOTE_KEY);
-    else Store.rawStage.set(NOTE_KEY, JSON.stringify({ at: Date.now(), packages: [...starting] }));
-  } catch {
-    clearInterval(timer);
-  }
-}
+const write = () => writeNote(NOTE_KEY, starting.size > 0 ? { at: Date.now(), packages: [...starting] } : null);
 
 /** Returns a function to be called when the plug-in has started, or failed to. */
 export function noteStart({ id, dir, version, installedAt }: ModPackage): () => void {
@@ -41,14 +33,10 @@ export function noteStart({ id, dir, version, installedAt }: ModPackage): () => 
 
 /** The packages at whose start an earlier page has frozen. They are named once. */
 export function takeFrozen(): ModPackage[] {
-  try {
-    const { at, packages } = parseJson(Store.rawStage.get(NOTE_KEY) ?? '') ?? {};
-    if (!Array.isArray(packages) || Date.now() - at < FROZEN_MS) return [];
-    Store.rawStage.remove(NOTE_KEY);
-    return packages;
-  } catch {
-    return [];
-  }
+  const note = readNote(NOTE_KEY);
+  if (!isRecord(note) || !Array.isArray(note.packages) || Date.now() - Number(note.at) < FROZEN_MS) return [];
+  writeNote(NOTE_KEY, null);
+  return note.packages;
 }
 
 // The user may leave while plug-ins start.

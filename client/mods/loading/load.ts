@@ -45,12 +45,12 @@ function showOff(entry: ModEntry) {
   if (entry.failedHere) return;
   const error = isModEnabled(entry.manifest) ? null : readSharedFailure(entry.manifest.id);
   stop(entry);
-  if (error) Object.assign(entry, { state: 'error', error, autoDisabled: true } satisfies Partial<ModEntry>);
+  if (error) Object.assign(entry, { state: 'error', error } satisfies Partial<ModEntry>);
 }
 
 function stop(entry: ModEntry) {
   withdraw(entry);
-  Object.assign(entry, { state: 'disabled', error: null, autoDisabled: false } satisfies Partial<ModEntry>);
+  Object.assign(entry, { state: 'disabled', error: null } satisfies Partial<ModEntry>);
 }
 
 function refuse(entry: ModEntry, missing: readonly MissingDep[]) {
@@ -60,7 +60,6 @@ function refuse(entry: ModEntry, missing: readonly MissingDep[]) {
     state: 'blocked',
     error,
     missingDeps: [...missing],
-    autoDisabled: false,
   } satisfies Partial<ModEntry>);
   console.error(`[Mod:${entry.manifest.id}] ${error}`);
 }
@@ -118,7 +117,6 @@ async function runCode(entry: ModEntry): Promise<boolean> {
     run,
     api: null,
     regName: undefined,
-    autoDisabled: false,
     faultCount: 0,
   } satisfies Partial<ModEntry>);
   const noteEnd = noteStart(manifest);
