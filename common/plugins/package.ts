@@ -20,8 +20,6 @@ export interface PackageFile {
 /** Both of the package and of all that comes out of it. */
 export const MAX_PACKAGE_BYTES = 64 * 1024 * 1024;
 
-const MAX_NAMED = 3;
-
 export const packageTooLarge = (kind = '插件') => new PackageError(`${kind}包超过 64 MB 上限`);
 
 /** Rejects with a `PackageError`. */
@@ -64,13 +62,6 @@ export async function unpackPackage(
 /** Whether a package may bring this file. */
 export const isInstallable = (path: string) =>
   path !== '' && !OUTSIDE.test(path) && !REFUSED_EXTENSIONS.has(extensionOf(path));
-
-/** Ends a sentence for the user. Empty when nothing was refused. */
-export function describeRefused(refused: readonly string[]): string {
-  if (refused.length === 0) return '';
-  const more = refused.length > MAX_NAMED ? ` 等 ${refused.length} 个` : '';
-  return `；不允许带的文件没有装：${refused.slice(0, MAX_NAMED).join('、')}${more}`;
-}
 
 /** A package may replace another plug-in only when its file name says so, too: else the user didn't expect it. */
 export const nameTaken = ({ id, namedId }: Pick<PluginPackage, 'id' | 'namedId'>) =>

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { folderFor, isPluginId, isSameId, type ModManifest } from '../../common/plugins/manifest.ts';
-import { describeRefused, nameTaken, type PluginPackage, readPackage } from '../../common/plugins/package.ts';
+import { nameTaken, type PluginPackage, readPackage } from '../../common/plugins/package.ts';
 import { PackageError } from '../../common/plugins/zip.ts';
 import type { PluginListReply } from '../../common/protocol.ts';
 import { Refused } from '../http.ts';
@@ -8,6 +8,7 @@ import type { Log } from '../log/log.ts';
 import { openDropIns } from './drop-ins.ts';
 import { foldersOf, readInstalled, withoutOlder } from './installed.ts';
 import { type ImportedFolders, openFolders, putInPlace, removeFolder } from './swap.ts';
+import { describeRefused } from './upload.ts';
 
 /** The installed plug-ins: a folder each in `mods/`. */
 export interface Mods extends ImportedFolders {

@@ -1,14 +1,13 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { Hono } from 'hono';
 import { readReadme } from '../../common/plugins/readme.ts';
-import { describeRefused } from '../../common/plugins/package.ts';
 import { type PluginChangeReply, type PluginFolderReply, ROUTES } from '../../common/protocol.ts';
 import { isThisComputer } from '../guard.ts';
 import { Refused } from '../http.ts';
 import { openInFileManager } from './file-manager.ts';
 import { findWithin, servePluginFile } from './files.ts';
 import type { Mods } from './mods.ts';
-import { installUpload } from './upload.ts';
+import { describeRefused, installUpload } from './upload.ts';
 
 export function pluginRoutes(mods: Mods) {
   const routes = new Hono();

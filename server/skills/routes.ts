@@ -1,8 +1,7 @@
 import { Hono } from 'hono';
-import { describeRefused } from '../../common/plugins/package.ts';
 import { ROUTES, type SkillContentReply, type SkillListReply } from '../../common/protocol.ts';
 import { cutMaterial } from '../../common/text.ts';
-import { installUpload } from '../plugins/upload.ts';
+import { describeRefused, installUpload } from '../plugins/upload.ts';
 import type { Skills } from './skills.ts';
 
 export function skillRoutes(skills: Skills) {
