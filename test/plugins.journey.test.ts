@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import type { HostApiGroup } from '../client/mods/host-api/capabilities.ts';
 import type { ModListItem } from '../client/mods/index.ts';
+import { REFUSED_EXTENSIONS } from '../common/plugins/package.ts';
 import { CHROMIUM, revealed } from './browser.ts';
 import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { message } from './messages.ts';
@@ -106,7 +107,7 @@ describe.skipIf(!CHROMIUM)('plug-ins', () => {
       return [...members(host, 'host.'), ...host.slots(), ...host.grantedGroups().filter((name) => name !== 'core')];
     })()`);
     expect(names.length).toBeGreaterThan(60);
-    expect(names.filter((name) => !new RegExp(`\`${name}\\b`).test(guide))).toEqual([]);
+    expect([...names, ...REFUSED_EXTENSIONS].filter((name) => !new RegExp(`\`${name}\\b`).test(guide))).toEqual([]);
   });
 
   test('from the upload to a game with her, on two pages', async () => {
