@@ -25,7 +25,7 @@ import { LogViewer } from './services/log/viewer.ts';
 import { OstrelRdVisual } from './shell/display.ts';
 import { showStoreSaveAlert } from './shell/server-notices.ts';
 import { OstrelTheme } from './shell/theme/index.ts';
-import { showCustomAlert, showCustomConfirm, showCustomModal, showCustomPrompt, showToast } from './ui/dialogs.ts';
+import { showCustomModal, showCustomPrompt, showToast } from './ui/dialogs.ts';
 import { closeOverlayPanel, openOverlayPanel } from './ui/overlay.ts';
 
 /** Its third button may answer with null. */
@@ -86,8 +86,8 @@ const published = {
   OstrelUpdate,
   LogViewer,
   showCustomModal: reading(showCustomModal, modalOptions),
-  showCustomAlert: reading(showCustomAlert, text, optional, options),
-  showCustomConfirm: reading(showCustomConfirm, text, optional, options),
+  showCustomAlert: OstrelHost.showCustomAlert,
+  showCustomConfirm: OstrelHost.showCustomConfirm,
   showCustomPrompt: reading(showCustomPrompt, text, text, text),
   showToast: reading(showToast, text, options),
   showStoreSaveAlert: reading(showStoreSaveAlert, options),

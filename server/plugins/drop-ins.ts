@@ -41,17 +41,10 @@ export function openDropIns(mods: string, install: Install, log: Log) {
     }
   };
   async function packages(): Promise<string[]> {
-    const names = (await readdir(mods)).filter((name) => /^[^.].*\.zip$/i.test(name));
+    const found = await readdir(mods, { withFileTypes: true });
     // A plug-in's folder may be named like a package.
-    const isFolder = await Promise.all(
-      names.map((name) =>
-        stat(join(mods, name)).then(
-          (at) => at.isDirectory(),
-          () => false,
-        ),
-      ),
-    );
-    return names.filter((_, at) => !isFolder[at]).sort(inOrder);
+    const files = found.filter((entry) => !entry.isDirectory()).map(({ name }) => name);
+    return files.filter((name) => /^[^.].*\.zip$/i.test(name)).sort(inOrder);
   }
 
   async function unpack(name: string, before: Unpacked | undefined, begins: (id: string) => void): Promise<Unpacked> {

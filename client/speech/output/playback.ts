@@ -14,12 +14,13 @@ interface VoiceSession {
   task: Promise<boolean>;
 }
 
-let activeVoiceSession: VoiceSession | null = null;
 interface VoiceError {
+  /** Empty when nothing has failed. */
   text: string;
   cause?: ClientApiError | undefined;
 }
 
+let activeVoiceSession: VoiceSession | null = null;
 /** Why a message's last voice failed. */
 const messageVoiceErrors = new Map<string, VoiceError>();
 
