@@ -14,6 +14,7 @@ test.each([
   ['a body that plays the lapsed login', 401, { code: 'LOCAL_SERVER_UNAUTHORIZED' }, 'APP_KEY_INVALID'],
   ['a missing model behind a 401', 401, { error: { code: 'model_not_found' } }, 'MODEL_NOT_FOUND'],
   ['a missing model in words', 404, { error: 'The model `x` does not exist' }, 'MODEL_NOT_FOUND'],
+  ['Anthropic: a missing model', 404, { error: { message: 'model: claude-x' } }, 'MODEL_NOT_FOUND'],
   ['a refused key inside detail', 403, { detail: { error: { message: 'API key is invalid' } } }, 'APP_KEY_INVALID'],
   ['MiniMax: key', 200, { base_resp: { status_code: 1004 } }, 'APP_KEY_INVALID'],
   ['MiniMax: quota', 200, { base_resp: { status_code: 1008 } }, 'MINIMAX_QUOTA_EXHAUSTED'],

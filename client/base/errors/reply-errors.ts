@@ -65,7 +65,8 @@ export function inferApiErrorCode(status: number, payload: any, rawText = ''): s
 
   const text = getApiErrorText(payload, rawText).toLowerCase();
   const minimax = payload?.base_resp?.status_code;
-  if (MODEL_MISSING.test(text)) return 'MODEL_NOT_FOUND';
+  // Anthropic's whole message is "model: " and its name.
+  if (MODEL_MISSING.test(text) || (status === 404 && text.startsWith('model:'))) return 'MODEL_NOT_FOUND';
   if (status === 401 || minimax === 1004 || KEY_REJECTED.test(text)) return 'APP_KEY_INVALID';
   if (status === 402 || minimax === 1008 || QUOTA_USED_UP.test(text)) return 'MINIMAX_QUOTA_EXHAUSTED';
   if (status === 429 || minimax === 1002 || TOO_FREQUENT.test(text)) return 'RATE_LIMITED';

@@ -37,24 +37,24 @@ export async function detectChatProtocolForCreate(baseUrl: string, apiKey: strin
   for (const { id, url, headers } of attempts) {
     const result = await ask(url, headers).catch(() => null);
     if (!result) continue;
-    const { label } = CHAT_API_FORMATS[id];
     const models = parseModelList(result.payload);
     if (result.ok && models.length > 0) {
       // Its requests would go to another address than this list has come from.
       const lacksVersion = id !== DEFAULT_CHAT_FORMAT && isOpenAIList(result.payload) && url !== `${base}/models`;
-      if (!lacksVersion) return { id, label, keyOk: true, models };
-      return {
-        id: DEFAULT_CHAT_FORMAT,
-        label: CHAT_API_FORMATS[DEFAULT_CHAT_FORMAT].label,
-        keyOk: false,
-        reason: 'version',
-      };
+      return lacksVersion ? verdict(DEFAULT_CHAT_FORMAT, { reason: 'version' }) : verdict(id, { models });
     }
     const reason = result.ok ? 'empty' : REFUSALS[result.status];
-    if (reason) evidence ??= { id, label, keyOk: false, reason };
+    if (reason) evidence ??= verdict(id, { reason });
   }
   return evidence;
 }
+
+const verdict = (id: ChatApiFormat, found: Pick<ProtocolVerdict, 'reason' | 'models'>): ProtocolVerdict => ({
+  id,
+  label: CHAT_API_FORMATS[id].label,
+  keyOk: !found.reason,
+  ...found,
+});
 
 /** Gateways that speak several formats answer in that of the request. */
 const isOpenAIList = (payload: any) => payload?.object === 'list';

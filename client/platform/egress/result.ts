@@ -1,6 +1,5 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { extractProviderErrorMessage, inferApiErrorCode } from '../../base/errors/reply-errors.ts';
-import type { Gap } from '../../base/gap.ts';
 import { parseJson } from '../../base/json.ts';
 import { readPieces, StreamIdleTimeout } from '../../base/stream/read-chunk.ts';
 import { requestTimeout } from './fetch-with-timeout.ts';
@@ -44,13 +43,6 @@ const RATE_LIMIT_HINT =
 const NO_SUCH_ADDRESS =
   /^$|^(404 )?((page|file|path|url|route|endpoint|resource|method) )?not (found|allowed)\W*$|invalid url|cannot post/i;
 
-/** What the user has to change after "not found", if these words tell. */
-function missingField(words: string): Gap | null {
-  // Anthropic's whole message is "model: " and its name.
-  if (/^model:/i.test(words)) return 'model';
-  return NO_SUCH_ADDRESS.test(words) ? 'baseUrl' : null;
-}
-
 /** Throws a provider's failed reply as the shared error, and logs it in one line. */
 export function throwProviderResponseError({ status, payload, rawText }: EgressResult, fallbackMessage: string): never {
   const words = extractProviderErrorMessage(payload);
@@ -61,8 +53,8 @@ export function throwProviderResponseError({ status, payload, rawText }: EgressR
   console.error(`[Provider] HTTP ${status}: ${message}${raw}`);
 
   const code = inferApiErrorCode(status, payload, rawText);
-  const isNotFound = code === 'REQUEST_FAILED' && (status === 404 || status === 405);
-  const error = new ClientApiError(code, message, { status, ...(isNotFound && { field: missingField(words) }) });
+  const isWrongAddress = code === 'REQUEST_FAILED' && [404, 405].includes(status) && NO_SUCH_ADDRESS.test(words);
+  const error = new ClientApiError(code, message, { status, ...(isWrongAddress && { field: 'baseUrl' }) });
   error.providerLogged = true;
   throw error;
 }
