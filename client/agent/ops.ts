@@ -201,7 +201,7 @@ export const OstrelOps = {
     OstrelOps.availableOps().filter(({ hints }) => hints?.some((hint) => text.includes(hint))),
 
   /** Runs an operation, also one that isn't offered now. A plug-in has no context: nobody's reply asks for it. */
-  async invoke(id: string, args: Record<string, unknown> = {}, context?: OperationContext): Promise<OperationResult> {
+  async invoke(id: string, args: Record<string, unknown>, context?: OperationContext): Promise<OperationResult> {
     const entry = OstrelOps.resolve(id);
     if (!entry) return { ok: false, text: `未知操作：${id}` };
     if (entry.kind !== 'tool') return { ok: false, text: `这条目是技能（纯知识），不能执行：${entry.name}` };
