@@ -1,5 +1,6 @@
 /** What a plug-in's package installs. All of it is checked in memory, before any file is touched. */
-import { asPluginId, folderFor, isPluginId, parseManifest } from './manifest.ts';
+import { asPluginId, folderFor, isPluginId } from './ids.ts';
+import { parseManifest } from './manifest.ts';
 import { END_LENGTH, PackageError, readZip } from './zip.ts';
 
 export interface PluginPackage {

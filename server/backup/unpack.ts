@@ -7,7 +7,7 @@ import { pipeline } from 'node:stream/promises';
 import * as v from 'valibot';
 import { type Entry, openPromise, type ZipFile } from 'yauzl';
 import { parseJson } from '../../common/json.ts';
-import { folderFor, isPluginId } from '../../common/plugins/manifest.ts';
+import { folderFor, isPluginId } from '../../common/plugins/ids.ts';
 import { Refused } from '../http.ts';
 import { BackupContents, CONTENTS, DATABASE, FORMAT, MODS, SECRETS, Secrets, SKILLS, summed } from './format.ts';
 

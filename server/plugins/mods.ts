@@ -1,5 +1,6 @@
 import { join } from 'node:path';
-import { folderFor, isPluginId, isSameId, type ModManifest } from '../../common/plugins/manifest.ts';
+import { folderFor, isPluginId, isSameId } from '../../common/plugins/ids.ts';
+import type { ModManifest } from '../../common/plugins/manifest.ts';
 import { nameTaken, type PluginPackage, readPackage } from '../../common/plugins/package.ts';
 import { PackageError } from '../../common/plugins/zip.ts';
 import type { PluginListReply } from '../../common/protocol.ts';

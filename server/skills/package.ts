@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
 import { fnv1a } from '../../common/fnv1a.ts';
-import { DEVICE_NAME } from '../../common/plugins/manifest.ts';
+import { DEVICE_NAME } from '../../common/plugins/ids.ts';
 import { idFromFileName, type PackageFile, unpackPackage } from '../../common/plugins/package.ts';
 import { PackageError } from '../../common/plugins/zip.ts';
 import { isSkillFile } from './find.ts';

@@ -1,6 +1,6 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { isSameId } from '../../common/plugins/manifest.ts';
+import { isSameId } from '../../common/plugins/ids.ts';
 import { PackageError } from '../../common/plugins/zip.ts';
 import type { SkillRecord } from '../../common/protocol.ts';
 import { Refused } from '../http.ts';

@@ -1,6 +1,6 @@
 /** Brings what older versions, other programs and damage have left in a store into the parts of today. */
-import { asText, isRecord, parseJson } from '../../common/json.ts';
 import { fingerprint } from '../../common/fingerprint.ts';
+import { asText, isRecord, parseJson } from '../../common/json.ts';
 import { changesTo, changesToText, nameOf, PARTED_KEYS, partKey, Parts } from '../../common/parts.ts';
 import { type StorePatch, UNREADABLE } from '../../common/protocol.ts';
 import { CARDS_KEY, FIRST_CARD_ID, messagesFrom, recordListOf, SINGLE_CARD_KEY } from '../../common/record-lists.ts';

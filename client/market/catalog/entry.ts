@@ -1,5 +1,5 @@
 /** The index of a plug-in store, written by others. */
-import { isPluginId } from '../../../common/plugins/manifest.ts';
+import { isPluginId } from '../../../common/plugins/ids.ts';
 import { isRecord } from '../../base/json.ts';
 import { cutText } from '../../base/text.ts';
 

@@ -3,7 +3,7 @@
  * entry must bring and puts it into the page; this keeps what plug-ins have registered, and brings it back when a
  * plug-in is switched on again.
  */
-import { SAFE_ID } from '../../../common/plugins/manifest.ts';
+import { SAFE_ID } from '../../../common/plugins/ids.ts';
 import { guardMod, guardModAsync } from '../faults.ts';
 import type { ModLog } from '../log.ts';
 import type { ModRun } from '../run.ts';
