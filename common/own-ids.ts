@@ -32,7 +32,7 @@ export const contentOf = (record: Stored) =>
       .toSorted(([one], [other]) => (one < other ? -1 : 1)),
   );
 
-/** Gives records their missing ids, and others for repeated ones. `says` tells what makes them the same. */
+/** Gives records their missing ids. One with a repeated id is replaced by a copy. `says` tells what makes them the same. */
 export function withOwnIds<T extends Stored>(
   records: readonly T[],
   prefix = 'record',
@@ -49,5 +49,10 @@ export function withOwnIds<T extends Stored>(
       return idFor(prefix, said + (times || ''));
     },
   );
-  return records.map((record, index) => Object.assign(record, { id: ids[index]! }));
+  return records.map((record, index) => {
+    const id = ids[index]!;
+    // The same object may stand there twice.
+    const isRepeated = typeof record.id === 'string' && record.id !== '' && record.id !== id;
+    return isRepeated ? { ...record, id } : Object.assign(record, { id });
+  });
 }

@@ -61,6 +61,16 @@ test('a change names what changed, wherever it is, and others keep their order',
   expect(parts.read(TALKS)).toBe(JSON.stringify(talks));
 });
 
+test('a message that a plug-in has put into the list twice costs no other one its id', () => {
+  const parts = new Parts();
+  const messages = [{ id: 'a' }, { id: 'b' }];
+  const save = () => put(parts, changesTo(parts, TALKS, [{ id: 'talk', messages }]));
+  save();
+  messages.push(messages[0]!);
+  expect(save()).toEqual([expect.stringMatching(/^talk\/messages\/record_/)]);
+  expect(save()).toEqual([]);
+});
+
 test('what a page has not read yet stays as it is', () => {
   const parts = new Parts();
   const [talk] = [{ id: 'a', title: 'old', messages: [{ id: 'm' }] }];

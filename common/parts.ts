@@ -215,14 +215,12 @@ export function changesTo(
     // Fast path: long lists mostly change at their end.
     const kept = levels === 1 && Array.isArray(it) ? countKept(parts.textsBelow(at), at, it, below, json) : 0;
     const gone = new Set(kept > 0 ? below.slice(kept) : below);
-    const byId = () =>
-      recordsById(it, kept, (id) => parts.get(partKey(at, id)) !== undefined && !gone.has(partKey(at, id)));
-    let records = levels > 0 ? byId() : null;
+    const byId = (list: unknown) =>
+      recordsById(list, kept, (id) => parts.get(partKey(at, id)) !== undefined && !gone.has(partKey(at, id)));
+    let records = levels > 0 ? byId(it) : null;
     // A list in parts stays so, since other pages may add to it.
-    if (levels > 0 && !records && parts.get(at)?.endsWith('[]') && Array.isArray(it) && it.every(isRecord)) {
-      withOwnIds(it);
-      records = byId();
-    }
+    if (levels > 0 && !records && parts.get(at)?.endsWith('[]') && Array.isArray(it) && it.every(isRecord))
+      records = byId(withOwnIds(it));
     const isApart = records !== null || (levels > 0 && isRecord(it));
     const text = place + (isApart ? (records ? '[]' : '{}') : json(it));
     if (parts.get(at) !== text) patch[at] = text;

@@ -183,11 +183,9 @@ function readMessage(part: string): ChatMessage {
   return withText(message) as ChatMessage;
 }
 
-function byPart<T extends { id: string }>(list: string, records: readonly T[]): Map<string, T> {
-  // Plug-ins add some without.
-  if (records.some(({ id }) => !id)) withOwnIds(records);
-  return new Map(records.map((record) => [partKey(list, record.id), record]));
-}
+/** Plug-ins add some without an id. */
+const byPart = <T extends { id: string }>(list: string, records: readonly T[]) =>
+  new Map(withOwnIds(records).map((record) => [partKey(list, record.id), record]));
 
 function follow<T extends { id: string }>(
   records: readonly T[],
