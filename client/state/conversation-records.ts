@@ -183,9 +183,11 @@ function readMessage(part: string): ChatMessage {
   return withText(message) as ChatMessage;
 }
 
-/** Plug-ins add some without an id. */
-const byPart = <T extends { id: string }>(list: string, records: readonly T[]) =>
-  new Map(withOwnIds(records).map((record) => [partKey(list, record.id), record]));
+function byPart<T extends { id: string }>(list: string, records: readonly T[]): Map<string, T> {
+  // Plug-ins add some without. To look at all takes a while where there are tens of thousands.
+  const identified = records.some(({ id }) => !id) ? withOwnIds(records) : records;
+  return new Map(identified.map((record) => [partKey(list, record.id), record]));
+}
 
 function follow<T extends { id: string }>(
   records: readonly T[],
