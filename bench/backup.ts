@@ -8,7 +8,7 @@ import { changesToText, Parts } from '../common/parts.ts';
 import { type ImportReply, ROUTES } from '../common/protocol.ts';
 import { serverProcess, type ServerProcess } from '../test/server-process.ts';
 import { history } from './long-history.ts';
-import { LONG_TASK_MS, type Row } from './measure.ts';
+import { LONG_TASK_MS, type Rows } from './measure.ts';
 import { install } from './plugins.ts';
 
 const MB = 1_000_000;
@@ -25,7 +25,7 @@ const PLUGIN_BYTES = 200_000;
 const EVERY_MS = 20;
 
 /** All that somebody has after years, in one file and back on an empty server, against a plain copy of the data directory. */
-export async function measureBackup(): Promise<Row[]> {
+export async function* measureBackup(): Rows {
   const [from, to] = [await serverProcess(), await serverProcess()];
   const folder = await mkdtemp(join(tmpdir(), 'ostrel-backup-'));
   await fill(from);
@@ -56,7 +56,7 @@ export async function measureBackup(): Promise<Row[]> {
   await rm(folder, { recursive: true });
 
   const what = (figure: string) => `backup of 20,000 messages, 5,000 with pictures: ${figure}`;
-  return [
+  yield* [
     { what: what('size, against the data directory'), unit: 'MB', ours: backup.size / MB, yardstick: copySize / MB },
     { what: what('exported, against a plain copy'), unit: 'ms', ours: exported.ms, yardstick: copied },
     { what: what('imported, against a plain copy'), unit: 'ms', ours: imported.ms, yardstick: copied },

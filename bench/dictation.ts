@@ -1,14 +1,15 @@
-import { launchBrowser, revealed } from '../test/browser.ts';
+import { launchBrowser } from '../test/browser.ts';
 import type { FakeProvider } from '../test/fake-provider.ts';
 import { speaks } from '../test/provider-dialects.ts';
-import { LONG_TASK_MS, type Row } from './measure.ts';
+import { LONG_TASK_MS, type Row, type Rows } from './measure.ts';
+import { openProgram } from './rest.ts';
 import { watchBlocks } from './watch-blocks.ts';
 
 /** The longest that is recorded. */
 const MINUTE_MS = 60_000;
 
 /** How long the page stands still while the user speaks for a minute, and while that becomes a message. */
-export async function measureDictation(url: string, provider: FakeProvider): Promise<Row[]> {
+export async function* measureDictation(url: string, provider: FakeProvider): Rows {
   provider.answer(speaks({ text: '说来话长。' }));
   const settings = {
     announcementAgreed: true,
@@ -27,9 +28,8 @@ export async function measureDictation(url: string, provider: FakeProvider): Pro
   const browser = await launchBrowser('--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream');
   const page = await browser.newPage({ baseURL: url });
   await page.addInitScript(watchBlocks);
-  await page.goto('/');
-  await revealed(page);
-  await page.waitForTimeout(1500);
+  const rest = await openProgram(page);
+  await rest();
   const longestBlock = () =>
     page.evaluate(() => {
       const { blocked } = window.watch;
@@ -46,7 +46,7 @@ export async function measureDictation(url: string, provider: FakeProvider): Pro
   const sent = await longestBlock();
   await browser.close();
   const row = (what: string, ours: number): Row => ({ what, unit: 'ms', ours, yardstick: LONG_TASK_MS });
-  return [
+  yield* [
     row('a minute of speech: longest block while it is recorded', recorded),
     row('a minute of speech: longest block until it is a message', sent),
   ];

@@ -1,19 +1,18 @@
 import type { Browser, Page } from 'playwright-core';
 import type { MemoryCore } from '../common/memory.ts';
 import { type MemoryCoreWrite, ROUTES } from '../common/protocol.ts';
-import { revealed, until } from '../test/browser.ts';
+import { until } from '../test/browser.ts';
 import type { FakeProvider } from '../test/fake-provider.ts';
 import { speaks } from '../test/provider-dialects.ts';
 import { serverProcess } from '../test/server-process.ts';
 import { history } from './long-history.ts';
-import { middle, type Row } from './measure.ts';
+import { middle, type Rows } from './measure.ts';
+import { openProgram } from './rest.ts';
 import { TALKS } from './talks.ts';
 import { watchBlocks } from './watch-blocks.ts';
 
 const MESSAGES = 20_000;
 const RUNS = 3;
-/** So long the page may go on counting and indexing. */
-const WATCHED_MS = 3000;
 
 const FIGURES = [
   'first turn, key to request',
@@ -24,13 +23,13 @@ const FIGURES = [
 ] as const;
 
 /** Beside 20,000 messages: 3,000 memories that are found by words and vectors, against none and no search. */
-export async function measureLargeMemory(browser: Browser, provider: FakeProvider): Promise<Row[]> {
+export async function* measureLargeMemory(browser: Browser, provider: FakeProvider): Rows {
   const large = await measure(browser, provider, memories(), {
     embeddingProviders: [{ id: 'e', baseUrl: provider.url, model: 'm' }],
     defaultEmbeddingProviderId: 'e',
   });
   const none = await measure(browser, provider, {}, {});
-  return FIGURES.map((what, at) => ({
+  yield* FIGURES.map((what, at) => ({
     what: `3,000 memories: ${what}, against none`,
     unit: 'ms',
     ours: large[at]!,
@@ -59,13 +58,16 @@ async function measure(browser: Browser, provider: FakeProvider, core: Partial<M
   // The first one builds the index.
   for (let run = 0; run <= RUNS; run++) {
     const page = await context.newPage();
-    await page.goto('/');
-    await revealed(page);
-    await page.waitForTimeout(WATCHED_MS);
+    const rest = await openProgram(page);
+    await rest();
     await page.evaluate(() => (window.watch.blocked = 0));
-    const turns = [await turn(page, provider, '今晚去看星星'), await turn(page, provider, '外婆的玉镯放在哪里？')];
+    const turns: number[] = [];
+    for (const words of ['今晚去看星星', '外婆的玉镯放在哪里？']) {
+      turns.push(await turn(page, provider, words));
+      await rest();
+    }
     const blocked = await page.evaluate(() => window.watch.blocked);
-    runs.push([...turns, blocked, ...(await openMemory(page))]);
+    runs.push([...turns, blocked, ...(await openMemory(page, rest))]);
     await page.close();
   }
   await context.close();
@@ -85,11 +87,10 @@ async function turn(page: Page, provider: FakeProvider, words: string): Promise<
   const start = Date.now();
   await page.keyboard.press('Enter');
   await until(() => askedAt > 0);
-  await page.waitForTimeout(WATCHED_MS);
   return askedAt - start;
 }
 
-async function openMemory(page: Page): Promise<[openedAfter: number, blocked: number]> {
+async function openMemory(page: Page, rest: () => Promise<void>): Promise<[openedAfter: number, blocked: number]> {
   const opened = await page.evaluate(async () => {
     window.watch.blocked = 0;
     const start = performance.now();
@@ -97,7 +98,7 @@ async function openMemory(page: Page): Promise<[openedAfter: number, blocked: nu
     await new Promise((shown) => requestAnimationFrame(() => requestAnimationFrame(shown)));
     return performance.now() - start;
   });
-  await page.waitForTimeout(WATCHED_MS);
+  await rest();
   return [opened, await page.evaluate(() => window.watch.blocked)];
 }
 

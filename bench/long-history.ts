@@ -1,10 +1,11 @@
 import { readFileSync } from 'node:fs';
 import type { Browser, Page } from 'playwright-core';
-import { revealed, until } from '../test/browser.ts';
+import { until } from '../test/browser.ts';
 import type { FakeProvider } from '../test/fake-provider.ts';
 import { speaks } from '../test/provider-dialects.ts';
 import { serverProcess, type ServerProcess } from '../test/server-process.ts';
-import { memoryOf, middle, type Row } from './measure.ts';
+import { memoryOf, middle, type Rows } from './measure.ts';
+import { openProgram } from './rest.ts';
 import { watchBlocks } from './watch-blocks.ts';
 
 const MESSAGES = 20_000;
@@ -22,10 +23,10 @@ const UNITS: Readonly<Record<string, string>> = {
 };
 
 /** What years of use cost, against the first day. */
-export async function measureLongHistory(browser: Browser, provider: FakeProvider): Promise<Row[]> {
+export async function* measureLongHistory(browser: Browser, provider: FakeProvider): Rows {
   const long = await measure(browser, provider, MESSAGES);
   const firstDay = await measure(browser, provider, 0);
-  return Object.entries(UNITS)
+  yield* Object.entries(UNITS)
     .filter(([what]) => long[what]! > 0)
     .map(([what, unit]) => ({
       what: `20,000 messages: ${what}, against none`,
@@ -53,10 +54,10 @@ async function measure(browser: Browser, provider: FakeProvider, messages: numbe
   const runs: Record<string, number>[] = [];
   for (let run = 0; run < RUNS; run++) {
     const page = await context.newPage();
-    await page.goto('/');
-    await revealed(page);
+    const rest = await openProgram(page);
     const shownAfter = await page.evaluate(() => performance.now());
-    runs.push({ 'page opened to page shown': shownAfter, ...(await turn(page, provider, server)) });
+    await rest();
+    runs.push({ 'page opened to page shown': shownAfter, ...(await turn(page, rest, provider, server)) });
     await page.close();
   }
   const memory = memoryOf(server.pid());
@@ -68,8 +69,7 @@ async function measure(browser: Browser, provider: FakeProvider, messages: numbe
   };
 }
 
-async function turn(page: Page, provider: FakeProvider, server: ServerProcess) {
-  await page.waitForTimeout(1500);
+async function turn(page: Page, rest: () => Promise<void>, provider: FakeProvider, server: ServerProcess) {
   await page.evaluate(watchBlocks);
   let [endedAt, keptAt, sent] = [0, 0, 0];
   page.on('requestfinished', async (request) => {
@@ -86,7 +86,7 @@ async function turn(page: Page, provider: FakeProvider, server: ServerProcess) {
   await page.keyboard.insertText('今晚去看星星');
   await page.keyboard.press('Enter');
   await until(() => keptAt > 0);
-  await page.waitForTimeout(1000);
+  await rest();
   return {
     'longest block in a turn': await page.evaluate(() => window.watch.blocked),
     'reply ended to reply on disk': keptAt - endedAt,

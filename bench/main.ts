@@ -1,57 +1,82 @@
-/** Measures what people wait for, each beside a yardstick from the same run, and prints one table. */
+/** Measures what people wait for, each beside a yardstick from the same run: everything, or what is named. */
 import { cp, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Browser } from 'playwright-core';
 import { startServer } from '../server/app.ts';
 import { readConfig } from '../server/config.ts';
 import { launchBrowser } from '../test/browser.ts';
-import { startFakeProvider } from '../test/fake-provider.ts';
+import { type FakeProvider, startFakeProvider } from '../test/fake-provider.ts';
 import { measureBackup } from './backup.ts';
 import { measureDictation } from './dictation.ts';
 import { measureLargeMemory } from './large-memory.ts';
 import { measureLongHistory } from './long-history.ts';
 import { measureManyConversations } from './many-conversations.ts';
-import { printRows } from './measure.ts';
+import { printHead, printRow, type Rows } from './measure.ts';
 import { measureOpenConversation } from './open-conversation.ts';
 import { measurePageStart } from './page-start.ts';
 import { measurePluginDownload } from './plugin-download.ts';
-import { measurePlugins } from './plugins.ts';
+import { measureMessageButtons, measurePluginStart } from './plugins.ts';
 import { measureRemembering } from './remembering.ts';
 import { measureServerStart } from './server-start.ts';
 import { measureWrites } from './store-writes.ts';
 import { measureVoice } from './voice.ts';
 import { measureWrongAnswers } from './wrong-answers.ts';
 
-const folder = await mkdtemp(join(tmpdir(), 'ostrel-bench-'));
-const provider = await startFakeProvider();
-const config = readConfig({ OSTREL_DATA_DIR: join(folder, 'data'), OSTREL_LOG_LEVEL: 'CRITICAL', OSTREL_PORT: '0' });
-const pageDir = join(folder, 'page');
-await cp(config.pageDir, pageDir, { recursive: true });
-await writeFile(join(pageDir, 'empty.html'), '<!doctype html><title>empty</title>x');
+interface Stage {
+  browser: Browser;
+  provider: FakeProvider;
+  /** Of a server in this process, whose page also has an empty one beside it. */
+  url: string;
+  dataDir: string;
+}
 
-const server = await startServer({ ...config, pageDir });
-const browser = await launchBrowser();
-try {
-  printRows([
-    ...(await measureServerStart()),
-    ...(await measureBackup()),
-    await measurePageStart(browser, server.url),
-    await measureWrites(server.url, config.dataDir, 2_000),
-    await measureWrites(server.url, config.dataDir, 200_000),
-    ...(await measureOpenConversation(browser, server.url, provider)),
-    ...(await measureLongHistory(browser, provider)),
-    ...(await measureManyConversations(browser)),
-    ...(await measurePlugins(browser)),
-    ...(await measurePluginDownload(browser)),
-    await measureVoice(browser, server.url, provider),
-    ...(await measureDictation(server.url, provider)),
-    ...(await measureRemembering(browser, provider)),
-    ...(await measureWrongAnswers(browser, provider)),
-    ...(await measureLargeMemory(browser, provider)),
-  ]);
-} finally {
-  await browser.close();
-  await server.close();
-  await provider.close();
-  await rm(folder, { recursive: true });
+const MEASUREMENTS: Readonly<Record<string, (stage: Stage) => Rows>> = {
+  'server-start': () => measureServerStart(),
+  backup: () => measureBackup(),
+  'page-start': ({ browser, url }) => measurePageStart(browser, url),
+  'store-writes': ({ url, dataDir }) => measureWrites(url, dataDir),
+  'open-conversation': ({ browser, url, provider }) => measureOpenConversation(browser, url, provider),
+  'long-history': ({ browser, provider }) => measureLongHistory(browser, provider),
+  'many-conversations': ({ browser }) => measureManyConversations(browser),
+  'plugin-start': ({ browser }) => measurePluginStart(browser),
+  'plugin-buttons': ({ browser }) => measureMessageButtons(browser),
+  'plugin-download': ({ browser }) => measurePluginDownload(browser),
+  voice: ({ browser, url, provider }) => measureVoice(browser, url, provider),
+  dictation: ({ url, provider }) => measureDictation(url, provider),
+  remembering: ({ browser, provider }) => measureRemembering(browser, provider),
+  'wrong-answers': ({ browser, provider }) => measureWrongAnswers(browser, provider),
+  'large-memory': ({ browser, provider }) => measureLargeMemory(browser, provider),
+};
+
+const all = Object.keys(MEASUREMENTS);
+const named = process.argv.slice(2);
+const unknown = named.filter((name) => !all.includes(name));
+if (unknown.length > 0) {
+  console.error(`没有「${unknown.join('」「')}」这项测量。可以测的有：\n${all.join('\n')}`);
+  process.exit(1);
+}
+for (const name of named.length > 0 ? named : all) {
+  printHead(name);
+  await measure(MEASUREMENTS[name]!);
+}
+
+/** Each has a server and a browser of its own, so that it gives the same alone as among the others. */
+async function measure(rows: (stage: Stage) => Rows) {
+  const folder = await mkdtemp(join(tmpdir(), 'ostrel-bench-'));
+  const config = readConfig({ OSTREL_DATA_DIR: join(folder, 'data'), OSTREL_LOG_LEVEL: 'CRITICAL', OSTREL_PORT: '0' });
+  const pageDir = join(folder, 'page');
+  await cp(config.pageDir, pageDir, { recursive: true });
+  await writeFile(join(pageDir, 'empty.html'), '<!doctype html><title>empty</title>x');
+  const provider = await startFakeProvider();
+  const server = await startServer({ ...config, pageDir });
+  const browser = await launchBrowser();
+  try {
+    for await (const row of rows({ browser, provider, url: server.url, dataDir: config.dataDir })) printRow(row);
+  } finally {
+    await browser.close();
+    await server.close();
+    await provider.close();
+    await rm(folder, { recursive: true });
+  }
 }

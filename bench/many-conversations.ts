@@ -1,27 +1,24 @@
 import type { Browser } from 'playwright-core';
-import { revealed, until } from '../test/browser.ts';
 import { serverProcess } from '../test/server-process.ts';
-import { middle, type Row } from './measure.ts';
+import { middle, type Rows } from './measure.ts';
+import { openProgram } from './rest.ts';
 import { watchBlocks } from './watch-blocks.ts';
 
 const CONVERSATIONS = 2000;
 const MESSAGES_EACH = 50;
 const RUNS = 9;
-const WATCHED_MS = 5000;
-/** After this long without a request, everything has come. */
-const QUIET_MS = 1000;
 
 const UNITS = {
   'page opened to page shown': 'ms',
   'requests in all': '',
-  'longest block of the first 5 seconds': 'ms',
+  'longest block until everything has come': 'ms',
 };
 
 /** The start with 2,000 conversations of 50 messages each, against an empty store. */
-export async function measureManyConversations(browser: Browser): Promise<Row[]> {
+export async function* measureManyConversations(browser: Browser): Rows {
   const many = await measure(browser, CONVERSATIONS);
   const none = await measure(browser, 0);
-  return Object.entries(UNITS).map(([what, unit], index) => ({
+  yield* Object.entries(UNITS).map(([what, unit], index) => ({
     what: `2,000 conversations: ${what}, against none`,
     unit,
     ours: many[index]!,
@@ -45,17 +42,11 @@ async function measure(browser: Browser, conversations: number): Promise<number[
   for (let run = 0; run < RUNS; run++) {
     const page = await context.newPage();
     let requests = 0;
-    let lastRequest = 0;
-    page.on('request', () => {
-      requests++;
-      lastRequest = Date.now();
-    });
-    await page.goto('/');
-    await revealed(page);
+    page.on('request', () => void requests++);
+    const rest = await openProgram(page);
     const shownAfter = await page.evaluate(() => performance.now());
-    await page.waitForTimeout(Math.max(0, WATCHED_MS - shownAfter));
+    await rest();
     const blocked = await page.evaluate(() => window.watch.blocked);
-    await until(() => Date.now() - lastRequest > QUIET_MS, 60_000);
     runs.push([shownAfter, requests, blocked]);
     await page.close();
   }

@@ -25,19 +25,16 @@ export interface Row {
   yardstick: number;
 }
 
-const shown = (value: number) => (value >= 100 ? value.toFixed(0) : value.toFixed(1));
+/** The rows of one measurement, each as soon as it is measured. */
+export type Rows = AsyncGenerator<Row>;
 
-export function printRows(rows: readonly Row[]) {
-  console.table(
-    Object.fromEntries(
-      rows.map(({ what, unit, ours, yardstick }) => [
-        what,
-        {
-          ours: `${shown(ours)} ${unit}`,
-          yardstick: `${shown(yardstick)} ${unit}`,
-          ratio: (ours / yardstick).toFixed(2),
-        },
-      ]),
-    ),
-  );
+export const printHead = (name: string) =>
+  console.log(`\n${['ours', 'yardstick', 'ratio'].map(column).join('')}   ${name}`);
+
+export function printRow({ what, unit, ours, yardstick }: Row) {
+  const figures = [`${shown(ours)} ${unit}`, `${shown(yardstick)} ${unit}`, (ours / yardstick).toFixed(2)];
+  console.log(`${figures.map(column).join('')}   ${what}`);
 }
+
+const column = (text: string) => text.trim().padStart(12);
+const shown = (value: number) => (value >= 100 ? value.toFixed(0) : value.toFixed(1));

@@ -1,8 +1,8 @@
 import type { Browser, Page } from 'playwright-core';
-import { revealed } from '../test/browser.ts';
 import type { FakeProvider } from '../test/fake-provider.ts';
 import { speaks } from '../test/provider-dialects.ts';
-import { LONG_TASK_MS, middle, type Row } from './measure.ts';
+import { LONG_TASK_MS, middle, type Row, type Rows } from './measure.ts';
+import { openProgram } from './rest.ts';
 import { watchBlocks } from './watch-blocks.ts';
 
 const SIZES = [200, 2000, 20_000] as const;
@@ -23,7 +23,7 @@ const TEXTS = Array.from({ length: Math.max(...SIZES) }, (_, at) =>
 type Figure = 'opened' | 'until whole' | 'key' | 'stream';
 
 /** What a conversation costs by its length: to open it, until all its rows are there, to write in it, and while a reply comes. */
-export async function measureOpenConversation(browser: Browser, url: string, provider: FakeProvider): Promise<Row[]> {
+export async function* measureOpenConversation(browser: Browser, url: string, provider: FakeProvider): Rows {
   const context = await browser.newContext({ baseURL: url });
   await context.addInitScript(watchBlocks);
   const plain: number[] = [];
@@ -39,7 +39,7 @@ export async function measureOpenConversation(browser: Browser, url: string, pro
 
   const of = (size: number, figure: Figure) => middle(runs.get(size)!.map((run) => run[figure]));
   const row = (what: string, ours: number, yardstick: number): Row => ({ what, unit: 'ms', ours, yardstick });
-  return [
+  yield* [
     row('2,000 messages: opened, against plain rows', of(2000, 'opened'), middle(plain)),
     row('2,000 messages: key to next frame, against one frame', of(2000, 'key'), FRAME_MS),
     row('2,000 messages: longest block while a reply streams', of(2000, 'stream'), LONG_TASK_MS),
@@ -70,10 +70,8 @@ async function measure(
     body: JSON.stringify({ data }),
   });
   const page = await opened;
-  await page.goto('/');
-  await revealed(page);
-  // The page fetches what its first view didn't need.
-  await page.waitForTimeout(1500);
+  const rest = await openProgram(page);
+  await rest();
   await page.evaluate(() => (window.watch.blocked = 0));
   const figures = { opened: await openLong(page), 'until whole': 0, key: 0, stream: 0 };
   await page.waitForFunction((rows) => document.querySelectorAll('.message-item').length >= rows, size, {

@@ -1,5 +1,5 @@
 import type { Browser } from 'playwright-core';
-import { median, type Row } from './measure.ts';
+import { median, type Rows } from './measure.ts';
 
 const RUNS = 15;
 
@@ -21,7 +21,7 @@ export function watchShown() {
 }
 
 /** From opening the address to the first frame in which the page's content is seen, against a page with one letter on it. */
-export async function measurePageStart(browser: Browser, url: string): Promise<Row> {
+export async function* measurePageStart(browser: Browser, url: string): Rows {
   const context = await browser.newContext({ baseURL: url });
   await context.addInitScript(watchShown);
   const open = (path: string) => async () => {
@@ -35,7 +35,7 @@ export async function measurePageStart(browser: Browser, url: string): Promise<R
   const [ours, empty] = [open('/'), open('/empty.html')];
   await ours();
   await empty();
-  return {
+  yield {
     what: 'page opened to page shown',
     unit: 'ms',
     ours: await median(RUNS, ours),

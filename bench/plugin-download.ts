@@ -4,11 +4,11 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Browser } from 'playwright-core';
 import { readMarketIndex, type MarketEntry } from '../client/market/catalog/entry.ts';
 import { zip } from '../store/zip.ts';
-import { revealed } from '../test/browser.ts';
 import { answer, type Host, hostileStore } from '../test/hostile-store.ts';
 import { serverProcess } from '../test/server-process.ts';
-import type { Row } from './measure.ts';
+import type { Rows } from './measure.ts';
 import { install } from './plugins.ts';
+import { openProgram } from './rest.ts';
 
 const MB = 1024 * 1024;
 const PIECE = 16 * 1024;
@@ -31,7 +31,7 @@ function limited(bytesPerSecond: number, lineOf: (reply: ServerResponse) => obje
 }
 
 /** From the start of an update until a package of 8 MB has arrived and goes to the server, against the same file in one stream. */
-export async function measurePluginDownload(browser: Browser): Promise<Row[]> {
+export async function* measurePluginDownload(browser: Browser): Rows {
   const manifest = JSON.stringify({ id: 'large', version: '1.0.0' });
   const packed = zip({ 'manifest.json': manifest, 'index.js': '', 'picture.png': randomBytes(8 * MB) });
   const sha256 = createHash('sha256').update(packed).digest('hex');
@@ -53,12 +53,9 @@ export async function measurePluginDownload(browser: Browser): Promise<Row[]> {
     const faster = (run: () => void, ms = 0) => setTimeout(run, ms >= 8000 && ms <= 20_000 ? ms / 10 : ms);
     Object.assign(window, { setTimeout: faster });
   });
-  await page.goto('/');
-  await revealed(page);
-  // The page fetches what its first view didn't need.
-  await page.waitForTimeout(1500);
+  const rest = await openProgram(page);
+  await rest();
 
-  const rows: Row[] = [];
   for (const [host, what] of [
     ['each', 'plug-in of 8 MB from a host that limits each connection, against one stream'],
     ['all', 'the same over a slow line that all connections share, against one stream'],
@@ -66,12 +63,11 @@ export async function measurePluginDownload(browser: Browser): Promise<Row[]> {
     const downloadUrl = `${store.base(host)}/store/packages/large.zip`;
     const [entry] = readMarketIndex({ plugins: [{ id: 'large', downloadUrl, sha256 }] }, downloadUrl);
     const [ours, yardstick] = await page.evaluate(timeBoth, entry!);
-    rows.push({ what, unit: 's', ours: ours!, yardstick: yardstick! });
+    yield { what, unit: 's', ours: ours!, yardstick: yardstick! };
   }
   await page.close();
   await server.end();
   await store.close();
-  return rows;
 }
 
 async function timeBoth(plugin: MarketEntry) {

@@ -1,46 +1,43 @@
 import type { Browser, BrowserContext } from 'playwright-core';
 import { ROUTES } from '../common/protocol.ts';
-import { revealed } from '../test/browser.ts';
 import { serverProcess, type ServerProcess } from '../test/server-process.ts';
 import { zip } from '../store/zip.ts';
 import { history } from './long-history.ts';
-import { middle, type Row } from './measure.ts';
+import { middle, type Row, type Rows } from './measure.ts';
 import { longAndShort, openLong } from './open-conversation.ts';
 import { watchShown } from './page-start.ts';
+import { openProgram } from './rest.ts';
 import { watchBlocks } from './watch-blocks.ts';
 
 const PLUGINS = 20;
 const MESSAGES = 2000;
 const RUNS = 15;
-/** By then all plug-ins have loaded. */
-const WATCHED_MS = 2000;
 
-/** What plug-ins cost: 20 of them when the page opens, and one with a button on each of 2,000 messages. */
-export async function measurePlugins(browser: Browser): Promise<Row[]> {
-  const starts = await compare(browser, manyPlugins(), history(MESSAGES), async (context) => {
+/** What 20 plug-ins cost when the page opens. */
+export async function* measurePluginStart(browser: Browser): Rows {
+  const [shown, blocked] = await compare(browser, manyPlugins(), history(MESSAGES), async (context) => {
     const page = await context.newPage();
-    await page.goto('/');
-    const shownAt = await page.waitForFunction(() => window.shownAt);
-    await page.waitForTimeout(WATCHED_MS);
-    const figures = [(await shownAt.jsonValue())!, await page.evaluate(() => window.watch.blocked)];
+    const rest = await openProgram(page);
+    await rest();
+    const figures = await page.evaluate(() => [window.shownAt!, window.watch.blocked]);
     await page.close();
     return figures;
   });
-  const opened = await compare(browser, [messageButton()], longAndShort(MESSAGES), async (context) => {
+  yield { what: '20 plug-ins: page opened to page shown, against none', unit: 'ms', ...shown! };
+  yield { what: '20 plug-ins: longest block until they have loaded, against none', unit: 'ms', ...blocked! };
+}
+
+/** What a plug-in with a button on each of 2,000 messages costs when their conversation is opened. */
+export async function* measureMessageButtons(browser: Browser): Rows {
+  const [opened] = await compare(browser, [messageButton()], longAndShort(MESSAGES), async (context) => {
     const page = await context.newPage();
-    await page.goto('/');
-    await revealed(page);
-    // The page fetches what its first view didn't need, and loads the plug-in.
-    await page.waitForTimeout(WATCHED_MS);
+    const rest = await openProgram(page);
+    await rest();
     const figures = [await openLong(page)];
     await page.close();
     return figures;
   });
-  return [
-    { what: '20 plug-ins: page opened to page shown, against none', unit: 'ms', ...starts[0]! },
-    { what: '20 plug-ins: longest block of the first 2 seconds, against none', unit: 'ms', ...starts[1]! },
-    { what: '2,000 messages: opened with a plug-in’s button on each, against none', unit: 'ms', ...opened[0]! },
-  ];
+  yield { what: '2,000 messages: opened with a plug-in’s button on each, against none', unit: 'ms', ...opened! };
 }
 
 /** Each figure with these plug-ins and without any. Both sides take turns, so that whatever else the machine does hits both. */

@@ -5,7 +5,7 @@ import { revealed, until } from '../test/browser.ts';
 import type { FakeProvider, ReceivedRequest } from '../test/fake-provider.ts';
 import { speaks } from '../test/provider-dialects.ts';
 import { serverProcess, type ServerProcess } from '../test/server-process.ts';
-import type { Row } from './measure.ts';
+import type { Rows } from './measure.ts';
 import { CHANGED, QUESTIONS, QUOTES, TALKS } from './talks.ts';
 
 /** An address with `/embeddings`, as model servers have it. Without one, that row is left out. */
@@ -23,7 +23,7 @@ const RECALLS: Readonly<Record<string, object>> = {
 };
 
 /** What the persona still knows after five months, and how much of it comes to her mind when she is asked. */
-export async function measureRemembering(browser: Browser, provider: FakeProvider): Promise<Row[]> {
+export async function* measureRemembering(browser: Browser, provider: FakeProvider): Rows {
   const server = await serverProcess();
   const context = await browser.newContext({ baseURL: server.url });
   const history = {
@@ -36,13 +36,12 @@ export async function measureRemembering(browser: Browser, provider: FakeProvide
 
   const memory = JSON.stringify(await memoryOf(server));
   const known = QUESTIONS.filter(({ answer }) => memory.includes(answer)).length;
-  const rows = [
-    {
-      what: 'facts that changed: left as they were, against all',
-      ours: CHANGED.filter((words) => memory.includes(words)).length,
-      yardstick: CHANGED.length,
-    },
-  ];
+  yield {
+    what: 'facts that changed: left as they were, against all',
+    unit: '',
+    ours: CHANGED.filter((words) => memory.includes(words)).length,
+    yardstick: CHANGED.length,
+  };
   for (const [how, binding] of Object.entries(RECALLS)) {
     await server.write({ ...history, ...settings(provider, binding) });
     const page = await openAt(context, new Date(2026, 7, 20, 20));
@@ -50,21 +49,26 @@ export async function measureRemembering(browser: Browser, provider: FakeProvide
     await promptOf(page, provider, '在吗？');
     let found = 0;
     for (const { asked, answer } of QUESTIONS) if ((await promptOf(page, provider, asked)).includes(answer)) found += 1;
-    rows.push({
+    yield {
       what: `30 questions: answered ${how}, against those that the memory answers`,
+      unit: '',
       ours: found,
       yardstick: known,
-    });
+    };
     if (how === 'by words alone') {
       let quoted = 0;
       for (const { said, ...search } of QUOTES) if ((await lookUp(page, provider, search)).includes(said)) quoted += 1;
-      rows.push({ what: 'exact words: found, against those looked for', ours: quoted, yardstick: QUOTES.length });
+      yield {
+        what: 'exact words: found, against those looked for',
+        unit: '',
+        ours: quoted,
+        yardstick: QUOTES.length,
+      };
     }
     await page.close();
   }
   await context.close();
   await server.end();
-  return rows.map((row) => ({ ...row, unit: '' }));
 }
 
 export const settings = (provider: FakeProvider, more = {}) => ({

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { serverProcess } from '../test/server-process.ts';
-import { memoryOf, middle, type Row } from './measure.ts';
+import { memoryOf, middle, type Rows } from './measure.ts';
 
 const RUNS = 9;
 
@@ -11,7 +11,7 @@ const BARE = `
   require('node:http').createServer().listen(0, '127.0.0.1', () => console.log('up'));`;
 
 /** From starting the process to its first reply, and its memory then, against a bare Node server. */
-export async function measureServerStart(): Promise<Row[]> {
+export async function* measureServerStart(): Rows {
   const server = await serverProcess();
   const ours = { ms: [] as number[], mb: [] as number[] };
   const bare = { ms: [] as number[], mb: [] as number[] };
@@ -30,7 +30,7 @@ export async function measureServerStart(): Promise<Row[]> {
     child.kill();
   }
   await server.end();
-  return [
+  yield* [
     { what: 'server started to first reply', unit: 'ms', ours: middle(ours.ms), yardstick: middle(bare.ms) },
     { what: 'memory of a fresh server', unit: 'MB', ours: middle(ours.mb), yardstick: middle(bare.mb) },
   ];

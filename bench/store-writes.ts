@@ -2,16 +2,22 @@ import { Agent, request } from 'node:http';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { openDatabase, transaction } from '../server/database.ts';
-import { median, type Row } from './measure.ts';
+import { median, type Row, type Rows } from './measure.ts';
 
 const ROUNDS = 5;
 const WRITES = 200;
+
+const SIZES = [2000, 200_000];
 
 /**
  * Accepted patches a second, one after the other, against bare transactions of the same size
  * on the same disk with the same durability.
  */
-export async function measureWrites(url: string, dataDir: string, size: number): Promise<Row> {
+export async function* measureWrites(url: string, dataDir: string): Rows {
+  for (const size of SIZES) yield await writesOf(url, dataDir, size);
+}
+
+async function writesOf(url: string, dataDir: string, size: number): Promise<Row> {
   const value = 'x'.repeat(size);
   const agent = new Agent({ keepAlive: true });
   const post = (body: string) =>

@@ -2,7 +2,7 @@ import type { Browser, Page } from 'playwright-core';
 import { revealed } from '../test/browser.ts';
 import type { FakeProvider } from '../test/fake-provider.ts';
 import { speaks } from '../test/provider-dialects.ts';
-import { middle, type Row } from './measure.ts';
+import { middle, type Rows } from './measure.ts';
 
 const RUNS = 7;
 const SOUND_MS = 2000;
@@ -17,7 +17,7 @@ declare global {
 }
 
 /** From the press on a player until its voice sounds, against the same file on an empty page. The voice is kept from the time before. */
-export async function measureVoice(browser: Browser, url: string, provider: FakeProvider): Promise<Row> {
+export async function* measureVoice(browser: Browser, url: string, provider: FakeProvider): Rows {
   provider.answer(speaks({ soundMs: SOUND_MS }));
   const tts = { id: 't', apiFormat: 'openai-tts', baseUrl: `${provider.url}/v1` };
   const messages = [{ id: 'a', role: 'ai', text: '欢迎回来。', timestamp: '20:15:00' }];
@@ -47,7 +47,7 @@ export async function measureVoice(browser: Browser, url: string, provider: Fake
     times.plain.push(await press(empty));
   }
   await context.close();
-  return {
+  yield {
     what: 'press to sound, of a voice that is kept',
     unit: 'ms',
     ours: middle(times.ours),

@@ -4,7 +4,7 @@ import { revealed } from '../test/browser.ts';
 import type { FakeProvider, ReceivedRequest } from '../test/fake-provider.ts';
 import { speaks } from '../test/provider-dialects.ts';
 import { serverProcess } from '../test/server-process.ts';
-import type { Row } from './measure.ts';
+import type { Rows } from './measure.ts';
 import { joined, memoryOf, messagesOf, settings, turnsOf } from './remembering.ts';
 import { TALKS } from './talks.ts';
 
@@ -31,10 +31,10 @@ const PIECES = TALKS.flatMap(({ said }) => [0, 3, 6, 9, 12].map((at) => turnsOf(
 );
 
 /** What is left after a hundred summaries by a model that errs, against one that doesn't. */
-export async function measureWrongAnswers(browser: Browser, provider: FakeProvider): Promise<Row[]> {
+export async function* measureWrongAnswers(browser: Browser, provider: FakeProvider): Rows {
   const [ours, yardstick] = [await factsLeft(browser, provider, true), await factsLeft(browser, provider, false)];
   const what = '100 summaries, a third of the answers wrong: facts left of 200, against none wrong';
-  return [{ what, unit: '', ours, yardstick }];
+  yield { what, unit: '', ours, yardstick };
 }
 
 async function factsLeft(browser: Browser, provider: FakeProvider, errs: boolean): Promise<number> {

@@ -5,4 +5,4 @@ installDependencies();
 build();
 const chromium = findChromium();
 if (!chromium) fail('没有找到 Chromium。请安装它，或用 OSTREL_CHROMIUM 指出它的位置。');
-process.exit(run(['bench/main.ts'], { OSTREL_CHROMIUM: chromium }));
+process.exit(run(['bench/main.ts', ...process.argv.slice(2)], { OSTREL_CHROMIUM: chromium }));

@@ -1,0 +1,36 @@
+import type { Page, Request } from 'playwright-core';
+import { revealed } from '../test/browser.ts';
+
+/** Longer than the page pauses between two requests. */
+const QUIET_MS = 400;
+
+/**
+ * Opens the program. The function that it returns waits until the page is at rest: it has everything that it
+ * asked for, plug-ins too, and asks for nothing more.
+ */
+export async function openProgram(page: Page): Promise<() => Promise<void>> {
+  const open = new Set<Request>();
+  let changes = 0;
+  const ended = (request: Request) => {
+    open.delete(request);
+    changes += 1;
+  };
+  page.on('request', (request) => {
+    open.add(request);
+    changes += 1;
+  });
+  page.on('requestfinished', ended);
+  page.on('requestfailed', ended);
+  await page.goto('/');
+  await revealed(page);
+
+  return async () => {
+    let seen = -1;
+    while (seen !== changes || open.size > 0) {
+      seen = changes;
+      await page.waitForTimeout(QUIET_MS);
+      // While the page is busy, it can't ask for anything.
+      await page.evaluate(() => new Promise(requestAnimationFrame));
+    }
+  };
+}
