@@ -16,7 +16,8 @@ export async function openProgram(page: Page): Promise<() => Promise<void>> {
     changes += 1;
   };
   page.on('request', (request) => {
-    open.add(request);
+    // The browser never tells that a worker's script has come.
+    if (!request.url().includes('-worker')) open.add(request);
     changes += 1;
   });
   page.on('requestfinished', ended);

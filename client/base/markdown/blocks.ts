@@ -21,6 +21,9 @@ interface Block {
   end: number;
 }
 
+/** For boxes that scroll sideways: otherwise no key would reach their ends in Safari. */
+const FOCUSABLE = 'tabindex="0"';
+
 /** Parses the block that starts at a line; null when another kind of block starts there. */
 type Reader = (lines: readonly string[], at: number) => Block | null;
 
@@ -68,7 +71,7 @@ function readCode(lines: readonly string[], at: number): Block | null {
   if (!fence) return null;
   const label = fence.label && `<span class="rmd-code-lang">${escapeMarkdownText(fence.label)}</span>`;
   return {
-    markup: `<div class="rmd-code">${label}<pre><code>${escapeMarkdownText(fence.code.join('\n'))}</code></pre></div>`,
+    markup: `<div class="rmd-code">${label}<pre ${FOCUSABLE}><code>${escapeMarkdownText(fence.code.join('\n'))}</code></pre></div>`,
     end: fence.end,
   };
 }
@@ -117,7 +120,7 @@ function readTable(lines: readonly string[], at: number): Block | null {
     `<tr>${cells.map((cell) => `<${tag}>${renderInline(cell)}</${tag}>`).join('')}</tr>`;
   const body = rows.map((cells) => row(cells, 'td')).join('');
   const table = `<table class="rmd-table"><thead>${row(head, 'th')}</thead><tbody>${body}</tbody></table>`;
-  return { markup: `<div class="rmd-table-wrap">${table}</div>`, end };
+  return { markup: `<div class="rmd-table-wrap" ${FOCUSABLE}>${table}</div>`, end };
 }
 
 function readQuote(lines: readonly string[], at: number): Block | null {

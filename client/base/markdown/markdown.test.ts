@@ -67,23 +67,23 @@ test.each([
   [
     'code with a label',
     '```c++\n**a** <\n```\nb',
-    '<div class="rmd-code"><span class="rmd-code-lang">c++</span><pre><code>**a** &lt;</code></pre></div>\n<p class="rmd-p">b</p>',
+    '<div class="rmd-code"><span class="rmd-code-lang">c++</span><pre tabindex="0"><code>**a** &lt;</code></pre></div>\n<p class="rmd-p">b</p>',
   ],
   [
     'code with more words, closed by as many marks',
     '````js title=a\n```\n````\nb',
-    '<div class="rmd-code"><span class="rmd-code-lang">js</span><pre><code>```</code></pre></div>\n<p class="rmd-p">b</p>',
+    '<div class="rmd-code"><span class="rmd-code-lang">js</span><pre tabindex="0"><code>```</code></pre></div>\n<p class="rmd-p">b</p>',
   ],
   [
     'a label with a sign',
     '```c#\na\n```\nb',
-    '<div class="rmd-code"><span class="rmd-code-lang">c#</span><pre><code>a</code></pre></div>\n<p class="rmd-p">b</p>',
+    '<div class="rmd-code"><span class="rmd-code-lang">c#</span><pre tabindex="0"><code>a</code></pre></div>\n<p class="rmd-p">b</p>',
   ],
   ['a voice that is drawn out', '~~~好呀\n走', '<p class="rmd-p">~~~好呀<br>走</p>'],
   [
     'a fence that only its own kind closes, or nothing',
     '~~~\na\n```\n',
-    '<div class="rmd-code"><pre><code>a\n```\n</code></pre></div>',
+    '<div class="rmd-code"><pre tabindex="0"><code>a\n```\n</code></pre></div>',
   ],
   [
     'lists that follow each other',
@@ -98,12 +98,12 @@ test.each([
   [
     'a table with missing and surplus cells',
     'a|b\n--|--\n1\n|1|2|3|',
-    '<div class="rmd-table-wrap"><table class="rmd-table"><thead><tr><th>a</th><th>b</th></tr></thead><tbody></tbody></table></div>\n<p class="rmd-p">1<br>|1|2|3|</p>',
+    '<div class="rmd-table-wrap" tabindex="0"><table class="rmd-table"><thead><tr><th>a</th><th>b</th></tr></thead><tbody></tbody></table></div>\n<p class="rmd-p">1<br>|1|2|3|</p>',
   ],
   [
     'a table',
     'a|b\n--|:--:\n|1|\n1|2|3',
-    '<div class="rmd-table-wrap"><table class="rmd-table"><thead><tr><th>a</th><th>b</th></tr></thead><tbody><tr><td>1</td><td></td></tr><tr><td>1</td><td>2</td></tr></tbody></table></div>',
+    '<div class="rmd-table-wrap" tabindex="0"><table class="rmd-table"><thead><tr><th>a</th><th>b</th></tr></thead><tbody><tr><td>1</td><td></td></tr><tr><td>1</td><td>2</td></tr></tbody></table></div>',
   ],
   ['a quote', '>\n> a\n>> b', '<blockquote class="rmd-quote"><br> a &gt; b</blockquote>'],
   [

@@ -66,7 +66,7 @@ function formulaMarkup(formula: Formula, early: (source: string) => string): str
   const { source, display } = formula;
   try {
     const markup = typesetter?.typeset(source, display);
-    if (markup) return display ? `<span class="math-display">${markup}</span>` : markup;
+    if (markup) return display ? `<span class="math-display" tabindex="0">${markup}</span>` : markup;
   } catch (error) {
     console.warn('[Math] 公式无法排版:', error);
   }

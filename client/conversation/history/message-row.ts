@@ -90,19 +90,23 @@ const cutOffNote = html`<div class="message-cut-off">${CUT_OFF.note}<span>${CUT_
 const waveform = Array.from({ length: 15 }, () => html`<span class="voice-wave-bar"></span>`);
 
 /** Plays the reply aloud, and says how long that takes. The speech subsystem marks what plays and what failed. */
-const voiceCard = ({ id, voiceJp, text }: ChatMessage) =>
-  html`<div class="ai-voice-card">
+const voiceCard = ({ id, voiceJp, text }: ChatMessage) => {
+  const player = `voice-player-${safeAttrId(id)}`;
+  // Its name is what a press does, which changes, and the duration.
+  return html`<div class="ai-voice-card">
     <button
       type="button"
       class="ai-voice-player"
-      id="voice-player-${safeAttrId(id)}"
+      id=${player}
       aria-label="播放欧丝翠的语音"
+      aria-labelledby="${player} ${player}-duration"
     >
       <span class="voice-play-box"
         >${icon('play', 'icon voice-icon-play')}${icon('pause', 'icon voice-icon-pause')}</span
       >
-      <span class="voice-duration">${formatVoiceDuration(estimateVoiceDurationSeconds(voiceJp || text))}</span>
+      <span id="${player}-duration" class="voice-duration">${formatVoiceDuration(estimateVoiceDurationSeconds(voiceJp || text))}</span>
       <span class="voice-waveform">${waveform}</span>
     </button>
     <div class="ai-voice-error hidden" role="status" aria-live="polite"></div>
   </div>`;
+};

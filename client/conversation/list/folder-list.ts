@@ -175,7 +175,7 @@ function conversationRow(conversation: Conversation, isActive: boolean, isDragga
     @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && isOnRow(event) && openByKey(id)}
     @dragstart=${(event: DragEvent) => isOnRow(event) && startDrag(event, id)}
     @dragend=${() => showDrag({ id: '' })}
-  >${near.has(id) || !supportsVisibilityEvents ? conversationRowContent(conversation) : title}</div>`;
+  >${near.has(id) || !supportsVisibilityEvents ? conversationRowContent(conversation) : html`<span role="gridcell">${title}</span>`}</div>`;
 }
 
 function openByKey(id: string) {

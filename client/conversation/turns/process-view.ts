@@ -95,19 +95,19 @@ function cuttable(text: string, kind: string) {
 const body = ({ kind, reasoning, details }: ProcessEntry) =>
   reasoning === undefined
     ? details().map((each) => detail(each, kind))
-    : html`<div class="process-reasoning">${growingText(reasoning)}</div>`;
+    : html`<div class="process-reasoning" tabindex="0">${growingText(reasoning)}</div>`;
 
 const detail = ({ label, text, args }: ProcessDetail, kind: string) =>
   html`<div class="process-row-label">${label}</div>
     ${
       args
         ? html`<div class="process-args">${args.map(argument)}</div>`
-        : html`<pre class=${kind === 'phase' ? 'process-phase-text' : ''}>${growingText(text ?? '')}</pre>`
+        : html`<pre tabindex="0" class=${kind === 'phase' ? 'process-phase-text' : ''}>${growingText(text ?? '')}</pre>`
     }`;
 
 function argument({ key, value }: ProcessArg): TemplateResult {
   const name = key ? html`<span class="process-arg-key">${key}</span>` : nothing;
   return value.includes('\n') || value.length > BLOCK_VALUE_LENGTH
-    ? html`<div class="process-arg process-arg-block">${name}<pre class="process-arg-value">${value}</pre></div>`
+    ? html`<div class="process-arg process-arg-block">${name}<pre class="process-arg-value" tabindex="0">${value}</pre></div>`
     : html`<div class="process-arg">${name}<code class="process-arg-value">${value}</code></div>`;
 }

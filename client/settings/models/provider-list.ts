@@ -47,29 +47,34 @@ function providerRow(kind: ModelKind, provider: ProviderProfile): TemplateResult
   const { id } = provider;
   const isActive = id === modelsPage.openId;
   const gap = kindRow(kind).gap(provider);
-  const name = providerName(provider);
-  const description = describe(kind, provider);
   const open = () => (gap ? openMissingField({ kind, id }) : openProviderDetail(kind, id));
   const remove = (event: Event) => {
     event.stopPropagation();
     void askToDelete(kind, id);
   };
+  // Its own button to delete is for pointers. Screen readers know none within another; the detail has one for all.
   return html`<button
     type="button"
     class="prov-row ${isActive ? 'is-active' : ''}"
     data-provider-id=${id}
     aria-current=${isActive ? 'true' : nothing}
-    aria-label=${[name, description, gap && gapMark(gap)].filter(Boolean).join('，')}
     @click=${open}
   >
     ${provIcon(provider)}
     <span class="prov-copy">
-      <span class="prov-name">${name}</span>
+      <span class="prov-name">${providerName(provider)}</span>
       ${gap ? html`<span class="prov-gap">${gapMark(gap)}</span>` : nothing}
-      <span class="prov-desc">${description}</span>
+      <span class="prov-desc">${describe(kind, provider)}</span>
     </span>
     <span class="prov-chev" aria-hidden="true">›</span>
-    <span class="prov-del" role="button" title="删除这个提供商" aria-label="删除这个提供商" @click=${remove}>
+    <span
+      class="prov-del"
+      role="button"
+      title="删除这个提供商"
+      aria-label="删除这个提供商"
+      aria-hidden="true"
+      @click=${remove}
+    >
       ${icon('trash', 'icon icon-16')}
     </span>
   </button>`;

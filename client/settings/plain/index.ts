@@ -97,7 +97,7 @@ function startSamplingField(field: SamplingField) {
 function updateSamplingValueLabel({ valueElement, decimals }: SamplingField, value: number | '') {
   const label = byId(valueElement);
   label.textContent = value === '' ? '服务商默认' : String(Number(value.toFixed(decimals)));
-  label.style.opacity = value === '' ? '0.55' : '1';
+  label.classList.toggle('text-dim', value === '');
 }
 
 /** The style sheet colours the track up to this point. */

@@ -71,6 +71,9 @@ export async function openCustomModal(options: ModalOptions): Promise<unknown> {
     openOverlayPanel(modal);
     // It may still show an earlier question, as far as that was scrolled.
     for (const part of modal.querySelectorAll('*')) part.scrollTop = 0;
+    // Only a long message is worth a Tab stop.
+    const text = elements.customModalMessage!;
+    text.tabIndex = text.scrollHeight > text.clientHeight ? 0 : -1;
     takeFocus(options, field, settled.signal);
     return await nextAnswer(options, field, settled.signal);
   } finally {
@@ -105,7 +108,7 @@ function fillModal(options: ModalOptions): Field | null {
   const body = elements.customModalMessage!;
   const text = options.plain ? message : unsafeHTML(renderInline(message));
   const withLiteral = () =>
-    html`<div>${text}</div><pre class="modal-literal">${literalText(literal)}</pre><div>${unsafeHTML(renderInline(note))}</div>`;
+    html`<div>${text}</div><pre class="modal-literal" tabindex="0">${literalText(literal)}</pre><div>${unsafeHTML(renderInline(note))}</div>`;
   draw(body, literal ? withLiteral() : text);
   show(body, message !== '' || literal !== '');
 
