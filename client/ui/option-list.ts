@@ -30,7 +30,7 @@ function drawOptions(select: HTMLSelectElement) {
   draw(
     list,
     options.length === 0
-      ? html`<div class="model-combo-empty">没有可选项目</div>`
+      ? html`<div class="model-combo-empty" role="option" aria-disabled="true">没有可选项目</div>`
       : options.map(({ text, value }) => {
           const isCurrent = value === select.value;
           return html`<button

@@ -22,7 +22,7 @@ const list = elements.folderList!;
 const search = elements.sidebarSearchInput as HTMLInputElement;
 const clear = elements.sidebarSearchClear!;
 
-const keys = navigateByArrows(list, '[role="row"]');
+const keys = navigateByArrows(list, '[role="row"][tabindex]');
 
 let nextFrame = 0;
 let maxRows = FIRST_ROWS;
@@ -70,7 +70,7 @@ function renderFolderList() {
           ({ key }) => key,
           ({ content }) => content(),
         )
-      : html`<div class="side-empty">${notice}</div>`,
+      : html`<div role="row"><div class="side-empty" role="gridcell">${notice}</div></div>`,
   );
   if (rows.length > maxRows) return drawNextSlice();
   // Not before all rows are there: Tab leads to the open conversation, wherever it is.
