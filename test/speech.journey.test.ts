@@ -89,6 +89,8 @@ describe.skipIf(!CHROMIUM)('her voice', () => {
     const player = page.locator('.ai-voice-player');
     await page.waitForSelector('.ai-voice-player.is-playing');
     await page.waitForSelector('.ai-voice-player:not(.is-playing)');
+    // Who speaks to the computer presses a button by what they see on it.
+    await page.getByRole('button', { name: /^播放欧丝翠的语音 0:\d\d$/ }).waitFor();
     await player.click();
     await page.waitForSelector('.ai-voice-player.is-playing');
     expect(provider.requests.filter(({ path }) => path.endsWith('/speech'))).toHaveLength(1);

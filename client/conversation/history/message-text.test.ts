@@ -21,7 +21,11 @@ test.each([
     '**看**：$a*b*c_{1}d_{2}$',
     /^<p class="rmd-p"><strong>看<\/strong>：<math.*<\/math><\/p>$/,
   ],
-  ['a display formula over several lines', '$$\nx\n$$', /^<p class="rmd-p"><span class="math-display"><math/],
+  [
+    'a display formula over several lines',
+    '$$\nx\n$$',
+    /^<p class="rmd-p"><span class="math-display" tabindex="0"><math/,
+  ],
   ['a wrong formula is drawn, not raised', '$\\frac{$', /temml-error/],
   [
     'one in the address of a link stays an address',

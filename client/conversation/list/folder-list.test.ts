@@ -21,6 +21,8 @@ test('many conversations come in slices, and each row stays the same element', a
   startFolderList();
   expect(rows().length).toBeLessThan(60);
   await expect.poll(() => rows().length, PATIENTLY).toBe(60);
+  // Screen readers know no row without a cell, wherever it is.
+  expect([...rows()].filter((each) => !each.querySelector('[role="gridcell"]'))).toEqual([]);
   // Tab leads to the open conversation, though it came late.
   expect([...list.querySelectorAll<HTMLElement>('[tabindex="0"]')]).toEqual([row('c50')]);
 
