@@ -67,14 +67,7 @@ function providerRow(kind: ModelKind, provider: ProviderProfile): TemplateResult
       <span class="prov-desc">${describe(kind, provider)}</span>
     </span>
     <span class="prov-chev" aria-hidden="true">›</span>
-    <span
-      class="prov-del"
-      role="button"
-      title="删除这个提供商"
-      aria-label="删除这个提供商"
-      aria-hidden="true"
-      @click=${remove}
-    >
+    <span class="prov-del" title="删除这个提供商" aria-hidden="true" @click=${remove}>
       ${icon('trash', 'icon icon-16')}
     </span>
   </button>`;
