@@ -1,0 +1,124 @@
+import puppeteer, { type Page } from 'puppeteer-core';
+import { until } from './browser.ts';
+import { startWebKit, type WebKit } from './webkit.ts';
+
+/** The programs, as `npm test` has found them. The journeys of a browser without one are skipped. */
+export const BROWSERS = {
+  Chromium: process.env.OSTREL_CHROMIUM,
+  Firefox: process.env.OSTREL_FIREFOX,
+  WebKit: process.env.OSTREL_WEBKIT,
+};
+export type BrowserName = keyof typeof BROWSERS;
+
+/** Keys without a character, and what WebDriver calls them. */
+const KEYS = { Enter: '\uE007', Escape: '\uE00C' };
+
+/** What each browser's driver does in its own way. */
+interface Hands {
+  goto(url: string): Promise<void>;
+  /** Runs the function in the page, where it sees nothing but its arguments. */
+  evaluate<Args extends unknown[], Result>(run: (...args: Args) => Result, ...args: Args): Promise<Awaited<Result>>;
+  moveMouse(x: number, y: number): Promise<void>;
+  /** Presses the left button where the mouse is. */
+  press(): Promise<void>;
+  wheel(deltaY: number): Promise<void>;
+  type(text: string): Promise<void>;
+  key(name: keyof typeof KEYS): Promise<void>;
+  close(): Promise<void>;
+}
+
+/** A page in any of the browsers, with a profile of its own. */
+export interface AnyPage extends Hands {
+  /** Waits until this is true in the page. */
+  until<Args extends unknown[]>(isTrue: (...args: Args) => unknown, ...args: Args): Promise<void>;
+  /** Moves the mouse onto an element, as soon as nothing covers it. */
+  point(selector: string): Promise<void>;
+  click(selector: string): Promise<void>;
+}
+
+/** The middle of an element, unless something covers it. */
+function middle(selector: string): [x: number, y: number] | null {
+  const element = document.querySelector(selector);
+  if (!element) return null;
+  element.scrollIntoView({ block: 'nearest' });
+  const { left, top, width, height } = element.getBoundingClientRect();
+  const [x, y] = [Math.round(left + width / 2), Math.round(top + height / 2)];
+  return element.contains(document.elementFromPoint(x, y)) ? [x, y] : null;
+}
+
+function withAim(hands: Hands): AnyPage {
+  const page: AnyPage = {
+    ...hands,
+    until: (isTrue, ...args) => until(async () => Boolean(await hands.evaluate(isTrue, ...args))),
+    async point(selector) {
+      let place: Awaited<ReturnType<typeof middle>> = null;
+      await until(async () => (place = await hands.evaluate(middle, selector)) !== null);
+      await hands.moveMouse(...place!);
+    },
+    async click(selector) {
+      await page.point(selector);
+      await hands.press();
+    },
+  };
+  return page;
+}
+
+const byPuppeteer = (page: Page): Hands => ({
+  goto: async (url) => void (await page.goto(url)),
+  evaluate: (run, ...args) => page.evaluate(run as (...args: unknown[]) => any, ...args),
+  moveMouse: (x, y) => page.mouse.move(x, y),
+  async press() {
+    await page.mouse.down();
+    await page.mouse.up();
+  },
+  wheel: (deltaY) => page.mouse.wheel({ deltaY }),
+  type: (text) => page.keyboard.type(text),
+  key: (name) => page.keyboard.press(name),
+  close: () => page.browserContext().close(),
+});
+
+function byWebDriver({ command, end }: WebKit): Hands {
+  let mouse = { x: 0, y: 0 };
+  const act = (type: string, ...actions: object[]) =>
+    command('POST', '/actions', { actions: [{ type, id: type, actions }] });
+  const type = (text: string) =>
+    act('key', ...[...text].flatMap((value) => ['keyDown', 'keyUp'].map((stroke) => ({ type: stroke, value }))));
+  return {
+    goto: (url) => command('POST', '/url', { url }),
+    evaluate: (run, ...args) => command('POST', '/execute/sync', { script: `return (${run})(...arguments)`, args }),
+    moveMouse(x, y) {
+      mouse = { x, y };
+      return act('pointer', { type: 'pointerMove', ...mouse, duration: 0 });
+    },
+    press: () => act('pointer', { type: 'pointerDown', button: 0 }, { type: 'pointerUp', button: 0 }),
+    wheel: (deltaY) => act('wheel', { type: 'scroll', ...mouse, deltaX: 0, deltaY, duration: 0 }),
+    type,
+    key: (name) => type(KEYS[name]),
+    close: end,
+  };
+}
+
+export interface AnyBrowser {
+  newPage(): Promise<AnyPage>;
+  close(): Promise<void>;
+}
+
+export async function launch(name: BrowserName): Promise<AnyBrowser> {
+  const executablePath = BROWSERS[name]!;
+  if (name === 'WebKit') {
+    const newPage = async () => withAim(byWebDriver(await startWebKit(executablePath)));
+    return { newPage, close: async () => {} };
+  }
+  const browser = await puppeteer.launch({
+    executablePath,
+    defaultViewport: { width: 1280, height: 800 },
+    // Without a screen, neither has a mouse unless it is told so.
+    ...(name === 'Firefox'
+      ? { browser: 'firefox', extraPrefsFirefox: { 'ui.primaryPointerCapabilities': 6 } }
+      : { args: ['--no-sandbox', '--blink-settings=primaryHoverType=2,primaryPointerType=4'] }),
+  });
+  return {
+    newPage: async () => withAim(byPuppeteer(await (await browser.createBrowserContext()).newPage())),
+    close: () => browser.close(),
+  };
+}
