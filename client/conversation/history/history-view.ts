@@ -9,13 +9,12 @@ import { getCurrentConversation } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { historyEnd, loadHistory } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
-import { elements } from '../../ui/elements.ts';
 import { painted } from '../../ui/motion.ts';
 import { runningTurns } from '../turns/live-turns.ts';
 import { typesetterArrived } from './formulas.ts';
 import { clearHistoryEnd, drawHistoryEnd, isReplyPreviewed } from './history-end.ts';
-import { releaseChatScroll, stickChatScrollToBottom } from './history-scroll.ts';
-import { beginList, drawSlice, findRow, redrawMessage, setMessages, watchRows } from './message-list.ts';
+import { scrollToRow } from './history-scroll.ts';
+import { beginList, drawSlice, findRow, redrawMessage, setMessages } from './message-list.ts';
 
 /** Enough to fill a tall screen. */
 const FIRST_MESSAGES = 24;
@@ -33,7 +32,6 @@ const changedTurns = new Set<string>();
 let nextFrame = 0;
 
 export function startHistoryView() {
-  watchRows();
   for (const change of [
     changes.conversations,
     changes.cards,
@@ -84,7 +82,6 @@ function drawFrame() {
 
   // Of several replies that are to come, the newest.
   const isTyping = drawHistoryEnd(conversation, lastSaid(messages), runningTurns(conversation.id).at(-1), isOpening);
-  stickChatScrollToBottom();
   if (isTyping || !isDrawn) drawFrameSoon();
 }
 
@@ -120,9 +117,7 @@ export function showMessage(id: string) {
 }
 
 function pointTo(row: HTMLElement) {
-  releaseChatScroll();
-  const isTall = row.offsetHeight > elements.conversationHistory!.clientHeight;
-  row.scrollIntoView({ block: isTall ? 'start' : 'center' });
+  scrollToRow(row);
   row.classList.add('highlight-pulse');
   setTimeout(() => row.classList.remove('highlight-pulse'), PULSE_MS);
 }

@@ -10,13 +10,12 @@ import { conversationBotAvatar, conversationBotName } from '../../state/cards/bi
 import { userDisplayName } from '../../state/profile/index.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { elements } from '../../ui/elements.ts';
-import { supportsVisibilityEvents, whenNearScreen } from '../../ui/near-screen.ts';
 import { draw, nothing, repeat } from '../../ui/template.ts';
 import { favoriteMessageIds } from '../notes/favorites.ts';
 import { boundCardInitial } from '../persona-face.ts';
 import { turnProcess, type Folds } from '../turns/process-view.ts';
 import { typesetterArrived } from './formulas.ts';
-import { keepInPlace } from './history-scroll.ts';
+import { keepPlace, watchList } from './history-scroll.ts';
 import { messageRow, type RowLook } from './message-row.ts';
 
 /** A row comes near the screen: plug-ins fill its slot, speech tells what went wrong. */
@@ -47,6 +46,22 @@ let favorites: ReturnType<typeof favoriteMessageIds>;
 let typesetterArrivals = 0;
 typesetterArrived.add(() => void (typesetterArrivals += 1));
 
+/**
+ * Chunks take their true height, and their rows are completed, before they come into sight. Each browser has
+ * a reach of its own, some as good as none, so this one is larger.
+ */
+const nearby = new IntersectionObserver(
+  (entries) => {
+    for (const { target, isIntersecting } of entries) {
+      const chunk = chunkOf.get(target)!;
+      target.classList.toggle('is-near', isIntersecting);
+      if (isIntersecting) chunk.draw(chunk.messages);
+    }
+    keepPlace();
+  },
+  { root: elements.conversationHistory, rootMargin: '200%' },
+);
+
 class Chunk {
   readonly element = document.createElement('div');
   /** At the end of the history all rows are complete from the start, so that a conversation opens exactly there. */
@@ -69,6 +84,7 @@ class Chunk {
     this.isAtEnd = isAtEnd;
     this.element.className = isAtEnd ? 'history-chunk is-at-end' : 'history-chunk';
     chunkOf.set(this.element, this);
+    nearby.observe(this.element);
   }
 
   get isDrawn(): boolean {
@@ -155,7 +171,7 @@ function assignChunks(messages: readonly ChatMessage[], animate: boolean): Chunk
   for (const message of messages) {
     const home = chunkByMessage.get(message.id);
     if (!chunk || (home ? !arranged.has(home) : own.length >= CHUNK_ROWS)) {
-      chunk = home && !arranged.has(home) ? home : new Chunk(isPastEnd || !supportsVisibilityEvents);
+      chunk = home && !arranged.has(home) ? home : new Chunk(isPastEnd);
       arranged.set(chunk, (own = []));
       isPastEnd ||= chunk === end;
     }
@@ -185,7 +201,8 @@ export function drawSlice(): boolean {
       (chunk) => chunk,
       ({ element }) => element,
     );
-    keepInPlace(list.firstElementChild, () => draw(list, placed));
+    draw(list, placed);
+    keepPlace();
     arePlaced = true;
   }
   return stale.size + left.length === 0;
@@ -215,6 +232,7 @@ export function messageAround(element: Element): ChatMessage | undefined {
 /** For a conversation that is opened. */
 export function beginList() {
   chunks = [];
+  nearby.disconnect();
   stale.clear();
   chunkByMessage.clear();
   newMessages.clear();
@@ -222,13 +240,8 @@ export function beginList() {
   left.push(list);
   list = document.createElement('div');
   document.getElementById('historyEnd')!.before(list);
+  watchList(list);
 }
-
-export const watchRows = () =>
-  whenNearScreen(elements.conversationHistory!, (element) => {
-    const chunk = chunkOf.get(element);
-    chunk?.draw(chunk.messages);
-  });
 
 /** All rows of the persona take its picture from here. */
 function showFace(avatar: string): boolean {

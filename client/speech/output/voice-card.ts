@@ -3,7 +3,6 @@ import type { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { gapAction } from '../../base/gap.ts';
 import { safeAttrId } from '../../base/html.ts';
 import { activeTtsProvider, isTtsConfigured, ttsGap } from '../../chat/speech/output-settings.ts';
-import { stickChatScrollToBottom } from '../../conversation/history/history-scroll.ts';
 import { messageRowShown } from '../../conversation/history/message-list.ts';
 import { changes } from '../../state/changes.ts';
 import { gapField } from '../../ui/error-alert.ts';
@@ -25,11 +24,7 @@ export function startVoiceCards() {
     canSpeak = isTtsConfigured();
     if (canSpeak && !could) forgetVoiceErrors();
   });
-  voiceChanged.add((id) => {
-    drawPlayer(document.getElementById(`voice-player-${safeAttrId(id)}`), id);
-    // What has failed is told below the last message.
-    stickChatScrollToBottom();
-  });
+  voiceChanged.add((id) => drawPlayer(document.getElementById(`voice-player-${safeAttrId(id)}`), id));
 }
 
 function drawPlayer(button: Element | null, messageId: string) {
