@@ -126,4 +126,35 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
     }
     expect(await jumps).toEqual([]);
   });
+
+  test('keeps the place of whoever reads, and leads to both ends by key', async () => {
+    await openLong(page);
+    await expect.poll(() => count(page)).toBe(MESSAGES);
+    const atTop = (id: string) =>
+      page.locator(`#${id}`).evaluate((row) => {
+        const history = document.getElementById('conversationHistory')!;
+        return Math.round(row.getBoundingClientRect().top - history.getBoundingClientRect().top);
+      });
+    await page.mouse.move(700, 400);
+    await page.mouse.wheel(0, -3000);
+    await page.waitForTimeout(500);
+    const [read, above] = await page.evaluate(() => {
+      const rows = [...document.querySelectorAll('.history-chunk .message-item')];
+      const edge = document.getElementById('conversationHistory')!.getBoundingClientRect().top;
+      const at = rows.findIndex((row) => row.getBoundingClientRect().bottom > edge);
+      return [rows[at]!.id, rows[at - 2]!.id];
+    });
+    const before = await atTop(read!);
+    await page.locator(`#${above}`).evaluate((row: HTMLElement) => (row.style.paddingTop = '400px'));
+    await page.setViewportSize({ width: 1000, height: 600 });
+    await page.waitForTimeout(500);
+    expect(Math.abs((await atTop(read!)) - before)).toBeLessThan(12);
+
+    await page.locator('#conversationHistory').focus();
+    await page.keyboard.press('Home');
+    await expect.poll(() => atTop('msg-m0')).toBeLessThan(20);
+    await page.keyboard.press('End');
+    await page.waitForTimeout(500);
+    expect(await atTop(`msg-m${MESSAGES - 1}`)).toBeLessThan(600);
+  });
 });

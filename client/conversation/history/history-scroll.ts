@@ -6,15 +6,26 @@
 import { elements } from '../../ui/elements.ts';
 
 const NEAR_PX = 80;
+/** After as long without a move, no scroll is under way. */
+const REST_MS = 150;
 
 const history = elements.conversationHistory!;
 
-let list: Element | undefined;
+let list: HTMLElement | undefined;
 let atEnd = true;
-/** Where the history was scrolled to when its contents were last in place. */
+/** Where the history was scrolled to when it was last looked at. */
 let lastTop = 0;
-/** What is kept in place, with its distance from the upper edge. The inner ones may be drawn anew, so the outer ones stand in. */
+/** What stays in place, with its distance from the upper edge. The inner ones may be drawn anew, so the outer ones stand in. */
 let held: { element: Element; top: number }[] = [];
+/** False while what stands at the upper edge has yet to be laid out. Until then, what was held before tells where that goes. */
+let isEdgeHeld = false;
+/**
+ * The list's upper margin, which makes up for changed heights while the user scrolls: in some browsers a new
+ * scroll position would end their scroll. It goes when the history comes to rest.
+ */
+let shift = 0;
+let restTimer = 0;
+let isTouched = false;
 
 const end = () => history.scrollHeight - history.clientHeight;
 
@@ -24,64 +35,121 @@ const hold = (...kept: Element[]) => (held = kept.map((element) => ({ element, t
 
 export function scrollChatToBottom() {
   atEnd = true;
-  held = [];
+  shiftList(0);
   lastTop = history.scrollTop = end();
+  if (list?.lastElementChild) hold(list.lastElementChild);
 }
 
 /** Leads to a row, which then stays there until the user scrolls on. */
 export function scrollToRow(row: HTMLElement) {
+  shiftList(0);
   row.scrollIntoView({ block: row.offsetHeight > history.clientHeight ? 'start' : 'center' });
   atEnd = false;
   lastTop = history.scrollTop;
   hold(row);
+  isEdgeHeld = true;
 }
 
-/** To be called after a change of heights, if the page must not look wrong before the next frame is drawn. */
+/** Runs by itself before each frame. Whoever changes heights calls it too if others may look before that. */
 export function keepPlace() {
-  noteScroll();
+  followScroll();
   if (atEnd) scrollChatToBottom();
 }
 
-function noteScroll() {
+function followScroll() {
   // Behind another page it has no scroll position.
   if (history.clientHeight === 0) return;
   // Once it has become shorter, the browser has moved it too.
   const scrolled = history.scrollTop - Math.min(lastTop, end());
-  if (scrolled < 0) atEnd = false;
-  const kept = held.findLast(({ element }) => element.isConnected);
-  const moved = kept ? topOf(kept.element) - kept.top + scrolled : 0;
-  // Unlike a new `scrollTop`, this lets a scroll go on that is under way.
-  if (Math.abs(moved) >= 1) history.scrollBy(0, moved);
   lastTop = history.scrollTop;
+  if (scrolled < 0) atEnd = false;
+
+  for (const each of held) each.top -= scrolled;
+  const kept = held.findLast(({ element }) => element.isConnected);
+  const moved = kept && !atEnd ? topOf(kept.element) - kept.top : 0;
+  if (Math.abs(moved) >= 1) shiftList(shift - moved);
+  const isAtTop = lastTop <= Math.max(0, shift);
+  if (isAtTop || !restTimer) settleShift();
+
   // Any scroll upwards leaves the end, however slow.
   if (scrolled >= 0) atEnd ||= end() - lastTop < (scrolled > 0 ? NEAR_PX : 2);
-  if (atEnd) held = [];
-  else if (scrolled !== 0 || !kept) holdUpperEdge();
+  if (scrolled !== 0 || !kept) isEdgeHeld = false;
+  if (!atEnd && !isEdgeHeld) holdUpperEdge();
 }
 
 /** The chunk at the upper edge, its row there, and the paragraph of a long message. */
 function holdUpperEdge() {
-  const atEdge = (elements: Iterable<Element> = []) =>
-    [...elements].find((element) => element.getBoundingClientRect().bottom > history.getBoundingClientRect().top);
+  const edge = history.getBoundingClientRect().top;
+  const atEdge = (candidates: Iterable<Element> = []) => {
+    const all = [...candidates];
+    return all.find((element) => element.getBoundingClientRect().bottom > edge) ?? all.at(-1);
+  };
   const chunk = atEdge(list?.children);
-  const row = atEdge(chunk?.children);
+  if (!chunk?.matches('.is-near, .is-at-end')) return;
+  const row = atEdge(chunk.children);
   const paragraph = atEdge(row?.querySelectorAll('.whitespace-pre-wrap > *'));
   hold(...[chunk, row, paragraph].filter((element) => element !== undefined));
+  isEdgeHeld = true;
+}
+
+function shiftList(px: number) {
+  if (px === shift) return;
+  shift = px;
+  list!.style.marginTop = `${px}px`;
+}
+
+function settleShift() {
+  if (shift === 0) return;
+  const [top, owed] = [history.scrollTop, -shift];
+  shiftList(0);
+  history.scrollBy(0, owed);
+  // The user may have scrolled since the last look.
+  lastTop += history.scrollTop - top;
+}
+
+function settleSoon() {
+  clearTimeout(restTimer);
+  restTimer = window.setTimeout(() => {
+    if (isTouched) return settleSoon();
+    restTimer = 0;
+    settleShift();
+  }, REST_MS);
 }
 
 const resized = new ResizeObserver(keepPlace);
 
 /** Takes the list of the conversation that is opened. */
-export function watchList(opened: Element) {
+export function watchList(opened: HTMLElement) {
   if (list) resized.unobserve(list);
   list = opened;
+  held = [];
+  shift = 0;
   resized.observe(list);
 }
 
+/** By the browser's own way there, heights change on the way, and it ends elsewhere. */
+function goToEnd(event: KeyboardEvent) {
+  const { target, key, altKey, shiftKey } = event;
+  const first = list?.querySelector<HTMLElement>('.message-item');
+  if (target !== history || altKey || shiftKey || !first || !['Home', 'End'].includes(key)) return;
+  event.preventDefault();
+  if (key === 'End') scrollChatToBottom();
+  else scrollToRow(first);
+}
+
 export function watchChatScroll() {
-  history.addEventListener('scroll', noteScroll, { passive: true });
+  history.addEventListener('scroll', () => {
+    settleSoon();
+    followScroll();
+  });
+  for (const type of ['touchstart', 'touchend', 'touchcancel'] as const)
+    history.addEventListener(type, ({ touches }) => (isTouched = touches.length > 0), { passive: true });
+  history.addEventListener('keydown', goToEnd);
   // What the user opens stays where it is.
-  history.addEventListener('click', () => (atEnd &&= end() - history.scrollTop < NEAR_PX));
+  history.addEventListener('click', () => {
+    atEnd &&= end() - history.scrollTop < NEAR_PX;
+    if (!atEnd) holdUpperEdge();
+  });
   resized.observe(history);
   resized.observe(document.getElementById('historyEnd')!);
 }
