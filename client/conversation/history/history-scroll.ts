@@ -142,8 +142,16 @@ export function watchChatScroll() {
     settleSoon();
     followScroll();
   });
-  for (const type of ['touchstart', 'touchend', 'touchcancel'] as const)
-    history.addEventListener(type, ({ touches }) => (isTouched = touches.length > 0), { passive: true });
+  const followTouch = (event: Event) => (isTouched = (event as TouchEvent).touches.length > 0);
+  history.addEventListener(
+    'touchstart',
+    (event) => {
+      followTouch(event);
+      // What is touched may be drawn anew, and the end of the touch is then told to it alone.
+      for (const type of ['touchend', 'touchcancel']) event.target!.addEventListener(type, followTouch);
+    },
+    { passive: true },
+  );
   history.addEventListener('keydown', goToEnd);
   // What the user opens stays where it is.
   history.addEventListener('click', () => {
