@@ -29,16 +29,16 @@ describe.skipIf(!CHROMIUM)('the plug-in panel', () => {
     await page.click('[data-settings-tab="tab-mods"]');
     await page.getByText('还没有插件').waitFor();
 
-    const upload = async (name: string, next: string) => {
-      await page.setInputFiles('#modsFileInput', samplePackage(name));
+    const upload = async (id: string, name: string, next: string) => {
+      await page.setInputFiles('#modsFileInput', samplePackage(id));
       await page.getByText(new RegExp(`^✅ 已安装 ${name}（.*，${next}$`)).waitFor();
     };
-    await upload('tabletop', '但它需要的插件还不齐（见它的卡片）');
+    await upload('tabletop', '跑团桌', '但它需要的插件还不齐（见它的卡片）');
     // What it needs isn't there yet.
     await card(page, 'tabletop').getByRole('switch').click();
     await expect.poll(() => hint(page)).toContain('没有启动 跑团桌：已拒绝加载：前置插件「dice」未安装');
     expect(await card(page, 'tabletop').getByRole('switch').isChecked()).toBe(false);
-    await upload('dice', '需要它的插件会把它一起打开');
+    await upload('dice', '骰子', '需要它的插件会把它一起打开');
     await card(page, 'tabletop').getByRole('switch').click();
     await expect.poll(() => hint(page)).toBe('已启用 跑团桌（立即生效），连同前置 骰子 一起打开');
     expect(await page.locator('#headerModSlot').getByText('掷骰').count()).toBe(1);

@@ -34,6 +34,7 @@ test('a package is installed without its top folder, and without what could harm
   });
   expect(found).toEqual({
     id: 'other',
+    name: 'other',
     namedId: 'demo',
     refused: ['run.exe', 'RUN.Exe. ', 'icon.svg::$DATA', '../../escaped.js', '.. /escaped.js'],
     files: [

@@ -1,10 +1,11 @@
 /** What a plug-in's package installs. All of it is checked in memory, before any file is touched. */
 import { asPluginId, folderFor, isPluginId } from './ids.ts';
-import { parseManifest } from './manifest.ts';
+import { manifestOf, parseManifest } from './manifest.ts';
 import { END_LENGTH, PackageError, readZip } from './zip.ts';
 
 export interface PluginPackage {
   id: string;
+  name: string;
   /** As the package's file name says. */
   namedId: string;
   files: PackageFile[];
@@ -31,10 +32,11 @@ export async function readPackage(zip: Uint8Array<ArrayBuffer>, fileName: string
   const { files, refused } = await unpackPackage(zip);
   const manifest =
     files.find(({ path }) => path === 'manifest.json') ?? files.find(({ path }) => path.endsWith('/manifest.json'));
-  const id = manifest && asPluginId(parseManifest(manifest.data)?.id);
+  const said = manifest ? parseManifest(manifest.data) : null;
   // Only its folder will say who it is.
-  if (!id && folderFor(namedId) !== namedId) throw badName;
-  return { id: id ?? namedId, namedId, files, refused };
+  if (!asPluginId(said?.id) && folderFor(namedId) !== namedId) throw badName;
+  const { id, name } = manifestOf(said, namedId);
+  return { id, name, namedId, files, refused };
 }
 
 /** The files of a package that may be installed, in their folder. `kind`: what it holds, for the user. Rejects with a `PackageError`. */

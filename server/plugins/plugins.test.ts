@@ -72,11 +72,12 @@ test('a package is uploaded, replaced whole and deleted', async () => {
   expect(await call('DELETE', '/api/plugins/demo')).toMatchObject(missing);
 });
 
-test('an upload says what it has left out', async () => {
-  const refused = { 'icon.svg': '', 'a.exe': '', 'b.exe': '', 'c.exe': '' };
-  expect(await upload('demo.zip', plugin('demo', '1', refused))).toMatchObject({
+test('an upload says what was installed, and what was left out', async () => {
+  const manifest = JSON.stringify({ id: 'demo', name: '灯' });
+  const files = { 'manifest.json': manifest, 'icon.svg': '', 'a.exe': '', 'b.exe': '', 'c.exe': '' };
+  expect(await upload('demo.zip', plugin('demo', '1', files))).toMatchObject({
     skipped: 4,
-    message: '已安装 demo（2 个文件；不允许带的文件没有装：icon.svg、a.exe、b.exe 等 4 个）',
+    message: '已安装 灯（2 个文件；不允许带的文件没有装：icon.svg、a.exe、b.exe 等 4 个）',
   });
 });
 

@@ -22,8 +22,8 @@ export function pluginRoutes(mods: Mods) {
   routes.get(`${ROUTES.pluginFiles}*`, (c) => servePluginFile(c, mods));
 
   routes.post(ROUTES.installPlugin, async (c) => {
-    const { id, files, refused } = await installUpload(c, mods.install, 'plugin.zip');
-    const message = `已安装 ${id}（${files.length} 个文件${describeRefused(refused)}）`;
+    const { id, name, files, refused } = await installUpload(c, mods.install, 'plugin.zip');
+    const message = `已安装 ${name}（${files.length} 个文件${describeRefused(refused)}）`;
     return c.json({ ok: true, id, files: files.length, skipped: refused.length, message } satisfies PluginChangeReply);
   });
 
