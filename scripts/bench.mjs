@@ -1,8 +1,9 @@
-import { findChromium } from './chromium.mjs';
+import { findBrowsers } from './browsers.mjs';
 import { build, fail, installDependencies, run } from './setup.mjs';
 
+const search = findBrowsers('Chromium');
 installDependencies();
 build();
-const chromium = findChromium();
-if (!chromium) fail('没有找到 Chromium。请安装它，或用 OSTREL_CHROMIUM 指出它的位置。');
-process.exit(run(['bench/main.ts', ...process.argv.slice(2)], { OSTREL_CHROMIUM: chromium }));
+const [{ program }] = await search;
+if (!program) fail('没有找到 Chromium。请安装它，或用 OSTREL_CHROMIUM 指出它的位置。');
+process.exit(run(['bench/main.ts', ...process.argv.slice(2)], { OSTREL_CHROMIUM: program }));

@@ -30,26 +30,29 @@ interface Hands {
 /** A page in any of the browsers, with a profile of its own. */
 export interface AnyPage extends Hands {
   /** Waits until this is true in the page. */
-  until<Args extends unknown[]>(isTrue: (...args: Args) => unknown, ...args: Args): Promise<void>;
+  until<Args extends unknown[]>(isTrue: (...args: Args) => boolean, ...args: Args): Promise<void>;
   /** Moves the mouse onto an element, as soon as nothing covers it. */
   point(selector: string): Promise<void>;
   click(selector: string): Promise<void>;
 }
 
-/** The middle of an element, unless something covers it. */
-function middle(selector: string): [x: number, y: number] | null {
+/** The middle of an element, unless it is moving or something covers it. */
+async function middle(selector: string): Promise<[x: number, y: number] | null> {
   const element = document.querySelector(selector);
   if (!element) return null;
   element.scrollIntoView({ block: 'nearest' });
+  const before = element.getBoundingClientRect();
+  await new Promise(requestAnimationFrame);
   const { left, top, width, height } = element.getBoundingClientRect();
   const [x, y] = [Math.round(left + width / 2), Math.round(top + height / 2)];
-  return element.contains(document.elementFromPoint(x, y)) ? [x, y] : null;
+  const isStill = left === before.left && top === before.top;
+  return isStill && element.contains(document.elementFromPoint(x, y)) ? [x, y] : null;
 }
 
 function withAim(hands: Hands): AnyPage {
   const page: AnyPage = {
     ...hands,
-    until: (isTrue, ...args) => until(async () => Boolean(await hands.evaluate(isTrue, ...args))),
+    until: (isTrue, ...args) => until(() => hands.evaluate(isTrue, ...args)),
     async point(selector) {
       let place: Awaited<ReturnType<typeof middle>> = null;
       await until(async () => (place = await hands.evaluate(middle, selector)) !== null);
@@ -79,24 +82,46 @@ const byPuppeteer = (page: Page): Hands => ({
 
 function byWebDriver({ command, end }: WebKit): Hands {
   let mouse = { x: 0, y: 0 };
-  const act = (type: string, ...actions: object[]) =>
-    command('POST', '/actions', { actions: [{ type, id: type, actions }] });
+  let wheels = 0;
+  const act = (type: string, id: string, ...actions: object[]) =>
+    command('POST', '/actions', { actions: [{ type, id, actions }] });
   const type = (text: string) =>
-    act('key', ...[...text].flatMap((value) => ['keyDown', 'keyUp'].map((stroke) => ({ type: stroke, value }))));
+    act(
+      'key',
+      'keyboard',
+      ...[...text].flatMap((value) => ['keyDown', 'keyUp'].map((stroke) => ({ type: stroke, value }))),
+    );
   return {
     goto: (url) => command('POST', '/url', { url }),
     evaluate: (run, ...args) => command('POST', '/execute/sync', { script: `return (${run})(...arguments)`, args }),
     moveMouse(x, y) {
       mouse = { x, y };
-      return act('pointer', { type: 'pointerMove', ...mouse, duration: 0 });
+      return act('pointer', 'mouse', { type: 'pointerMove', ...mouse, duration: 0 });
     },
-    press: () => act('pointer', { type: 'pointerDown', button: 0 }, { type: 'pointerUp', button: 0 }),
-    wheel: (deltaY) => act('wheel', { type: 'scroll', ...mouse, deltaX: 0, deltaY, duration: 0 }),
+    press: () => act('pointer', 'mouse', { type: 'pointerDown', button: 0 }, { type: 'pointerUp', button: 0 }),
+    // Of one wheel, the driver takes each distance for the sum so far.
+    wheel: (deltaY) =>
+      act('wheel', `wheel ${(wheels += 1)}`, { type: 'scroll', ...mouse, deltaX: 0, deltaY, duration: 0 }),
     type,
     key: (name) => type(KEYS[name]),
     close: end,
   };
 }
+
+// Without a screen, neither has a mouse unless it is told so. Both get a microphone that hears a tone.
+const FIREFOX_PREFS = {
+  'ui.primaryPointerCapabilities': 6,
+  'media.navigator.streams.fake': true,
+  'media.navigator.permission.disabled': true,
+  // On a computer without loudspeakers, no sound would ever begin.
+  'media.cubeb.force_mock_context': true,
+};
+const CHROMIUM_ARGS = [
+  '--no-sandbox',
+  '--blink-settings=primaryHoverType=2,primaryPointerType=4',
+  '--use-fake-device-for-media-stream',
+  '--use-fake-ui-for-media-stream',
+];
 
 export interface AnyBrowser {
   newPage(): Promise<AnyPage>;
@@ -112,13 +137,14 @@ export async function launch(name: BrowserName): Promise<AnyBrowser> {
   const browser = await puppeteer.launch({
     executablePath,
     defaultViewport: { width: 1280, height: 800 },
-    // Without a screen, neither has a mouse unless it is told so.
-    ...(name === 'Firefox'
-      ? { browser: 'firefox', extraPrefsFirefox: { 'ui.primaryPointerCapabilities': 6 } }
-      : { args: ['--no-sandbox', '--blink-settings=primaryHoverType=2,primaryPointerType=4'] }),
+    ...(name === 'Firefox' ? { browser: 'firefox', extraPrefsFirefox: FIREFOX_PREFS } : { args: CHROMIUM_ARGS }),
   });
   return {
-    newPage: async () => withAim(byPuppeteer(await (await browser.createBrowserContext()).newPage())),
+    async newPage() {
+      const profile = await browser.createBrowserContext();
+      // A tab behind another would draw nothing.
+      return withAim(byPuppeteer(await profile.newPage({ type: 'window' })));
+    },
     close: () => browser.close(),
   };
 }

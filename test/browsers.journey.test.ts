@@ -1,31 +1,203 @@
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { zip } from '../store/zip.ts';
 import { BROWSERS, launch, type AnyBrowser, type AnyPage, type BrowserName } from './any-browser.ts';
+import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
+import { speaks } from './provider-dialects.ts';
+import { sampleFiles } from './sample-plugins.ts';
 import { serverProcess, type ServerProcess } from './server-process.ts';
+
+const MESSAGES = 2000;
+/** What one turn of the wheel scrolls. */
+const STEP = 400;
+
+const messages = Array.from({ length: MESSAGES }, (_, at) => ({
+  id: `m${at}`,
+  role: at % 2 ? 'ai' : 'user',
+  text: at % 2 ? `第${at}夜的回信。\n\n${'雾散之前，先把茶喝完。'.repeat((at * 7) % 40)}` : `第${at}夜`,
+  timestamp: '20:15:00',
+}));
+
+const shows = (page: AnyPage, selector: string, text: string) =>
+  page.until(
+    (wanted, words) => [...document.querySelectorAll(wanted)].some((element) => element.textContent?.includes(words)),
+    selector,
+    text,
+  );
 
 describe.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name) => {
   describe.skipIf(!BROWSERS[name])('the page', () => {
+    let provider: FakeProvider;
     let server: ServerProcess;
     let browser: AnyBrowser;
-    let page: AnyPage;
+    const opened: AnyPage[] = [];
     beforeAll(async () => {
-      [server, browser] = await Promise.all([serverProcess(), launch(name)]);
-      page = await browser.newPage();
+      [provider, server, browser] = await Promise.all([startFakeProvider(), serverProcess(), launch(name)]);
     });
     afterAll(async () => {
-      await page?.close();
       await browser?.close();
       await server?.end();
+      await provider?.close();
     });
 
-    test('sends what is typed', async () => {
+    beforeEach(async () => {
+      const provided = { baseUrl: provider.url, model: 'm' };
+      const records = {
+        ostrel_open_conversations: [
+          { id: 'sea', title: 'sea', messages: [] },
+          { id: 'long', title: 'long', messages },
+        ],
+        ostrel_open_favorites: [
+          { id: 'f', type: 'message', conversationId: 'long', messageId: 'm1001', text: '第1001夜', role: 'ai' },
+        ],
+        ostrel_open_current_conv: 'sea',
+        ostrel_open_settings: {
+          announcementAgreed: true,
+          chatProviders: [{ id: 'c', ...provided }],
+          asrProviders: [{ id: 'a', apiFormat: 'aliyun', ...provided, baseUrl: `${provider.url}/generation` }],
+          defaultAsrProviderId: 'a',
+          ttsProviders: [{ id: 't', apiFormat: 'openai-tts', baseUrl: `${provider.url}/v1` }],
+          ttsLang: 'chinese',
+        },
+        didevurude_open_api_secrets: { chatProviderKeys: { a: 'sk', c: 'sk', t: 'sk' } },
+      };
+      const data = Object.entries(records).map(([key, value]) => [key, JSON.stringify(value)]);
+      await server.write(Object.fromEntries(data));
+    });
+    // An open page would go on writing to the server during the next test.
+    afterEach(async () => void (await Promise.all(opened.splice(0).map((page) => page.close()))));
+
+    async function open(): Promise<AnyPage> {
+      const page = await browser.newPage();
+      opened.push(page);
       await page.goto(server.url);
-      await page.click('#announcementConfirmBtn');
-      await page.click('#initialTextInput');
-      await page.type('hello');
+      await page.until(() => document.documentElement.dataset.uiBoot === undefined);
+      return page;
+    }
+
+    test('shows a row’s buttons to the mouse, and another browser the new name', async () => {
+      const [page, other] = await Promise.all([open(), open()]);
+      await page.point('[data-conv-id="sea"]');
+      await page.click('[data-conv-id="sea"] [data-action="rename"]');
+      await page.until(() => document.activeElement?.id === 'customModalPlainInput');
+      await page.type('sky');
       await page.key('Enter');
-      await page.until(() => document.querySelector('.message-item-user')?.textContent?.includes('hello'));
-      expect(await page.evaluate(() => matchMedia('(hover: hover)').matches)).toBe(true);
-      await page.wheel(100);
+      await shows(other, '[data-conv-id="sea"] .conv-title', 'sky');
+    });
+
+    test('keeps what is read in place, however far back', async () => {
+      const page = await open();
+      await page.click('[data-conv-id="long"]');
+      await page.until((all) => document.querySelectorAll('.message-item').length === all, MESSAGES);
+      await page.moveMouse(700, 400);
+      const jumps: number[] = [];
+      for (let turn = 0; turn < 40; turn += 1) {
+        await page.evaluate(watchReading, STEP);
+        await page.wheel(-STEP);
+        jumps.push(await page.evaluate(() => window.jump));
+      }
+
+      expect(Math.max(...jumps)).toBeLessThan(2);
+    });
+
+    test('leads to a kept message, and stays there', async () => {
+      const page = await open();
+      await page.click('#railNotesBtn');
+      await page.click('.note-card');
+      await page.click('#detailJumpBtn');
+      await page.until(() => document.querySelector('#msg-m1001.highlight-pulse') !== null);
+      const top = () => page.evaluate(() => document.querySelector('#msg-m1001')!.getBoundingClientRect().top);
+      const first = await top();
+      await page.until((all) => document.querySelectorAll('.message-item').length === all, MESSAGES);
+      expect(first).toBeGreaterThan(60);
+      expect(first).toBeLessThan(700);
+      expect(await top()).toBeCloseTo(first, 0);
+    });
+
+    test('leaves the input method its Enter', async () => {
+      const page = await open();
+      provider.answer(speaks({ text: '走吧。' }));
+      await page.click('#initialTextInput');
+      await page.type('haibian');
+      // Safari ends the composition first, so only the key's code tells whose Enter it was.
+      await page.evaluate((endsFirst) => {
+        const field = document.activeElement!;
+        const init = { key: 'Enter', keyCode: 229, isComposing: !endsFirst, bubbles: true, cancelable: true };
+        const events = [new KeyboardEvent('keydown', init), new CompositionEvent('compositionend', { bubbles: true })];
+        field.dispatchEvent(new CompositionEvent('compositionstart', { bubbles: true }));
+        for (const event of endsFirst ? events.reverse() : events) field.dispatchEvent(event);
+      }, name === 'WebKit');
+      await page.type('!');
+      await page.key('Enter');
+      await shows(page, '.message-item-ai', '走吧。');
+      expect(await page.evaluate(() => document.querySelectorAll('.message-item-user').length)).toBe(1);
+      await shows(page, '.message-item-user', 'haibian!');
+    });
+
+    test('hears the user, and is heard', async ({ skip }) => {
+      const page = await open();
+      if (name === 'WebKit') skip(!(await page.evaluate(recordOpus)), 'it has no encoder');
+      const text = ({ path }: { path: string }) => (path === '/generation' ? '今天去海边吗' : '走吧。');
+      provider.answer(speaks({ text, soundMs: 2000 }));
+      await page.click('.initial-composer-shell .mic-btn');
+      await page.until(() => document.querySelector('.mic-dock.is-listening') !== null);
+      await page.evaluate(() => new Promise((heard) => setTimeout(heard, 1000)));
+      await page.key('Enter');
+      await shows(page, '.message-item-user', '今天去海边吗');
+      await page.until(() => document.querySelector('.ai-voice-player.is-playing') !== null);
+      await page.until(() => document.querySelector('.ai-voice-player:not(.is-playing)') !== null);
+    });
+
+    test('runs a plug-in', async () => {
+      for (const id of ['dice', 'tabletop']) {
+        const reply = await fetch(`${server.url}/api/plugins/install?name=${id}.zip`, {
+          method: 'POST',
+          headers: { 'content-type': 'application/zip' },
+          body: zip(sampleFiles(id)),
+        });
+        expect(await reply.json()).toMatchObject({ ok: true });
+      }
+      const page = await open();
+      await page.evaluate(() => window.OstrelMods.reload().then(() => window.OstrelMods.setEnabled('tabletop', true)));
+      await page.click('#headerModSlot button');
+      await shows(page, '.tabletop-last', '上次：6 面骰');
     });
   });
 });
+
+declare global {
+  interface Window {
+    /** How far the text was ever from where one turn of the wheel leads it. */
+    jump: Promise<number>;
+  }
+}
+
+/** Whether the page can record at all. Of its own accord WebKit’s Linux port records AAC, which it often can’t decode. */
+function recordOpus(): boolean {
+  const mimeType = 'audio/mp4;codecs=opus';
+  window.MediaRecorder = class extends MediaRecorder {
+    constructor(stream: MediaStream, options?: MediaRecorderOptions) {
+      super(stream, { ...options, mimeType });
+    }
+  };
+  return MediaRecorder.isTypeSupported(mimeType);
+}
+
+/** Runs in the page before the wheel turns, and follows the row under the mouse until it rests. */
+function watchReading(step: number) {
+  const row = document.elementFromPoint(700, 400)!.closest('.message-item')!;
+  const top = () => row.getBoundingClientRect().top;
+  const start = top();
+  window.jump = new Promise((rests) => {
+    let [furthest, still, before] = [0, 0, start];
+    const follow = () => {
+      const moved = top() - start;
+      furthest = Math.max(furthest, -moved, moved - step);
+      still = top() === before ? still + 1 : 0;
+      before = top();
+      const isThere = Math.abs(moved - step) < 1;
+      if (still < (isThere ? 3 : 60)) requestAnimationFrame(follow);
+      else rests(Math.max(furthest, Math.abs(moved - step)));
+    };
+    follow();
+  });
+}

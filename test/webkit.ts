@@ -39,7 +39,10 @@ export async function startWebKit(driver: string): Promise<WebKit> {
     await pause(10);
   }
   const { sessionId } = await send('POST', '/session', {
-    capabilities: { alwaysMatch: { acceptInsecureCerts: true } },
+    // Its microphone hears a tone.
+    capabilities: {
+      alwaysMatch: { 'webkitgtk:browserOptions': { args: ['--automation', '--enable-mock-capture-devices=true'] } },
+    },
   });
   const command: Command = (method, path, body) => send(method, `/session/${sessionId}${path}`, body);
   await command('POST', '/window/rect', { x: 0, y: 0, width: 1280, height: 800 });
