@@ -1,5 +1,7 @@
+import { rmSync } from 'node:fs';
 import puppeteer, { type Page } from 'puppeteer-core';
 import { until } from './browser.ts';
+import { VOICE_FILE, writeVoice } from './voice-file.ts';
 import { startWebKit, type WebKit } from './webkit.ts';
 
 /** The programs, as `npm test` has found them. The journeys of a browser without one are skipped. */
@@ -121,6 +123,7 @@ const CHROMIUM_ARGS = [
   '--blink-settings=primaryHoverType=2,primaryPointerType=4',
   '--use-fake-device-for-media-stream',
   '--use-fake-ui-for-media-stream',
+  `--use-file-for-fake-audio-capture=${VOICE_FILE}`,
 ];
 
 export interface AnyBrowser {
@@ -134,6 +137,7 @@ export async function launch(name: BrowserName): Promise<AnyBrowser> {
     const newPage = async () => withAim(byWebDriver(await startWebKit(executablePath)));
     return { newPage, close: async () => {} };
   }
+  writeVoice(400);
   const browser = await puppeteer.launch({
     executablePath,
     defaultViewport: { width: 1280, height: 800 },
@@ -145,6 +149,9 @@ export async function launch(name: BrowserName): Promise<AnyBrowser> {
       // A tab behind another would draw nothing.
       return withAim(byPuppeteer(await profile.newPage({ type: 'window' })));
     },
-    close: () => browser.close(),
+    async close() {
+      await browser.close();
+      rmSync(VOICE_FILE);
+    },
   };
 }

@@ -1,12 +1,10 @@
-import { rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { rmSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { float32ToWavBase64 } from '../client/chat/speech/wav.ts';
 import { CHROMIUM } from './browser.ts';
 import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
 import { stage } from './stage.ts';
+import { VOICE_FILE, writeVoice } from './voice-file.ts';
 
 const HERTZ = 400;
 const HEADER_BYTES = 44;
@@ -20,12 +18,8 @@ function pitch(file: Buffer): number {
 }
 
 describe.skipIf(!CHROMIUM)('the microphone', () => {
-  const voice = join(tmpdir(), `ostrel-voice-${process.pid}.wav`);
-  beforeAll(() => {
-    const tone = Float32Array.from({ length: 48_000 }, (_, at) => Math.sin((2 * Math.PI * HERTZ * at) / 48_000) / 2);
-    writeFileSync(voice, Buffer.from(float32ToWavBase64(tone, 48_000), 'base64'));
-  });
-  afterAll(() => rmSync(voice));
+  beforeAll(() => writeVoice(HERTZ));
+  afterAll(() => rmSync(VOICE_FILE));
 
   let provider: FakeProvider;
   beforeAll(async () => void (provider = await startFakeProvider()));
@@ -34,7 +28,7 @@ describe.skipIf(!CHROMIUM)('the microphone', () => {
     undefined,
     '--use-fake-device-for-media-stream',
     '--use-fake-ui-for-media-stream',
-    `--use-file-for-fake-audio-capture=${voice}`,
+    `--use-file-for-fake-audio-capture=${VOICE_FILE}`,
   );
 
   test('over HTTPS, what it hears is recognised, sent and answered aloud; the draft stays', async () => {
