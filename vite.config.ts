@@ -68,7 +68,8 @@ const page: UserConfig = {
   build: {
     outDir: '../dist',
     emptyOutDir: true,
-    target: 'es2022',
+    // README names them, too.
+    target: ['chrome120', 'edge120', 'firefox125', 'safari17.4', 'ios17.4'],
     // In kB. It comes from the user's own computer.
     chunkSizeWarningLimit: 1000,
     // On a slow machine, `npm start` would tell a newcomer how long each plugin took.

@@ -38,17 +38,17 @@ export interface AnyPage extends Hands {
   click(selector: string): Promise<void>;
 }
 
-/** The middle of an element, unless it is moving or something covers it. */
-async function middle(selector: string): Promise<[x: number, y: number] | null> {
+/** The middle of an element, unless it is on its way or something covers it. */
+function middle(selector: string): [x: number, y: number] | null {
   const element = document.querySelector(selector);
   if (!element) return null;
   element.scrollIntoView({ block: 'nearest' });
-  const before = element.getBoundingClientRect();
-  await new Promise(requestAnimationFrame);
+  const isMoving = document
+    .getAnimations()
+    .some(({ playState, effect }) => playState === 'running' && (effect as KeyframeEffect).target?.contains(element));
   const { left, top, width, height } = element.getBoundingClientRect();
   const [x, y] = [Math.round(left + width / 2), Math.round(top + height / 2)];
-  const isStill = left === before.left && top === before.top;
-  return isStill && element.contains(document.elementFromPoint(x, y)) ? [x, y] : null;
+  return !isMoving && element.contains(document.elementFromPoint(x, y)) ? [x, y] : null;
 }
 
 function withAim(hands: Hands): AnyPage {

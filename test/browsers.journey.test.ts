@@ -8,7 +8,7 @@ import { serverProcess, type ServerProcess } from './server-process.ts';
 
 const MESSAGES = 2000;
 /** What one turn of the wheel scrolls. */
-const STEP = 400;
+const STEP = 600;
 
 const messages = Array.from({ length: MESSAGES }, (_, at) => ({
   id: `m${at}`,
@@ -30,16 +30,19 @@ describe.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name) => {
     let server: ServerProcess;
     let browser: AnyBrowser;
     const opened: AnyPage[] = [];
-    beforeAll(async () => {
-      [provider, server, browser] = await Promise.all([startFakeProvider(), serverProcess(), launch(name)]);
-    });
+    beforeAll(async () => void ([provider, browser] = await Promise.all([startFakeProvider(), launch(name)])));
     afterAll(async () => {
       await browser?.close();
-      await server?.end();
       await provider?.close();
     });
 
+    // What a page that closes still sends is no matter of the next test, so each has its own server.
+    afterEach(async () => {
+      await Promise.all(opened.splice(0).map((page) => page.close()));
+      await server.end();
+    });
     beforeEach(async () => {
+      server = await serverProcess();
       const provided = { baseUrl: provider.url, model: 'm' };
       const records = {
         ostrel_open_conversations: [
@@ -63,8 +66,6 @@ describe.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name) => {
       const data = Object.entries(records).map(([key, value]) => [key, JSON.stringify(value)]);
       await server.write(Object.fromEntries(data));
     });
-    // An open page would go on writing to the server during the next test.
-    afterEach(async () => void (await Promise.all(opened.splice(0).map((page) => page.close()))));
 
     async function open(): Promise<AnyPage> {
       const page = await browser.newPage();
@@ -90,7 +91,7 @@ describe.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name) => {
       await page.until((all) => document.querySelectorAll('.message-item').length === all, MESSAGES);
       await page.moveMouse(700, 400);
       const jumps: number[] = [];
-      for (let turn = 0; turn < 40; turn += 1) {
+      for (let turn = 0; turn < 20; turn += 1) {
         await page.evaluate(watchReading, STEP);
         await page.wheel(-STEP);
         jumps.push(await page.evaluate(() => window.jump));

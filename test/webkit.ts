@@ -50,8 +50,7 @@ export async function startWebKit(driver: string): Promise<WebKit> {
   return {
     command,
     async end() {
-      await command('DELETE', '');
-      for (const program of [service, screen]) await stop(program);
+      await command('DELETE', '').finally(() => Promise.all([service, screen].map(stop)));
     },
   };
 }

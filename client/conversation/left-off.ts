@@ -27,7 +27,7 @@ export const keepPlace = (draftNow: () => string) =>
 
 function isBackFromLogin(): boolean {
   const [visit] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
-  return URL.parse(document.referrer)?.pathname === '/login' && visit?.type === 'navigate';
+  return new URL(document.referrer, location.href).pathname === '/login' && visit?.type === 'navigate';
 }
 
 function read(): LeftOff | null {
