@@ -11,8 +11,8 @@ const MANAGERS = {
     packages: {
       Chromium: 'chromium',
       Firefox: 'firefox-esr',
-      // It needs a screen, and encoders to record speech.
-      WebKit: 'webkit2gtk-driver xvfb gstreamer1.0-plugins-bad',
+      // It needs a screen.
+      WebKit: 'webkit2gtk-driver xvfb',
     },
   },
   dnf: { install: 'dnf install -y', packages: { Chromium: 'chromium', Firefox: 'firefox' } },

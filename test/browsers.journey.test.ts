@@ -5,6 +5,7 @@ import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
 import { sampleFiles } from './sample-plugins.ts';
 import { serverProcess, type ServerProcess } from './server-process.ts';
+import { voice } from './voice-file.ts';
 
 const MESSAGES = 2000;
 /** What one turn of the wheel scrolls. */
@@ -136,9 +137,9 @@ describe.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name) => {
       await shows(page, '.message-item-user', 'haibian!');
     });
 
-    test('hears the user, and is heard', async ({ skip }) => {
+    test('hears the user, and is heard', async () => {
       const page = await open();
-      if (name === 'WebKit') skip(!(await page.evaluate(recordOpus)), 'it has no encoder');
+      if (name === 'WebKit') await page.evaluate(replaceRecorder, voice(400));
       const text = ({ path }: { path: string }) => (path === '/generation' ? '今天去海边吗' : '走吧。');
       provider.answer(speaks({ text, soundMs: 2000 }));
       await page.click('.initial-composer-shell .mic-btn');
@@ -174,15 +175,22 @@ declare global {
   }
 }
 
-/** Whether the page can record at all. Of its own accord WebKit’s Linux port records AAC, which it often can’t decode. */
-function recordOpus(): boolean {
-  const mimeType = 'audio/mp4;codecs=opus';
-  window.MediaRecorder = class extends MediaRecorder {
-    constructor(stream: MediaStream, options?: MediaRecorderOptions) {
-      super(stream, { ...options, mimeType });
+/** WebKit's port to Linux records nothing without further packages, and with them not always. Its microphone is its own. */
+function replaceRecorder(sound: string) {
+  const recording = Uint8Array.from(atob(sound), (byte) => byte.charCodeAt(0));
+  const recorder = class extends EventTarget {
+    state = 'inactive';
+    start() {
+      this.state = 'recording';
+      this.dispatchEvent(new Event('start'));
+    }
+    stop() {
+      this.state = 'inactive';
+      this.dispatchEvent(new BlobEvent('dataavailable', { data: new Blob([recording]) }));
+      this.dispatchEvent(new Event('stop'));
     }
   };
-  return MediaRecorder.isTypeSupported(mimeType);
+  Object.assign(window, { MediaRecorder: recorder });
 }
 
 /** Runs in the page, whose own script ends with the last step of the start: what imports it waits for that. */

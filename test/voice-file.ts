@@ -8,9 +8,10 @@ const SAMPLE_RATE = 48_000;
 /** What Chromium’s fake microphone hears. Its own beeps are too short for speech. */
 export const VOICE_FILE = join(tmpdir(), `ostrel-voice-${process.pid}.wav`);
 
-/** Fills it with a second of a steady tone. */
-export function writeVoice(hertz: number) {
+/** A second of a steady tone as a WAV file, in base64. */
+export function voice(hertz: number): string {
   const level = (_: unknown, at: number) => Math.sin((2 * Math.PI * hertz * at) / SAMPLE_RATE) / 2;
-  const tone = Float32Array.from({ length: SAMPLE_RATE }, level);
-  writeFileSync(VOICE_FILE, Buffer.from(float32ToWavBase64(tone, SAMPLE_RATE), 'base64'));
+  return float32ToWavBase64(Float32Array.from({ length: SAMPLE_RATE }, level), SAMPLE_RATE);
 }
+
+export const writeVoice = (hertz: number) => writeFileSync(VOICE_FILE, voice(hertz), 'base64');
