@@ -38,14 +38,14 @@ export interface AnyPage extends Hands {
   click(selector: string): Promise<void>;
 }
 
-/** The middle of an element, unless it is on its way or something covers it. */
+/** The middle of an element, unless something covers it, or may still move it. */
 function middle(selector: string): [x: number, y: number] | null {
   const element = document.querySelector(selector);
   if (!element) return null;
   element.scrollIntoView({ block: 'nearest' });
   const isMoving = document
     .getAnimations()
-    .some(({ playState, effect }) => playState === 'running' && (effect as KeyframeEffect).target?.contains(element));
+    .some(({ playState, effect }) => playState === 'running' && effect?.getComputedTiming().endTime !== Infinity);
   const { left, top, width, height } = element.getBoundingClientRect();
   const [x, y] = [Math.round(left + width / 2), Math.round(top + height / 2)];
   return !isMoving && element.contains(document.elementFromPoint(x, y)) ? [x, y] : null;
@@ -56,9 +56,15 @@ function withAim(hands: Hands): AnyPage {
     ...hands,
     until: (isTrue, ...args) => until(() => hands.evaluate(isTrue, ...args)),
     async point(selector) {
-      let place: Awaited<ReturnType<typeof middle>> = null;
-      await until(async () => (place = await hands.evaluate(middle, selector)) !== null);
-      await hands.moveMouse(...place!);
+      // Twice the same, since a movement may begin with the next frame.
+      let before: Awaited<ReturnType<typeof middle>> = null;
+      await until(async () => {
+        const place = await hands.evaluate(middle, selector);
+        const isStill = place !== null && String(place) === String(before);
+        before = place;
+        return isStill;
+      });
+      await hands.moveMouse(...before!);
     },
     async click(selector) {
       await page.point(selector);
