@@ -117,6 +117,22 @@ describe.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name) => {
       expect(await top()).toBeCloseTo(first, 0);
     });
 
+    test('stays with what the browser’s own search leads to', async () => {
+      const page = await open();
+      await page.click('[data-conv-id="long"]');
+      await page.until((all) => document.querySelectorAll('.message-item').length === all, MESSAGES);
+      for (const id of ['m301', 'm1501', 'm3']) {
+        const moved = await page.evaluate(async (found) => {
+          const row = document.getElementById(`msg-${found}`)!;
+          row.scrollIntoView({ block: 'center' });
+          const { top } = row.getBoundingClientRect();
+          await new Promise((rests) => setTimeout(rests, 500));
+          return Math.abs(row.getBoundingClientRect().top - top);
+        }, id);
+        expect(moved).toBeLessThan(2);
+      }
+    });
+
     test('leaves the input method its Enter', async () => {
       const page = await open();
       provider.answer(speaks({ text: '走吧。' }));

@@ -64,7 +64,9 @@ function followScroll() {
   lastTop = history.scrollTop;
   if (scrolled < 0) atEnd = false;
 
-  for (const each of held) each.top -= scrolled;
+  const ledTo = Math.abs(scrolled) > 2 * history.clientHeight && middleRow();
+  if (ledTo) hold(ledTo);
+  else for (const each of held) each.top -= scrolled;
   const kept = held.findLast(({ element }) => element.isConnected);
   const moved = kept && !atEnd ? topOf(kept.element) - kept.top : 0;
   if (Math.abs(moved) >= 1) shiftList(shift - moved);
@@ -77,13 +79,20 @@ function followScroll() {
   if (!atEnd && !isEdgeHeld) holdUpperEdge();
 }
 
+/** The first that reaches below a height of the screen. */
+const reaching = (y: number, candidates: Iterable<Element> = []) =>
+  [...candidates].find((element) => element.getBoundingClientRect().bottom > y);
+
+/** What the browser's own search has found is there. Rows on the way to it have yet to be laid out, so nothing else tells its place. */
+function middleRow(): Element | undefined {
+  const middle = history.getBoundingClientRect().top + history.clientHeight / 2;
+  return reaching(middle, reaching(middle, list?.children)?.children);
+}
+
 /** The chunk at the upper edge, its row there, and the paragraph of a long message. */
 function holdUpperEdge() {
   const edge = history.getBoundingClientRect().top;
-  const atEdge = (candidates: Iterable<Element> = []) => {
-    const all = [...candidates];
-    return all.find((element) => element.getBoundingClientRect().bottom > edge) ?? all.at(-1);
-  };
+  const atEdge = (candidates: Iterable<Element> = []) => reaching(edge, candidates) ?? [...candidates].at(-1);
   const chunk = atEdge(list?.children);
   if (!chunk?.matches('.is-near, .is-at-end')) return;
   const row = atEdge(chunk.children);
