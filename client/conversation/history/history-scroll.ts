@@ -109,11 +109,11 @@ function shiftList(px: number) {
 
 function settleShift() {
   if (shift === 0) return;
-  const [top, owed] = [history.scrollTop, -shift];
+  const owed = -shift;
   shiftList(0);
   history.scrollBy(0, owed);
-  // The user may have scrolled since the last look.
-  lastTop += history.scrollTop - top;
+  // Its new position may include what the user has scrolled since the last look, which has yet to be followed.
+  lastTop = Math.max(0, Math.min(lastTop + owed, end()));
 }
 
 function settleSoon() {
