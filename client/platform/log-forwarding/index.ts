@@ -12,6 +12,9 @@ declare global {
 /** Monitoring scripts of browser extensions log so much that the page's own lines would be lost. */
 const NOISE = '[RUM]';
 
+/** No failure: Safari tells each time that some sizes are reported with the next frame. */
+const RESIZE_NOTICE = 'ResizeObserver loop';
+
 export function installLogForwarding() {
   if (globalThis.__logRelayInstalled) return;
   globalThis.__logRelayInstalled = true;
@@ -50,7 +53,9 @@ export function installLogForwarding() {
   copy('debug', 'debug');
   copy('log', 'info', (first) => typeof first === 'string' && /^\[Mod[:\]]/.test(first));
 
-  window.addEventListener('error', (event) => forward('error', () => uncaughtErrorText(event)));
+  window.addEventListener('error', (event) =>
+    forward('error', () => (String(event.message).startsWith(RESIZE_NOTICE) ? '' : uncaughtErrorText(event))),
+  );
   window.addEventListener('unhandledrejection', ({ reason }) => forward('error', () => rejectionText(reason)));
   // In a closing page this follows `pagehide`, so lines that the store logs while it saves are sent as well.
   document.addEventListener('visibilitychange', () => document.visibilityState === 'hidden' && queue.sendAll());

@@ -52,6 +52,7 @@ test('failures and plug-in lines are forwarded, and all lines reach the console'
   console.error('不是 [RUM]');
   console.error('');
   dispatch('error', { message: '崩了', filename: 'http://host/a/main.js', lineno: 3 });
+  dispatch('error', { message: 'ResizeObserver loop completed with undelivered notifications.' });
   dispatch('unhandledrejection', { reason: new Error('没人接') });
   await vi.advanceTimersByTimeAsync(1200);
 
