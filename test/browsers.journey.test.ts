@@ -97,7 +97,8 @@ describe.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name) => {
       for (let turn = 0; turn < 20; turn += 1) {
         await page.evaluate(watchReading, STEP);
         await page.wheel(-STEP);
-        jumps.push(await page.evaluate(() => window.jump));
+        await page.until(() => window.jump !== undefined);
+        jumps.push(await page.evaluate(() => window.jump!));
       }
 
       expect(Math.max(...jumps)).toBeLessThan(2);
@@ -186,8 +187,8 @@ describe.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name) => {
 
 declare global {
   interface Window {
-    /** How far the text was ever from where one turn of the wheel leads it. */
-    jump: Promise<number>;
+    /** How far the text was ever from where one turn of the wheel leads it, once it rests. */
+    jump?: number | undefined;
   }
 }
 
@@ -223,17 +224,16 @@ function watchReading(step: number) {
   const row = document.elementFromPoint(700, 400)!.closest('.message-item')!;
   const top = () => row.getBoundingClientRect().top;
   const start = top();
-  window.jump = new Promise((rests) => {
-    let [furthest, still, before] = [0, 0, start];
-    const follow = () => {
-      const moved = top() - start;
-      furthest = Math.max(furthest, -moved, moved - step);
-      still = top() === before ? still + 1 : 0;
-      before = top();
-      const isThere = Math.abs(moved - step) < 1;
-      if (still < (isThere ? 3 : 60)) requestAnimationFrame(follow);
-      else rests(Math.max(furthest, Math.abs(moved - step)));
-    };
-    follow();
-  });
+  window.jump = undefined;
+  let [furthest, still, before] = [0, 0, start];
+  const follow = () => {
+    const moved = top() - start;
+    furthest = Math.max(furthest, -moved, moved - step);
+    still = top() === before ? still + 1 : 0;
+    before = top();
+    const isThere = Math.abs(moved - step) < 1;
+    if (still < (isThere ? 3 : 60)) requestAnimationFrame(follow);
+    else window.jump = Math.max(furthest, Math.abs(moved - step));
+  };
+  follow();
 }
