@@ -181,6 +181,19 @@ describe.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name) => {
       await page.evaluate(() => window.OstrelMods.reload().then(() => window.OstrelMods.setEnabled('tabletop', true)));
       await page.click('#headerModSlot button');
       await shows(page, '.tabletop-last', '上次：6 面骰');
+      // Many draw anew, and only once they have asked a server. Without content, their place takes no room.
+      const looks = await page.evaluate(async () => {
+        const box = document.querySelector('#sidebarModSlot > *')!;
+        const drawn = [...box.childNodes];
+        const found: string[] = [];
+        for (const nodes of [[], drawn]) {
+          box.replaceChildren(...nodes);
+          await new Promise((shown) => requestAnimationFrame(() => requestAnimationFrame(shown)));
+          found.push(getComputedStyle(box.parentElement!).display);
+        }
+        return found;
+      });
+      expect(looks).toEqual(['block', 'flex']);
     });
   });
 });

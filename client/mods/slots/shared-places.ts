@@ -8,10 +8,13 @@ const boxes = new WeakMap<Node, Set<HTMLElement>>();
 /** The places that lack some of it. */
 const incomplete = new Set<Node>();
 
+const isBox = (node: Node): node is HTMLElement => (node as HTMLElement).dataset?.modBox !== undefined;
 const missingFrom = (place: Node) => boxesIn(place).filter((box) => box.parentNode !== place);
 
 const watcher = new MutationObserver((changes) => {
   for (const { target } of changes) {
+    // Safari doesn't notice by itself when what a style asks of ":empty" inside of ":has()" has changed.
+    if (isBox(target)) target.toggleAttribute('data-filled', target.hasChildNodes());
     if (missingFrom(target).length === 0) continue;
     // Before the user sees it. And whoever empties the place again at once doesn't hold up the page.
     if (incomplete.size === 0) requestAnimationFrame(restore);
@@ -36,6 +39,7 @@ export function addBox(place: Element, modId: string): HTMLElement {
     watcher.observe(place, { childList: true });
   }
   boxes.get(place)!.add(box);
+  watcher.observe(box, { childList: true });
   place.append(box);
   return box;
 }
