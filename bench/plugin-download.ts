@@ -2,7 +2,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import type { ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Browser } from 'playwright-core';
-import { readMarketIndex, type MarketEntry } from '../client/market/catalog/entry.ts';
+import { readMarketIndex, type MarketEntry } from '../client/plugins/store/catalog/entry.ts';
 import { zip } from '../store/zip.ts';
 import { answer, type Host, hostileStore } from '../test/hostile-store.ts';
 import { serverProcess } from '../test/server-process.ts';

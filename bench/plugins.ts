@@ -1,7 +1,7 @@
 import type { Browser, BrowserContext } from 'playwright-core';
 import { ROUTES } from '../common/protocol.ts';
-import { serverProcess, type ServerProcess } from '../test/server-process.ts';
 import { zip } from '../store/zip.ts';
+import { serverProcess, type ServerProcess } from '../test/server-process.ts';
 import { history } from './long-history.ts';
 import { middle, type Row, type Rows } from './measure.ts';
 import { longAndShort, openLong } from './open-conversation.ts';

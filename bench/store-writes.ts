@@ -1,5 +1,5 @@
-import { Agent, request } from 'node:http';
 import { mkdtemp, rm } from 'node:fs/promises';
+import { Agent, request } from 'node:http';
 import { dirname, join } from 'node:path';
 import { openDatabase, transaction } from '../server/database.ts';
 import { median, type Row, type Rows } from './measure.ts';

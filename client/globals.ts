@@ -3,30 +3,30 @@
  * `OstrelUiGate` isn't here: the head's gate script publishes it before any module runs.
  */
 import { OstrelDiag } from '../common/diagnostics.ts';
-import { callback, container, list, optional, options, reading, readingIn, record, text } from './base/arguments.ts';
-import { OstrelReadme } from './base/markdown/index.ts';
+import { OstrelMcp } from './agent/operations/mcp/registration.ts';
 import { OstrelOps } from './agent/ops.ts';
-import { OstrelMcp } from './agent-exec/mcp/registration.ts';
 import { AgentRun } from './agent/run.ts';
 import { OstrelTags } from './agent/tags.ts';
-import { bindFlatDragSort } from './ui/drag-sort/drag-sort.ts';
-import { OstrelHost } from './mods/host.ts';
-import { OstrelMarket } from './market/index.ts';
-import { OstrelMods } from './mods/index.ts';
-import { decorateMessageSlots } from './mods/slots/message-actions.ts';
-import { slotNames } from './mods/slots/slots.ts';
-import { ChatProviders, ChatStream } from './chat/providers/index.ts';
+import { callback, container, list, optional, options, reading, readingIn, record, text } from './base/arguments.ts';
+import { OstrelReadme } from './base/markdown/index.ts';
 import { runtimeFacts } from './platform/runtime.ts';
 import { Store } from './platform/store/index.ts';
+import { OstrelHost } from './plugins/host/host.ts';
+import { OstrelMods } from './plugins/host/index.ts';
+import { decorateMessageSlots } from './plugins/host/slots/message-actions.ts';
+import { slotNames } from './plugins/host/slots/slots.ts';
+import { OstrelMarket } from './plugins/store/index.ts';
+import { ChatProviders, ChatStream } from './providers/chat/index.ts';
 import { OstrelAchievements } from './shell/achievements/index.ts';
-import { OstrelAnnounce } from './services/announcements/index.ts';
-import { OstrelUpdate } from './services/update/index.ts';
-import { LogViewer } from './services/log/viewer.ts';
 import { OstrelRdVisual } from './shell/display.ts';
 import { showStoreSaveAlert } from './shell/server-notices.ts';
 import { OstrelTheme } from './shell/theme/index.ts';
 import { showCustomModal, showCustomPrompt, showToast } from './ui/dialogs.ts';
+import { bindFlatDragSort } from './ui/drag-sort/drag-sort.ts';
 import { closeOverlayPanel, openOverlayPanel } from './ui/overlay.ts';
+import { OstrelAnnounce } from './upkeep/announcements/index.ts';
+import { LogViewer } from './upkeep/log/viewer.ts';
+import { OstrelUpdate } from './upkeep/update/index.ts';
 
 /** Its third button may answer with null. */
 const modalOptions = (given: unknown) => ({ ...options(given), altValue: record(given).altValue });

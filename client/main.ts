@@ -2,18 +2,16 @@
 import './first.ts';
 import './globals.ts';
 import './platform/install-entry.ts';
-import { startAgent } from './agent-exec/index.ts';
+import { startAgent } from './agent/index.ts';
 import { startScheduledTasks } from './agent/tasks/index.ts';
 import { startAll } from './base/start.ts';
 import { startConversation } from './conversation/index.ts';
+import { startMemory } from './memory/index.ts';
 import { startMultiDeviceSync } from './platform/multi-device-sync.ts';
 import { fillUp, Store } from './platform/store/index.ts';
-import { startServices } from './services/index.ts';
-import { openAnnouncementDeferred } from './services/welcome-notice.ts';
+import { OstrelMods } from './plugins/host/index.ts';
+import { startPlugins } from './plugins/index.ts';
 import { startSettings } from './settings/index.ts';
-import { startMemory } from './memory/index.ts';
-import { startMarket } from './market/index.ts';
-import { OstrelMods, startMods } from './mods/index.ts';
 import { followViewport } from './shell/frame/viewport.ts';
 import { startShell } from './shell/index.ts';
 import { startSpeech } from './speech/index.ts';
@@ -22,6 +20,8 @@ import { loadConversations, loadFavorites } from './state/conversations.ts';
 import { loadUserProfile } from './state/profile/index.ts';
 import { loadApiSecrets, loadSettings } from './state/settings/index.ts';
 import { watchWidth } from './state/view.ts';
+import { startUpkeep } from './upkeep/index.ts';
+import { openAnnouncementDeferred } from './upkeep/welcome-notice.ts';
 
 let announcementPending = false;
 
@@ -42,9 +42,8 @@ await startAll([
   ['设置面板', startSettings],
   ['对话画面', startConversation],
   ['语音', startSpeech],
-  ['插件', startMods],
-  ['插件面板和市场', startMarket],
-  ['日志、备份和公告', startServices],
+  ['插件', startPlugins],
+  ['日志、备份和公告', startUpkeep],
   ['欢迎说明', () => void (announcementPending = openAnnouncementDeferred())],
   ['插件的开场', () => OstrelMods.markAppReady({ announcementPending })],
   ['显示页面', () => window.OstrelUiGate?.ready()],

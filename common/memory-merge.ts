@@ -1,3 +1,4 @@
+import { fingerprint } from './fingerprint.ts';
 /** Merges two copies of the memory, of which each may have changed. */
 import {
   type DiaryEntry,
@@ -9,7 +10,6 @@ import {
   type MemoryKind,
   type PlanEntry,
 } from './memory.ts';
-import { fingerprint } from './fingerprint.ts';
 
 /**
  * Of each entry of a copy, in order, its id and a fingerprint, by which a later merge tells what has changed since. A

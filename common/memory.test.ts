@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { memoryBaseOf, mergeMemoryCore } from './memory-merge.ts';
 import {
   type DiaryEntry,
   emptyMemoryCore,
@@ -7,7 +8,6 @@ import {
   memoryVectorHash,
   normalizeMemoryCoreShape,
 } from './memory.ts';
-import { memoryBaseOf, mergeMemoryCore } from './memory-merge.ts';
 
 const memoryWith = (lists: Partial<MemoryCore>): MemoryCore => ({ ...emptyMemoryCore(), ...lists });
 const day = (date: string, content: string, more: Partial<DiaryEntry> = {}): DiaryEntry => ({

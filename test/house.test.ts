@@ -12,16 +12,15 @@ const FLOORS = [
   'client/ui',
   'client/platform',
   'client/state',
+  'client/providers',
   'client/chat',
   'client/conversation',
   'client/settings',
   'client/memory',
   'client/speech',
-  'client/mods',
-  'client/market',
+  'client/plugins',
   'client/agent',
-  'client/agent-exec',
-  'client/services',
+  'client/upkeep',
   'client/shell',
   'client/first.ts',
   'client/globals.ts',
@@ -71,9 +70,9 @@ test('no imports form a circle', () => {
   expect(circles).toEqual([]);
 });
 
-test('state and chat open no dialogs: they tell what happened, and screens ask and show', () => {
+test('state, providers and chat open no dialogs: they tell what happened, and screens ask and show', () => {
   const wrong = imports.filter(
-    ({ file, target }) => /^client\/(state|chat)\//.test(file) && target.startsWith('client/ui/'),
+    ({ file, target }) => /^client\/(state|providers|chat)\//.test(file) && target.startsWith('client/ui/'),
   );
   expect(listed(wrong)).toEqual([]);
 });

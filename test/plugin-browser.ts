@@ -3,10 +3,10 @@
  * listed, and their scripts run when the host adds them to the page.
  */
 import { vi } from 'vitest';
+import type { HostApi } from '../client/plugins/host/api/index.ts';
+import { OstrelMods } from '../client/plugins/host/index.ts';
 import { manifestOf, type ModManifest } from '../common/plugins/manifest.ts';
 import { ROUTES } from '../common/protocol.ts';
-import type { HostApi } from '../client/mods/host-api/index.ts';
-import { OstrelMods } from '../client/mods/index.ts';
 
 type Files = Record<string, string>;
 

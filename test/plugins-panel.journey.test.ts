@@ -2,10 +2,10 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
+import { zip } from '../store/zip.ts';
 import { CHROMIUM } from './browser.ts';
 import { sampleFiles } from './sample-plugins.ts';
 import { stage } from './stage.ts';
-import { zip } from '../store/zip.ts';
 
 /** One of the sample plug-ins, with a description of its own. */
 const samplePackage = (name: string) => ({

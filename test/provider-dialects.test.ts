@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { ChatStream } from '../client/chat/providers/index.ts';
+import { ChatStream } from '../client/providers/chat/index.ts';
 import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
 

@@ -1,6 +1,5 @@
-import { float32ToWavBase64 } from '../client/chat/speech/wav.ts';
 import { ADDRESSES } from '../client/base/addresses.ts';
-import { standIns } from './stand-ins.ts';
+import { float32ToWavBase64 } from '../client/providers/speech/wav.ts';
 import {
   anthropicError,
   anthropicMessages,
@@ -11,6 +10,7 @@ import {
   type ModelReply,
 } from './chat-dialects.ts';
 import { json, stream, type Answer, type Ending, type FakeProvider, type ReceivedRequest } from './fake-provider.ts';
+import { standIns } from './stand-ins.ts';
 
 /** What a provider has to say, whatever it is asked. */
 export interface Speech {

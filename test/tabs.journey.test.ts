@@ -1,5 +1,5 @@
-import { describe, test } from 'vitest';
 import type { Page } from 'playwright-core';
+import { describe, test } from 'vitest';
 import { CHROMIUM, revealed, until } from './browser.ts';
 import { stage } from './stage.ts';
 

@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { float32ToWavBase64 } from '../client/chat/speech/wav.ts';
+import { float32ToWavBase64 } from '../client/providers/speech/wav.ts';
 
 const SAMPLE_RATE = 48_000;
 

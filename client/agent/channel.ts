@@ -1,7 +1,7 @@
-/** Which way a model can ask for operations: by calling tools, or by writing tags into its reply. */
-import { toolsAllowedFor } from '../chat/providers/refusals.ts';
 import type { AgentToolOptions } from '../chat/services.ts';
-import { type ChatTarget, freshReplyInfo } from '../chat/types.ts';
+/** Which way a model can ask for operations: by calling tools, or by writing tags into its reply. */
+import { toolsAllowedFor } from '../providers/chat/refusals.ts';
+import { type ChatTarget, freshReplyInfo } from '../providers/types.ts';
 import { OstrelOps } from './ops.ts';
 
 /** The tools that can be called now, with a record for the reply's calls. Null when there are none. */

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
+import { NO_PLUGINS } from '../../test/services.ts';
 import { pluginHost } from '../platform/runtime.ts';
 import { maybeAutoExpression } from './expressions.ts';
-import { NO_PLUGINS } from '../../test/services.ts';
 
 test.each([
   ['做个开心的表情', 'happy'],

@@ -3,6 +3,7 @@ import { json, silence, startFakeProvider, type Answer, type FakeProvider } from
 import { emptyStore, values } from '../../test/memory-store.ts';
 import { message } from '../../test/messages.ts';
 import { speaks } from '../../test/provider-dialects.ts';
+import { NO_PLUGINS } from '../../test/services.ts';
 import { holdToolReply, isPendingToolReply } from '../chat/turn/tool-replies.ts';
 import { beginTurnTrace, createTurnTrace, turnTrace } from '../chat/turn/trace.ts';
 import { pluginHost } from '../platform/runtime.ts';
@@ -11,10 +12,9 @@ import type { Conversation, ToolCall } from '../state/records.ts';
 import { freshSettings } from '../state/settings/defaults.ts';
 import { carryOut, makeWay } from './loop.ts';
 import { OstrelOps, type OperationResult } from './ops.ts';
-import { OstrelTags } from './tags.ts';
 import { shownRun, stopRuns } from './run.ts';
+import { OstrelTags } from './tags.ts';
 import { listScheduledTasks } from './tasks/tasks.ts';
-import { NO_PLUGINS } from '../../test/services.ts';
 
 const turn = { conversationId: 'c', messageId: 'u' };
 const call = (name = 'save_file', id = 'x', args = {}, badArgs = false): ToolCall => ({

@@ -2,16 +2,16 @@
 import { toClientApiError } from '../base/errors/client-api-error.ts';
 import { cutText } from '../base/text.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
-import { fallbackChatChainSettings } from '../chat/models/pairs.ts';
 import { callAI } from '../chat/roleplay/call-ai.ts';
 import { withChatDeadline } from '../chat/roleplay/deadline.ts';
-import type { ReplyActions } from '../chat/services.ts';
+import type { ReplyActions, TurnKey } from '../chat/services.ts';
 import { readReply, type Reply } from '../chat/turn/reply.ts';
 import { settlePendingToolReply } from '../chat/turn/tool-replies.ts';
 import { finishTurnTrace } from '../chat/turn/trace.ts';
-import { freshReplyInfo, type TurnKey } from '../chat/types.ts';
 import { live2dService } from '../platform/runtime.ts';
 import { leaving } from '../platform/store/index.ts';
+import { fallbackChatChainSettings } from '../providers/models/pairs.ts';
+import { freshReplyInfo } from '../providers/types.ts';
 import { findConversation } from '../state/app-state.ts';
 import { saveConversations } from '../state/conversations.ts';
 import { agentToolOptions } from './channel.ts';
@@ -27,8 +27,8 @@ import {
   WAIT_FOR_USER,
 } from './notices.ts';
 import type { OperationResult } from './ops.ts';
-import { QUOTATION_NOTICE, withoutQuotations } from './quotations.ts';
 import { asksUser } from './questions.ts';
+import { QUOTATION_NOTICE, withoutQuotations } from './quotations.ts';
 import { insertAgentResult, insertTagResult, wordsOf } from './results.ts';
 import { AgentRun, supersedeRuns, workingRuns } from './run.ts';
 import { runTags, runToolCalls } from './steps.ts';

@@ -4,8 +4,8 @@
  */
 import { inOneLine } from '../base/text.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
-import type { FunctionTool } from '../chat/types.ts';
 import type { TurnToolItem } from '../chat/turn/trace.ts';
+import type { FunctionTool } from '../providers/types.ts';
 import { getCurrentConversation } from '../state/app-state.ts';
 import { AgentRun } from './run.ts';
 

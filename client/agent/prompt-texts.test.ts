@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { sendWithoutRefusedFields } from '../chat/providers/refusals.ts';
 import type { PromptTurn } from '../chat/services.ts';
+import { sendWithoutRefusedFields } from '../providers/chat/refusals.ts';
 import { noteToolsWork, shouldTeachTags } from './channel.ts';
 import { OstrelOps } from './ops.ts';
 import { agentCapabilityText, agentIntentManualText, agentToolConductText } from './prompt-texts.ts';

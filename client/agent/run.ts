@@ -1,6 +1,6 @@
 /** What the persona does for a message of the user, from her reply until she is done, stopped or superseded. */
 import { port } from '../base/port.ts';
-import type { TurnKey } from '../chat/types.ts';
+import type { TurnKey } from '../chat/services.ts';
 import { findConversation, state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 

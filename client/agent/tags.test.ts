@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { NO_PLUGINS } from '../../test/services.ts';
 import { pluginHost } from '../platform/runtime.ts';
 import { state } from '../state/app-state.ts';
 import { OstrelOps } from './ops.ts';
 import { dispatchOperations, OstrelTags } from './tags.ts';
-import { NO_PLUGINS } from '../../test/services.ts';
 
 const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
 

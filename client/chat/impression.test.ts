@@ -1,11 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { provideMemory } from '../../test/services.ts';
+import { callChatAPI } from '../providers/call-chat.ts';
 import { state } from '../state/app-state.ts';
 import type { ChatMessage } from '../state/records.ts';
-import { callChatAPI } from './call-chat.ts';
 import { requestUserImpression } from './impression.ts';
 
-vi.mock('./call-chat.ts', () => ({ callChatAPI: vi.fn() }));
+vi.mock('../providers/call-chat.ts', () => ({ callChatAPI: vi.fn() }));
 
 const model = vi.mocked(callChatAPI);
 

@@ -1,16 +1,16 @@
 /** The persona's impression of the user, written by the model when the user requests it. */
 import { cutText } from '../base/text.ts';
+import { callChatAPI } from '../providers/call-chat.ts';
+import type { RequestMessage } from '../providers/types.ts';
 import { getCurrentConversation, state } from '../state/app-state.ts';
 import { effectiveCardForConversation } from '../state/cards/binding.ts';
-import { getUserProfileName, MAX_IMPRESSION, saveUserProfile } from '../state/profile/index.ts';
 import { loadHistory } from '../state/conversation-records.ts';
+import { getUserProfileName, MAX_IMPRESSION, saveUserProfile } from '../state/profile/index.ts';
 import type { ChatMessage, Conversation } from '../state/records.ts';
-import { callChatAPI } from './call-chat.ts';
 import { NO_WORDS } from './prompt/dialogue.ts';
 import { buildCharacterSystemMessages } from './prompt/index.ts';
 import { personaName } from './prompt/persona.ts';
 import { memory } from './services.ts';
-import type { RequestMessage } from './types.ts';
 
 const DIALOGUE_MESSAGES = 40;
 const DIARY_ENTRIES = 2;

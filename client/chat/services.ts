@@ -1,7 +1,7 @@
 /** The subsystems above the chat, as far as the chat needs them. */
 import { service } from '../base/service.ts';
+import type { ChatTarget, FunctionTool, ReplyInfo } from '../providers/types.ts';
 import type { ChatMessage, Conversation, ToolCall } from '../state/records.ts';
-import type { ChatTarget, FunctionTool, ReplyInfo, TurnKey } from './types.ts';
 
 export interface SpeechService {
   /**
@@ -10,8 +10,6 @@ export interface SpeechService {
    */
   speakMessage(message: ChatMessage, conversationId: string, onStart?: () => void): Promise<void>;
   stopActiveVoicePlayback(): void;
-  /** Puts the sample that comes with the product into the settings, if the user has none. Never rejects. */
-  ensureBuiltinMimoCloneSample(): Promise<unknown>;
 }
 
 /** The words that memories are looked up for. */
@@ -30,6 +28,13 @@ export interface MemoryService {
   requestMemorySummary(conversationId: string): Promise<{ ok: boolean }>;
   /** Deletes the diary of these conversations. Never rejects. */
   forgetConversations(ids: ReadonlySet<string>): Promise<void>;
+}
+
+/** Names a turn. */
+export interface TurnKey {
+  conversationId: string;
+  /** The user's message. */
+  messageId: string;
 }
 
 /** The turn that a prompt is built for. */

@@ -1,9 +1,9 @@
+import { type MemoryBase, memoryBaseOf, mergeMemoryCore } from '../../common/memory-merge.ts';
 /**
  * Keeps the memory the same here and on the server, which is the authority. Until a change has arrived there, it is
  * staged in the browser's local storage. A fingerprint of the copy that it was based on tells later what was deleted.
  */
 import { type DiaryEntry, type MemoryCore, memoryCoreIsEmpty, normalizeMemoryCoreShape } from '../../common/memory.ts';
-import { type MemoryBase, memoryBaseOf, mergeMemoryCore } from '../../common/memory-merge.ts';
 import { type MemoryCoreReply, type MemoryCoreWrite, ROUTES } from '../../common/protocol.ts';
 import { isRecord, parseJson } from '../base/json.ts';
 import { mayWrite, saveFailed, Store } from '../platform/store/index.ts';

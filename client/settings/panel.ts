@@ -1,10 +1,10 @@
+import { isNarrow } from '../base/layout.ts';
 /** The settings panel: how it opens and closes. */
 import { closeOverlay, openOverlay, view, whenOverlay } from '../state/view.ts';
-import { closablePanel } from '../ui/overlay.ts';
 import { elements } from '../ui/elements.ts';
 import { gapField, visionField } from '../ui/error-alert.ts';
-import { isNarrow } from '../base/layout.ts';
 import { closeCselect } from '../ui/option-list.ts';
+import { closablePanel } from '../ui/overlay.ts';
 import { toggleExtBranch } from './frame/extensions.ts';
 import { settingsSections } from './frame/sections.ts';
 import { closeSettingsSubpage } from './frame/subpage.ts';

@@ -1,12 +1,13 @@
 import { startAll } from '../base/start.ts';
 import { speech } from '../chat/services.ts';
+import { cloneSample } from '../providers/speech/output-settings.ts';
 import { controls } from '../ui/controls.ts';
 import { startCloneSampleControls } from './clone-sample/controls.ts';
 import { ensureBuiltinMimoCloneSample } from './clone-sample/sample.ts';
 import { startDictation } from './input/dictation.ts';
-import { stopActiveVoicePlayback } from './output/playback.ts';
 import { startLoudspeaker } from './output/loudspeaker.ts';
 import { replayAIMessage, speakMessage } from './output/messages.ts';
+import { stopActiveVoicePlayback } from './output/playback.ts';
 import { startVoiceCards } from './output/voice-card.ts';
 
 export const startSpeech = () =>
@@ -17,7 +18,8 @@ export const startSpeech = () =>
   ]);
 
 function startVoices() {
-  speech.provide({ speakMessage, stopActiveVoicePlayback, ensureBuiltinMimoCloneSample });
+  speech.provide({ speakMessage, stopActiveVoicePlayback });
+  cloneSample.provide({ ensureBuiltinMimoCloneSample });
   controls.replay.provide(replayAIMessage);
   startLoudspeaker();
   startVoiceCards();

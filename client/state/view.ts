@@ -1,8 +1,8 @@
 /** Navigation: what the user is looking at. Everything that follows it, such as the title, listens to `changes.view`. */
 import { OPEN_CONVERSATION_KEY } from '../../common/protocol.ts';
+import { EXT_FLOAT_MQ, isNarrow } from '../base/layout.ts';
 import { port } from '../base/port.ts';
 import { Store } from '../platform/store/index.ts';
-import { EXT_FLOAT_MQ, isNarrow } from '../base/layout.ts';
 import { findConversation, state } from './app-state.ts';
 import { changes } from './changes.ts';
 import { writeStored } from './stored.ts';

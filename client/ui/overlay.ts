@@ -1,7 +1,7 @@
 /** Layers above the page: dialogs, panels and drawers. They fade out, and a modal one keeps the focus inside. */
 import { elements } from './elements.ts';
-import { fadeOut } from './motion.ts';
 import { isComposingKey } from './keyboard.ts';
+import { fadeOut } from './motion.ts';
 
 /** By layer: cancels the fade-out that is under way. */
 const fading = new WeakMap<Element, () => void>();

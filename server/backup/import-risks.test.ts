@@ -2,8 +2,8 @@ import { existsSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { backupOf, device, type Device, get, post, restore, sendBackup } from '../../test/devices.ts';
 import { ROUTES } from '../../common/protocol.ts';
+import { backupOf, device, type Device, get, post, restore, sendBackup } from '../../test/devices.ts';
 
 const SETTINGS = 'ostrel_open_settings';
 const pet = (code: string, more = {}) => ({

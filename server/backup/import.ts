@@ -13,8 +13,8 @@ import { isFull } from '../sqlite-errors.ts';
 import { openValues } from '../store/values.ts';
 import { holdAddresses } from './addresses.ts';
 import type { BackedUp } from './backed-up.ts';
-import { type Brought, comparePlugins, type PluginsBeside, watchImport } from './import-risks.ts';
 import { MODS, type Secrets, SKILLS } from './format.ts';
+import { type Brought, comparePlugins, type PluginsBeside, watchImport } from './import-risks.ts';
 import { openStaged, type Staged } from './staged.ts';
 import { damaged, type Places, unpackBackup } from './unpack.ts';
 

@@ -1,4 +1,5 @@
 import type { DatabaseSync } from 'node:sqlite';
+import { mergeMemoryCore } from '../../common/memory-merge.ts';
 import {
   isMemoryKind,
   MEMORY_KINDS,
@@ -7,7 +8,6 @@ import {
   type MemoryEntry,
   normalizeMemoryCoreShape,
 } from '../../common/memory.ts';
-import { mergeMemoryCore } from '../../common/memory-merge.ts';
 import type { ImportMode, MemoryCoreWrite } from '../../common/protocol.ts';
 import { transaction } from '../database.ts';
 import { Refused } from '../http.ts';

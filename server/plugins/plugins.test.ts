@@ -5,8 +5,8 @@ import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ModManifest } from '../../common/plugins/manifest.ts';
 import type { PluginListReply } from '../../common/protocol.ts';
-import { type ServerProcess, serverProcess } from '../../test/server-process.ts';
 import { zip } from '../../store/zip.ts';
+import { type ServerProcess, serverProcess } from '../../test/server-process.ts';
 
 let server: ServerProcess;
 let mods: string;

@@ -1,7 +1,7 @@
 import type { DatabaseSync } from 'node:sqlite';
 import { fingerprint } from '../../common/fingerprint.ts';
-import { changesToText, isWhole, joined, NEVER_THERE, partAbove, partKey, Parts } from '../../common/parts.ts';
 import { isRecord, parseJson } from '../../common/json.ts';
+import { changesToText, isWhole, joined, NEVER_THERE, partAbove, partKey, Parts } from '../../common/parts.ts';
 import {
   isEarlierSave,
   OPEN_CONVERSATION_KEY,

@@ -1,7 +1,7 @@
 /** What the persona promised to come back for. */
 import { cutText } from '../../base/text.ts';
-import { conversationBotName } from '../../state/cards/binding.ts';
 import { state } from '../../state/app-state.ts';
+import { conversationBotName } from '../../state/cards/binding.ts';
 import { view } from '../../state/view.ts';
 import { showToast } from '../../ui/toast.ts';
 import { checkScheduledTasks, reminded, type Reminder } from './reminders.ts';

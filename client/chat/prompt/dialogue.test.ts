@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import type { RequestMessage, RequestToolCall } from '../../providers/types.ts';
 import type { ChatMessage, ToolCall } from '../../state/records.ts';
-import type { RequestMessage, RequestToolCall } from '../types.ts';
 import { buildRoleplayUserContent, getRecentHistoryMessages } from './dialogue.ts';
 
 const stored = (role: ChatMessage['role'], text: string, more: Partial<ChatMessage> = {}): ChatMessage => ({

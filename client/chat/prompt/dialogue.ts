@@ -1,9 +1,9 @@
 import { cutText } from '../../base/text.ts';
+import { extractTextContent } from '../../providers/chat/reply.ts';
+import { stripThinkTags } from '../../providers/chat/thoughts.ts';
+import type { ContentPart, RequestMessage, RequestToolCall } from '../../providers/types.ts';
 import type { ChatMessage, Conversation, ToolCall } from '../../state/records.ts';
-import { extractTextContent } from '../reply.ts';
-import { stripThinkTags } from '../thoughts.ts';
 import { isAgentResult } from '../turn/tool-replies.ts';
-import type { ContentPart, RequestMessage, RequestToolCall } from '../types.ts';
 
 const HISTORY_LENGTH = 12;
 /** What operations have returned may be whole files. Together they get so many characters, the newest first. */

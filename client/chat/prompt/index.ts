@@ -1,7 +1,7 @@
+import type { RequestMessage } from '../../providers/types.ts';
 import { buildUserProfileSystemMessage } from '../../state/profile/index.ts';
 import type { CharacterCard } from '../../state/records.ts';
 import { memory } from '../services.ts';
-import type { RequestMessage } from '../types.ts';
 import { actionGuide, gatherInputs, type PromptOptions } from './inputs.ts';
 import { layeredPrompt } from './layered.ts';
 import { legacyPrompt } from './legacy.ts';

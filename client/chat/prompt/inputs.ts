@@ -1,13 +1,13 @@
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import { IS_NATIVE_APP, live2dService, pluginHost } from '../../platform/runtime.ts';
+import { chatSettingsOf } from '../../providers/models/pairs.ts';
+import type { ChatTarget } from '../../providers/types.ts';
 import { agentAccessDisabled } from '../../state/agent-access.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { effectiveCardForConversation } from '../../state/cards/binding.ts';
 import { buildUserProfileSystemMessage } from '../../state/profile/index.ts';
 import type { CharacterCard, ChatMessage, Conversation } from '../../state/records.ts';
-import { chatSettingsOf } from '../models/pairs.ts';
 import { agent, type AgentPromptPlace, type PromptTurn } from '../services.ts';
-import type { ChatTarget } from '../types.ts';
 import { hostActionTagGuide } from './texts.ts';
 
 type PromptPlace = AgentPromptPlace | 'pluginHints';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { RequestMessage } from '../types.ts';
+import type { RequestMessage } from '../../providers/types.ts';
 import type { PromptInputs } from './inputs.ts';
 import { layeredPrompt } from './layered.ts';
 import { legacyPrompt } from './legacy.ts';

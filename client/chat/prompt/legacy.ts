@@ -1,4 +1,4 @@
-import type { RequestMessage } from '../types.ts';
+import type { RequestMessage } from '../../providers/types.ts';
 import { buildRoleplayUserContent, getRecentHistoryMessages } from './dialogue.ts';
 import type { PromptInputs } from './inputs.ts';
 import { cardText, getConversationPromptText, personaName, worldText } from './persona.ts';

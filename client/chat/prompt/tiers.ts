@@ -1,4 +1,4 @@
-import type { RequestMessage } from '../types.ts';
+import type { RequestMessage } from '../../providers/types.ts';
 import { PROMPT_TIER_LABELS } from './texts.ts';
 
 /** When instructions conflict, the lower number wins. */

@@ -1,12 +1,16 @@
 import { ClientApiError, isAbortError } from '../../base/errors/client-api-error.ts';
+import { callChatAPI, outputLimitFor } from '../../providers/call-chat.ts';
+import {
+  EMPTY_OUTPUT_RETRY_TOKEN_LIMIT,
+  ROLEPLAY_OUTPUT_TOKEN_LIMITS,
+  roomierTokenLimit,
+} from '../../providers/chat/limits.ts';
+import { isCutOff, reachedOutputLimit } from '../../providers/chat/reply.ts';
+import { freshReplyInfo, type ChatTarget, type RequestMessage } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
-import { EMPTY_OUTPUT_RETRY_TOKEN_LIMIT, ROLEPLAY_OUTPUT_TOKEN_LIMITS, roomierTokenLimit } from '../limits.ts';
 import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config/sampling.ts';
-import { callChatAPI, outputLimitFor } from '../call-chat.ts';
 import { buildLayeredRoleplayMessages, buildLegacyRoleplayMessages } from '../prompt/index.ts';
 import { ROLEPLAY_PROMPT_STRUCTURE_MODE } from '../prompt/texts.ts';
-import { isCutOff, reachedOutputLimit } from '../reply.ts';
-import { freshReplyInfo, type ChatTarget, type RequestMessage } from '../types.ts';
 import { withChatDeadline } from './deadline.ts';
 import type { RoleplayCallOptions } from './options.ts';
 

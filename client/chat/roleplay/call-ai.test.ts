@@ -1,13 +1,13 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { json, silence, startFakeProvider, type Answer, type FakeProvider } from '../../../test/fake-provider.ts';
 import { hasPicture, speaks } from '../../../test/provider-dialects.ts';
+import { chatProviderToSettings } from '../../providers/models/pairs.ts';
+import { freshReplyInfo } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
-import { cachedModelImageVerdict } from '../models/image-verdict.ts';
-import { chatProviderToSettings } from '../models/pairs.ts';
 import { chatNotice } from '../notices.ts';
-import { freshReplyInfo } from '../types.ts';
 import { callAI } from './call-ai.ts';
+import { cachedModelImageVerdict } from './image-verdict.ts';
 import type { RoleplayCallOptions } from './options.ts';
 
 const PICTURE = { imageDataUrl: 'data:image/png;base64,AAAA' };

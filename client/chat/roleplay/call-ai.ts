@@ -1,10 +1,10 @@
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
+import { chatSettingsOf } from '../../providers/models/pairs.ts';
+import type { ChatTarget } from '../../providers/types.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
-import { isPictureRefusal, noteAskedModel, notePictureRefused, notePictureTaken } from '../models/image-verdict.ts';
-import { chatSettingsOf } from '../models/pairs.ts';
 import { agent, memory, type RecallQuery } from '../services.ts';
-import type { ChatTarget } from '../types.ts';
 import { askModel, buildRoleplayMessages } from './ask-model.ts';
+import { isPictureRefusal, noteAskedModel, notePictureRefused, notePictureTaken } from './image-verdict.ts';
 import type { RoleplayCallOptions } from './options.ts';
 import { generateThirdPersonReply } from './third-person.ts';
 import { relayPicture } from './vision.ts';

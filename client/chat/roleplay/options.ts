@@ -1,6 +1,6 @@
 import type { TextChunk } from '../../base/stream/consume.ts';
+import type { FunctionTool, ReplyInfo } from '../../providers/types.ts';
 import type { PromptOptions } from '../prompt/index.ts';
-import type { FunctionTool, ReplyInfo } from '../types.ts';
 
 /** A piece of the reply; in a two-stage reply with its stage. */
 export type ReplyChunk = TextChunk & { phase?: number };

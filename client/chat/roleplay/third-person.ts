@@ -3,11 +3,11 @@
  * retelling in the persona's own voice, which is what the user reads.
  */
 import { isAbortError } from '../../base/errors/client-api-error.ts';
+import { isCutOff } from '../../providers/chat/reply.ts';
+import { freshReplyInfo, type ChatTarget, type RequestMessage } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
 import { FIRST_PERSON_CONVERT_PROMPT, THINKING_LANGUAGE_PROMPT, VOICE_SCRIPT_SECTION } from '../prompt/texts.ts';
 import { systemMessages } from '../prompt/tiers.ts';
-import { isCutOff } from '../reply.ts';
-import { freshReplyInfo, type ChatTarget, type RequestMessage } from '../types.ts';
 import { askModel, buildRoleplayMessages } from './ask-model.ts';
 import type { RoleplayCallOptions } from './options.ts';
 import { extractReplyTags } from './reply-tags.ts';

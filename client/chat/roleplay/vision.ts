@@ -1,15 +1,15 @@
 /** A vision model looks at the user's picture and describes it to the persona's model. */
 import { isVendorUrl } from '../../base/addresses.ts';
 import { ClientApiError, isAbortError } from '../../base/errors/client-api-error.ts';
+import { cutText } from '../../base/text.ts';
 import { postJsonFromDevice, throwProviderResponseError } from '../../platform/egress/index.ts';
+import { getChatBaseUrl, stripChatFunctionSuffix, withoutLogin, withVersion } from '../../providers/base-url.ts';
+import { stripThinkTags } from '../../providers/chat/thoughts.ts';
+import { chatProviderById } from '../../providers/models/pairs.ts';
+import type { RequestMessage } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
-import { getChatBaseUrl, stripChatFunctionSuffix, withoutLogin, withVersion } from '../models/base-url.ts';
-import { chatProviderById } from '../models/pairs.ts';
 import { chatNotice, type ChatNotice } from '../notices.ts';
-import { stripThinkTags } from '../thoughts.ts';
-import type { RequestMessage } from '../types.ts';
-import { cutText } from '../../base/text.ts';
 
 const NO_VISION_MODEL: ChatNotice = {
   title: '图片模式提示',

@@ -2,7 +2,7 @@
  * Japanese speech for Chinese replies. The model may write the script itself, as `<voice_jp>…</voice_jp>` at the end of
  * its reply or after each part; otherwise the reply is translated.
  */
-import { callChatAPI } from '../call-chat.ts';
+import { callChatAPI } from '../../providers/call-chat.ts';
 
 /** A reply that was cut off may lack the closing tag; the script then runs to its end. */
 const VOICE_SCRIPTS = /<voice_jp>([\s\S]*?)(?:<\/voice_jp>|$)/gi;

@@ -1,12 +1,12 @@
 import { toClientApiError } from '../../base/errors/client-api-error.ts';
 import { cutText } from '../../base/text.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
+import { fallbackChatChainSettings } from '../../providers/models/pairs.ts';
+import { freshReplyInfo, type ChatTarget, type ReplyInfo } from '../../providers/types.ts';
 import type { Conversation } from '../../state/records.ts';
-import { fallbackChatChainSettings } from '../models/pairs.ts';
 import { callAI } from '../roleplay/call-ai.ts';
 import type { ReplyChunk, RoleplayCallOptions, UnfinishedReply } from '../roleplay/options.ts';
 import { agent } from '../services.ts';
-import { freshReplyInfo, type ChatTarget, type ReplyInfo } from '../types.ts';
 import { guarded, type Turn } from './turn.ts';
 
 const RETRYABLE_CHAT_CODES: readonly string[] = [

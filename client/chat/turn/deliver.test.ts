@@ -28,7 +28,6 @@ const voice: SpeechService = {
     course.push('silent');
   },
   stopActiveVoicePlayback() {},
-  ensureBuiltinMimoCloneSample: async () => {},
 };
 
 let isVoiceMuted: () => boolean;

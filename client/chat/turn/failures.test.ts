@@ -3,8 +3,8 @@ import { json, startFakeProvider, stream, type Answer, type FakeProvider } from 
 import { emptyStore } from '../../../test/memory-store.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
 import { getClientErrorPresentation } from '../../base/errors/presentation.ts';
+import { CHAT_TIMEOUT_DEFAULT_MS } from '../../providers/chat/limits.ts';
 import { state } from '../../state/app-state.ts';
-import { CHAT_TIMEOUT_DEFAULT_MS } from '../limits.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { handleUserInput, turnEvents } from './index.ts';

@@ -1,10 +1,10 @@
 import { generateId } from '../../base/ids.ts';
+import { isCutOff } from '../../providers/chat/reply.ts';
+import type { ReplyInfo } from '../../providers/types.ts';
 import type { ChatMessage } from '../../state/records.ts';
-import { isCutOff } from '../reply.ts';
+import type { RoleplayCallOptions } from '../roleplay/options.ts';
 import { stripReplyTags } from '../roleplay/reply-tags.ts';
 import { splitVoiceReply } from '../roleplay/voice-script.ts';
-import type { RoleplayCallOptions } from '../roleplay/options.ts';
-import type { ReplyInfo } from '../types.ts';
 import { AGENT_RESULT_HEADING } from './tool-replies.ts';
 
 export interface Reply {

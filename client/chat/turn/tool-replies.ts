@@ -8,7 +8,7 @@ import { changes } from '../../state/changes.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { conversationOpened } from '../../state/view.ts';
-import type { TurnKey } from '../types.ts';
+import type { TurnKey } from '../services.ts';
 
 /** Begins what the system says about an operation in the persona's place. */
 export const AGENT_RESULT_HEADING = '【AI 操作结果】';

@@ -8,13 +8,13 @@ import {
   type FakeProvider,
 } from '../../../test/fake-provider.ts';
 import { changeElsewhere, emptyStore, values } from '../../../test/memory-store.ts';
-import { provideAgent } from '../../../test/services.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
+import { provideAgent } from '../../../test/services.ts';
+import { freshReplyInfo } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
 import { agent, type AgentService } from '../services.ts';
-import { freshReplyInfo } from '../types.ts';
 import { activeReplyAborts, handleUserInput, stopAiReply, turnEvents, type TurnEvent } from './index.ts';
 
 const PICTURE = 'data:image/png;base64,AAAA';

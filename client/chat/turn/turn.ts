@@ -5,8 +5,7 @@ import { state } from '../../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { setVoiceState } from '../../state/voice-state.ts';
 import type { TurnPhase } from '../roleplay/options.ts';
-import { speech } from '../services.ts';
-import type { TurnKey } from '../types.ts';
+import { speech, type TurnKey } from '../services.ts';
 import { appendTurnReasoning, beginTurnTrace, createTurnTrace, keepTurnTrace, recordTurnPhase } from './trace.ts';
 
 /** "dropped": the conversation was deleted meanwhile, and the reply with it. */

@@ -3,9 +3,13 @@ import { activeReplyAborts, stopAiReply, turnEvents } from '../../chat/turn/inde
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { leavePage, view } from '../../state/view.ts';
-import { isComposingKey } from '../../ui/keyboard.ts';
 import { controls } from '../../ui/controls.ts';
+import { showCustomAlert } from '../../ui/dialogs.ts';
+import { elements } from '../../ui/elements.ts';
+import { onFileChosen } from '../../ui/file-input.ts';
+import { isComposingKey } from '../../ui/keyboard.ts';
 import { dropStrayClicks } from '../../ui/stray-clicks.ts';
+import { draw, html, nothing } from '../../ui/template.ts';
 import { keepPlace, leftOff } from '../left-off.ts';
 import {
   attachPicture,
@@ -16,10 +20,6 @@ import {
 } from './picture.ts';
 import { processVoiceInput, submitText } from './submit.ts';
 import { closeComposerToolsMenu, startToolsMenu } from './tools-menu.ts';
-import { onFileChosen } from '../../ui/file-input.ts';
-import { showCustomAlert } from '../../ui/dialogs.ts';
-import { elements } from '../../ui/elements.ts';
-import { draw, html, nothing } from '../../ui/template.ts';
 
 /** The send button becomes the stop button, and then the microphone. A click this soon was meant for the button before. */
 const DOUBLE_TAP_MS = 500;

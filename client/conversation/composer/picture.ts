@@ -1,6 +1,6 @@
+import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 /** The picture attached to the next message. */
 import { port } from '../../base/port.ts';
-import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { openPicture, paintJpeg } from '../../ui/picture.ts';
 

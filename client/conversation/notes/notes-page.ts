@@ -1,18 +1,18 @@
-/** The page of favourites: messages and quotes of the day. */
-import { userDisplayName } from '../../state/profile/index.ts';
-import { enterPage, leavePage, switchConversation, view } from '../../state/view.ts';
-import { markChosen } from '../../ui/choice.ts';
-import { showCustomConfirm } from '../../ui/dialogs.ts';
-import { closablePanel, type ClosablePanel, giveFocusBack } from '../../ui/overlay.ts';
-import { draw, html, icon, repeat, type TemplateResult } from '../../ui/template.ts';
-import { favoriteSpeaker, favoriteText, findFavorite, getNotesData, removeFavorite } from './favorites.ts';
 import { findConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { conversationTitle } from '../../state/conversation-records.ts';
+/** The page of favourites: messages and quotes of the day. */
+import { userDisplayName } from '../../state/profile/index.ts';
 import type { Favorite } from '../../state/records.ts';
+import { enterPage, leavePage, switchConversation, view } from '../../state/view.ts';
+import { markChosen } from '../../ui/choice.ts';
+import { showCustomConfirm } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
+import { closablePanel, type ClosablePanel, giveFocusBack } from '../../ui/overlay.ts';
+import { draw, html, icon, repeat, type TemplateResult } from '../../ui/template.ts';
 import { timeOfDay } from '../../ui/time-of-day.ts';
 import { showMessage } from '../history/history-view.ts';
+import { favoriteSpeaker, favoriteText, findFavorite, getNotesData, removeFavorite } from './favorites.ts';
 
 const search = elements.notesSearch as HTMLInputElement;
 const tabs = document.querySelectorAll<HTMLElement>('.notes-tab');

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { control, pick } from '../../../test/controls.ts';
 import { emptyStore } from '../../../test/memory-store.ts';
-import { chatSettingsOf } from '../../chat/models/pairs.ts';
+import { chatSettingsOf } from '../../providers/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
 import type { Conversation } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';

@@ -1,15 +1,15 @@
 /** The dialog for the settings of one conversation: its persona, model and world. Nothing is written before the user saves. */
 import { cutText } from '../../base/text.ts';
-import { chatModelKey, chatModelPairOptions, parseChatModelKey } from '../../chat/models/pairs.ts';
+import { chatModelKey, chatModelPairOptions, parseChatModelKey } from '../../providers/models/pairs.ts';
 import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
 import { conversationBotAvatar, conversationBotName } from '../../state/cards/binding.ts';
 import { UNNAMED } from '../../state/cards/index.ts';
-import { profileFileToAvatar } from '../../ui/avatar.ts';
 import type { Conversation } from '../../state/records.ts';
-import { onFileChosen } from '../../ui/file-input.ts';
-import { closablePanel, type ClosablePanel } from '../../ui/overlay.ts';
+import { profileFileToAvatar } from '../../ui/avatar.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
+import { onFileChosen } from '../../ui/file-input.ts';
+import { closablePanel, type ClosablePanel } from '../../ui/overlay.ts';
 import { draw, html } from '../../ui/template.ts';
 import { changeConversation } from '../lifecycle/conversations.ts';
 import { personaFace } from '../persona-face.ts';

@@ -1,6 +1,6 @@
+import type { TurnKey } from '../../chat/services.ts';
 /** The running turns as screens show them, and the messages that got no reply. */
 import { showsWithVoice, turnEvents } from '../../chat/turn/index.ts';
-import type { TurnKey } from '../../chat/types.ts';
 import { sanitizeStreamingPreviewText } from './preview-text.ts';
 
 export interface LiveTurn extends TurnKey {

@@ -1,6 +1,6 @@
 /** What of a reply may be shown while the model is still writing it. */
 import { stripReplyTags, TAG_NAMES } from '../../chat/roleplay/reply-tags.ts';
-import { stripThinkTags } from '../../chat/thoughts.ts';
+import { stripThinkTags } from '../../providers/chat/thoughts.ts';
 
 // Each reaches to the end of the text while it is still open.
 const SCENES = /<scene>[^<\r\n]*(?:<\/scene>|(?:<\/?\w*)?$)/gi;

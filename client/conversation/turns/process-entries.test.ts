@@ -1,5 +1,4 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { processArgEntries, processDurationLabel, processEntries, processSummary } from './process-entries.ts';
 import {
   appendTurnReasoning,
   beginTurnTrace,
@@ -9,6 +8,7 @@ import {
   turnTrace,
   updateTurnTool,
 } from '../../chat/turn/trace.ts';
+import { processArgEntries, processDurationLabel, processEntries, processSummary } from './process-entries.ts';
 
 afterEach(() => void vi.useRealTimers());
 

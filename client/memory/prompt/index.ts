@@ -4,9 +4,9 @@ import type { RecallQuery } from '../../chat/services.ts';
 import { state } from '../../state/app-state.ts';
 import { planIsOver } from '../day-hint.ts';
 import { cleanMemoryPromptText, getRecentDiary, MEMORY_DAYS } from '../entries.ts';
+import { getMemoryVectorScoreMap } from '../vectors/recall.ts';
 import { getRelatedMemories } from './related-diary.ts';
 import { selectRoleplayMemoryItems } from './relevance.ts';
-import { getMemoryVectorScoreMap } from '../vectors/recall.ts';
 
 const ITEM_CHARS = 360;
 const DIARY_CHARS = 800;

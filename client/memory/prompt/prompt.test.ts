@@ -1,10 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { type DiaryEntry, emptyMemoryCore } from '../../../common/memory.ts';
 import { state } from '../../state/app-state.ts';
+import { getMemoryVectorScoreMap, getPrefetchedMemoryRecall, type RecallHit } from '../vectors/recall.ts';
 import { formatMemoryForPrompt, formatRoleplayMemoryForPrompt } from './index.ts';
 import { getRelatedMemories } from './related-diary.ts';
 import { buildMemoryRecallKeywords, scoreRoleplayMemoryText } from './relevance.ts';
-import { getMemoryVectorScoreMap, getPrefetchedMemoryRecall, type RecallHit } from '../vectors/recall.ts';
 
 vi.mock('../vectors/recall.ts', async (original) => ({
   ...(await original<object>()),

@@ -9,8 +9,8 @@ import { state } from '../../state/app-state.ts';
 import type { Conversation } from '../../state/records.ts';
 import { type DayHint, dayOrMonthOf, recallDiaryDateMatches } from '../day-hint.ts';
 import { diaryEntriesOf, searchMemoryItems } from '../item-search.ts';
-import { findQuotes, lastWords, type Quote } from './quotes.ts';
 import { recallMemoriesByVector, type RecallHit, rerankMemoryTexts } from '../vectors/recall.ts';
+import { findQuotes, lastWords, type Quote } from './quotes.ts';
 
 const VECTOR_TIMEOUT_MS = 8000;
 const VECTOR_HITS = 24;

@@ -7,8 +7,8 @@ import { loadConversations } from '../../state/conversations.ts';
 import type { Conversation } from '../../state/records.ts';
 import { dayOrMonthOf, planIsOver, recallDiaryDateMatches } from '../day-hint.ts';
 import { searchMemoryItems } from '../item-search.ts';
-import { type RecallSearch, runRecallSearch } from './index.ts';
 import { recallMemoriesByVector, type RecallHit, rerankMemoryTexts } from '../vectors/recall.ts';
+import { type RecallSearch, runRecallSearch } from './index.ts';
 
 vi.mock('../vectors/recall.ts', { spy: true });
 vi.mock('../item-search.ts', { spy: true });

@@ -2,11 +2,11 @@
 import { emptyMemoryCore, type MemoryCore, memoryCoreIsEmpty } from '../../../common/memory.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { cutText } from '../../base/text.ts';
-import { callChatAPI } from '../../chat/call-chat.ts';
-import { memoryChatSettings } from '../../chat/models/pairs.ts';
 import { NO_WORDS } from '../../chat/prompt/dialogue.ts';
 import { isAgentResult } from '../../chat/turn/tool-replies.ts';
-import type { ChatTarget, RequestMessage } from '../../chat/types.ts';
+import { callChatAPI } from '../../providers/call-chat.ts';
+import { memoryChatSettings } from '../../providers/models/pairs.ts';
+import type { ChatTarget, RequestMessage } from '../../providers/types.ts';
 import { findConversation, state } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
 import { conversationTitle, historyEnd, loadHistory } from '../../state/conversation-records.ts';

@@ -1,6 +1,6 @@
+import { joinTexts } from '../../../common/memory-merge.ts';
 /** Merges the diary, in which a conversation has one entry a day. */
 import type { DiaryEntry } from '../../../common/memory.ts';
-import { joinTexts } from '../../../common/memory-merge.ts';
 import { sortedByDay, todayDateStr } from '../days.ts';
 import type { DiaryRow } from './answer.ts';
 import { likeness, ownPairs, pairsOf } from './likeness.ts';

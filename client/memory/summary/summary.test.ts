@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { emptyMemoryCore, type MemoryCore } from '../../../common/memory.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
-import { callChatAPI } from '../../chat/call-chat.ts';
+import { callChatAPI } from '../../providers/call-chat.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
@@ -11,7 +11,7 @@ import { formatMemoryForPrompt } from '../prompt/index.ts';
 import { requestMemorySummary } from './index.ts';
 import { runManualMemorySummary } from './manual.ts';
 
-vi.mock('../../chat/call-chat.ts', async (original) => ({ ...(await original<object>()), callChatAPI: vi.fn() }));
+vi.mock('../../providers/call-chat.ts', async (original) => ({ ...(await original<object>()), callChatAPI: vi.fn() }));
 vi.mock('../core.ts', () => ({ saveMemoryCore: vi.fn(), refreshMemoryCore: vi.fn() }));
 vi.mock('../prompt/index.ts', () => ({ formatMemoryForPrompt: vi.fn() }));
 vi.mock('../../ui/dialogs.ts', () => ({ showCustomAlert: vi.fn(async () => true), showToast: vi.fn() }));

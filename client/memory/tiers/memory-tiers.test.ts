@@ -1,9 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
 import { type DiaryEntry, emptyMemoryCore, type MemoryCore } from '../../../common/memory.ts';
+import { CONVERSATIONS_KEY } from '../../../common/record-lists.ts';
 import { emptyStore } from '../../../test/memory-store.ts';
 import { message } from '../../../test/messages.ts';
 import { state } from '../../state/app-state.ts';
-import { CONVERSATIONS_KEY } from '../../../common/record-lists.ts';
 import { readConversations } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';

@@ -1,10 +1,10 @@
 import { beforeEach, expect, test } from 'vitest';
 import { emptyMemoryCore } from '../../../common/memory.ts';
+import { CONVERSATIONS_KEY } from '../../../common/record-lists.ts';
 import { cutHistory, emptyStore, values } from '../../../test/memory-store.ts';
 import { message } from '../../../test/messages.ts';
 import { state } from '../../state/app-state.ts';
 import { loadConversations, saveConversations } from '../../state/conversations.ts';
-import { CONVERSATIONS_KEY } from '../../../common/record-lists.ts';
 import { memoryItems, newestMessageItems } from './corpus.ts';
 
 beforeEach(() => emptyStore());

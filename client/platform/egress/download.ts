@@ -3,8 +3,8 @@ import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { inferApiErrorCode } from '../../base/errors/reply-errors.ts';
 import { getNativeByokHttpPlugin } from '../runtime.ts';
 import type { PostOptions } from './json-requests.ts';
-import { readBody } from './result.ts';
 import { fetchFromDevice } from './relay.ts';
+import { readBody } from './result.ts';
 
 /** Downloads an audio file from the URL that a provider has returned. */
 export async function getBinaryFromDevice(

@@ -9,7 +9,7 @@ import {
   type Answer,
   type FakeProvider,
 } from '../../../test/fake-provider.ts';
-import { openAICompatible as format } from '../../chat/providers/openai-compatible.ts';
+import { openAICompatible as format } from '../../providers/chat/openai-compatible.ts';
 
 const realFetch = fetch;
 let provider: FakeProvider;

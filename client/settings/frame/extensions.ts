@@ -1,3 +1,4 @@
+import { isNarrow } from '../../base/layout.ts';
 /**
  * The three pages of the extensions tab. Their buttons stand in a branch under the tab's own button.
  * On a narrow page the row of tabs would clip the branch, so it moves into the panel as a menu.
@@ -5,7 +6,6 @@
 import { state, type AppState } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { elements } from '../../ui/elements.ts';
-import { isNarrow } from '../../base/layout.ts';
 
 /** Pixels between the button and the menu. */
 const EXT_BRANCH_OFF_Y = 6;

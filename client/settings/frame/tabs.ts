@@ -1,10 +1,10 @@
+import { isNarrow } from '../../base/layout.ts';
 /**
  * The tabs of the settings. Plug-ins add buttons and panels of their own, so the tab that is shown
  * is marked by classes on them and kept nowhere else.
  */
 import { changes } from '../../state/changes.ts';
 import { elements } from '../../ui/elements.ts';
-import { isNarrow } from '../../base/layout.ts';
 import { findProvider } from '../models/kinds.ts';
 import { modelsPage, modelsPageMoved, resetModelSectionPage, type ModelView } from '../models/page.ts';
 import { ensureExtTab, isExtBranchOpen, switchExtTab, toggleExtBranch, type ExtTab } from './extensions.ts';

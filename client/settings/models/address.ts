@@ -1,5 +1,5 @@
 import { isLocalAddress } from '../../base/gap.ts';
-import { stripChatFunctionSuffix } from '../../chat/models/base-url.ts';
+import { stripChatFunctionSuffix } from '../../providers/base-url.ts';
 
 /** Endpoint paths that users paste along with a base URL, besides those of the chat formats. */
 const OPERATION = /\/(embeddings|rerank|audio\/speech|models)$/i;

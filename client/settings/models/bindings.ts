@@ -3,10 +3,10 @@
  * All of it changes the settings in memory; `changeSettings` saves.
  */
 import { firstReady } from '../../base/gap.ts';
-import { boundChatPair, isChatModelBinding, parseChatModelBinding } from '../../chat/auxiliary/targets.ts';
-import { useOf } from '../../chat/models/model-use.ts';
-import { chatModelKey, chatProviderById, parseChatModelKey } from '../../chat/models/pairs.ts';
-import { activeTtsProvider } from '../../chat/speech/output-settings.ts';
+import { boundChatPair, isChatModelBinding, parseChatModelBinding } from '../../providers/auxiliary/targets.ts';
+import { useOf } from '../../providers/models/model-use.ts';
+import { chatModelKey, chatProviderById, parseChatModelKey } from '../../providers/models/pairs.ts';
+import { activeTtsProvider } from '../../providers/speech/output-settings.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatModelPair, ProviderProfile } from '../../state/records.ts';
 import { chatModelChoices, followChat, isOffered, providerLabel, type Choice } from './choices.ts';

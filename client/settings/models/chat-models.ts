@@ -1,12 +1,12 @@
 /** The models of the open chat provider: those the user has configured, and those that the provider offers. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
-import { callChatAPI } from '../../chat/call-chat.ts';
-import { fetchModelList } from '../../chat/models/model-list.ts';
-import { chatModelKey, chatProviderToSettings } from '../../chat/models/pairs.ts';
+import { callChatAPI } from '../../providers/call-chat.ts';
+import { fetchModelList } from '../../providers/models/model-list.ts';
+import { chatModelKey, chatProviderToSettings } from '../../providers/models/pairs.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
-import { isComposingKey } from '../../ui/keyboard.ts';
 import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
+import { isComposingKey } from '../../ui/keyboard.ts';
 import { draw, html, repeat, type TemplateResult } from '../../ui/template.ts';
 import { changeSettings } from '../save.ts';
 import { askByButton, alertModelListFailure } from './ask-provider.ts';

@@ -1,7 +1,7 @@
 /** The options of the selects and pickers for models. */
-import { chatCurrentBindingValue } from '../../chat/auxiliary/targets.ts';
-import type { OfferedModel } from '../../chat/models/model-list.ts';
-import { chatModelPairOptions, providerName } from '../../chat/models/pairs.ts';
+import { chatCurrentBindingValue } from '../../providers/auxiliary/targets.ts';
+import type { OfferedModel } from '../../providers/models/model-list.ts';
+import { chatModelPairOptions, providerName } from '../../providers/models/pairs.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import type { ModelKind } from './kinds.ts';
 

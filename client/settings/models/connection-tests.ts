@@ -1,7 +1,8 @@
 /** The connection tests of the providers that don't chat. Each sends one small, real request. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
-import { callEmbeddingAPI } from '../../chat/auxiliary/embedding.ts';
-import { callRerankAPI } from '../../chat/auxiliary/rerank.ts';
+import type { EgressResult } from '../../platform/egress/index.ts';
+import { callEmbeddingAPI } from '../../providers/auxiliary/embedding.ts';
+import { callRerankAPI } from '../../providers/auxiliary/rerank.ts';
 import {
   ASR_TARGET_SAMPLE_RATE,
   asrTarget,
@@ -10,11 +11,10 @@ import {
   isStreamingAsrModel,
   sendRecording,
   type AsrTarget,
-} from '../../chat/speech/input.ts';
-import { generateTtsAudio, requestMinimaxAudio } from '../../chat/speech/output.ts';
-import { ttsGap, ttsProviderSettings } from '../../chat/speech/output-settings.ts';
-import { float32ToWavBase64 } from '../../chat/speech/wav.ts';
-import type { EgressResult } from '../../platform/egress/index.ts';
+} from '../../providers/speech/input.ts';
+import { ttsGap, ttsProviderSettings } from '../../providers/speech/output-settings.ts';
+import { generateTtsAudio, requestMinimaxAudio } from '../../providers/speech/output.ts';
+import { float32ToWavBase64 } from '../../providers/speech/wav.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import type { ModelKind } from './kinds.ts';
 

@@ -1,5 +1,5 @@
 /** The fields of a provider's detail: which control shows which member, and how an edit changes the provider. */
-import { UNNAMED_PROVIDER } from '../../chat/models/pairs.ts';
+import { UNNAMED_PROVIDER } from '../../providers/models/pairs.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret, setProviderSecret } from '../../state/settings/index.ts';
 import { isWebAddress, tidyAddress, tidyKey } from './address.ts';

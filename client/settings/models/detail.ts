@@ -2,10 +2,9 @@
  * The detail of the open provider. Each kind has one form in the page's markup, which shows one
  * provider after the other. An edit is saved in the provider that was shown when it was typed.
  */
-import { fetchOfferedModels } from '../../chat/models/model-list.ts';
-import { providerName } from '../../chat/models/pairs.ts';
-import { MIMO_VOICE_CLONE, MIMO_VOICE_DESIGN } from '../../chat/speech/output-settings.ts';
-import { speech } from '../../chat/services.ts';
+import { fetchOfferedModels } from '../../providers/models/model-list.ts';
+import { providerName } from '../../providers/models/pairs.ts';
+import { cloneSample, MIMO_VOICE_CLONE, MIMO_VOICE_DESIGN } from '../../providers/speech/output-settings.ts';
 import { CHAT_API_FORMATS, chatFormatOf, DEFAULT_CHAT_FORMAT } from '../../state/config/formats.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
@@ -15,8 +14,8 @@ import { changeSettings, endEditing, autoSave, show } from '../save.ts';
 import { freeTestButton } from '../test-button.ts';
 import { askByButton, alertModelListFailure } from './ask-provider.ts';
 import { startChatModels } from './chat-models.ts';
-import { TEST_CONNECTION } from './connection-tests.ts';
 import { firstModelFor } from './choices.ts';
+import { TEST_CONNECTION } from './connection-tests.ts';
 import { DETAIL_FIELDS, editMember, memberText } from './detail-fields.ts';
 import { openMissingField } from './gap-field.ts';
 import { findProvider, KINDS, templateOf, type ModelKind } from './kinds.ts';
@@ -124,7 +123,7 @@ function updateMimoTtsModelUI(model: string) {
   ];
   for (const id of ['mimoTtsVoiceFields', 'mimoTtsVoiceDesignFields', 'mimoTtsVoiceCloneFields'])
     byId(id).classList.toggle('hidden', id !== (fields ?? 'mimoTtsVoiceFields'));
-  if (model === MIMO_VOICE_CLONE) void speech.current?.ensureBuiltinMimoCloneSample();
+  if (model === MIMO_VOICE_CLONE) void cloneSample.current?.ensureBuiltinMimoCloneSample();
 }
 
 const testConnection = (button: HTMLButtonElement, kind: Exclude<ModelKind, 'chat'>, id: string) =>

@@ -1,11 +1,11 @@
 /** The five kinds of models. All differences between them are in this table. */
 import { ADDRESSES } from '../../base/addresses.ts';
 import type { Gap, ProviderRef } from '../../base/gap.ts';
-import { auxiliaryGap } from '../../chat/auxiliary/targets.ts';
-import { chatGap } from '../../chat/call-chat.ts';
-import { chatProviderToSettings } from '../../chat/models/pairs.ts';
-import { asrTarget } from '../../chat/speech/input.ts';
-import { ttsGap } from '../../chat/speech/output-settings.ts';
+import { auxiliaryGap } from '../../providers/auxiliary/targets.ts';
+import { chatGap } from '../../providers/call-chat.ts';
+import { chatProviderToSettings } from '../../providers/models/pairs.ts';
+import { asrTarget } from '../../providers/speech/input.ts';
+import { ttsGap } from '../../providers/speech/output-settings.ts';
 import { state } from '../../state/app-state.ts';
 import { CHAT_API_FORMATS, chatFormatOf, DEEPSEEK_DIRECT_BASE_URL } from '../../state/config/formats.ts';
 import {

@@ -1,7 +1,7 @@
+import { EXT_FLOAT_MQ, isNarrow } from '../../base/layout.ts';
 /** The models page: shows one of its views, and in the view of providers a list and a detail. */
 import { changes } from '../../state/changes.ts';
 import { view as screen } from '../../state/view.ts';
-import { EXT_FLOAT_MQ, isNarrow } from '../../base/layout.ts';
 import { dropStrayClicks } from '../../ui/stray-clicks.ts';
 import { draw, html, type TemplateResult } from '../../ui/template.ts';
 import { countProviders } from './bindings.ts';

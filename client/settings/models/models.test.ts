@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { emptyStore, values } from '../../../test/memory-store.ts';
-import { chatModelKey } from '../../chat/models/pairs.ts';
+import { chatModelKey } from '../../providers/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';

@@ -1,6 +1,6 @@
 /** The overview of the models page: one card for each kind, with the provider in use and a picker to change it. */
 import { gapAction, gapMark, type Gap } from '../../base/gap.ts';
-import { chatModelKey, chatModelLabel, chatProviderById, providerName } from '../../chat/models/pairs.ts';
+import { chatModelKey, chatModelLabel, chatProviderById, providerName } from '../../providers/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { draw, html, nothing, repeat, type TemplateResult } from '../../ui/template.ts';

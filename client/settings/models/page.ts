@@ -1,6 +1,6 @@
+import { isNarrow } from '../../base/layout.ts';
 /** The navigation state of the models page. */
 import { port } from '../../base/port.ts';
-import { isNarrow } from '../../base/layout.ts';
 import { flushAutoSave } from '../save.ts';
 import { findProvider, modelProviderList, type ModelKind } from './kinds.ts';
 

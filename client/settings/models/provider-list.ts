@@ -1,10 +1,10 @@
 /** How the providers look: the list of one kind, and the head above the open provider's detail. */
 import { gapMark } from '../../base/gap.ts';
-import { providerName } from '../../chat/models/pairs.ts';
+import { providerName } from '../../providers/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
-import { html, icon, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
+import { html, icon, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
 import { changeSettings } from '../save.ts';
 import { modelBindingCurrentId } from './bindings.ts';
 import { openMissingField } from './gap-field.ts';

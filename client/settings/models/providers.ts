@@ -1,10 +1,10 @@
 /** Adding, changing and deleting providers. All of it changes the settings in memory; `changeSettings` saves. */
 import { firstReady } from '../../base/gap.ts';
 import { newProviderId } from '../../base/ids.ts';
-import { useOf } from '../../chat/models/model-use.ts';
+import { useOf } from '../../providers/models/model-use.ts';
 import { state } from '../../state/app-state.ts';
-import { releaseConversations } from '../../state/conversations.ts';
 import { CHAT_API_FORMATS, chatFormatOf } from '../../state/config/formats.ts';
+import { releaseConversations } from '../../state/conversations.ts';
 import type { ChatModelPair, ProviderProfile } from '../../state/records.ts';
 import { setProviderSecret } from '../../state/settings/index.ts';
 import { findProvider, kindRow, modelProviderList, type ModelKind } from './kinds.ts';

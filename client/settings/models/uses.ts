@@ -1,6 +1,6 @@
 /** The preferences that say what the chat models are used for: the default, the fallback chain, and images. */
-import { cachedModelImageVerdict, visionModelLooksMultimodal } from '../../chat/models/image-verdict.ts';
-import { activeChatSettings, chatModelKey, chatModelLabel, chatProviderById } from '../../chat/models/pairs.ts';
+import { cachedModelImageVerdict, visionModelLooksMultimodal } from '../../chat/roleplay/image-verdict.ts';
+import { activeChatSettings, chatModelKey, chatModelLabel, chatProviderById } from '../../providers/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
 import { fillSelect } from '../../ui/fill-select.ts';
 import { draw, html, repeat, type TemplateResult } from '../../ui/template.ts';

@@ -2,7 +2,7 @@
  * The settings that are one control each: what the control shows, and what an edit writes.
  * `shows` replaces invalid stored values, and `writes` invalid input.
  */
-import { isChatModelBinding } from '../../chat/auxiliary/targets.ts';
+import { isChatModelBinding } from '../../providers/auxiliary/targets.ts';
 import { currentAgentAccess } from '../../state/agent-access.ts';
 import { state } from '../../state/app-state.ts';
 import { normalizeSamplingInput, type CHAT_SAMPLING_FIELDS } from '../../state/config/sampling.ts';

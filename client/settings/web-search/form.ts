@@ -1,6 +1,6 @@
 /** The form of web search, in the preferences of the models page. */
 import { gapAction } from '../../base/gap.ts';
-import { currentSearchProvider, SEARCH_PROVIDERS } from '../../chat/web-search/providers.ts';
+import { currentSearchProvider, SEARCH_PROVIDERS } from '../../providers/web-search/providers.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';

@@ -6,8 +6,8 @@ import {
   resolveSearchEndpoint,
   SEARCH_PROVIDERS,
   searchKey,
-} from '../../chat/web-search/providers.ts';
-import { requestSearch, type SearchFailure } from '../../chat/web-search/request.ts';
+} from '../../providers/web-search/providers.ts';
+import { requestSearch, type SearchFailure } from '../../providers/web-search/request.ts';
 import { state } from '../../state/app-state.ts';
 import type { SearchProviderId } from '../../state/config/search-providers.ts';
 import { DEFAULT_SETTINGS } from '../../state/settings/defaults.ts';

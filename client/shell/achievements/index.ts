@@ -1,5 +1,5 @@
 import { escapeHtml } from '../../base/html.ts';
-import { achievementsHost } from '../../mods/host.ts';
+import { achievementsHost } from '../../plugins/host/host.ts';
 import { closeOverlay, view } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { DEFS } from './definitions.ts';

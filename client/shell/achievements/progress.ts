@@ -1,8 +1,8 @@
 /** Counts what the user has done. */
 import { inSlices } from '../../base/in-slices.ts';
-import { registry } from '../../mods/registry.ts';
-import { isOnHere } from '../../mods/switches.ts';
 import { completeNow } from '../../platform/store/index.ts';
+import { registry } from '../../plugins/host/registry.ts';
+import { isOnHere } from '../../plugins/host/switches.ts';
 import { state } from '../../state/app-state.ts';
 import { eachMessage, historyArrived, messageCount } from '../../state/conversation-records.ts';
 import type { Conversation } from '../../state/records.ts';

@@ -1,7 +1,7 @@
-/** The header above the main area: the title of what is shown, and the model that answers. */
-import { chatGap } from '../../chat/call-chat.ts';
-import { activeChatSettings, chatSettingsOf, effectiveConversationModel } from '../../chat/models/pairs.ts';
 import { openConversationPromptEditor } from '../../conversation/own-settings/editor.ts';
+/** The header above the main area: the title of what is shown, and the model that answers. */
+import { chatGap } from '../../providers/call-chat.ts';
+import { activeChatSettings, chatSettingsOf, effectiveConversationModel } from '../../providers/models/pairs.ts';
 import { getCurrentConversation } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { DEFAULT_CHARACTER_CARD } from '../../state/persona/default-card.ts';

@@ -1,7 +1,7 @@
+import { isNarrow } from '../../base/layout.ts';
 /** Keeps the page as high as its visible part, also while an on-screen keyboard covers the rest. */
 import { scrollChatToBottom } from '../../conversation/history/history-scroll.ts';
 import { elements } from '../../ui/elements.ts';
-import { isNarrow } from '../../base/layout.ts';
 
 /** When to scroll to the focused field: the layout changes while the keyboard slides in. */
 const KEYBOARD_MS = [0, 180, 360];

@@ -5,8 +5,8 @@
 import { fromBase64 } from '../../base/base64.ts';
 import { nextTask } from '../../base/in-slices.ts';
 import { port } from '../../base/port.ts';
-import { float32ToWavBase64, WAV_URL_PREFIX } from '../../chat/speech/wav.ts';
 import { Store } from '../../platform/store/index.ts';
+import { float32ToWavBase64, WAV_URL_PREFIX } from '../../providers/speech/wav.ts';
 import { changeSettings } from '../../settings/save.ts';
 import { state } from '../../state/app-state.ts';
 import { decodeMono } from '../decode.ts';

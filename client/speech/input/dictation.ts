@@ -2,12 +2,12 @@
 import type { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { gapAction } from '../../base/gap.ts';
 import { nextTask } from '../../base/in-slices.ts';
-import { activeAsrProvider, asrTarget, type AsrTarget } from '../../chat/speech/input.ts';
 import { activeReplyAborts } from '../../chat/turn/index.ts';
 import { takeSpokenWords } from '../../conversation/composer/composer.ts';
+import { activeAsrProvider, asrTarget, type AsrTarget } from '../../providers/speech/input.ts';
 import { state } from '../../state/app-state.ts';
-import { setVoiceState } from '../../state/voice-state.ts';
 import { view } from '../../state/view.ts';
+import { setVoiceState } from '../../state/voice-state.ts';
 import { controls } from '../../ui/controls.ts';
 import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
 import { alertWithAction, gapField, showClientApiError } from '../../ui/error-alert.ts';

@@ -1,6 +1,7 @@
 /** Has the provider turn recorded speech into words. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { nextTask } from '../../base/in-slices.ts';
+import { throwProviderResponseError } from '../../platform/egress/index.ts';
 import {
   ASR_TARGET_SAMPLE_RATE,
   isAsrNoWordsError,
@@ -9,9 +10,8 @@ import {
   readTranscript,
   sendRecording,
   type AsrTarget,
-} from '../../chat/speech/input.ts';
-import { float32ToWavBase64 } from '../../chat/speech/wav.ts';
-import { throwProviderResponseError } from '../../platform/egress/index.ts';
+} from '../../providers/speech/input.ts';
+import { float32ToWavBase64 } from '../../providers/speech/wav.ts';
 
 const MIN_SECONDS = 0.15;
 const ASR_MIN_RMS = 0.006;

@@ -3,8 +3,8 @@
  * that was started by a touch, and the voice comes seconds after it.
  */
 import { unlessStopped } from '../../base/unless-stopped.ts';
-import { activeTtsProvider } from '../../chat/speech/output-settings.ts';
 import { pluginHost } from '../../platform/runtime.ts';
+import { activeTtsProvider } from '../../providers/speech/output-settings.ts';
 
 /** A sound ends this much later at most in the user's ears, with wireless headphones. */
 const LATENCY_MS = 1000;

@@ -4,6 +4,7 @@ import { fakeVendors } from '../../../test/fake-vendors.ts';
 import { emptyStore, values } from '../../../test/memory-store.ts';
 import { message } from '../../../test/messages.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
+import { NO_PLUGINS } from '../../../test/services.ts';
 import { drawHistory, startHistoryView } from '../../conversation/history/history-view.ts';
 import { pluginHost } from '../../platform/runtime.ts';
 import { state } from '../../state/app-state.ts';
@@ -13,7 +14,6 @@ import { gapField } from '../../ui/error-alert.ts';
 import { replayAIMessage } from './messages.ts';
 import { messageVoiceError, stopActiveVoicePlayback, voiceStatus } from './playback.ts';
 import { startVoiceCards } from './voice-card.ts';
-import { NO_PLUGINS } from '../../../test/services.ts';
 
 /** What is heard now. Each sound lasts until the test ends it. */
 const heard = new Set<Sound>();

@@ -1,7 +1,7 @@
 /** Text to sound: one of the last sounds, or else a new one from the provider. */
 import { unlessStopped } from '../../base/unless-stopped.ts';
-import { generateTtsAudio, readyTtsProvider } from '../../chat/speech/output.ts';
 import { sanitizeTtsText } from '../../chat/speakable-text.ts';
+import { generateTtsAudio, readyTtsProvider } from '../../providers/speech/output.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { playSound } from './loudspeaker.ts';

@@ -2,8 +2,8 @@
 import type { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { gapAction } from '../../base/gap.ts';
 import { safeAttrId } from '../../base/html.ts';
-import { activeTtsProvider, isTtsConfigured, ttsGap } from '../../chat/speech/output-settings.ts';
 import { messageRowShown } from '../../conversation/history/message-list.ts';
+import { activeTtsProvider, isTtsConfigured, ttsGap } from '../../providers/speech/output-settings.ts';
 import { changes } from '../../state/changes.ts';
 import { gapField } from '../../ui/error-alert.ts';
 import { draw, html, nothing } from '../../ui/template.ts';

@@ -2,13 +2,13 @@ import { CARDS_KEY, CURRENT_CARD_KEY, FIRST_CARD_ID, SINGLE_CARD_KEY } from '../
 import { isRecord } from '../../base/json.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
 import { Store } from '../../platform/store/index.ts';
+import { state } from '../app-state.ts';
 import { changes } from '../changes.ts';
+import { releaseConversations } from '../conversations.ts';
 import { DEFAULT_CHARACTER_CARD } from '../persona/default-card.ts';
 import type { CardEntry, CharacterCard } from '../records.ts';
 import { readStored, writeStored } from '../stored.ts';
 import { newCardId, normalizeCardList, normalizeCharacterCard } from './normalize.ts';
-import { state } from '../app-state.ts';
-import { releaseConversations } from '../conversations.ts';
 
 /** Built into older versions. A device that still runs one may store them again. */
 const RETIRED_BUILTIN_CARD_IDS = ['builtin_deepseek_whale'];

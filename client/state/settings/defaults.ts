@@ -1,8 +1,8 @@
+import type { McpServerConfig } from '../../../common/mcp.ts';
 import { ADDRESSES } from '../../base/addresses.ts';
 import { DEEPSEEK_DIRECT_BASE_URL } from '../config/formats.ts';
 import { DASHSCOPE_SYNC_URL } from '../config/presets.ts';
 import { DEFAULT_SEARCH_PROVIDER } from '../config/search-providers.ts';
-import type { McpServerConfig } from '../../../common/mcp.ts';
 import type { ChatModelPair, ProviderProfile } from '../records.ts';
 
 /** How hard a chat model may be asked to think. */

@@ -1,6 +1,6 @@
-import { asText, isRecord } from '../../base/json.ts';
 import { accessIn } from '../../../common/agent-access.ts';
 import { mcpServersOf } from '../../../common/mcp.ts';
+import { asText, isRecord } from '../../base/json.ts';
 import {
   CHAT_API_FORMATS,
   chatFormatOf,

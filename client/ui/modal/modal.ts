@@ -1,7 +1,7 @@
 /** The page's one dialog for questions and notices: fills it, and waits for the answer. */
 import { renderInline } from '../../base/markdown/inline.ts';
-import { isComposingKey } from '../keyboard.ts';
 import { elements } from '../elements.ts';
+import { isComposingKey } from '../keyboard.ts';
 import { closeOverlayPanel, focusDialog, giveFocusBack, openOverlayPanel } from '../overlay.ts';
 import { draw, html, unsafeHTML } from '../template.ts';
 import { literalText } from './literal.ts';

@@ -3,8 +3,8 @@ import { once } from 'node:events';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { startFamily } from '../../programs/family.ts';
 import { commandEnvironment } from '../../programs/environment.ts';
+import { startFamily } from '../../programs/family.ts';
 import { collectOutput } from '../../programs/output.ts';
 
 const LONGEST_MS = 120_000;

@@ -3,8 +3,8 @@ import { access, constants, lstat, mkdir, open, readdir, rename, rm, rmdir, stat
 import { basename, dirname, join, sep } from 'node:path';
 import { Refused } from '../../http.ts';
 import { encodeText, UTF_8 } from './encoding.ts';
-import { checkIsFile, readStart } from './read.ts';
 import { checkChangeable, checkDeletable, type Grounds } from './reach.ts';
+import { checkIsFile, readStart } from './read.ts';
 import { inFolder, realEntry, realPath } from './real-paths.ts';
 
 /** What is to be changed, as it was found before the user is asked. */

@@ -1,10 +1,10 @@
 /** The provider that the user is about to add. There is one draft at a time, and it lives as long as its form is shown. */
 import { port } from '../../../base/port.ts';
-import type { ProtocolVerdict } from '../../../chat/models/detect-protocol.ts';
 import { unsavedKey } from '../../../platform/log-forwarding/redaction.ts';
+import type { ProtocolVerdict } from '../../../providers/models/detect-protocol.ts';
+import { tidyAddress, tidyKey } from '../address.ts';
 import { kindRow, type ModelKind, type ServicePreset } from '../kinds.ts';
 import { modelsPage, setModelSectionView } from '../page.ts';
-import { tidyAddress, tidyKey } from '../address.ts';
 
 export type DraftText = 'name' | 'url' | 'key' | 'model';
 

@@ -1,14 +1,14 @@
 /** What needs answers of the service: fetching its models and adding the provider. Answers that come after the user has left the draft are ignored. */
 import { ClientApiError } from '../../../base/errors/client-api-error.ts';
-import { fetchOfferedModels } from '../../../chat/models/model-list.ts';
-import { chatModelKey } from '../../../chat/models/pairs.ts';
+import { fetchOfferedModels } from '../../../providers/models/model-list.ts';
+import { chatModelKey } from '../../../providers/models/pairs.ts';
 import { DEFAULT_CHAT_FORMAT } from '../../../state/config/formats.ts';
 import { changeSettings } from '../../save.ts';
+import { isWebAddress } from '../address.ts';
 import { applyModelBinding } from '../bindings.ts';
 import { firstModelFor } from '../choices.ts';
 import { openProviderDetail } from '../page.ts';
 import { addProvider } from '../providers.ts';
-import { isWebAddress } from '../address.ts';
 import { addressOf, candidatesOf, changeDraft, currentDraft, keyOf, type Draft, type DraftText } from './draft.ts';
 import { protocolOf, runModelAddDetect } from './protocol.ts';
 

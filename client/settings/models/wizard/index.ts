@@ -1,8 +1,8 @@
 /** The page on which the user adds a provider, in three steps: its kind, its service, and how to connect to it. */
 import { live } from 'lit-html/directives/live.js';
-import { isComposingKey } from '../../../ui/keyboard.ts';
-import { showToast } from '../../../ui/dialogs.ts';
 import { isNarrow } from '../../../base/layout.ts';
+import { showToast } from '../../../ui/dialogs.ts';
+import { isComposingKey } from '../../../ui/keyboard.ts';
 import { draw, html, nothing, repeat, type TemplateResult } from '../../../ui/template.ts';
 import { settingsSections } from '../../frame/sections.ts';
 import { alertModelListFailure } from '../ask-provider.ts';

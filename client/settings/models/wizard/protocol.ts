@@ -1,9 +1,9 @@
-/** Finds out the protocol of the new provider: by its address, and for chat by asking the service. */
-import { detectChatProtocolForCreate } from '../../../chat/models/detect-protocol.ts';
 import { isVendorUrl } from '../../../base/addresses.ts';
+/** Finds out the protocol of the new provider: by its address, and for chat by asking the service. */
+import { detectChatProtocolForCreate } from '../../../providers/models/detect-protocol.ts';
 import { CHAT_API_FORMATS, DEFAULT_CHAT_FORMAT, isChatFormat } from '../../../state/config/formats.ts';
-import { kindRow } from '../kinds.ts';
 import { isWebAddress } from '../address.ts';
+import { kindRow } from '../kinds.ts';
 import {
   addressOf,
   changeDraft,

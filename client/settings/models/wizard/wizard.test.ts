@@ -4,11 +4,11 @@ import { emptyStore } from '../../../../test/memory-store.ts';
 import { fetchFrom, speaks } from '../../../../test/provider-dialects.ts';
 import { state } from '../../../state/app-state.ts';
 import { freshSettings } from '../../../state/settings/defaults.ts';
+import { tidyAddress, tidyKey } from '../address.ts';
 import { modelBindingCurrentId } from '../bindings.ts';
 import { modelProviderList, type ModelKind } from '../kinds.ts';
 import { modelsPage, openProviderDetail, setModelSectionView } from '../page.ts';
 import { addProvider } from '../providers.ts';
-import { tidyAddress, tidyKey } from '../address.ts';
 import {
   candidatesOf,
   changeDraft,

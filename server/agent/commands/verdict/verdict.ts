@@ -1,8 +1,8 @@
 import type { Folders } from '../../free-places.ts';
 import { type Arguments, sortArguments } from './arguments.ts';
 import { openPlaces, type Places } from './places.ts';
-import type { Program } from './program.ts';
 import { POWERSHELL } from './powershell.ts';
+import type { Program } from './program.ts';
 import { RISKS } from './risks.ts';
 import { SH } from './sh.ts';
 import { type Call, type Shell, Unclear, type Word } from './shell.ts';

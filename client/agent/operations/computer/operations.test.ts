@@ -1,0 +1,221 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { AgentAccess } from '../../../../common/agent-access.ts';
+import { beginTurnTrace, createTurnTrace, recordTurnTool, type TurnToolItem } from '../../../chat/turn/trace.ts';
+import { state } from '../../../state/app-state.ts';
+import { showCustomConfirm } from '../../../ui/dialogs.ts';
+import { elements } from '../../../ui/elements.ts';
+import { OstrelOps } from '../../ops.ts';
+import { AgentRun } from '../../run.ts';
+import { startComputerOperations } from './operations.ts';
+
+startComputerOperations();
+
+const ask = vi.fn<(url: string, request: RequestInit) => Promise<Response>>();
+vi.stubGlobal('fetch', ask);
+
+let run: AgentRun;
+let row: TurnToolItem;
+
+beforeEach(() => {
+  ask.mockReset();
+  setAccess('strict');
+  Object.assign(state, { conversations: [{ id: 'c', title: '清单', messages: [] }], currentConversationId: 'c' });
+  beginTurnTrace('m', createTurnTrace());
+  run = new AgentRun({ conversationId: 'c', messageId: 'm' });
+  row = recordTurnTool('m', { state: 'running' })!;
+});
+
+const setAccess = (agentAccess: AgentAccess) => Object.assign(state.settings, { agentAccess });
+const invoke = (name: string, args: object) => OstrelOps.invoke(name, { ...args }, { run, row });
+const isAsked = () => !elements.customModal!.matches('.hidden, .animate-overlay-out');
+const shown = () => elements.customModalMessage!.textContent;
+
+/** What the server was sent, as "POST /path {body}" or "GET /path?query". */
+const sent = () =>
+  ask.mock.calls.map(([url, { method = 'GET', body }]) =>
+    `${method} ${url} ${body ?? ''}`.replace('/api/agent/', '').trim(),
+  );
+
+async function answer(question: string, button: 'customModalConfirmBtn' | 'customModalCancelBtn') {
+  await vi.waitFor(() => expect(isAsked() && elements.customModalTitle!.textContent).toBe(question));
+  elements[button]!.click();
+}
+
+test.for<[string, object, object, string]>([
+  ['file_ls', {}, { ok: true, path: '/w', entries: [] }, '目录内容（/w）：\n'],
+  [
+    'file_ls',
+    { path: '/a b&c' },
+    {
+      ok: true,
+      path: '/a b&c',
+      entries: [
+        { name: 'x', type: 'dir' },
+        { name: 'y', type: 'file', link: true },
+      ],
+    },
+    '目录内容（/a b&c）：\n📁 x\n📄 y（链接）',
+  ],
+  ['file_read', { path: 'a' }, { ok: true, path: '/w/a', content: '你好' }, '文件内容（/w/a）：\n你好'],
+  ['file_read', { path: 'a' }, { ok: true, path: '/w/a', content: '' }, '文件内容（/w/a）：\n（空文件）'],
+  ['file_write', { path: 'a', content: '' }, { ok: true, path: '/w/a' }, '✅ 已保存到：/w/a'],
+  ['file_delete', { path: 'a' }, { ok: true, path: '/w/a', wasDir: true }, '🗑️ 已删除目录：/w/a'],
+  ['pc_command', { command: 'ls' }, { ok: true, text: ' x\n' }, 'x'],
+  ['pc_command', { command: 'ls' }, { ok: true, text: '' }, '（命令已执行，没有输出）'],
+])('%s %o is done without a question', async ([name, args, reply, text]) => {
+  ask.mockImplementationOnce(async () => Response.json(reply));
+  expect(await invoke(name, args)).toMatchObject({ ok: true, text });
+  const [url, { body }] = ask.mock.calls[0]!;
+  const given = body ? JSON.parse(body as string) : Object.fromEntries(new URL(url, location.origin).searchParams);
+  expect(given).toMatchObject({ access: 'strict', ...args });
+  expect(isAsked()).toBe(false);
+});
+
+test.for<[string, object, Response | Error, string]>([
+  ['pc_command', { command: 'make' }, Response.json({ ok: false, text: 'no rule' }), 'no rule'],
+  ['pc_command', { command: 'false' }, Response.json({ ok: false, text: '' }), '命令执行失败'],
+  ['file_delete', { path: '/' }, Response.json({ ok: false, message: '不能删' }, { status: 403 }), '不能删'],
+  ['file_read', { path: 'a' }, new Response('<html>', { status: 502 }), 'HTTP 502'],
+  ['file_ls', {}, new TypeError('Failed to fetch'), '与本机服务的连接出了问题：本机服务没有回应，可能已经停止'],
+])('%s %o fails with the reason', async ([name, args, reply, text]) => {
+  ask.mockImplementationOnce(async () => (reply instanceof Error ? Promise.reject(reply) : reply));
+  expect(await invoke(name, args)).toMatchObject({ ok: false, refused: false, text });
+});
+
+const file = { path: ' %DESKTOP%/a b', content: 'x' };
+const command = { command: 'rm -r "x"\n' };
+
+test.for<[string, object, object, string, string[]]>([
+  [
+    'file_write',
+    file,
+    { needCreate: true },
+    '敏感操作确认：新建文件',
+    [
+      'POST write {"access":"strict","path":" %DESKTOP%/a b","content":"x","overwrite":false}',
+      'POST write {"access":"auto","path":" %DESKTOP%/a b","content":"x","overwrite":true}',
+    ],
+  ],
+  [
+    'file_write',
+    file,
+    { needOverwrite: true, path: '/me/桌面/a b' },
+    '危险操作确认：覆盖已有文件',
+    [
+      'POST write {"access":"strict","path":" %DESKTOP%/a b","content":"x","overwrite":false}',
+      'POST write {"access":"auto","path":" %DESKTOP%/a b","content":"x","overwrite":true}',
+    ],
+  ],
+  [
+    'file_delete',
+    { path: '/a' },
+    { needDelete: true, isDir: true },
+    '危险操作确认：删除文件',
+    [
+      'POST delete {"access":"strict","path":"/a","confirmed":false}',
+      'POST delete {"access":"auto","path":"/a","confirmed":true}',
+    ],
+  ],
+  [
+    'pc_command',
+    command,
+    { needApproval: true, reasons: ['删除文件'], approvalToken: 't' },
+    '危险操作确认：电脑命令',
+    [
+      'POST exec {"access":"strict","command":"rm -r \\"x\\"\\n"}',
+      'POST exec {"access":"auto","command":"rm -r \\"x\\"\\n","approvalToken":"t"}',
+    ],
+  ],
+])('%s %o waits for the user when the server says %o', async ([name, args, need, question, requests]) => {
+  const needed = async () => Response.json({ ok: false, ...need });
+  ask.mockImplementationOnce(needed);
+  const refused = invoke(name, args);
+  await answer(question, 'customModalCancelBtn');
+  expect(await refused).toMatchObject({ ok: false, refused: true, text: expect.stringMatching(/^用户没有允许/) });
+  expect(sent()).toEqual(requests.slice(0, 1));
+
+  // The second request carries the level of its own moment.
+  ask
+    .mockReset()
+    .mockImplementationOnce(needed)
+    .mockResolvedValueOnce(Response.json({ ok: true }));
+  const allowed = invoke(name, args);
+  await vi.waitFor(() => expect(row.result).toContain('正在等用户确认'));
+  setAccess('auto');
+  await answer(question, 'customModalConfirmBtn');
+  expect(await allowed).toMatchObject({ ok: true });
+  expect(sent()).toEqual(requests);
+  expect(row.result).toMatch(/^用户已允许/);
+
+  // Meanwhile the user has changed the level, or the server has forgotten its question.
+  setAccess('strict');
+  ask.mockReset().mockImplementation(needed);
+  const outdated = invoke(name, args);
+  await answer(question, 'customModalConfirmBtn');
+  expect(await outdated).toMatchObject({ ok: false, refused: false, text: expect.stringContaining('没有执行') });
+  expect([ask.mock.calls.length, isAsked()]).toEqual([2, false]);
+});
+
+test('the user sees a command to the letter', async () => {
+  const text = '# **安全**\n`ls` <b>x</b> [a](http://b)\u202e\u200b &amp;';
+  ask.mockImplementationOnce(async () => Response.json({ ok: false, needApproval: true, reasons: [] }));
+  const result = invoke('pc_command', { command: text });
+  await vi.waitFor(() => expect(isAsked()).toBe(true));
+  const literal = elements.customModalMessage!.querySelector('pre')!;
+  expect(literal.textContent).toBe('# **安全**\n`ls` <b>x</b> [a](http://b)\\u{202e}\\u{200b} &amp;');
+  expect(literal.childElementCount).toBe(0);
+  // Asked only because every command is, it isn't called dangerous.
+  expect(shown()).not.toContain('危险');
+  await answer('敏感操作确认：电脑命令', 'customModalCancelBtn');
+  await result;
+});
+
+test('a stop ends the request, or withdraws the question and no other', async () => {
+  ask.mockImplementationOnce(
+    (_, { signal }) => new Promise((_, reject) => signal!.addEventListener('abort', () => reject(signal!.reason))),
+  );
+  const running = invoke('pc_command', command);
+  run.stop();
+  expect(await running).toMatchObject({ ok: false });
+
+  run = new AgentRun(run);
+  ask.mockImplementation(async () => Response.json({ ok: false, needDelete: true }));
+  const other = showCustomConfirm('退出？', '别的问题');
+  const waiting = invoke('file_delete', { path: '/a' });
+  await vi.waitFor(() => expect(row.result).toContain('正在等用户确认'));
+  run.stop();
+  expect(await waiting).toMatchObject({ ok: false, refused: true });
+  await answer('别的问题', 'customModalConfirmBtn');
+  expect(await other).toBe(true);
+  expect(ask).toHaveBeenCalledTimes(2);
+});
+
+test('a question from another conversation says where she asks it', async () => {
+  state.currentConversationId = 'other';
+  ask.mockImplementationOnce(async () => Response.json({ ok: false, needCreate: true }));
+  const refused = invoke('file_write', { path: 'a', content: '' });
+  await answer('敏感操作确认：新建文件（在「清单」里）', 'customModalCancelBtn');
+  expect(await refused).toMatchObject({ refused: true });
+});
+
+test('the second click of a double click doesn’t answer the next question', async () => {
+  ask.mockImplementation(async () => Response.json({ ok: false, needCreate: true }));
+  const first = invoke('file_write', file);
+  const second = invoke('file_write', file);
+  await answer('敏感操作确认：新建文件', 'customModalCancelBtn');
+  await first;
+  await vi.waitFor(() => expect(isAsked()).toBe(true));
+  elements.customModalConfirmBtn!.dispatchEvent(new MouseEvent('click', { detail: 2 }));
+  elements.customModalCancelBtn!.click();
+  expect(await second).toMatchObject({ refused: true });
+});
+
+test.for<[AgentAccess, string[]]>([
+  ['off', []],
+  ['strict', ['list_files', 'read_file', 'save_file', 'delete_file', 'run_command']],
+  ['auto', ['list_files', 'read_file', 'save_file', 'run_command']],
+  ['full', ['list_files', 'read_file', 'save_file', 'delete_file', 'run_command']],
+])('at "%s" the persona is offered %o', ([access, tools]) => {
+  setAccess(access);
+  expect(OstrelOps.toolsForAccess().map((tool) => tool.function.name)).toEqual(tools);
+});

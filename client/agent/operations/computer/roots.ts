@@ -1,0 +1,45 @@
+/** Where the user's folders really lie, so that the persona doesn't guess their paths. */
+import { type AgentRoot, type AgentRootsReply, ROUTES } from '../../../../common/protocol.ts';
+import { fetchWithTimeout } from '../../../platform/egress/index.ts';
+import { IS_NATIVE_APP } from '../../../platform/runtime.ts';
+import { agentAccessDisabled, currentAgentAccess } from '../../../state/agent-access.ts';
+
+const TIMEOUT_MS = 6000;
+
+let roots: AgentRoot[] | null = null;
+let probe: Promise<AgentRoot[] | null> | null = null;
+
+/** Asks the server until it has answered once; null when it doesn't. */
+export function detectAgentRoots(): Promise<AgentRoot[] | null> {
+  probe ??= askServer().then((found) => {
+    roots = found;
+    if (!found) probe = null;
+    return found;
+  });
+  return probe;
+}
+
+async function askServer(): Promise<AgentRoot[] | null> {
+  if (IS_NATIVE_APP || agentAccessDisabled() || !/^https?:$/.test(location.protocol)) return null;
+  try {
+    const response = await fetchWithTimeout(`${ROUTES.agentRoots}?access=${currentAgentAccess()}`, {}, TIMEOUT_MS);
+    const reply = (await response.json()) as AgentRootsReply;
+    return reply.ok && Array.isArray(reply.roots) ? reply.roots : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Whether commands run in PowerShell, as on Windows, and not in `sh`. The folders' paths tell; false while nothing is known. */
+export const runsPowerShell = () => (roots ?? []).some(({ path }) => /^([a-z]:|\\\\)/i.test(path));
+
+/** For the prompt; empty while nothing is known. */
+export function agentRootsText(): string {
+  const places = (roots ?? []).filter(({ path }) => path);
+  if (agentAccessDisabled() || places.length === 0) return '';
+  return [
+    '# 这台电脑的真实位置（用户可能把桌面/文档移动过，**不要**按惯例猜 C:\\Users\\<用户名>\\Desktop）',
+    ...places.map(({ label, path }) => `${label} = ${path}`),
+    '需要这些位置时直接用上面的绝对路径，或用别名 %DESKTOP% / %DOCUMENTS% / %DOWNLOADS%（服务端会自动换成真实路径）。路径猜错会直接失败，所以不确定就先 [操作:列出文件 %DESKTOP%] 看一眼。',
+  ].join('\n');
+}

@@ -1,0 +1,58 @@
+/** The editor's button that tries a connection. What comes of it stands in a line below the text, since the dialog stays open. */
+import type { McpServerConfig } from '../../../../common/mcp.ts';
+import { elements } from '../../../ui/elements.ts';
+import type { ModalOptions } from '../../../ui/modal/modal.ts';
+import { normalizeImportedMcp, readPasted } from './import.ts';
+import { testServer } from './requests.ts';
+
+type Outcome = [tone: 'ok' | 'danger', text: string];
+
+/** `closed`: the dialog is gone, and its line with it. */
+export function makeMcpTestAction(closed: AbortSignal): ModalOptions['extraAction'] {
+  const line = makeTestStatusLine();
+  closed.addEventListener('abort', () => line.remove());
+  return {
+    text: '测试连接',
+    async onClick(text, { setText }) {
+      const [tone, outcome] = await test(text, closed, () => setText('连接中…'));
+      if (closed.aborted) return;
+      elements.customModalEditor!.after(line);
+      line.className = `mcp-test text-${tone}`;
+      line.textContent = outcome;
+      line.scrollTop = 0;
+      // With a phone's keyboard open, it may lie below.
+      line.scrollIntoView({ block: 'nearest' });
+    },
+  };
+}
+
+function makeTestStatusLine(): HTMLElement {
+  const line = document.createElement('p');
+  line.role = 'status';
+  return line;
+}
+
+async function test(text: string, closed: AbortSignal, onConnecting: () => void): Promise<Outcome> {
+  let server: McpServerConfig | null;
+  try {
+    const pasted = readPasted(text);
+    if ('list' in pasted && pasted.list.length === 0) return ['danger', 'mcpServers 是空的。'];
+    server = 'list' in pasted ? normalizeImportedMcp(...pasted.list[0]!) : normalizeImportedMcp('', pasted.single);
+  } catch (error) {
+    return ['danger', `JSON 解析失败，先修好格式再测试：\n${(error as Error).message}`];
+  }
+  if (!server) return ['danger', '需要 url（远程）或 command（本地），否则连不上。'];
+  onConnecting();
+  try {
+    const { ok, serverInfo, tools = [], message } = await testServer(server, closed);
+    const name = serverInfo?.name ? `（${serverInfo.name}）` : '';
+    return ok
+      ? [
+          'ok',
+          `✓ 连接成功${name} · ${tools.length} 个工具${tools.length > 0 ? `：${tools.join('、')}` : '（没有提供工具）'}`,
+        ]
+      : ['danger', `✗ 连不上${name}：${message || '未知原因'}（常见原因：地址写错、令牌无效、需要特定请求头）`];
+  } catch (error) {
+    return ['danger', `✗ 测试请求发不出去：${(error as Error).message}`];
+  }
+}

@@ -1,0 +1,86 @@
+/** Reads what the user has pasted into the editor: one server, or a list as makers of servers publish it. */
+import { type McpServerConfig, text, texts } from '../../../../common/mcp.ts';
+import { isRecord, parseJson } from '../../../base/json.ts';
+
+type Pasted = { list: [name: string, entry: unknown][] } | { single: unknown };
+
+/** Throws the place of the first fault, for the user. */
+export function readPasted(source: string): Pasted {
+  const config = parseConfig(source);
+  const list = listIn(config);
+  return list ? { list: Object.entries(list) } : { single: config };
+}
+
+/** Each also finds texts, which stay as they are. */
+const COMMENTS = /("(?:[^"\\]|\\.)*")|\/\/.*|\/\*[^]*?\*\//g;
+const LAST_COMMAS = /("(?:[^"\\]|\\.)*")|,(?=\s*(?:[}\]]|$))/g;
+
+/** Also JSON as it stands in settings files and manuals: with comments and last commas, or an entry without its braces. */
+function parseConfig(source: string): unknown {
+  try {
+    return JSON.parse(source);
+  } catch (error) {
+    // Chats and word processors turn all quotes into “these”.
+    const straight = source.includes('"') ? source : source.replace(/[“”]/g, '"');
+    const json = straight.replace(COMMENTS, '$1').replace(LAST_COMMAS, '$1').trim();
+    const config = parseJson(json.startsWith('"') ? `{${json}}` : json) ?? parseLine(source.trim());
+    if (config === null) throw new Error(placeOf(error as Error), { cause: error });
+    return config;
+  }
+}
+
+/** Browsers tell it in English, each in its own way. */
+function placeOf({ message }: Error): string {
+  const [, line, column] = /line (\d+) column (\d+)/.exec(message) ?? [];
+  if (line) return `第 ${line} 行第 ${column} 个字附近写错了`;
+  const words = /, (?:\.\.\.)?"(.*)"(?:\.\.\.)? is not valid JSON$/s.exec(message)?.[1];
+  if (words) return `「${words}」这里写错了`;
+  return /end of/i.test(message) ? '它没有写完，可能少复制了结尾' : message;
+}
+
+/** An address, or a line for the terminal, as a list of one that is named after it. One with quotes isn't taken apart. */
+function parseLine(line: string): object | null {
+  if (/^https?:\/\/\S+$/i.test(line))
+    return { mcpServers: { [URL.canParse(line) ? new URL(line).hostname : 'mcp']: { url: line } } };
+  if (!/^(npx|uvx|bunx|node|python3?|docker) [^\n"']+$/.test(line)) return null;
+  const [command, ...args] = line.split(/\s+/);
+  // Before docker's image may stand the values of its options.
+  const program = command === 'docker' ? args.at(-1) : args.find((arg) => !arg.startsWith('-'));
+  // Without the package's owner and version
+  const name = /([^/@:]+)(?:[@:][^/]*)?$/.exec(program ?? '')?.[1] ?? 'mcp';
+  return { mcpServers: { [name]: { command, args } } };
+}
+
+/** The servers by name. Programs wrap them in different ways. Null: this is one server, or nothing of the kind. */
+function listIn(config: unknown): Record<string, unknown> | null {
+  if (!isRecord(config)) return null;
+  const wrapped = [config.mcpServers, config.servers].find(isRecord) ?? listIn(config.mcp);
+  if (wrapped) return wrapped;
+  const holdsServers = Object.values(config).some((entry) => normalizeImportedMcp('', entry));
+  return holdsServers && !normalizeImportedMcp('', config) ? config : null;
+}
+
+/** One entry of a published list. Null when it names neither an address nor a command. */
+export function normalizeImportedMcp(name: string, raw: unknown): McpServerConfig | null {
+  if (!isRecord(raw)) return null;
+  const url = [raw.url, raw.serverUrl, raw.baseUrl, raw.endpoint].map(text).find(Boolean) ?? '';
+  // Some give the whole line as one list.
+  const [command, ...firstArgs] = [raw.command].flat().map(text);
+  if (!url && !command) return null;
+  const args = typeof raw.args === 'string' ? raw.args.split(/\s+/).filter(Boolean) : raw.args;
+  const program = {
+    command: command!,
+    args: [...firstArgs, ...(Array.isArray(args) ? args.map(String) : [])],
+    env: texts(raw.env),
+    cwd: text(raw.cwd),
+  };
+  const id = text(raw.id) || name || 'mcp';
+  return {
+    id,
+    name: text(raw.name) || name || id,
+    url,
+    ...(url ? { command: '', args: [], env: {}, cwd: '' } : program),
+    headers: texts(raw.headers ?? raw.httpHeaders),
+    enabled: raw.disabled !== true && raw.enabled !== false,
+  };
+}

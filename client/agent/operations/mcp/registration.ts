@@ -1,0 +1,100 @@
+/** The tools of the user's MCP servers as operations of the persona. */
+import type { McpServerTools } from '../../../../common/protocol.ts';
+import { port } from '../../../base/port.ts';
+import { saveNow } from '../../../platform/store/index.ts';
+import { state } from '../../../state/app-state.ts';
+import { OstrelOps } from '../../ops.ts';
+import { opName, parseOpName } from './names.ts';
+import { defineTool } from './operation.ts';
+import { fetchTools } from './requests.ts';
+
+export interface McpRegistrationResult {
+  ok: boolean;
+  /** How many tools there are now. */
+  count: number;
+  message: string;
+  servers?: McpServerTools[];
+}
+
+/** Whoever waits for the tools is answered by then, also while a server is still starting. */
+const ANSWER_MS = 10_000;
+
+/** Some providers refuse any request with more than 128 tools, our own among them. */
+const MAX_TOOLS = 100;
+
+let registeredNames: string[] = [];
+/** For each tool beyond the limit, the id of its server. */
+let leftOut: string[] = [];
+let lastServers: McpServerTools[] = [];
+let result: McpRegistrationResult;
+
+/** Ends the latest call. */
+let latest = new AbortController();
+let settled: Promise<unknown>;
+
+/** The tools on offer, or the state of a server, have changed. */
+export const mcpChanged = port<[]>('[MCP] 面板没有更新:');
+
+/**
+ * Asks for all tools anew, and follows the servers that are still starting. Each call takes the place of the one before,
+ * which gets the same answer: once no server is starting any more, or after ten seconds.
+ */
+async function registerMcpOps(): Promise<McpRegistrationResult> {
+  latest.abort();
+  latest = new AbortController();
+  result = { ok: false, count: registeredNames.length, message: '本机服务没有回答' };
+  settled = Promise.race([follow(latest.signal), new Promise((late) => setTimeout(late, ANSWER_MS))]);
+  let awaited;
+  // Another call may take this one's place meanwhile.
+  do await (awaited = settled);
+  while (awaited !== settled);
+  return result;
+}
+
+async function follow(signal: AbortSignal) {
+  if (!state.settings.mcpServers.some(({ enabled }) => enabled)) return register([]);
+  // The server goes by the stored list.
+  await saveNow();
+  let known: string | undefined = '';
+  while (known !== undefined && !signal.aborted) {
+    const reply = await fetchTools(known, signal);
+    if (signal.aborted) return;
+    register(reply.ok ? reply.servers : null, reply.message);
+    known = reply.servers.some(({ starting }) => starting) ? reply.state : undefined;
+  }
+}
+
+/** At once, so that no turn finds half of the tools. Null: the list couldn't be had. */
+function register(servers: McpServerTools[] | null, message = '') {
+  for (const name of registeredNames) OstrelOps.undefine(name);
+  lastServers = servers ?? lastServers;
+  const tools = (servers ?? [])
+    .filter(({ ok }) => ok)
+    .flatMap((server) => server.tools.map((tool) => [server, tool] as const));
+  leftOut = tools.slice(MAX_TOOLS).map(([{ id }]) => id);
+  registeredNames = tools
+    .slice(0, MAX_TOOLS)
+    .map(([server, tool]) => defineTool(server, tool))
+    .filter((name) => name !== null);
+  const count = registeredNames.length;
+  result = servers ? { ok: true, count, message, servers } : { ok: false, count, message };
+  mcpChanged.call();
+}
+
+/** For the user: how many tools a server has, and where all servers together have too many, how many she can use. */
+export function describeTools(id: string, count: number): string {
+  const unused = leftOut.filter((server) => server === id).length;
+  return `${count} 个工具${unused > 0 ? `，能用 ${count - unused} 个（合计最多 ${MAX_TOOLS} 个）` : ''}`;
+}
+
+export const OstrelMcp = {
+  registerMcpOps,
+  fetchTools: () => fetchTools(),
+  /** Of the last list that the server has sent. */
+  getServers: () => lastServers,
+  get registered() {
+    return [...registeredNames];
+  },
+  opName,
+  parseOpName,
+};

@@ -1,0 +1,59 @@
+/** What the page asks the server about the user's MCP servers. The server alone talks to them. */
+import type { McpServerConfig } from '../../../../common/mcp.ts';
+import {
+  type McpCallReply,
+  type McpCallRequest,
+  type McpServerState,
+  type McpStatusReply,
+  type McpTestReply,
+  type McpToolsReply,
+  ROUTES,
+} from '../../../../common/protocol.ts';
+import { isRecord, parseJson } from '../../../base/json.ts';
+import { fetchOwn } from '../../../platform/admission.ts';
+import { ask } from '../../../platform/ask-server.ts';
+import { currentAgentAccess } from '../../../state/agent-access.ts';
+
+/** Never rejects. `known`: the state that the page has already heard of; an answer comes once there is another. */
+export async function fetchTools(known = '', signal: AbortSignal | null = null) {
+  const query = new URLSearchParams({ access: currentAgentAccess(), known });
+  const reply = await ask<McpToolsReply>(`${ROUTES.mcpTools}?${query}`, { signal }).catch(
+    ({ message }: Error): McpToolsReply => ({ ok: false, message }),
+  );
+  return { message: '', servers: [], ...reply };
+}
+
+/** Null when the server can't tell. */
+export async function askForStates(): Promise<McpServerState[] | null> {
+  const reply = await ask<McpStatusReply>(ROUTES.mcpStatus).catch(() => null);
+  return reply?.ok ? reply.servers : null;
+}
+
+/** `message` is what the model reads, whatever came of the call. */
+export async function callTool(request: Omit<McpCallRequest, 'access'>, signal: AbortSignal): Promise<McpCallReply> {
+  try {
+    const response = await post(ROUTES.mcpCall, { access: currentAgentAccess(), ...request }, signal);
+    const reply = parseJson(await response.text());
+    if (!response.ok) return { ok: false, message: reply?.message || `HTTP ${response.status}` };
+    return { ...reply, ok: isRecord(reply) && reply.ok !== false, message: reply?.text || '（没有内容）' };
+  } catch (error) {
+    return { ok: false, message: `调用 MCP 工具失败：${(error as Error).message}` };
+  }
+}
+
+/** Rejects when nobody answers. */
+export async function testServer(server: McpServerConfig, signal: AbortSignal): Promise<McpTestReply> {
+  const response = await post(ROUTES.mcpTest, { server, access: currentAgentAccess() }, signal);
+  return parseJson(await response.text()) ?? { ok: false };
+}
+
+/** All of them start anew with the next list of tools. */
+export const stopServers = () => post(ROUTES.mcpStop, {}).catch(() => {});
+
+const post = (route: string, body: object, signal?: AbortSignal) =>
+  fetchOwn(route, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(body),
+    signal,
+  });

@@ -1,0 +1,29 @@
+/** Changes to the user's list of MCP servers. Each names its server by id, since others may have changed the list meanwhile. */
+import { type McpServerConfig, mcpServersOf } from '../../../../common/mcp.ts';
+import { changeSettings } from '../../../settings/save.ts';
+import { state } from '../../../state/app-state.ts';
+
+export function switchServer(id: string, enabled: boolean) {
+  change((servers) => servers.map((server) => (server.id === id ? { ...server, enabled } : server)));
+}
+
+export const removeServer = (id: string) => change((servers) => servers.filter((server) => server.id !== id));
+
+/** In the place of the server `replaces`, with its switch, or else at the end. */
+export function putServer(server: McpServerConfig, replaces?: string) {
+  change((servers) =>
+    servers.some(({ id }) => id === replaces)
+      ? servers.map((each) => (each.id === replaces ? { ...server, enabled: each.enabled } : each))
+      : [...servers, { ...server, enabled: true }],
+  );
+}
+
+/** An id that is in use gets a number. Returns the ids. */
+export function addServers(added: McpServerConfig[]): string[] {
+  change((servers) => [...servers, ...added]);
+  return state.settings.mcpServers.slice(-added.length).map(({ id }) => id);
+}
+
+/** The list is at once as the server and the next start of the page read it. */
+const change = (edit: (servers: McpServerConfig[]) => McpServerConfig[]) =>
+  changeSettings(() => void (state.settings.mcpServers = mcpServersOf(edit(state.settings.mcpServers))));

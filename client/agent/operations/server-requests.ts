@@ -1,0 +1,88 @@
+/** Has the server carry out a step of an operation, and asks the user where the server leaves it to them. */
+import type { AgentReply } from '../../../common/protocol.ts';
+import { isRecord, parseJson } from '../../base/json.ts';
+import { updateTurnTool } from '../../chat/turn/trace.ts';
+import { fetchOwn } from '../../platform/admission.ts';
+import { currentAgentAccess } from '../../state/agent-access.ts';
+import { type Approval, requestApproval } from '../approvals.ts';
+import type { OperationContext, OperationResult } from '../ops.ts';
+import type { AgentRun } from '../run.ts';
+
+export interface Question extends Approval {
+  /** Shown with the step while the user decides. */
+  waiting: string;
+  /** Shown once they have allowed it. */
+  allowed: string;
+  /** For the model, when they haven't. */
+  refused: string;
+}
+
+/** The user has refused. The message is for the model. */
+class NotAllowed extends Error {}
+
+/** What the model is told of an operation that threw this. */
+export const failureOf = (error: unknown): OperationResult => ({
+  ok: false,
+  refused: error instanceof NotAllowed,
+  text: (error as Error).message,
+});
+
+const OUTDATED = '用户允许以后，权限或目标又有了变化，所以这一步没有执行。仍然需要的话请重新来一次，用户会再确认。';
+
+/** Sends the request and, where the server leaves it to the user, once more with their consent. */
+export async function withConsent<Reply extends AgentReply>(
+  { run, row }: OperationContext,
+  send: (consent: Reply | null) => Promise<Reply>,
+  questionFor: (reply: Reply) => Question | null,
+): Promise<Reply> {
+  const reply = await send(null);
+  const question = questionFor(reply);
+  if (!question) return succeeded(reply);
+  updateTurnTool(row, { result: question.waiting });
+  if (!(await requestApproval(run, question))) throw new NotAllowed(question.refused);
+  updateTurnTool(row, { result: question.allowed, resetTimer: true });
+  const final = await send(reply);
+  if (questionFor(final)) throw new Error(OUTDATED);
+  return succeeded(final);
+}
+
+/** The reply of a step that was done. Throws the reason of one that wasn't. */
+export function succeeded<Reply extends AgentReply>(reply: Reply): Reply {
+  if (!reply.ok) throw new Error(reply.message || '未知错误');
+  return reply;
+}
+
+export function get<Reply extends AgentReply>(run: AgentRun, route: string, path: string): Promise<Reply> {
+  const query = new URLSearchParams({ access: currentAgentAccess(), ...(path && { path }) });
+  return answerOf(run, `${route}?${query}`);
+}
+
+export function post<Request, Reply extends AgentReply>(
+  run: AgentRun,
+  route: string,
+  request: Omit<Request, 'access'>,
+  describeStatus?: (status: number) => string,
+) {
+  const options = {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ access: currentAgentAccess(), ...request }),
+  };
+  return answerOf<Reply>(run, route, options, describeStatus);
+}
+
+/** `describeStatus`: the reason for the model when the answer is none of the server's own. */
+async function answerOf<Reply extends AgentReply>(
+  run: AgentRun,
+  url: string,
+  request?: RequestInit,
+  describeStatus = (status: number) => `HTTP ${status}`,
+): Promise<Reply> {
+  try {
+    const response = await fetchOwn(url, { ...request, signal: run.signal });
+    const reply = parseJson(await response.text());
+    return isRecord(reply) ? (reply as Reply) : ({ ok: false, message: describeStatus(response.status) } as Reply);
+  } catch (error) {
+    throw new Error(`与本机服务的连接出了问题：${(error as Error).message}`, { cause: error });
+  }
+}

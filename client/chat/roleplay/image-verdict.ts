@@ -1,0 +1,73 @@
+import { activeChatSettings } from '../../providers/models/pairs.ts';
+import type { ChatTarget } from '../../providers/types.ts';
+/**
+ * Whether a chat model accepts pictures. Some refuse them, and only a real request tells. The settings keep the
+ * verdict on one model at a time.
+ */
+import { state } from '../../state/app-state.ts';
+import { persistSettings } from '../../state/settings/index.ts';
+import { chatNotice, type ChatNotice } from '../notices.ts';
+
+function modelVisionCacheKey(baseUrl: string, model: string): string {
+  return `${baseUrl.trim().replace(/\/+$/, '')}|${model.trim()}`;
+}
+
+/** The verdict on the default chat model; null while it is unknown. */
+export function cachedModelImageVerdict(): boolean | null {
+  const { baseUrl, model } = activeChatSettings();
+  const { chatModelVision, chatModelVisionKey } = state.settings;
+  return chatModelVisionKey === modelVisionCacheKey(baseUrl, model) ? chatModelVision : null;
+}
+
+export function rememberModelImageVerdict(verdict: boolean | null, baseUrl: string, model: string): void {
+  state.settings.chatModelVision = verdict;
+  state.settings.chatModelVisionKey = verdict === null ? '' : modelVisionCacheKey(baseUrl, model);
+  persistSettings();
+}
+
+/** Only a guess from the model's name, for a hint in the settings. */
+export function visionModelLooksMultimodal(model: string): boolean {
+  return /gpt-4o|gpt-4\.1|gpt-5|gemini|claude-3|claude-4|glm-4v|glm-4\.5v|pixtral|llava|internvl|minicpm-v|vision|multimodal|\bo[34]\b|qwen\S*vl/i.test(
+    model,
+  );
+}
+
+const REFUSAL =
+  /not a multimodal|not multimodal|does not support (image|vision|multimodal model)|(vision|image).*not supported|(不支持|无法).{0,4}图片/i;
+
+export function isPictureRefusal(error: unknown): boolean {
+  return REFUSAL.test((error as Error).message);
+}
+
+/** The models that have refused a picture since the page was loaded. */
+const refusing = new Set<string>();
+
+const keyOf = ({ baseUrl, model }: ChatTarget) => modelVisionCacheKey(baseUrl, model);
+
+/** Tells the agent whether the model of the current request refuses pictures. */
+export function noteAskedModel(model: ChatTarget) {
+  state._agentImageUnsupported = refusing.has(keyOf(model));
+}
+
+export function notePictureTaken(model: ChatTarget) {
+  refusing.delete(keyOf(model));
+  noteAskedModel(model);
+  rememberModelImageVerdict(true, model.baseUrl, model.model);
+}
+
+export function notePictureRefused(model: ChatTarget) {
+  refusing.add(keyOf(model));
+  noteAskedModel(model);
+  rememberModelImageVerdict(false, model.baseUrl, model.model);
+  if (state._agentImageUnsupportedShown) return;
+  state._agentImageUnsupportedShown = true;
+  chatNotice.call(SCREEN_NOT_SEEN);
+}
+
+const SCREEN_NOT_SEEN: ChatNotice = {
+  title: '主模型不支持图片',
+  message: `当前主模型不支持图片，所以这次"看屏幕"只能读到文字（控件清单）。
+
+想真正让它看图：把「设置 → 模型」里的对话模型换成多模态模型（如 Qwen-VL / GLM-4V / GPT-4o），或在「使用偏好 → 图片转述」里选一个。`,
+  isAboutVision: true,
+};

@@ -1,0 +1,140 @@
+/**
+ * What the host offers to plug-ins and to the phone shell, under names that stay. What isn't part of this page is null.
+ */
+import { list, optional, options, reading, readingIn, record, text } from '../../base/arguments.ts';
+import { generateId } from '../../base/ids.ts';
+import { port } from '../../base/port.ts';
+import { service } from '../../base/service.ts';
+import { handleUserInput } from '../../chat/turn/index.ts';
+import { renderLastingText } from '../../conversation/history/late-formula.ts';
+import { autoNameConversation, refreshAutoConversationTitle } from '../../conversation/lifecycle/auto-title.ts';
+import { desktopShell } from '../../platform/runtime.ts';
+import { completeNow } from '../../platform/store/index.ts';
+import { activeAsrProvider, asrTarget } from '../../providers/speech/input.ts';
+import { isTtsConfigured } from '../../providers/speech/output-settings.ts';
+import { openSettings } from '../../settings/panel.ts';
+import { handleMicClick } from '../../speech/input/dictation.ts';
+import { startVoicePlaybackOnce, stopActiveVoicePlayback } from '../../speech/output/playback.ts';
+import { state } from '../../state/app-state.ts';
+import { changes } from '../../state/changes.ts';
+import { switchConversation } from '../../state/view.ts';
+import { showCustomAlert, showCustomConfirm } from '../../ui/dialogs.ts';
+
+/** A plug-in's palette for the theme picker. */
+export interface ThemeSpec {
+  id: string;
+  name?: string;
+  /** Three colours for its preview. */
+  dots?: string[];
+  /** Custom properties of the light page. */
+  vars?: Record<string, string>;
+}
+
+interface ThemeHost {
+  registerTemplate(spec: ThemeSpec): boolean;
+  unregisterTemplate(id: string): boolean;
+  useTemplate(id: string): unknown;
+  restoreTemplate(): unknown;
+}
+
+interface AchievementsHost {
+  /** Whether it was unlocked by this call. */
+  unlock(id: string, detail?: string): boolean;
+}
+
+/** Provided by subsystems above. */
+export const themeHost = service<ThemeHost>();
+export const achievementsHost = service<AchievementsHost>();
+
+/** The plug-ins that are on at the page's start have loaded, or have failed to. */
+export const firstModsLoaded = port<[]>('[Mod] 插件加载后的整理出错:');
+
+interface SpeakOptions {
+  /** Only one voice is made for it at a time. */
+  messageId?: string;
+  onStart?(): void;
+  /** Not called when somebody stops the voice. */
+  onEnd?(): void;
+}
+
+const speech = {
+  get configured(): boolean {
+    return isTtsConfigured();
+  },
+  /** Fails when the voice can't be made. */
+  async speak(said: string, { messageId, onStart, onEnd }: SpeakOptions = {}): Promise<{ empty: boolean }> {
+    const words = said.trim();
+    if (!words) {
+      onEnd?.();
+      return { empty: true };
+    }
+    const hasSpoken = await startVoicePlaybackOnce(
+      messageId ?? `mod-speech-${Date.now()}`,
+      async () => words,
+      onStart,
+      onEnd,
+    );
+    return { empty: !hasSpoken };
+  },
+  async stop() {
+    stopActiveVoicePlayback();
+  },
+};
+
+/** Presses the composer's microphone button if `isTime`. */
+function pressMicrophone(isTime: boolean): boolean {
+  if (isTime) handleMicClick();
+  return isTime;
+}
+
+const isListening = () => state.voiceState === 'listening';
+
+const dictation = {
+  get configured(): boolean {
+    const provider = activeAsrProvider();
+    return provider !== null && asrTarget(provider).key !== '';
+  },
+  get state() {
+    return state.voiceState;
+  },
+  toggle: () => pressMicrophone(true),
+  start: () => pressMicrophone(!isListening() && state.voiceState !== 'thinking'),
+  stop: () => pressMicrophone(isListening()),
+};
+
+const syncConversations = () => changes.conversations.call();
+
+const conversation = (given: unknown): any => (Array.isArray(record(given).messages) ? given : { messages: [] });
+
+export const OstrelHost = {
+  version: '1.0.0',
+  /** Plug-ins read it without waiting, so all of it has to be here. */
+  get state() {
+    completeNow();
+    return state;
+  },
+  sendUserMessage: handleUserInput,
+  newId: generateId,
+  autoNameConversation: reading(autoNameConversation, list),
+  refreshAutoConversationTitle: reading(refreshAutoConversationTitle, conversation),
+  renderFolderList: syncConversations,
+  updateCurrentConversationTitle: syncConversations,
+  loadConversation: switchConversation,
+  renderMessageText: renderLastingText,
+  showCustomAlert: reading(showCustomAlert, text, optional, options),
+  showCustomConfirm: reading(showCustomConfirm, text, optional, options),
+  speech: readingIn(speech, { speak: [text, options] }),
+  dictation,
+  get theme() {
+    return themeHost.current;
+  },
+  get achievements() {
+    return achievementsHost.current;
+  },
+  get shellBridge() {
+    return desktopShell();
+  },
+  openAppSettings: openSettings,
+  /** Set by the mobile shell: closes the topmost layer at a press of the phone's back key. False lets the app close. */
+  systemBack: null as (() => boolean) | null,
+};

@@ -1,0 +1,47 @@
+import type { ModManifest } from '../../../common/plugins/manifest.ts';
+/** Where plug-ins' files are served. A path in a manifest may lead to the plug-in's own folder only. */
+import { ROUTES } from '../../../common/protocol.ts';
+
+declare global {
+  /** In the phone app plug-ins lie in the app's own folder. Its address is ready to use, and known after the promise. */
+  var __nativeModsRootPromise: Promise<unknown> | undefined;
+  var __nativeModBase: string | undefined;
+}
+
+let modRoot: string = ROUTES.pluginFiles;
+
+export async function findModRoot() {
+  await globalThis.__nativeModsRootPromise?.catch(() => {});
+  modRoot = globalThis.__nativeModBase ?? modRoot;
+}
+
+/** On the phone the page itself answers there. */
+export const listAddress = () => (globalThis.__nativeModBase ? ROUTES.plugins : `${modRoot}index.json`);
+
+/** The address of a plug-in's folder. */
+export const modBase = (dir: string) => `${modRoot}${dir.split('/').map(encodeURIComponent).join('/')}/`;
+
+/** The address of a file in a plug-in's folder; of the folder itself without `path`. Null for any other place. `kind` names the field for the log. */
+export function resolveModAsset(
+  { id, dir }: Pick<ModManifest, 'id' | 'dir'>,
+  path: unknown,
+  kind: string,
+): string | null {
+  const base = modBase(dir);
+  const given = String(path ?? '').trim();
+  const [, file = '', query = ''] = /^([^?#]*)(.*)$/s.exec(given)!;
+  const inFolder = file.replaceAll('\\', '/');
+  const refuse = (reason: string) => {
+    console.error(`[Mod:${id}] ${kind} ${reason}，已拒绝：${given}`);
+    return null;
+  };
+  if (/^([a-z][a-z\d+.-]*:|\/\/)/i.test(inFolder)) return refuse('不能指向外部地址');
+  const isWhole = inFolder.startsWith(base);
+  if (inFolder.startsWith('/') && !isWhole) return refuse('必须是本插件目录内的相对路径');
+  const rest = (isWhole ? inFolder.slice(base.length) : inFolder).split('/').filter((part) => part && part !== '.');
+  const address = base + rest.join('/') + query;
+  // Browsers read "%2e%2e" as "..", too.
+  const isInside =
+    !rest.includes('..') && new URL(address, location.href).href.startsWith(new URL(base, location.href).href);
+  return isInside && (rest.length > 0 || !given || isWhole) ? address : refuse('路径越界或为空');
+}

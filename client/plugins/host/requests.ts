@@ -1,0 +1,38 @@
+/** What the page asks the server to do with plug-in packages and their folders. In the phone app the page itself answers. */
+import {
+  type PluginChangeReply,
+  type PluginFolderReply,
+  type PluginListReply,
+  type PluginReadmeReply,
+  ROUTES,
+} from '../../../common/protocol.ts';
+import { ask, sendPackage, unanswered } from '../../platform/ask-server.ts';
+
+const addressOf = (id: string) => `${ROUTES.plugins}/${encodeURIComponent(id)}`;
+
+/** Null when the server can't tell. */
+export async function fetchInstalled(): Promise<PluginListReply | null> {
+  const reply = await ask<PluginListReply>(ROUTES.plugins).catch(() => null);
+  return reply?.ok && Array.isArray(reply.plugins) ? reply : null;
+}
+
+/** Whenever it is aborted, either the old plug-in is installed or the new one. */
+export const installPackage = (zip: Blob, name: string, signal?: AbortSignal): Promise<PluginChangeReply> =>
+  sendPackage<PluginChangeReply>(ROUTES.installPlugin, zip, name, signal);
+
+/** What is gone already counts as deleted: another device may have been faster. */
+export async function deletePackage(id: string): Promise<PluginChangeReply> {
+  const reply = await ask(addressOf(id), { method: 'DELETE' }).catch(unanswered);
+  return reply.code === 'NO_PLUGIN' ? { ok: true } : reply;
+}
+
+/** Opens a plug-in's folder in the computer's file manager, or `sub` in there; `mods/` itself without an id. */
+export const openFolder = (id?: string, sub?: string) => askFolder({ ...(id && { id }), ...(sub && { sub }) });
+
+export const listFolder = () => askFolder({ dir: '1' });
+
+const askFolder = (query: Record<string, string>): Promise<PluginFolderReply> =>
+  ask<PluginFolderReply>(`${ROUTES.pluginFolder}?${new URLSearchParams(query)}`, { method: 'POST' }).catch(unanswered);
+
+/** Rejects when nobody answers. */
+export const fetchReadme = (id: string) => ask<PluginReadmeReply>(`${addressOf(id)}/readme`);

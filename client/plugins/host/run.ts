@@ -1,0 +1,86 @@
+/** One run of a plug-in's code, with everything that it has registered with the host. */
+import type { ModManifest } from '../../../common/plugins/manifest.ts';
+
+/** Something that a plug-in has added to the page or to the prompt, and how to take it back. */
+interface Contribution {
+  activate?(): void;
+  /** Takes it back for now. */
+  deactivate?(): void;
+  /** Takes it back for good. Without it, `deactivate` does. */
+  dispose?(): void;
+}
+
+export class ModRun {
+  readonly manifest: ModManifest;
+  /** Its scripts have loaded, and its factory has returned. */
+  isComplete = false;
+  /** The plug-in's next start is a new run. */
+  hasFailed = false;
+  /** What it was told last by its own `setEnabled`. A factory begins as on. */
+  isToldOn = true;
+  readonly #contributions = new Set<Contribution>();
+  readonly #lifecycle = new AbortController();
+  #isActive = true;
+
+  constructor(manifest: ModManifest) {
+    this.manifest = manifest;
+  }
+
+  /** False while the plug-in is off. What it registers meanwhile shows when it's on again. */
+  get isActive(): boolean {
+    return this.#isActive;
+  }
+
+  /** Aborted when the run is over for good, not when the plug-in is only switched off. */
+  get signal(): AbortSignal {
+    return this.#lifecycle.signal;
+  }
+
+  /** Returns a function for a plug-in that takes this one thing back itself: it stays away. */
+  add(contribution: Contribution): () => void {
+    if (this.signal.aborted) return () => {};
+    this.#contributions.add(contribution);
+    if (this.#isActive) this.#call(contribution, 'activate', '注册项挂载失败（已跳过这一项）');
+    return () => {
+      if (this.#contributions.delete(contribution)) this.#release(contribution);
+    };
+  }
+
+  activate() {
+    if (this.#isActive || this.signal.aborted) return;
+    this.#isActive = true;
+    for (const each of [...this.#contributions])
+      // One of them may have switched the plug-in off.
+      if (this.#isActive) this.#call(each, 'activate', 'activate 失败（继续处理其余注册项）');
+  }
+
+  deactivate() {
+    if (!this.#isActive) return;
+    this.#isActive = false;
+    for (const each of [...this.#contributions])
+      this.#call(each, 'deactivate', 'deactivate 失败（继续处理其余注册项）');
+  }
+
+  /** Ends the run. What its code still tries to register is ignored. */
+  dispose() {
+    const contributions = [...this.#contributions].reverse();
+    this.#contributions.clear();
+    for (const each of contributions) this.#release(each);
+    this.#isActive = false;
+    this.#lifecycle.abort();
+  }
+
+  #release(contribution: Contribution) {
+    // Taken back a second time, it might be what another plug-in has put there since.
+    const step = contribution.dispose ? 'dispose' : this.#isActive && 'deactivate';
+    if (step) this.#call(contribution, step, '释放注册项失败');
+  }
+
+  #call(contribution: Contribution, step: keyof Contribution, failure: string) {
+    try {
+      contribution[step]?.();
+    } catch (error) {
+      console.error(`[Mod:${this.manifest.id}] ${failure}`, error);
+    }
+  }
+}

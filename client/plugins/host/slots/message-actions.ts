@@ -1,0 +1,51 @@
+/** What plug-ins add to the head line of every message. */
+import { safeAttrId } from '../../../base/html.ts';
+import { messageAround, messageRowShown } from '../../../conversation/history/message-list.ts';
+import { getCurrentConversation, state } from '../../../state/app-state.ts';
+import type { ChatMessage } from '../../../state/records.ts';
+import { boxesIn, removeBox } from './shared-places.ts';
+import { defineSlot, renderItemSlot, type SlotSpec } from './slots.ts';
+
+const SLOT = 'chat.message.actions';
+const PLACE = '.message-slot-actions';
+
+/** Those in rows that have come near the screen. The others get theirs when they do. */
+const shownPlaces = new WeakSet<Element>();
+
+export function defineMessageActions() {
+  defineSlot(SLOT, {
+    spec: { required: ['id', 'render'], types: { render: 'function' } },
+    item: true,
+    cleanup(modId) {
+      for (const place of document.querySelectorAll(PLACE))
+        for (const box of boxesIn(place)) if (box.dataset.modBox === modId) removeBox(place, box);
+    },
+    refresh(_modId, spec) {
+      for (const place of document.querySelectorAll(PLACE)) if (shownPlaces.has(place)) fill(place, spec);
+    },
+  });
+  // The page has opened with these rows, before there were plug-ins.
+  for (const place of document.querySelectorAll(`.is-at-end ${PLACE}`)) shownPlaces.add(place);
+  messageRowShown.add((row) => decorateMessageSlots(row));
+}
+
+/** Also for plug-ins that draw messages of their own. */
+export function decorateMessageSlots(root: ParentNode | null) {
+  for (const place of root?.querySelectorAll(PLACE) ?? []) {
+    shownPlaces.add(place);
+    for (const box of boxesIn(place)) removeBox(place, box);
+    place.replaceChildren();
+    fill(place);
+  }
+}
+
+function fill(place: Element, only?: SlotSpec) {
+  renderItemSlot(SLOT, place, { message: messageOf(place), conversationId: state.currentConversationId }, only);
+}
+
+/** Null when the open conversation has no such message. */
+function messageOf(place: Element): ChatMessage | null {
+  const { messageId } = (place as HTMLElement).dataset;
+  const isThis = ({ id }: ChatMessage) => safeAttrId(id) === messageId;
+  return messageAround(place) ?? getCurrentConversation()?.messages.find(isThis) ?? null;
+}

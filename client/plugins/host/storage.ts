@@ -1,0 +1,85 @@
+/** What plug-ins remember: each has a record of its own, which is saved with the user's data and reaches their other devices. */
+import { partKey } from '../../../common/parts.ts';
+import { isRecord, parseJson } from '../../base/json.ts';
+import { parts, Store } from '../../platform/store/index.ts';
+
+const MOD_STORAGE_KEY = 'ostrel_mod_storage';
+/** In characters of JSON. */
+const MOD_STORAGE_MAX = 1024 * 1024;
+const FULL = '本插件的 host.storage 超过上限（1024 KB），本次写入被拒绝。请清理不再需要的数据。';
+
+type Data = Record<string, unknown>;
+
+function read(modId: string): Data {
+  const data = parseJson(parts.read(partKey(MOD_STORAGE_KEY, modId)) ?? '') ?? wholeRecord()[modId];
+  return isRecord(data) ? data : {};
+}
+
+function write(modId: string, data: Data) {
+  const isApart = parts.below(MOD_STORAGE_KEY).length > 0;
+  if (isApart) parts.write(partKey(MOD_STORAGE_KEY, modId), data);
+  else parts.write(MOD_STORAGE_KEY, { ...wholeRecord(), [modId]: data });
+}
+
+/** Everything as one text, as a backup may have brought it. */
+function wholeRecord(): Record<string, unknown> {
+  if (parts.below(MOD_STORAGE_KEY).length > 0) return {};
+  const all = parseJson(Store.getItem(MOD_STORAGE_KEY) ?? '');
+  return isRecord(all) ? all : {};
+}
+
+function jsonOf(value: unknown): string {
+  try {
+    return JSON.stringify(value);
+  } catch {
+    return '';
+  }
+}
+
+/** Keeps whatever JSON can express. */
+export function createModStorage(modId: string) {
+  return {
+    get(key: string, fallback: unknown = null): any {
+      const data = read(modId);
+      return Object.hasOwn(data, key) ? data[key] : fallback;
+    },
+    /** Returns the value. Throws when the plug-in has no room left, and leaves everything as it was. */
+    set<T>(key: string, value: T): T {
+      const data = { ...read(modId), [key]: value };
+      const json = jsonOf(data);
+      if (json.length > MOD_STORAGE_MAX) throw new Error(FULL);
+      if (json) write(modId, data);
+      return value;
+    },
+    remove(key: string) {
+      const { [key]: _removed, ...rest } = read(modId);
+      write(modId, rest);
+    },
+    keys: (): string[] => Object.keys(read(modId)),
+    all: (): Data => read(modId),
+  };
+}
+
+/** Where the host's own plug-ins kept their settings before there was a storage for them. */
+const LEGACY_MOD_STORAGE = [
+  { prefix: 'ostrel_pet_', modId: 'pet', isCut: true },
+  { prefix: 'ostrel_galgame_', modId: 'galgame', isCut: true },
+  { prefix: 'galgame.live2d.', modId: 'galgame', isCut: false },
+  { prefix: 'live2d.', modId: 'galgame', isCut: false },
+];
+
+/** Copies them over. What a plug-in has written since stands. */
+export function migrateLegacyModStorage() {
+  try {
+    for (const { prefix, modId, isCut } of LEGACY_MOD_STORAGE) {
+      const known = read(modId);
+      const found = Object.keys(localStorage)
+        .filter((key) => key.startsWith(prefix))
+        .map((key) => [isCut ? key.slice(prefix.length) : key, localStorage.getItem(key)] as const)
+        .filter(([key]) => key && !Object.hasOwn(known, key));
+      if (found.length > 0) write(modId, { ...known, ...Object.fromEntries(found) });
+    }
+  } catch (error) {
+    console.warn('[Mod] 旧版插件的偏好没能搬过来:', error);
+  }
+}

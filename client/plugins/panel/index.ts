@@ -1,0 +1,150 @@
+/** The panel in the settings in which the user installs plug-ins, switches them and removes them. */
+import { renderInline } from '../../base/markdown/inline.ts';
+import { IS_NATIVE_APP } from '../../platform/runtime.ts';
+import { keepUpToDate, settingsSections } from '../../settings/frame/sections.ts';
+import { isOverlayOpen } from '../../state/view.ts';
+import { controls } from '../../ui/controls.ts';
+import { onFileChosen } from '../../ui/file-input.ts';
+import { draw, repeat, unsafeHTML } from '../../ui/template.ts';
+import { OstrelMods } from '../host/index.ts';
+import { modsChanged } from '../host/registry.ts';
+import { fetchMarketIndex, marketIndexChanged } from '../store/catalog/index.ts';
+import type { UpdateItem } from '../store/catalog/rules.ts';
+import { pendingUpdates, updatesChanged, isUpdating } from '../store/install/updates.ts';
+import {
+  describeInstallFailures,
+  installedChanged,
+  isNothingInstalled,
+  loadModsEntries,
+  refreshModsList,
+  splitPrereqMods,
+  type PluginEntry,
+} from '../store/installed.ts';
+import { browseFolder, runModsUpdates, uploadPackage } from './actions.ts';
+import { addGroup, arrangeCards, type PluginCard } from './arrangement/index.ts';
+import { renderModCard } from './card.ts';
+import { clearHint, showHint, showInstallFailures } from './hint.ts';
+
+const PLATFORM_HINT = `${
+  IS_NATIVE_APP
+    ? '可选功能的开关。安卓版碰不到 mods/ 目录，装插件请点右上角**「上传安装」**选一个 zip；卸载点卡片上的 🗑。'
+    : '可选功能的开关。插件放在数据目录的 `mods/` 下，把 `xxx.zip` 丢进去即会自动安装（也可以点右上角「上传安装」）。'
+}**安装插件等于信任它的代码**（它在页面同源环境里运行），请只装自己信得过的。拖插件卡片到某个分栏的标题上可以归类；拖分栏标题本身可以调分栏顺序。`;
+
+const byId = <T extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as T;
+
+/** Each plug-in keeps its element, so that nothing is lost that the user does there while something changes. */
+const cards = new Map<string, HTMLElement>();
+
+let isChecked = false;
+
+export function startPluginPanel() {
+  draw(byId('modsPlatformHint'), unsafeHTML(renderInline(PLATFORM_HINT)));
+  settingsSections.fill.add(clearHint);
+  settingsSections.fill.add(drawPanel);
+  keepUpToDate(byId('modsList'), refreshModsList);
+  modsChanged.add(drawPanel);
+  installedChanged.add(drawPanel);
+  installedChanged.add(() => showInstallFailures(describeInstallFailures()));
+  settingsSections.opened.add(checkForUpdates);
+  for (const change of [marketIndexChanged, updatesChanged]) change.add(drawPanel);
+  byId('modsUpdateAllBtn').addEventListener('click', () => void runModsUpdates(pendingUpdates()));
+  // The listing of `mods/` isn't drawn anew.
+  for (const each of [settingsSections.fill, installedChanged])
+    each.add(() => byId('modsBrowseResult').classList.add('hidden'));
+
+  byId('modsMarketBtn').addEventListener('click', () => controls.market.press());
+  byId('modsAddGroupBtn').addEventListener('click', () => void addGroup());
+  byId('modsBrowseBtn').addEventListener('click', (event) => void browseFolder(event.currentTarget as HTMLElement));
+  const chooser = byId<HTMLInputElement>('modsFileInput');
+  byId('modsInstallBtn').addEventListener('click', () => chooser.click());
+  onFileChosen(chooser, (file) => void uploadPackage(file));
+  byId('modsGlobalToggle').addEventListener('change', () => void switchAllOn());
+  byId('modsPrereqToggle').addEventListener('click', togglePrereqs);
+}
+
+function drawPanel() {
+  if (!isOverlayOpen('settings')) return;
+  const entries = loadModsEntries();
+  const updates = pendingUpdates();
+  drawUpdates(updates);
+  const drawCard = (entry: PluginEntry, options?: { noGrip: boolean }) =>
+    fillCard(
+      entry,
+      renderModCard(
+        entry,
+        updates.find(({ plugin }) => plugin.id === entry.id),
+        options,
+      ),
+    );
+  for (const id of cards.keys()) if (!entries.some((entry) => entry.id === id)) cards.delete(id);
+  const { prereqMods, normalMods } = splitPrereqMods(entries);
+  arrangeCards(
+    byId('modsList'),
+    normalMods.map((entry) => drawCard(entry)),
+  );
+  const prereqs = prereqMods.map((entry) => drawCard(entry, { noGrip: true }));
+  draw(
+    byId('modsPrereqBody'),
+    repeat(
+      prereqs,
+      ({ id }) => id,
+      ({ element }) => element,
+    ),
+  );
+  byId('modsPrereqCount').textContent = `${prereqs.length} 个 · 被其他插件依赖；可单独开关，关闭前需先关掉用它的插件`;
+
+  const isOn = OstrelMods.isGloballyEnabled();
+  byId<HTMLInputElement>('modsGlobalToggle').checked = isOn;
+  const hide = (id: string, isHidden: boolean) => byId(id).classList.toggle('hidden', isHidden);
+  hide('modsAllOff', isOn);
+  hide('modsPrereq', prereqs.length === 0);
+  hide('modsEmpty', !isNothingInstalled());
+}
+
+function fillCard({ id, name }: PluginEntry, content: unknown): PluginCard {
+  const element = cards.get(id) ?? document.createElement('article');
+  cards.set(id, element);
+  element.className ||= 'card mod-card';
+  element.dataset.modId = id;
+  element.ariaLabel = name;
+  draw(element, content);
+  return { id, name, element };
+}
+
+function drawUpdates(updates: readonly UpdateItem[]) {
+  const changes = updates.map(({ plugin, current }) => `${plugin.name} v${current} → v${plugin.version}`).join('、');
+  const text = `发现 ${updates.length} 个可更新：${changes}`;
+  Object.assign(byId('modsUpdateText'), { textContent: text, title: text });
+  const isRunning = isUpdating();
+  const button = byId('modsUpdateAllBtn');
+  button.ariaDisabled = String(isRunning);
+  button.textContent = isRunning ? '更新中…' : '全部更新';
+  const isDone = updates.length === 0;
+  if (isDone && button === document.activeElement) focusNearby();
+  byId('modsUpdateBar').classList.toggle('hidden', isDone);
+}
+
+/** When the control that the user has pressed goes. */
+const focusNearby = () => byId('modsAddGroupBtn').focus({ preventScroll: true });
+
+/** Once in the life of the page. When no store answers, the user reads why in the market. */
+function checkForUpdates() {
+  if (isChecked) return;
+  isChecked = true;
+  fetchMarketIndex().catch(() => {});
+}
+
+async function switchAllOn() {
+  OstrelMods.setGloballyEnabled(true);
+  drawPanel();
+  focusNearby();
+  showHint('插件系统已启用，正在加载插件…');
+  await OstrelMods.reload();
+  showHint('插件系统已启用');
+}
+
+function togglePrereqs() {
+  const isCollapsed = byId('modsPrereq').classList.toggle('is-collapsed');
+  byId('modsPrereqToggle').ariaExpanded = String(!isCollapsed);
+}

@@ -1,0 +1,207 @@
+/** A small panel above everything else: how each install goes, and what the user can do about it. */
+import { fmtSize } from '../../../base/text.ts';
+import { isOverlayOpen, whenOverlay } from '../../../state/view.ts';
+import { withMark } from '../../../ui/outcome.ts';
+import { giveFocusBack } from '../../../ui/overlay.ts';
+import { dropStrayClicks } from '../../../ui/stray-clicks.ts';
+import { draw, html, icon, nothing, repeat, throttled } from '../../../ui/template.ts';
+import { dlResume, dlUninstall } from '../install/actions.ts';
+import {
+  dlDropFinished,
+  dlPhaseText,
+  dlStop,
+  dlTasks,
+  dropTask,
+  isFinished,
+  isStoppable,
+  loadedText,
+  tasksChanged,
+  type DownloadTask,
+} from '../install/tasks.ts';
+import { installNews } from '../news.ts';
+import { keepPlace } from './place.ts';
+
+/** How long the panel lets presses through when it appears: they were meant for what lay there. */
+const ARRIVAL_MS = 500;
+
+/** Enough to read what has come of it all, and to reach for it. */
+const READING_MS = 8000;
+
+const panel = document.getElementById('marketDlPanel')!;
+const status = document.getElementById('marketDlStatus')!;
+
+let isShown = false;
+let dlOpen = true;
+/** The last task when the user hid the panel. A later one shows it again. */
+let hiddenAt = 0;
+/** The last task that was drawn. */
+let seen = 0;
+let focusedBefore: Element | null = null;
+let isPointedAt = false;
+let leaving: ReturnType<typeof setTimeout> | undefined;
+
+export function startDownloadPanel() {
+  tasksChanged.add(dlRender);
+  whenOverlay('market', () => {
+    hiddenAt = 0;
+    dlRender();
+  });
+  // For screen readers: how an install has ended. The market says it itself.
+  installNews.add(({ text, tone }) => {
+    if (tone !== 'dim' && !isOverlayOpen('market')) status.textContent = text;
+  });
+  panel.addEventListener('focusin', ({ relatedTarget }) => {
+    if (!panel.contains(relatedTarget as Node | null)) focusedBefore = relatedTarget as Element | null;
+  });
+  const point = ({ type }: Event) => {
+    isPointedAt = type === 'pointerenter';
+    leaveSoon();
+  };
+  for (const type of ['pointerenter', 'pointerleave']) panel.addEventListener(type, point);
+  for (const type of ['focusin', 'focusout']) panel.addEventListener(type, leaveSoon);
+  document.addEventListener('visibilitychange', leaveSoon);
+  // After the first click, another row lies under the pointer, or what follows "停止".
+  dropStrayClicks(panel);
+  keepPlace(panel);
+}
+
+const dlRender = throttled(dlRenderNow);
+
+function dlRenderNow() {
+  const tasks = [...dlTasks.values()];
+  show(tasks.some(({ id }) => id > hiddenAt));
+  draw(panel, isShown ? [head(tasks), body(tasks)] : nothing);
+  const newest = tasks.at(-1)?.id ?? 0;
+  // New rows stand at the end.
+  if (isShown && newest > seen) panel.querySelector('#marketDlBody')!.scrollTop = 1e6;
+  seen = newest;
+  leaveSoon();
+}
+
+/** Once all is well, it covers what the user needs next. What they have missed is there again when the market opens. */
+function leaveSoon() {
+  clearTimeout(leaving);
+  if (isShown) leaving = setTimeout(() => mayLeave() && hide(), READING_MS);
+}
+
+const mayLeave = () =>
+  !isPointedAt &&
+  !panel.contains(document.activeElement) &&
+  !document.hidden &&
+  [...dlTasks.values()].every((task) => isFinished(task) && task.phase !== 'error' && !task.warning);
+
+function hide() {
+  hiddenAt = Math.max(...dlTasks.keys());
+  dlRenderNow();
+}
+
+function show(isWanted: boolean) {
+  if (isWanted === isShown) return;
+  isShown = isWanted;
+  const hadFocus = panel.contains(document.activeElement);
+  panel.togglePopover(isShown);
+  if (hadFocus) giveFocusBack(focusedBefore);
+  panel.classList.toggle('is-arriving', isShown);
+  setTimeout(() => panel.classList.remove('is-arriving'), ARRIVAL_MS);
+}
+
+function head(tasks: readonly DownloadTask[]) {
+  const finished = tasks.filter(isFinished).length;
+  const running = tasks.length - finished;
+  const counts = [running > 0 && `${running} 个进行中`, finished > 0 && `${finished} 个已结束`].filter(Boolean);
+  const toggle = () => {
+    dlOpen = !dlOpen;
+    dlRenderNow();
+  };
+  return html`<div id="marketDlHead" title="点一下展开/收起">
+    <button type="button" class="dl-toggle" aria-expanded=${dlOpen} aria-controls="marketDlBody" @click=${toggle}>
+      <strong>下载</strong> <span id="marketDlCount">${counts.join(' · ')}</span>
+      <span id="marketDlCaret" aria-hidden="true">${dlOpen ? '▾' : '▸'}</span>
+    </button>
+    <button
+      type="button"
+      id="marketDlClear"
+      class="btn btn-plain btn-sm"
+      title="清掉已结束的行"
+      ?hidden=${finished === 0}
+      @click=${dlDropFinished}
+    >
+      清空
+    </button>
+    <button
+      type="button"
+      id="marketDlHide"
+      class="btn-icon btn-icon-sm"
+      title="收起悬浮窗（开始新下载时会再出现）"
+      aria-label="收起悬浮窗"
+      @click=${hide}
+    >
+      ${icon('x')}
+    </button>
+  </div>`;
+}
+
+const body = (tasks: readonly DownloadTask[]) =>
+  html`<ul id="marketDlBody" ?hidden=${!dlOpen}>
+    ${repeat(
+      tasks,
+      ({ id }) => id,
+      (task) => row(task),
+    )}
+  </ul>`;
+
+function row(task: DownloadTask) {
+  const { id, plugin, phase, note } = task;
+  // With an action of its own, a button that goes leaves the focus to what follows it here, not to another row.
+  const action = (text: string, title: string, press: (task: DownloadTask) => unknown) =>
+    html`<button
+      type="button"
+      class="btn btn-plain btn-sm"
+      data-action="${text} ${id}"
+      title=${title}
+      aria-label="${text}：${plugin.name}"
+      @click=${() => press(task)}
+    >
+      ${text}
+    </button>`;
+  return html`<li class="dl-row is-${phase}">
+    <div class="dl-title">
+      <strong class="truncate" title=${plugin.name}>${plugin.name}</strong>
+      <span>${withMark(dlPhaseText(task))}</span>
+      ${isStoppable(task) ? action('停止', '停止这次安装（已装上的包会留下）', dlStop) : nothing}
+      ${phase === 'done' ? action('卸载', '卸载这次装上的主插件（公共资源包保留）', dlUninstall) : nothing}
+      ${phase === 'stopped' ? action('继续', '接着装完（已装好的包不会重新下载）', dlResume) : nothing}
+      ${
+        isStoppable(task)
+          ? nothing
+          : html`<button
+              type="button"
+              class="btn-icon btn-icon-sm"
+              title="从列表移掉这一行"
+              aria-label="从列表移掉：${plugin.name}"
+              @click=${() => dropTask(task)}
+            >
+              ${icon('x')}
+            </button>`
+      }
+    </div>
+    ${note ? html`<p class=${phase === 'error' ? 'text-danger' : 'text-dim'}>${note}${sizes(task)}</p>` : nothing}
+    ${bar(task)}
+  </li>`;
+}
+
+function sizes(task: DownloadTask): string {
+  const { phase, tot } = task;
+  if (phase !== 'download') return '';
+  return tot > 0 ? ` · ${loadedText(task)} / ${fmtSize(tot)}` : ` · 已下 ${loadedText(task)}`;
+}
+
+/** It pulses while nobody knows how far the work is. */
+function bar(task: DownloadTask) {
+  const { phase, got, tot } = task;
+  const isMeasured = phase === 'download' && tot > 0;
+  const width = isMeasured ? Math.min(100, (100 * got) / tot) : 100;
+  return html`<div class="meter ${isMeasured || isFinished(task) ? '' : 'is-endless'}">
+    <span style="width: ${width}%"></span>
+  </div>`;
+}

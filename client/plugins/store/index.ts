@@ -1,0 +1,20 @@
+import { closeOverlay, view } from '../../state/view.ts';
+/** The plug-in store, called the market where the user sees it. */
+import { marketIndexUrl } from './catalog/index.ts';
+import { startDownloadPanel } from './download-panel/index.ts';
+import { checkModUpdates, updateModsBatch } from './install/updates.ts';
+import { openMarket, refreshMarketList, startMarketScreen } from './screen/index.ts';
+
+export const OstrelMarket = {
+  refresh: refreshMarketList,
+  open: openMarket,
+  close: () => view.overlay === 'market' && closeOverlay(),
+  indexUrl: marketIndexUrl,
+  checkUpdates: checkModUpdates,
+  updateBatch: updateModsBatch,
+};
+
+export function startMarket() {
+  startMarketScreen();
+  startDownloadPanel();
+}

@@ -1,0 +1,29 @@
+import { showCustomAlert, showCustomConfirm } from '../../ui/dialogs.ts';
+import { OstrelMods } from '../host/index.ts';
+/** What other plug-ins use is neither removed nor switched off, and nothing is removed unasked. */
+import { dependentNames, partnersOf } from '../host/loading/prerequisites.ts';
+import { deletePackage } from '../host/requests.ts';
+import { dlStop, dlTasks } from './install/tasks.ts';
+import { forgetInstalled } from './installed.ts';
+
+export function refuseWhileUsed(what: '关闭' | '卸载', using: readonly { name: string }[]) {
+  const names = dependentNames(using);
+  void showCustomAlert(`${names} 正在使用这个插件。如需${what}，请先关闭 ${names}。`, `不能${what}`, { plain: true });
+}
+
+/** Asks the user, unless other plug-ins use it. */
+export async function mayRemove(id: string, question: string, title: string): Promise<boolean> {
+  const using = OstrelMods.dependentsOf(id);
+  if (using.length > 0) refuseWhileUsed('卸载', using);
+  const partners = partnersOf(id).map(({ manifest }) => manifest);
+  const along = partners.length > 0 ? `\n\n${dependentNames(partners)} 离不开它，会一起关闭。` : '';
+  return using.length === 0 && showCustomConfirm(question + along, title, { plain: true });
+}
+
+export async function removeMod(id: string) {
+  // An install that runs would bring it back.
+  for (const task of dlTasks.values()) if (task.plugin.id === id) dlStop(task);
+  const reply = await deletePackage(id);
+  if (reply.ok) forgetInstalled(id);
+  return reply;
+}

@@ -1,0 +1,41 @@
+/** Where requests go, and how the key travels with them. */
+import { ClientApiError } from '../base/errors/client-api-error.ts';
+import { state } from '../state/app-state.ts';
+
+/** The base URL of chat requests. Throws an error for the user when it is missing or unusable. */
+export function getChatBaseUrl(settings: { baseUrl: string } = state.settings): string {
+  const baseUrl = settings.baseUrl.trim().replace(/\/$/, '');
+  if (!baseUrl) throw new ClientApiError('APP_BAD_URL', '请先在设置中填写 API Base URL');
+  return checkedAddress(baseUrl);
+}
+
+/** The URL, if it is complete. The browser would resolve a partial one against the page's own host and send the key there. */
+export function checkedAddress(url: string): string {
+  if (!URL.canParse(url)) throw new ClientApiError('APP_BAD_URL', 'API Base URL 格式不正确');
+  if (!/^https?:$/.test(new URL(url).protocol))
+    throw new ClientApiError('APP_BAD_URL', 'API Base URL 必须使用 HTTP 或 HTTPS');
+  return url;
+}
+
+/** The URL without the path of an operation, which users often paste along with it. Version segments stay. */
+export function stripChatFunctionSuffix(url: string): string {
+  return url
+    .trim()
+    .replace(/\/+$/, '')
+    .replace(/\/(chat\/completions|completions|responses|messages)$/i, '');
+}
+
+/** Adds the version segment that some services require and most users leave out. */
+export function withVersion(baseUrl: string): string {
+  return /\/v\d+$/i.test(baseUrl) ? baseUrl : `${baseUrl}/v1`;
+}
+
+/** Removes user name and password, for logs and error texts. */
+export function withoutLogin(address: string): string {
+  return address.replace(/\/\/[^/]*@/, '//');
+}
+
+/** Without a key there is no header: local services need none. */
+export function bearerHeaders(key: string): Record<string, string> {
+  return key ? { Authorization: `Bearer ${key}` } : {};
+}

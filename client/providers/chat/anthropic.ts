@@ -1,0 +1,208 @@
+/** Anthropic's messages: content comes and goes in blocks, and user and assistant take turns. */
+import { textChunk } from '../../base/stream/consume.ts';
+import { readPayload } from '../../base/stream/sse.ts';
+import { collectToolCalls, parseToolArgs } from '../../base/stream/tool-calls.ts';
+import { CHAT_API_FORMATS } from '../../state/config/formats.ts';
+import type { ToolCall } from '../../state/records.ts';
+import { bearerHeaders, withVersion } from '../base-url.ts';
+import type { FunctionTool, RequestMessage } from '../types.ts';
+import { ANTHROPIC_MIN_MAX_TOKENS } from './limits.ts';
+import {
+  answeredCall,
+  contentParts,
+  describeTools,
+  entriesOf,
+  joinTexts,
+  openAiToolCalls,
+  systemText,
+  toToolCall,
+} from './messages.ts';
+import { extractTextContent } from './reply.ts';
+import { stripThinkTags } from './thoughts.ts';
+import type { WireFormat } from './wire-format.ts';
+
+export const anthropic: WireFormat = {
+  id: 'anthropic',
+
+  root: withVersion,
+  chatPath: '/messages',
+  headers: (key) => ({ ...(key && { 'x-api-key': key }), ...VERSION }),
+  buildBody(messages, options, target) {
+    const { system, messages: turns } = convertOpenAIToAnthropicMessages(messages.filter(hasContent));
+    // With thinking on, the provider refuses sampling parameters.
+    const { temperature, topP } = options.thinking ? {} : options;
+    return {
+      model: target.model.trim() || CHAT_API_FORMATS.anthropic.defaultModel,
+      system: system || undefined,
+      messages: turns,
+      max_tokens: options.maxTokens ?? ANTHROPIC_MIN_MAX_TOKENS,
+      tools: describeTools(options.tools?.filter(hasPlainParameters))?.map(({ parameters, ...tool }) => ({
+        ...tool,
+        input_schema: parameters,
+      })),
+      temperature,
+      top_p: topP,
+    };
+  },
+  thinkingFields: (thinking, effort) => ({
+    reasoning: { effort: thinking ? (effort ?? 'high') : 'none' },
+    ...(effort && { output_config: { effort } }),
+  }),
+  tolerant: true,
+  needs: ['max_tokens'],
+
+  readReply({ content, stop_reason }) {
+    return {
+      content: joinTexts(entriesOf(content, 'text')),
+      reasoning: joinTexts(entriesOf(content, 'thinking'), 'thinking'),
+      toolCalls: anthropicToolCalls(content),
+      finishReason: String(stop_reason ?? ''),
+    };
+  },
+  texts: {
+    keyMissing: '请先在设置中填写 Anthropic API Key',
+    failed: 'Anthropic 请求失败',
+    malformed: 'Anthropic 返回格式异常',
+  },
+
+  /** Each block of the reply is started once and then continued. */
+  readEvent(event) {
+    const payload = readPayload(event);
+    if (!payload) return [];
+    const { index, delta, content_block: block } = payload;
+    switch (payload.type ?? event.event) {
+      case 'content_block_start':
+        if (block?.type !== 'tool_use') return [];
+        return [
+          {
+            kind: 'toolcall',
+            part: { index, id: block.id, type: 'function', function: { name: block.name, arguments: '' } },
+          },
+        ];
+      case 'content_block_delta':
+        if (delta?.type === 'thinking_delta') return textChunk('reasoning', delta.thinking);
+        if (delta?.type === 'text_delta') return textChunk('text', delta.text);
+        if (delta?.type !== 'input_json_delta') return [];
+        return [{ kind: 'toolcall', part: { index, function: { arguments: delta.partial_json ?? '' } } }];
+      case 'message_delta':
+        return delta?.stop_reason ? [{ kind: 'done', finishReason: String(delta.stop_reason) }] : [];
+      case 'message_stop':
+        return [{ kind: 'done' }];
+      default:
+        return [];
+    }
+  },
+
+  composeReply({ text, reasoning, toolCalls, finishReason }) {
+    const calls = collectToolCalls(toolCalls);
+    return {
+      content: [
+        ...(reasoning ? [{ type: 'thinking', thinking: reasoning }] : []),
+        { type: 'text', text },
+        ...calls.map(({ id, function: { name, arguments: args } }) => ({
+          type: 'tool_use',
+          id,
+          name,
+          input: parseToolArgs(args),
+        })),
+      ],
+      stop_reason: finishReason || (calls.length > 0 ? 'tool_use' : 'end_turn'),
+    };
+  },
+
+  listModels: (endpoint, key) => [
+    // Without a limit, Anthropic lists 20 models.
+    { url: `${endpoint}?limit=1000`, headers: anthropic.headers(key) },
+    // Gateways in front of it often accept only a bearer key.
+    { url: endpoint, headers: bearerHeaders(key) },
+  ],
+  detect(baseUrl, key) {
+    // Gateways that speak several formats go by the presence of this header, even with an empty key.
+    const headers = { 'x-api-key': key, ...bearerHeaders(key), ...VERSION };
+    return [...new Set([withVersion(baseUrl), baseUrl])].map((base) => ({ url: `${base}/models`, headers }));
+  },
+};
+
+const VERSION = { 'anthropic-version': '2023-06-01' };
+
+export function anthropicToolCalls(blocks: unknown): ToolCall[] {
+  return entriesOf(blocks, 'tool_use')
+    .filter((block) => block.name)
+    .map((block) => toToolCall(block.id, block.name, block.input ?? {}));
+}
+
+type AnthropicBlock =
+  | { type: 'text'; text: string }
+  | { type: 'image'; source: { type: 'base64'; media_type: string; data: string } }
+  | { type: 'tool_use'; id: string; name: string; input: object }
+  | { type: 'tool_result'; tool_use_id: string; content: string };
+
+interface AnthropicMessage {
+  role: 'user' | 'assistant';
+  content: AnthropicBlock[];
+}
+
+/** Because of one parameter with another name, such as a Chinese one, Anthropic refuses all tools. */
+const hasPlainParameters = ({ function: { parameters } }: FunctionTool) =>
+  Object.keys((parameters as { properties?: object } | undefined)?.properties ?? {}).every((name) =>
+    /^[\w.-]{1,64}$/.test(name),
+  );
+
+/** False for messages without text, pictures or calls, such as those of turns whose only picture is gone. Anthropic refuses requests with blank texts. */
+function hasContent({ role, content, tool_calls }: RequestMessage): boolean {
+  return role === 'tool' || typeof content !== 'string' || content.trim() !== '' || Boolean(tool_calls?.length);
+}
+
+/** The first message must be the user's. This one goes before an assistant message at the start. */
+const PLACEHOLDER: AnthropicMessage = { role: 'user', content: [{ type: 'text', text: '…' }] };
+
+/** System texts go into a field of their own, and neighbours with the same role become one message. */
+export function convertOpenAIToAnthropicMessages(messages: RequestMessage[]): {
+  system: string;
+  messages: AnthropicMessage[];
+} {
+  const turns: AnthropicMessage[] = [];
+  for (const message of messages) {
+    if (message.role === 'system') continue;
+    const role = message.role === 'assistant' ? 'assistant' : 'user';
+    const previous = turns.at(-1);
+    if (previous?.role === role) previous.content.push(...blocksOf(message));
+    else turns.push({ role, content: blocksOf(message) });
+  }
+  if (turns[0]?.role === 'assistant') turns.unshift(PLACEHOLDER);
+  return { system: systemText(messages), messages: turns };
+}
+
+function blocksOf(message: RequestMessage): AnthropicBlock[] {
+  switch (message.role) {
+    case 'assistant':
+      return assistantBlocks(message);
+    case 'tool':
+      return [
+        { type: 'tool_result', tool_use_id: answeredCall(message), content: extractTextContent(message.content) },
+      ];
+    default:
+      return contentParts(message.content, textBlock, imageBlock);
+  }
+}
+
+function assistantBlocks(message: RequestMessage): AnthropicBlock[] {
+  const text = stripThinkTags(extractTextContent(message.content));
+  const calls = openAiToolCalls(message).map(
+    ({ id, name, args }) => ({ type: 'tool_use', id, name, input: args }) as const,
+  );
+  return text || calls.length === 0 ? [textBlock(text), ...calls] : calls;
+}
+
+/** Null for remote pictures and for types that Anthropic doesn't accept. */
+function imageBlock(url: string): AnthropicBlock | null {
+  const [, mediaType, data] = /^data:(image\/(?:png|jpeg|webp|gif));base64,(.+)$/is.exec(url) ?? [];
+  return mediaType && data
+    ? { type: 'image', source: { type: 'base64', media_type: mediaType.toLowerCase(), data } }
+    : null;
+}
+
+/** Anthropic refuses empty texts. */
+function textBlock(text: string): AnthropicBlock {
+  return { type: 'text', text: text || ' ' };
+}

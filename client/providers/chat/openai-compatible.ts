@@ -1,0 +1,87 @@
+/** Chat completions, which most providers, gateways and local model servers speak. */
+import { textChunk, type StreamChunk } from '../../base/stream/consume.ts';
+import { readPayload } from '../../base/stream/sse.ts';
+import { collectToolCalls } from '../../base/stream/tool-calls.ts';
+import { CHAT_API_FORMATS } from '../../state/config/formats.ts';
+import { bearerHeaders } from '../base-url.ts';
+import { entriesOf, openAiToolCalls } from './messages.ts';
+import { isDeepSeekOfficial } from './thinking.ts';
+import type { WireFormat } from './wire-format.ts';
+
+export const openAICompatible: WireFormat = {
+  id: 'openai-compatible',
+
+  root: (baseUrl) => baseUrl,
+  chatPath: '/chat/completions',
+  headers: bearerHeaders,
+  buildBody: (messages, options, target) => ({
+    model: modelName(target),
+    messages,
+    temperature: options.temperature,
+    top_p: options.topP,
+    max_tokens: options.maxTokens ?? undefined,
+    tools: options.tools?.length ? options.tools : undefined,
+  }),
+  thinkingFields: (thinking, effort) => ({
+    // DeepSeek thinks unless it is told not to.
+    thinking: { type: thinking ? 'enabled' : 'disabled' },
+    ...(effort && { reasoning_effort: effort }),
+  }),
+  tolerant: true,
+  needs: [],
+
+  readReply(payload) {
+    const [choice] = entriesOf(payload.choices);
+    const message = choice?.message;
+    return {
+      content: message?.content,
+      reasoning: String(message?.reasoning_content || message?.reasoning || ''),
+      toolCalls: openAiToolCalls(message),
+      finishReason: String(choice?.finish_reason ?? ''),
+    };
+  },
+  texts: { keyMissing: '请先在设置中填写 API Key', failed: '对话服务请求失败', malformed: '对话服务返回格式异常' },
+
+  /** Its events have no names. */
+  readEvent(event) {
+    const choice = readPayload(event)?.choices?.[0];
+    if (!choice) return [];
+    const { reasoning_content, reasoning, content, tool_calls } = choice.delta ?? {};
+    const chunks: StreamChunk[] = [
+      ...textChunk('reasoning', reasoning_content ?? reasoning),
+      ...textChunk('text', content),
+    ];
+    if (Array.isArray(tool_calls)) for (const part of tool_calls) chunks.push({ kind: 'toolcall', part });
+    if (choice.finish_reason) chunks.push({ kind: 'done', finishReason: String(choice.finish_reason) });
+    return chunks;
+  },
+
+  composeReply({ text, reasoning, toolCalls, finishReason }) {
+    const calls = collectToolCalls(toolCalls);
+    return {
+      choices: [
+        {
+          message: {
+            role: 'assistant',
+            content: text,
+            ...(reasoning && { reasoning_content: reasoning }),
+            ...(calls.length > 0 && { tool_calls: calls }),
+          },
+          finish_reason: finishReason || (calls.length > 0 ? 'tool_calls' : 'stop'),
+        },
+      ],
+    };
+  },
+
+  listModels: (endpoint, key) => [{ url: endpoint, headers: bearerHeaders(key) }],
+  detect: (baseUrl, key) => [{ url: `${baseUrl}/models`, headers: bearerHeaders(key) }],
+};
+
+/** DeepSeek's own service has dropped its old model names; gateways may still use them. */
+function modelName({ baseUrl, model }: { baseUrl: string; model: string }): string {
+  const name = model.trim();
+  const isOutdated = !name || /^deepseek-(chat|reasoner|coder)$/i.test(name);
+  return isOutdated && isDeepSeekOfficial(baseUrl)
+    ? 'deepseek-flash'
+    : name || CHAT_API_FORMATS['openai-compatible'].defaultModel;
+}

@@ -1,0 +1,117 @@
+/**
+ * No set of fields suits every gateway. A refused field is left out and the request retried; the page remembers the
+ * refusal, so that later requests succeed at once.
+ */
+import { getApiErrorText } from '../../base/errors/reply-errors.ts';
+import type { EgressResult } from '../../platform/egress/index.ts';
+import { stripChatFunctionSuffix, withoutLogin } from '../base-url.ts';
+import type { RequestBody } from './wire-format.ts';
+
+const MAX_RETRIES = 3;
+
+// In memory only: a single odd failure must not downgrade a gateway for good.
+const rejectedKeys = new Set<string>();
+
+/** A refusal of thinking holds for all models of a gateway, any other for one model. A number may be refused only for its size. */
+function rejectionKey(baseUrl: string, model: string, field: string, value: unknown): string {
+  const size = typeof value === 'number' ? String(value) : '';
+  return [stripChatFunctionSuffix(baseUrl), THINKING_FIELDS.includes(field) ? '' : model.trim(), field, size].join('|');
+}
+
+function isRejected(baseUrl: string, model: string, field: string, value?: unknown): boolean {
+  return rejectedKeys.has(rejectionKey(baseUrl, model, field, value));
+}
+
+/** False once the gateway has refused tools for this model. */
+export const toolsAllowedFor = (baseUrl: string, model: string) => !isRejected(baseUrl, model, 'tools');
+
+function noteRejected(base: string, model: string, field: string, value: unknown) {
+  if (isRejected(base, model, field, value)) return;
+  rejectedKeys.add(rejectionKey(base, model, field, value));
+  const where = `(base=${withoutLogin(base)})`;
+  if (field === 'tools') console.warn(`[Provider] 网关不接受 tools，本次运行内该地址改走文本标签通道 ${where}`);
+  else if (THINKING_FIELDS.includes(field))
+    console.warn(`[Provider] 网关不接受思考参数 ${field}，本次会话内该地址不再发送 ${where}`);
+}
+
+/** Retries without refused fields, except for those that the format `needs`. `sent` is the body of the last request. */
+export async function sendWithoutRefusedFields(
+  body: RequestBody,
+  { baseUrl, model }: { baseUrl: string; model: string },
+  send: (body: RequestBody) => Promise<EgressResult>,
+  needs: readonly string[] = [],
+): Promise<{ result: EgressResult; sent: RequestBody }> {
+  const base = stripChatFunctionSuffix(baseUrl);
+  const refused = new Set(Object.keys(body).filter((name) => isRejected(base, model, name, body[name])));
+  for (let retries = 0; ; retries += 1) {
+    const sent = Object.fromEntries(
+      Object.entries(body).filter(([name, value]) => value !== undefined && !refused.has(name)),
+    );
+    const result = await send(sent);
+    const field = rejectedRequestParam(asBadRequest(result));
+    // Gateways that refuse the switch for thinking usually refuse its level, too.
+    const toDrop = Object.keys(sent).filter(
+      (name) => name === field || (name === 'reasoning_effort' && field === 'thinking'),
+    );
+    if (!field || toDrop.length === 0 || needs.includes(field)) return { result, sent };
+
+    noteRejected(base, model, field, body[field]);
+    if (retries === MAX_RETRIES) return { result, sent };
+    console.warn(`[Provider] gateway rejected "${field}" - retrying without it (base=${withoutLogin(base)})`);
+    toDrop.forEach((name) => refused.add(name));
+  }
+}
+
+/** How llama.cpp and OpenRouter refuse tools, with a status that otherwise means something else. */
+const TOOLS_REFUSED = /tools param requires|support tool use/;
+
+/** Servers that validate requests against a schema answer 422 where others answer 400. */
+function asBadRequest(result: EgressResult): EgressResult {
+  const isRefusal = result.status === 422 || (!result.ok && TOOLS_REFUSED.test(result.rawText));
+  return isRefusal ? { ...result, status: 400 } : result;
+}
+
+const THINKING_FIELDS = ['thinking', 'reasoning_effort', 'reasoning', 'output_config'];
+const REFUSABLE_FIELDS = [...THINKING_FIELDS, 'tools', 'temperature', 'top_p'];
+
+const COMPLAINT =
+  /unrecognized|unsupported|unknown|unexpected|invalid|deprecated|cannot both|may only|not (permitted|support)|extra inputs|非法|不支持/;
+
+/** Complaints that name the field. Both patterns must match, since a field may also be mentioned in passing. */
+const WORDINGS: readonly [field: RegExp, complaint: RegExp][] = [
+  [/reasoning_effort/, /(not |un)supported|invalid|unknown|must be|unrecognized|extra inputs/],
+  [/\bthinking\b/, /thinking\W* is (not |un)(supported|known)|not support thinking|unrecognized|extra inputs/],
+  [/\bthinking\b/, /unsupported_parameter.*thinking|unknown (parameter|name|field)\W*thinking/],
+  [/\bthinking\b/, /both ["']?thinking["']? and ["']?reasoning_effort/],
+  [/\btools\b/, COMPLAINT],
+  [/\b(temperature|top_p)\b/, COMPLAINT],
+  [/\b(reasoning|output_config)\b/, COMPLAINT],
+];
+
+/** Complaints that call the field by another name, or name it only to recommend another one. */
+const PARAPHRASES: readonly [field: string, complaint: RegExp][] = [
+  ['output_config', /not support the effort parameter/], // Anthropic's older models
+  ['max_tokens', /use \W*max_completion_tokens/], // OpenAI's newer models
+  // The limit exceeds the model's own. Without one, the model's own applies.
+  [
+    'max_tokens',
+    /max_(completion_)?tokens\W+(is (not supported|too large)|must be less)|range of \W*max_tokens|max_tokens\W+参数非法/,
+  ],
+  ['tools', TOOLS_REFUSED],
+  ['tools', /tool choice requires/], // vLLM started without a parser for tool calls
+  ['tools', /function call\w* is not (supported|enabled)|not support function call/], // by the model
+];
+
+/** The field that a reply with status 400 refuses; null when it names none that can be left out. */
+export function rejectedRequestParam({ status, payload, rawText }: EgressResult): string | null {
+  if (status !== 400) return null;
+  const params = [payload?.error?.param, payload?.detail?.error?.param].map((param) => String(param).trim());
+  const named = params.find((param) => REFUSABLE_FIELDS.includes(param));
+  if (named) return named;
+
+  const text = getApiErrorText(payload, rawText).toLowerCase();
+  const paraphrase = PARAPHRASES.find(([, complaint]) => complaint.test(text));
+  if (paraphrase) return paraphrase[0];
+  const wording = WORDINGS.find(([field, complaint]) => field.test(text) && complaint.test(text));
+  return wording?.[0].exec(text)?.[0] ?? null;
+}

@@ -1,0 +1,26 @@
+import { isVendorUrl } from '../../base/addresses.ts';
+/** How vendors name the levels of thinking. The fields that carry them belong to the wire formats. */
+import { THINKING_EFFORTS } from '../../state/settings/defaults.ts';
+
+type ThinkingVendor = 'deepseek' | 'anthropic' | 'openai' | 'generic';
+
+export function isDeepSeekOfficial(baseUrl: string): boolean {
+  return isVendorUrl('deepseek', baseUrl);
+}
+
+/** Whose conventions a request follows: the host decides, and behind a gateway the model's name. */
+export function detectThinkingVendor({ baseUrl, model }: { baseUrl: string; model: string }): ThinkingVendor {
+  const owner = (['deepseek', 'anthropic', 'openai'] as const).find((vendor) => isVendorUrl(vendor, baseUrl));
+  if (owner) return owner;
+  if (/claude|anthropic/i.test(model)) return 'anthropic';
+  if (/gpt-5|gpt-4\.1|o1|o3|o4|codex/i.test(model)) return 'openai';
+  if (/deepseek|reasoner/i.test(model)) return 'deepseek';
+  return 'generic';
+}
+
+/** The vendor's word for a level; null for "off" and for anything that isn't a level. */
+export function mapThinkingEffort(level: string | undefined, vendor: ThinkingVendor): string | null {
+  const effort = level?.trim().toLowerCase();
+  if (!effort || effort === 'off' || !THINKING_EFFORTS.includes(effort)) return null;
+  return vendor === 'openai' && effort === 'max' ? 'high' : effort;
+}

@@ -1,0 +1,63 @@
+/** Finds out which wire format a service speaks by requesting its list of models, which costs nothing. */
+import { getJsonFromDevice } from '../../platform/egress/index.ts';
+import { CHAT_API_FORMATS, type ChatApiFormat, DEFAULT_CHAT_FORMAT } from '../../state/config/formats.ts';
+import { checkedAddress, stripChatFunctionSuffix } from '../base-url.ts';
+import { WIRE_FORMATS } from '../chat/formats.ts';
+import { parseModelList } from './model-list.ts';
+
+const TIMEOUT_MS = 15_000;
+
+export interface ProtocolVerdict {
+  id: ChatApiFormat;
+  label: string;
+  /** A list came back. Otherwise the service only answered, and `reason` says how. */
+  keyOk: boolean;
+  reason?: 'empty' | 'auth' | 'rejected' | 'version';
+  models?: string[];
+}
+
+/** Statuses that prove that the path exists. */
+const REFUSALS: Readonly<Record<number, ProtocolVerdict['reason']>> = {
+  401: 'auth',
+  403: 'auth',
+  400: 'rejected',
+  405: 'rejected',
+  422: 'rejected',
+  429: 'rejected',
+};
+
+/** The first format that brings a list, else the first that brings an answer, else null. Never throws. */
+export async function detectChatProtocolForCreate(baseUrl: string, apiKey: string): Promise<ProtocolVerdict | null> {
+  const base = stripChatFunctionSuffix(baseUrl);
+  if (!base) return null;
+  let evidence: ProtocolVerdict | null = null;
+  const attempts = Object.values(WIRE_FORMATS).flatMap(({ id, detect }) =>
+    (detect?.(base, apiKey.trim()) ?? []).map((request) => ({ id, ...request })),
+  );
+  for (const { id, url, headers } of attempts) {
+    const result = await ask(url, headers).catch(() => null);
+    if (!result) continue;
+    const models = parseModelList(result.payload);
+    if (result.ok && models.length > 0) {
+      // Its requests would go to another address than this list has come from.
+      const lacksVersion = id !== DEFAULT_CHAT_FORMAT && isOpenAIList(result.payload) && url !== `${base}/models`;
+      return lacksVersion ? verdict(DEFAULT_CHAT_FORMAT, { reason: 'version' }) : verdict(id, { models });
+    }
+    const reason = result.ok ? 'empty' : REFUSALS[result.status];
+    if (reason) evidence ??= verdict(id, { reason });
+  }
+  return evidence;
+}
+
+const verdict = (id: ChatApiFormat, found: Pick<ProtocolVerdict, 'reason' | 'models'>): ProtocolVerdict => ({
+  id,
+  label: CHAT_API_FORMATS[id].label,
+  keyOk: !found.reason,
+  ...found,
+});
+
+/** Gateways that speak several formats answer in that of the request. */
+const isOpenAIList = (payload: any) => payload?.object === 'list';
+
+const ask = async (url: string, headers: Record<string, string>) =>
+  getJsonFromDevice(checkedAddress(url), headers, TIMEOUT_MS);

@@ -1,0 +1,106 @@
+/** Which models a provider offers. Unlike a chat request, this costs nothing. */
+import { ClientApiError } from '../../base/errors/client-api-error.ts';
+import type { Gap } from '../../base/gap.ts';
+import { asText } from '../../base/json.ts';
+import { cutText } from '../../base/text.ts';
+import { getJsonFromDevice, type EgressResult } from '../../platform/egress/index.ts';
+import { DEEPSEEK_DIRECT_BASE_URL } from '../../state/config/formats.ts';
+import { checkedAddress, stripChatFunctionSuffix } from '../base-url.ts';
+import { wireFormatOf } from '../chat/formats.ts';
+import { type ModelUse, useOf } from './model-use.ts';
+
+const TIMEOUT_MS = 20_000;
+
+export function modelsEndpointFor(baseUrl: string, format: string): string {
+  const base = stripChatFunctionSuffix(baseUrl);
+  if (!base) throw new ClientApiError('APP_BAD_URL', '请先填写 API Base URL');
+  if (/\/models$/i.test(base)) return base;
+  return `${wireFormatOf(format).root(base)}/models`;
+}
+
+export interface OfferedModel {
+  name: string;
+  use: ModelUse;
+}
+
+/** The models in a reply, sorted by name. */
+function readModelList(payload: any): OfferedModel[] {
+  const models: any[] = Array.isArray(payload?.data) ? payload.data : [];
+  return models
+    .map((model) => (typeof model === 'string' ? { id: model } : model))
+    .filter((model) => model?.id)
+    .map(({ id, type, task, supported_endpoint_types: endpoints }) => {
+      const name = String(id);
+      // Some services say what a model is for, each in a member of its own.
+      return { name, use: useOf(name, ...[type, task, endpoints].flat().map(asText)) };
+    })
+    .sort((a, b) => a.name.localeCompare(b.name));
+}
+
+const namesOf = (models: readonly OfferedModel[]) => models.map(({ name }) => name);
+
+/** The model names in a reply, sorted. */
+export const parseModelList = (payload: any): string[] => namesOf(readModelList(payload));
+
+/** The names of at least one model. Otherwise throws an error that tells the user what to change. */
+export const fetchModelList = async (baseUrl: string, key: string, format: string): Promise<string[]> =>
+  namesOf(await fetchOfferedModels(baseUrl, key, format));
+
+/** Like `fetchModelList`, with what each model is for. */
+export async function fetchOfferedModels(baseUrl: string, key: string, format: string): Promise<OfferedModel[]> {
+  const endpoint = checkedAddress(modelsEndpointFor(baseUrl, format));
+  const secret = key.trim();
+  /** Of the first attempt, which follows the format exactly: it tells the user most. */
+  let failure: Error | undefined;
+  for (const { url, headers } of wireFormatOf(format).listModels(endpoint, secret)) {
+    const result = await getJsonFromDevice(url, headers, TIMEOUT_MS).catch((error) => {
+      throw failure ?? error;
+    });
+    const models = readModelList(result.payload);
+    if (result.ok && models.length > 0) return models;
+    const lacksKey = !secret && [401, 403].includes(result.status);
+    failure ??= new ClientApiError(
+      lacksKey ? 'APP_KEY_MISSING' : 'REQUEST_FAILED',
+      describeFailure(result, url, endpoint, lacksKey),
+      { field: fieldToChange(result) },
+    );
+    // Another attempt helps only against a wrong path or key scheme.
+    if (![401, 403, 404].includes(result.status)) break;
+  }
+  throw failure;
+}
+
+function fieldToChange({ ok, status, payload }: EgressResult): Gap | null {
+  if (status === 401 || status === 403) return 'key';
+  // What isn't JSON comes from another address than the service's.
+  return status === 404 || (ok && !payload) ? 'baseUrl' : null;
+}
+
+function describeFailure(
+  { ok, status, payload, rawText }: EgressResult,
+  url: string,
+  endpoint: string,
+  lacksKey: boolean,
+): string {
+  const asked = `\n· 实际请求：${url}`;
+  if (!ok) {
+    const words = payload?.error?.message || payload?.message;
+    if (!lacksKey) return String(words || `HTTP ${status}`);
+    return (
+      '没有填写 API Key：这家服务商要求鉴权。\n' +
+      '· 请在「API Key」里填入这家提供商的 Key（本地 Ollama / LM Studio 等无需 Key 的服务可留空）。' +
+      (words ? `\n· 服务商原话：${words}` : '')
+    );
+  }
+  if (/^\s*<(!doctype|html|head|body)/i.test(rawText))
+    return `接口返回的是网页（HTML），不是 API 响应${asked}${versionHint(endpoint)}`;
+  if (!payload) return `接口返回的不是有效 JSON${asked}\n· 原文开头：${cutText(rawText, 120) || '(空)'}`;
+  return `接口返回的 JSON 里没有模型列表（data 为空）${asked}\n· 如果这个服务确实有模型，可能是它的 /models 路径不同，或该账号下没有可用模型。`;
+}
+
+/** A web page in place of JSON usually means that the version segment is missing from the base URL. */
+function versionHint(endpoint: string): string {
+  const base = endpoint.replace(/\/models$/i, '');
+  if (/\/v\d+$/i.test(base)) return '';
+  return `\n· 多半是 Base URL 少了版本段，试试：${base}/v1\n  （OpenAI 兼容的 Base URL 惯例上就带 /v1，例如 ${DEEPSEEK_DIRECT_BASE_URL}）`;
+}

@@ -1,0 +1,93 @@
+/** Which provider speaks, and with which key, model and voice. */
+import { firstReady, type Gap } from '../../base/gap.ts';
+import { lookupTable } from '../../base/json.ts';
+import { service } from '../../base/service.ts';
+import { state } from '../../state/app-state.ts';
+import type { ProviderProfile } from '../../state/records.ts';
+import { DEFAULT_SETTINGS, type Settings } from '../../state/settings/defaults.ts';
+import { getProviderSecret } from '../../state/settings/index.ts';
+
+export const MIMO_VOICE_DESIGN = 'mimo-v2.5-tts-voicedesign';
+export const MIMO_VOICE_CLONE = 'mimo-v2.5-tts-voiceclone';
+
+interface CloneSampleService {
+  /** Puts the sample that comes with the product into the settings, if the user has none. Never rejects. */
+  ensureBuiltinMimoCloneSample(): Promise<unknown>;
+}
+
+export const cloneSample = service<CloneSampleService>();
+
+type TextSetting = { [Name in keyof Settings]-?: Settings[Name] extends string ? Name : never }[keyof Settings];
+
+/** The settings from which a request reads its provider's values. */
+interface Places {
+  key: TextSetting;
+  baseUrl?: TextSetting;
+  model: TextSetting;
+  voice: TextSetting;
+  voiceDesignPrompt?: TextSetting;
+}
+
+const PLACES = lookupTable<Places>({
+  mimo: {
+    key: 'mimoTtsApiKey',
+    baseUrl: 'mimoTtsBaseUrl',
+    model: 'mimoTtsModel',
+    voice: 'mimoTtsVoice',
+    voiceDesignPrompt: 'mimoTtsVoiceDesignPrompt',
+  },
+  'openai-tts': {
+    key: 'openaiTtsApiKey',
+    baseUrl: 'openaiTtsBaseUrl',
+    model: 'openaiTtsModel',
+    voice: 'openaiTtsVoice',
+  },
+  minimax: { key: 'minimaxApiKey', model: 'minimaxModel', voice: 'minimaxVoice' },
+  dashscope: { key: 'dashscopeApiKey', model: 'dashscopeTtsModel', voice: 'dashscopeTtsVoice' },
+});
+
+/** Providers of any other format are asked as MiniMax is. */
+const formatOf = ({ apiFormat }: ProviderProfile) => (PLACES[apiFormat] ? apiFormat : 'minimax');
+
+/** Speech output can't be switched off: without a valid choice, the first complete provider speaks. */
+export function activeTtsProvider(): ProviderProfile | null {
+  const { ttsProviders, defaultTtsProviderId } = state.settings;
+  return ttsProviders.find(({ id }) => id === defaultTtsProviderId) ?? firstReady(ttsProviders, ttsGap);
+}
+
+/** The settings with this provider's values in them, for one request. They hold its key and are never saved. */
+export function ttsProviderSettings(provider: ProviderProfile): Settings {
+  const settings = { ...state.settings };
+  const values = { ...provider, key: getProviderSecret(provider.id) };
+  const places = Object.entries(PLACES[formatOf(provider)]!) as [keyof Places, TextSetting][];
+  for (const [field, name] of places) settings[name] = values[field]?.trim() || DEFAULT_SETTINGS[name];
+  return settings;
+}
+
+/** A setting, or its default when it is blank. */
+export function filled(settings: Settings, name: TextSetting): string {
+  return settings[name].trim() || DEFAULT_SETTINGS[name];
+}
+
+/** Whether there is a provider that has everything it needs to speak. */
+export function isTtsConfigured(): boolean {
+  const provider = activeTtsProvider();
+  return provider !== null && ttsGap(provider) === null;
+}
+
+/** The required setting that a speech provider lacks; null when it is complete. */
+export function ttsGap(provider: ProviderProfile): Gap | null {
+  const settings = ttsProviderSettings(provider);
+  const format = formatOf(provider);
+  if (!settings[PLACES[format]!.key].trim()) return 'key';
+  const voice = VOICES[format === 'mimo' ? filled(settings, 'mimoTtsModel') : format];
+  return !voice || settings[voice.setting].trim() ? null : voice.gap;
+}
+
+/** What gives the voice, by format or MiMo model. The others have a default voice. */
+const VOICES = lookupTable<{ gap: Gap; setting: TextSetting }>({
+  minimax: { gap: 'voice', setting: 'minimaxVoice' },
+  dashscope: { gap: 'voice', setting: 'dashscopeTtsVoice' },
+  [MIMO_VOICE_DESIGN]: { gap: 'voiceDesignPrompt', setting: 'mimoTtsVoiceDesignPrompt' },
+  [MIMO_VOICE_CLONE]: { gap: 'cloneSample', setting: 'mimoTtsCloneSample' },
+});

@@ -1,0 +1,226 @@
+/** Text to speech: one function for each provider, which sends one request. The settings come from `ttsProviderSettings`. */
+import { fromBase64 } from '../../base/base64.ts';
+import { ClientApiError } from '../../base/errors/client-api-error.ts';
+import { reportsFailure } from '../../base/errors/reply-errors.ts';
+import { lookupTable, parseJson } from '../../base/json.ts';
+import {
+  fetchFromDevice,
+  getBinaryFromDevice,
+  postJsonFromDevice,
+  readBody,
+  throwProviderResponseError,
+  type EgressResult,
+} from '../../platform/egress/index.ts';
+import { DASHSCOPE_SYNC_URL, MINIMAX_TTS_HTTP } from '../../state/config/presets.ts';
+import type { ProviderProfile } from '../../state/records.ts';
+import type { Settings } from '../../state/settings/defaults.ts';
+import { bearerHeaders, checkedAddress } from '../base-url.ts';
+import { askMimo } from './mimo.ts';
+import {
+  activeTtsProvider,
+  cloneSample,
+  filled,
+  MIMO_VOICE_CLONE,
+  MIMO_VOICE_DESIGN,
+  ttsGap,
+  ttsProviderSettings,
+} from './output-settings.ts';
+import { WAV_URL_PREFIX } from './wav.ts';
+
+type Signal = AbortSignal | null;
+
+const TIMEOUT_MS = 120_000;
+
+/** The provider that speaks. Throws what the user has to fill in first. */
+export async function readyTtsProvider(): Promise<ProviderProfile> {
+  const provider = activeTtsProvider();
+  if (!provider)
+    throw new ClientApiError(
+      'APP_KEY_MISSING',
+      '还没有可用的文字转语音服务：先在 设置 → 模型 → 文字转语音 里点「＋新增」添加一家并填好 Key',
+    );
+  await fillUp(provider);
+  return provider;
+}
+
+/** The text in the provider's voice, as a sound file. */
+export async function generateTtsAudio(text: string, provider: ProviderProfile, signal?: Signal): Promise<ArrayBuffer> {
+  await fillUp(provider);
+  const generate = GENERATORS[provider.apiFormat] ?? generateMinimaxTtsAudio;
+  return generate(text, ttsProviderSettings(provider), signal);
+}
+
+/** The only thing that needn't come from the user is a sample for a cloned voice. */
+async function fillUp(provider: ProviderProfile) {
+  if (ttsGap(provider) === 'cloneSample') await cloneSample.current?.ensureBuiltinMimoCloneSample();
+  requireComplete(provider);
+}
+
+async function generateMimoTtsAudio(text: string, settings: Settings, signal?: Signal): Promise<ArrayBuffer> {
+  const { description, voice } = mimoVoice(settings);
+  const messages = [{ role: 'assistant', content: text }];
+  if (description !== undefined) messages.unshift({ role: 'user', content: description });
+
+  const body = { model: filled(settings, 'mimoTtsModel'), messages, audio: { format: 'wav', voice } };
+  const result = await askMimo(filled(settings, 'mimoTtsBaseUrl'), settings.mimoTtsApiKey.trim(), body, { signal });
+  const { choices } = successful(result, '小米 MiMo 语音生成失败');
+  const audio = fromBase64(asText(choices?.[0]?.message?.audio?.data));
+  if (!audio?.length) throw unavailable('小米 MiMo 语音返回了空音频');
+  return audio.buffer;
+}
+
+/** A voice by its name, by a description, or by a recording of it. */
+function mimoVoice(settings: Settings): { description?: string; voice?: string } {
+  switch (filled(settings, 'mimoTtsModel')) {
+    case MIMO_VOICE_DESIGN:
+      return { description: settings.mimoTtsVoiceDesignPrompt.trim() };
+    case MIMO_VOICE_CLONE: {
+      const sample = settings.mimoTtsCloneSample.trim();
+      return { description: '', voice: /^data:audio\//i.test(sample) ? sample : WAV_URL_PREFIX + sample };
+    }
+    default:
+      return { voice: filled(settings, 'mimoTtsVoice') };
+  }
+}
+
+async function generateOpenaiTtsAudio(text: string, settings: Settings, signal?: Signal): Promise<ArrayBuffer> {
+  const endpoint = `${checkedAddress(filled(settings, 'openaiTtsBaseUrl')).replace(/\/+$/, '')}/audio/speech`;
+  const body = {
+    model: filled(settings, 'openaiTtsModel'),
+    input: text,
+    voice: filled(settings, 'openaiTtsVoice'),
+    response_format: 'mp3',
+  };
+  // `postJsonFromDevice` reads every reply as text.
+  const headers = { ...bearerHeaders(settings.openaiTtsApiKey.trim()), 'Content-Type': 'application/json' };
+  const response = await fetchFromDevice(
+    endpoint,
+    { method: 'POST', headers, body: JSON.stringify(body) },
+    TIMEOUT_MS,
+    signal,
+  );
+  const audio = await readBody(response, TIMEOUT_MS);
+  // A wrong address often answers with a web page and the status 200.
+  if (!response.ok || /json|text\//i.test(response.headers.get('content-type') ?? '')) {
+    const detail = parseJson(await audio.text())?.error?.message;
+    throw unavailable(`通用 OpenAI TTS 失败（HTTP ${response.status}）${detail ? `：${detail}` : ''}`);
+  }
+  // Even the shortest sound is larger.
+  if (audio.size < 200) throw unavailable('通用 OpenAI TTS 返回了空音频');
+  return audio.arrayBuffer();
+}
+
+async function generateMinimaxTtsAudio(text: string, settings: Settings, signal?: Signal): Promise<ArrayBuffer> {
+  const audio = await requestMinimaxAudio(text, settings, { signal });
+  if (!audio || audio.length % 2 !== 0 || /[^\da-f]/i.test(audio)) throw unavailable('MiniMax TTS 返回了空音频');
+  const bytes = new Uint8Array(audio.length / 2);
+  for (let at = 0; at < bytes.length; at += 1) bytes[at] = Number.parseInt(audio.slice(2 * at, 2 * at + 2), 16);
+  return bytes.buffer;
+}
+
+interface MinimaxOptions {
+  language?: string;
+  /** The error text when the provider gives none. */
+  failure?: string;
+  signal?: Signal;
+}
+
+/** An MP3 file as hexadecimal text; empty when the reply has none. Only MiniMax accepts speed and volume. */
+export async function requestMinimaxAudio(
+  text: string,
+  settings: Settings,
+  { language = 'auto', failure = 'MiniMax 语音生成失败', signal }: MinimaxOptions = {},
+): Promise<string> {
+  const body = {
+    model: filled(settings, 'minimaxModel'),
+    text,
+    stream: false,
+    language_boost: language,
+    voice_setting: {
+      voice_id: settings.minimaxVoice.trim(),
+      speed: settings.ttsSpeed || 1,
+      vol: settings.ttsVolume ?? 1,
+      pitch: 0,
+    },
+    audio_setting: { sample_rate: 24_000, bitrate: 128_000, format: 'mp3', channel: 1 },
+  };
+  const result = await postJsonFromDevice(MINIMAX_TTS_HTTP, body, bearerHeaders(settings.minimaxApiKey.trim()), {
+    signal,
+  });
+  return asText(successful(result, failure).data?.audio);
+}
+
+const DASHSCOPE_LANGUAGES: Record<string, string | undefined> = {
+  chinese: 'Chinese',
+  japanese: 'Japanese',
+  english: 'English',
+};
+
+async function generateDashscopeTtsAudio(text: string, settings: Settings, signal?: Signal): Promise<ArrayBuffer> {
+  const voice = settings.dashscopeTtsVoice.trim();
+  const input = { text, voice, language_type: DASHSCOPE_LANGUAGES[settings.ttsLang] ?? 'Auto' };
+  const body = { model: filled(settings, 'dashscopeTtsModel'), input };
+  const result = await postJsonFromDevice(DASHSCOPE_SYNC_URL, body, bearerHeaders(settings.dashscopeApiKey.trim()), {
+    signal,
+  });
+  const { output } = successful(result, '阿里千问语音生成失败');
+  const url = asText(output?.audio?.url);
+  if (!url) throw unavailable('阿里千问语音返回了空音频地址');
+  const audio = await getBinaryFromDevice(url, { signal });
+  if (audio.byteLength === 0) throw unavailable('阿里千问音频文件为空');
+  return audio;
+}
+
+const GENERATORS = lookupTable<typeof generateMinimaxTtsAudio>({
+  mimo: generateMimoTtsAudio,
+  'openai-tts': generateOpenaiTtsAudio,
+  dashscope: generateDashscopeTtsAudio,
+});
+
+const PROVIDER_NAMES = lookupTable({
+  mimo: '这家 MiMo ',
+  'openai-tts': '这家 TTS ',
+  minimax: '这家 MiniMax ',
+  dashscope: '这家千问',
+});
+
+function requireComplete(provider: ProviderProfile) {
+  const gap = ttsGap(provider);
+  switch (gap) {
+    case null:
+      return;
+    case 'voiceDesignPrompt':
+      throw new ClientApiError('APP_KEY_MISSING', '请先在这家 MiMo 的详情里填写音色描述（voicedesign 模型必填）', {
+        gap,
+      });
+    case 'cloneSample':
+      throw new ClientApiError('APP_KEY_MISSING', '请先在这家 MiMo 的详情里上传音色复刻的参考音频样本', { gap });
+    case 'voice':
+      throw new ClientApiError(
+        'BAD_REQUEST',
+        provider.apiFormat === 'dashscope'
+          ? '请先在这家千问的详情里填好音色'
+          : '请先在这家 MiniMax 的详情里填自己的克隆音色 ID',
+        { gap },
+      );
+    default:
+      throw new ClientApiError(
+        'APP_KEY_MISSING',
+        `请先在 设置 → 模型 → 文字转语音 里给${PROVIDER_NAMES[provider.apiFormat] ?? PROVIDER_NAMES.minimax}填好 API Key`,
+      );
+  }
+}
+
+function asText(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : '';
+}
+
+/** The reply's payload. MiniMax reports failures with the status 200. */
+function successful(result: EgressResult, failure: string): any {
+  if (!result.ok || reportsFailure(result.payload)) throwProviderResponseError(result, failure);
+  return result.payload ?? {};
+}
+
+function unavailable(message: string): ClientApiError {
+  return new ClientApiError('UPSTREAM_UNAVAILABLE', message);
+}

@@ -1,0 +1,72 @@
+import type { OnDelta } from '../base/stream/consume.ts';
+import type { ToolCall } from '../state/records.ts';
+
+export type ContentPart = { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string } };
+
+/** A message in the shape of chat completions. The wire formats translate it. */
+export interface RequestMessage {
+  role: 'system' | 'user' | 'assistant' | 'tool';
+  content: string | ContentPart[];
+  /** On assistant messages: the calls that the model made. */
+  tool_calls?: RequestToolCall[];
+  /** On tool messages: the call that this answers. */
+  tool_call_id?: string;
+  /** Its name in stored messages, which plug-ins may pass on unchanged. */
+  toolCallId?: string;
+}
+
+export interface RequestToolCall {
+  id: string;
+  type: 'function';
+  /** The arguments are JSON text. */
+  function: { name: string; arguments: string };
+}
+
+export interface FunctionTool {
+  type: 'function';
+  function: { name: string; description?: string; parameters?: object };
+}
+
+/** What a chat call reports besides its text. The caller owns the record and may reuse it. */
+export interface ReplyInfo {
+  toolCalls: ToolCall[];
+  finishReason: string;
+  /** The gateway refuses tools, so the request went without them. */
+  toolsSkipped: boolean;
+  reasoning: string;
+}
+
+export function freshReplyInfo(): ReplyInfo {
+  return { toolCalls: [], finishReason: '', toolsSkipped: false, reasoning: '' };
+}
+
+export interface ChatCallOptions {
+  thinking?: boolean;
+  thinkingEffort?: string;
+  temperature?: number;
+  topP?: number;
+  /** Without a limit, the provider's default applies. */
+  maxTokens?: number | null;
+  timeoutMs?: number;
+  signal?: AbortSignal | null;
+  onDelta?: OnDelta | null;
+  tools?: FunctionTool[];
+  replyInfo?: ReplyInfo;
+  /** False turns streaming off. */
+  stream?: boolean;
+}
+
+/** The model that a request goes to, and how it is reached. Named like the settings, since plug-ins may pass a whole settings record. */
+export interface ChatTarget {
+  apiFormat: string;
+  baseUrl: string;
+  model: string;
+  apiKey: string;
+  /** Missing for the single configuration of older versions. */
+  providerId?: string;
+  /** What the user has to add or choose first. */
+  missing?: 'provider' | 'model';
+}
+
+/** Sends one request in its wire format and returns the reply's text, which is empty only beside tool calls. */
+export type ChatAdapter = (messages: RequestMessage[], options: ChatCallOptions, target: ChatTarget) => Promise<string>;

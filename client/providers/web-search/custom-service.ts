@@ -1,0 +1,108 @@
+/** A search service that the user describes in the settings: how it is asked, and how its unknown reply is read. */
+import { isRecord, parseJson, textOf } from '../../base/json.ts';
+import type { Settings } from '../../state/settings/defaults.ts';
+import { bearerHeaders } from '../base-url.ts';
+import { type SearchResult, type SearchResultSet } from './results.ts';
+
+// After a single-brace placeholder, a second closing brace ends the object around it.
+const PLACEHOLDER = /\{\{(query|count|key)\}\}?|\{(query|count|key)\}/g;
+
+/** The user's template with the placeholders filled in. A template that gives no valid JSON is ignored. */
+export function customBody(
+  template: string,
+  query: string,
+  { maxResults, key }: { maxResults: number; key: string },
+): unknown {
+  const values: Record<string, string> = {
+    query: insideJsonText(query),
+    count: String(maxResults),
+    key: insideJsonText(key),
+  };
+  const filled = template.replace(PLACEHOLDER, (_, double, single) => values[double ?? single]!);
+  return parseJson(filled) ?? { query, count: maxResults };
+}
+
+const insideJsonText = (text: string) => JSON.stringify(text).slice(1, -1);
+
+type AuthSettings = Pick<Settings, 'searchCustomAuth' | 'searchCustomAuthHeader'>;
+
+export function customHeaders(
+  { searchCustomAuth, searchCustomAuthHeader }: AuthSettings,
+  key: string,
+): Record<string, string> {
+  const styles: Record<string, Record<string, string>> = {
+    raw: { [searchCustomAuthHeader.trim() || 'Authorization']: key },
+    'x-api-key': { 'x-api-key': key },
+    none: {},
+  };
+  return { ...(styles[searchCustomAuth] ?? bearerHeaders(key)), 'Content-Type': 'application/json' };
+}
+
+const NAMES: Readonly<Record<keyof SearchResult, readonly string[]>> = {
+  title: ['title', 'name', 'headline', 'subject'],
+  url: ['url', 'link', 'href', 'uri', 'sourceUrl'],
+  content: ['content', 'text', 'snippet', 'summary', 'description', 'body', 'excerpt'],
+  date: ['date', 'publishedDate', 'datePublished', 'published_date', 'published_at'],
+};
+
+/** Where services usually put their results; the first path is the reply itself. */
+const PLACES = [
+  '',
+  'results',
+  'items',
+  'data',
+  'hits',
+  'organic',
+  'documents',
+  'data.results',
+  'data.items',
+  'data.value',
+  'data.webPages.value',
+  'webPages.value',
+  'response.results',
+  'response.docs',
+];
+
+/** How deep the rest of the reply is searched. */
+const DEPTH = 3;
+
+/** If the user's `path` leads to a list, that list counts, even when it is empty. */
+export function parseLooseSearchPayload(payload: any, path = ''): SearchResultSet {
+  const chosen = path && follow(payload, path);
+  const list = Array.isArray(chosen) ? chosen : findResults(payload);
+  return {
+    answer: (textOf(payload?.answer) || textOf(payload?.data?.answer)).trim(),
+    items: list.filter(isResult).map((entry) => ({
+      title: read(entry, 'title'),
+      url: read(entry, 'url'),
+      content: read(entry, 'content'),
+      date: read(entry, 'date'),
+    })),
+  };
+}
+
+const findResults = (payload: unknown): unknown[] =>
+  PLACES.map((place) => follow(payload, place)).find(holdsResults) ?? search(payload, DEPTH) ?? [];
+
+const follow = (value: any, path: string): unknown =>
+  path
+    .split('.')
+    .filter(Boolean)
+    .reduce((inner, name) => inner?.[name], value);
+
+const read = (entry: Record<string, unknown>, part: keyof SearchResult) =>
+  textOf(NAMES[part].map((name) => entry[name]).find((value) => textOf(value).trim()));
+
+const isResult = (entry: unknown): entry is Record<string, unknown> =>
+  isRecord(entry) && Boolean(read(entry, 'url') || read(entry, 'title'));
+
+const holdsResults = (value: unknown): value is unknown[] => Array.isArray(value) && value.some(isResult);
+
+function search(value: unknown, depth: number): unknown[] | null {
+  if (depth === 0 || typeof value !== 'object' || value === null) return null;
+  for (const inner of Object.values(value)) {
+    const found = holdsResults(inner) ? inner : search(inner, depth - 1);
+    if (found) return found;
+  }
+  return null;
+}

@@ -1,0 +1,45 @@
+/** The notice for new users, which says that the product needs their own keys. Once closed, it never comes back. */
+import { renderInline } from '../base/markdown/inline.ts';
+import { pluginHost } from '../platform/runtime.ts';
+import { state } from '../state/app-state.ts';
+import { persistSettings } from '../state/settings/index.ts';
+import { elements } from '../ui/elements.ts';
+import { closablePanel, type ClosablePanel } from '../ui/overlay.ts';
+
+const NOTICE = {
+  title: '欢迎使用独立开源版',
+  content:
+    '本版本不连接作者服务器，对话、语音等能力需要先在「设置」中配置对应服务商的 API 密钥（DeepSeek / 千问 / 阿里百炼 / 小米 MiMo / MiniMax 等）。',
+  version: 'open-source-local',
+};
+
+/** Plug-ins that open something of their own wait until the notice, or an announcement, is closed. */
+export const tellPlugins = (event: 'announcement-pending' | 'announcement-closed') =>
+  pluginHost.current?.emit(event, {});
+
+let panel: ClosablePanel;
+
+/** Returns whether the notice will be shown. */
+export function openAnnouncementDeferred(): boolean {
+  if (state.settings.announcementAgreed === true) return false;
+  panel = closablePanel(elements.announcementOverlay!, elements.announcementConfirmBtn!, closeAnnouncement);
+  tellPlugins('announcement-pending');
+  state.announcement = { ...NOTICE };
+  // After the remaining start-up steps.
+  queueMicrotask(openAnnouncement);
+  return true;
+}
+
+function openAnnouncement() {
+  const { title, content } = state.announcement ?? NOTICE;
+  elements.announcementTitle!.textContent = title;
+  elements.announcementContent!.innerHTML = renderInline(content);
+  panel.open();
+}
+
+function closeAnnouncement() {
+  panel.close();
+  state.settings.announcementAgreed = true;
+  persistSettings();
+  tellPlugins('announcement-closed');
+}
