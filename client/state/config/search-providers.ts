@@ -1,4 +1,4 @@
-/** The web search services. `client/chat/web-search/` knows how each is asked. */
+/** The web search services. `client/providers/web-search/` knows how each is asked. */
 export const SEARCH_PROVIDER_IDS = ['tavily', 'custom'] as const;
 
 export type SearchProviderId = (typeof SEARCH_PROVIDER_IDS)[number];
