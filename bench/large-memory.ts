@@ -1,6 +1,7 @@
 import type { Browser, Page } from 'playwright-core';
 import type { MemoryCore } from '../common/memory.ts';
-import { type MemoryCoreWrite, ROUTES } from '../common/protocol.ts';
+import type { MemoryCoreWrite } from '../common/protocol/memory.ts';
+import { ROUTES } from '../common/protocol/routes.ts';
 import { until } from '../test/browser.ts';
 import type { FakeProvider } from '../test/fake-provider.ts';
 import { speaks } from '../test/provider-dialects.ts';

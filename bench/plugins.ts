@@ -1,5 +1,5 @@
 import type { Browser, BrowserContext } from 'playwright-core';
-import { ROUTES } from '../common/protocol.ts';
+import { ROUTES } from '../common/protocol/routes.ts';
 import { zip } from '../store/zip.ts';
 import { serverProcess, type ServerProcess } from '../test/server-process.ts';
 import { history } from './long-history.ts';

@@ -1,6 +1,6 @@
 import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { emptyMemoryCore, type MemoryCore, TEXT_KINDS } from '../common/memory.ts';
-import { ROUTES } from '../common/protocol.ts';
+import { ROUTES } from '../common/protocol/routes.ts';
 import { revealed, until } from '../test/browser.ts';
 import type { FakeProvider, ReceivedRequest } from '../test/fake-provider.ts';
 import { speaks } from '../test/provider-dialects.ts';

@@ -1,5 +1,5 @@
 /** A log line reads the same in the server's file, on its console, on the page and in an export. */
-import type { LogEntry, LogLevel } from './protocol.ts';
+import type { LogEntry, LogLevel } from './protocol/log.ts';
 
 /** From the least to the most serious, each with the four letters that a log line shows. */
 export const LEVEL_SHORT: Record<LogLevel, string> = {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { changesTo, changesToText, Parts, partKey } from './parts.ts';
-import type { StorePatch } from './protocol.ts';
+import type { StorePatch } from './protocol/store.ts';
 
 const TALKS = 'ostrel_open_conversations';
 

@@ -8,7 +8,7 @@
  */
 import { isRecord } from './json.ts';
 import { withOwnIds } from './own-ids.ts';
-import type { PartTree, StorePatch } from './protocol.ts';
+import type { PartTree, StorePatch } from './protocol/store.ts';
 
 /** How many levels of each value are taken apart. Values that aren't listed stay whole. */
 const LEVELS: Readonly<Record<string, number>> = {

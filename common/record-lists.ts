@@ -1,7 +1,7 @@
 /** The lists of the user's records as older versions have stored them, and as they are today. Page and server read them alike. */
 import { asText, isRecord } from './json.ts';
 import { contentOf, withOwnIds } from './own-ids.ts';
-import { TASK_STORE_KEY } from './protocol.ts';
+import { TASK_STORE_KEY } from './protocol/store-keys.ts';
 
 export const CONVERSATIONS_KEY = 'ostrel_open_conversations';
 export const CARDS_KEY = 'ostrel_open_character_cards';

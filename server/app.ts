@@ -1,7 +1,8 @@
 import { join } from 'node:path';
 import { serveStatic } from '@hono/node-server/serve-static';
 import { type Context, Hono } from 'hono';
-import { ROUTES, type ServerInfo } from '../common/protocol.ts';
+import { ROUTES } from '../common/protocol/routes.ts';
+import type { ServerInfo } from '../common/protocol/server.ts';
 import { openAccess } from './access/access.ts';
 import { openAttempts } from './access/attempts.ts';
 import { openListener } from './access/listener.ts';

@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { LEVELS } from '../common/log-lines.ts';
-import type { LogLevel } from '../common/protocol.ts';
+import type { LogLevel } from '../common/protocol/log.ts';
 
 /** The server's settings, from environment variables. */
 export interface Config {

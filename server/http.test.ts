@@ -1,5 +1,5 @@
 import { afterAll, expect, test } from 'vitest';
-import { ROUTES } from '../common/protocol.ts';
+import { ROUTES } from '../common/protocol/routes.ts';
 import { serverProcess } from '../test/server-process.ts';
 
 const server = await serverProcess();

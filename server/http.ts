@@ -4,7 +4,7 @@ import type { HttpBindings } from '@hono/node-server';
 import type { Context } from 'hono';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import * as v from 'valibot';
-import type { Refusal } from '../common/protocol.ts';
+import type { Refusal } from '../common/protocol/routes.ts';
 
 /** Thrown by a route or anything it calls; the app replies with it as JSON. */
 export class Refused extends Error {

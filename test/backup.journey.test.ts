@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { ROUTES } from '../common/protocol.ts';
+import { ROUTES } from '../common/protocol/routes.ts';
 import { CHROMIUM, openPage, revealed, until } from './browser.ts';
 import { serverProcess, type ServerProcess } from './server-process.ts';
 import { stage } from './stage.ts';

@@ -3,7 +3,8 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished } from 'vitest';
-import { type ImportReply, ROUTES, SECRETS_HEADER } from '../common/protocol.ts';
+import { type ImportReply, SECRETS_HEADER } from '../common/protocol/backup.ts';
+import { ROUTES } from '../common/protocol/routes.ts';
 import { type RunningServer, startServer } from '../server/app.ts';
 import { readConfig } from '../server/config.ts';
 

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { readZip } from '../common/plugins/zip.ts';
-import { ROUTES } from '../common/protocol.ts';
+import { ROUTES } from '../common/protocol/routes.ts';
 import { CHROMIUM } from './browser.ts';
 import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';

@@ -1,7 +1,8 @@
 import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import { emptyMemoryCore, type MemoryCore } from '../common/memory.ts';
-import { type MemoryCoreWrite, ROUTES } from '../common/protocol.ts';
+import type { MemoryCoreWrite } from '../common/protocol/memory.ts';
+import { ROUTES } from '../common/protocol/routes.ts';
 import { CHROMIUM, until } from './browser.ts';
 import { stage } from './stage.ts';
 

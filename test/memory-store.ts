@@ -1,7 +1,7 @@
 import { port } from '../client/base/port.ts';
 import { browserStorage, createLocalMembers } from '../client/platform/store/local.ts';
 import { changesTo, changesToText, Parts, valueKeyOf } from '../common/parts.ts';
-import type { StorePatch } from '../common/protocol.ts';
+import type { StorePatch } from '../common/protocol/store.ts';
 
 /** Stands in for the page's store in all tests of the page's modules. */
 let held = new Parts();

@@ -6,7 +6,7 @@ import { vi } from 'vitest';
 import type { HostApi } from '../client/plugins/host/api/index.ts';
 import { OstrelMods } from '../client/plugins/host/index.ts';
 import { manifestOf, type ModManifest } from '../common/plugins/manifest.ts';
-import { ROUTES } from '../common/protocol.ts';
+import { ROUTES } from '../common/protocol/routes.ts';
 
 type Files = Record<string, string>;
 

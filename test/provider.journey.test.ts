@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import type { LogTailReply } from '../common/protocol.ts';
+import type { LogTailReply } from '../common/protocol/log.ts';
 import { CHROMIUM, until } from './browser.ts';
 import { startFakeProvider, stream, type FakeProvider } from './fake-provider.ts';
 import { stage } from './stage.ts';

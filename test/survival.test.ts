@@ -5,7 +5,8 @@ import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { type ImportReply, ROUTES } from '../common/protocol.ts';
+import type { ImportReply } from '../common/protocol/backup.ts';
+import { ROUTES } from '../common/protocol/routes.ts';
 import { openDatabase } from '../server/database.ts';
 import { serverProcess } from './server-process.ts';
 

@@ -1,5 +1,6 @@
 /** The installed skills: texts that she can read when she needs them, listed beside her operations. */
-import { type SkillContentReply, type SkillListReply, type SkillRecord, ROUTES } from '../../common/protocol.ts';
+import type { SkillContentReply, SkillListReply, SkillRecord } from '../../common/protocol/plugins.ts';
+import { ROUTES } from '../../common/protocol/routes.ts';
 import { port } from '../base/port.ts';
 import { shareNext } from '../base/share-next.ts';
 import { cutText, inOneLine } from '../base/text.ts';

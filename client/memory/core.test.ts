@@ -1,7 +1,7 @@
 import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type DiaryEntry, emptyMemoryCore, type MemoryCore, memoryCoreEntryId } from '../../common/memory.ts';
-import type { MemoryCoreWrite } from '../../common/protocol.ts';
+import type { MemoryCoreWrite } from '../../common/protocol/memory.ts';
 import { migrate } from '../../server/database.ts';
 import { openCore } from '../../server/memory/core.ts';
 

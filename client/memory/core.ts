@@ -4,7 +4,8 @@ import { type MemoryBase, memoryBaseOf, mergeMemoryCore } from '../../common/mem
  * staged in the browser's local storage. A fingerprint of the copy that it was based on tells later what was deleted.
  */
 import { type DiaryEntry, type MemoryCore, memoryCoreIsEmpty, normalizeMemoryCoreShape } from '../../common/memory.ts';
-import { type MemoryCoreReply, type MemoryCoreWrite, ROUTES } from '../../common/protocol.ts';
+import type { MemoryCoreReply, MemoryCoreWrite } from '../../common/protocol/memory.ts';
+import { ROUTES } from '../../common/protocol/routes.ts';
 import { isRecord, parseJson } from '../base/json.ts';
 import { mayWrite, saveFailed, Store } from '../platform/store/index.ts';
 import { state } from '../state/app-state.ts';

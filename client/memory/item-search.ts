@@ -1,6 +1,7 @@
 /** The server's full-text search over the memory. It only says what is relevant: the texts are those of `state.memoryCore`. */
 import { type DiaryEntry, memoryCoreEntryId } from '../../common/memory.ts';
-import { type MemoryItemHit, type MemorySearchReply, ROUTES } from '../../common/protocol.ts';
+import type { MemoryItemHit, MemorySearchReply } from '../../common/protocol/memory.ts';
+import { ROUTES } from '../../common/protocol/routes.ts';
 import { state } from '../state/app-state.ts';
 import { prefetcher } from './prefetch.ts';
 import { memoryItemsFetch, memoryItemsProbe } from './requests.ts';

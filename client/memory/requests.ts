@@ -1,5 +1,5 @@
 /** Requests to the local server's memory. */
-import { ROUTES } from '../../common/protocol.ts';
+import { ROUTES } from '../../common/protocol/routes.ts';
 import { isRecord, parseJson } from '../base/json.ts';
 import { fetchOwn } from '../platform/admission.ts';
 

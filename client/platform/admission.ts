@@ -2,7 +2,7 @@
  * Whether the page's own server lets this page in. All requests to it go through `fetchOwn`, so that an ended login is
  * noticed whoever asks.
  */
-import { ROUTES } from '../../common/protocol.ts';
+import { ROUTES } from '../../common/protocol/routes.ts';
 import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { parseJson } from '../base/json.ts';
 import { port } from '../base/port.ts';

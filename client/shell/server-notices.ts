@@ -1,5 +1,6 @@
 /** Tells the user when the local server is gone or refuses to save, and when data or keys were lost. */
-import { ROUTES, type RescueReply } from '../../common/protocol.ts';
+import { ROUTES } from '../../common/protocol/routes.ts';
+import type { RescueReply } from '../../common/protocol/server.ts';
 import { type Admission, askForAdmission, fetchOwn, turnedAway } from '../platform/admission.ts';
 import { saveFailed, serverReached, Store } from '../platform/store/index.ts';
 import { secretsLost } from '../state/settings/index.ts';

@@ -1,5 +1,5 @@
 /** Conversations with their messages, folders and favourites. */
-import { OPEN_CONVERSATION_KEY } from '../../common/protocol.ts';
+import { OPEN_CONVERSATION_KEY } from '../../common/protocol/store-keys.ts';
 import { CATEGORIES_KEY, CONVERSATIONS_KEY, FAVORITES_KEY, RECORD_LISTS } from '../../common/record-lists.ts';
 import { isRecord } from '../base/json.ts';
 import { whenChangedElsewhere } from '../platform/multi-device-sync.ts';

@@ -1,5 +1,5 @@
 /** Reads and writes the user's records, each a JSON text under its key of the store. */
-import { UNREADABLE } from '../../common/protocol.ts';
+import { UNREADABLE } from '../../common/protocol/store-keys.ts';
 import { Store } from '../platform/store/index.ts';
 
 /**

@@ -1,5 +1,5 @@
 /** Navigation: what the user is looking at. Everything that follows it, such as the title, listens to `changes.view`. */
-import { OPEN_CONVERSATION_KEY } from '../../common/protocol.ts';
+import { OPEN_CONVERSATION_KEY } from '../../common/protocol/store-keys.ts';
 import { EXT_FLOAT_MQ, isNarrow } from '../base/layout.ts';
 import { port } from '../base/port.ts';
 import { Store } from '../platform/store/index.ts';

@@ -1,4 +1,4 @@
-import type { PluginReadmeReply } from '../protocol.ts';
+import type { PluginReadmeReply } from '../protocol/plugins.ts';
 
 /** In the order in which they are looked for. */
 const NAMES = ['README.md', 'readme.md', 'README.txt', 'readme.txt', 'README', '说明.md'];

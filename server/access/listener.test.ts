@@ -6,7 +6,9 @@ import { networkInterfaces, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { ROUTES, type LogTailReply, type ServerInfo } from '../../common/protocol.ts';
+import type { LogTailReply } from '../../common/protocol/log.ts';
+import { ROUTES } from '../../common/protocol/routes.ts';
+import type { ServerInfo } from '../../common/protocol/server.ts';
 import { type RunningServer, startServer } from '../app.ts';
 import { type Config, readConfig } from '../config.ts';
 

@@ -1,7 +1,8 @@
 import type { HttpBindings } from '@hono/node-server';
 import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
-import { type AuthStatus, ROUTES } from '../../common/protocol.ts';
+import { ROUTES } from '../../common/protocol/routes.ts';
+import type { AuthStatus } from '../../common/protocol/server.ts';
 import { isLoggedIn, isThisComputer, setSession } from '../guard.ts';
 import { readForm, Refused, readJson } from '../http.ts';
 import type { Log } from '../log/log.ts';

@@ -1,6 +1,6 @@
 /** Keeps the user's keys from an address that only a backup names. */
 import { asText, isRecord, parseJson, recordIn } from '../../common/json.ts';
-import { SECRETS_KEY, SETTINGS_KEY } from '../../common/protocol.ts';
+import { SECRETS_KEY, SETTINGS_KEY } from '../../common/protocol/store-keys.ts';
 import type { Values } from '../store/values.ts';
 import type { Secrets } from './format.ts';
 

@@ -7,7 +7,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { expect, test } from 'vitest';
 import { fingerprint } from '../../common/fingerprint.ts';
 import { readZip } from '../../common/plugins/zip.ts';
-import { ROUTES } from '../../common/protocol.ts';
+import { ROUTES } from '../../common/protocol/routes.ts';
 import { zip } from '../../store/zip.ts';
 import { backupOf, type Device, device, get, post, remember, restore, sendBackup, texts } from '../../test/devices.ts';
 

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { ROUTES } from '../../common/protocol.ts';
+import { ROUTES } from '../../common/protocol/routes.ts';
 import { backupOf, device, type Device, get, post, restore, sendBackup } from '../../test/devices.ts';
 
 const SETTINGS = 'ostrel_open_settings';

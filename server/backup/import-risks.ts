@@ -13,7 +13,8 @@ import {
   MOD_ENABLED_KEY_PREFIX,
   MODS_ENABLED_KEY,
 } from '../../common/plugins/switches.ts';
-import { type BroughtByBackup, SETTINGS_KEY } from '../../common/protocol.ts';
+import type { BroughtByBackup } from '../../common/protocol/backup.ts';
+import { SETTINGS_KEY } from '../../common/protocol/store-keys.ts';
 import { readInstalled } from '../plugins/installed.ts';
 import type { Mods } from '../plugins/mods.ts';
 import type { Values } from '../store/values.ts';

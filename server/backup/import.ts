@@ -4,7 +4,7 @@ import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import type { BroughtByBackup, ImportMode } from '../../common/protocol.ts';
+import type { BroughtByBackup, ImportMode } from '../../common/protocol/backup.ts';
 import { transaction } from '../database.ts';
 import { Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';

@@ -8,14 +8,9 @@ import { Hono } from 'hono';
 import * as v from 'valibot';
 import { parseJson } from '../../common/json.ts';
 import { MEMORY_KINDS } from '../../common/memory.ts';
-import {
-  BACKUP_NAME_HEADER,
-  type DataInfo,
-  type ImportReply,
-  ROUTES,
-  SECRETS_HEADER,
-  STORE_CLIENT_HEADER,
-} from '../../common/protocol.ts';
+import { BACKUP_NAME_HEADER, type DataInfo, type ImportReply, SECRETS_HEADER } from '../../common/protocol/backup.ts';
+import { ROUTES } from '../../common/protocol/routes.ts';
+import { STORE_CLIENT_HEADER } from '../../common/protocol/store.ts';
 import { CARDS_KEY, CONVERSATIONS_KEY } from '../../common/record-lists.ts';
 import { loginOf } from '../agent/access.ts';
 import { openConsents } from '../agent/consents.ts';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { parseJson } from '../../common/json.ts';
 import { partAbove } from '../../common/parts.ts';
-import { SECRETS_KEY } from '../../common/protocol.ts';
+import { SECRETS_KEY } from '../../common/protocol/store-keys.ts';
 import { migrate } from '../database.ts';
 import { bringUpToDate } from '../store/old-forms.ts';
 import { openRows } from '../store/rows.ts';

@@ -1,7 +1,7 @@
 import { Readable } from 'node:stream';
 import { Hono } from 'hono';
 import { expect, test, vi } from 'vitest';
-import { ROUTES } from '../../common/protocol.ts';
+import { ROUTES } from '../../common/protocol/routes.ts';
 import type { Refused } from '../http.ts';
 import { browserRoutes } from './routes.ts';
 

@@ -1,7 +1,8 @@
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
-import { type AgentBrowserReply, type BrowserStatus, ROUTES } from '../../common/protocol.ts';
+import type { AgentBrowserReply, BrowserStatus } from '../../common/protocol/agent.ts';
+import { ROUTES } from '../../common/protocol/routes.ts';
 import { activeAccessFor, loginOf } from '../agent/access.ts';
 import { openConsents } from '../agent/consents.ts';
 import { isThisComputer } from '../guard.ts';

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { LogTailReply } from '../../common/protocol.ts';
+import type { LogTailReply } from '../../common/protocol/log.ts';
 import { openDatabase } from '../database.ts';
 import { openValues } from '../store/values.ts';
 import { openLogFile } from './file.ts';

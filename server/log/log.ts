@@ -1,6 +1,6 @@
 import { stripVTControlCharacters } from 'node:util';
 import { LEVELS, logLine, LOG_CAPACITY } from '../../common/log-lines.ts';
-import type { LogEntry, LogLevel, LogTailReply } from '../../common/protocol.ts';
+import type { LogEntry, LogLevel, LogTailReply } from '../../common/protocol/log.ts';
 import { redactText } from '../../common/redaction.ts';
 import { openLogFile } from './file.ts';
 

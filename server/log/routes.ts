@@ -1,7 +1,8 @@
 import { Hono } from 'hono';
 import * as v from 'valibot';
 import { LEVELS } from '../../common/log-lines.ts';
-import { type LogLevel, ROUTES } from '../../common/protocol.ts';
+import type { LogLevel } from '../../common/protocol/log.ts';
+import { ROUTES } from '../../common/protocol/routes.ts';
 import { QueryLimit, QueryNumber, readJson, readQuery } from '../http.ts';
 import type { Log } from './log.ts';
 

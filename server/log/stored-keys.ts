@@ -1,6 +1,6 @@
 import { asText, parseJson, recordIn } from '../../common/json.ts';
 import { keysOf, mcpServersOf, STORED_SERVERS } from '../../common/mcp.ts';
-import { SECRETS_KEY } from '../../common/protocol.ts';
+import { SECRETS_KEY } from '../../common/protocol/store-keys.ts';
 import { patternOfKeys } from '../../common/redaction.ts';
 import type { Values } from '../store/values.ts';
 

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Client, RequestOptions, StreamableHTTPClientTransport } from '@modelcontextprotocol/client';
 import { keysOf, type McpServerConfig } from '../../common/mcp.ts';
-import type { McpServerState, McpTool } from '../../common/protocol.ts';
+import type { McpServerState, McpTool } from '../../common/protocol/mcp.ts';
 import type { ProgramTransport } from './program.ts';
 import { reasonInWords, reasonOf } from './reasons.ts';
 import { ToolResult } from './result.ts';

@@ -11,13 +11,8 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { AgentAccess } from '../../common/agent-access.ts';
 import { parseJson } from '../../common/json.ts';
 import type { McpServerConfig } from '../../common/mcp.ts';
-import {
-  type McpCallReply,
-  type McpStatusReply,
-  type McpTestReply,
-  type McpToolsReply,
-  ROUTES,
-} from '../../common/protocol.ts';
+import type { McpCallReply, McpStatusReply, McpTestReply, McpToolsReply } from '../../common/protocol/mcp.ts';
+import { ROUTES } from '../../common/protocol/routes.ts';
 import { ROOT } from '../../scripts/setup.mjs';
 import { processesWith } from '../../test/processes.ts';
 import { openDatabase } from '../database.ts';

@@ -1,13 +1,8 @@
 import { Hono } from 'hono';
 import * as v from 'valibot';
 import { mcpServersOf } from '../../common/mcp.ts';
-import {
-  type McpCallReply,
-  type McpStatusReply,
-  type McpTestReply,
-  type McpToolsReply,
-  ROUTES,
-} from '../../common/protocol.ts';
+import type { McpCallReply, McpStatusReply, McpTestReply, McpToolsReply } from '../../common/protocol/mcp.ts';
+import { ROUTES } from '../../common/protocol/routes.ts';
 import { activeAccessFor, loginOf } from '../agent/access.ts';
 import { openConsents } from '../agent/consents.ts';
 import { readJson, Refused } from '../http.ts';

@@ -1,6 +1,6 @@
 import type { Client, RequestOptions } from '@modelcontextprotocol/client';
 import * as v from 'valibot';
-import type { McpTool } from '../../common/protocol.ts';
+import type { McpTool } from '../../common/protocol/mcp.ts';
 import { cutMaterial } from '../../common/text.ts';
 import { acceptable } from './schema.ts';
 

@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { emptyMemoryCore, type MemoryCore, memoryCoreEntryId } from '../../common/memory.ts';
-import { type MemoryCoreReply, type MemoryCoreWrite, ROUTES } from '../../common/protocol.ts';
+import type { MemoryCoreReply, MemoryCoreWrite } from '../../common/protocol/memory.ts';
+import { ROUTES } from '../../common/protocol/routes.ts';
 import { type RunningServer, startServer } from '../app.ts';
 import { readConfig } from '../config.ts';
 

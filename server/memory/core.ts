@@ -8,7 +8,8 @@ import {
   type MemoryEntry,
   normalizeMemoryCoreShape,
 } from '../../common/memory.ts';
-import type { ImportMode, MemoryCoreWrite } from '../../common/protocol.ts';
+import type { ImportMode } from '../../common/protocol/backup.ts';
+import type { MemoryCoreWrite } from '../../common/protocol/memory.ts';
 import { transaction } from '../database.ts';
 import { Refused } from '../http.ts';
 

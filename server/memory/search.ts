@@ -11,7 +11,7 @@ import {
   type MemoryEntry,
   planText,
 } from '../../common/memory.ts';
-import type { MemoryItemHit } from '../../common/protocol.ts';
+import type { MemoryItemHit } from '../../common/protocol/memory.ts';
 
 /** Whoever sends more has pasted a text, and isn't asking for a memory. */
 const MESSAGE_LIMIT = 1000;

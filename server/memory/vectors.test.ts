@@ -1,5 +1,5 @@
 import { afterAll, expect, test } from 'vitest';
-import type { MemoryIndexWrite } from '../../common/protocol.ts';
+import type { MemoryIndexWrite } from '../../common/protocol/memory.ts';
 import { serverProcess } from '../../test/server-process.ts';
 
 const server = await serverProcess();

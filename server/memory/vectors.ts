@@ -1,5 +1,6 @@
 import type { DatabaseSync } from 'node:sqlite';
-import type { ImportMode, VectorRecord } from '../../common/protocol.ts';
+import type { ImportMode } from '../../common/protocol/backup.ts';
+import type { VectorRecord } from '../../common/protocol/memory.ts';
 import { transaction } from '../database.ts';
 import { Refused } from '../http.ts';
 

@@ -3,7 +3,7 @@ import { readdir, readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { parseJson } from '../../common/json.ts';
 import { idFromFileName, MAX_PACKAGE_BYTES, packageTooLarge } from '../../common/plugins/package.ts';
-import type { PluginListReply } from '../../common/protocol.ts';
+import type { PluginListReply } from '../../common/protocol/plugins.ts';
 import { writePrivately } from '../access/private-file.ts';
 import type { Log } from '../log/log.ts';
 

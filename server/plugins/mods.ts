@@ -3,7 +3,7 @@ import { folderFor, isPluginId, isSameId } from '../../common/plugins/ids.ts';
 import type { ModManifest } from '../../common/plugins/manifest.ts';
 import { nameTaken, type PluginPackage, readPackage } from '../../common/plugins/package.ts';
 import { PackageError } from '../../common/plugins/zip.ts';
-import type { PluginListReply } from '../../common/protocol.ts';
+import type { PluginListReply } from '../../common/protocol/plugins.ts';
 import { Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import { openDropIns } from './drop-ins.ts';

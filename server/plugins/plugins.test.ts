@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ModManifest } from '../../common/plugins/manifest.ts';
-import type { PluginListReply } from '../../common/protocol.ts';
+import type { PluginListReply } from '../../common/protocol/plugins.ts';
 import { zip } from '../../store/zip.ts';
 import { type ServerProcess, serverProcess } from '../../test/server-process.ts';
 

@@ -1,7 +1,8 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { Hono } from 'hono';
 import { readReadme } from '../../common/plugins/readme.ts';
-import { type PluginChangeReply, type PluginFolderReply, ROUTES } from '../../common/protocol.ts';
+import type { PluginChangeReply, PluginFolderReply } from '../../common/protocol/plugins.ts';
+import { ROUTES } from '../../common/protocol/routes.ts';
 import { isThisComputer } from '../guard.ts';
 import { Refused } from '../http.ts';
 import { openInFileManager } from './file-manager.ts';

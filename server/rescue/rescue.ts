@@ -2,7 +2,8 @@ import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writ
 import { basename, dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { Hono } from 'hono';
-import { type Rescue, type RescueReply, ROUTES } from '../../common/protocol.ts';
+import { ROUTES } from '../../common/protocol/routes.ts';
+import type { Rescue, RescueReply } from '../../common/protocol/server.ts';
 import { isDamage } from '../sqlite-errors.ts';
 import { copyReadable, NOTHING } from './copy.ts';
 

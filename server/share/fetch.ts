@@ -2,7 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import { request } from 'node:https';
 import * as v from 'valibot';
 import { parseJson } from '../../common/json.ts';
-import { BACKUP_NAME_HEADER } from '../../common/protocol.ts';
+import { BACKUP_NAME_HEADER } from '../../common/protocol/backup.ts';
 import { Refused } from '../http.ts';
 import type { ShareAddress } from './address.ts';
 import { SHARED_BACKUP } from './share.ts';

@@ -2,7 +2,7 @@ import type { HttpBindings } from '@hono/node-server';
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 import { type ErrorHandler, Hono } from 'hono';
 import * as v from 'valibot';
-import type { LanShareInfo } from '../../common/protocol.ts';
+import type { LanShareInfo } from '../../common/protocol/backup.ts';
 import { type Access, TypedPassword } from '../access/access.ts';
 import type { Attempts } from '../access/attempts.ts';
 import { NETWORK, secureEndpoint } from '../access/endpoint.ts';

@@ -1,5 +1,6 @@
 import { Hono } from 'hono';
-import { ROUTES, type SkillContentReply, type SkillListReply } from '../../common/protocol.ts';
+import type { SkillContentReply, SkillListReply } from '../../common/protocol/plugins.ts';
+import { ROUTES } from '../../common/protocol/routes.ts';
 import { cutMaterial } from '../../common/text.ts';
 import { describeRefused, installUpload } from '../plugins/upload.ts';
 import type { Skills } from './skills.ts';

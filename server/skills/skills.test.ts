@@ -1,7 +1,7 @@
 import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import type { SkillListReply } from '../../common/protocol.ts';
+import type { SkillListReply } from '../../common/protocol/plugins.ts';
 import { zip } from '../../store/zip.ts';
 import { type ServerProcess, serverProcess } from '../../test/server-process.ts';
 

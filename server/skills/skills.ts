@@ -2,7 +2,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isSameId } from '../../common/plugins/ids.ts';
 import { PackageError } from '../../common/plugins/zip.ts';
-import type { SkillRecord } from '../../common/protocol.ts';
+import type { SkillRecord } from '../../common/protocol/plugins.ts';
 import { Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import type { Mods } from '../plugins/mods.ts';

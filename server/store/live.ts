@@ -1,5 +1,5 @@
 import type { ServerResponse } from 'node:http';
-import type { StoreMessage, StorePatch } from '../../common/protocol.ts';
+import type { StoreMessage, StorePatch } from '../../common/protocol/store.ts';
 
 const KEEP_ALIVE_MS = 20_000;
 

@@ -2,7 +2,8 @@
 import { fingerprint } from '../../common/fingerprint.ts';
 import { asText, isRecord, parseJson } from '../../common/json.ts';
 import { changesTo, changesToText, nameOf, PARTED_KEYS, partKey, Parts } from '../../common/parts.ts';
-import { type StorePatch, UNREADABLE } from '../../common/protocol.ts';
+import { UNREADABLE } from '../../common/protocol/store-keys.ts';
+import type { StorePatch } from '../../common/protocol/store.ts';
 import { CARDS_KEY, FIRST_CARD_ID, messagesFrom, recordListOf, SINGLE_CARD_KEY } from '../../common/record-lists.ts';
 import type { PartRows } from './rows.ts';
 

@@ -3,7 +3,7 @@ import { ACHIEVEMENTS_KEY, joinAchievements } from '../../common/achievements.ts
 import { isRecord, parseJson, recordIn } from '../../common/json.ts';
 import { idFor } from '../../common/own-ids.ts';
 import { jsonOf, nameOf, partAbove, partKey } from '../../common/parts.ts';
-import { SECRETS_KEY, UNREADABLE } from '../../common/protocol.ts';
+import { SECRETS_KEY, UNREADABLE } from '../../common/protocol/store-keys.ts';
 import { saidIn } from '../../common/record-lists.ts';
 import { putAside } from './old-forms.ts';
 import type { PartRows } from './rows.ts';

@@ -3,13 +3,13 @@ import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 import { Hono } from 'hono';
 import * as v from 'valibot';
 import { valueKeyOf } from '../../common/parts.ts';
+import { ROUTES } from '../../common/protocol/routes.ts';
 import {
-  ROUTES,
   STORE_CLIENT_HEADER,
   type PartsSnapshot,
   type StoreSnapshot,
   type StoreWritten,
-} from '../../common/protocol.ts';
+} from '../../common/protocol/store.ts';
 import { longJson, QueryLimit, QueryNumber, Refused, readJson, readQuery } from '../http.ts';
 import type { Live } from './live.ts';
 import type { Values } from './values.ts';

@@ -1,6 +1,6 @@
 import type { DatabaseSync, StatementSync } from 'node:sqlite';
 import { splitPart } from '../../common/parts.ts';
-import type { PartTree } from '../../common/protocol.ts';
+import type { PartTree } from '../../common/protocol/store.ts';
 import { CONVERSATIONS_KEY } from '../../common/record-lists.ts';
 
 type Row = [above: string, name: string, value: string];

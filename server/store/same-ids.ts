@@ -2,7 +2,7 @@
 import { parseJson } from '../../common/json.ts';
 import { idFor } from '../../common/own-ids.ts';
 import { nameOf, partKey, Parts } from '../../common/parts.ts';
-import { OPEN_CONVERSATION_KEY } from '../../common/protocol.ts';
+import { OPEN_CONVERSATION_KEY } from '../../common/protocol/store-keys.ts';
 import {
   CARDS_KEY,
   CATEGORIES_KEY,

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { afterAll, expect, test } from 'vitest';
 import { fingerprint } from '../../common/fingerprint.ts';
-import type { StoreMessage, StoreWrite } from '../../common/protocol.ts';
+import type { StoreMessage, StoreWrite } from '../../common/protocol/store.ts';
 import { startServer } from '../app.ts';
 import { readConfig } from '../config.ts';
 import { transaction } from '../database.ts';

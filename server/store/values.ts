@@ -2,14 +2,9 @@ import type { DatabaseSync } from 'node:sqlite';
 import { fingerprint } from '../../common/fingerprint.ts';
 import { isRecord, parseJson } from '../../common/json.ts';
 import { changesToText, isWhole, joined, NEVER_THERE, partAbove, partKey, Parts } from '../../common/parts.ts';
-import {
-  isEarlierSave,
-  OPEN_CONVERSATION_KEY,
-  type PartTree,
-  type StorePatch,
-  type ImportMode,
-  type StoreWrite,
-} from '../../common/protocol.ts';
+import type { ImportMode } from '../../common/protocol/backup.ts';
+import { OPEN_CONVERSATION_KEY } from '../../common/protocol/store-keys.ts';
+import { isEarlierSave, type PartTree, type StorePatch, type StoreWrite } from '../../common/protocol/store.ts';
 import { CONVERSATIONS_KEY, recordListOf } from '../../common/record-lists.ts';
 import { transaction } from '../database.ts';
 import { bringUpToDate, type OldForms } from './old-forms.ts';

@@ -1,5 +1,6 @@
 import { parseJson } from '../../common/json.ts';
-import { TASK_STORE_KEY, type TaskClaim } from '../../common/protocol.ts';
+import type { TaskClaim } from '../../common/protocol/agent.ts';
+import { TASK_STORE_KEY } from '../../common/protocol/store-keys.ts';
 import type { Values } from '../store/values.ts';
 
 /** Longer than a page takes for a reminder. If the page dies over it, another one may begin after this time. */

@@ -1,6 +1,7 @@
 import { Hono } from 'hono';
 import * as v from 'valibot';
-import { ROUTES, type TaskClaimed } from '../../common/protocol.ts';
+import type { TaskClaimed } from '../../common/protocol/agent.ts';
+import { ROUTES } from '../../common/protocol/routes.ts';
 import { readJson } from '../http.ts';
 import type { Values } from '../store/values.ts';
 import { openClaims } from './claims.ts';

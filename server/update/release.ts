@@ -1,6 +1,6 @@
 /** The program's newest release, from the code host's interface for it. */
 import { isRecord, parseJson, textOf } from '../../common/json.ts';
-import type { ReleaseRecord } from '../../common/protocol.ts';
+import type { ReleaseRecord } from '../../common/protocol/server.ts';
 import { Refused } from '../http.ts';
 
 const HEADERS = { accept: 'application/vnd.github+json', 'user-agent': 'DidevuRude-mod' };

@@ -1,5 +1,6 @@
 import { Hono } from 'hono';
-import { type AppUpdateReply, NO_RELEASE_PAGE, ROUTES } from '../../common/protocol.ts';
+import { ROUTES } from '../../common/protocol/routes.ts';
+import { type AppUpdateReply, NO_RELEASE_PAGE } from '../../common/protocol/server.ts';
 import type { Config } from '../config.ts';
 import { VERSION } from '../version.ts';
 import { latestRelease } from './release.ts';

@@ -2,7 +2,8 @@ import http, { type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { Hono } from 'hono';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { type AppUpdateReply, NO_RELEASE_PAGE, ROUTES } from '../../common/protocol.ts';
+import { ROUTES } from '../../common/protocol/routes.ts';
+import { type AppUpdateReply, NO_RELEASE_PAGE } from '../../common/protocol/server.ts';
 import type { Refused } from '../http.ts';
 import { updateRoutes } from './routes.ts';
 

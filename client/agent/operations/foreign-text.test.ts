@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { ROUTES } from '../../../common/protocol.ts';
+import { ROUTES } from '../../../common/protocol/routes.ts';
 import { type FakeProvider, startFakeProvider } from '../../../test/fake-provider.ts';
 import { emptyStore } from '../../../test/memory-store.ts';
 import { message } from '../../../test/messages.ts';

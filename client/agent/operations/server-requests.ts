@@ -1,5 +1,5 @@
 /** Has the server carry out a step of an operation, and asks the user where the server leaves it to them. */
-import type { AgentReply } from '../../../common/protocol.ts';
+import type { AgentReply } from '../../../common/protocol/agent.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { updateTurnTool } from '../../chat/turn/trace.ts';
 import { fetchOwn } from '../../platform/admission.ts';

@@ -1,5 +1,5 @@
 /** The scheduled tasks as records: what the persona is to remind the user of, and when. */
-import { TASK_STORE_KEY } from '../../../common/protocol.ts';
+import { TASK_STORE_KEY } from '../../../common/protocol/store-keys.ts';
 import { generateId } from '../../base/ids.ts';
 import { isRecord } from '../../base/json.ts';
 import { port } from '../../base/port.ts';

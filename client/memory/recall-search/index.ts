@@ -1,6 +1,6 @@
 /** Looks up for the model what was really said, and what the diary says of it. */
 import { type DiaryEntry, memoryCoreEntryId } from '../../../common/memory.ts';
-import type { MemoryItemHit } from '../../../common/protocol.ts';
+import type { MemoryItemHit } from '../../../common/protocol/memory.ts';
 import { cutText, inOneLine } from '../../base/text.ts';
 import { uniqueBy } from '../../base/unique.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';

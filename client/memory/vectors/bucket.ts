@@ -1,5 +1,6 @@
 /** The server's copy of an index, one bucket for each embedding model. */
-import { type MemoryIndexReply, type MemoryIndexWrite, ROUTES, type VectorRecord } from '../../../common/protocol.ts';
+import type { MemoryIndexReply, MemoryIndexWrite, VectorRecord } from '../../../common/protocol/memory.ts';
+import { ROUTES } from '../../../common/protocol/routes.ts';
 import { memoryItemsFetch, MemoryRequestError } from '../requests.ts';
 
 /** Ids or vectors in one request. With more of the longest vectors, the page would be felt to stop. */

@@ -1,5 +1,5 @@
 /** The vectors of one embedding model, and where they are kept: on the server, or in the store where it has no memory. */
-import type { MemoryIndexReply, VectorRecord } from '../../../common/protocol.ts';
+import type { MemoryIndexReply, VectorRecord } from '../../../common/protocol/memory.ts';
 import { fromBase64, toBase64 } from '../../base/base64.ts';
 import { inSlices } from '../../base/in-slices.ts';
 import { isRecord, parseJson } from '../../base/json.ts';

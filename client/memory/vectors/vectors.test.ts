@@ -1,6 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type MemoryCore, emptyMemoryCore } from '../../../common/memory.ts';
-import type { MemoryIndexWrite, VectorRecord } from '../../../common/protocol.ts';
+import type { MemoryIndexWrite, VectorRecord } from '../../../common/protocol/memory.ts';
 import { startFakeProvider, type FakeProvider, json, type Answer } from '../../../test/fake-provider.ts';
 import { message } from '../../../test/messages.ts';
 import { speaks } from '../../../test/provider-dialects.ts';

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { RELAYED_HEADER, ROUTES } from '../../../common/protocol.ts';
+import { RELAYED_HEADER } from '../../../common/protocol/relay.ts';
+import { ROUTES } from '../../../common/protocol/routes.ts';
 import {
   json,
   silence,

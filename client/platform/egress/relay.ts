@@ -1,4 +1,5 @@
-import { RELAYED_HEADER, ROUTES, type RelayRequest } from '../../../common/protocol.ts';
+import { RELAYED_HEADER, type RelayRequest } from '../../../common/protocol/relay.ts';
+import { ROUTES } from '../../../common/protocol/routes.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { inferApiErrorCode } from '../../base/errors/reply-errors.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';

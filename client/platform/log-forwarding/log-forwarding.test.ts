@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { ClientLogItem } from '../../../common/protocol.ts';
+import type { ClientLogItem } from '../../../common/protocol/log.ts';
 import { installLogForwarding } from './index.ts';
 
 const written: unknown[][] = [];

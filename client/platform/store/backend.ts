@@ -1,15 +1,14 @@
 import { changesToText, Parts, splitPart, valueKeyOf } from '../../../common/parts.ts';
+import { ROUTES, type Refusal } from '../../../common/protocol/routes.ts';
 import {
-  ROUTES,
   STORE_CLIENT_HEADER,
   type PartsSnapshot,
   type PartTree,
-  type Refusal,
   type StorePatch,
   type StoreSnapshot,
   type StoreWrite,
   type StoreWritten,
-} from '../../../common/protocol.ts';
+} from '../../../common/protocol/store.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { asRequestBody } from '../../base/request-body.ts';
 import { fetchOwn } from '../admission.ts';

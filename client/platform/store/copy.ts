@@ -1,6 +1,6 @@
 import { fingerprint } from '../../../common/fingerprint.ts';
 import { NEVER_THERE, partAbove, Parts, partsIn, splitPart, valueKeyOf } from '../../../common/parts.ts';
-import type { PartTree, StorePatch } from '../../../common/protocol.ts';
+import type { PartTree, StorePatch } from '../../../common/protocol/store.ts';
 import type { LoadedStore } from './backend.ts';
 import { isDataKey } from './keys.ts';
 import type { Accepted } from './outbox.ts';

@@ -1,4 +1,5 @@
-import { ROUTES, type StoreMessage } from '../../../common/protocol.ts';
+import { ROUTES } from '../../../common/protocol/routes.ts';
+import type { StoreMessage } from '../../../common/protocol/store.ts';
 import { parseJson } from '../../base/json.ts';
 
 /** The browser gives up a stream that was refused, but a server that is being updated comes back. */

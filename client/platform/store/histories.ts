@@ -1,5 +1,5 @@
 import { valueKeyOf } from '../../../common/parts.ts';
-import type { PartTree } from '../../../common/protocol.ts';
+import type { PartTree } from '../../../common/protocol/store.ts';
 import { port } from '../../base/port.ts';
 import type { LoadedStore, StoreBackend } from './backend.ts';
 import type { Copy } from './copy.ts';

@@ -1,4 +1,4 @@
-import type { StoreMessage } from '../../../common/protocol.ts';
+import type { StoreMessage } from '../../../common/protocol/store.ts';
 import { openEventStream, type LiveEvent } from './event-stream.ts';
 
 /** The worker sends a heartbeat every 10 seconds. */

@@ -1,4 +1,4 @@
-import type { StorePatch } from '../../../common/protocol.ts';
+import type { StorePatch } from '../../../common/protocol/store.ts';
 import type { Save, SaveOutcome, StoreBackend } from './backend.ts';
 import type { Hold } from './hold.ts';
 import type { Staging } from './staging.ts';

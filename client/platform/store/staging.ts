@@ -1,5 +1,5 @@
 import { partAbove } from '../../../common/parts.ts';
-import type { StorePatch } from '../../../common/protocol.ts';
+import type { StorePatch } from '../../../common/protocol/store.ts';
 import type { Save } from './backend.ts';
 import type { LocalStore } from './local.ts';
 

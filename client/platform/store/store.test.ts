@@ -1,6 +1,6 @@
 import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { StoreMessage, StorePatch, StoreWrite } from '../../../common/protocol.ts';
+import type { StoreMessage, StorePatch, StoreWrite } from '../../../common/protocol/store.ts';
 import { migrate } from '../../../server/database.ts';
 import { openValues } from '../../../server/store/values.ts';
 import type { LoadedStore, Question, Save, SaveOutcome, StoreBackend } from './backend.ts';

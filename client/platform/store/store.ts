@@ -8,7 +8,7 @@ import {
   partsIn,
   valueKeyOf,
 } from '../../../common/parts.ts';
-import type { PartTree, StoreMessage, StorePatch } from '../../../common/protocol.ts';
+import type { PartTree, StoreMessage, StorePatch } from '../../../common/protocol/store.ts';
 import { port } from '../../base/port.ts';
 import type { LoadedStore, StoreBackend } from './backend.ts';
 import { createCopy } from './copy.ts';

@@ -1,6 +1,6 @@
 import type { ModManifest } from '../../../common/plugins/manifest.ts';
 /** Where plug-ins' files are served. A path in a manifest may lead to the plug-in's own folder only. */
-import { ROUTES } from '../../../common/protocol.ts';
+import { ROUTES } from '../../../common/protocol/routes.ts';
 
 declare global {
   /** In the phone app plug-ins lie in the app's own folder. Its address is ready to use, and known after the promise. */

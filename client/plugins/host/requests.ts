@@ -1,11 +1,11 @@
 /** What the page asks the server to do with plug-in packages and their folders. In the phone app the page itself answers. */
-import {
-  type PluginChangeReply,
-  type PluginFolderReply,
-  type PluginListReply,
-  type PluginReadmeReply,
-  ROUTES,
-} from '../../../common/protocol.ts';
+import type {
+  PluginChangeReply,
+  PluginFolderReply,
+  PluginListReply,
+  PluginReadmeReply,
+} from '../../../common/protocol/plugins.ts';
+import { ROUTES } from '../../../common/protocol/routes.ts';
 import { ask, sendPackage, unanswered } from '../../platform/ask-server.ts';
 
 const addressOf = (id: string) => `${ROUTES.plugins}/${encodeURIComponent(id)}`;

@@ -1,6 +1,6 @@
 /** The plug-ins of the panel: the server says what is installed, and the host what became of each. */
 import type { ModManifest } from '../../../common/plugins/manifest.ts';
-import type { PluginListReply } from '../../../common/protocol.ts';
+import type { PluginListReply } from '../../../common/protocol/plugins.ts';
 import { port } from '../../base/port.ts';
 import { shareNext } from '../../base/share-next.ts';
 import { OstrelMods, type ModListItem } from '../host/index.ts';

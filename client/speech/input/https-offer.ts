@@ -1,4 +1,5 @@
-import { ROUTES, type ServerInfo } from '../../../common/protocol.ts';
+import { ROUTES } from '../../../common/protocol/routes.ts';
+import type { ServerInfo } from '../../../common/protocol/server.ts';
 import { fetchOwn } from '../../platform/admission.ts';
 import { showCustomAlert, showCustomConfirm } from '../../ui/dialogs.ts';
 

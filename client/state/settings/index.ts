@@ -1,5 +1,5 @@
 /** The settings record and the user's API keys: loading, migrating and saving them. */
-import { SECRETS_KEY, SETTINGS_KEY } from '../../../common/protocol.ts';
+import { SECRETS_KEY, SETTINGS_KEY } from '../../../common/protocol/store-keys.ts';
 import { isRecord } from '../../base/json.ts';
 import { keysInUse } from '../../platform/log-forwarding/redaction.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';

@@ -1,5 +1,5 @@
 /** On a phone, the operating system's key store holds the keys instead of the web secrets. */
-import type { ImportMode } from '../../../common/protocol.ts';
+import type { ImportMode } from '../../../common/protocol/backup.ts';
 import { port } from '../../base/port.ts';
 import type { ByokSecretsPlugin } from '../../platform/runtime.ts';
 import { state } from '../app-state.ts';

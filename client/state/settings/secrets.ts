@@ -3,7 +3,7 @@
  * from it, each as text: in the web secrets below, or in the phone's key store (`phone-secrets.ts`).
  */
 import { keysOf } from '../../../common/mcp.ts';
-import { SECRETS_KEY } from '../../../common/protocol.ts';
+import { SECRETS_KEY } from '../../../common/protocol/store-keys.ts';
 import { isRecord, lookupTable, parseJson } from '../../base/json.ts';
 import { readStored, writeStored } from '../stored.ts';
 import type { Settings } from './defaults.ts';

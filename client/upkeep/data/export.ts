@@ -1,6 +1,7 @@
 /** Saves a backup where the user wants it. Each function returns what the user should read. */
 import { backupName } from '../../../common/backup.ts';
-import { BACKUP_NAME_HEADER, ROUTES } from '../../../common/protocol.ts';
+import { BACKUP_NAME_HEADER } from '../../../common/protocol/backup.ts';
+import { ROUTES } from '../../../common/protocol/routes.ts';
 import { toBase64 } from '../../base/base64.ts';
 import { IS_NATIVE_APP, nativeExport, nativeFs, type OstrelExportPlugin } from '../../platform/runtime.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';

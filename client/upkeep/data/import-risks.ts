@@ -1,5 +1,5 @@
 /** Asks about what a backup would let run on this computer, or allow the persona there. */
-import type { BroughtByBackup } from '../../../common/protocol.ts';
+import type { BroughtByBackup } from '../../../common/protocol/backup.ts';
 import { ACCESS_LABELS } from '../../agent/prompt-texts.ts';
 import { cutText, inOneLine } from '../../base/text.ts';
 import { showCustomModal } from '../../ui/dialogs.ts';

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { BroughtByBackup } from '../../../common/protocol.ts';
+import type { BroughtByBackup } from '../../../common/protocol/backup.ts';
 import { isHeld } from '../../../test/memory-store.ts';
 import { elements } from '../../ui/elements.ts';
 import { linesOf } from './import-risks.ts';

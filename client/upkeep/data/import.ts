@@ -1,5 +1,7 @@
 /** Takes over a backup. */
-import { type ImportMode, ROUTES, SECRETS_KEY } from '../../../common/protocol.ts';
+import type { ImportMode } from '../../../common/protocol/backup.ts';
+import { ROUTES } from '../../../common/protocol/routes.ts';
+import { SECRETS_KEY } from '../../../common/protocol/store-keys.ts';
 import { stopAllRuns } from '../../agent/run.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { stopAiReply } from '../../chat/turn/index.ts';

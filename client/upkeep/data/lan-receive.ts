@@ -1,5 +1,6 @@
 /** Fetches everything from another device in the network, which has opened a share. */
-import { type PullShareRequest, ROUTES } from '../../../common/protocol.ts';
+import type { PullShareRequest } from '../../../common/protocol/backup.ts';
+import { ROUTES } from '../../../common/protocol/routes.ts';
 import { withSettingsTestButton } from '../../settings/test-button.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { closablePanel } from '../../ui/overlay.ts';

@@ -1,5 +1,6 @@
 /** Opens a share, from which another device in the network can fetch everything for a few minutes. */
-import { type LanShareInfo, type OpenShareReply, ROUTES } from '../../../common/protocol.ts';
+import type { LanShareInfo, OpenShareReply } from '../../../common/protocol/backup.ts';
+import { ROUTES } from '../../../common/protocol/routes.ts';
 import { ask, unanswered } from '../../platform/ask-server.ts';
 import { withSettingsTestButton } from '../../settings/test-button.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { type LanShareInfo, ROUTES } from '../../../common/protocol.ts';
+import type { LanShareInfo } from '../../../common/protocol/backup.ts';
+import { ROUTES } from '../../../common/protocol/routes.ts';
 import { control } from '../../../test/controls.ts';
 import { elements } from '../../ui/elements.ts';
 import { lanShareFmtSize, startLanReceive } from './lan-receive.ts';

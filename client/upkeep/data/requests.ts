@@ -1,11 +1,7 @@
 /** Requests to the server for the user's data as a whole. */
-import {
-  type ImportMode,
-  type ImportReply,
-  ROUTES,
-  SECRETS_HEADER,
-  STORE_CLIENT_HEADER,
-} from '../../../common/protocol.ts';
+import { type ImportMode, type ImportReply, SECRETS_HEADER } from '../../../common/protocol/backup.ts';
+import { ROUTES } from '../../../common/protocol/routes.ts';
+import { STORE_CLIENT_HEADER } from '../../../common/protocol/store.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { fetchOwn } from '../../platform/admission.ts';
 import { unanswered } from '../../platform/ask-server.ts';

@@ -1,5 +1,6 @@
 /** The user's data in the advanced settings. */
-import { type DataCounts, type DataInfo, ROUTES } from '../../../common/protocol.ts';
+import type { DataCounts, DataInfo } from '../../../common/protocol/backup.ts';
+import { ROUTES } from '../../../common/protocol/routes.ts';
 import { nativeFs } from '../../platform/runtime.ts';
 import { keepUpToDate } from '../../settings/frame/sections.ts';
 import { onFileChosen } from '../../ui/file-input.ts';

@@ -1,6 +1,6 @@
 /** The box of the log tab: a note, and below it the lines. */
 import { LOG_CAPACITY } from '../../../common/log-lines.ts';
-import type { LogEntry } from '../../../common/protocol.ts';
+import type { LogEntry } from '../../../common/protocol/log.ts';
 import { painted } from '../../ui/motion.ts';
 import { draw } from '../../ui/template.ts';
 import { lineView } from './line-view.ts';

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { LogEntry } from '../../../common/protocol.ts';
+import type { LogEntry } from '../../../common/protocol/log.ts';
 import type { OstrelExportPlugin, OstrelFilesPlugin } from '../../platform/runtime.ts';
 import { fillSelect } from '../../ui/fill-select.ts';
 import { exportLogs } from './export.ts';

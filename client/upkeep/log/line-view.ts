@@ -1,5 +1,5 @@
 import { LEVEL_SHORT, localTime } from '../../../common/log-lines.ts';
-import type { LogEntry } from '../../../common/protocol.ts';
+import type { LogEntry } from '../../../common/protocol/log.ts';
 import { lookupTable } from '../../base/json.ts';
 import { html } from '../../ui/template.ts';
 

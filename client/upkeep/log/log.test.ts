@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { LogEntry, LogLevel, LogTailReply } from '../../../common/protocol.ts';
+import type { LogEntry, LogLevel, LogTailReply } from '../../../common/protocol/log.ts';
 import { settingsSections } from '../../settings/frame/sections.ts';
 import { draw } from '../../ui/template.ts';
 import { startLogTab } from './index.ts';

@@ -1,5 +1,5 @@
 /** The log tab: shows the server's log and, while it is visible, what is new every two seconds. */
-import type { LogEntry, LogTailReply } from '../../../common/protocol.ts';
+import type { LogEntry, LogTailReply } from '../../../common/protocol/log.ts';
 import { fillSelect } from '../../ui/fill-select.ts';
 import { draw, html } from '../../ui/template.ts';
 import { addToBox, fillBox, lineCount, showNote } from './box.ts';

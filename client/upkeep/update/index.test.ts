@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { type AppUpdateReply, NO_RELEASE_PAGE, type ReleaseRecord } from '../../../common/protocol.ts';
+import { type AppUpdateReply, NO_RELEASE_PAGE, type ReleaseRecord } from '../../../common/protocol/server.ts';
 import { OstrelUpdate, startUpdate } from './index.ts';
 
 let answer: () => Promise<Response>;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ReleaseRecord } from '../../../common/protocol.ts';
+import type { ReleaseRecord } from '../../../common/protocol/server.ts';
 import { releaseSummary } from './release.ts';
 import { compareReleases } from './versions.ts';
 

@@ -1,5 +1,5 @@
 /** What a release offers whoever runs this edition of the program. */
-import type { AppEdition, ReleaseRecord } from '../../../common/protocol.ts';
+import type { AppEdition, ReleaseRecord } from '../../../common/protocol/server.ts';
 import { compareReleases } from './versions.ts';
 
 export interface ReleaseSummary {

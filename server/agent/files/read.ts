@@ -2,7 +2,7 @@ import type { BigIntStats } from 'node:fs';
 import { constants, lstat, mkdir, open, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
-import type { AgentListReply, AgentReadReply } from '../../../common/protocol.ts';
+import type { AgentListReply, AgentReadReply } from '../../../common/protocol/agent.ts';
 import { Refused } from '../../http.ts';
 import { decodeText, type Format, UTF_8 } from './encoding.ts';
 import { checkNotLinked, checkReadable, type Grounds } from './reach.ts';

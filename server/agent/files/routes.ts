@@ -1,6 +1,7 @@
 import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
-import { type AgentDeleteReply, type AgentRootsReply, type AgentWriteReply, ROUTES } from '../../../common/protocol.ts';
+import type { AgentDeleteReply, AgentRootsReply, AgentWriteReply } from '../../../common/protocol/agent.ts';
+import { ROUTES } from '../../../common/protocol/routes.ts';
 import { readJson, Refused } from '../../http.ts';
 import { activeAccessFor, loginOf } from '../access.ts';
 import { explained } from '../errors.ts';

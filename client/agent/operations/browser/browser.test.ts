@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { AgentBrowserReply, BrowserStatus } from '../../../../common/protocol.ts';
+import type { AgentBrowserReply, BrowserStatus } from '../../../../common/protocol/agent.ts';
 import { control } from '../../../../test/controls.ts';
 import { beginTurnTrace, createTurnTrace, recordTurnTool, type TurnToolItem } from '../../../chat/turn/trace.ts';
 import { settingsSections } from '../../../settings/frame/sections.ts';

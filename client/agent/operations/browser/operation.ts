@@ -1,5 +1,6 @@
 /** The persona's browser window on the computer of the page's server, which opens it and takes her steps there. */
-import { type AgentBrowserReply, type AgentBrowserRequest, ROUTES } from '../../../../common/protocol.ts';
+import type { AgentBrowserReply, AgentBrowserRequest } from '../../../../common/protocol/agent.ts';
+import { ROUTES } from '../../../../common/protocol/routes.ts';
 import { port } from '../../../base/port.ts';
 import { cutText } from '../../../base/text.ts';
 import { updateTurnTool } from '../../../chat/turn/trace.ts';

@@ -1,5 +1,6 @@
 /** The settings' line about the persona's browser. */
-import { type BrowserStatus, ROUTES } from '../../../../common/protocol.ts';
+import type { BrowserStatus } from '../../../../common/protocol/agent.ts';
+import { ROUTES } from '../../../../common/protocol/routes.ts';
 import { fetchOwn } from '../../../platform/admission.ts';
 import { IS_NATIVE_APP } from '../../../platform/runtime.ts';
 import { saveNow } from '../../../platform/store/index.ts';

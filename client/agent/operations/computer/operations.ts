@@ -1,15 +1,15 @@
 /** Files and commands on the computer of the page's server, which does the work and decides what the user must allow. */
-import {
-  type AgentCommandReply,
-  type AgentCommandRequest,
-  type AgentDeleteReply,
-  type AgentDeleteRequest,
-  type AgentListReply,
-  type AgentReadReply,
-  type AgentWriteReply,
-  type AgentWriteRequest,
-  ROUTES,
-} from '../../../../common/protocol.ts';
+import type {
+  AgentCommandReply,
+  AgentCommandRequest,
+  AgentDeleteReply,
+  AgentDeleteRequest,
+  AgentListReply,
+  AgentReadReply,
+  AgentWriteReply,
+  AgentWriteRequest,
+} from '../../../../common/protocol/agent.ts';
+import { ROUTES } from '../../../../common/protocol/routes.ts';
 import { updateTurnTool } from '../../../chat/turn/trace.ts';
 import { IS_NATIVE_APP } from '../../../platform/runtime.ts';
 import { agentAccessAllowsDelete, agentAccessDisabled } from '../../../state/agent-access.ts';

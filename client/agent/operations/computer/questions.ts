@@ -1,5 +1,5 @@
 /** What the user is asked before the persona changes something on the computer, and what becomes of the answer. */
-import type { AgentCommandReply, AgentDeleteReply, AgentWriteReply } from '../../../../common/protocol.ts';
+import type { AgentCommandReply, AgentDeleteReply, AgentWriteReply } from '../../../../common/protocol/agent.ts';
 import { agentAccessAsksBeforeChange } from '../../../state/agent-access.ts';
 import type { Question } from '../server-requests.ts';
 

@@ -1,5 +1,6 @@
 /** Where the user's folders really lie, so that the persona doesn't guess their paths. */
-import { type AgentRoot, type AgentRootsReply, ROUTES } from '../../../../common/protocol.ts';
+import type { AgentRoot, AgentRootsReply } from '../../../../common/protocol/agent.ts';
+import { ROUTES } from '../../../../common/protocol/routes.ts';
 import { fetchWithTimeout } from '../../../platform/egress/index.ts';
 import { IS_NATIVE_APP } from '../../../platform/runtime.ts';
 import { agentAccessDisabled, currentAgentAccess } from '../../../state/agent-access.ts';

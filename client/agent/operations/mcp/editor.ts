@@ -1,6 +1,6 @@
 /** The dialog in which the user describes an MCP server, or pastes what its maker publishes. */
 import { MAX_ID, type McpServerConfig } from '../../../../common/mcp.ts';
-import type { McpServerTools } from '../../../../common/protocol.ts';
+import type { McpServerTools } from '../../../../common/protocol/mcp.ts';
 import { isRecord } from '../../../base/json.ts';
 import { cutText } from '../../../base/text.ts';
 import { state } from '../../../state/app-state.ts';

@@ -1,5 +1,5 @@
 /** A tool of an MCP server as an operation of the persona. */
-import type { McpCallReply, McpServerTools, McpTool } from '../../../../common/protocol.ts';
+import type { McpCallReply, McpServerTools, McpTool } from '../../../../common/protocol/mcp.ts';
 import { isRecord } from '../../../base/json.ts';
 import { cutText, inOneLine } from '../../../base/text.ts';
 import { updateTurnTool } from '../../../chat/turn/trace.ts';

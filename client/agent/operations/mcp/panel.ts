@@ -1,7 +1,7 @@
 /** The MCP page of the settings: the user's servers, each with what has become of it. */
 import { live } from 'lit-html/directives/live.js';
 import type { McpServerConfig } from '../../../../common/mcp.ts';
-import type { McpServerState } from '../../../../common/protocol.ts';
+import type { McpServerState } from '../../../../common/protocol/mcp.ts';
 import { keepUpToDate, settingsSections } from '../../../settings/frame/sections.ts';
 import { agentAccessDisabled } from '../../../state/agent-access.ts';
 import { state } from '../../../state/app-state.ts';

@@ -1,5 +1,5 @@
 /** The tools of the user's MCP servers as operations of the persona. */
-import type { McpServerTools } from '../../../../common/protocol.ts';
+import type { McpServerTools } from '../../../../common/protocol/mcp.ts';
 import { port } from '../../../base/port.ts';
 import { saveNow } from '../../../platform/store/index.ts';
 import { state } from '../../../state/app-state.ts';

@@ -1,14 +1,14 @@
 /** What the page asks the server about the user's MCP servers. The server alone talks to them. */
 import type { McpServerConfig } from '../../../../common/mcp.ts';
-import {
-  type McpCallReply,
-  type McpCallRequest,
-  type McpServerState,
-  type McpStatusReply,
-  type McpTestReply,
-  type McpToolsReply,
-  ROUTES,
-} from '../../../../common/protocol.ts';
+import type {
+  McpCallReply,
+  McpCallRequest,
+  McpServerState,
+  McpStatusReply,
+  McpTestReply,
+  McpToolsReply,
+} from '../../../../common/protocol/mcp.ts';
+import { ROUTES } from '../../../../common/protocol/routes.ts';
 import { isRecord, parseJson } from '../../../base/json.ts';
 import { fetchOwn } from '../../../platform/admission.ts';
 import { ask } from '../../../platform/ask-server.ts';

@@ -1,5 +1,5 @@
 import { beforeAll, expect, test, vi } from 'vitest';
-import type { SkillRecord } from '../../../../common/protocol.ts';
+import type { SkillRecord } from '../../../../common/protocol/plugins.ts';
 import { openOverlay } from '../../../state/view.ts';
 import { syncSkillKnowledge } from '../../skills.ts';
 import { startSkillPanel } from './panel.ts';

@@ -1,0 +1,125 @@
+/**
+ * The persona's operations on the computer. Each request carries the access level that the page goes by
+ * as `access`; the server's own decides if it is stricter. A refusal has `ok: false` and a `message`.
+ */
+export interface AgentReply {
+  ok: boolean;
+  /** Why it failed, for the model and the user. */
+  message?: string;
+}
+
+/** GET /api/agent/roots */
+export interface AgentRootsReply extends AgentReply {
+  roots?: AgentRoot[];
+}
+
+/** A folder of the user's, such as the desktop, where it really lies. */
+export interface AgentRoot {
+  label: string;
+  path: string;
+}
+
+/** GET /api/agent/ls; without a path, the persona's own workspace. */
+export interface AgentListReply extends AgentReply {
+  path?: string;
+  entries?: { name: string; type: 'dir' | 'file'; link?: boolean }[];
+}
+
+/** GET /api/agent/read */
+export interface AgentReadReply extends AgentReply {
+  path?: string;
+  content?: string;
+}
+
+/** POST /api/agent/write. `overwrite` is the user's consent, also to a new file. */
+export interface AgentWriteRequest {
+  access: string;
+  path: string;
+  content: string;
+  overwrite: boolean;
+}
+
+export interface AgentWriteReply extends AgentReply {
+  /** Where the file really lies, which is also what the user agrees to: the path asked for may be a link. */
+  path?: string;
+  /** Nothing is written yet: the user has to agree first. */
+  needOverwrite?: true;
+  needCreate?: true;
+  /** Why the user is asked even though their level lets her write. */
+  reason?: string;
+}
+
+/** POST /api/agent/delete. `confirmed` is the user's consent. */
+export interface AgentDeleteRequest {
+  access: string;
+  path: string;
+  confirmed: boolean;
+}
+
+export interface AgentDeleteReply extends AgentReply {
+  path?: string;
+  wasDir?: boolean;
+  /** Nothing is deleted yet: the user has to agree first. */
+  needDelete?: true;
+  isDir?: boolean;
+}
+
+/** POST /api/agent/exec. The command ends when the page drops the request. */
+export interface AgentCommandRequest {
+  access: string;
+  command: string;
+  /** Of the reply that asked for the user's consent. */
+  approvalToken?: string;
+}
+
+export interface AgentCommandReply extends AgentReply {
+  /** What the command printed, also when it failed. */
+  text?: string;
+  /** Nothing has run yet: the user has to agree first. */
+  needApproval?: true;
+  reasons?: string[];
+  approvalToken?: string;
+}
+
+/**
+ * POST /api/agent/browser: one step in the browser window of the persona. `args` holds what the step needs: `url`,
+ * `ref` (a number of the last snapshot), `text`.
+ */
+export interface AgentBrowserRequest {
+  access: string;
+  action: string;
+  args: Record<string, unknown>;
+  /** Of the reply that asked for the user's consent. */
+  approvalToken?: string;
+}
+
+export interface AgentBrowserReply extends AgentReply {
+  /** The page as it is now, or what came of the step. */
+  text?: string;
+  /** Nothing is open yet: the user has to agree to a browser window first. */
+  needApproval?: true;
+  approvalToken?: string;
+}
+
+/** GET /api/agent/browser/status?access=<level>. It opens nothing. */
+export interface BrowserStatus extends AgentReply {
+  /** A browser was found on this computer. */
+  available?: boolean;
+  /** The path of its program. */
+  executable?: string;
+  /** The persona's window is open. */
+  running?: boolean;
+}
+
+/** POST /api/tasks/claim: the page wants to remind the user of a due task. */
+export interface TaskClaim {
+  id: string;
+  /** When it was due. */
+  nextAt: number;
+}
+
+export interface TaskClaimed {
+  ok: true;
+  /** For how long no other page may do it. 0: this page may not. */
+  holdsMs: number;
+}

@@ -1,0 +1,77 @@
+import type { AgentAccess } from '../agent-access.ts';
+
+/** On a phone, the keys for a backup, which lie in its key store: JSON, name to text. Absent elsewhere. */
+export const SECRETS_HEADER = 'X-Ostrel-Secrets';
+
+/** The file name of the backup that a reply carries. Download managers would take over a reply that names it in the usual way. */
+export const BACKUP_NAME_HEADER = 'X-Backup-Filename';
+
+/** GET /api/data/info: what a backup would hold. */
+export interface DataInfo {
+  ok: boolean;
+  message?: string;
+  /** Where it lies. */
+  dir?: string;
+  counts?: DataCounts;
+}
+
+export interface DataCounts {
+  characters: number;
+  conversations: number;
+  memoryEntries: number;
+  mods: number;
+  skills: number;
+}
+
+/**
+ * POST /api/data/import?mode=<mode>, with the backup's bytes as the body. "merge" keeps what only this computer has,
+ * "replace" makes conversations, settings and memory what the backup holds.
+ */
+export type ImportMode = 'merge' | 'replace';
+
+/**
+ * The reply to an import. With `needApproval` nothing has changed yet: the backup waits until the user has decided about
+ * what it brings. The page then asks again, without a body, with `&consent=<approvalToken>` for all of it, or with
+ * `&refusal=<approvalToken>` for everything else.
+ */
+export interface ImportReply {
+  ok: boolean;
+  message?: string;
+  needApproval?: true;
+  approvalToken?: string;
+  brings?: BroughtByBackup;
+}
+
+/** What would run on this computer, or be allowed there, only since the import. */
+export interface BroughtByBackup {
+  plugins: { id: string; name: string; version: string }[];
+  /** Programs that the user's list of MCP servers would start. */
+  programs: { name: string; command: string; args: string[]; cwd: string; variables: string[] }[];
+  /** The access level, if it would be a higher one. */
+  access?: { now: AgentAccess; then: AgentAccess };
+  /** The address from which plug-ins, updates and news would come, if it is another one. */
+  store?: string;
+}
+
+/** POST /api/data/lan/enable: for some minutes, another device may fetch a backup from here with the access password. */
+export interface OpenShareReply {
+  ok: boolean;
+  message?: string;
+  share?: LanShareInfo;
+}
+
+export interface LanShareInfo {
+  /** This computer's addresses in its networks. */
+  addresses: { label: string; ip: string; port?: number }[];
+  port: number;
+  /** When it ends, in milliseconds since 1970 UTC. */
+  expiresAt: number;
+}
+
+/** POST /api/data/lan/pull: fetches a backup from another device. The reply is its bytes, or a `Refusal`. */
+export interface PullShareRequest {
+  /** Address and port of the share, as `192.168.1.5:3999`. */
+  sourceUrl: string;
+  /** The access password of that device. */
+  password: string;
+}

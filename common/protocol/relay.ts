@@ -1,0 +1,19 @@
+/** Set by the relay on replies from the provider, to tell them from the relay's own error messages. */
+export const RELAYED_HEADER = 'X-Relayed';
+
+/** POST /api/relay */
+export interface RelayRequest {
+  url: string;
+  method: 'POST' | 'GET';
+  headers: Record<string, string>;
+  body?: string;
+  /** Idle time-out: until the reply's headers arrive, and between two chunks of its body. */
+  timeoutMs?: number;
+}
+
+/** The relay's reply when the provider couldn't be reached. */
+export interface RelayFailure {
+  ok: false;
+  relayError: true;
+  message: string;
+}

@@ -1,0 +1,77 @@
+/** The writing page's name, so that the server doesn't send it its own change back. */
+export const STORE_CLIENT_HEADER = 'X-Store-Client';
+
+/** Key to text; null deletes the key. */
+export type StorePatch = Record<string, string | null>;
+
+/** What a patch in parts says, grouped by the part above, '' for values. It takes half the room when there are thousands. */
+export type PartTree = Record<string, Record<string, string | null>>;
+
+/** POST /api/store */
+export interface StoreWrite {
+  data: StorePatch;
+  /** The patch names parts of values, see `parts.ts`. */
+  parts?: true;
+  /** As `<page>-<number>`: the server never applies a write over a later one of the same page. */
+  save?: string;
+  /** The writing page, for beacons, which carry no headers. */
+  client?: string;
+  /** For changes that were kept back: fingerprints of the texts that each may replace. What others have written since stands. */
+  bases?: Record<string, string[]>;
+}
+
+/** The reply to an accepted write. */
+export interface StoreWritten {
+  ok: true;
+  /** The revision that this write made, 0 for none; the next one is larger by one. */
+  rev?: number;
+  /** What stands in place of changes that something newer had already overtaken. */
+  late?: StorePatch;
+}
+
+/** GET /api/store: all values, or with `key` one of them. */
+export interface StoreSnapshot {
+  ok: true;
+  data?: StorePatch;
+  /** The revision that the snapshot shows. */
+  rev?: number;
+}
+
+/**
+ * GET /api/store, in parts:
+ * - `?parts=<revision>`: what has changed since then; since 0 everything, but of long histories only the end.
+ * - `?history=<part>`: all messages of one conversation.
+ * - `?after=<cursor>&limit=<characters>`: whole histories, one after the other, '' being the first cursor.
+ *   Without a limit all that are left.
+ */
+export interface PartsSnapshot {
+  ok: true;
+  parts: PartTree;
+  /** This is everything, whatever revision was asked for. */
+  whole?: true;
+  /** The histories of which only the end was sent. */
+  cut?: string[];
+  /** The cursor for the histories that are left. */
+  next?: string;
+  /** The revision that the snapshot shows. */
+  rev: number;
+  /** How often damage has cost data. After one more, a page gives back what it still has; fewer are a backup's, which is the truth. */
+  damage: number;
+}
+
+/** The data of one event of the live stream. */
+export type StoreMessage =
+  | { type: 'store-change'; data: StorePatch; parts?: true; from?: string; rev?: number }
+  | { type: 'memory-change'; from?: string };
+
+/** Whether both saves come from the same page and `save` was made first. */
+export function isEarlierSave(save: string, other: string): boolean {
+  const [page, number] = splitSave(save);
+  const [otherPage, otherNumber] = splitSave(other);
+  return page === otherPage && number < otherNumber;
+}
+
+function splitSave(save: string): [string, number] {
+  const end = save.lastIndexOf('-');
+  return [save.slice(0, end), Number(save.slice(end + 1))];
+}
