@@ -1,21 +1,20 @@
-/** The bar above everything else that tells what the persona is doing, with the button that stops her. */
 import { plainText } from '../conversation/history/message-text.ts';
 import { findConversation } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 import type { ChatMessage } from '../state/records.ts';
+/** The bar above everything else that tells what the persona is doing, with the button that stops her. */
+import { byId } from '../ui/elements.ts';
 import { giveFocusBack } from '../ui/overlay.ts';
 import { dropStrayClicks } from '../ui/stray-clicks.ts';
 import { agentRunsChanged, placeOf, shownRun, stopRuns, type AgentRun } from './run.ts';
-
-const part = (id: string) => document.getElementById(id)!;
 
 /** What the persona said last, as far as the user sees it. */
 const lastWords = ({ conversationId }: AgentRun): ChatMessage | undefined =>
   findConversation(conversationId)?.messages.findLast(({ role, hidden }) => role === 'ai' && !hidden);
 
 export function startRunBar() {
-  const bar = part('agentRunBar');
-  const status = part('agentRunStatus');
+  const bar = byId('agentRunBar');
+  const status = byId('agentRunStatus');
   let shown: AgentRun | null = null;
   let heardId: string | undefined;
   let focusedBefore: Element | null = null;
@@ -24,8 +23,8 @@ export function startRunBar() {
     const before = shown;
     shown = shownRun();
     if (shown) {
-      part('agentRunPlace').textContent = placeOf(shown);
-      part('agentRunStep').textContent = `第 ${shown.step} 步 · ${shown.action}`;
+      byId('agentRunPlace').textContent = placeOf(shown);
+      byId('agentRunStep').textContent = `第 ${shown.step} 步 · ${shown.action}`;
     }
     if (!before !== !shown) showBar(shown !== null);
     tell(before);
@@ -52,6 +51,6 @@ export function startRunBar() {
   bar.addEventListener('focusin', ({ relatedTarget }) => (focusedBefore = relatedTarget as Element | null));
   // On a phone the settings lie there as soon as the bar is gone.
   dropStrayClicks(bar);
-  part('agentStopBtn').addEventListener('click', () => shown && stopRuns(shown.conversationId));
+  byId('agentStopBtn').addEventListener('click', () => shown && stopRuns(shown.conversationId));
   for (const change of [agentRunsChanged, changes.view, changes.conversations]) change.add(follow);
 }

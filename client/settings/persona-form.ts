@@ -1,4 +1,3 @@
-/** The persona tab: the choice among the cards, and the form of one card. */
 import { cardText, worldText } from '../chat/prompt/persona.ts';
 import { ROLEPLAY_CORE_PROTOCOL } from '../chat/prompt/texts.ts';
 import { state } from '../state/app-state.ts';
@@ -7,19 +6,19 @@ import { changes } from '../state/changes.ts';
 import { DEFAULT_CHARACTER_CARD } from '../state/persona/default-card.ts';
 import type { CharacterCard } from '../state/records.ts';
 import { showCustomAlert, showCustomConfirm, showCustomPrompt } from '../ui/dialogs.ts';
+/** The persona tab: the choice among the cards, and the form of one card. */
+import { byId } from '../ui/elements.ts';
 import { fillSelect } from '../ui/fill-select.ts';
 import { endEditing, isEdited, autoSave, show } from './save.ts';
-
-const byId = <T extends HTMLElement = HTMLInputElement>(id: string) => document.getElementById(id) as T;
 
 export function startPersonaForm() {
   const select = byId<HTMLSelectElement>('ccPresetSelect');
   const fields: Readonly<Record<keyof CharacterCard, HTMLInputElement>> = {
-    name: byId('ccName'),
-    title: byId('ccTitle'),
-    worldSetting: byId('ccWorldSetting'),
-    characterPrompt: byId('ccCharacterPrompt'),
-    greeting: byId('ccGreeting'),
+    name: byId<HTMLInputElement>('ccName'),
+    title: byId<HTMLInputElement>('ccTitle'),
+    worldSetting: byId<HTMLInputElement>('ccWorldSetting'),
+    characterPrompt: byId<HTMLInputElement>('ccCharacterPrompt'),
+    greeting: byId<HTMLInputElement>('ccGreeting'),
   };
   const members = Object.keys(fields) as (keyof CharacterCard)[];
 
@@ -33,7 +32,8 @@ export function startPersonaForm() {
       label: `${name || UNNAMED}${title && `（${title}）`}`,
     }));
     fillSelect(select, choices, state.currentCardId);
-    byId('ccPresetHint').textContent = `共 ${cards.length} 套。切换立即生效，正在编辑的内容会自动存回原人设。`;
+    byId<HTMLInputElement>('ccPresetHint').textContent =
+      `共 ${cards.length} 套。切换立即生效，正在编辑的内容会自动存回原人设。`;
     if (!members.some((member) => isEdited(fields[member]))) shownId = state.currentCardId;
     const card = cards.find(({ id }) => id === shownId);
     if (card) for (const member of members) show(fields[member], card[member]);
@@ -59,12 +59,12 @@ export function startPersonaForm() {
     endEditing();
     switchCard(id);
   });
-  byId('ccPresetNew').addEventListener('click', () => void askForNewCard());
-  byId('ccPresetDup').addEventListener('click', () => void askForCopy());
-  byId('ccPresetRename').addEventListener('click', () => void askForName());
-  byId('ccPresetDelete').addEventListener('click', () => void askToDelete());
-  byId('previewPromptBtn').addEventListener('click', previewPrompt);
-  byId('resetCharacterBtn').addEventListener('click', () => void resetCard());
+  byId<HTMLInputElement>('ccPresetNew').addEventListener('click', () => void askForNewCard());
+  byId<HTMLInputElement>('ccPresetDup').addEventListener('click', () => void askForCopy());
+  byId<HTMLInputElement>('ccPresetRename').addEventListener('click', () => void askForName());
+  byId<HTMLInputElement>('ccPresetDelete').addEventListener('click', () => void askToDelete());
+  byId<HTMLInputElement>('previewPromptBtn').addEventListener('click', previewPrompt);
+  byId<HTMLInputElement>('resetCharacterBtn').addEventListener('click', () => void resetCard());
   changes.cards.add(draw);
   // After an edit has been saved, the form may show the current card again.
   changes.settings.add(draw);

@@ -229,3 +229,6 @@ const RENAMED: Partial<Record<Key, string>> = {
 export const elements = Object.freeze(
   Object.fromEntries(IDS.map((key) => [key, document.getElementById(RENAMED[key] ?? key)])),
 ) as Readonly<Record<Key, HTMLElement | null>>;
+
+/** An element that the caller knows to be there. */
+export const byId = <T extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as T;

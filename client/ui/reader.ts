@@ -1,6 +1,7 @@
-/** The reader for texts that come with plug-ins, and for skills. */
 import { OstrelReadme } from '../base/markdown/index.ts';
 import { showHeading } from './anchors.ts';
+/** The reader for texts that come with plug-ins, and for skills. */
+import { byId } from './elements.ts';
 import { closablePanel } from './overlay.ts';
 import { draw, html, nothing, unsafeHTML } from './template.ts';
 
@@ -12,8 +13,6 @@ interface Loaded {
   /** Why there is no text. */
   message?: string;
 }
-
-const byId = (id: string) => document.getElementById(id)!;
 const panel = closablePanel(byId('modReadmeOverlay'), byId('modReadmeClose'));
 const body = byId('modReadmeBody');
 const outline = byId('modReadmeToc');

@@ -6,7 +6,7 @@ import { changes } from '../../state/changes.ts';
 import { MAX_USER_NAME, saveUserProfile } from '../../state/profile/index.ts';
 import { profileFileToAvatar } from '../../ui/avatar.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
-import { elements } from '../../ui/elements.ts';
+import { elements, byId } from '../../ui/elements.ts';
 import { onFileChosen } from '../../ui/file-input.ts';
 import { isComposingKey } from '../../ui/keyboard.ts';
 import { closablePanel, type ClosablePanel } from '../../ui/overlay.ts';
@@ -30,8 +30,6 @@ let successTimer: ReturnType<typeof setTimeout> | undefined;
 let overlay: HTMLElement;
 let panel: ClosablePanel | undefined;
 
-const part = <T extends HTMLElement>(id: string) => document.getElementById(id) as T;
-
 export function startProfilePanel() {
   elements.railProfileBtn?.addEventListener('click', openProfilePanel);
 }
@@ -39,7 +37,7 @@ export function startProfilePanel() {
 function openProfilePanel() {
   panel ??= buildProfilePanel();
   // A name that was typed and not saved is gone.
-  part<HTMLInputElement>('profileNameInput').value = state.userProfile.name;
+  byId<HTMLInputElement>('profileNameInput').value = state.userProfile.name;
   panel.open();
 }
 
@@ -48,10 +46,10 @@ function buildProfilePanel(): ClosablePanel {
   document.body.append(overlay);
   refreshProfilePanel();
   changes.profile.add(refreshProfilePanel);
-  onFileChosen(part('profileAvatarInput'), (file) => {
+  onFileChosen(byId('profileAvatarInput'), (file) => {
     changeAvatar(file).catch((error: Error) => showCustomAlert(error.message, '头像更换失败'));
   });
-  return closablePanel(overlay, part('profileCloseBtn'));
+  return closablePanel(overlay, byId('profileCloseBtn'));
 }
 
 const refreshProfilePanel = () => draw(overlay, profilePanel());
@@ -70,7 +68,7 @@ const profilePanel = (): TemplateResult =>
           title="更换头像"
           aria-label="更换头像"
           class="rail-profile ${state.userProfile.avatar ? 'has-photo' : ''} mt-0 size-16 flex-none rounded-(--rd-radius-md)"
-          @click=${() => part('profileAvatarInput').click()}
+          @click=${() => byId('profileAvatarInput').click()}
         >
           ${userFace()}
         </button>
@@ -130,7 +128,7 @@ function saveByEnter(event: KeyboardEvent) {
 }
 
 function saveName() {
-  state.userProfile.name = cutText(part<HTMLInputElement>('profileNameInput').value.trim(), MAX_USER_NAME);
+  state.userProfile.name = cutText(byId<HTMLInputElement>('profileNameInput').value.trim(), MAX_USER_NAME);
   saveUserProfile();
   panel!.close();
 }

@@ -6,6 +6,7 @@ import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { enterPage, leavePage } from '../../state/view.ts';
+import { byId } from '../../ui/elements.ts';
 import { rememberMemoryConv } from '../tiers/config.ts';
 import { openDiaryDetail } from './diary.ts';
 import { startMemoryPage } from './index.ts';
@@ -14,8 +15,6 @@ vi.mock('./diary.ts', async () => {
   const { html } = await import('../../ui/template.ts');
   return { openDiaryDetail: vi.fn(), diaryCard: ({ content }: { content: string }) => html`<p>${content}</p>` };
 });
-
-const byId = (id: string) => document.getElementById(id)!;
 const count = () => byId('memoryCount').textContent;
 const counted = (text: string) => expect.poll(count).toBe(text);
 const heads = () => [...document.querySelectorAll<HTMLElement>('#memoryBody .fold-head')];

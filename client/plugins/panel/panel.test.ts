@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { install, standInForBrowser, uninstall } from '../../../test/plugin-browser.ts';
 import { openOverlay } from '../../state/view.ts';
+import { byId } from '../../ui/elements.ts';
 import { OstrelMods } from '../host/index.ts';
 import { setModEnabled } from '../host/switches.ts';
 import { refreshModsList } from '../store/installed.ts';
@@ -18,8 +19,6 @@ const put = (manifest: { id: string; [field: string]: unknown }, files = WORKS, 
 
 /** What the server answers at `/api/plugins…`. */
 const answer = vi.fn<(address: string, request?: RequestInit) => Promise<Response>>();
-
-const byId = (id: string) => document.getElementById(id)!;
 const hint = () => byId('modsHint').textContent;
 const words = (element: Element | null) => element?.textContent?.replace(/\s+/g, ' ').trim();
 const card = (id: string) => document.querySelector(`.mod-card[data-mod-id="${id}"]`)!;

@@ -1,12 +1,11 @@
-/** The access password in the advanced settings. */
 import { renderInline } from '../../base/markdown/inline.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
+/** The access password in the advanced settings. */
+import { byId } from '../../ui/elements.ts';
 import { draw, unsafeHTML } from '../../ui/template.ts';
 import { keepUpToDate } from '../frame/sections.ts';
 import { withSettingsTestButton } from '../test-button.ts';
 import { describeAccess, setAccessPassword } from './password.ts';
-
-const byId = <T extends HTMLElement>(id: string) => document.getElementById(id) as T;
 
 export function startAccessSection() {
   const next = byId<HTMLInputElement>('authNewPwd');

@@ -1,7 +1,3 @@
-/**
- * The detail of the open provider. Each kind has one form in the page's markup, which shows one
- * provider after the other. An edit is saved in the provider that was shown when it was typed.
- */
 import { fetchOfferedModels } from '../../providers/models/model-list.ts';
 import { providerName } from '../../providers/models/pairs.ts';
 import { cloneSample, MIMO_VOICE_CLONE, MIMO_VOICE_DESIGN } from '../../providers/speech/output-settings.ts';
@@ -9,6 +5,11 @@ import { CHAT_API_FORMATS, chatFormatOf, DEFAULT_CHAT_FORMAT } from '../../state
 import type { ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
 import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
+/**
+ * The detail of the open provider. Each kind has one form in the page's markup, which shows one
+ * provider after the other. An edit is saved in the provider that was shown when it was typed.
+ */
+import { byId } from '../../ui/elements.ts';
 import { draw } from '../../ui/template.ts';
 import { changeSettings, endEditing, autoSave, show } from '../save.ts';
 import { freeTestButton } from '../test-button.ts';
@@ -23,8 +24,6 @@ import { backFromModelDetail, modelsPage } from './page.ts';
 import { askToDelete, isInUse, providerHead } from './provider-list.ts';
 
 type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
-
-const byId = (id: string) => document.getElementById(id)!;
 const formOf = (kind: ModelKind) => byId('modelPaneDetail').querySelector<HTMLElement>(`[data-kind="${kind}"]`)!;
 
 export function startProviderDetails() {

@@ -2,6 +2,7 @@ import { EXT_FLOAT_MQ, isNarrow } from '../../base/layout.ts';
 /** The models page: shows one of its views, and in the view of providers a list and a detail. */
 import { changes } from '../../state/changes.ts';
 import { view as screen } from '../../state/view.ts';
+import { byId } from '../../ui/elements.ts';
 import { dropStrayClicks } from '../../ui/stray-clicks.ts';
 import { draw, html, type TemplateResult } from '../../ui/template.ts';
 import { countProviders } from './bindings.ts';
@@ -27,8 +28,6 @@ const VIEW_PANES: Readonly<Record<ModelView, string>> = {
   prefs: 'modelPrefsPane',
   add: 'modelAddPane',
 };
-
-const byId = (id: string) => document.getElementById(id)!;
 const listOf = (kind: ModelKind) => byId(`${kind}ProviderList`);
 const isDetailOpen = () => {
   const { view, kind, openId } = modelsPage;

@@ -1,7 +1,8 @@
-/** The preferences that say what the chat models are used for: the default, the fallback chain, and images. */
 import { cachedModelImageVerdict, visionModelLooksMultimodal } from '../../chat/roleplay/image-verdict.ts';
 import { activeChatSettings, chatModelKey, chatModelLabel, chatProviderById } from '../../providers/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
+/** The preferences that say what the chat models are used for: the default, the fallback chain, and images. */
+import { byId } from '../../ui/elements.ts';
 import { fillSelect } from '../../ui/fill-select.ts';
 import { draw, html, repeat, type TemplateResult } from '../../ui/template.ts';
 import { changeSettings, autoSave } from '../save.ts';
@@ -16,8 +17,6 @@ import {
   visionChoices,
 } from './bindings.ts';
 import { chatModelChoices, isOffered } from './choices.ts';
-
-const byId = <T extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as T;
 
 export function startModelUses() {
   const defaultModel = byId<HTMLSelectElement>('defaultChatModelSelect');

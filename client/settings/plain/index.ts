@@ -1,21 +1,20 @@
-/** Binds the controls that are one setting each, wherever in the panel they are. */
 import { IS_MOBILE_DEVICE } from '../../platform/runtime.ts';
 import { changes } from '../../state/changes.ts';
 import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config/sampling.ts';
 import { controls } from '../../ui/controls.ts';
+/** Binds the controls that are one setting each, wherever in the panel they are. */
+import { byId } from '../../ui/elements.ts';
 import { fillSelect } from '../../ui/fill-select.ts';
 import { settingsSections } from '../frame/sections.ts';
 import { autoSave, show } from '../save.ts';
 import { editSampling, FIELDS, memoryRounds, RADIOS, storedSampling, SWITCHES, type SamplingField } from './table.ts';
 
-const byId = <T extends HTMLElement = HTMLInputElement>(id: string) => document.getElementById(id) as T;
-
 export function startPlainSettings() {
   for (const [id, { shows, writes, choices, note }] of Object.entries(FIELDS)) {
-    const control = byId(id);
+    const control = byId<HTMLInputElement>(id);
     const followControl = () => {
       if (control.type === 'range') updateSliderFill(control);
-      if (note) byId(note.id).textContent = note.text(control.value);
+      if (note) byId<HTMLInputElement>(note.id).textContent = note.text(control.value);
     };
     autoSave(control, () => writes(control.value));
     control.addEventListener('input', followControl);
@@ -26,7 +25,7 @@ export function startPlainSettings() {
     });
   }
   for (const [id, { shows, writes }] of Object.entries(SWITCHES)) {
-    const control = byId(id);
+    const control = byId<HTMLInputElement>(id);
     autoSave(control, () => writes(control.checked));
     drawOnChanges(() => show(control, shows()));
   }
@@ -38,9 +37,13 @@ export function startPlainSettings() {
   }
   for (const field of CHAT_SAMPLING_FIELDS) startSamplingField(field);
 
-  byId('memoryEveryMinus').addEventListener('click', () => step(byId('settingMemoryEvery'), -1));
-  byId('memoryEveryPlus').addEventListener('click', () => step(byId('settingMemoryEvery'), 1));
-  byId('memoryNowBtn').addEventListener('click', () => controls.summariseMemory.press());
+  byId<HTMLInputElement>('memoryEveryMinus').addEventListener('click', () =>
+    step(byId<HTMLInputElement>('settingMemoryEvery'), -1),
+  );
+  byId<HTMLInputElement>('memoryEveryPlus').addEventListener('click', () =>
+    step(byId<HTMLInputElement>('settingMemoryEvery'), 1),
+  );
+  byId<HTMLInputElement>('memoryNowBtn').addEventListener('click', () => controls.summariseMemory.press());
   syncAgentSectionsByDevice();
 }
 
@@ -65,8 +68,8 @@ function syncAgentSectionsByDevice() {
 
 /** A sampling parameter has a slider, and a switch. While that is off, the provider's default applies. */
 function startSamplingField(field: SamplingField) {
-  const toggle = byId(field.enableElement);
-  const slider = byId(field.element);
+  const toggle = byId<HTMLInputElement>(field.enableElement);
+  const slider = byId<HTMLInputElement>(field.element);
 
   /** The value of the two controls; an empty text stands for the provider's default. */
   const chosen = () => (toggle.checked ? normalizeSamplingInput(slider.value, field) : '');
@@ -95,7 +98,7 @@ function startSamplingField(field: SamplingField) {
 }
 
 function updateSamplingValueLabel({ valueElement, decimals }: SamplingField, value: number | '') {
-  const label = byId(valueElement);
+  const label = byId<HTMLInputElement>(valueElement);
   label.textContent = value === '' ? '服务商默认' : String(Number(value.toFixed(decimals)));
   label.classList.toggle('text-dim', value === '');
 }

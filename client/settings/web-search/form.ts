@@ -1,9 +1,10 @@
-/** The form of web search, in the preferences of the models page. */
 import { gapAction } from '../../base/gap.ts';
 import { currentSearchProvider, SEARCH_PROVIDERS } from '../../providers/web-search/providers.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
+/** The form of web search, in the preferences of the models page. */
+import { byId } from '../../ui/elements.ts';
 import { alertWithAction } from '../../ui/error-alert.ts';
 import { draw, html } from '../../ui/template.ts';
 import { settingsSections } from '../frame/sections.ts';
@@ -19,8 +20,6 @@ import {
   resultCount,
   testSearchConnection,
 } from './search-settings.ts';
-
-const byId = <T extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as T;
 const input = (id: string) => byId<HTMLInputElement>(id);
 
 export function startWebSearchForm() {

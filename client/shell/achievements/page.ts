@@ -1,10 +1,9 @@
-/** The page of achievements: how far the user is, then a card for each. */
 import { closeOverlay, isOverlayOpen, openOverlay, whenOverlay } from '../../state/view.ts';
+/** The page of achievements: how far the user is, then a card for each. */
+import { byId } from '../../ui/elements.ts';
 import { closablePanel } from '../../ui/overlay.ts';
 import { draw, html, nothing, repeat } from '../../ui/template.ts';
 import { type Achievement, achievementsChanged, evaluateSoon, listAchievements } from './records.ts';
-
-const byId = (id: string) => document.getElementById(id)!;
 
 export function startAchievementsPage() {
   const panel = closablePanel(byId('achievementsOverlay'), byId('achCloseBtn'), closeOverlay);

@@ -1,8 +1,9 @@
-/** Where the user chooses the recording, in the details of a provider. */
 import { settingsSections } from '../../settings/frame/sections.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
+/** Where the user chooses the recording, in the details of a provider. */
+import { byId } from '../../ui/elements.ts';
 import { onFileChosen } from '../../ui/file-input.ts';
 import {
   builtinSampleFailed,
@@ -12,8 +13,6 @@ import {
   repairMimoTtsCloneSamplePrefix,
   type Refusal,
 } from './sample.ts';
-
-const byId = (id: string) => document.getElementById(id)!;
 
 export function startCloneSampleControls() {
   const input = byId('settingMimoTtsCloneSample') as HTMLInputElement;

@@ -1,6 +1,7 @@
 /** Fetches everything from another device in the network, which has opened a share. */
 import type { PullShareRequest } from '../../../common/protocol/backup.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
+import { fmtSize } from '../../base/text.ts';
 import { withSettingsTestButton } from '../../settings/test-button.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { closablePanel } from '../../ui/overlay.ts';
@@ -35,14 +36,9 @@ async function receiveLanShare({ ip, port, password }: ShareSource) {
   });
   const backup = await backupIn(reply);
   if (backup.size === 0) throw new Error('对方返回空内容');
-  const mode = await chooseImportMode('从局域网导入', `已从对方拉取 ${lanShareFmtSize(backup.size)} 的备份。`);
+  const mode = await chooseImportMode('从局域网导入', `已从对方拉取 ${fmtSize(backup.size)} 的备份。`);
   if (!mode) return;
   if (await importBackup(backup, mode)) reloadPage();
-}
-
-export function lanShareFmtSize(bytes: number): string {
-  if (bytes >= 1024 * 1024) return `${(bytes / 1024 / 1024).toFixed(1)} MB`;
-  return bytes >= 1024 ? `${Math.round(bytes / 1024)} KB` : `${bytes} B`;
 }
 
 let openDialog: ReturnType<typeof buildDialog> | undefined;

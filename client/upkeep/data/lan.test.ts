@@ -3,7 +3,7 @@ import type { LanShareInfo } from '../../../common/protocol/backup.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { control } from '../../../test/controls.ts';
 import { elements } from '../../ui/elements.ts';
-import { lanShareFmtSize, startLanReceive } from './lan-receive.ts';
+import { startLanReceive } from './lan-receive.ts';
 import { lanShareAddressText, startLanShare } from './lan-share.ts';
 
 const ask = vi.fn<(path: string, request?: RequestInit) => Promise<Response>>();
@@ -41,10 +41,6 @@ test.for<[string, Partial<LanShareInfo>, string[]]>([
   vi.spyOn(Date, 'now').mockReturnValueOnce(NOW);
   const text = lanShareAddressText(share);
   for (const part of parts) expect(text).toContain(part);
-});
-
-test('sizes as people read them', () => {
-  expect([1023, 1536, 1.5 * 1024 * 1024].map(lanShareFmtSize)).toEqual(['1023 B', '2 KB', '1.5 MB']);
 });
 
 test('why a share can’t be opened is shown as it is', async () => {

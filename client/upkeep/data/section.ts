@@ -1,8 +1,9 @@
-/** The user's data in the advanced settings. */
 import type { DataCounts, DataInfo } from '../../../common/protocol/backup.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { nativeFs } from '../../platform/runtime.ts';
 import { keepUpToDate } from '../../settings/frame/sections.ts';
+/** The user's data in the advanced settings. */
+import { byId } from '../../ui/elements.ts';
 import { onFileChosen } from '../../ui/file-input.ts';
 import { hintLine } from '../../ui/outcome.ts';
 import { draw, html } from '../../ui/template.ts';
@@ -10,8 +11,6 @@ import { exportBackup } from './export.ts';
 import { chooseImportMode, importBackup } from './import.ts';
 import { chooseBackupOnPhone } from './phone-files.ts';
 import { askForData } from './requests.ts';
-
-const byId = <T extends HTMLElement>(id: string) => document.getElementById(id) as T;
 
 /** Says what came of the last action. */
 const setDataHint = hintLine(byId('dataActionHint'));

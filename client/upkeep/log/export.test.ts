@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { LogEntry } from '../../../common/protocol/log.ts';
 import type { OstrelExportPlugin, OstrelFilesPlugin } from '../../platform/runtime.ts';
+import { byId } from '../../ui/elements.ts';
 import { fillSelect } from '../../ui/fill-select.ts';
 import { exportLogs } from './export.ts';
 
@@ -13,8 +14,6 @@ vi.mock('../../platform/runtime.ts', async (original) => ({
   nativeExport: () => phone.picker,
   nativeFs: () => phone.files,
 }));
-
-const byId = <T extends HTMLElement>(id: string) => document.getElementById(id) as T;
 
 const at = new Date(2025, 2, 14, 9, 30, 5, 42).getTime();
 const entries: LogEntry[] = [

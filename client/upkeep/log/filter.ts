@@ -1,8 +1,9 @@
-/** What the user wants to see of the log, and how the server is asked for it. */
 import { LEVELS } from '../../../common/log-lines.ts';
 import type { LogEntry, LogLevel, LogTailReply } from '../../../common/protocol/log.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { ask } from '../../platform/ask-server.ts';
+/** What the user wants to see of the log, and how the server is asked for it. */
+import { byId } from '../../ui/elements.ts';
 
 export interface LogFilter {
   /** In the order of `LEVELS`. */
@@ -11,8 +12,6 @@ export interface LogFilter {
   search: string;
   hidesChat: boolean;
 }
-
-const byId = <T extends HTMLElement>(id: string) => document.getElementById(id) as T;
 
 export const levelPills = byId('logLevelPills');
 export const tagSelect = byId<HTMLSelectElement>('logTagSelect');

@@ -1,6 +1,7 @@
-/** The log in the settings: its controls, and when it follows the server. */
 import { settingsSections } from '../../settings/frame/sections.ts';
 import { whileBusy } from '../../ui/busy.ts';
+/** The log in the settings: its controls, and when it follows the server. */
+import { byId } from '../../ui/elements.ts';
 import { isComposingKey } from '../../ui/keyboard.ts';
 import { draw } from '../../ui/template.ts';
 import { exportLogs } from './export.ts';
@@ -8,8 +9,6 @@ import { hideChatSwitch, levelPills, searchInput, tagSelect } from './filter.ts'
 import { clearLog, LogViewer } from './viewer.ts';
 
 const SEARCH_PAUSE_MS = 400;
-
-const byId = (id: string) => document.getElementById(id)!;
 
 export function startLogTab() {
   const loadAll = () => void LogViewer.refresh(true);

@@ -1,11 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { LogEntry, LogLevel, LogTailReply } from '../../../common/protocol/log.ts';
 import { settingsSections } from '../../settings/frame/sections.ts';
+import { byId } from '../../ui/elements.ts';
 import { draw } from '../../ui/template.ts';
 import { startLogTab } from './index.ts';
 import { LogViewer } from './viewer.ts';
-
-const byId = <T extends HTMLElement>(id: string) => document.getElementById(id) as T;
 const box = byId('logPageBox');
 const meta = byId('logPageMeta');
 

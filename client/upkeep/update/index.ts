@@ -7,11 +7,10 @@ import { localDay } from '../../base/text.ts';
 import { ask, unanswered } from '../../platform/ask-server.ts';
 import { IS_NATIVE_APP } from '../../platform/runtime.ts';
 import { withSettingsTestButton } from '../../settings/test-button.ts';
+import { byId } from '../../ui/elements.ts';
 import { hintLine } from '../../ui/outcome.ts';
 import { draw, html, nothing, unsafeHTML } from '../../ui/template.ts';
 import { type ReleaseDownload, releaseSummary, type ReleaseSummary } from './release.ts';
-
-const byId = <T extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as T;
 
 const EDITION_LABEL = lookupTable({
   apk: '手机版（安卓 APK）',

@@ -1,4 +1,3 @@
-/** The MCP page of the settings: the user's servers, each with what has become of it. */
 import { live } from 'lit-html/directives/live.js';
 import type { McpServerConfig } from '../../../../common/mcp.ts';
 import type { McpServerState } from '../../../../common/protocol/mcp.ts';
@@ -8,14 +7,14 @@ import { state } from '../../../state/app-state.ts';
 import { changes } from '../../../state/changes.ts';
 import { isOverlayOpen } from '../../../state/view.ts';
 import { showCustomConfirm } from '../../../ui/dialogs.ts';
+/** The MCP page of the settings: the user's servers, each with what has become of it. */
+import { byId } from '../../../ui/elements.ts';
 import { literalText } from '../../../ui/modal/literal.ts';
 import { draw, html, icon, repeat } from '../../../ui/template.ts';
 import { editMcpServer } from './editor.ts';
 import { describeTools, type McpRegistrationResult, mcpChanged, OstrelMcp } from './registration.ts';
 import { askForStates, stopServers } from './requests.ts';
 import { removeServer, switchServer } from './servers.ts';
-
-const byId = (id: string) => document.getElementById(id)!;
 
 const STARTING_MS = 1000;
 let nextLook: ReturnType<typeof setTimeout> | undefined;

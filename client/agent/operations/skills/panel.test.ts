@@ -1,14 +1,13 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import type { SkillRecord } from '../../../../common/protocol/plugins.ts';
 import { openOverlay } from '../../../state/view.ts';
+import { byId } from '../../../ui/elements.ts';
 import { syncSkillKnowledge } from '../../skills.ts';
 import { startSkillPanel } from './panel.ts';
 
 /** What the server has, and what it answers to a change. */
 let skills: SkillRecord[] | null = null;
 const change = vi.fn<(address: string, request: RequestInit) => Promise<Response>>();
-
-const byId = <T extends HTMLElement>(id: string) => document.getElementById(id) as T;
 const words = (element: Element) => element.textContent.replace(/\s+/g, ' ').trim();
 const cards = () => [...document.querySelectorAll('#skillsList article')].map(words);
 const hint = () => [byId('skillsHint').textContent, byId('skillsHint').className];

@@ -9,13 +9,12 @@ import { keepUpToDate, settingsSections } from '../../../settings/frame/sections
 import { isOverlayOpen } from '../../../state/view.ts';
 import { whileBusy } from '../../../ui/busy.ts';
 import { showCustomConfirm } from '../../../ui/dialogs.ts';
+import { byId } from '../../../ui/elements.ts';
 import { onFileChosen } from '../../../ui/file-input.ts';
 import { hintLine } from '../../../ui/outcome.ts';
 import { openReader } from '../../../ui/reader.ts';
 import { draw, html, icon, nothing, repeat, unsafeHTML } from '../../../ui/template.ts';
 import { addressOfSkill, installedSkills, readSkill, skillsChanged, syncSkillKnowledge } from '../../skills.ts';
-
-const byId = <T extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as T;
 
 const showHint = hintLine(byId('skillsHint'));
 

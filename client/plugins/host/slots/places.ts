@@ -1,12 +1,11 @@
-/** The slots in the page's frame: the header, the side panel, the composer, and tabs in the settings. */
 import { switchSettingsTab } from '../../../settings/frame/tabs.ts';
 import { watchPluginSettings } from '../../../settings/save.ts';
+/** The slots in the page's frame: the header, the side panel, the composer, and tabs in the settings. */
+import { byId } from '../../../ui/elements.ts';
 import { draw, html, icon, nothing, unsafeHTML } from '../../../ui/template.ts';
 import { guardModAsync } from '../faults.ts';
 import { addBox, removeBox } from './shared-places.ts';
 import { defineSlot, renderShared, type Mounted, type SlotContext, type SlotSpec } from './slots.ts';
-
-const byId = (id: string) => document.getElementById(id);
 
 export function defineSettingsTabs() {
   defineSlot('settings.tabs', {

@@ -1,10 +1,10 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { byId } from '../../../ui/elements.ts';
 import type { MarketEntry } from '../catalog/entry.ts';
 import { dlDropFinished, dlTaskNew, dlTaskPatch, dlTasks, type DownloadTask } from '../install/tasks.ts';
 import { startDownloadPanel } from './index.ts';
 
 const panel = document.getElementById('marketDlPanel')!;
-const part = (id: string) => document.getElementById(id);
 const words = (element: Element | null) => element?.textContent?.replace(/\s+/g, ' ').trim();
 const MB = 2 ** 20;
 
@@ -63,23 +63,23 @@ test.each<[Partial<DownloadTask>, string, string[], string]>([
 
 test('the head counts, clears what has ended, and folds the rows', () => {
   begin();
-  expect(part('marketDlClear')!.hidden).toBe(true);
+  expect(byId('marketDlClear')!.hidden).toBe(true);
   begin();
   begin({ phase: 'error' }, '星纸');
-  expect(words(part('marketDlCount'))).toBe('2 个进行中 · 1 个已结束');
-  part('marketDlCaret')!.click();
-  expect([words(part('marketDlCaret')), part('marketDlBody')!.hidden]).toEqual(['▸', true]);
-  part('marketDlClear')!.click();
+  expect(words(byId('marketDlCount'))).toBe('2 个进行中 · 1 个已结束');
+  byId('marketDlCaret')!.click();
+  expect([words(byId('marketDlCaret')), byId('marketDlBody')!.hidden]).toEqual(['▸', true]);
+  byId('marketDlClear')!.click();
   drawn();
-  expect(words(part('marketDlCount'))).toBe('2 个进行中');
-  part('marketDlCaret')!.click();
-  expect([words(part('marketDlCaret')), part('marketDlBody')!.hidden]).toEqual(['▾', false]);
+  expect(words(byId('marketDlCount'))).toBe('2 个进行中');
+  byId('marketDlCaret')!.click();
+  expect([words(byId('marketDlCaret')), byId('marketDlBody')!.hidden]).toEqual(['▾', false]);
 });
 
 test('hidden by the user, the panel comes back with the next install', () => {
   const task = begin();
   expect(isOpen).toBe(true);
-  part('marketDlHide')!.click();
+  byId('marketDlHide')!.click();
   dlTaskPatch(task, { phase: 'install' });
   drawn();
   expect(isOpen).toBe(false);
@@ -93,7 +93,7 @@ test.each<[string, boolean, Partial<DownloadTask>, (() => void)?]>([
   ['nor when something failed', true, { phase: 'error' }],
   ['nor when a plug-in didn’t start', true, { phase: 'done', warning: '但没能启动' }],
   ['nor under the pointer', true, { phase: 'done' }, () => panel.dispatchEvent(new Event('pointerenter'))],
-  ['nor with the focus inside', true, { phase: 'done' }, () => part('marketDlHide')!.focus()],
+  ['nor with the focus inside', true, { phase: 'done' }, () => byId('marketDlHide')!.focus()],
 ])('the panel leaves by itself %s', (_, stays, change, use) => {
   begin({ phase: 'done' });
   begin(change, '星纸');
@@ -102,7 +102,7 @@ test.each<[string, boolean, Partial<DownloadTask>, (() => void)?]>([
   expect(isOpen).toBe(stays);
   if (!use) return;
   panel.dispatchEvent(new Event('pointerleave'));
-  part('marketDlHide')!.blur();
+  byId('marketDlHide')!.blur();
   vi.advanceTimersByTime(2000);
   expect(isOpen).toBe(true);
   vi.advanceTimersByTime(60_000);

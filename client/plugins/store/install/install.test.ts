@@ -4,7 +4,7 @@ import { install as put, standInForBrowser, uninstall, uninstallAll } from '../.
 import { unlessStopped } from '../../../base/unless-stopped.ts';
 import { Store } from '../../../platform/store/index.ts';
 import { openOverlay } from '../../../state/view.ts';
-import { elements } from '../../../ui/elements.ts';
+import { elements, byId } from '../../../ui/elements.ts';
 import { OstrelMods } from '../../host/index.ts';
 import { startPluginPanel } from '../../panel/index.ts';
 import { fetchMarketIndex, marketIndex } from '../catalog/index.ts';
@@ -77,8 +77,6 @@ beforeEach(async () => {
   await Promise.all([fetchMarketIndex(), refreshModsList()]);
   asked.length = 0;
 });
-
-const byId = (id: string) => document.getElementById(id)!;
 const entry = (id: string) => marketIndex().entries.find((each) => each.id === id)!;
 const tasks = () => [...dlTasks.values()].map(({ plugin, phase, note }) => `${plugin.name} ${phase} ${note}`.trim());
 const theOnly = () => [...dlTasks.values()][0]!;

@@ -1,7 +1,8 @@
-/** The market: a page above the settings with all plug-ins of the store. */
 import { IS_MOBILE_DEVICE } from '../../../platform/runtime.ts';
 import { closeOverlay, isOverlayOpen, openOverlay, whenOverlay } from '../../../state/view.ts';
 import { controls } from '../../../ui/controls.ts';
+/** The market: a page above the settings with all plug-ins of the store. */
+import { byId } from '../../../ui/elements.ts';
 import { closablePanel } from '../../../ui/overlay.ts';
 import { draw, html, icon, nothing, throttled } from '../../../ui/template.ts';
 import { pointAt } from '../../panel/ripple.ts';
@@ -26,8 +27,6 @@ import { installedChanged, installedMap, loadModsEntries, refreshModsList, split
 import { installNews, type News } from '../news.ts';
 import { cardGrid, resetGrid, watchGrid } from './grid.ts';
 import { drawHint, forgetNews, startHint } from './hint.ts';
-
-const byId = <T extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as T;
 const pills = () => byId('marketPlatformPills').querySelectorAll('button');
 
 let marketPlatform: PlatformFilter = 'all';

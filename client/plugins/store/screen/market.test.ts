@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { install, standInForBrowser, uninstallAll } from '../../../../test/plugin-browser.ts';
 import { closeOverlay, openOverlay, view } from '../../../state/view.ts';
+import { byId } from '../../../ui/elements.ts';
 import { OstrelMods } from '../../host/index.ts';
 import { startPluginPanel } from '../../panel/index.ts';
 import { marketIndex, saveIndexUrl } from '../catalog/index.ts';
@@ -15,8 +16,6 @@ const BUILT_IN = 'http://localhost:3999/store/index.json';
 const sources = new Map<string, (request?: RequestInit) => Response | Promise<Response>>();
 const store = (...plugins: object[]) => sources.set(BUILT_IN, () => Response.json({ plugins }));
 const server = { plugins: [] as object[] };
-
-const byId = (id: string) => document.getElementById(id)!;
 const words = (element: Element | null) => element?.textContent?.replace(/\s+/g, ' ').trim() ?? '';
 const hint = () => words(byId('marketHint'));
 const list = () => words(byId('marketList'));
