@@ -1,5 +1,5 @@
-import { fingerprint } from './fingerprint.ts';
 /** Merges two copies of the memory, of which each may have changed. */
+import { fingerprint } from './fingerprint.ts';
 import {
   type DiaryEntry,
   isMemoryKind,

@@ -1,5 +1,5 @@
-import type { AgentToolOptions } from '../chat/services.ts';
 /** Which way a model can ask for operations: by calling tools, or by writing tags into its reply. */
+import type { AgentToolOptions } from '../chat/services.ts';
 import { toolsAllowedFor } from '../providers/chat/refusals.ts';
 import { type ChatTarget, freshReplyInfo } from '../providers/types.ts';
 import { OstrelOps } from './ops.ts';

@@ -1,8 +1,8 @@
+/** The bar above everything else that tells what the persona is doing, with the button that stops her. */
 import { plainText } from '../conversation/history/message-text.ts';
 import { findConversation } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 import type { ChatMessage } from '../state/records.ts';
-/** The bar above everything else that tells what the persona is doing, with the button that stops her. */
 import { byId } from '../ui/elements.ts';
 import { giveFocusBack } from '../ui/overlay.ts';
 import { dropStrayClicks } from '../ui/stray-clicks.ts';

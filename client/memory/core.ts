@@ -1,8 +1,8 @@
-import { type MemoryBase, memoryBaseOf, mergeMemoryCore } from '../../common/memory-merge.ts';
 /**
  * Keeps the memory the same here and on the server, which is the authority. Until a change has arrived there, it is
  * staged in the browser's local storage. A fingerprint of the copy that it was based on tells later what was deleted.
  */
+import { type MemoryBase, memoryBaseOf, mergeMemoryCore } from '../../common/memory-merge.ts';
 import { type DiaryEntry, type MemoryCore, memoryCoreIsEmpty, normalizeMemoryCoreShape } from '../../common/memory.ts';
 import type { MemoryCoreReply, MemoryCoreWrite } from '../../common/protocol/memory.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';

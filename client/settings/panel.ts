@@ -1,5 +1,5 @@
-import { isNarrow } from '../base/layout.ts';
 /** The settings panel: how it opens and closes. */
+import { isNarrow } from '../base/layout.ts';
 import { closeOverlay, openOverlay, view, whenOverlay } from '../state/view.ts';
 import { elements } from '../ui/elements.ts';
 import { gapField, visionField } from '../ui/error-alert.ts';

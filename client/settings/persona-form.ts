@@ -1,3 +1,4 @@
+/** The persona tab: the choice among the cards, and the form of one card. */
 import { cardText, worldText } from '../chat/prompt/persona.ts';
 import { ROLEPLAY_CORE_PROTOCOL } from '../chat/prompt/texts.ts';
 import { state } from '../state/app-state.ts';
@@ -6,7 +7,6 @@ import { changes } from '../state/changes.ts';
 import { DEFAULT_CHARACTER_CARD } from '../state/persona/default-card.ts';
 import type { CharacterCard } from '../state/records.ts';
 import { showCustomAlert, showCustomConfirm, showCustomPrompt } from '../ui/dialogs.ts';
-/** The persona tab: the choice among the cards, and the form of one card. */
 import { byId } from '../ui/elements.ts';
 import { fillSelect } from '../ui/fill-select.ts';
 import { endEditing, isEdited, autoSave, show } from './save.ts';

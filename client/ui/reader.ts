@@ -1,6 +1,6 @@
+/** The reader for texts that come with plug-ins, and for skills. */
 import { OstrelReadme } from '../base/markdown/index.ts';
 import { showHeading } from './anchors.ts';
-/** The reader for texts that come with plug-ins, and for skills. */
 import { byId } from './elements.ts';
 import { closablePanel } from './overlay.ts';
 import { draw, html, nothing, unsafeHTML } from './template.ts';

@@ -1,8 +1,8 @@
+/** What the persona does with her memory: she notes down a conversation, and looks up what was really said. */
 import { updateTurnTool } from '../../chat/turn/trace.ts';
 import { runRecallSearch } from '../../memory/recall-search/index.ts';
 import { runManualMemorySummary } from '../../memory/summary/manual.ts';
 import { findConversation } from '../../state/app-state.ts';
-/** What the persona does with her memory: she notes down a conversation, and looks up what was really said. */
 import { OstrelOps } from '../ops.ts';
 
 const ORGANISE_MANUAL = '整理当前对话的记忆：把这段经历压缩后汇入长期记忆。用户主动要求时用。';

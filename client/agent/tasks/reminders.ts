@@ -1,5 +1,5 @@
-import type { TaskClaim, TaskClaimed } from '../../../common/protocol/agent.ts';
 /** Reminds the user of what is due: once for all pages and devices, and if possible in the persona's own words. */
+import type { TaskClaim, TaskClaimed } from '../../../common/protocol/agent.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { port } from '../../base/port.ts';
 import { callAI } from '../../chat/roleplay/call-ai.ts';

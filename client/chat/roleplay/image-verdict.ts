@@ -1,9 +1,9 @@
-import { activeChatSettings } from '../../providers/models/pairs.ts';
-import type { ChatTarget } from '../../providers/types.ts';
 /**
  * Whether a chat model accepts pictures. Some refuse them, and only a real request tells. The settings keep the
  * verdict on one model at a time.
  */
+import { activeChatSettings } from '../../providers/models/pairs.ts';
+import type { ChatTarget } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
 import { persistSettings } from '../../state/settings/index.ts';
 import { chatNotice, type ChatNotice } from '../notices.ts';

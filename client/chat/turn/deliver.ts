@@ -1,6 +1,6 @@
+/** Brings a reply to the user: into the conversation, and to their ears. */
 import { live2dService } from '../../platform/runtime.ts';
 import { leaving, Store } from '../../platform/store/index.ts';
-/** Brings a reply to the user: into the conversation, and to their ears. */
 import { isTtsConfigured } from '../../providers/speech/output-settings.ts';
 import { findConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';

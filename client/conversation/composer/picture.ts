@@ -1,5 +1,5 @@
-import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 /** The picture attached to the next message. */
+import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import { port } from '../../base/port.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { openPicture, paintJpeg } from '../../ui/picture.ts';

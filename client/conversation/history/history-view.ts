@@ -1,8 +1,8 @@
-import { turnEvents } from '../../chat/turn/index.ts';
 /**
  * The open conversation, drawn from the records at most once a frame. It opens at its end; the earlier
  * messages follow in slices, so that the page reacts meanwhile.
  */
+import { turnEvents } from '../../chat/turn/index.ts';
 import { lastSaid } from '../../chat/turn/tool-replies.ts';
 import { turnTraceChanged } from '../../chat/turn/trace.ts';
 import { getCurrentConversation } from '../../state/app-state.ts';

@@ -1,7 +1,7 @@
+/** The page of favourites: messages and quotes of the day. */
 import { findConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { conversationTitle } from '../../state/conversation-records.ts';
-/** The page of favourites: messages and quotes of the day. */
 import { userDisplayName } from '../../state/profile/index.ts';
 import type { Favorite } from '../../state/records.ts';
 import { enterPage, leavePage, switchConversation, view } from '../../state/view.ts';

@@ -1,5 +1,5 @@
-import type { TurnKey } from '../../chat/services.ts';
 /** The running turns as screens show them, and the messages that got no reply. */
+import type { TurnKey } from '../../chat/services.ts';
 import { showsWithVoice, turnEvents } from '../../chat/turn/index.ts';
 import { sanitizeStreamingPreviewText } from './preview-text.ts';
 

@@ -1,5 +1,5 @@
-import { joinTexts } from '../../../common/memory-merge.ts';
 /** Merges the diary, in which a conversation has one entry a day. */
+import { joinTexts } from '../../../common/memory-merge.ts';
 import type { DiaryEntry } from '../../../common/memory.ts';
 import { sortedByDay, todayDateStr } from '../days.ts';
 import type { DiaryRow } from './answer.ts';

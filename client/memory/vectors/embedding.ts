@@ -1,6 +1,6 @@
+/** Turns texts into vectors with the model that the user has chosen. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { cutText } from '../../base/text.ts';
-/** Turns texts into vectors with the model that the user has chosen. */
 import { callEmbeddingAPI, chatKeywordVector } from '../../providers/auxiliary/embedding.ts';
 import { resolveModelFingerprint, resolveModelProvider } from '../../providers/auxiliary/targets.ts';
 import type { Conversation } from '../../state/records.ts';

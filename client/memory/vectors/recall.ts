@@ -1,7 +1,7 @@
+/** Finds the memories and messages that mean the same as the user's words. */
 import { inSlices } from '../../base/in-slices.ts';
 import { cutText, inOneLine } from '../../base/text.ts';
 import type { RecallQuery } from '../../chat/services.ts';
-/** Finds the memories and messages that mean the same as the user's words. */
 import { callRerankAPI } from '../../providers/auxiliary/rerank.ts';
 import { resolveModelFingerprint } from '../../providers/auxiliary/targets.ts';
 import { prefetcher } from '../prefetch.ts';

@@ -1,8 +1,8 @@
-import type { ClientLogItem } from '../../../common/protocol/log.ts';
 /**
  * Copies the page's failures into the server's log, where users look for them. Plain log lines stay in the console,
  * except those of plug-ins: without them, a plug-in that has loaded looks like one that never ran.
  */
+import type { ClientLogItem } from '../../../common/protocol/log.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { consoleText, rejectionText, uncaughtErrorText } from './text.ts';
 

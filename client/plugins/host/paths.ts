@@ -1,5 +1,5 @@
-import type { ModManifest } from '../../../common/plugins/manifest.ts';
 /** Where plug-ins' files are served. A path in a manifest may lead to the plug-in's own folder only. */
+import type { ModManifest } from '../../../common/plugins/manifest.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 
 declare global {

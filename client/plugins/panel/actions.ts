@@ -1,9 +1,9 @@
+/** What the panel's buttons and the cards' do. */
 import { switchSettingsTab } from '../../settings/frame/tabs.ts';
 import { whileBusy } from '../../ui/busy.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
 import { openReader } from '../../ui/reader.ts';
 import { draw, html, nothing } from '../../ui/template.ts';
-/** What the panel's buttons and the cards' do. */
 import { OstrelMods } from '../host/index.ts';
 import { fetchReadme, installPackage, listFolder, openFolder } from '../host/requests.ts';
 import { settingsTabOf } from '../host/slots/places.ts';

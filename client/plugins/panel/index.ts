@@ -1,9 +1,9 @@
+/** The panel in the settings in which the user installs plug-ins, switches them and removes them. */
 import { renderInline } from '../../base/markdown/inline.ts';
 import { IS_NATIVE_APP } from '../../platform/runtime.ts';
 import { keepUpToDate, settingsSections } from '../../settings/frame/sections.ts';
 import { isOverlayOpen } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
-/** The panel in the settings in which the user installs plug-ins, switches them and removes them. */
 import { byId } from '../../ui/elements.ts';
 import { onFileChosen } from '../../ui/file-input.ts';
 import { draw, repeat, unsafeHTML } from '../../ui/template.ts';

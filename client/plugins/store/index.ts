@@ -1,5 +1,5 @@
-import { closeOverlay, view } from '../../state/view.ts';
 /** The plug-in store, called the market where the user sees it. */
+import { closeOverlay, view } from '../../state/view.ts';
 import { marketIndexUrl } from './catalog/index.ts';
 import { startDownloadPanel } from './download-panel/index.ts';
 import { checkModUpdates, updateModsBatch } from './install/updates.ts';

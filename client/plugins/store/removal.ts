@@ -1,6 +1,6 @@
+/** What other plug-ins use is neither removed nor switched off, and nothing is removed unasked. */
 import { showCustomAlert, showCustomConfirm } from '../../ui/dialogs.ts';
 import { OstrelMods } from '../host/index.ts';
-/** What other plug-ins use is neither removed nor switched off, and nothing is removed unasked. */
 import { dependentNames, partnersOf } from '../host/loading/prerequisites.ts';
 import { deletePackage } from '../host/requests.ts';
 import { dlStop, dlTasks } from './install/tasks.ts';

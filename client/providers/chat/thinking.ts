@@ -1,5 +1,5 @@
-import { isVendorUrl } from '../../base/addresses.ts';
 /** How vendors name the levels of thinking. The fields that carry them belong to the wire formats. */
+import { isVendorUrl } from '../../base/addresses.ts';
 import { THINKING_EFFORTS } from '../../state/settings/defaults.ts';
 
 type ThinkingVendor = 'deepseek' | 'anthropic' | 'openai' | 'generic';

@@ -1,5 +1,5 @@
-import { ADDRESSES } from '../../base/addresses.ts';
 /** The search services: where each is reached, how it is asked and how its reply is read. */
+import { ADDRESSES } from '../../base/addresses.ts';
 import { textOf } from '../../base/json.ts';
 import { state } from '../../state/app-state.ts';
 import {

@@ -1,5 +1,5 @@
-import { ROUTES } from '../../../common/protocol/routes.ts';
 /** The access password of the local server: whether there is one, and how to set it. The texts are markdown. */
+import { ROUTES } from '../../../common/protocol/routes.ts';
 import type { AuthStatus } from '../../../common/protocol/server.ts';
 import { fetchOwn } from '../../platform/admission.ts';
 

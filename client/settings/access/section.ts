@@ -1,6 +1,6 @@
+/** The access password in the advanced settings. */
 import { renderInline } from '../../base/markdown/inline.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
-/** The access password in the advanced settings. */
 import { byId } from '../../ui/elements.ts';
 import { draw, unsafeHTML } from '../../ui/template.ts';
 import { keepUpToDate } from '../frame/sections.ts';

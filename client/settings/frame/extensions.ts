@@ -1,8 +1,8 @@
-import { isNarrow } from '../../base/layout.ts';
 /**
  * The three pages of the extensions tab. Their buttons stand in a branch under the tab's own button.
  * On a narrow page the row of tabs would clip the branch, so it moves into the panel as a menu.
  */
+import { isNarrow } from '../../base/layout.ts';
 import { state, type AppState } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { elements } from '../../ui/elements.ts';

@@ -1,8 +1,8 @@
-import { isNarrow } from '../../base/layout.ts';
 /**
  * The tabs of the settings. Plug-ins add buttons and panels of their own, so the tab that is shown
  * is marked by classes on them and kept nowhere else.
  */
+import { isNarrow } from '../../base/layout.ts';
 import { changes } from '../../state/changes.ts';
 import { elements } from '../../ui/elements.ts';
 import { findProvider } from '../models/kinds.ts';

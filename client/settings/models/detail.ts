@@ -1,3 +1,7 @@
+/**
+ * The detail of the open provider. Each kind has one form in the page's markup, which shows one
+ * provider after the other. An edit is saved in the provider that was shown when it was typed.
+ */
 import { fetchOfferedModels } from '../../providers/models/model-list.ts';
 import { providerName } from '../../providers/models/pairs.ts';
 import { cloneSample, MIMO_VOICE_CLONE, MIMO_VOICE_DESIGN } from '../../providers/speech/output-settings.ts';
@@ -5,10 +9,6 @@ import { CHAT_API_FORMATS, chatFormatOf, DEFAULT_CHAT_FORMAT } from '../../state
 import type { ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
 import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
-/**
- * The detail of the open provider. Each kind has one form in the page's markup, which shows one
- * provider after the other. An edit is saved in the provider that was shown when it was typed.
- */
 import { byId } from '../../ui/elements.ts';
 import { draw } from '../../ui/template.ts';
 import { changeSettings, endEditing, autoSave, show } from '../save.ts';

@@ -1,5 +1,5 @@
-import { EXT_FLOAT_MQ, isNarrow } from '../../base/layout.ts';
 /** The models page: shows one of its views, and in the view of providers a list and a detail. */
+import { EXT_FLOAT_MQ, isNarrow } from '../../base/layout.ts';
 import { changes } from '../../state/changes.ts';
 import { view as screen } from '../../state/view.ts';
 import { byId } from '../../ui/elements.ts';

@@ -1,5 +1,5 @@
-import { isNarrow } from '../../base/layout.ts';
 /** The navigation state of the models page. */
+import { isNarrow } from '../../base/layout.ts';
 import { port } from '../../base/port.ts';
 import { flushAutoSave } from '../save.ts';
 import { findProvider, modelProviderList, type ModelKind } from './kinds.ts';

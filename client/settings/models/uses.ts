@@ -1,7 +1,7 @@
+/** The preferences that say what the chat models are used for: the default, the fallback chain, and images. */
 import { cachedModelImageVerdict, visionModelLooksMultimodal } from '../../chat/roleplay/image-verdict.ts';
 import { activeChatSettings, chatModelKey, chatModelLabel, chatProviderById } from '../../providers/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
-/** The preferences that say what the chat models are used for: the default, the fallback chain, and images. */
 import { byId } from '../../ui/elements.ts';
 import { fillSelect } from '../../ui/fill-select.ts';
 import { draw, html, repeat, type TemplateResult } from '../../ui/template.ts';

@@ -1,8 +1,8 @@
+/** Binds the controls that are one setting each, wherever in the panel they are. */
 import { IS_MOBILE_DEVICE } from '../../platform/runtime.ts';
 import { changes } from '../../state/changes.ts';
 import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config/sampling.ts';
 import { controls } from '../../ui/controls.ts';
-/** Binds the controls that are one setting each, wherever in the panel they are. */
 import { byId } from '../../ui/elements.ts';
 import { fillSelect } from '../../ui/fill-select.ts';
 import { settingsSections } from '../frame/sections.ts';

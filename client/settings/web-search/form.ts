@@ -1,9 +1,9 @@
+/** The form of web search, in the preferences of the models page. */
 import { gapAction } from '../../base/gap.ts';
 import { currentSearchProvider, SEARCH_PROVIDERS } from '../../providers/web-search/providers.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
-/** The form of web search, in the preferences of the models page. */
 import { byId } from '../../ui/elements.ts';
 import { alertWithAction } from '../../ui/error-alert.ts';
 import { draw, html } from '../../ui/template.ts';

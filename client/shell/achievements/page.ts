@@ -1,5 +1,5 @@
-import { closeOverlay, isOverlayOpen, openOverlay, whenOverlay } from '../../state/view.ts';
 /** The page of achievements: how far the user is, then a card for each. */
+import { closeOverlay, isOverlayOpen, openOverlay, whenOverlay } from '../../state/view.ts';
 import { byId } from '../../ui/elements.ts';
 import { closablePanel } from '../../ui/overlay.ts';
 import { draw, html, nothing, repeat } from '../../ui/template.ts';

@@ -1,5 +1,5 @@
-import { openConversationPromptEditor } from '../../conversation/own-settings/editor.ts';
 /** The header above the main area: the title of what is shown, and the model that answers. */
+import { openConversationPromptEditor } from '../../conversation/own-settings/editor.ts';
 import { chatGap } from '../../providers/call-chat.ts';
 import { activeChatSettings, chatSettingsOf, effectiveConversationModel } from '../../providers/models/pairs.ts';
 import { getCurrentConversation } from '../../state/app-state.ts';

@@ -1,5 +1,5 @@
-import { isNarrow } from '../../base/layout.ts';
 /** Keeps the page as high as its visible part, also while an on-screen keyboard covers the rest. */
+import { isNarrow } from '../../base/layout.ts';
 import { scrollChatToBottom } from '../../conversation/history/history-scroll.ts';
 import { elements } from '../../ui/elements.ts';
 

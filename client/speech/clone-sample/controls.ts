@@ -1,8 +1,8 @@
+/** Where the user chooses the recording, in the details of a provider. */
 import { settingsSections } from '../../settings/frame/sections.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
-/** Where the user chooses the recording, in the details of a provider. */
 import { byId } from '../../ui/elements.ts';
 import { onFileChosen } from '../../ui/file-input.ts';
 import {

@@ -1,8 +1,8 @@
+/** The user's data in the advanced settings. */
 import type { DataCounts, DataInfo } from '../../../common/protocol/backup.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { nativeFs } from '../../platform/runtime.ts';
 import { keepUpToDate } from '../../settings/frame/sections.ts';
-/** The user's data in the advanced settings. */
 import { byId } from '../../ui/elements.ts';
 import { onFileChosen } from '../../ui/file-input.ts';
 import { hintLine } from '../../ui/outcome.ts';

@@ -1,8 +1,8 @@
+/** What the user wants to see of the log, and how the server is asked for it. */
 import { LEVELS } from '../../../common/log-lines.ts';
 import type { LogEntry, LogLevel, LogTailReply } from '../../../common/protocol/log.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { ask } from '../../platform/ask-server.ts';
-/** What the user wants to see of the log, and how the server is asked for it. */
 import { byId } from '../../ui/elements.ts';
 
 export interface LogFilter {

@@ -1,6 +1,6 @@
+/** The log in the settings: its controls, and when it follows the server. */
 import { settingsSections } from '../../settings/frame/sections.ts';
 import { whileBusy } from '../../ui/busy.ts';
-/** The log in the settings: its controls, and when it follows the server. */
 import { byId } from '../../ui/elements.ts';
 import { isComposingKey } from '../../ui/keyboard.ts';
 import { draw } from '../../ui/template.ts';

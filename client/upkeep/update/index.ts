@@ -1,5 +1,5 @@
-import { ROUTES } from '../../../common/protocol/routes.ts';
 /** Which version runs, and on request whether there is a newer one. Nothing is downloaded or replaced. */
+import { ROUTES } from '../../../common/protocol/routes.ts';
 import { type AppUpdateReply, NO_RELEASE_PAGE, type ServerInfo } from '../../../common/protocol/server.ts';
 import { lookupTable } from '../../base/json.ts';
 import { OstrelReadme } from '../../base/markdown/index.ts';

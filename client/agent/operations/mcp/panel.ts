@@ -1,3 +1,4 @@
+/** The MCP page of the settings: the user's servers, each with what has become of it. */
 import { live } from 'lit-html/directives/live.js';
 import type { McpServerConfig } from '../../../../common/mcp.ts';
 import type { McpServerState } from '../../../../common/protocol/mcp.ts';
@@ -7,7 +8,6 @@ import { state } from '../../../state/app-state.ts';
 import { changes } from '../../../state/changes.ts';
 import { isOverlayOpen } from '../../../state/view.ts';
 import { showCustomConfirm } from '../../../ui/dialogs.ts';
-/** The MCP page of the settings: the user's servers, each with what has become of it. */
 import { byId } from '../../../ui/elements.ts';
 import { literalText } from '../../../ui/modal/literal.ts';
 import { draw, html, icon, repeat } from '../../../ui/template.ts';

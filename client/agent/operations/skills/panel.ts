@@ -1,5 +1,5 @@
-import type { SkillRecord } from '../../../../common/protocol/plugins.ts';
 /** The skills page of the settings: what is installed, its text, and packages of more. */
+import type { SkillRecord } from '../../../../common/protocol/plugins.ts';
 import { ROUTES } from '../../../../common/protocol/routes.ts';
 import { renderInline } from '../../../base/markdown/inline.ts';
 import { ask, sendPackage, unanswered } from '../../../platform/ask-server.ts';

@@ -1,3 +1,4 @@
+/** One search of the web for the persona, at another service if the chosen one can't serve the user any more. */
 import { cutText, inOneLine } from '../../../base/text.ts';
 import {
   alternateSearchProviderId,
@@ -8,7 +9,6 @@ import { requestSearch, type SearchFailure } from '../../../providers/web-search
 import type { SearchResultSet } from '../../../providers/web-search/results.ts';
 import { state } from '../../../state/app-state.ts';
 import type { SearchProviderId } from '../../../state/config/search-providers.ts';
-/** One search of the web for the persona, at another service if the chosen one can't serve the user any more. */
 import type { OperationResult } from '../../ops.ts';
 
 const TAVILY_SNIPPET_MAX = 500;

@@ -1,5 +1,5 @@
-import { OstrelDiag } from '../../../../common/diagnostics.ts';
 /** Finds out which plug-ins are installed, and loads those that are on. */
+import { OstrelDiag } from '../../../../common/diagnostics.ts';
 import type { ModManifest } from '../../../../common/plugins/manifest.ts';
 import { isRecord } from '../../../base/json.ts';
 import { shareNext } from '../../../base/share-next.ts';

@@ -1,6 +1,6 @@
+/** The slots in the page's frame: the header, the side panel, the composer, and tabs in the settings. */
 import { switchSettingsTab } from '../../../settings/frame/tabs.ts';
 import { watchPluginSettings } from '../../../settings/save.ts';
-/** The slots in the page's frame: the header, the side panel, the composer, and tabs in the settings. */
 import { byId } from '../../../ui/elements.ts';
 import { draw, html, icon, nothing, unsafeHTML } from '../../../ui/template.ts';
 import { guardModAsync } from '../faults.ts';

@@ -1,6 +1,6 @@
+/** Downloads a plug-in's package, whatever the network and the store's hosts do. */
 import { MAX_PACKAGE_BYTES, packageTooLarge, readPackage } from '../../../../common/plugins/package.ts';
 import { PackageError, readZip } from '../../../../common/plugins/zip.ts';
-/** Downloads a plug-in's package, whatever the network and the store's hosts do. */
 import { readStream } from '../../../base/stream/read-stream.ts';
 import type { MarketEntry } from '../catalog/entry.ts';
 import { packageNameOf } from '../catalog/rules.ts';

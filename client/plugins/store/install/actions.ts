@@ -1,6 +1,6 @@
+/** What the buttons of the market and of the download panel do. */
 import { showCustomAlert } from '../../../ui/dialogs.ts';
 import type { MarketEntry } from '../catalog/entry.ts';
-/** What the buttons of the market and of the download panel do. */
 import { refreshModsList } from '../installed.ts';
 import { installNews } from '../news.ts';
 import { mayRemove, removeMod } from '../removal.ts';

@@ -1,6 +1,6 @@
+/** The market's line about installs, which otherwise says what the list shows. */
 import { withMark } from '../../../ui/outcome.ts';
 import { draw, html } from '../../../ui/template.ts';
-/** The market's line about installs, which otherwise says what the list shows. */
 import { dlTasks, isFinished } from '../install/tasks.ts';
 import { installNews, type News } from '../news.ts';
 

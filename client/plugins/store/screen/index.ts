@@ -1,7 +1,7 @@
+/** The market: a page above the settings with all plug-ins of the store. */
 import { IS_MOBILE_DEVICE } from '../../../platform/runtime.ts';
 import { closeOverlay, isOverlayOpen, openOverlay, whenOverlay } from '../../../state/view.ts';
 import { controls } from '../../../ui/controls.ts';
-/** The market: a page above the settings with all plug-ins of the store. */
 import { byId } from '../../../ui/elements.ts';
 import { closablePanel } from '../../../ui/overlay.ts';
 import { draw, html, icon, nothing, throttled } from '../../../ui/template.ts';

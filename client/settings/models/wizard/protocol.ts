@@ -1,5 +1,5 @@
-import { isVendorUrl } from '../../../base/addresses.ts';
 /** Finds out the protocol of the new provider: by its address, and for chat by asking the service. */
+import { isVendorUrl } from '../../../base/addresses.ts';
 import { detectChatProtocolForCreate } from '../../../providers/models/detect-protocol.ts';
 import { CHAT_API_FORMATS, DEFAULT_CHAT_FORMAT, isChatFormat } from '../../../state/config/formats.ts';
 import { isWebAddress } from '../address.ts';
