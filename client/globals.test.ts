@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { provideAgent } from '../test/services.ts';
 import './globals.ts';
-import { startHelpTool } from './agent/help.ts';
-import { makeWay } from './agent/loop.ts';
+import { interruptForNewMessage } from './agent/loop.ts';
+import { HELP } from './agent/operations/help.ts';
 import { shownRun, stopRuns } from './agent/run.ts';
 import { leaving } from './platform/store/index.ts';
 import { state } from './state/app-state.ts';
@@ -56,7 +56,7 @@ test('what is null in a notice takes its default', async () => {
 });
 
 test('an operation that a plug-in runs is in sight of the user, who can stop it', async () => {
-  startHelpTool();
+  scripts.OstrelOps.define(HELP);
   expect(await scripts.OstrelOps.invoke('agent_help', { capability: 'agent_help' }, null)).toMatchObject({ ok: true });
   expect(shownRun()).toBeNull();
 
@@ -66,7 +66,7 @@ test('an operation that a plug-in runs is in sight of the user, who can stop it'
   Object.assign(state, { conversations: [conversation], currentConversationId: 'c' });
   const waiting = scripts.OstrelOps.invoke('wait');
   // The persona isn't told that she was interrupted.
-  makeWay({ conversationId: 'c', messageId: '' });
+  interruptForNewMessage({ conversationId: 'c', messageId: '' });
   leaving.call(true);
   expect(conversation.messages).toEqual([]);
   stopRuns(shownRun()!.conversationId);

@@ -1,32 +1,27 @@
 import { agent } from '../chat/services.ts';
-import { agentToolOptions } from './channel.ts';
 import { maybeAutoExpression } from './expressions.ts';
-import { startHelpTool } from './help.ts';
-import { carryOut, makeWay } from './loop.ts';
-import { startBrowserOperation } from './operations/browser/operation.ts';
+import { agentToolOptions, carryOut, interruptForNewMessage } from './loop.ts';
+import { BROWSER } from './operations/browser/operation.ts';
 import { startBrowserSection } from './operations/browser/section.ts';
-import { startComputerManuals } from './operations/computer/manuals.ts';
-import { startComputerOperations } from './operations/computer/operations.ts';
+import { COMPUTER_OPERATIONS } from './operations/computer/operations.ts';
 import { detectAgentRoots } from './operations/computer/roots.ts';
+import { HELP } from './operations/help.ts';
 import { startMcp } from './operations/mcp/index.ts';
-import { startMemoryOrganising, startRecallSearch } from './operations/memory.ts';
-import { agentPromptTexts } from './operations/prompt-texts.ts';
+import { ORGANISE_MEMORY, RECALL } from './operations/memory.ts';
 import { startSkillPanel } from './operations/skills/panel.ts';
-import { startWebSearch } from './operations/web-search/operation.ts';
+import { WEB_SEARCH } from './operations/web-search.ts';
 import { OstrelOps } from './ops.ts';
+import { agentPromptTexts } from './prompt-texts.ts';
 import { startRunBar } from './run-bar.ts';
 import { syncSkillKnowledge } from './skills.ts';
 
+/** The persona's own operations, in the order in which the model reads of them. */
+export const OPERATIONS = [...COMPUTER_OPERATIONS, ORGANISE_MEMORY, BROWSER, WEB_SEARCH, RECALL, HELP];
+
 /** Gives the persona her operations, and tells the chat of them. */
 export function startAgent() {
-  startComputerOperations();
-  startComputerManuals();
-  startMemoryOrganising();
-  startBrowserOperation();
+  for (const operation of OPERATIONS) OstrelOps.define(operation);
   startBrowserSection();
-  startWebSearch();
-  startRecallSearch();
-  startHelpTool();
   startSkillPanel();
   startMcp();
   startRunBar();
@@ -35,7 +30,7 @@ export function startAgent() {
     promptTexts: agentPromptTexts,
     hasOperation: (name) => OstrelOps.get(name) !== null,
     detectAgentRoots,
-    resetAgentContinueBudget: makeWay,
+    resetAgentContinueBudget: interruptForNewMessage,
     maybeAutoExpression,
     carryOut,
   });

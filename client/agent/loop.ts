@@ -4,7 +4,7 @@ import { cutText } from '../base/text.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
 import { callAI } from '../chat/roleplay/call-ai.ts';
 import { withChatDeadline } from '../chat/roleplay/deadline.ts';
-import type { ReplyActions, TurnKey } from '../chat/services.ts';
+import type { AgentToolOptions, ReplyActions, TurnKey } from '../chat/services.ts';
 import { readReply, type Reply } from '../chat/turn/reply.ts';
 import { settlePendingToolReply } from '../chat/turn/tool-replies.ts';
 import { finishTurnTrace } from '../chat/turn/trace.ts';
@@ -14,7 +14,6 @@ import { fallbackChatChainSettings } from '../providers/models/pairs.ts';
 import { freshReplyInfo } from '../providers/types.ts';
 import { findConversation } from '../state/app-state.ts';
 import { saveConversations } from '../state/conversations.ts';
-import { agentToolOptions } from './channel.ts';
 import {
   continueNotice,
   failingNotice,
@@ -26,14 +25,14 @@ import {
   unansweredNotice,
   WAIT_FOR_USER,
 } from './notices.ts';
-import type { OperationResult } from './ops.ts';
+import { type OperationResult, OstrelOps } from './ops.ts';
 import { asksUser } from './questions.ts';
 import { QUOTATION_NOTICE, withoutQuotations } from './quotations.ts';
 import { insertAgentResult, insertTagResult, wordsOf } from './results.ts';
 import { AgentRun, supersedeRuns, workingRuns } from './run.ts';
 import { runTags, runToolCalls } from './steps.ts';
 import { dispatchOperations, OstrelTags } from './tags.ts';
-import { taskTags } from './tasks/grammar.ts';
+import { taskTags } from './tasks/timing.ts';
 import { extractAndCreateTasks, formatDueTime } from './tasks/tasks.ts';
 
 /** After so many failures without anything new between them, she gives up. */
@@ -85,7 +84,7 @@ function hasNewerMessage({ conversationId, messageId }: TurnKey): boolean {
 const ownRuns = () => workingRuns().filter(({ isOfPlugin }) => !isOfPlugin);
 
 /** Before the user's next message is answered. With that reply, she may take up the rest of her work. */
-export function makeWay({ conversationId }: TurnKey) {
+export function interruptForNewMessage({ conversationId }: TurnKey) {
   for (const run of ownRuns())
     if (run.conversationId === conversationId && !run.over.aborted)
       insertAgentResult(run, supersededNotice(run.operation, requestOf(run)), {
@@ -126,12 +125,12 @@ function actByTags(run: AgentRun, taggedText: string): Promise<OperationResult[]
   if (ownWords !== taggedText && !run.over.aborted)
     insertAgentResult(run, QUOTATION_NOTICE, { asContext: true, foreign: false });
   // Her face doesn't wait for the operations, which may take minutes.
-  present(taggedText);
+  animatePersona(taggedText);
   return runTags(run, steps);
 }
 
 /** Her expression, her movements and the like. */
-function present(taggedText: string) {
+function animatePersona(taggedText: string) {
   try {
     live2dService()?.drivePresentation?.(taggedText);
   } catch (error) {
@@ -194,6 +193,12 @@ async function askOn(run: AgentRun): Promise<Reply | null> {
 const pause = ({ over }: AgentRun, ms: number) =>
   unlessStopped(over, () => new Promise((later) => setTimeout(later, ms)));
 
+/** The tools that the model can call now, with a record for the reply's calls. Null when there are none. */
+export function agentToolOptions(): AgentToolOptions | null {
+  const tools = OstrelOps.toolsForAccess();
+  return tools.length > 0 ? { tools, replyInfo: freshReplyInfo() } : null;
+}
+
 async function ask(run: AgentRun, notice: string, useFallback = false): Promise<Reply> {
   const conversation = findConversation(run.conversationId);
   const model = useFallback ? fallbackChatChainSettings(conversation)[0] : null;
@@ -250,7 +255,7 @@ function addReply(run: AgentRun, reply: Reply) {
   const conversation = findConversation(run.conversationId);
   if (!conversation) return;
   createTasks(run, taggedText);
-  if (!isActing(reply)) present(taggedText);
+  if (!isActing(reply)) animatePersona(taggedText);
   // Unless that one has asked the user something.
   if (!message.hidden) settlePendingToolReply(run.messageId, !run.hasAsked);
   run.hasAsked ||= asksUser(message.text);

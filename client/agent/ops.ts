@@ -2,9 +2,11 @@
  * Everything that the persona can do, each operation defined once: the model calls it as a tool or by a
  * tag in its reply. Skills are listed beside them; they can be read but never run.
  */
+import { isRecord } from '../base/json.ts';
 import { inOneLine } from '../base/text.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
-import type { TurnToolItem } from '../chat/turn/trace.ts';
+import type { PromptTurn } from '../chat/services.ts';
+import { type TurnToolItem, updateTurnTool } from '../chat/turn/trace.ts';
 import type { FunctionTool } from '../providers/types.ts';
 import { getCurrentConversation } from '../state/app-state.ts';
 import { AgentRun } from './run.ts';
@@ -30,8 +32,44 @@ export interface OperationContext {
   row: TurnToolItem | null;
 }
 
-/** Reports failures as results. */
-type Executor = (args: Record<string, unknown>, context: OperationContext) => Promise<OperationResult>;
+type Args = Record<string, unknown>;
+
+/** Executors report failures as results. */
+type Executor = (args: Args, context: OperationContext) => Promise<OperationResult>;
+
+/** What the user sees of a step while it runs. */
+export interface ShownStep {
+  /** The kind, title and summary of its row in the view of the turn. */
+  kind: string;
+  title: string;
+  summary: string;
+  /** The text of the run bar; the title if there is none. */
+  action?: string;
+}
+
+/** Why a tag did nothing. */
+export interface UnreadTag {
+  failure: string;
+  /** What to write instead, as in an `OperationResult`. */
+  advice?: string;
+  /** What stood in the tag. */
+  words?: string;
+}
+
+/** What the user reads in place of a step that their settings forbid. */
+export interface ForbiddenTag {
+  notice: string;
+}
+
+/** How an operation is asked for in the words of a tag, such as "写文件 a.txt|春". */
+export interface TagWords {
+  /** The words that stand for the tool's name, which models also write into tags. */
+  usual: string;
+  /** Matches the words at the start of the tag that choose this operation. No two operations share any. */
+  start: RegExp;
+  /** `rest`: what follows these words. Without this, the operation takes no arguments. */
+  read?(rest: string): { args: Args } | ForbiddenTag | UnreadTag;
+}
 
 /** A routine is called each time, for facts that change while the page is open. */
 type Manual = string | (() => string);
@@ -55,16 +93,21 @@ export interface OperationEntry {
   tag?: string;
   /** Words of the user for which the manual is sent along where tools may not work. */
   hints?: string[];
+  tagWords?: TagWords;
   /** Whether it can be used now. This narrows what is offered; executors check for themselves. */
   available(): boolean;
   manual?: Manual;
+  /** A section about this operation alone in the prompt, for operations that have a place there. */
+  promptText?(turn: PromptTurn): string;
+  /** Without this, the user sees the tool's name and its arguments. */
+  shownAs?(args: Args, run: AgentRun): ShownStep;
+  execute?: Executor;
 }
 
 export type OperationDefinition = Pick<OperationEntry, 'name' | 'tool'> &
-  Partial<Omit<OperationEntry, 'name' | 'tool' | 'kind' | 'manual'>>;
+  Partial<Omit<OperationEntry, 'name' | 'tool' | 'kind'>>;
 
 const entries = new Map<string, OperationEntry>();
-const executors = new Map<string, Executor>();
 
 const ofKind = (kind: OperationEntry['kind']) => [...entries.values()].filter((entry) => entry.kind === kind);
 
@@ -85,7 +128,16 @@ function entryNamed(name: string, failure: string): OperationEntry {
   return entry;
 }
 
-/** In sight of the user, who can stop it. */
+async function execute(operation: OperationEntry, args: Args, context: OperationContext): Promise<OperationResult> {
+  if (operation.shownAs) {
+    const { action, ...row } = operation.shownAs(args, context.run);
+    updateTurnTool(context.row, row);
+    context.run.tell(action ?? row.title);
+  }
+  return operation.execute!(args, context);
+}
+
+/** Runs what a plug-in asks for in sight of the user, who can stop it. */
 async function runAlone(operation: (context: OperationContext) => Promise<OperationResult>): Promise<OperationResult> {
   const run = new AgentRun({ conversationId: getCurrentConversation()?.id ?? '', messageId: '' }, true);
   try {
@@ -107,6 +159,7 @@ export const OstrelOps = {
     if (!/^[a-z]\w*$/i.test(tool)) throw new Error(`工具名必须是 ASCII snake_case：${tool}`);
     if (ofKind('tool').some((entry) => entry.tool === tool)) throw new Error(`工具名重名：${tool}`);
     const entry: OperationEntry = {
+      ...definition,
       name,
       tool,
       ns: definition.ns ?? '',
@@ -117,7 +170,6 @@ export const OstrelOps = {
       system: definition.system !== false,
       foreign: definition.foreign === true,
       indexHidden: definition.indexHidden === true,
-      tag: definition.tag,
       hints: (definition.hints ?? []).filter(Boolean),
       available: definition.available ?? (() => true),
     };
@@ -143,15 +195,12 @@ export const OstrelOps = {
     });
   },
 
-  undefine(name: string): boolean {
-    executors.delete(name.trim());
-    return entries.delete(name.trim());
-  },
+  undefine: (name: string): boolean => entries.delete(name.trim()),
 
   setExec(name: string, executor: Executor) {
-    entryNamed(name, 'setExec 的操作还没注册：');
+    const entry = entryNamed(name, 'setExec 的操作还没注册：');
     if (typeof executor !== 'function') throw new Error(`setExec 需要函数：${name}`);
-    executors.set(name, executor);
+    entry.execute = executor;
   },
 
   setManual(name: string, manual: Manual) {
@@ -201,13 +250,13 @@ export const OstrelOps = {
     OstrelOps.availableOps().filter(({ hints }) => hints?.some((hint) => text.includes(hint))),
 
   /** Runs an operation, also one that isn't offered now. A plug-in has no context: nobody's reply asks for it. */
-  async invoke(id: string, args: Record<string, unknown>, context?: OperationContext): Promise<OperationResult> {
+  async invoke(id: string, given: Args, context?: OperationContext): Promise<OperationResult> {
     const entry = OstrelOps.resolve(id);
     if (!entry) return { ok: false, text: `未知操作：${id}` };
     if (entry.kind !== 'tool') return { ok: false, text: `这条目是技能（纯知识），不能执行：${entry.name}` };
-    const execute = executors.get(entry.name);
-    if (!execute) return { ok: false, text: `操作没有实现：${entry.name}` };
-    const result = await (context ? execute(args, context) : runAlone((own) => execute(args, own)));
+    if (!entry.execute) return { ok: false, text: `操作没有实现：${entry.name}` };
+    const args = isRecord(given) ? given : {};
+    const result = await (context ? execute(entry, args, context) : runAlone((own) => execute(entry, args, own)));
     return entry.foreign && !result.refused ? { ...result, foreign: true } : result;
   },
 };

@@ -1,9 +1,14 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { PromptTurn } from '../chat/services.ts';
 import { sendWithoutRefusedFields } from '../providers/chat/refusals.ts';
-import { noteToolsWork, shouldTeachTags } from './channel.ts';
 import { OstrelOps } from './ops.ts';
-import { agentCapabilityText, agentIntentManualText, agentToolConductText } from './prompt-texts.ts';
+import {
+  agentCapabilityText,
+  agentIntentManualText,
+  agentToolConductText,
+  noteToolsWork,
+  shouldTeachTags,
+} from './prompt-texts.ts';
 
 const model = { apiFormat: 'openai', baseUrl: 'https://a.example/v1', model: 'one', apiKey: '' };
 const turn: PromptTurn = { text: '把桌面上的文件删掉', conversation: null, model };

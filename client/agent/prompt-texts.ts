@@ -1,9 +1,26 @@
 /** What the prompt says about the operations: which ones there are, how to ask for them, and how to behave with them. */
 import type { AgentAccess } from '../../common/agent-access.ts';
-import type { PromptTurn } from '../chat/services.ts';
-import { currentAgentAccess } from '../state/agent-access.ts';
-import { mayCallTools, shouldTeachTags } from './channel.ts';
+import type { AgentPromptPlace, PromptTurn } from '../chat/services.ts';
+import { live2dService } from '../platform/runtime.ts';
+import { toolsAllowedFor } from '../providers/chat/refusals.ts';
+import type { ChatTarget } from '../providers/types.ts';
+import { agentAccessDisabled, currentAgentAccess } from '../state/agent-access.ts';
+import { agentRootsText } from './operations/computer/roots.ts';
 import { OstrelOps } from './ops.ts';
+
+/** Offering tools proves nothing: some gateways drop them without a word. */
+let toolsWork = false;
+
+/** A tool that the model called has returned. */
+export function noteToolsWork() {
+  toolsWork = true;
+}
+
+/** False once the model's gateway has refused them. */
+export const mayCallTools = ({ baseUrl, model }: ChatTarget) => toolsAllowedFor(baseUrl, model);
+
+/** Until tools are known to work, the prompt for this model also teaches the tags. */
+export const shouldTeachTags = (target: ChatTarget) => !toolsWork || !mayCallTools(target);
 
 type Level = Exclude<AgentAccess, 'off'>;
 
@@ -96,3 +113,49 @@ export function agentIntentManualText({ text, model }: PromptTurn, elsewhere: st
   const texts = manuals.filter(Boolean);
   return texts.length > 0 ? `# 相关能力的用法（按用户这句话挑出来的）\n${texts.join('\n\n')}` : '';
 }
+
+/** Empty unless the user has switched these operations off. */
+export function agentDisabledSkillText({ model }: PromptTurn): string {
+  if (!agentAccessDisabled()) return '';
+  const search = OstrelOps.availableOps().find(({ name }) => name === 'web_search');
+  const others = [
+    '定时提醒',
+    live2dService() && '视频通话、水印和背景',
+    OstrelOps.get('app_memory') && '整理记忆',
+    search && `联网搜索${shouldTeachTags(model) ? `（不能调用工具时，写 ${search.tag}）` : ''}`,
+  ].filter(Boolean);
+  return `# 电脑操作：已关闭（用户的选择）
+用户在「设置 → 能力 → AI 权限」里选了「关闭」。你现在不能读取、写入或修改这台电脑上的任何文件，不能查看文件夹和真实路径，也不能执行电脑命令；这类操作标签会被拒绝，不要写。
+- 用户要你做这类事，只说明两点：电脑操作已经关闭，这是你这边的权限设置，不是用户的电脑有毛病；在「设置 → 能力 → AI 权限」里打开就能用。不想打开的话，用户也可以自己动手，比如在桌面新建一个文本文件。
+- 这里给的是事实，不是台词：用自己的话说，说清就好，不必长篇解释。
+- 你一直在用这台机器，别推说不懂技术、没有电脑，也别怪世界观或自己的身体；唯一的原因是用户的设置。
+- 没做的事绝不说成做了，也绝不自己写“【AI 操作结果】”“✅ 已保存到：…”“已创建”这类系统回执。可以说“要是有权限就好了”，但那只是愿望。
+- 应用里的其他事不受影响：${others.join('、')}。`;
+}
+
+/** For the phone app. */
+export const agentComputerUnavailableSkillText = () => `# 电脑操作：本设备没有这一侧（当前在安卓手机 App 里运行）
+你在手机上运行，没有“电脑”这一侧：
+- 不能读写电脑上的文件，也不能查看电脑的文件夹；[操作:列出文件/查看文件/保存文件] 会被拒绝。
+- 不能执行 PowerShell 或 cmd 命令；[操作:电脑命令] 会被拒绝。
+- 不要说起桌面、文档、下载这类电脑上的路径。
+- 能不能在这台设备上建文件，只看前面有没有给出这样的能力；没有就如实说现在做不到，绝不声称能读写这台电脑上的路径。`;
+
+/** What an operation that can be used now says about itself. */
+const textOfOperation = (name: string) => (turn: PromptTurn) =>
+  OstrelOps.availableOps()
+    .find((operation) => operation.name === name)
+    ?.promptText?.(turn) ?? '';
+
+const TEXTS: Record<AgentPromptPlace, (turn: PromptTurn) => string> = {
+  phone: textOfOperation('phone'),
+  computerOff: agentDisabledSkillText,
+  computerAbsent: agentComputerUnavailableSkillText,
+  capabilities: (turn) => agentCapabilityText(turn, agentRootsText()),
+  conduct: agentToolConductText,
+  manuals: (turn) => agentIntentManualText(turn, agentRootsText()),
+  command: textOfOperation('pc_command'),
+};
+
+/** The agent's texts for one place of the prompt; an empty one is left out there. */
+export const agentPromptTexts = (place: AgentPromptPlace, turn: PromptTurn): string[] => [TEXTS[place](turn)];

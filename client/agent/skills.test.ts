@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { stripReplyTags } from '../chat/roleplay/reply-tags.ts';
-import { startHelpTool } from './help.ts';
+import { HELP } from './operations/help.ts';
 import { OstrelOps } from './ops.ts';
-import type { AgentRun } from './run.ts';
+import { AgentRun } from './run.ts';
 import { syncSkillKnowledge } from './skills.ts';
 
 /** What the server answers, by address; otherwise nobody answers. */
@@ -19,7 +19,11 @@ async function sync(...skills: { id: string; description: string }[]) {
   return OstrelOps.indexLines();
 }
 const help = async (capability: string) =>
-  OstrelOps.invoke('agent_help', { capability }, { run: {} as AgentRun, row: null });
+  OstrelOps.invoke(
+    'agent_help',
+    { capability },
+    { run: new AgentRun({ conversationId: '', messageId: '' }), row: null },
+  );
 
 test('what she is told of skills follows the server’s list', async () => {
   expect(await sync({ id: 'tea', description: '泡茶' }, { id: 'a/b', description: '' })).toEqual([
@@ -42,7 +46,7 @@ test('a description is one line of limited length, and no tag', async () => {
 });
 
 test('she reads a skill as material, and hears of files that she can’t open', async () => {
-  startHelpTool();
+  OstrelOps.define(HELP);
   await sync({ id: 'a/茶', description: '' });
   const address = `${LIST}/a%2F%E8%8C%B6/content`;
   replies.set(address, { ok: true, text: '水要开。', hasOtherFiles: false });

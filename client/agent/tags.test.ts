@@ -2,8 +2,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { NO_PLUGINS } from '../../test/services.ts';
 import { pluginHost } from '../platform/runtime.ts';
 import { state } from '../state/app-state.ts';
+import { OPERATIONS } from './index.ts';
 import { OstrelOps } from './ops.ts';
 import { dispatchOperations, OstrelTags } from './tags.ts';
+
+for (const operation of OPERATIONS) OstrelOps.define(operation);
 
 const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
 
@@ -108,26 +111,16 @@ test.each([
 });
 
 test('what she reads about an unknown operation names those that she has, but nothing that may be quoted', () => {
-  OstrelOps.define({ name: 'file_read', tool: 'read_file', tag: '[操作:查看文件 路径]' });
   const [step] = asked('帮我 [操作:电脑命令 rm a]');
   expect(step).toMatchObject({
     failure: '没有“帮我”这样的操作，所以没有执行。',
-    advice: '现在能写的有：\n[操作:查看文件 路径]',
+    advice: expect.stringMatching(/^现在能写的有：\n\[操作:列出文件 %DESKTOP%\]\n\[操作:查看文件 路径\]\n/),
   });
-  OstrelOps.undefine('file_read');
 });
 
 test('every operation can be asked for by the name of its tool', () => {
-  const schema = (...names: string[]) => ({ properties: Object.fromEntries(names.map((name) => [name, {}])) });
-  const operations = {
-    file_write: ['save_file', schema('path', 'content')],
-    recall_search: ['recall_search', schema('query', 'date')],
-    agent_help: ['agent_help', schema('capability')],
-    pc_command: ['run_command', schema('command')],
-    mcp__m__look: ['mcp__m__look', { properties: { '"}]': {}, b: {} } }],
-  } as const;
-  for (const [name, [tool, given]] of Object.entries(operations))
-    OstrelOps.define({ name, tool, schema: given, foreign: tool.startsWith('mcp') });
+  const schema = { properties: { '"}]': {}, b: {} } };
+  OstrelOps.define({ name: 'mcp__m__look', tool: 'mcp__m__look', schema, foreign: true });
   OstrelOps.registerKnowledge('tea', '茶');
 
   expect(asked('save_file {"path":"a","content":"[1]"}')).toEqual([write('a', '[1]')]);
@@ -141,13 +134,14 @@ test('every operation can be asked for by the name of its tool', () => {
   expect(asked('save_file(path="a", content="b")')).toEqual(failure('[操作:save_file {"path":"…","content":"…"}]'));
   expect(asked('save_file path: a.txt')).toEqual(failure('[操作:save_file {'));
   expect(asked('run_command(command="ls")')).toEqual(failure('[操作:run_command {"command":"…"}]'));
-  expect(asked('recall_search 昨天')).toEqual(failure('[操作:recall_search {"query":"…","date":"…"}]'));
+  expect(asked('recall_search 昨天')).toEqual(
+    failure('[操作:recall_search {"query":"…","date":"…","conversation":"…"}]'),
+  );
   expect(asked('mcp__m__look 茶')).toEqual(failure('[操作:mcp__m__look {"参数":"…"}]'));
-  for (const name of [...Object.keys(operations), 'skill:tea']) OstrelOps.undefine(name);
+  for (const name of ['mcp__m__look', 'skill:tea']) OstrelOps.undefine(name);
 });
 
 test('searches and the browser go by tags and by the names of their tools', () => {
-  for (const name of ['web_search', 'browser']) OstrelOps.define({ name, tool: name });
   const search = { operation: 'web_search', args: { query: '雾港' } };
   const open = { operation: 'browser', args: { action: 'goto', url: 'https://a.cn' } };
   const understood = (contents: string[]) =>
@@ -162,7 +156,6 @@ test('searches and the browser go by tags and by the names of their tools', () =
     ...failure('没有给出要搜索的内容'),
     ...failure('看不懂这条浏览器操作'),
   ]);
-  for (const name of ['web_search', 'browser']) OstrelOps.undefine(name);
 });
 
 test('what the user has forbidden is answered with a notice', () => {

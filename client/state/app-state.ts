@@ -49,8 +49,6 @@ export interface AppState {
   _agentImageUnsupportedShown: boolean;
   /** The model that was asked last refuses pictures. */
   _agentImageUnsupported: boolean;
-  /** How many times in a row the agent has only replied with text instead of using a tool. */
-  _agentNarrationStreak: number;
 }
 
 /**
@@ -84,7 +82,6 @@ export const state: AppState = {
   _visionHintShown: false,
   _agentImageUnsupportedShown: false,
   _agentImageUnsupported: false,
-  _agentNarrationStreak: 0,
 };
 
 export function getCurrentConversation(): Conversation | null {

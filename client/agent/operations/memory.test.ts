@@ -5,7 +5,7 @@ import { state } from '../../state/app-state.ts';
 import { OstrelOps } from '../ops.ts';
 import { AgentRun } from '../run.ts';
 import { dispatchOperations } from '../tags.ts';
-import { startMemoryOrganising, startRecallSearch } from './memory.ts';
+import { ORGANISE_MEMORY, RECALL } from './memory.ts';
 
 vi.mock('../../memory/recall-search/index.ts', () => ({
   runRecallSearch: vi.fn(async () => ({ ok: true, text: '原话' })),
@@ -14,8 +14,7 @@ vi.mock('../../memory/summary/manual.ts', () => ({
   runManualMemorySummary: vi.fn(async () => ({ ok: true, text: '整理完毕' })),
 }));
 
-startMemoryOrganising();
-startRecallSearch();
+for (const operation of [ORGANISE_MEMORY, RECALL]) OstrelOps.define(operation);
 
 test('both concern the conversation of the run, not the one on the screen', async () => {
   const asked = { id: 'asked', messages: [] };

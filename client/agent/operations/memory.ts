@@ -1,11 +1,8 @@
 /** What the persona does with her memory: she notes down a conversation, and looks up what was really said. */
-import { updateTurnTool } from '../../chat/turn/trace.ts';
 import { runRecallSearch } from '../../memory/recall-search/index.ts';
 import { runManualMemorySummary } from '../../memory/summary/manual.ts';
 import { findConversation } from '../../state/app-state.ts';
-import { OstrelOps } from '../ops.ts';
-
-const ORGANISE_MANUAL = '整理当前对话的记忆：把这段经历压缩后汇入长期记忆。用户主动要求时用。';
+import type { OperationDefinition } from '../ops.ts';
 
 const RECALL_MANUAL = `## recall_search 回忆检索
 用户问起过去（说过什么、某天的原话、还记不记得）时用它：它搜索磁盘上完整的对话和日记。除此之外，你只看得到压缩过的记忆和最近 12 条原文，更早的事先搜再答；日记是转述，不能当作原话。
@@ -13,55 +10,58 @@ const RECALL_MANUAL = `## recall_search 回忆检索
 关键词要独特，比如人名、地名、少见的词；常见的词命中太多，会被截断。只给日期时，先由当天的日记找到对话，再用日记的关键词找到原话。
 引用找到的片段，并说明出自哪段对话；没找到就如实说，不要编造。`;
 
-export function startMemoryOrganising() {
-  OstrelOps.define({
-    name: 'app_memory',
-    tool: 'organize_memory',
-    ns: 'app',
-    desc: '整理当前对话的记忆：把这段经历压缩后汇入长期记忆。',
-    tag: '[操作:整理记忆]',
-    risk: 'safe',
-    hints: ['记忆', '整理一下', '记下来'],
-  });
-  OstrelOps.setManual('app_memory', ORGANISE_MANUAL);
-  OstrelOps.setExec('app_memory', (_, { run, row }) => {
-    const summary = findConversation(run.conversationId)?.title ?? '';
-    updateTurnTool(row, { kind: 'write', title: '整理记忆', summary });
-    run.tell('整理记忆');
-    return runManualMemorySummary(run.conversationId);
-  });
-}
+export const ORGANISE_MEMORY: OperationDefinition = {
+  name: 'app_memory',
+  tool: 'organize_memory',
+  ns: 'app',
+  desc: '整理当前对话的记忆：把这段经历压缩后汇入长期记忆。',
+  risk: 'safe',
+  hints: ['记忆', '整理一下', '记下来'],
+  manual: '整理当前对话的记忆：把这段经历压缩后汇入长期记忆。用户主动要求时用。',
+  tag: '[操作:整理记忆]',
+  tagWords: { usual: '整理记忆', start: /^(?:整理记忆|记忆整理)/ },
+  shownAs: (_, { conversationId }) => ({
+    kind: 'write',
+    title: '整理记忆',
+    summary: findConversation(conversationId)?.title ?? '',
+  }),
+  execute: (_, { run }) => runManualMemorySummary(run.conversationId),
+};
 
-export function startRecallSearch() {
-  OstrelOps.define({
-    name: 'recall_search',
-    tool: 'recall_search',
-    ns: 'app',
-    desc: '回忆检索：按关键词或日期在**过去的对话原话与日记**里找回原文（用户问「我们之前说过什么／原话是什么／那天聊了什么」时用它，不要凭记忆转述当原话）。',
-    schema: {
-      type: 'object',
-      properties: {
-        query: { type: 'string', description: '关键词（原话里出现过的话）；省略则按日期/对话定位' },
-        date: { type: 'string', description: '日期，支持「10月24日」「2026-10-24」「10/24」' },
-        conversation: { type: 'string', description: '对话标题关键词（可选，只在那段对话里找）' },
-      },
-      required: [],
+export const RECALL: OperationDefinition = {
+  name: 'recall_search',
+  tool: 'recall_search',
+  ns: 'app',
+  desc: '回忆检索：按关键词或日期在**过去的对话原话与日记**里找回原文（用户问「我们之前说过什么／原话是什么／那天聊了什么」时用它，不要凭记忆转述当原话）。',
+  schema: {
+    type: 'object',
+    properties: {
+      query: { type: 'string', description: '关键词（原话里出现过的话）；省略则按日期/对话定位' },
+      date: { type: 'string', description: '日期，支持「10月24日」「2026-10-24」「10/24」' },
+      conversation: { type: 'string', description: '对话标题关键词（可选，只在那段对话里找）' },
     },
-    risk: 'safe',
-    indexHidden: true,
-  });
-  OstrelOps.setManual('recall_search', RECALL_MANUAL);
-  OstrelOps.setExec('recall_search', (given, { run, row }) => {
-    const [query, date, conversation] = [given.query, given.date, given.conversation].map(textOf);
-    updateTurnTool(row, {
+    required: [],
+  },
+  risk: 'safe',
+  indexHidden: true,
+  manual: RECALL_MANUAL,
+  shownAs(args) {
+    const { query, date, conversation } = wantedIn(args);
+    return {
       kind: 'search',
       title: '回忆检索',
       summary: [query, date, conversation].filter(Boolean).join(' · '),
-    });
-    run.tell(`回忆检索 ${query || date || conversation}`);
-    return runRecallSearch({ query, date, conversation }, findConversation(run.conversationId));
-  });
-}
+      action: `回忆检索 ${query || date || conversation}`,
+    };
+  },
+  execute: (args, { run }) => runRecallSearch(wantedIn(args), findConversation(run.conversationId)),
+};
+
+const wantedIn = ({ query, date, conversation }: Record<string, unknown>) => ({
+  query: textOf(query),
+  date: textOf(date),
+  conversation: textOf(conversation),
+});
 
 /** Models also send numbers and null. */
 const textOf = (value: unknown): string =>

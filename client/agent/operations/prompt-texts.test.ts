@@ -2,21 +2,18 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { AgentAccess } from '../../../common/agent-access.ts';
 import type { AgentPromptPlace } from '../../chat/services.ts';
 import { state } from '../../state/app-state.ts';
-import { startHelpTool } from '../help.ts';
 import { OstrelOps } from '../ops.ts';
+import { agentPromptTexts } from '../prompt-texts.ts';
 import { AgentRun } from '../run.ts';
 import { dispatchOperations } from '../tags.ts';
-import { startComputerManuals } from './computer/manuals.ts';
-import { startComputerOperations } from './computer/operations.ts';
+import { COMPUTER_OPERATIONS } from './computer/operations.ts';
 import { agentRootsText, runsPowerShell } from './computer/roots.ts';
-import { agentPromptTexts } from './prompt-texts.ts';
-import { startWebSearch } from './web-search/operation.ts';
+import { HELP } from './help.ts';
+import { WEB_SEARCH } from './web-search.ts';
 
 vi.mock('./computer/roots.ts', () => ({ agentRootsText: vi.fn(), runsPowerShell: vi.fn() }));
 
-startComputerOperations();
-startComputerManuals();
-startHelpTool();
+for (const operation of [...COMPUTER_OPERATIONS, HELP]) OstrelOps.define(operation);
 
 beforeEach(() => {
   state.settings.agentAccess = 'strict';
@@ -51,7 +48,7 @@ test('at "off", the prompt says so and nothing else', () => {
 });
 
 test('at "off", she still searches the web if the user wants it', () => {
-  startWebSearch();
+  OstrelOps.define(WEB_SEARCH);
   onTestFinished(() => void OstrelOps.undefine('web_search'));
   Object.assign(state.settings, { agentAccess: 'off', tavilySearchEnabled: true, searchApiKey_tavily: 'k' });
   expect(textAt('computerOff')).toContain('联网搜索（不能调用工具时，写 [操作:搜索 要查的内容]）');

@@ -10,7 +10,7 @@ import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
 import { readStored, writeStored } from '../../state/stored.ts';
 import type { AgentRun } from '../run.ts';
 import { DAY_MS } from './calendar.ts';
-import { parseTaskTag, taskTags, type TaskPlan } from './grammar.ts';
+import { parseTaskTag, taskTags, type TaskPlan } from './timing.ts';
 
 const MAX_QUOTED = 80;
 

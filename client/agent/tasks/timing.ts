@@ -1,5 +1,6 @@
-/** Reads when something is due from the words that a text begins with, such as "每周一 07:00". */
+/** Reads a task from the persona's words, such as "每天 09:00 提醒我喝水": first when it is due. All times are local. */
 import { NUMBER, numberOf } from '../../base/chinese-numbers.ts';
+import { findReplyTags } from '../../chat/roleplay/reply-tags.ts';
 import {
   both,
   clockAt,
@@ -18,14 +19,13 @@ import {
 } from './calendar.ts';
 import { clockOf, CLOCKS, PERIOD } from './clock.ts';
 
-export interface Timing {
+export interface TaskPlan {
+  content: string;
   nextAt: number;
   /** 0 for what comes once. */
   intervalMs: number;
   /** The words, where the calendar decides on each next time. */
   repeats?: string;
-  /** What follows the words. */
-  rest: string;
 }
 
 /** What the words tell. */
@@ -181,8 +181,13 @@ const NAMES_DAY = new RegExp(
   ].join('|'),
 );
 
-/** Null when the text doesn't tell exactly one time to come. */
-export function readTiming(text: string, at: number): Timing | null {
+/** What stands in the task tags of a reply. */
+export const taskTags = (text: string): string[] =>
+  findReplyTags(text).flatMap(({ name, isWhole, content }) => (name === '任务' && isWhole ? content : []));
+
+/** The text is a task tag or only what stands in it. Null when it doesn't tell exactly one time to come. */
+export function parseTaskTag(taskText: string, at = Date.now()): TaskPlan | null {
+  const text = (taskTags(taskText)[0] ?? taskText).trim();
   const now = new Date(at);
   // As long as the text, from which the rest is cut.
   const words = text.replace(/[\uff01-\uff5e]/g, (wide) => String.fromCharCode(wide.charCodeAt(0) - 0xfee0));
@@ -199,7 +204,12 @@ export function readTiming(text: string, at: number): Timing | null {
   const timing = timingOf(all, words.slice(end), now);
   if (!timing || Number.isNaN(new Date(timing.nextAt).getTime())) return null;
   const isByCalendar = all.days?.intervalMs && all.days.only === undefined;
-  return { ...timing, ...(isByCalendar && { repeats: text.slice(0, end).trim() }), rest: text.slice(end) };
+  const content = text.slice(end).replace(/^的?[\s，,。、：:；;）)|/—-]*|(?<![，,。.\s])[，,。.\s]+$/g, '');
+  return {
+    content: content || '定时提醒',
+    ...timing,
+    ...(isByCalendar && { repeats: text.slice(0, end).trim() }),
+  };
 }
 
 function readPiece(words: string, from: number, now: Date): { told: Told; end: number } | null {

@@ -8,10 +8,12 @@ import { openOverlay } from '../../../state/view.ts';
 import { elements } from '../../../ui/elements.ts';
 import { OstrelOps } from '../../ops.ts';
 import { AgentRun } from '../../run.ts';
-import { startBrowserOperation } from './operation.ts';
+import { BROWSER_TAGS } from '../../tag-grammar.ts';
+import { dispatchOperations } from '../../tags.ts';
+import { BROWSER } from './operation.ts';
 import { startBrowserSection } from './section.ts';
 
-startBrowserOperation();
+OstrelOps.define(BROWSER);
 startBrowserSection();
 
 const ask = vi.fn<(url: string, request?: RequestInit) => Promise<Response>>();
@@ -76,6 +78,39 @@ test('an answer that isn’t the server’s own is a failure', async () => {
     ok: false,
     text: '浏览器接口返回的不是 JSON（HTTP 502）',
   });
+});
+
+const goto = (url: string) => ({ action: 'goto', url });
+const click = (ref: string) => ({ action: 'click', ref });
+const type = (ref: string, text: string) => ({ action: 'type', ref, text });
+
+test.each([
+  ['浏览器', { action: 'snapshot' }],
+  ['浏览器：', { action: 'snapshot' }],
+  ['网页 当前页面', { action: 'snapshot' }],
+  ['浏览器关掉', { action: 'close' }],
+  ['浏览器 Enter', { action: 'press_enter' }],
+  ['浏览器点击 3', click('3')],
+  ['浏览器点一下[ 12 ]', click('12')],
+  ['浏览器 CLICK 3', click('3')],
+  ['浏览器点击第3个', null],
+  ['浏览器输入 3|雾港', type('3', '雾港')],
+  ['浏览器填写 [3] ｜ 第一行\n第二行 | 甲', type('3', '第一行\n第二行 | 甲')],
+  ['浏览器输入 3｜', type('3', '')],
+  ['浏览器输入 雾港', null],
+  ['浏览器打开 https://a.cn/B?q=1 2', goto('https://a.cn/B?q=1 2')],
+  ['打开网址: HTTP://a.cn', goto('HTTP://a.cn')],
+  ['浏览器访问 a.cn', goto('https://a.cn/')],
+  ['浏览器 a.cn:8080/x', goto('https://a.cn:8080/x')],
+  ['网页打开 雾港.中国', goto('https://xn--j6wn48f.xn--fiqs8s/')],
+  ['浏览器打开', null],
+  ['浏览器打开 那个网站. 谢谢', null],
+  ['浏览器打开 file:///etc/passwd', null],
+  ['浏览器 javascript:alert(document.cookie)', null],
+])('the tag "%s" asks for %o', (tag, args) => {
+  expect(dispatchOperations(`[操作:${tag}]`)).toEqual([
+    args ? { operation: 'browser', args } : expect.objectContaining(BROWSER_TAGS),
+  ]);
 });
 
 const line = () => control('settingBrowserStatus').textContent;

@@ -6,9 +6,9 @@ import { showCustomConfirm } from '../../../ui/dialogs.ts';
 import { elements } from '../../../ui/elements.ts';
 import { OstrelOps } from '../../ops.ts';
 import { AgentRun } from '../../run.ts';
-import { startComputerOperations } from './operations.ts';
+import { COMPUTER_OPERATIONS } from './operations.ts';
 
-startComputerOperations();
+for (const operation of COMPUTER_OPERATIONS) OstrelOps.define(operation);
 
 const ask = vi.fn<(url: string, request: RequestInit) => Promise<Response>>();
 vi.stubGlobal('fetch', ask);

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { hostActionTagGuide } from '../../chat/prompt/texts.ts';
-import { parseTaskTag } from './grammar.ts';
+import { parseTaskTag } from './timing.ts';
 
 // A Sunday.
 const NOW = new Date(2026, 11, 20, 19, 0, 7).getTime();

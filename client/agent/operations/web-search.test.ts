@@ -1,10 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { type Answer, json, silence, stream } from '../../../../test/fake-provider.ts';
-import { fakeVendors } from '../../../../test/fake-vendors.ts';
-import { ADDRESSES } from '../../../base/addresses.ts';
-import { state } from '../../../state/app-state.ts';
-import { freshSettings } from '../../../state/settings/defaults.ts';
-import { formatSearchResult, webSearchQuery } from './search.ts';
+import { type Answer, json, silence, stream } from '../../../test/fake-provider.ts';
+import { fakeVendors } from '../../../test/fake-vendors.ts';
+import { ADDRESSES } from '../../base/addresses.ts';
+import { state } from '../../state/app-state.ts';
+import { freshSettings } from '../../state/settings/defaults.ts';
+import { formatSearchResult, webSearchQuery } from './web-search.ts';
 
 vi.stubGlobal('location', new URL('file:///index.html'));
 const service = fakeVendors();

@@ -1,0 +1,46 @@
+/** Reads what follows the words of a tag about files or commands: a path, a path with the file's text, or a command. */
+import type { TagWords } from '../../ops.ts';
+import { WRITING_TAG } from '../../tag-grammar.ts';
+
+type ReadTag = Required<TagWords>['read'];
+
+/** A path that can be told from the words before it. */
+const CERTAIN_PATH = String.raw`["'“‘\`~%]|[a-z]:[\\/]|(?<=\s)[\\/]`;
+const BEFORE_PATH = new RegExp(String.raw`^(?:到|在|至|于|文件)\s*(?=${CERTAIN_PATH})`, 'i');
+/** The words that ask for a deletion. 文件 belongs to the path in 删除文件备份. */
+export const DELETION = new RegExp(`^(?:删除|删掉|移除)(?:(?:文件夹|文件|目录)(?=\\s|${CERTAIN_PATH}|[:：]|$))?`, 'i');
+/** In quotation marks, or an absolute path up to its file's extension, or up to the first blank. */
+const LEADING_PATH = /^(?:"[^"]*"|'[^']*'|`[^`]*`|“[^”]*”|‘[^’]*’|(?:[a-z]:[\\/]|[\\/~%]).*?\.[a-z]\w*(?=\s|$)|\S*)/i;
+/** The path has a label or a preposition, is the placeholder of our examples, or names the desktop in words. */
+const DOUBTFUL_PATH = /^(?:$|<|(?:路径|文件名|path)(?:$|\s*[=:：])|[到在至于][\s\\/]|[到在]?桌面[上\s\\/])/i;
+/** As in "a.txt，春眠": what is glued to the extension may be the content. */
+const GLUED_CONTENT = /\.[a-z]\w*[^\w\s.\\/-]/i;
+
+export const readPath: ReadTag = (rest) => {
+  const path = unquoted(rest.replace(BEFORE_PATH, ''));
+  return { args: path ? { path } : {} };
+};
+
+/** Reads "路径|内容", or else a path and its content one after the other. */
+export const readPathAndContent: ReadTag = (rest) => {
+  const target = rest.replace(BEFORE_PATH, '').trim();
+  const bar = target.search(/[|｜]/);
+  let path = target.slice(0, Math.max(bar, 0)).trim();
+  let content = target.slice(bar + 1);
+  if (bar < 0 || path.includes('\n')) {
+    path = target.match(LEADING_PATH)![0];
+    content = target.slice(path.length);
+    if (path === unquoted(path) && GLUED_CONTENT.test(path)) return WRITING_TAG;
+  }
+  if (DOUBTFUL_PATH.test(path)) return WRITING_TAG;
+  return { args: { path: unquoted(path), content: content.trim() } };
+};
+
+const unquoted = (path: string) => path.trim().replace(/^["'`“‘]|["'`”’]$/g, '');
+
+/** Models like to mark a command as code, which a shell would take for something else. */
+export const readCommand: ReadTag = (rest) => {
+  const command = rest.replace(/^(`{1,3})(?:\w*\n)?([^`]+)\1$/, '$2').trim();
+  if (command) return { args: { command } };
+  return { failure: '没有给出要执行的命令。', advice: '请用 [操作:电脑命令 <命令>] 的格式。' };
+};
