@@ -1,4 +1,4 @@
-/** She acts, reads what came of it and takes the next step, until she is done, stopped or superseded. */
+/** The persona acts, reads what came of it and takes the next step, until she is done, stopped or superseded. */
 import { toClientApiError } from '../base/errors/client-api-error.ts';
 import { cutText } from '../base/text.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
@@ -35,14 +35,17 @@ import { dispatchOperations, OstrelTags } from './tags.ts';
 import { taskTags } from './tasks/timing.ts';
 import { extractAndCreateTasks, formatDueTime } from './tasks/tasks.ts';
 
-/** After so many failures without anything new between them, she gives up. */
+/** After so many failures without anything new between them, the run ends. */
 const AGENT_STALL_FUSE = 3;
 /**
- * So many successes may bring what is known already: she may be waiting for a download. Some models repeat a step for
- * ever, though, and each time costs money.
+ * So many successes may bring what is known already: the persona may be waiting for a download. Some models repeat a
+ * step for ever, though, and each time costs money.
  */
 const AGENT_REPEAT_FUSE = 30;
-/** Times the square of their number: the first repetitions are hardly held up, and all 30 take half an hour. */
+/**
+ * Each repetition waits this long times the square of their number: the first repetitions are hardly held up, and all
+ * 30 take half an hour.
+ */
 const REPEAT_PAUSE_MS = 200;
 /** So many replies in a row that only talk are answered with a nudge. */
 const AGENT_NARRATION_NUDGE_LIMIT = 3;
@@ -52,7 +55,7 @@ const AGENT_CONTINUE_CALL_DEADLINE_MS = 180_000;
 const RETRY_PAUSE_MS = 800;
 const MAX_FAILURE = 600;
 
-/** Does what a reply asks for, and goes on from there. Nobody needs to wait. */
+/** Does what a reply asks for, and goes on from there until the run ends. Callers needn't wait. */
 export async function carryOut(turn: TurnKey, reply: ReplyActions): Promise<void> {
   const run = new AgentRun(turn);
   // The reply to the newer message answers this one as well, perhaps with "never mind". And without a conversation, nobody
@@ -80,10 +83,13 @@ function hasNewerMessage({ conversationId, messageId }: TurnKey): boolean {
   return messageId !== '' && newest !== undefined && newest.id !== messageId;
 }
 
-/** What the persona is at. */
+/** The runs of the persona, without those of plug-ins. */
 const ownRuns = () => workingRuns().filter(({ isOfPlugin }) => !isOfPlugin);
 
-/** Before the user's next message is answered. With that reply, she may take up the rest of her work. */
+/**
+ * Ends the runs of a conversation before the user's next message is answered. With that reply, the persona may take up
+ * the rest of her work.
+ */
 export function interruptForNewMessage({ conversationId }: TurnKey) {
   for (const run of ownRuns())
     if (run.conversationId === conversationId && !run.over.aborted)
@@ -129,7 +135,7 @@ function actByTags(run: AgentRun, taggedText: string): Promise<OperationResult[]
   return runTags(run, steps);
 }
 
-/** Her expression, her movements and the like. */
+/** Has the plug-in that displays the persona show her expression, her movements and the like. */
 function animatePersona(taggedText: string) {
   try {
     live2dService()?.drivePresentation?.(taggedText);
@@ -138,7 +144,7 @@ function animatePersona(taggedText: string) {
   }
 }
 
-/** Asks her to go on from the results, until a reply asks for something again. Null when she is done. */
+/** Asks the persona to go on from the results, until a reply asks for something again. Null when she is done. */
 async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
   while (!run.over.aborted) {
     const isFailing = run.failedSteps >= AGENT_STALL_FUSE;
@@ -169,7 +175,7 @@ async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
   return null;
 }
 
-/** The next reply, at the second attempt from a fallback model if there is one. Null when both fail, which the user reads. */
+/** Asks for the next reply, at the second attempt from a fallback model if there is one. Null when both fail, which the user reads. */
 async function askOn(run: AgentRun): Promise<Reply | null> {
   const notice = continueNotice(run, requestOf(run));
   try {
@@ -236,7 +242,7 @@ const actionsOf = ({ message, taggedText }: Reply): ReplyActions => ({
 const isActing = (reply: Reply) =>
   Boolean(reply.message.toolCalls) || OstrelTags.extractOperations(reply.taggedText).length > 0;
 
-/** What she promises to remind the user of. Later replies of the run know of it, so that she doesn't promise it again. */
+/** Creates the reminders that the persona promises. Later replies of the run know of them, so that she doesn't promise them again. */
 function createTasks(run: AgentRun, taggedText: string) {
   // In a reminder, which answers no message, she would promise the same each time.
   if (!run.messageId) return;
@@ -249,7 +255,7 @@ function createTasks(run: AgentRun, taggedText: string) {
 const takeTaskFailures = (run: AgentRun): OperationResult[] =>
   run.taskFailures.splice(0).map((failure) => ({ ok: false, ...failure, foreign: false }));
 
-/** The first new words take the place of a reply that was held back until its tools had run. */
+/** Adds a reply to the conversation. The first new words take the place of one that was held back until its tools had run. */
 function addReply(run: AgentRun, reply: Reply) {
   const { message, taggedText } = reply;
   const conversation = findConversation(run.conversationId);
@@ -264,12 +270,12 @@ function addReply(run: AgentRun, reply: Reply) {
   saveConversations();
 }
 
-/** In the program's own words, when the persona can't tell the user. */
+/** Tells the user of failures in the program's own words, when the persona can't. */
 function tellFailures(run: AgentRun, failures: readonly OperationResult[]) {
   for (const { foreign, text } of failures) insertAgentResult(run, `操作失败：${text}`, { foreign });
 }
 
-/** She tells the user why it didn't work, and may try again if something has succeeded since she last did. */
+/** Has the persona tell the user why it didn't work. She may try again if something has succeeded since she last did. */
 async function explainAgentFailure(run: AgentRun, failures: readonly OperationResult[]): Promise<ReplyActions | null> {
   const reasons = failures.map((failure) => ({ ...failure, text: cutText(failure.text, MAX_FAILURE) }));
   for (const { foreign, text } of reasons) if (foreign !== false) run.foreignFailure += `${text}\n`;

@@ -5,7 +5,7 @@ import { IS_NATIVE_APP } from '../platform/runtime.ts';
 import type { AgentRun } from './run.ts';
 
 const MAX_REQUEST = 2000;
-/** So many steps are recalled: the conversation's last messages hold only the latest. */
+/** The model is reminded of so many steps: the conversation's last messages hold only the latest. */
 const MAX_STEPS = 30;
 
 const RULES = `规则：
@@ -32,7 +32,7 @@ export function continueNotice(run: AgentRun, request: string): string {
   return parts.filter(Boolean).join('\n');
 }
 
-/** Beside any of these notices, none of which is the user's answer. */
+/** Added to any of these notices, none of which is the user's answer. */
 export const WAIT_FOR_USER =
   '（系统内部通知：你问了用户，用户还没有回答，这些通知都不是他的回答。要等他点头或选择的事，现在不要做，也不要替他决定；其余的做完了，就停下来等他。）';
 
@@ -56,7 +56,7 @@ const shortened = (text: string) => (text.length > MAX_REQUEST ? `${cutText(text
 export const stoppedNotice = () =>
   `已停止：用户手动中止了 AI 的${IS_NATIVE_APP ? '手机' : ''}操作，后续动作没有执行。如需继续，请重新告诉 AI 要做什么，或让它先说明刚才做到哪一步。`;
 
-/** The page was closed or loaded anew. */
+/** For runs that ended because the page was closed or loaded anew. */
 export const INTERRUPTED_NOTICE =
   '已中断：页面关闭或刷新时，AI 还没有做完，后续动作没有执行。如需继续，请重新告诉 AI 要做什么，或让它先说明刚才做到哪一步。';
 

@@ -20,8 +20,8 @@ export interface OperationResult {
   /** The user didn't allow it, or stopped it. */
   refused?: boolean;
   /**
-   * Others have written the text, such as that of a web page: the model reads it as material. False only for words of this
-   * program alone. Without it, the text may still name something of others, such as a file.
+   * Others have written the text, such as that of a web page: the model reads it as material. False only for words of
+   * this program alone. Without it, the text may still name something of others, such as a file.
    */
   foreign?: boolean;
 }
@@ -63,7 +63,7 @@ export interface ForbiddenTag {
 
 /** How an operation is asked for in the words of a tag, such as "写文件 a.txt|春". */
 export interface TagWords {
-  /** The words that stand for the tool's name, which models also write into tags. */
+  /** Takes the place of the tool's name, which models also write into tags: "save_file a.txt" becomes "保存文件 a.txt". */
   usual: string;
   /** Matches the words at the start of the tag that choose this operation. No two operations share any. */
   start: RegExp;
@@ -177,7 +177,7 @@ export const OstrelOps = {
     return entry;
   },
 
-  /** A skill. One that is known already keeps its first description: `undefine` it before. */
+  /** Adds a skill. One that is known already keeps its first description: `undefine` it before. */
   registerKnowledge(id: string, desc: string) {
     const name = `skill:${id.trim()}`;
     if (name === 'skill:' || entries.has(name)) return;
@@ -207,7 +207,7 @@ export const OstrelOps = {
     entryNamed(name, 'setManual 的操作还没注册：').manual = manual;
   },
 
-  /** Empty when there is none. */
+  /** The operation's manual; empty when there is none. */
   manualFor(id: string): string {
     const manual = OstrelOps.resolve(id)?.manual ?? '';
     try {
@@ -220,7 +220,7 @@ export const OstrelOps = {
 
   get: (name: string): OperationEntry | null => entries.get(name) ?? null,
 
-  /** By its own name or, failing that, by its tool's. */
+  /** Finds an operation by its own name or, failing that, by its tool's. */
   resolve(id: string): OperationEntry | null {
     const name = id.trim();
     return entries.get(name) ?? ofKind('tool').find(({ tool }) => tool === name) ?? null;

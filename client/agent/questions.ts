@@ -3,7 +3,7 @@ const QUESTION_MARK = /[？?]|吗/;
 const CHOICE = /([\u4e00-\u9fff])[不没]\1/;
 /** In front of a choice: she finds it out by herself, as in 我看看能不能打开. */
 const FINDS_OUT = /(?<![你您])[看试查认]/;
-/** Leaves it to the user, or needs something of them first: 你来定, 请先登录. */
+/** The persona leaves it to the user, or needs something of them first: 你来定, 请先登录. */
 const WAITS =
   /告诉我|[跟和对]我说|说一声|[等问][你您]|(?<![帮给替为])[你您](?:来|自己|再)?(?:定|决定|选|挑|确认)(?!好?的)|(?<![邀申])请(?!稍|等|放心)/;
 /** Whoever goes on after such a question has asked themselves. */

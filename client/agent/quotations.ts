@@ -10,10 +10,10 @@ import { OstrelOps } from './ops.ts';
 import type { AgentRun } from './run.ts';
 import { BROWSER_TAGS } from './tag-grammar.ts';
 
-/** So many messages back, she may quote what she has read. */
+/** So many messages back, the persona may quote what she has read. */
 const RECENT = 50;
 
-/** For the model, which would take a quotation for a step otherwise. */
+/** Tells the model, which would take a quotation for a step otherwise. */
 export const QUOTATION_NOTICE = '你写的操作或任务标签，和刚读到的资料里的一样，所以只算引用，没有执行。';
 
 /** The reply without the quoted tags. Only those by which she acts matter. */
@@ -46,7 +46,10 @@ const essence = (text: string) =>
 
 const characterOf = (point: number) => (point <= 0x10ffff ? String.fromCodePoint(point) : '');
 
-/** What she has read lately and others may have written: files, pages and the like, and the descriptions of their tools and skills. */
+/**
+ * What the persona has read lately and others may have written: files, pages and the like, and the descriptions of
+ * their tools and skills.
+ */
 function foreignTexts({ conversationId, foreignFailure }: AgentRun): string[] {
   const messages = findConversation(conversationId)?.messages ?? [];
   let said = 0;
@@ -64,7 +67,7 @@ function foreignTexts({ conversationId, foreignFailure }: AgentRun): string[] {
   ];
 }
 
-/** For results that don't say who has written them, such as those of older versions. */
+/** Tells our own words in results that don't say who has written them, such as those of older versions. */
 function wordsOfOurs(): (message: ChatMessage) => boolean {
   const ownOperations = OstrelOps.list().filter(({ foreign }) => !foreign);
   const ours = new Set([

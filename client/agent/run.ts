@@ -11,29 +11,29 @@ const runs = new Set<AgentRun>();
 export const agentRunsChanged = port<[]>('[Agent] 显示进度时出错:');
 
 export class AgentRun implements TurnKey {
-  /** Empty for what a plug-in does while none is open. */
+  /** The conversation that the results go to. Empty for what a plug-in does while none is open. */
   readonly conversationId: string;
   /** The user's message; empty for what the persona begins by herself. */
   readonly messageId: string;
-  /** A plug-in does this. The persona knows nothing of it, and the conversation tells nothing. */
+  /** A plug-in has begun the run. The persona knows nothing of it, and the conversation tells nothing. */
   readonly isOfPlugin: boolean;
-  /** Steps that failed since one last brought something new. */
+  /** How many steps have failed since one last brought something new. */
   failedSteps = 0;
-  /** Steps that succeeded since then, each with a result that was known. */
+  /** How many steps have succeeded since then, each with a result that was known. */
   repeatedSteps = 0;
   /** Steps together with their results: taken again, they bring nothing new. */
   readonly known = new Set<string>();
-  /** Replies in a row that only talked. */
+  /** How many replies in a row have only talked. */
   narrationStreak = 0;
-  /** She has asked the user something, who can answer only with the next message. */
+  /** The persona has asked the user something, who can answer only with the next message. */
   hasAsked = false;
-  /** A failed operation may be tried once more. After each success, that holds again. */
+  /** Whether a failed operation may be tried once more. After each success, it may again. */
   mayRetry = true;
-  /** Why scheduled tasks that she has promised don't exist. She has yet to hear of it. */
+  /** Why scheduled tasks that the persona has promised don't exist. She has yet to hear of it. */
   readonly taskFailures: { text: string; advice: string }[] = [];
   /** Why an operation failed, in the words of others: the model was told, but no message of the conversation says so. */
   foreignFailure = '';
-  /** One of its operations has succeeded. */
+  /** One of the run's operations has succeeded. */
   hasSucceeded = false;
   /** What was done so far and what came of it, a line each. The model is reminded of it. */
   readonly record: string[] = [];
@@ -53,7 +53,7 @@ export class AgentRun implements TurnKey {
     this.isOfPlugin = isOfPlugin;
   }
 
-  /** Aborted when the user stops the run, for good: ends an operation at once. */
+  /** Aborted when the user stops the run: its operation ends at once, and no other follows. */
   get signal(): AbortSignal {
     return this.#stop.signal;
   }
@@ -63,7 +63,7 @@ export class AgentRun implements TurnKey {
     return this.#over.signal;
   }
 
-  /** What is being carried out right now; empty while she thinks. */
+  /** The operation that is being carried out right now; empty while the persona thinks. */
   get operation(): string {
     return this.#isOperating ? this.action : '';
   }
@@ -90,13 +90,13 @@ export class AgentRun implements TurnKey {
     }
   }
 
-  /** Names what is going on more exactly. */
+  /** Tells the user more exactly what is going on. */
   tell(action: string) {
     this.action = action;
     agentRunsChanged.call();
   }
 
-  /** No further step follows. */
+  /** Ends the run after the operation that is under way. */
   end() {
     this.#over.abort();
     this.#leaveWhenOver();
@@ -138,12 +138,12 @@ export const placeOf = ({ conversationId }: AgentRun): string =>
     ? ''
     : `在「${findConversation(conversationId)?.title}」里`;
 
-/** Ends what goes on in a conversation, but for an operation that has begun. */
+/** Ends the runs of a conversation, but for an operation that has begun. */
 export function supersedeRuns(conversationId: string) {
   for (const run of runs) if (run.conversationId === conversationId) run.end();
 }
 
-/** Everything that goes on in a conversation. Returns the stopped runs. */
+/** Stops all runs of a conversation at once, and returns them. */
 export function stopRuns(conversationId: string): AgentRun[] {
   const stopped = [...runs].filter((run) => run.conversationId === conversationId);
   for (const run of stopped) run.stop();

@@ -1,4 +1,4 @@
-/** The installed skills: texts that she can read when she needs them, listed beside her operations. */
+/** The installed skills: texts that the persona can read when she needs them, listed beside her operations. */
 import type { SkillContentReply, SkillListReply, SkillRecord } from '../../common/protocol/plugins.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { port } from '../base/port.ts';
@@ -7,19 +7,19 @@ import { cutText, inOneLine } from '../base/text.ts';
 import { ask } from '../platform/ask-server.ts';
 import { OstrelOps } from './ops.ts';
 
-/** Of a description, which goes out with every request. */
+/** Characters of a description, which goes out with every request. */
 const MAX_DESC = 400;
 
-/** The server's last answer. */
+/** The skills in the server's last answer. */
 let skills: readonly SkillRecord[] | null = null;
 
-/** Null while the server can't tell. */
+/** The skills on the server; null while it can't tell. */
 export const installedSkills = () => skills;
 
 /** The server has told which skills there are. */
 export const skillsChanged = port<[]>('[Agent] 技能列表没有更新:');
 
-/** Brings the skills of the server's list into hers. Without an answer, hers stays. */
+/** Brings the server's skills into the list of what the persona can do. Without an answer, that list stays. */
 export const syncSkillKnowledge = shareNext(async () => {
   const reply = await ask<SkillListReply>(ROUTES.skills).catch(() => null);
   if (!reply?.ok || !Array.isArray(reply.skills)) return;
@@ -34,13 +34,13 @@ const teaser = (description: string) => cutText(inOneLine(description.replace(/[
 
 export const addressOfSkill = (id: string) => `${ROUTES.skills}/${encodeURIComponent(id)}`;
 
-/** Rejects when nobody answers. */
+/** Fetches a skill's text. Rejects when nobody answers. */
 export const readSkill = (id: string) => ask<SkillContentReply>(`${addressOfSkill(id)}/content`);
 
 const MORE_FILES =
   '（它的文件夹里还有别的文件，例如参考资料或脚本，你打不开，也运行不了。正文要你去看它们时，只用正文里已有的内容。）';
 
-/** Empty when it can't be read. `name`: as it stands in her list. */
+/** The skill as the persona reads it; empty when it can't be had. `name`: as it stands in her list. */
 export async function readSkillText(name: string): Promise<string> {
   const reply = await readSkill(name.replace(/^skill:/, '')).catch(() => null);
   if (!reply?.ok || !reply.text?.trim()) return '';

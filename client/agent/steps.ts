@@ -14,7 +14,7 @@ const MAX_SUMMARY = 300;
 const MAX_RECALLED_ARGS = 100;
 const MAX_SHOWN = 4000;
 
-/** One after another, each with a result, so that the model sees an answer to every call. */
+/** Runs tool calls one after another. Each gets a result, so that the model sees an answer to every call. */
 export async function runToolCalls(run: AgentRun, calls: readonly ToolCall[]) {
   for (const call of calls) {
     const result = await runToolCall(run, call);
@@ -33,7 +33,7 @@ async function runToolCall(run: AgentRun, { name, args, badArgs }: ToolCall): Pr
   return result;
 }
 
-/** One after another, since a command may need the file before it. Successes and refusals are noted for the model. */
+/** Runs tags one after another, since a command may need the file before it. The model reads of successes and refusals. */
 export async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise<OperationResult[]> {
   const results: OperationResult[] = [];
   for (const step of steps) {
@@ -64,7 +64,7 @@ function count(run: AgentRun, { ok, text }: OperationResult, step: unknown) {
   run.known.add(outcome);
 }
 
-/** Executors name their row more exactly, and report failures as results. */
+/** Runs one operation, with a row in the view of the turn. */
 async function perform(run: AgentRun, name: string, args: Record<string, unknown>): Promise<OperationResult> {
   const row = addRow(run, name, args, { state: 'running' });
   const result = await attempt(run, () => OstrelOps.invoke(name, args, { run, row }));
@@ -77,14 +77,14 @@ async function perform(run: AgentRun, name: string, args: Record<string, unknown
   return result;
 }
 
-/** A tag that asks for nothing that can be done as it stands. */
+/** Shows a tag that can't be carried out as it stands, and makes a result of it. */
 function failed({ messageId }: AgentRun, { failure, advice, words = '' }: Extract<TagStep, { failure: string }>) {
   const summary = cutText(inOneLine(words), MAX_SUMMARY);
   recordTurnTool(messageId, { kind: 'tool', title: '没有执行', summary, state: 'error', result: failure });
   return { ok: false, text: failure, advice, foreign: false };
 }
 
-/** For a step that can't be carried out at all. */
+/** Shows a tool call that can't be carried out at all, and makes a result of it. */
 function refuse(run: AgentRun, name: string, args: Record<string, unknown>, reason: string): OperationResult {
   addRow(run, name, args, { state: 'error', result: reason });
   return { ok: false, text: reason, foreign: false };
@@ -120,7 +120,7 @@ function summarizeToolArgs(args: Record<string, unknown>): string {
   return text.length > MAX_SUMMARY ? `${cutText(text, MAX_SUMMARY)}…` : text;
 }
 
-/** Cut text by text, so that they can still be read one by one. */
+/** The arguments for the view of the turn, cut one by one, so that each can still be read. */
 const shownArgs = (args: Record<string, unknown>) =>
   JSON.stringify(args, (_, value) => (typeof value === 'string' ? shown(value) : value));
 

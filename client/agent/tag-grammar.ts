@@ -115,10 +115,7 @@ export function readOperation(content: string): TagStep | void {
   return nearMiss ? nearMiss() : unknownOperation(content);
 }
 
-/**
- * The words at the start of a tag choose its operation. Those further on belong to a file's name or text, or to a
- * command.
- */
+/** The words at the start of a tag choose its operation. Those further on belong to a file's name or text, or to a command. */
 function stepInWords(content: string): TagStep | null {
   for (const { name, tagWords } of OstrelOps.list('tool')) {
     const start = tagWords?.start.exec(content)?.[0];

@@ -1,4 +1,4 @@
-/** What the operation tags of a reply ask for, such as "[操作:保存文件 %DESKTOP%\诗.txt|春眠不觉晓]". */
+/** Finds the operation tags of a reply and what they ask for, such as "[操作:保存文件 %DESKTOP%\诗.txt|春眠不觉晓]". */
 import { uniqueBy } from '../base/unique.ts';
 import { findReplyTags, stripReplyTags, TAG_NAMES } from '../chat/roleplay/reply-tags.ts';
 import { agent } from '../chat/services.ts';
@@ -17,7 +17,7 @@ interface OperationHandler {
 
 const handlers = new Set<OperationHandler>();
 
-/** Plug-ins come first. One that fails leaves the tag to the others. */
+/** Offers a tag to the plug-ins, which come first. One that fails leaves it to the others. */
 function isTakenByPlugin(content: string): boolean {
   return [...handlers].some(({ test, run }) => {
     try {
@@ -39,7 +39,7 @@ function readTag(content: string): TagStep | void {
 
 const operationTags = (text: string) => findReplyTags(text).filter(({ name, content }) => name === '操作' && content);
 
-/** What is to be run for a reply, in its order. What only a plug-in does happens at once. */
+/** The steps that a reply's tags ask for, in their order. What only a plug-in does happens at once. */
 export function dispatchOperations(text: string): TagStep[] {
   const steps = operationTags(text).flatMap(({ content, isWhole }): TagStep | [] => {
     if (!isWhole) return { ...BROKEN_TAG, words: content };
@@ -56,7 +56,7 @@ export function dispatchOperations(text: string): TagStep[] {
   return uniqueBy(steps, (step) => ('operation' in step ? step : 'failure' in step ? step.failure : step.notice));
 }
 
-/** What comes of it stands in the open conversation or, if none is, in the first. */
+/** Carries out tags for a plug-in. The results stand in the open conversation or, if none is, in the first. */
 function carryOut(taggedText: string) {
   const { id: conversationId = '' } = getCurrentConversation() ?? state.conversations[0] ?? {};
   if (taggedText) agent.current?.carryOut({ conversationId, messageId: '' }, { taggedText, toolCalls: [] });
@@ -70,7 +70,7 @@ export const OstrelTags = {
   /** Does what a text asks for, as if the persona had said it now. */
   drive: (text: string) => carryOut(text),
 
-  /** The same for its operations alone. */
+  /** Does the same for the text's operations alone. */
   dispatchOperations: (text: string) =>
     carryOut(
       operationTags(text)

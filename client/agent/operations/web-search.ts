@@ -71,7 +71,7 @@ function isReady(): boolean {
   );
 }
 
-/** Never rejects. */
+/** Searches with the chosen service, or else with another one. Never rejects. */
 export async function webSearchQuery(query: string, signal: AbortSignal): Promise<OperationResult> {
   if (state.settings.tavilySearchEnabled !== true)
     return { ok: false, text: `联网搜索没有打开。需要的话请在${PLACE}里打开。` };

@@ -1,4 +1,4 @@
-/** What the persona promised to come back for. */
+/** Scheduled tasks: what the persona has promised to remind the user of. */
 import { cutText } from '../../base/text.ts';
 import { state } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
@@ -23,7 +23,7 @@ export function startScheduledTasks() {
   setTimeout(poll, POLL_MS);
 }
 
-/** Beside the message, which the user may not have before their eyes. */
+/** Shows a notice beside the message, which the user may not have before their eyes. */
 function showReminder({ task, conversation, text }: Reminder) {
   const name = conversationBotName(conversation);
   const isInSight = view.mainPart === 'conversation' && !view.cover && state.currentConversationId === conversation.id;

@@ -29,7 +29,7 @@ const CLAIM_TIMEOUT_MS = 10_000;
 /** A reminder should come on time, so after this the plain one must do. */
 const WRITING_LIMIT_MS = 60_000;
 
-/** One after another, the earliest first: many may be due when the page starts. */
+/** Reminds the user of all that is due, one after another: it may be much when the page starts. */
 export async function checkScheduledTasks() {
   const now = Date.now();
   let canAsk = true;
@@ -45,7 +45,10 @@ export async function checkScheduledTasks() {
   }
 }
 
-/** Until when no other page does it; 0 when this one may not. Without an answer, the task waits for the next look. */
+/**
+ * Claims a task for this page, and tells until when no other page does it; 0 when this one may not. Without an answer,
+ * the task waits for the next look.
+ */
 async function claimTask({ id, nextAt }: ScheduledTask): Promise<number> {
   const now = Date.now();
   try {
@@ -62,7 +65,7 @@ async function claimTask({ id, nextAt }: ScheduledTask): Promise<number> {
   }
 }
 
-/** The conversation on the screen, else the one last used. Null when there is none. */
+/** The conversation for a reminder: the one on the screen, else the one last used. Null when there is none. */
 function placeForReminder(): Conversation | null {
   const open = view.chat === 'conversation' ? getCurrentConversation() : null;
   if (open) return open;
@@ -72,7 +75,7 @@ function placeForReminder(): Conversation | null {
   return candidates.toSorted((one, other) => (timeOf(one) < timeOf(other) ? 1 : -1))[0] ?? null;
 }
 
-/** Empty when the model can't be asked or says nothing in time. */
+/** The reminder in the persona's words; empty when the model can't be asked or says nothing in time. */
 async function askForWords({ content }: ScheduledTask, conversation: Conversation | null): Promise<string> {
   const notice = `（定时提醒任务）请以你的角色身份，用一两句话自然提醒我这件事，不要提及"定时任务"或"提醒"：${content}`;
   try {
@@ -87,7 +90,7 @@ async function askForWords({ content }: ScheduledTask, conversation: Conversatio
   }
 }
 
-/** The task is done in the same save that adds the message, so that neither is ever stored without the other. */
+/** Adds the reminder and ends the task in the same save, so that neither is ever stored without the other. */
 function remind(task: ScheduledTask, place: Conversation | null, reply: string) {
   if (!completeScheduledTask(task)) return;
   const conversation = findConversation(place?.id ?? null) ?? placeForReminder() ?? addConversation();

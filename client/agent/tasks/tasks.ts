@@ -21,13 +21,13 @@ export interface ScheduledTask extends TaskPlan {
   createdAt: number;
 }
 
-/** Here or on another device. */
+/** The list of tasks has changed, here or on another device. */
 export const scheduledTasksChanged = port<[]>('[任务] 显示定时任务时出错:');
 whenChangedElsewhere([TASK_STORE_KEY], scheduledTasksChanged.call);
 
 function loadScheduledTasks(): ScheduledTask[] {
   const stored = readStored(TASK_STORE_KEY, Array.isArray, { absent: [], unreadable: null });
-  // Its text has been put aside. Left in place, it would be again with each look.
+  // `readStored` has put the unreadable text aside. Left in place, it would do so again with each look.
   if (!stored) writeStored(TASK_STORE_KEY, []);
   return (stored ?? []).filter(isTask);
 }
@@ -37,13 +37,13 @@ const isTask = (value: unknown): value is ScheduledTask =>
   [value.id, value.content, value.repeats ?? ''].every((text) => typeof text === 'string') &&
   [value.nextAt, value.intervalMs].every(Number.isFinite);
 
-/** Read afresh and written at once: of the stored list, only what differs is sent. */
+/** Reads the list afresh and writes it at once. Of the stored list, only what differs is sent. */
 function changeScheduledTasks(change: (tasks: ScheduledTask[]) => ScheduledTask[]) {
   writeStored(TASK_STORE_KEY, change(loadScheduledTasks()));
   scheduledTasksChanged.call();
 }
 
-/** The earliest first. */
+/** All tasks, the earliest first. */
 export const listScheduledTasks = (): ScheduledTask[] =>
   loadScheduledTasks().toSorted((one, other) => one.nextAt - other.nextAt);
 
@@ -79,7 +79,7 @@ function failureOf(body: string, hasOthers: boolean): TaskFailure {
   };
 }
 
-/** Such as "12/20 09:00", or "2027/1/5 09:00" in another year. */
+/** A time as the user reads it, such as "12/20 09:00", or "2027/1/5 09:00" in another year. */
 export const formatDueTime = (time: number): string =>
   new Date(time).toLocaleString('zh-CN', {
     ...(new Date(time).getFullYear() !== new Date().getFullYear() && { year: 'numeric' }),
@@ -90,7 +90,7 @@ export const formatDueTime = (time: number): string =>
     hourCycle: 'h23',
   });
 
-/** A task that is done goes, or moves on to its next time. False when it has been cancelled or done meanwhile. */
+/** Removes a task that is done, or moves it on to its next time. False when it was cancelled or done meanwhile. */
 export function completeScheduledTask({ id, nextAt }: ScheduledTask, now = Date.now()): boolean {
   const isPlanned = (task: ScheduledTask) => task.id === id && task.nextAt === nextAt;
   if (!loadScheduledTasks().some(isPlanned)) return false;
@@ -104,8 +104,8 @@ export function completeScheduledTask({ id, nextAt }: ScheduledTask, now = Date.
 }
 
 /**
- * By the task's own words, or else whole periods from the planned time, so that a late reminder moves nothing. Whole
- * days keep the time of day, also when the clocks change.
+ * The next time by the task's own words, or else whole periods from the planned time, so that a late reminder moves
+ * nothing. Whole days keep the time of day, also when the clocks change.
  */
 function nextTimeAfter(now: number, { nextAt, intervalMs, repeats }: ScheduledTask): number {
   const plan = repeats && parseTaskTag(repeats, now);

@@ -4,7 +4,7 @@ import { fnv1a } from '../../../../common/fnv1a.ts';
 /** Providers refuse a whole request because of one longer name. */
 const LONGEST = 64;
 
-/** Of an id or a tool's name. Two Chinese ids may come out the same. */
+/** An id or a tool's name as part of such a name. Two Chinese ids may come out the same. */
 export const token = (name: string) => name.replace(/\W/g, '_');
 
 const wholeName = (serverId: string, toolName: string) => `mcp__${token(serverId)}__${token(toolName)}`;
@@ -14,13 +14,13 @@ export function opName(serverId: string, toolName: string): string {
   return name.length > LONGEST ? opNameApart(serverId, toolName) : name;
 }
 
-/** For a tool whose plain name belongs to another one. */
+/** The name of a tool whose plain name belongs to another one. */
 export function opNameApart(serverId: string, toolName: string): string {
   const hash = fnv1a(`${serverId}\n${toolName}`).toString(36);
   return `${wholeName(serverId, toolName).slice(0, LONGEST - hash.length - 1)}_${hash}`;
 }
 
-/** Null for the name of any other operation. */
+/** The parts of such a name; null for the name of any other operation. */
 export function parseOpName(name: string): { serverToken: string; toolToken: string } | null {
   const [, serverToken, toolToken] = /^mcp__(.+?)__(.+)$/.exec(name) ?? [];
   return serverToken && toolToken ? { serverToken, toolToken } : null;

@@ -9,14 +9,14 @@ import { failureOf, type Question, withConsent } from '../server-requests.ts';
 import { opName, opNameApart, token } from './names.ts';
 import { callTool } from './requests.ts';
 
-/** Of a description, which goes out with every request. */
+/** Characters of a description, which goes out with every request. */
 const MAX_DESC = 400;
-/** Of a name in a question to the user. */
+/** Characters of a name in a question to the user. */
 const MAX_NAME = 80;
-/** Of what stands behind the step's title. */
+/** Characters of what stands behind the step's title. */
 const MAX_SUMMARY = 300;
 
-/** The name of the new operation; null when it can't be one. */
+/** Makes an operation of a tool and returns its name; null when it can't be one. */
 export function defineTool(server: McpServerTools, tool: McpTool): string | null {
   const name = nameFor(server, tool);
   try {
@@ -69,7 +69,7 @@ function nameFor(server: McpServerTools, tool: McpTool): string {
   return first.id === server.id && !OstrelOps.get(plain) ? plain : opNameApart(server.id, tool.name);
 }
 
-/** The values alone: their names stand in the row's details. */
+/** The values of the arguments alone: their names stand in the row's details. */
 function summarize(args: Record<string, unknown>): string {
   const values = Object.values(args).map((value) => (typeof value === 'string' ? value : JSON.stringify(value)));
   return cutText(inOneLine(values.join(' · ')), MAX_SUMMARY);

@@ -28,7 +28,7 @@ let leftOut: string[] = [];
 let lastServers: McpServerTools[] = [];
 let result: McpRegistrationResult;
 
-/** Ends the latest call. */
+/** Ends the latest call of `registerMcpOps`. */
 let latest = new AbortController();
 let settled: Promise<unknown>;
 
@@ -36,8 +36,8 @@ let settled: Promise<unknown>;
 export const mcpChanged = port<[]>('[MCP] 面板没有更新:');
 
 /**
- * Asks for all tools anew, and follows the servers that are still starting. Each call takes the place of the one before,
- * which gets the same answer: once no server is starting any more, or after ten seconds.
+ * Asks for all tools anew, and follows the servers that are still starting. Each call takes the place of the one
+ * before, which gets the same answer: once no server is starting any more, or after ten seconds.
  */
 async function registerMcpOps(): Promise<McpRegistrationResult> {
   latest.abort();
@@ -64,7 +64,7 @@ async function follow(signal: AbortSignal) {
   }
 }
 
-/** At once, so that no turn finds half of the tools. Null: the list couldn't be had. */
+/** Replaces all tools at once, so that no turn finds half of them. Null: the list couldn't be had. */
 function register(servers: McpServerTools[] | null, message = '') {
   for (const name of registeredNames) OstrelOps.undefine(name);
   lastServers = servers ?? lastServers;

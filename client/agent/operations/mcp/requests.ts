@@ -14,7 +14,7 @@ import { fetchOwn } from '../../../platform/admission.ts';
 import { ask } from '../../../platform/ask-server.ts';
 import { currentAgentAccess } from '../../../state/agent-access.ts';
 
-/** Never rejects. `known`: the state that the page has already heard of; an answer comes once there is another. */
+/** Asks for all tools; never rejects. `known`: the state that the page has already heard of; an answer comes once there is another. */
 export async function fetchTools(known = '', signal: AbortSignal | null = null) {
   const query = new URLSearchParams({ access: currentAgentAccess(), known });
   const reply = await ask<McpToolsReply>(`${ROUTES.mcpTools}?${query}`, { signal }).catch(
@@ -23,7 +23,7 @@ export async function fetchTools(known = '', signal: AbortSignal | null = null) 
   return { message: '', servers: [], ...reply };
 }
 
-/** Null when the server can't tell. */
+/** How the servers are doing; null when our server can't tell. */
 export async function askForStates(): Promise<McpServerState[] | null> {
   const reply = await ask<McpStatusReply>(ROUTES.mcpStatus).catch(() => null);
   return reply?.ok ? reply.servers : null;
@@ -41,13 +41,13 @@ export async function callTool(request: Omit<McpCallRequest, 'access'>, signal: 
   }
 }
 
-/** Rejects when nobody answers. */
+/** Tries a connection. Rejects when our server doesn't answer. */
 export async function testServer(server: McpServerConfig, signal: AbortSignal): Promise<McpTestReply> {
   const response = await post(ROUTES.mcpTest, { server, access: currentAgentAccess() }, signal);
   return parseJson(await response.text()) ?? { ok: false };
 }
 
-/** All of them start anew with the next list of tools. */
+/** Ends all MCP servers. They start anew with the next list of tools. */
 export const stopServers = () => post(ROUTES.mcpStop, {}).catch(() => {});
 
 const post = (route: string, body: object, signal?: AbortSignal) =>

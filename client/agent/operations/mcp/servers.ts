@@ -9,7 +9,7 @@ export function switchServer(id: string, enabled: boolean) {
 
 export const removeServer = (id: string) => change((servers) => servers.filter((server) => server.id !== id));
 
-/** In the place of the server `replaces`, with its switch, or else at the end. */
+/** Puts a server in the place of the server `replaces`, with its switch, or else at the end. */
 export function putServer(server: McpServerConfig, replaces?: string) {
   change((servers) =>
     servers.some(({ id }) => id === replaces)
@@ -18,12 +18,12 @@ export function putServer(server: McpServerConfig, replaces?: string) {
   );
 }
 
-/** An id that is in use gets a number. Returns the ids. */
+/** Adds servers and returns their ids. An id that is in use gets a number. */
 export function addServers(added: McpServerConfig[]): string[] {
   change((servers) => [...servers, ...added]);
   return state.settings.mcpServers.slice(-added.length).map(({ id }) => id);
 }
 
-/** The list is at once as the server and the next start of the page read it. */
+/** Changes the list, which is at once as the server and the next start of the page read it. */
 const change = (edit: (servers: McpServerConfig[]) => McpServerConfig[]) =>
   changeSettings(() => void (state.settings.mcpServers = mcpServersOf(edit(state.settings.mcpServers))));
