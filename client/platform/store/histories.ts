@@ -17,97 +17,102 @@ const SLICE = 2000;
  * A page starts with the ends of the histories. This brings the rest: in the background, one
  * history that a screen waits for, or all at once for a plug-in.
  */
-export function createHistories(backend: StoreBackend, copy: Copy) {
-  const arrived = port<[lists: string[]]>('[Store] 较早的消息没能显示');
-  const requests = new Map<string, Promise<void>>();
+export class Histories {
+  readonly arrived = port<[lists: string[]]>('[Store] 较早的消息没能显示');
+  readonly #backend: StoreBackend;
+  readonly #copy: Copy;
+  readonly #requests = new Map<string, Promise<void>>();
   /** The background has brought every history up to here. */
-  let cursor = '';
-  let mayFill = false;
-  let isFilling = false;
+  #cursor = '';
+  #mayFill = false;
+  #isFilling = false;
 
-  /** Screens hear of it in the same task: a save in between would delete what they don't have. */
-  function take(tree: PartTree) {
-    const lists = copy.takeHistories(tree);
-    if (lists.length > 0) arrived.call(lists);
+  constructor(backend: StoreBackend, copy: Copy) {
+    this.#backend = backend;
+    this.#copy = copy;
   }
 
-  async function fillUp() {
-    mayFill = true;
-    if (isFilling) return;
-    isFilling = true;
+  /** Brings all of them in the background. */
+  async fillUp() {
+    this.#mayFill = true;
+    if (this.#isFilling) return;
+    this.#isFilling = true;
     await later(REST_MS);
-    while (copy.cut.size > 0) {
-      const page = await backend.load({ after: cursor, limit: PAGE_CHARACTERS });
+    while (this.#copy.cut.size > 0) {
+      const page = await this.#backend.load({ after: this.#cursor, limit: PAGE_CHARACTERS });
       if (!page) break;
       for (const slice of slicesOf(page.parts)) {
         await later();
-        take(slice);
+        this.#take(slice);
       }
-      cursor = page.next ?? '';
+      this.#cursor = page.next ?? '';
       // A history that is still missing has lost its messages meanwhile.
-      if (!page.next) copy.cut.clear();
+      if (!page.next) this.#copy.cut.clear();
     }
-    isFilling = false;
+    this.#isFilling = false;
   }
 
-  async function request(list: string) {
-    const loaded = await backend.load({ history: list });
+  /** To be called when the server answers again. */
+  resume() {
+    if (this.#mayFill) void this.fillUp();
+  }
+
+  /** Completes when all of a history is here, or when the server doesn't answer. Concurrent callers share one request. */
+  load(list: string): Promise<void> {
+    if (!this.#copy.cut.has(list)) return Promise.resolve();
+    const running = this.#requests.get(list) ?? this.#request(list);
+    this.#requests.set(list, running);
+    return running;
+  }
+
+  async #request(list: string) {
+    const loaded = await this.#backend.load({ history: list });
     await later();
-    requests.delete(list);
-    if (loaded) take(loaded.parts);
+    this.#requests.delete(list);
+    if (loaded) this.#take(loaded.parts);
     // The caller decodes the history next, which is long enough for a task of its own.
     await later();
   }
 
-  return {
-    arrived,
-    fillUp,
+  /** The same for a plug-in, which can't wait: blocks the page until this history is here. */
+  loadNow(list: string) {
+    const loaded = this.#copy.cut.has(list) && this.#backend.loadNow({ history: list });
+    if (loaded) this.#take(loaded.parts);
+  }
 
-    /** To be called when the server answers again. */
-    resume: () => void (mayFill && fillUp()),
+  /** Blocks the page until all histories are here. */
+  completeNow() {
+    if (this.#copy.cut.size === 0) return;
+    const rest = this.#backend.loadNow({ after: this.#cursor });
+    if (!rest) return;
+    this.#take(rest.parts);
+    this.#copy.cut.clear();
+  }
 
-    /** Concurrent callers share one request. */
-    load(list: string): Promise<void> {
-      if (!copy.cut.has(list)) return Promise.resolve();
-      const running = requests.get(list) ?? request(list);
-      requests.set(list, running);
-      return running;
-    },
+  /** Whether a value lacks earlier messages. Only one value has histories. */
+  isMissingIn(key: string): boolean {
+    const [list] = this.#copy.cut;
+    return list !== undefined && valueKeyOf(list) === key;
+  }
 
-    /** The same for a plug-in, which can't wait: blocks the page until this history is here. */
-    loadNow(list: string) {
-      const loaded = copy.cut.has(list) && backend.loadNow({ history: list });
-      if (loaded) take(loaded.parts);
-    },
+  /** Adds the histories of which a snapshot has only the end. Completes with whether the server has answered. */
+  async completeSnapshot(snapshot: LoadedStore): Promise<boolean> {
+    let after: string | undefined = '';
+    while (snapshot.cut.length > 0 && after !== undefined) {
+      const page: LoadedStore | null = await this.#backend.load({ after, limit: PAGE_CHARACTERS });
+      if (!page) return false;
+      Object.assign(snapshot.parts, page.parts);
+      after = page.next;
+    }
+    snapshot.cut = [];
+    return true;
+  }
 
-    /** Whether a value lacks earlier messages. Only one value has histories. */
-    isMissingIn(key: string): boolean {
-      const [list] = copy.cut;
-      return list !== undefined && valueKeyOf(list) === key;
-    },
-
-    /** Blocks the page until all histories are here. */
-    completeNow() {
-      if (copy.cut.size === 0) return;
-      const rest = backend.loadNow({ after: cursor });
-      if (!rest) return;
-      take(rest.parts);
-      copy.cut.clear();
-    },
-
-    /** Adds the histories of which a snapshot has only the end. */
-    async completeSnapshot(snapshot: LoadedStore): Promise<boolean> {
-      let after: string | undefined = '';
-      while (snapshot.cut.length > 0 && after !== undefined) {
-        const page: LoadedStore | null = await backend.load({ after, limit: PAGE_CHARACTERS });
-        if (!page) return false;
-        Object.assign(snapshot.parts, page.parts);
-        after = page.next;
-      }
-      snapshot.cut = [];
-      return true;
-    },
-  };
+  /** Screens hear of it in the same task: a save in between would delete what they don't have. */
+  #take(tree: PartTree) {
+    const lists = this.#copy.takeHistories(tree);
+    if (lists.length > 0) this.arrived.call(lists);
+  }
 }
 
 function* slicesOf(tree: PartTree): Generator<PartTree> {

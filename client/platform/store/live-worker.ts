@@ -1,6 +1,26 @@
-/** The SharedWorker of all tabs: holds their live stream and forwards its events. */
+/** The live stream of what other pages write, and the SharedWorker that holds it for all tabs of a browser. */
+import { ROUTES } from '../../../common/protocol/routes.ts';
+import type { StoreMessage } from '../../../common/protocol/store.ts';
 import { generateId } from '../../base/ids.ts';
-import { openEventStream, type LiveEvent } from './event-stream.ts';
+import { parseJson } from '../../base/json.ts';
+import type { LiveEvent } from './backend.ts';
+
+/** The browser gives up a stream that was refused, but a server that is being updated comes back. */
+const REOPEN_MS = 10_000;
+
+/** Keeps a stream open. The server leaves out what the client named `listener` has written itself. */
+export function openEventStream(listener: string, tell: (event: LiveEvent) => void) {
+  const stream = new EventSource(`${ROUTES.storeStream}?parts=1&client=${encodeURIComponent(listener)}`);
+  stream.onopen = () => tell('connected');
+  stream.onmessage = ({ data }) => {
+    const message = parseJson(data);
+    if (typeof message?.type === 'string') tell(message as StoreMessage);
+  };
+  stream.onerror = () => {
+    tell('cutOff');
+    if (stream.readyState === EventSource.CLOSED) setTimeout(() => openEventStream(listener, tell), REOPEN_MS);
+  };
+}
 
 /** Tabs that hear nothing for longer open a new worker. */
 const HEARTBEAT_MS = 10_000;
@@ -8,31 +28,37 @@ const HEARTBEAT_MS = 10_000;
 /** A port has no event for a closed tab; it only stops answering heartbeats. */
 const UNANSWERED_LIMIT = 3;
 
-const unanswered = new Map<MessagePort, number>();
-let state: LiveEvent | undefined;
+/** Forwards the events of one stream to all tabs. */
+function serveTabs() {
+  const unanswered = new Map<MessagePort, number>();
+  let state: LiveEvent | undefined;
 
-// Not under a tab's client id: the other tabs must hear what one of them writes.
-openEventStream(generateId(), (event) => {
-  if (typeof event === 'string') state = event;
-  for (const tab of unanswered.keys()) tab.postMessage(event);
-});
+  // Not under a tab's client id: the other tabs must hear what one of them writes.
+  openEventStream(generateId(), (event) => {
+    if (typeof event === 'string') state = event;
+    for (const tab of unanswered.keys()) tab.postMessage(event);
+  });
 
-setInterval(() => {
-  for (const [tab, count] of unanswered) {
-    if (count === UNANSWERED_LIMIT) unanswered.delete(tab);
-    else unanswered.set(tab, count + 1);
-    tab.postMessage(undefined);
+  setInterval(() => {
+    for (const [tab, count] of unanswered) {
+      if (count === UNANSWERED_LIMIT) unanswered.delete(tab);
+      else unanswered.set(tab, count + 1);
+      tab.postMessage(undefined);
+    }
+  }, HEARTBEAT_MS);
+
+  /** A tab has connected or answered. One that had been given up may have missed events, so it is told the state again. */
+  function meet(tab: MessagePort) {
+    if (!unanswered.has(tab)) tab.postMessage(state);
+    unanswered.set(tab, 0);
   }
-}, HEARTBEAT_MS);
 
-/** A tab has connected or answered. One that had been given up may have missed events, so it is told the state again. */
-function meet(tab: MessagePort) {
-  if (!unanswered.has(tab)) tab.postMessage(state);
-  unanswered.set(tab, 0);
+  addEventListener('connect', (event) => {
+    const tab = (event as MessageEvent).ports[0] as MessagePort;
+    tab.onmessage = () => meet(tab);
+    meet(tab);
+  });
 }
 
-addEventListener('connect', (event) => {
-  const tab = (event as MessageEvent).ports[0] as MessagePort;
-  tab.onmessage = () => meet(tab);
-  meet(tab);
-});
+// A page without SharedWorkers imports this file for a stream of its own.
+if ('SharedWorkerGlobalScope' in globalThis) serveTabs();

@@ -1,4 +1,7 @@
+/** What the store keeps in this browser: changes until the server has them, and the look for the first frame. */
+import type { StorePatch } from '../../../common/protocol/store.ts';
 import { BOOT_THEME_KEY } from '../../base/boot-theme.ts';
+import type { Save } from './backend.ts';
 
 /** What the store needs of the browser's local storage. */
 export type LocalStore = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
@@ -9,6 +12,108 @@ export const browserStorage: LocalStore = {
   setItem: (key, value) => localStorage.setItem(key, value),
   removeItem: (key) => localStorage.removeItem(key),
 };
+
+const STAGED = 'ostrel_store_stage';
+/** By part, fingerprints of the texts that it may replace. */
+const BASES = 'ostrel_store_stage_bases';
+const BLIND = 'ostrel_store_stage_blind';
+
+type Bases = NonNullable<Save['bases']>;
+
+/** The longest values that are tried to keep, one after the other, when there is no room for all. */
+const SHORTER = [1_000_000, 100_000, 10_000, 1000];
+
+/**
+ * Changes that the server hasn't confirmed, kept in the browser until it has. Blind changes are
+ * kept apart: pages made them before any load had succeeded, perhaps from defaults.
+ */
+export class Staging {
+  readonly #storage: LocalStore;
+  /** By key, what the local storage had no room for. Lives as long as the page. */
+  readonly #overflow = new Map<string, string>();
+
+  constructor(storage: LocalStore) {
+    this.#storage = storage;
+  }
+
+  patch(): StorePatch {
+    return this.#read(STAGED);
+  }
+
+  /** `basesOf` gives fingerprints of what a text may replace. */
+  stage(patch: StorePatch, basesOf: (part: string, text: string | null) => string[]) {
+    if (Object.keys(patch).length === 0) return;
+    const staged = this.patch();
+    const bases = this.#read<Bases>(BASES);
+    for (const [part, text] of Object.entries(patch)) {
+      // Added again at the end: a record that comes back must stand before what lies in it.
+      if (staged[part] === null) delete staged[part];
+      staged[part] = text;
+      bases[part] = [...new Set([...(bases[part] ?? []), ...basesOf(part, text)])];
+    }
+    this.#write(STAGED, staged);
+    this.#write(BASES, bases);
+  }
+
+  /** Everything staged, as one save. It stays staged until the server has confirmed it. */
+  take(): Omit<Save, 'id'> | null {
+    const patch = this.patch();
+    if (Object.keys(patch).length === 0) return null;
+    return { patch, bases: this.#read<Bases>(BASES) };
+  }
+
+  /** Removes what the server has confirmed. What was staged over it since stays. */
+  forget(patch: StorePatch) {
+    const staged = this.patch();
+    const bases = this.#read<Bases>(BASES);
+    const arrived = Object.keys(patch).filter((part) => part in staged && staged[part] === patch[part]);
+    if (arrived.length === 0) return;
+    for (const part of arrived) {
+      delete staged[part];
+      delete bases[part];
+    }
+    this.#write(STAGED, staged);
+    this.#write(BASES, bases);
+  }
+
+  blind(): StorePatch {
+    return this.#read(BLIND);
+  }
+
+  setBlind(patch: StorePatch) {
+    this.#write(BLIND, patch);
+  }
+
+  #read<T extends object>(key: string): T {
+    try {
+      const value = JSON.parse(this.#overflow.get(key) ?? this.#storage.getItem(key) ?? '{}');
+      return value && typeof value === 'object' ? value : ({} as T);
+    } catch {
+      return {} as T;
+    }
+  }
+
+  #write(key: string, record: object) {
+    this.#overflow.delete(key);
+    if (this.#keep(key, record)) return;
+    this.#overflow.set(key, JSON.stringify(record));
+    // A long value, such as a recording, doesn't take the others with it when the page ends.
+    for (const length of SHORTER) {
+      const short = Object.entries(record).filter(([, value]) => String(value).length <= length);
+      if (this.#keep(key, Object.fromEntries(short))) return;
+    }
+  }
+
+  #keep(key: string, record: object): boolean {
+    try {
+      this.#storage.removeItem(key);
+      if (Object.keys(record).length > 0) this.#storage.setItem(key, JSON.stringify(record));
+      return true;
+    } catch {
+      return false;
+    }
+  }
+}
 
 /** The members of `Store` for what stays in this browser. */
 export function createLocalMembers(storage: LocalStore) {

@@ -1,7 +1,7 @@
-import type { StorePatch } from '../../../common/protocol/store.ts';
+import { changesToText, isWhole, NEVER_THERE, partAbove, Parts, partsIn } from '../../../common/parts.ts';
+import type { PartTree, StorePatch } from '../../../common/protocol/store.ts';
 import type { Save, SaveOutcome, StoreBackend } from './backend.ts';
-import type { Hold } from './hold.ts';
-import type { Staging } from './staging.ts';
+import { Staging, type LocalStore } from './local.ts';
 
 /** Debounce: of the values written in one window, only the last of each key is sent. */
 const WINDOW_MS = 800;
@@ -21,172 +21,256 @@ interface OutboxEvents {
  * What this page has written and the server hasn't confirmed. One save is in flight at a time, so
  * an older text can't arrive after a newer one. Nothing is sent before `open`.
  */
-export function createOutbox(
-  backend: StoreBackend,
-  staging: Staging,
-  hold: Hold,
-  clientId: string,
-  events: OutboxEvents,
-) {
-  const pending = new Map<string, string | null>();
-  let inFlight: { save: Save; isStaged: boolean } | null = null;
+export class Outbox {
+  /** The browser's, except that nothing is written there while a backup is being imported. */
+  readonly storage: LocalStore;
+  readonly #clientId: string;
+  readonly #backend: StoreBackend;
+  readonly #events: OutboxEvents;
+
+  readonly #pending = new Map<string, string | null>();
+  #inFlight: { save: Save; isStaged: boolean } | null = null;
+  readonly #staging: Staging;
   /** This page's own staged parts; others in the staging come from other tabs. */
-  const stagedHere = new Set<string>();
+  readonly #stagedHere = new Set<string>();
 
-  let count = 0;
-  let opened = false;
+  #isOpen = false;
+  /** The first load has failed, so what is pending may rest on defaults instead of the user's data. */
+  #isBlind = false;
   /** Without the live stream, others may have written something that this page hasn't heard. */
-  let isCutOff = false;
-  let working = false;
+  #isCutOff = false;
+  /** Set while a backup is being imported. */
+  #hold: PromiseWithResolvers<void> | null = null;
+
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #isFlushDue = false;
+  #isReplayDue = false;
+  #isWorking = false;
   /** The latest round of saves. */
-  let finished: Promise<void> = Promise.resolve();
-  let flushDue = false;
-  let replayDue = false;
-  let timer: ReturnType<typeof setTimeout> | undefined;
+  #finished: Promise<void> = Promise.resolve();
+  #saves = 0;
 
-  /** By its number the server tells an earlier save of a page from a later one. */
-  const newId = () => `${clientId}-${++count}`;
-
-  function takePending(): StorePatch | null {
-    if (pending.size === 0) return null;
-    const patch = Object.fromEntries(pending);
-    pending.clear();
-    return patch;
+  constructor(clientId: string, backend: StoreBackend, storage: LocalStore, events: OutboxEvents) {
+    this.#clientId = clientId;
+    this.#backend = backend;
+    this.#events = events;
+    // The next page would take what is staged for newer than the backup.
+    this.storage = { ...storage, setItem: (key, text) => void (this.#hold || storage.setItem(key, text)) };
+    this.#staging = new Staging(this.storage);
   }
 
-  async function flushed() {
-    clearTimeout(timer);
-    timer = undefined;
+  write(patch: StorePatch) {
+    for (const [part, text] of Object.entries(patch)) this.#pending.set(part, text);
+    this.#timer ??= setTimeout(() => this.flush(), WINDOW_MS);
+  }
+
+  /** Sends pending changes at once. Completes when the server has answered, or can't be reached. */
+  async flush(): Promise<void> {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
     // What is on the road already still arrives.
-    if (hold.isHeld()) return finished;
-    if (opened && isCutOff) {
-      stage(takePending());
-      await events.loadFirst();
+    if (this.#hold) return this.#finished;
+    if (this.#isOpen && this.#isCutOff) {
+      this.#stage(this.#takePending());
+      await this.#events.loadFirst();
     } else {
-      flushDue = replayDue = true;
-      begin();
+      this.#isFlushDue = this.#isReplayDue = true;
+      this.#begin();
     }
-    await finished;
+    await this.#finished;
   }
 
-  const flush = () => void flushed();
-
-  function replay() {
-    isCutOff = false;
-    replayDue = true;
-    begin();
+  /** Sends what is staged, by this page and by other tabs of the browser. */
+  replay() {
+    this.#isCutOff = false;
+    this.#isReplayDue = true;
+    this.#begin();
   }
 
-  function begin() {
-    if (!working && opened && !hold.isHeld()) finished = work();
+  #begin() {
+    if (!this.#isWorking && this.#isOpen && !this.#hold) this.#finished = this.#work();
   }
 
   /** What is staged is older than what is pending, so it goes first. */
-  async function work() {
-    working = true;
-    while (!hold.isHeld() && (flushDue || replayDue)) {
-      const staged = replayDue ? staging.take() : null;
-      replayDue = false;
+  async #work() {
+    this.#isWorking = true;
+    while (!this.#hold && (this.#isFlushDue || this.#isReplayDue)) {
+      const staged = this.#isReplayDue ? this.#staging.take() : null;
+      this.#isReplayDue = false;
       if (staged) {
-        await send({ id: newId(), ...staged }, true);
-      } else if (flushDue) {
-        flushDue = false;
-        const patch = takePending();
-        if (patch) await send({ id: newId(), patch }, false);
+        await this.#send({ id: this.#newId(), ...staged }, true);
+      } else if (this.#isFlushDue) {
+        this.#isFlushDue = false;
+        const patch = this.#takePending();
+        if (patch) await this.#send({ id: this.#newId(), patch }, false);
       }
     }
-    working = false;
+    this.#isWorking = false;
   }
 
-  async function send(save: Save, isStaged: boolean) {
-    inFlight = { save, isStaged };
-    const outcome = await backend.save(save);
-    inFlight = null;
+  async #send(save: Save, isStaged: boolean) {
+    this.#inFlight = { save, isStaged };
+    const outcome = await this.#backend.save(save);
+    this.#inFlight = null;
     if (outcome.kind === 'unreachable') {
-      if (!isStaged) stage(save.patch);
-      stage(takePending());
-      flushDue = replayDue = false;
-      isCutOff = true;
+      if (!isStaged) this.#stage(save.patch);
+      this.#stage(this.#takePending());
+      this.#isFlushDue = this.#isReplayDue = false;
+      this.#isCutOff = true;
       return;
     }
     // A full disk, an ended login, a page that isn't let in, or a proxy on the way: the server may take the same save later.
     if (outcome.kind === 'refused' && (!outcome.code || outcome.status >= 500 || [401, 403].includes(outcome.status))) {
       if (isStaged) return;
-      stage(save.patch);
-      return events.refused(outcome);
+      this.#stage(save.patch);
+      return this.#events.refused(outcome);
     }
-    for (const part of Object.keys(save.patch)) stagedHere.delete(part);
-    staging.forget(save.patch);
+    for (const part of Object.keys(save.patch)) this.#stagedHere.delete(part);
+    this.#staging.forget(save.patch);
     if (outcome.kind === 'accepted') {
-      events.accepted(save.patch, outcome);
+      this.#events.accepted(save.patch, outcome);
     } else {
-      events.refused(outcome);
-      retryOthers(save, outcome.key);
+      this.#events.refused(outcome);
+      this.#retryOthers(save.patch, outcome.key);
     }
-  }
-
-  function stage(patch: StorePatch | null) {
-    if (!patch) return;
-    staging.stage(patch, events.basesOf);
-    for (const part of Object.keys(patch)) stagedHere.add(part);
   }
 
   /** The server refuses a whole save because of one value that is too large. */
-  function retryOthers({ patch }: Save, refusedKey: string | undefined) {
+  #retryOthers(patch: StorePatch, refusedKey: string | undefined) {
     if (refusedKey === undefined || !Object.hasOwn(patch, refusedKey)) return;
-    for (const [part, text] of Object.entries(patch)) {
-      if (part !== refusedKey && !pending.has(part)) pending.set(part, text);
-    }
-    flushDue = pending.size > 0;
+    const { [refusedKey]: _, ...others } = patch;
+    this.#putBack(others);
+    this.#isFlushDue = this.#pending.size > 0;
   }
 
-  return {
-    write(part: string, text: string | null) {
-      pending.set(part, text);
-      timer ??= setTimeout(flush, WINDOW_MS);
-    },
+  /** Makes changes pending again, before those that the page has written since. */
+  #putBack(patch: StorePatch) {
+    const newer = this.#takePending();
+    for (const [part, text] of Object.entries({ ...patch, ...newer })) this.#pending.set(part, text);
+  }
 
-    /** Sends pending changes at once. */
-    flush,
+  /** By its number the server tells an earlier save of a page from a later one. */
+  #newId(): string {
+    return `${this.#clientId}-${++this.#saves}`;
+  }
 
-    /** Sends pending changes at once, and completes when the server has answered, or can't be reached. */
-    flushed,
+  #takePending(): StorePatch | null {
+    if (this.#pending.size === 0) return null;
+    const patch = Object.fromEntries(this.#pending);
+    this.#pending.clear();
+    return patch;
+  }
 
-    /** Sends what is staged, by this page and by other tabs of the browser. */
-    replay,
+  #stage(patch: StorePatch | null) {
+    if (!patch) return;
+    // If the import fails, the page goes on with it.
+    if (this.#hold) return this.#putBack(patch);
+    this.#staging.stage(patch, this.#events.basesOf);
+    for (const part of Object.keys(patch)) this.#stagedHere.add(part);
+  }
 
-    /** Tells whether a part is dirty: written here and not confirmed. */
-    dirty(): (part: string) => boolean {
-      const staged = stagedHere.size > 0 ? staging.patch() : {};
-      const sent = inFlight?.save.patch ?? {};
-      return (part) =>
-        pending.has(part) || Object.hasOwn(sent, part) || (stagedHere.has(part) && Object.hasOwn(staged, part));
-    },
+  /** Tells whether a part is dirty: written here and not confirmed. */
+  dirty(): (part: string) => boolean {
+    const staged = this.#stagedHere.size > 0 ? this.#staging.patch() : {};
+    const sent = this.#inFlight?.save.patch ?? {};
+    return (part) =>
+      this.#pending.has(part) ||
+      Object.hasOwn(sent, part) ||
+      (this.#stagedHere.has(part) && Object.hasOwn(staged, part));
+  }
 
-    /** Takes back all pending changes. */
-    withdraw: (): StorePatch => takePending() ?? {},
+  /** What other tabs and earlier pages have staged. It shows before the server has it. */
+  stagedElsewhere(): StorePatch {
+    const isDirty = this.dirty();
+    const staged = Object.entries(this.#staging.patch());
+    return Object.fromEntries(staged.filter((entry) => !isDirty(entry[0]) && !isOldStage(entry)));
+  }
 
-    isOpen: () => opened,
+  /** Stages what damage has cost the server, unless it was deleted meanwhile. */
+  giveBack(lost: StorePatch) {
+    this.#staging.stage(lost, () => [NEVER_THERE]);
+  }
 
-    /** The live stream has ended. */
-    cutOff() {
-      isCutOff = true;
-    },
+  get isOpen(): boolean {
+    return this.#isOpen;
+  }
 
-    /** From now on changes are sent. */
-    open() {
-      opened = true;
-      flushDue = pending.size > 0;
-      replay();
-    },
+  /** From now on changes are sent. */
+  open() {
+    this.#isOpen = true;
+    this.#isFlushDue = this.#pending.size > 0;
+    this.replay();
+  }
 
-    /** The page is being closed and may not learn the outcome of any save, so it stages everything before it sends a beacon. */
-    leave() {
-      if (hold.isHeld()) return;
-      if (inFlight && !inFlight.isStaged) stage(inFlight.save.patch);
-      stage(takePending());
-      const staged = isCutOff ? null : staging.take();
-      if (staged) backend.handOver({ id: newId(), ...staged });
-    },
-  };
+  /** The first load has failed. What the page writes until the next one is blind. */
+  startBlind() {
+    this.#isBlind = true;
+  }
+
+  /** The first load has succeeded. Of the blind changes, those are staged that replace nothing of the user's data. */
+  mergeBlind(data: PartTree) {
+    const earlier = this.#staging.blind();
+    const own = (this.#isBlind && !this.#isOpen && this.#takePending()) || {};
+    if (Object.keys(earlier).length + Object.keys(own).length === 0) return;
+    // What an earlier page has staged is on its way to the server.
+    const known = { ...Object.fromEntries(partsIn(data)), ...this.#staging.patch() };
+    const added = additionsTo(known, earlier);
+    this.#staging.setBlind({});
+    this.#staging.stage(added, this.#events.basesOf);
+    const kept = additionsTo({ ...known, ...added }, own);
+    this.#staging.stage(kept, this.#events.basesOf);
+    const dropped = Object.keys(own).length - Object.keys(kept).length;
+    if (dropped > 0) console.warn(`[Store] 服务恢复后丢弃了 ${dropped} 项空缓存期间的本页改动`);
+  }
+
+  /** The live stream has ended. */
+  cutOff() {
+    this.#isCutOff = true;
+  }
+
+  /**
+   * Keeps this page from saving while a backup is being imported, and after that until it is loaded anew: what it has in
+   * memory is older than the backup. If the import fails, the returned function lets the page go on.
+   */
+  hold(): () => void {
+    this.#hold ??= Promise.withResolvers();
+    return () => {
+      this.#hold?.resolve();
+      this.#hold = null;
+      void this.flush();
+    };
+  }
+
+  /** Completes when no import holds the page back. */
+  released(): Promise<void> {
+    return this.#hold?.promise ?? Promise.resolve();
+  }
+
+  /** The page is being closed and may not learn the outcome of any save, so it stages everything before it sends a beacon. */
+  leave() {
+    if (!this.#isOpen) return this.#staging.setBlind({ ...this.#staging.blind(), ...this.#takePending() });
+    if (this.#hold) return;
+    if (this.#inFlight && !this.#inFlight.isStaged) this.#stage(this.#inFlight.save.patch);
+    this.#stage(this.#takePending());
+    const staged = this.#isCutOff ? null : this.#staging.take();
+    if (staged) this.#backend.handOver({ id: this.#newId(), ...staged });
+  }
+}
+
+/** Whether an older version has staged this: a whole value that belongs in parts. */
+const isOldStage = ([part, text]: [string, string | null]) =>
+  isWhole(part, text) && changesToText(new Parts(), part, text)[part] !== text;
+
+/**
+ * The changes that replace nothing in `data`: new values, and new records of lists. Deletions and
+ * new members of a known record are not among them.
+ */
+function additionsTo(data: StorePatch, changes: StorePatch): StorePatch {
+  const added: StorePatch = {};
+  for (const [part, text] of Object.entries(changes)) {
+    const above = partAbove(part);
+    const fits = !above || above in added || data[above]?.endsWith('[]');
+    if (text !== null && fits && !(part in data)) added[part] = text;
+  }
+  return added;
 }

@@ -5,6 +5,7 @@ import { migrate } from '../../../server/database.ts';
 import { openValues } from '../../../server/store/values.ts';
 import type { LoadedStore, Question, Save, SaveOutcome, StoreBackend } from './backend.ts';
 import { createStore } from './store.ts';
+import { SyncedParts } from './synced-parts.ts';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -64,7 +65,7 @@ function fakeServer(data: Record<string, string> = {}) {
   };
   const wait = () => new Promise((done) => setTimeout(done, server.latency));
 
-  const backend = (client: string): StoreBackend => ({
+  const backend = (client: string): Omit<StoreBackend, 'listen'> => ({
     loadNow: load,
     async load(question) {
       const loaded = load(question);
@@ -124,7 +125,7 @@ function openPageNow({ server, backend }: Fake, storage: ReturnType<typeof brows
   let cutOff = () => {};
   let alive = true;
   const road = backend(clientId);
-  const { store, parts, saveNow, holdWrites, fillUp, completeNow, catchUp, leave } = createStore({
+  const parts = new SyncedParts({
     clientId,
     // A page that has ended sends nothing more, hears no answers and stores nothing; what is on the road arrives.
     backend: {
@@ -133,39 +134,39 @@ function openPageNow({ server, backend }: Fake, storage: ReturnType<typeof brows
         const outcome = alive ? await road.save(save) : null;
         return alive && outcome ? outcome : new Promise(() => {});
       },
+      listen(hear) {
+        connected = () => hear('connected');
+        cutOff = () => hear('cutOff');
+        server.pages.set(clientId, hear);
+        connected();
+      },
     },
     storage: {
       getItem: storage.getItem,
       setItem: (key, value) => alive && storage.setItem(key, value),
       removeItem: (key) => alive && storage.removeItem(key),
     },
-    listen(onConnected, received, onCutOff) {
-      connected = onConnected;
-      cutOff = onCutOff;
-      server.pages.set(clientId, received);
-      connected();
-    },
     saveFailed: (detail) => failures.push(detail),
   });
+  const store = createStore(parts);
   void store.bootstrap();
   store.subscribeRemote((keys) => changes.push(keys));
   return {
     store,
     parts,
-    saveNow,
-    holdWrites,
-    fillUp,
-    completeNow,
+    saveNow: () => parts.saveNow(),
+    holdWrites: () => parts.outbox.hold(),
+    fillUp: () => parts.histories.fillUp(),
     failures,
     changes,
     reconnect: () => connected(),
     cutOff: () => cutOff(),
-    catchUp,
+    catchUp: () => parts.catchUp(),
     /** The process ends: no event, no last word. */
     kill,
     /** The tab closes. */
     close() {
-      leave();
+      parts.outbox.leave();
       kill();
     },
   };
@@ -220,6 +221,21 @@ test('nothing that a page writes during an import and until its reload comes bac
     );
     expect(next.store.snapshot()).toEqual(fake.server.data);
   }
+});
+
+test('what was on the road when the server ended, and an import with it, is not lost', async () => {
+  const fake = fakeServer({ [THEME]: 'light' });
+  const page = await openPage(fake, browser());
+  page.store.setItem(THEME, 'dark');
+  page.store._flush();
+  const goOn = page.holdWrites();
+  fake.server.up = false;
+  await settle();
+  goOn();
+  fake.server.up = true;
+  page.reconnect();
+  await settle();
+  expect(fake.server.data[THEME]).toBe('dark');
 });
 
 test('a whole list that an older version has kept back shows once it has arrived, and deletes nothing', async () => {

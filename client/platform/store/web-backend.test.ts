@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { createWebBackend } from './backend.ts';
+import { createWebBackend } from './web-backend.ts';
 
 test.each([
   ['the server', 200, '{"ok":true,"rev":7}', { kind: 'accepted', rev: 7 }],

@@ -1,0 +1,230 @@
+import { changesTo, isWhole, valueKeyOf } from '../../../common/parts.ts';
+import type { StorePatch } from '../../../common/protocol/store.ts';
+import { port } from '../../base/port.ts';
+import type { LiveEvent, LoadedStore, StoreBackend } from './backend.ts';
+import { Copy } from './copy.ts';
+import { Histories } from './histories.ts';
+import { isDataKey } from './keys.ts';
+import type { LocalStore } from './local.ts';
+import { Outbox } from './outbox.ts';
+
+const RETRY_DELAYS_MS = [2000, 5000, 10_000];
+
+interface StoreNeeds {
+  clientId: string;
+  backend: StoreBackend;
+  storage: LocalStore;
+  /** Tells the user that a change was not saved. */
+  saveFailed(detail: { code: string; message: string }): void;
+}
+
+/**
+ * The user's values in parts: read from a copy in memory, written behind to the server, and changed by what other
+ * pages write. See README.md.
+ */
+export class SyncedParts {
+  /** Another page has changed these parts. */
+  readonly changed = port<[parts: string[]]>('[Store] 变更回调出错');
+  /** The persona's memory has changed elsewhere, or may have while the page was cut off. */
+  readonly memoryChange = port<[]>('[Store] 记忆刷新出错');
+  /** Whether the server answers: called with each connection and each break of the live stream. */
+  readonly serverReached = port<[isThere: boolean]>('[Store] 显示连接状态时出错:');
+
+  readonly clientId: string;
+  readonly copy: Copy;
+  readonly histories: Histories;
+  readonly outbox: Outbox;
+  readonly #backend: StoreBackend;
+  readonly #firstLoad = Promise.withResolvers<void>();
+  #started: Promise<void> | undefined;
+  #hasStarted = false;
+  #isListening = false;
+  /** How often damage had cost the server data when this page last loaded. */
+  #knownDamage: number | undefined;
+
+  constructor({ clientId, backend, storage, saveFailed }: StoreNeeds) {
+    this.clientId = clientId;
+    this.#backend = backend;
+    this.outbox = new Outbox(clientId, backend, storage, {
+      accepted: (patch, outcome) => {
+        // What has become of a whole value in parts, only the server knows.
+        if (Object.entries(patch).some(([part, text]) => isWhole(part, text))) void this.refresh();
+        else this.#announce(this.copy.confirm(patch, outcome));
+      },
+      refused({ code, message, status }) {
+        saveFailed({ code, message: message || `HTTP ${status}` });
+        console.warn(`[Store] 保存被服务端拒绝：${message || status}`);
+      },
+      loadFirst: () => this.refresh(),
+      basesOf: (part, text) => this.copy.basesOf(part, text),
+    });
+    this.copy = new Copy(() => this.outbox.dirty());
+    this.histories = new Histories(backend, this.copy);
+  }
+
+  /** The JSON of a part, except what `leaveOut` names; null when there is none. */
+  read(part: string, leaveOut?: string): string | null {
+    return this.copy.parts.read(part, leaveOut);
+  }
+
+  /** The parts right below, in order; of a long history maybe only the last. */
+  below(part: string): readonly string[] {
+    return this.copy.parts.below(part);
+  }
+
+  loadHistory(list: string): Promise<void> {
+    return this.histories.load(list);
+  }
+
+  loadHistoryNow(list: string) {
+    this.histories.loadNow(list);
+  }
+
+  /** The earlier messages of these histories have come. */
+  get historiesArrived() {
+    return this.histories.arrived;
+  }
+
+  /** Writes what differs. `json` writes out what isn't taken apart. */
+  write(part: string, value: unknown, json?: (value: any) => string) {
+    const patch = changesTo(this.copy.parts, part, value, json);
+    if (Object.keys(patch).length > 0) this.writePatch(patch, valueKeyOf(part));
+  }
+
+  /** `text` is the whole value, when it is known. */
+  writePatch(patch: StorePatch, key: string, text?: string) {
+    this.copy.write(patch, key, text);
+    if (isDataKey(key)) this.outbox.write(patch);
+  }
+
+  /** Fills the copy, once for all callers. Never rejects: without a server the copy stays empty until a later load. */
+  start(): Promise<void> {
+    return (this.#started ??= this.#backend.load({ parts: 0 }).then((loaded) => this.#startFrom(loaded)));
+  }
+
+  get isStarted(): boolean {
+    return this.#started !== undefined;
+  }
+
+  /** A plug-in that uses the store during the first load gets values all the same. */
+  startNow() {
+    if (this.#started && !this.#hasStarted) this.#startFrom(this.#backend.loadNow({ parts: 0 }));
+  }
+
+  #startFrom(loaded: LoadedStore | null) {
+    if (this.#hasStarted) return;
+    this.#hasStarted = true;
+    if (loaded) {
+      this.#absorb(loaded);
+      this.outbox.open();
+    } else {
+      this.outbox.startBlind();
+      this.#retryLater(RETRY_DELAYS_MS);
+    }
+  }
+
+  #retryLater([delay, ...later]: readonly number[]) {
+    if (delay === undefined) return;
+    setTimeout(async () => {
+      if (!this.outbox.isOpen && !(await this.refresh())) this.#retryLater(later);
+    }, delay);
+  }
+
+  /** The first load that the server has answered, however late. */
+  get whenLoaded(): Promise<void> {
+    return this.#firstLoad.promise;
+  }
+
+  /** Begins to receive what other pages write. */
+  listen() {
+    if (this.#isListening) return;
+    this.#isListening = true;
+    try {
+      this.#backend.listen((event) => this.#hear(event));
+    } catch (error) {
+      console.warn('[Store] 实时同步连接失败（不影响本地读写）', error);
+    }
+  }
+
+  #hear(event: LiveEvent) {
+    if (event === 'connected') {
+      this.serverReached.call(true);
+      void this.refresh().then((loaded) => loaded && this.memoryChange.call());
+    } else if (event === 'cutOff') {
+      this.serverReached.call(false);
+      this.outbox.cutOff();
+    } else if (event.from !== this.clientId) {
+      // Tabs share one stream, so a page hears of its own changes too.
+      if (event.type === 'memory-change') this.memoryChange.call();
+      if (event.type !== 'store-change' || !event.data) return;
+      if (event.parts) this.#announce(this.copy.takeWrite(event.data, event.rev ?? 0));
+      else void this.refresh();
+    }
+  }
+
+  #announce(changed: string[]) {
+    if (changed.length === 0) return;
+    console.log(`[Store] 收到其它设备的改动：${new Set(changed.map(valueKeyOf)).size} 项`);
+    this.changed.call(changed);
+  }
+
+  /**
+   * Loads in the background and tells the listeners what changed. Completes with whether the server
+   * answered. Concurrent calls don't share an answer: one that was asked for before the live stream
+   * stood may lack what was written in between.
+   */
+  async refresh(): Promise<boolean> {
+    await this.#started;
+    const since = this.copy.revision;
+    let loaded = await this.#backend.load({ parts: since });
+    const known = this.#knownDamage ?? loaded?.damage ?? 0;
+    const isDamaged = loaded !== null && loaded.damage > known;
+    // A lower revision or less damage: an older copy of the data was put in its place, and that is the truth now.
+    if (loaded && (loaded.damage !== known || loaded.rev < since)) {
+      // Before the request, so that what others write meanwhile counts.
+      this.copy.forgetRevisions();
+      loaded = await this.#backend.load({ parts: 0 });
+    }
+    // Next to histories that the page has, the ends alone don't tell what was deleted.
+    if (!loaded || (this.outbox.isOpen && !(await this.histories.completeSnapshot(loaded)))) return false;
+    if (isDamaged) this.#giveBack(loaded);
+    const changed = this.#absorb(loaded);
+    if (this.outbox.isOpen) this.outbox.replay();
+    else this.outbox.open();
+    this.#announce(changed);
+    this.histories.resume();
+    return true;
+  }
+
+  /** Lays what was loaded, and over it what is staged, over the copy; returns the parts that changed. */
+  #absorb(loaded: LoadedStore): string[] {
+    this.#firstLoad.resolve();
+    this.#knownDamage = loaded.damage;
+    if (loaded.whole) this.outbox.mergeBlind(loaded.parts);
+    return this.copy.takeSnapshot(loaded, this.outbox.stagedElsewhere());
+  }
+
+  /** Sends what damage has cost the server and this page still has. */
+  #giveBack({ parts }: LoadedStore) {
+    const lost = this.copy.missingIn(parts).map((part) => [part, this.copy.parts.get(part)!]);
+    this.outbox.giveBack(Object.fromEntries(lost));
+  }
+
+  /** To be called when the page is shown again: while a device sleeps, its live stream can end without an event. */
+  catchUp() {
+    if (this.outbox.isOpen) void this.refresh();
+  }
+
+  /** Saves what was changed until now. Completes when the server has it, has refused it, or can't be reached. */
+  async saveNow() {
+    // Without a first load nothing is sent.
+    if (!this.outbox.isOpen) await this.refresh();
+    await this.outbox.flush();
+  }
+
+  /** Makes the whole copy complete, in one blocking request: for plug-ins, which read records without waiting. */
+  completeNow() {
+    this.startNow();
+    this.histories.completeNow();
+  }
+}
