@@ -70,10 +70,9 @@ test('no imports form a circle', () => {
   expect(circles).toEqual([]);
 });
 
-test('state, providers and chat open no dialogs: they tell what happened, and screens ask and show', () => {
-  const wrong = imports.filter(
-    ({ file, target }) => /^client\/(state|providers|chat)\//.test(file) && target.startsWith('client/ui/'),
-  );
+test('state, providers, chat and what is remembered open no dialogs: they tell what happened, and screens ask and show', () => {
+  const records = /^client\/(state|providers|chat|memory\/(?!page\/))/;
+  const wrong = imports.filter(({ file, target }) => records.test(file) && target.startsWith('client/ui/'));
   expect(listed(wrong)).toEqual([]);
 });
 

@@ -4,18 +4,18 @@ import { memoryChange, serverReached } from '../platform/store/index.ts';
 import { forgetConversations, recoverStagedMemoryCore, refreshMemoryCore } from './core.ts';
 import { prefetchMemoryItemSearch } from './item-search.ts';
 import { startMemoryPage } from './page/index.ts';
+import { startSummaryButtons } from './page/manual-summary.ts';
 import { formatMemoryForPrompt, formatRoleplayMemoryForPrompt } from './prompt/index.ts';
 import { getRelatedMemories } from './prompt/related-diary.ts';
 import { probeMemoryAgain } from './requests.ts';
 import { requestMemorySummary } from './summary/index.ts';
-import { startManualSummary } from './summary/manual.ts';
 import { prefetchMemoryVectorRecall } from './vectors/recall.ts';
 import { readIndexAhead } from './vectors/update.ts';
 
 export const startMemory = () =>
   startAll([
     ['读取记忆', readMemory],
-    ['整理记忆', startManualSummary],
+    ['整理记忆', startSummaryButtons],
     ['记忆页', startMemoryPage],
   ]);
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { runRecallSearch } from '../../memory/recall-search/index.ts';
-import { runManualMemorySummary } from '../../memory/summary/manual.ts';
+import { runManualMemorySummary } from '../../memory/page/manual-summary.ts';
 import { state } from '../../state/app-state.ts';
 import { OstrelOps } from '../ops.ts';
 import { AgentRun } from '../run.ts';
@@ -10,7 +10,7 @@ import { ORGANISE_MEMORY, RECALL } from './memory.ts';
 vi.mock('../../memory/recall-search/index.ts', () => ({
   runRecallSearch: vi.fn(async () => ({ ok: true, text: '原话' })),
 }));
-vi.mock('../../memory/summary/manual.ts', () => ({
+vi.mock('../../memory/page/manual-summary.ts', () => ({
   runManualMemorySummary: vi.fn(async () => ({ ok: true, text: '整理完毕' })),
 }));
 

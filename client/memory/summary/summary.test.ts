@@ -9,7 +9,7 @@ import { elements } from '../../ui/elements.ts';
 import { refreshMemoryCore } from '../core.ts';
 import { formatMemoryForPrompt } from '../prompt/index.ts';
 import { requestMemorySummary } from './index.ts';
-import { runManualMemorySummary } from './manual.ts';
+import { runManualMemorySummary } from '../page/manual-summary.ts';
 
 vi.mock('../../providers/call-chat.ts', async (original) => ({ ...(await original<object>()), callChatAPI: vi.fn() }));
 vi.mock('../core.ts', () => ({ saveMemoryCore: vi.fn(), refreshMemoryCore: vi.fn() }));

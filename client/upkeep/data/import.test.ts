@@ -2,8 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { BroughtByBackup } from '../../../common/protocol/backup.ts';
 import { isHeld } from '../../../test/memory-store.ts';
 import { elements } from '../../ui/elements.ts';
-import { linesOf } from './import-risks.ts';
-import { importBackup } from './import.ts';
+import { importBackup, linesOf } from './import-dialogs.ts';
 
 test('whoever would rather not import what a backup brings to run here goes on as before', async () => {
   const access = { now: 'strict', then: 'full' } as const;

@@ -6,7 +6,7 @@ import { withSettingsTestButton } from '../../settings/test-button.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { closablePanel } from '../../ui/overlay.ts';
 import { draw, html, icon } from '../../ui/template.ts';
-import { chooseImportMode, importBackup } from './import.ts';
+import { chooseImportMode, importBackup } from './import-dialogs.ts';
 import { askForData, backupIn } from './requests.ts';
 import { reloadPage } from './section.ts';
 

@@ -8,7 +8,7 @@ import { onFileChosen } from '../../ui/file-input.ts';
 import { hintLine } from '../../ui/outcome.ts';
 import { draw, html } from '../../ui/template.ts';
 import { exportBackup } from './export.ts';
-import { chooseImportMode, importBackup } from './import.ts';
+import { chooseImportMode, importBackup } from './import-dialogs.ts';
 import { chooseBackupOnPhone } from './phone-files.ts';
 import { askForData } from './requests.ts';
 

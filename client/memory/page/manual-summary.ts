@@ -8,7 +8,7 @@ import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
 import { showClientApiError } from '../../ui/error-alert.ts';
 import { formatMemoryForPrompt } from '../prompt/index.ts';
-import { requestMemorySummary, type SummaryResult } from './index.ts';
+import { requestMemorySummary, type SummaryResult } from '../summary/index.ts';
 
 const PREVIEW_LENGTH = 400;
 
@@ -19,8 +19,9 @@ const FAILURES = {
   'parse-fail': ['模型返回的整理结果格式异常，请稍后再试。', '模型返回的整理结果格式异常'],
 } as const;
 
-/** The buttons. */
-export function startManualSummary() {
+let isRunning = false;
+
+export function startSummaryButtons() {
   controls.summariseMemory.provide(() => {
     const outcome = runManualMemorySummary();
     // It can take a minute, and on a narrow page no mark is in sight.
@@ -29,30 +30,28 @@ export function startManualSummary() {
   });
 }
 
-let isRunning = false;
-
 /** Shows the outcome, and returns it for the model. Never rejects. */
 export async function runManualMemorySummary(
   conversationId = state.currentConversationId ?? '',
 ): Promise<{ ok: boolean; text: string }> {
-  if (state.memorySummaryRunning) return tellFailure('busy');
   let result: SummaryResult;
   try {
-    const summary = requestMemorySummary(conversationId);
-    setManualMemoryUi(state.memorySummaryRunning);
-    result = await summary;
+    result = await summariseInSight(conversationId);
   } catch (error) {
     console.warn('[记忆] 手动整理失败:', error);
     showClientApiError(error);
     return { ok: false, text: `记忆整理失败：${(error as Error).message}` };
-  } finally {
-    setManualMemoryUi(false);
-    // It would lie above the outcome.
-    closeComposerToolsMenu();
   }
-  if (!result.ok) return tellFailure(result.reason);
-  if (memoryCoreIsEmpty(result.noted)) return tellNothingNew(result.isChanged);
-
+  if (!result.ok) {
+    const [message, text] = FAILURES[result.reason];
+    void showCustomAlert(message, '记忆整理', { plain: true });
+    return { ok: false, text };
+  }
+  if (memoryCoreIsEmpty(result.noted)) {
+    const rest = result.isChanged ? '已有的记忆重新整理过了' : '记忆没有变化';
+    void showCustomAlert(`这段对话里没有新的内容要记，${rest}。`, '记忆整理', { plain: true });
+    return { ok: true, text: `当前对话没有新的内容要记，${rest}。` };
+  }
   const preview = cutText(readable(formatMemoryForPrompt(1, result.noted)) || '（记忆内容已保存）', PREVIEW_LENGTH);
   const told = '当前对话已整理完毕，经历已汇入欧丝翠的通用记忆本，所有对话都会记得。';
   void showCustomAlert(`${told}\n\n${preview}`, '记忆整理完成', { plain: true });
@@ -62,16 +61,18 @@ export async function runManualMemorySummary(
 /** The headings of the prompt speak to the persona: "## 约定（你与用户的约定）". */
 const readable = (memory: string) => memory.replace(/^## ([^（\n]+).*$/gm, '\n【$1】').trim();
 
-function tellNothingNew(isChanged: boolean) {
-  const rest = isChanged ? '已有的记忆重新整理过了' : '记忆没有变化';
-  void showCustomAlert(`这段对话里没有新的内容要记，${rest}。`, '记忆整理', { plain: true });
-  return { ok: true, text: `当前对话没有新的内容要记，${rest}。` };
-}
-
-function tellFailure(reason: keyof typeof FAILURES) {
-  const [message, text] = FAILURES[reason];
-  void showCustomAlert(message, '记忆整理', { plain: true });
-  return { ok: false, text };
+/** The buttons show that the summary runs. They don't for an automatic one. */
+async function summariseInSight(conversationId: string): Promise<SummaryResult> {
+  if (state.memorySummaryRunning) return { ok: false, reason: 'busy' };
+  try {
+    const summary = requestMemorySummary(conversationId);
+    setManualMemoryUi(state.memorySummaryRunning);
+    return await summary;
+  } finally {
+    setManualMemoryUi(false);
+    // It would lie above the outcome.
+    closeComposerToolsMenu();
+  }
 }
 
 function setManualMemoryUi(running: boolean) {

@@ -1,11 +1,69 @@
-/** Asks about what a backup would let run on this computer, or allow the persona there. */
-import type { BroughtByBackup } from '../../../common/protocol/backup.ts';
+/** Leads the user through an import. */
+import type { BroughtByBackup, ImportMode } from '../../../common/protocol/backup.ts';
 import { ACCESS_LABELS } from '../../agent/prompt-texts.ts';
 import { cutText, inOneLine } from '../../base/text.ts';
 import { showCustomModal } from '../../ui/dialogs.ts';
+import { type Decision, takeOver } from './import.ts';
 
-/** Null when the user would rather not import anything. */
-export async function askAboutBrought(brought: BroughtByBackup): Promise<'all' | 'rest' | null> {
+const MODES = `请选择导入方式：
+
+**合并导入**：只覆盖备份里包含的数据（聊天记录 / 人设卡 / 记忆 / 设置 / 插件 / 技能），本机其它数据保留。
+
+**覆盖导入**：先清空本机的聊天记录与设置，再按备份重建；备份里没有的部分不会恢复。
+
+拿不准就用合并导入 —— 它不会删掉备份以外的数据。`;
+
+/** Null when the user has cancelled. */
+export async function chooseImportMode(title: string, note = ''): Promise<ImportMode | null> {
+  const answer = await showCustomModal({
+    title,
+    message: note ? `${note}\n\n${MODES}` : MODES,
+    confirmText: '合并导入（推荐）',
+    altText: '覆盖导入',
+    altValue: 'replace',
+  });
+  return answer === true ? 'merge' : answer === 'replace' ? answer : null;
+}
+
+/**
+ * Resolves to true once the page has to be loaded anew, and to false when the user has changed their mind. Rejects with a
+ * message for them. Unless it was true, everything is as before.
+ */
+export async function importBackup(backup: Blob, mode: ImportMode): Promise<boolean> {
+  const notice = openNotice();
+  let isDone = false;
+  try {
+    isDone = await takeOver(backup, mode, async (brought) => {
+      notice.close();
+      const decision = await askAboutBrought(brought);
+      if (decision) notice.open();
+      return decision;
+    });
+    return isDone;
+  } finally {
+    if (!isDone) notice.close();
+  }
+}
+
+/** Whatever the user did in the page meanwhile would be lost. Without buttons, this stays until the page is loaded anew. */
+function openNotice() {
+  let closing = new AbortController();
+  const open = () => {
+    closing = new AbortController();
+    void showCustomModal({
+      title: '正在导入',
+      message: '备份越大，用时越久。完成后页面会自动刷新，这之前请别关闭它。',
+      showCancel: false,
+      confirmText: '',
+      signal: closing.signal,
+    });
+  };
+  open();
+  return { open, close: () => closing.abort() };
+}
+
+/** Asks about what a backup would let run on this computer, or allow the persona there. */
+async function askAboutBrought(brought: BroughtByBackup): Promise<Decision> {
   const { plugins, programs, access, store } = brought;
   const runs = plugins.length + programs.length > 0;
   const kinds = [
