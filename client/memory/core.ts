@@ -172,7 +172,7 @@ function stage(): boolean {
   }
 }
 
-/** One after the other: each tells what its tab has changed. */
+/** Takes what earlier tabs have staged, one copy after the other: each tells what its tab has changed. */
 function takeStaged() {
   try {
     const [last, ...others] = readStaged();
@@ -198,7 +198,7 @@ function clearStaged() {
   staged = [];
 }
 
-/** By other tabs, which may be closed already. */
+/** The copies that other tabs have staged. These may be closed already. */
 const stagedElsewhere = () => readStaged().filter(({ at }) => !staged.includes(at));
 
 /** The last first. */

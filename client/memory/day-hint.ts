@@ -38,7 +38,7 @@ function lastMonthOf(text: string): DayHint | null {
   return { year: then.getFullYear(), month: then.getMonth() + 1 };
 }
 
-/** The same, or a whole month. */
+/** The day that a text names, or else its month. */
 export function dayOrMonthOf(text: string): DayHint | null {
   const { year, month } = (MONTH.exec(text) ?? SHORT_MONTH.exec(text))?.groups ?? {};
   return recallDateHintOf(text) ?? (month ? { ...(year && { year: Number(year) }), month: Number(month) } : null);
@@ -55,7 +55,7 @@ export function recallDiaryDateMatches({ year, month, day }: DayHint, date: stri
   return new RegExp(`${before}${whole(month)}\\s*[月-]\\s*${day ? whole(day) : ''}`).test(date);
 }
 
-/** Such a date has no single end. */
+/** A date with one of these lasts, as "每月5日" or "5日起" do: it has no single end. */
 const LASTS = /[每起至到~～—–]|日\s*-/;
 
 /** Whether the day of a plan, or its month, has passed. In December, a plan for 1月5日 is one for the next year. */

@@ -5,16 +5,18 @@
 import { guard } from 'lit-html/directives/guard.js';
 import { html, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
 
-/** More than a screen shows, and built in a few milliseconds. */
+/** The number of cards in a part: more than a screen shows, and built in a few milliseconds. */
 const PART = 24;
 
 const reached = new Set<string>();
 let scroller: HTMLElement;
 let observer: IntersectionObserver;
+let redraw: () => void;
 
-/** `redraw` is called when the user comes near a part that isn't built yet. */
-export function startCardLists(box: HTMLElement, redraw: () => void) {
+/** `drawPage` is called when the user comes near a part that isn't built yet. */
+export function startCardLists(box: HTMLElement, drawPage: () => void) {
   scroller = box;
+  redraw = drawPage;
   const arrived = (parts: IntersectionObserverEntry[]) => {
     const near = parts.filter(({ isIntersecting }) => isIntersecting);
     for (const { target } of near) reach(target as HTMLElement);
@@ -30,13 +32,13 @@ function reach(part: HTMLElement) {
 
 const unbuilt = () => scroller.querySelectorAll<HTMLElement>('.memory-cards.is-far');
 
-/** To be called after drawing. */
+/** Watches for the user to come near the parts that aren't built yet. To be called after drawing. */
 export function watchCardLists() {
   for (const part of unbuilt()) observer.observe(part);
 }
 
-/** Draws and scrolls until `element` stands where it stood on the screen, with all built that is in sight. */
-export function drawAround(element: HTMLElement, redraw: () => void) {
+/** Draws the page and scrolls until `element` stands where it stood on the screen, with all built that is in sight. */
+export function drawAround(element: HTMLElement) {
   const { top } = element.getBoundingClientRect();
   let inSight: HTMLElement[];
   do {

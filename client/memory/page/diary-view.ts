@@ -8,7 +8,7 @@ import { diaryTimestamp } from '../tiers/memory-tiers.ts';
 import { cardList } from './card-list.ts';
 import { diaryCard } from './diary.ts';
 
-/** It is off at first, and whoever waits for a diary would wait in vain. */
+/** Automatic memories are off at first, and whoever waits for a diary would wait in vain. */
 const OFF_HINT = '想让她自己记，先到「设置 → 能力」打开「记忆日记」。';
 
 interface DiaryGroup {
@@ -17,54 +17,52 @@ interface DiaryGroup {
   entries: DiaryEntry[];
 }
 
-export function createDiaryView() {
-  let chosen: Conversation | null = null;
-  let groups: DiaryGroup[] = [];
+let chosen: Conversation | null = null;
+let groups: DiaryGroup[] = [];
 
-  function refresh(conversation: Conversation | null) {
-    chosen = conversation;
-    const entries = state.memoryCore.diary
-      .filter(({ conversationId }) => !chosen || conversationId === chosen.id)
-      .sort((one, other) => diaryTimestamp(other) - diaryTimestamp(one));
-    groups = [];
-    for (const entry of entries) {
-      const id = entry.conversationId ?? '';
-      const group = groups.find((known) => known.id === id);
-      if (group) group.entries.push(entry);
-      else groups.push({ id, title: titleOf(entry), entries: [entry] });
-    }
+function refresh(conversation: Conversation | null) {
+  chosen = conversation;
+  const entries = state.memoryCore.diary
+    .filter(({ conversationId }) => !chosen || conversationId === chosen.id)
+    .sort((one, other) => diaryTimestamp(other) - diaryTimestamp(one));
+  groups = [];
+  for (const entry of entries) {
+    const id = entry.conversationId ?? '';
+    const group = groups.find((known) => known.id === id);
+    if (group) group.entries.push(entry);
+    else groups.push({ id, title: titleOf(entry), entries: [entry] });
   }
+}
 
-  function titleOf({ conversationId, conversationTitle: titleThen }: DiaryEntry): string {
-    if (chosen) return conversationTitle(chosen);
-    return titleThen || (conversationId ? '已删除的对话' : '未归属的片段');
-  }
+function titleOf({ conversationId, conversationTitle: titleThen }: DiaryEntry): string {
+  if (chosen) return conversationTitle(chosen);
+  return titleThen || (conversationId ? '已删除的对话' : '未归属的片段');
+}
 
-  function content() {
-    const all = state.memoryCore.diary.length;
-    const shown = groups.reduce((sum, { entries }) => sum + entries.length, 0);
-    const none = chosen ? '这段对话还没有日记。' : '还没有日记，和欧丝翠聊天或整理记忆后会出现在这里。';
-    return {
-      count: chosen ? `${shown} / ${all} 篇日记` : `${all} 篇日记`,
-      emptyIcon: html`<span class="glyph glyph-diary">📖</span>`,
-      emptyText: state.settings.autoMemory ? none : none + OFF_HINT,
-      isEmpty: shown === 0,
-      groups: repeat(
-        groups,
-        ({ id }) => id,
-        ({ id, title, entries }) =>
-          html`<section class="memory-group">
-            <div class="memory-group-head">
-              <h3 class="t-title truncate">${title}</h3>
-              <span class="chip tier-warm">${entries.length} 条</span>
-            </div>
-            ${cardList(`diary/${id}`, entries, idOf, (entry) => diaryCard(entry, title))}
-          </section>`,
-      ),
-    };
-  }
-
-  return { refresh, content };
+function content() {
+  const all = state.memoryCore.diary.length;
+  const shown = groups.reduce((sum, { entries }) => sum + entries.length, 0);
+  const none = chosen ? '这段对话还没有日记。' : '还没有日记，和欧丝翠聊天或整理记忆后会出现在这里。';
+  return {
+    count: chosen ? `${shown} / ${all} 篇日记` : `${all} 篇日记`,
+    emptyIcon: html`<span class="glyph glyph-diary">📖</span>`,
+    emptyText: state.settings.autoMemory ? none : none + OFF_HINT,
+    isEmpty: shown === 0,
+    groups: repeat(
+      groups,
+      ({ id }) => id,
+      ({ id, title, entries }) =>
+        html`<section class="memory-group">
+          <div class="memory-group-head">
+            <h3 class="t-title truncate">${title}</h3>
+            <span class="chip tier-warm">${entries.length} 条</span>
+          </div>
+          ${cardList(`diary/${id}`, entries, idOf, (entry) => diaryCard(entry, title))}
+        </section>`,
+    ),
+  };
 }
 
 const idOf = (entry: DiaryEntry) => memoryCoreEntryId('diary', entry);
+
+export const diaryView = { refresh, content };

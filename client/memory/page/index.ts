@@ -9,12 +9,10 @@ import { draw } from '../../ui/template.ts';
 import { ensureMemoryConvFilter } from '../tiers/config.ts';
 import { resetCardLists, startCardLists, watchCardLists } from './card-list.ts';
 import { startConversationFilter } from './conversation-filter.ts';
-import { createDiaryView } from './diary-view.ts';
+import { diaryView } from './diary-view.ts';
 import { closeMemoryTierSettings, openMemoryTierSettings } from './tier-dialog.ts';
-import { createTierView } from './tier-view.ts';
+import { tierView } from './tier-view.ts';
 
-const tierView = createTierView(drawPage);
-const diaryView = createDiaryView();
 const tabs = [
   { button: elements.memoryViewTiers!, shows: tierView },
   { button: elements.memoryViewDiary!, shows: diaryView },
@@ -53,7 +51,7 @@ function followView() {
 
 function renderMemoryPage() {
   if (view.page !== 'memory') return;
-  memoryView.refresh(findConversation(ensureMemoryConvFilter()));
+  memoryView.refresh(findConversation(ensureMemoryConvFilter()), drawPage);
   drawPage();
 }
 

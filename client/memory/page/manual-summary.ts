@@ -24,7 +24,7 @@ let isRunning = false;
 export function startSummaryButtons() {
   controls.summariseMemory.provide(() => {
     const outcome = runManualMemorySummary();
-    // It can take a minute, and on a narrow page no mark is in sight.
+    // A summary can take a minute, and on a narrow page no mark is in sight.
     if (isRunning) void outcome.finally(showToast('正在整理记忆，好了会告诉你'));
     return outcome;
   });
@@ -70,7 +70,7 @@ async function summariseInSight(conversationId: string): Promise<SummaryResult> 
     return await summary;
   } finally {
     setManualMemoryUi(false);
-    // It would lie above the outcome.
+    // The menu would lie above the outcome.
     closeComposerToolsMenu();
   }
 }

@@ -73,7 +73,7 @@ function setTotal(sizes: MemoryTierSizes) {
   edit(sizes);
 }
 
-/** Each tier keeps its share. */
+/** The sizes for another context length: each tier keeps its share. */
 function rescaleMemoryTierDraft(sizes: MemoryTierSizes, total: number): MemoryTierSizes {
   const scaled = (tokens: number) => Math.round((tokens * total) / sizes.model_context_tokens);
   return normalizeMemoryTierConfig({

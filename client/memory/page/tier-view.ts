@@ -42,138 +42,134 @@ const MEMORY_KIND_LABELS: Readonly<Record<MemoryKind, string>> = {
   plan: '计划',
 };
 
-/** `redraw` is called when the user opens a tier, and when messages have been counted. */
-export function createTierView(redraw: () => void) {
-  /** One opens in all groups at once. */
-  const expanded = new Set<Layer['key']>();
-  let chosen: Conversation | null = null;
-  let tiers: EffectiveTiers;
-  let memories: MemoryTierView;
-  /** The chosen conversation's messages; null until they are counted. */
-  let hot: MemoryTierSlice<HotItem> | null = null;
-  /** In all conversations; null until they are counted. */
-  let hotCount: number | null = null;
-  let lastCount = 0;
+/** The open tiers. Each opens and closes in all groups at once. */
+const expanded = new Set<Layer['key']>();
+let chosen: Conversation | null = null;
+let tiers: EffectiveTiers;
+let memories: MemoryTierView;
+/** The chosen conversation's messages; null until they are counted. */
+let hot: MemoryTierSlice<HotItem> | null = null;
+/** The number of messages in all conversations; null until they are counted. */
+let hotCount: number | null = null;
+let lastCount = 0;
 
-  function refresh(conversation: Conversation | null) {
-    if (conversation !== chosen) hot = null;
-    chosen = conversation;
-    tiers = memoryTierEffective(loadMemoryTierConfig());
-    memories = buildMemoryTiers(state.memoryCore, tiers.warm_tokens, chosen);
-    void countMessages();
-  }
+/** `redraw` is called when messages have been counted. */
+function refresh(conversation: Conversation | null, redraw: () => void) {
+  if (conversation !== chosen) hot = null;
+  chosen = conversation;
+  tiers = memoryTierEffective(loadMemoryTierConfig());
+  memories = buildMemoryTiers(state.memoryCore, tiers.warm_tokens, chosen);
+  void countMessages(redraw);
+}
 
-  async function countMessages() {
-    const count = (lastCount += 1);
-    const isOutdated = () => count !== lastCount || view.page !== 'memory';
-    // The memories are on the screen before any history is read.
-    await painted();
+async function countMessages(redraw: () => void) {
+  const count = (lastCount += 1);
+  const isOutdated = () => count !== lastCount || view.page !== 'memory';
+  // The memories are on the screen before any history is read.
+  await painted();
+  if (isOutdated()) return;
+  const others = state.conversations.filter((conversation) => conversation !== chosen);
+  let [conversations, messages] = [0, 0];
+  for await (const slice of hotWindows(chosen ? [chosen, ...others] : [], tiers.hot_tokens)) {
     if (isOutdated()) return;
-    const others = state.conversations.filter((conversation) => conversation !== chosen);
-    let [conversations, messages] = [0, 0];
-    for await (const slice of hotWindows(chosen ? [chosen, ...others] : [], tiers.hot_tokens)) {
-      if (isOutdated()) return;
-      messages += slice.items.length;
-      conversations += 1;
-      if (conversations > 1) continue;
-      hot = slice;
-      redraw();
-    }
-    if (isOutdated()) return;
-    hotCount = messages;
+    messages += slice.items.length;
+    conversations += 1;
+    if (conversations > 1) continue;
+    hot = slice;
     redraw();
   }
+  if (isOutdated()) return;
+  hotCount = messages;
+  redraw();
+}
 
-  function toggleMemoryTierExpand(key: Layer['key'], head: HTMLElement) {
-    if (!expanded.delete(key)) expanded.add(key);
-    // What opens or closes above it would push it away from under the pointer.
-    drawAround(head, redraw);
-  }
+function toggleMemoryTierExpand(key: Layer['key'], head: HTMLElement) {
+  if (!expanded.delete(key)) expanded.add(key);
+  // What opens or closes above it would push it away from under the pointer.
+  drawAround(head);
+}
 
-  /** Null while its messages are being counted. */
-  function sliceOf(group: MemoryTierGroup, key: Layer['key']): Slice | null {
-    if (key !== 'hot') return group[key];
-    return group.id === chosen?.id ? hot : { items: [], tokens: 0 };
-  }
+/** What a group has in a tier; null while its messages are being counted. */
+function sliceOf(group: MemoryTierGroup, key: Layer['key']): Slice | null {
+  if (key !== 'hot') return group[key];
+  return group.id === chosen?.id ? hot : { items: [], tokens: 0 };
+}
 
-  function buildGroup(group: MemoryTierGroup): TemplateResult | typeof nothing {
-    const layers = MEMORY_TIER_LAYERS.map((layer) => ({ layer, slice: sliceOf(group, layer.key) })).filter(
-      ({ slice }) => slice?.items.length !== 0,
-    );
-    if (layers.length === 0) return nothing;
-    return html`<section class="memory-group">
-      <div class="memory-group-head">
-        <h3 class="t-title truncate">${group.title}</h3>
-        ${layers.map(
-          ({ layer, slice }) =>
-            html`<span class="chip tier-${layer.key}">${layerIcon(layer)}${layer.label} ${slice?.items.length}</span>`,
-        )}
-      </div>
-      ${repeat(
-        layers,
-        ({ layer }) => layer.key,
-        ({ layer, slice }) => buildMemoryTierBlock(group.id, layer, slice),
+function buildGroup(group: MemoryTierGroup): TemplateResult | typeof nothing {
+  const layers = MEMORY_TIER_LAYERS.map((layer) => ({ layer, slice: sliceOf(group, layer.key) })).filter(
+    ({ slice }) => slice?.items.length !== 0,
+  );
+  if (layers.length === 0) return nothing;
+  return html`<section class="memory-group">
+    <div class="memory-group-head">
+      <h3 class="t-title truncate">${group.title}</h3>
+      ${layers.map(
+        ({ layer, slice }) =>
+          html`<span class="chip tier-${layer.key}">${layerIcon(layer)}${layer.label} ${slice?.items.length}</span>`,
       )}
-    </section>`;
-  }
+    </div>
+    ${repeat(
+      layers,
+      ({ layer }) => layer.key,
+      ({ layer, slice }) => buildMemoryTierBlock(group.id, layer, slice),
+    )}
+  </section>`;
+}
 
-  function buildMemoryTierBlock(group: string, layer: Layer, slice: Slice | null): TemplateResult {
-    const { key, label, sub } = layer;
-    const isOpen = expanded.has(key);
-    const toggle = ({ currentTarget }: Event) => toggleMemoryTierExpand(key, currentTarget as HTMLElement);
-    return html`<div class="fold tier-${key} ${isOpen ? '' : 'is-collapsed'}">
-      <button type="button" class="fold-head" title="点一下收起 / 展开" aria-expanded=${isOpen} @click=${toggle}>
-        ${layerIcon(layer)}<span>${label} · ${sub}</span><span class="fold-stat">${slice && statistic(key, slice)}</span
-        >${icon('chev-d')}
-      </button>
-      ${isOpen && slice ? cardList(`${group}/${key}`, slice.items, idOf, buildMemoryTierCard) : nothing}
-    </div>`;
-  }
+function buildMemoryTierBlock(group: string, layer: Layer, slice: Slice | null): TemplateResult {
+  const { key, label, sub } = layer;
+  const isOpen = expanded.has(key);
+  const toggle = ({ currentTarget }: Event) => toggleMemoryTierExpand(key, currentTarget as HTMLElement);
+  return html`<div class="fold tier-${key} ${isOpen ? '' : 'is-collapsed'}">
+    <button type="button" class="fold-head" title="点一下收起 / 展开" aria-expanded=${isOpen} @click=${toggle}>
+      ${layerIcon(layer)}<span>${label} · ${sub}</span><span class="fold-stat">${slice && statistic(key, slice)}</span
+      >${icon('chev-d')}
+    </button>
+    ${isOpen && slice ? cardList(`${group}/${key}`, slice.items, idOf, buildMemoryTierCard) : nothing}
+  </div>`;
+}
 
-  function statistic(key: Layer['key'], { items, tokens }: Slice): string {
-    const used = `${items.length} 条 · ${memoryTierFormatTokens(tokens)}`;
-    if (key === 'cold') return `${used} tokens（向量库归档）`;
-    return `${used} / ${memoryTierFormatTokens(tiers[`${key}_tokens`])} tokens`;
-  }
+function statistic(key: Layer['key'], { items, tokens }: Slice): string {
+  const used = `${items.length} 条 · ${memoryTierFormatTokens(tokens)}`;
+  if (key === 'cold') return `${used} tokens（向量库归档）`;
+  return `${used} / ${memoryTierFormatTokens(tiers[`${key}_tokens`])} tokens`;
+}
 
-  function buildMemoryTierCard(item: HotItem | MemoryTierEntry): TemplateResult {
-    if ('message' in item) {
-      const speaker = item.message.role === 'user' ? '用户' : conversationBotName(chosen);
-      const scope = html`<span class="chip">对话原文</span>`;
-      return html`<article class="card">${cardContent(speaker, scope, item.tokens, item.message.text)}</article>`;
-    }
-    const { kind, date, diary, essences, tokens, text } = item;
-    // The text of a plan begins with its date.
-    const content = html`${cardContent(MEMORY_KIND_LABELS[kind], diary ? date : nothing, tokens, text)}
-    ${
-      essences.length > 0
-        ? html`<span class="card-foot">${essences.map((essence) => html`<span class="chip">${essence}</span>`)}</span>`
-        : nothing
-    }`;
-    if (!diary) return html`<article class="card">${content}</article>`;
-    // The day is enough here.
-    const open = () => openDiaryDetail({ ...diary, timestamp: '' });
-    return html`<button type="button" class="card" title="点击查看全文" @click=${open}>${content}</button>`;
+function buildMemoryTierCard(item: HotItem | MemoryTierEntry): TemplateResult {
+  if ('message' in item) {
+    const speaker = item.message.role === 'user' ? '用户' : conversationBotName(chosen);
+    const scope = html`<span class="chip">对话原文</span>`;
+    return html`<article class="card">${cardContent(speaker, scope, item.tokens, item.message.text)}</article>`;
   }
+  const { kind, date, diary, essences, tokens, text } = item;
+  // The text of a plan begins with its date.
+  const content = html`${cardContent(MEMORY_KIND_LABELS[kind], diary ? date : nothing, tokens, text)}
+  ${
+    essences.length > 0
+      ? html`<span class="card-foot">${essences.map((essence) => html`<span class="chip">${essence}</span>`)}</span>`
+      : nothing
+  }`;
+  if (!diary) return html`<article class="card">${content}</article>`;
+  // The day is enough here.
+  const open = () => openDiaryDetail({ ...diary, timestamp: '' });
+  return html`<button type="button" class="card" title="点击查看全文" @click=${open}>${content}</button>`;
+}
 
-  function content() {
-    const { warm, cold } = memories.counts;
-    const total = hotCount === null ? null : hotCount + warm + cold;
-    const counts = { hot: hotCount ?? '…', warm, cold };
-    const slices = memories.groups.flatMap((group) => MEMORY_TIER_LAYERS.map(({ key }) => sliceOf(group, key)));
-    const shown = slices.includes(null) ? null : slices.reduce((sum, slice) => sum + slice!.items.length, 0);
-    return {
-      count: chosen
-        ? `${shown ?? '…'} / ${total ?? '…'} 条记忆`
-        : html`${total ?? '…'} 条记忆 ·${MEMORY_TIER_LAYERS.map((layer) => html` ${layerIcon(layer)}${counts[layer.key]}`)}`,
-      emptyIcon: html`<span class="glyph glyph-memory">🧠</span>`,
-      emptyText: chosen ? '这段对话还没有分层记忆。' : '还没有可分层的记忆，先和欧丝翠聊一段旅途吧。',
-      isEmpty: shown === 0,
-      groups: repeat(memories.groups, ({ id }) => id, buildGroup),
-    };
-  }
-
-  return { refresh, content, collapse: () => expanded.clear() };
+function content() {
+  const { warm, cold } = memories.counts;
+  const total = hotCount === null ? null : hotCount + warm + cold;
+  const counts = { hot: hotCount ?? '…', warm, cold };
+  const slices = memories.groups.flatMap((group) => MEMORY_TIER_LAYERS.map(({ key }) => sliceOf(group, key)));
+  const shown = slices.includes(null) ? null : slices.reduce((sum, slice) => sum + slice!.items.length, 0);
+  return {
+    count: chosen
+      ? `${shown ?? '…'} / ${total ?? '…'} 条记忆`
+      : html`${total ?? '…'} 条记忆 ·${MEMORY_TIER_LAYERS.map((layer) => html` ${layerIcon(layer)}${counts[layer.key]}`)}`,
+    emptyIcon: html`<span class="glyph glyph-memory">🧠</span>`,
+    emptyText: chosen ? '这段对话还没有分层记忆。' : '还没有可分层的记忆，先和欧丝翠聊一段旅途吧。',
+    isEmpty: shown === 0,
+    groups: repeat(memories.groups, ({ id }) => id, buildGroup),
+  };
 }
 
 const idOf = (item: HotItem | MemoryTierEntry) => ('message' in item ? item.message.id : item.id);
@@ -184,3 +180,5 @@ const cardContent = (badge: string, note: unknown, tokens: number, text: string)
   html`<span class="card-head"
       ><strong class="memory-kind">${badge}</strong>${note}<span class="memory-tokens">${tokens} tok</span></span
     ><span class="memory-text">${tierText(text)}</span>`;
+
+export const tierView = { refresh, content, collapse: () => expanded.clear() };

@@ -78,7 +78,7 @@ const numbered = (texts: readonly string[], chars: number): string[] =>
 const dated = (entries: readonly { date: string; content: string }[], chars: number, undated = ''): string[] =>
   entries.flatMap(({ date, content }) => {
     const line = harmless(content, chars);
-    // It begins a row, where a "#" would make a heading of it.
+    // The date begins a row, where a "#" would make a heading of it.
     const day = harmless(date, DATE_CHARS).replace(/^[#\s]+/, '');
     return line ? `${day || undated}: ${line}` : [];
   });

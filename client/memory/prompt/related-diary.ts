@@ -10,7 +10,7 @@ import { diaryEntriesOf, getPrefetchedMemoryItemHits } from '../item-search.ts';
 import { getPrefetchedMemoryRecall } from '../vectors/recall.ts';
 
 const MAX_RELATED = 3;
-/** Tells the contents of two entries apart. */
+/** So many characters tell the contents of two entries apart. */
 const KEY_LENGTH = 40;
 const STOP_ESSENCES = new Set('我你他她它的了是和在有');
 

@@ -78,7 +78,7 @@ const mended = (text: string): string =>
     })
     .replace(/,(?=\s*[}\]])/g, '');
 
-/** In its own words: "暂无明确约定", "none". */
+/** How models say that there is nothing: "暂无明确约定", "none". */
 const NOTHING =
   /^(?:(?:暂时?|目前)?(?:没有|无)(?:明确|可靠|新|相关|的)*(?:信息|内容|约定|偏好|计划|动机|记忆|记录)?|none|null|n\/a)[。.]?$/i;
 
@@ -90,7 +90,7 @@ function memoryText(row: unknown, maxChars: number): string {
   return TEMPLATE_WORDS.has(text) || NOTHING.test(text) || !/[\p{L}\p{N}\p{S}]/u.test(text) ? '' : text;
 }
 
-/** Without repetitions and what says nothing. */
+/** The texts in a list, without repetitions and rows that say nothing. */
 function normalizeMemoryStringList(rows: unknown, maxItems = Infinity, maxChars = MAX_TEXT): string[] {
   const texts = Array.isArray(rows) ? rows.map((row) => memoryText(row, maxChars)).filter(Boolean) : [];
   return uniqueBy(texts, (text) => text.toLowerCase()).slice(0, maxItems);

@@ -57,7 +57,7 @@ async function summarise(conversation: Conversation): Promise<SummaryResult> {
   const isSaid = (message: ChatMessage) => message.role !== 'tool' && !message.hidden && !isAgentResult(message);
   const dialogue = (await loadHistory(conversation)).filter(isSaid).slice(-count);
   if (!dialogue.some(({ role }) => role === 'user')) return { ok: false, reason: 'empty' };
-  // It may not be loaded yet, and what is noted down now would replace today's entry.
+  // The memory may not be loaded yet, and what is noted down now would replace today's entry.
   if (memoryCoreIsEmpty(state.memoryCore)) await refreshMemoryCore();
 
   console.log(`[记忆] 开始总结对话「${conversation.title || '未命名'}」...`);

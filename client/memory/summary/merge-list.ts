@@ -17,7 +17,7 @@ export interface Lists<Entry> {
   /** So many entries may come of one answer. */
   cap: number;
   textOf(entry: Entry): string;
-  /** Nobody misses such an entry. */
+  /** Whether the time of an entry has passed, so that nobody misses it. */
   isOver?(entry: Entry): boolean;
 }
 

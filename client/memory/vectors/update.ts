@@ -60,7 +60,7 @@ function dropIndex() {
   noteChange();
 }
 
-// It may have failed only because the server was away.
+// The index may have failed to load only because the server was away.
 serverReached.add((isThere) => isThere && index?.isOnServer === false && dropIndex());
 
 /** The update that is running, or a new one if anything has changed since the last. */

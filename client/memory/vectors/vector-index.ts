@@ -83,7 +83,7 @@ async function addStored({ vectors, dims }: VectorIndex, items: StoredIndex['ite
   }
 }
 
-/** Null when there is none for this model. */
+/** The index as the store has it; null when there is none for this model. */
 async function readStoreCopy(fingerprint: string): Promise<VectorIndex | null> {
   const copy = parseJson(Store.getItem(STORE_KEY) ?? '') as StoredIndex | null;
   if (!isRecord(copy) || copy.fingerprint !== fingerprint || !isRecord(copy.items)) return null;
@@ -112,7 +112,7 @@ export function capacityOf({ isOnServer, dims }: VectorIndex): number {
   return isOnServer ? MAX_VECTORS : Math.max(1, Math.min(MAX_VECTORS, Math.floor(STORE_BUDGET / size)));
 }
 
-/** Without a vector it is deleted. */
+/** Sets the vector of an item, or deletes the item. */
 export function setVector({ vectors, unsaved }: VectorIndex, id: string, vector?: StoredVector) {
   if (vector) vectors.set(id, vector);
   else vectors.delete(id);

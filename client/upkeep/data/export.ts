@@ -10,7 +10,7 @@ import { sendWaiting } from './import.ts';
 import { documents, nativeWriteFile } from './phone-files.ts';
 import { askForData, backupIn, exportSecretsHeader } from './requests.ts';
 
-/** Shows what is going on. */
+/** Shows the user how the export goes. */
 type Say = (text: string) => void;
 
 /** Rejects with what went wrong, for the user. */

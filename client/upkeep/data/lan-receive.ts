@@ -43,7 +43,7 @@ async function receiveLanShare({ ip, port, password }: ShareSource) {
 
 let openDialog: ReturnType<typeof buildDialog> | undefined;
 
-/** Asks where the share is. Null when the user has cancelled. */
+/** Asks the user where the share is. Null when the user has cancelled. */
 function openLanReceiveDialog(): Promise<ShareSource | null> {
   openDialog ??= buildDialog();
   return new Promise(openDialog);
@@ -66,7 +66,7 @@ function buildDialog() {
 
   function close(source: ShareSource | null) {
     panel.close();
-    // It must not stay in the page. The address may: after a wrong password, the user comes back with the same.
+    // The password must not stay in the page. The address may: after a wrong password, the user comes back with the same.
     password.value = '';
     complain(null, '');
     answer(source);

@@ -12,7 +12,7 @@ import { chooseImportMode, importBackup } from './import-dialogs.ts';
 import { chooseBackupOnPhone } from './phone-files.ts';
 import { askForData } from './requests.ts';
 
-/** Says what came of the last action. */
+/** Tells the user what came of the last export or import. */
 const setDataHint = hintLine(byId('dataActionHint'));
 
 const say = (text: string) => setDataHint(text);

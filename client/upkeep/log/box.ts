@@ -18,7 +18,7 @@ const lines = box.getElementsByClassName('log-line');
 
 export const lineCount = () => lines.length;
 
-/** Takes the place of all lines. New ones follow below. */
+/** Shows a note in place of all lines. New lines follow below it. */
 export function showNote(text: string, className = '') {
   // Screen readers would read it out again with each poll.
   if (box.textContent === text) return;

@@ -34,7 +34,7 @@ export function minimumLevel({ levels }: LogFilter): LogLevel | undefined {
 /** Quotes what was said. */
 export const isChatLine = ({ tag, message }: LogEntry) => tag === 'Chat' && /^\s*(?:提问|回复)/.test(message);
 
-/** What the server can't filter by. */
+/** Filters by what the server can't: single levels, and lines that quote the chat. */
 export const passes =
   ({ levels, hidesChat }: LogFilter) =>
   (entry: LogEntry): boolean =>

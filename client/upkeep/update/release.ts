@@ -22,11 +22,11 @@ interface Download {
 }
 
 export interface ReleaseDownload extends Download {
-  /** Of its kind. */
+  /** The name of the kind of package, for the user. */
   label: string;
-  /** It is for the edition that runs. */
+  /** Whether the package is for the edition that runs. */
   current: boolean;
-  /** There are others of its kind. */
+  /** Whether the release has several packages of this kind. */
   multi: boolean;
 }
 
