@@ -15,6 +15,8 @@ export class Copy {
   readonly parts = new Parts();
   /** Histories of which the page has only the end. */
   readonly cut = new Set<string>();
+  /** The page has heard of every write up to this one. */
+  revision = 0;
   /** Whole values, as they were last written or put together. */
   readonly #texts = new Map<string, string>();
   /** The revision of each part that was written after the last full snapshot. */
@@ -24,17 +26,10 @@ export class Copy {
   /** By part that this page has written, fingerprints of the texts that the server may have there. */
   readonly #bases = new Map<string, string[]>();
   readonly #dirty: () => (part: string) => boolean;
-  /** The page has heard of every write up to this revision. */
-  #heard = 0;
   #snapshotRev = 0;
 
   constructor(dirty: () => (part: string) => boolean) {
     this.#dirty = dirty;
-  }
-
-  /** The page has heard of every write up to this revision. */
-  get revision(): number {
-    return this.#heard;
   }
 
   text(key: string): string | null {
@@ -66,7 +61,7 @@ export class Copy {
   /** Takes a write of another page; returns the parts that changed. */
   takeWrite(patch: StorePatch, rev: number): string[] {
     const changed = this.#take(Object.entries(patch), rev);
-    if (rev === this.#heard + 1) this.#heard = rev;
+    if (rev === this.revision + 1) this.revision = rev;
     return changed;
   }
 
@@ -82,7 +77,7 @@ export class Copy {
     const changed = [...taken, ...this.#put(new Map(Object.entries(staged)))];
     if (whole) this.cut.clear();
     for (const list of cut) this.cut.add(list);
-    this.#heard = Math.max(this.#heard, rev);
+    this.revision = Math.max(this.revision, rev);
     this.#snapshotRev = Math.max(this.#snapshotRev, rev);
     return changed;
   }
@@ -160,7 +155,7 @@ export class Copy {
   forgetRevisions() {
     this.#revs.clear();
     this.#deferred.clear();
-    this.#heard = this.#snapshotRev = 0;
+    this.revision = this.#snapshotRev = 0;
   }
 
   /** Fingerprints of what a staged text may replace. Itself among them: another tab may have delivered it already. */

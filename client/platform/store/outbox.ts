@@ -24,6 +24,8 @@ interface OutboxEvents {
 export class Outbox {
   /** The browser's, except that nothing is written there while a backup is being imported. */
   readonly storage: LocalStore;
+  /** Whether changes are sent. */
+  isOpen = false;
   readonly #clientId: string;
   readonly #backend: StoreBackend;
   readonly #events: OutboxEvents;
@@ -34,7 +36,6 @@ export class Outbox {
   /** This page's own staged parts; others in the staging come from other tabs. */
   readonly #stagedHere = new Set<string>();
 
-  #isOpen = false;
   /** The first load has failed, so what is pending may rest on defaults instead of the user's data. */
   #isBlind = false;
   /** Without the live stream, others may have written something that this page hasn't heard. */
@@ -70,7 +71,7 @@ export class Outbox {
     this.#timer = undefined;
     // What is on the road already still arrives.
     if (this.#hold) return this.#finished;
-    if (this.#isOpen && this.#isCutOff) {
+    if (this.isOpen && this.#isCutOff) {
       this.#stage(this.#takePending());
       await this.#events.loadFirst();
     } else {
@@ -88,7 +89,7 @@ export class Outbox {
   }
 
   #begin() {
-    if (!this.#isWorking && this.#isOpen && !this.#hold) this.#finished = this.#work();
+    if (!this.#isWorking && this.isOpen && !this.#hold) this.#finished = this.#work();
   }
 
   /** What is staged is older than what is pending, so it goes first. */
@@ -191,13 +192,9 @@ export class Outbox {
     this.#staging.stage(lost, () => [NEVER_THERE]);
   }
 
-  get isOpen(): boolean {
-    return this.#isOpen;
-  }
-
   /** From now on changes are sent. */
   open() {
-    this.#isOpen = true;
+    this.isOpen = true;
     this.#isFlushDue = this.#pending.size > 0;
     this.replay();
   }
@@ -210,7 +207,7 @@ export class Outbox {
   /** The first load has succeeded. Of the blind changes, those are staged that replace nothing of the user's data. */
   mergeBlind(data: PartTree) {
     const earlier = this.#staging.blind();
-    const own = (this.#isBlind && !this.#isOpen && this.#takePending()) || {};
+    const own = (this.#isBlind && !this.isOpen && this.#takePending()) || {};
     if (Object.keys(earlier).length + Object.keys(own).length === 0) return;
     // What an earlier page has staged is on its way to the server.
     const known = { ...Object.fromEntries(partsIn(data)), ...this.#staging.patch() };
@@ -248,7 +245,7 @@ export class Outbox {
 
   /** The page is being closed and may not learn the outcome of any save, so it stages everything before it sends a beacon. */
   leave() {
-    if (!this.#isOpen) return this.#staging.setBlind({ ...this.#staging.blind(), ...this.#takePending() });
+    if (!this.isOpen) return this.#staging.setBlind({ ...this.#staging.blind(), ...this.#takePending() });
     if (this.#hold) return;
     if (this.#inFlight && !this.#inFlight.isStaged) this.#stage(this.#inFlight.save.patch);
     this.#stage(this.#takePending());
