@@ -9,7 +9,7 @@ import { AgentRun } from './agent/run.ts';
 import { OstrelTags } from './agent/tags.ts';
 import { callback, container, list, optional, options, reading, readingIn, record, text } from './base/arguments.ts';
 import { OstrelReadme } from './base/markdown/index.ts';
-import { runtimeFacts } from './platform/runtime.ts';
+import { OstrelRuntime } from './platform/edition.ts';
 import { Store } from './platform/store/index.ts';
 import { OstrelHost } from './plugins/host/host.ts';
 import { OstrelMods } from './plugins/host/index.ts';
@@ -71,7 +71,7 @@ const published = {
   decorateMessageSlots: decorate,
   OstrelModsDragSort: { bindFlatDragSort: dragSort },
   __ostrelBindFlatDragSort: dragSort,
-  OstrelRuntime: runtimeFacts,
+  OstrelRuntime: OstrelRuntime,
   OstrelDiag: readingIn(OstrelDiag, {
     title: [text],
     checklist: [(given) => list(given).map(options)],

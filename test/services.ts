@@ -1,5 +1,4 @@
-import { agent, memory, type AgentService, type MemoryService } from '../client/chat/services.ts';
-import type { PluginHost } from '../client/platform/runtime.ts';
+import { agent, type AgentService, memory, type MemoryService, type PluginHost } from '../client/chat/services.ts';
 
 /** An agent and a memory that are there and do nothing, but for what a test says of them. */
 export function provideAgent(owner: Partial<AgentService> = {}): AgentService {

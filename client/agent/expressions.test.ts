@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { NO_PLUGINS } from '../../test/services.ts';
-import { pluginHost } from '../platform/runtime.ts';
+import { pluginHost } from '../chat/services.ts';
 import { maybeAutoExpression } from './expressions.ts';
 
 test.each([

@@ -1,5 +1,5 @@
 /** The persona's face follows the user's words at once, without the model. */
-import { live2dService } from '../platform/runtime.ts';
+import { live2dService } from '../chat/services.ts';
 
 /** The presentation's expressions, by the user's words. The first word that occurs counts. */
 const NL_EXPRESSION_MAP = new Map([

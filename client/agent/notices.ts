@@ -1,7 +1,7 @@
 /** What the system says during a run: to the model between its steps, and to the user where it ends early. */
 import { getClientErrorPresentation } from '../base/errors/presentation.ts';
 import { cutText } from '../base/text.ts';
-import { IS_NATIVE_APP } from '../platform/runtime.ts';
+import { HAS_COMPUTER } from '../platform/edition.ts';
 import type { AgentRun } from './run.ts';
 
 const MAX_REQUEST = 2000;
@@ -54,7 +54,7 @@ const shortened = (text: string) => (text.length > MAX_REQUEST ? `${cutText(text
 // The rest is for the user.
 
 export const stoppedNotice = () =>
-  `已停止：用户手动中止了 AI 的${IS_NATIVE_APP ? '手机' : ''}操作，后续动作没有执行。如需继续，请重新告诉 AI 要做什么，或让它先说明刚才做到哪一步。`;
+  `已停止：用户手动中止了 AI 的${HAS_COMPUTER ? '' : '手机'}操作，后续动作没有执行。如需继续，请重新告诉 AI 要做什么，或让它先说明刚才做到哪一步。`;
 
 /** For runs that ended because the page was closed or loaded anew. */
 export const INTERRUPTED_NOTICE =

@@ -1,7 +1,6 @@
 /** What the prompt says about the operations: which ones there are, how to ask for them, and how to behave with them. */
 import type { AgentAccess } from '../../common/agent-access.ts';
-import type { AgentPromptPlace, PromptTurn } from '../chat/services.ts';
-import { live2dService } from '../platform/runtime.ts';
+import { type AgentPromptPlace, live2dService, type PromptTurn } from '../chat/services.ts';
 import { toolsAllowedFor } from '../providers/chat/refusals.ts';
 import type { ChatTarget } from '../providers/types.ts';
 import { agentAccessDisabled, currentAgentAccess } from '../state/agent-access.ts';

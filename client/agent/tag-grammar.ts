@@ -1,6 +1,6 @@
 /** What the words of an operation tag ask for, such as "保存文件 %DESKTOP%\诗.txt|春眠不觉晓". */
 import { isRecord, parseJson } from '../base/json.ts';
-import { live2dService } from '../platform/runtime.ts';
+import { live2dService } from '../chat/services.ts';
 import { agentAccessDisabled } from '../state/agent-access.ts';
 import { type ForbiddenTag, OstrelOps, type UnreadTag } from './ops.ts';
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { NO_PLUGINS } from '../../test/services.ts';
-import { pluginHost } from '../platform/runtime.ts';
+import { pluginHost } from '../chat/services.ts';
 import { state } from '../state/app-state.ts';
 import { OPERATIONS } from './index.ts';
 import { OstrelOps } from './ops.ts';

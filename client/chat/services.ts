@@ -89,6 +89,42 @@ export interface AgentService {
   carryOut(turn: TurnKey, actions: ReplyActions): void;
 }
 
+/** The plug-in that shows the persona. Any member may be missing. */
+interface Live2dService {
+  isOpen?(): boolean;
+  isVoiceMuted?(): boolean;
+  /** Begins and ends the video call. */
+  open?(): void;
+  close?(): void;
+  setExpression?(name: string): void;
+  /** Shows what the tags of a reply say. */
+  drivePresentation?(taggedText: string): void;
+  speakStart?(): void;
+  speakEnd?(): void;
+}
+
+export interface PluginHost {
+  /** What a ready plug-in offers under this name. */
+  service(name: string): object | null;
+  /** Whether any plug-in listens to this event of the bus. */
+  hasListeners(event: string): boolean;
+  /** Never throws. */
+  emit(event: string, detail: unknown): void;
+  /** The texts that plug-ins add to every prompt. */
+  promptHints(): string[];
+}
+
 export const speech = service<SpeechService>();
 export const memory = service<MemoryService>();
 export const agent = service<AgentService>();
+export const pluginHost = service<PluginHost>();
+
+/** Null when no ready plug-in shows the persona. */
+export function live2dService(): Live2dService | null {
+  try {
+    return pluginHost.current?.service('live2d') ?? null;
+  } catch (error) {
+    console.warn('[Mod] 查找插件服务失败:', error);
+    return null;
+  }
+}

@@ -1,6 +1,6 @@
 /** What fills the main area: the home view, the open conversation, or a page over both. */
 import { lastSaid } from '../chat/turn/tool-replies.ts';
-import { IS_MOBILE_DEVICE } from '../platform/runtime.ts';
+import { IS_MOBILE_DEVICE } from '../platform/edition.ts';
 import { getCurrentConversation, state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 import { historyEnd } from '../state/conversation-records.ts';

@@ -1,5 +1,5 @@
 /** The header's button that installs the page as an app, in place of the browser's own prompt. */
-import { runtimeFacts } from './runtime.ts';
+import { OstrelRuntime } from './edition.ts';
 
 /** The browser's deferred install prompt. It can be opened once. */
 interface InstallPromptEvent extends Event {
@@ -60,4 +60,4 @@ function registerWorker() {
 }
 
 // On import: the browser may offer to install before the page has started.
-if (runtimeFacts.canInstallAsApp) startInstallEntry();
+if (OstrelRuntime.canInstallAsApp) startInstallEntry();

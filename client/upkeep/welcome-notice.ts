@@ -1,6 +1,6 @@
 /** The notice for new users, which says that the product needs their own keys. Once closed, it never comes back. */
 import { renderInline } from '../base/markdown/inline.ts';
-import { pluginHost } from '../platform/runtime.ts';
+import { pluginHost } from '../chat/services.ts';
 import { state } from '../state/app-state.ts';
 import { persistSettings } from '../state/settings/index.ts';
 import { elements } from '../ui/elements.ts';

@@ -1,5 +1,5 @@
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
-import { IS_NATIVE_APP, live2dService, pluginHost } from '../../platform/runtime.ts';
+import { HAS_COMPUTER } from '../../platform/edition.ts';
 import { chatSettingsOf } from '../../providers/models/pairs.ts';
 import type { ChatTarget } from '../../providers/types.ts';
 import { agentAccessDisabled } from '../../state/agent-access.ts';
@@ -7,7 +7,7 @@ import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { effectiveCardForConversation } from '../../state/cards/binding.ts';
 import { buildUserProfileSystemMessage } from '../../state/profile/index.ts';
 import type { CharacterCard, ChatMessage, Conversation } from '../../state/records.ts';
-import { agent, type AgentPromptPlace, type PromptTurn } from '../services.ts';
+import { agent, type AgentPromptPlace, live2dService, pluginHost, type PromptTurn } from '../services.ts';
 import { hostActionTagGuide } from './texts.ts';
 
 type PromptPlace = AgentPromptPlace | 'pluginHints';
@@ -48,8 +48,8 @@ export interface PromptInputs {
   hasPresentation: boolean;
   /** The full conversations can be searched. */
   canSearch: boolean;
-  /** On the phone there is no computer to operate. */
-  inPhoneShell: boolean;
+  /** False in the phone app, where the persona operates the phone. */
+  hasComputer: boolean;
   /** The user has switched off all operations. */
   computerOff: boolean;
   /** The texts of the agent or the plug-ins for one place. */
@@ -81,7 +81,7 @@ export function gatherInputs(
     actionGuide: actionGuide(),
     hasPresentation: agent.current !== null && live2dService() !== null,
     canSearch: agent.current?.hasOperation('recall_search') ?? false,
-    inPhoneShell: IS_NATIVE_APP,
+    hasComputer: HAS_COMPUTER,
     computerOff: agentAccessDisabled(),
     ask: (place) => askPlace(place, { text: request, conversation, model: model ?? chatSettingsOf(conversation) }),
   };

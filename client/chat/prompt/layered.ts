@@ -28,12 +28,12 @@ export function layeredPrompt({
   thirdPerson,
   actionGuide,
   canSearch,
-  inPhoneShell,
+  hasComputer,
   computerOff,
   ask,
 }: PromptInputs & { memory: string }): RequestMessage[] {
   const name = personaName(card);
-  const computerReady = !inPhoneShell && !computerOff;
+  const computerReady = hasComputer && !computerOff;
   const blocks = promptTexts([
     [1, PROMPT_TIER_RULES],
     [1, thirdPerson ? THIRD_PERSON_GM_PROMPT : ROLEPLAY_CORE_PROTOCOL],
@@ -50,7 +50,7 @@ export function layeredPrompt({
     [1, ROLEPLAY_TURN_ANCHOR],
     [4, ask('phone')],
     [4, computerOff && ask('computerOff')],
-    [4, inPhoneShell && ask('computerAbsent')],
+    [4, !hasComputer && ask('computerAbsent')],
     [4, computerReady && ask('capabilities')],
     [4, computerReady && ask('conduct')],
     [4, computerReady && ask('manuals')],

@@ -17,7 +17,7 @@ const BARE: PromptInputs = {
   actionGuide: '',
   hasPresentation: false,
   canSearch: false,
-  inPhoneShell: false,
+  hasComputer: true,
   computerOff: false,
   ask: () => [],
 };
@@ -102,7 +102,7 @@ test.each<[string, Partial<PromptInputs>, string[]]>([
   ],
   [
     'in the phone shell',
-    { ask, inPhoneShell: true },
+    { ask, hasComputer: false },
     [...ALWAYS, '4 phone', '4 computerAbsent', '4 command', '3 hint 1', '3 hint 2'],
   ],
 ])('the layered prompt: %s', (_, inputs, blocks) => {

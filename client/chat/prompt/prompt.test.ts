@@ -1,9 +1,8 @@
 import { afterEach, expect, test } from 'vitest';
 import { NO_PLUGINS, provideAgent } from '../../../test/services.ts';
-import { pluginHost } from '../../platform/runtime.ts';
 import { state } from '../../state/app-state.ts';
 import type { Conversation } from '../../state/records.ts';
-import { agent } from '../services.ts';
+import { agent, pluginHost } from '../services.ts';
 import { buildCharacterSystemMessages, buildLayeredRoleplayMessages, buildLegacyRoleplayMessages } from './index.ts';
 
 afterEach(() => {

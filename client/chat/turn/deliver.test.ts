@@ -1,13 +1,12 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { emptyStore, values } from '../../../test/memory-store.ts';
 import { NO_PLUGINS, provideAgent } from '../../../test/services.ts';
-import { pluginHost } from '../../platform/runtime.ts';
 import { leaving } from '../../platform/store/index.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { callAI } from '../roleplay/call-ai.ts';
-import { agent, speech, type SpeechService } from '../services.ts';
+import { agent, pluginHost, speech, type SpeechService } from '../services.ts';
 import { activeReplyAborts, handleUserInput, isInSight, turnEvents } from './index.ts';
 
 vi.mock('../roleplay/call-ai.ts');

@@ -1,12 +1,11 @@
 /** Brings a reply to the user: into the conversation, and to their ears. */
-import { live2dService } from '../../platform/runtime.ts';
 import { leaving, Store } from '../../platform/store/index.ts';
 import { isTtsConfigured } from '../../providers/speech/output-settings.ts';
 import { findConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import type { ChatMessage } from '../../state/records.ts';
-import { agent, speech, type SpeechService } from '../services.ts';
+import { agent, live2dService, speech, type SpeechService } from '../services.ts';
 import { summariseWhenDue } from './auto-memory.ts';
 import type { Reply } from './reply.ts';
 import { holdToolReply, isPendingToolReply } from './tool-replies.ts';

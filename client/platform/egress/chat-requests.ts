@@ -1,7 +1,7 @@
 import { ClientApiError, isAbortError } from '../../base/errors/client-api-error.ts';
 import { consumeStream, type OnDelta, type StreamFormat } from '../../base/stream/consume.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
-import { getNativeByokHttpPlugin } from '../runtime.ts';
+import { getNativeByokHttpPlugin } from '../edition.ts';
 import { fetchWithTimeout } from './fetch-with-timeout.ts';
 import { jsonPost, postJsonFromDevice, type PostOptions } from './json-requests.ts';
 import { detectLocalRelay, explainLoss, fetchOverRelay, readRelayed } from './relay.ts';

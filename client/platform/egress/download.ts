@@ -1,7 +1,7 @@
 import { fromBase64 } from '../../base/base64.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { inferApiErrorCode } from '../../base/errors/reply-errors.ts';
-import { getNativeByokHttpPlugin } from '../runtime.ts';
+import { getNativeByokHttpPlugin } from '../edition.ts';
 import type { PostOptions } from './json-requests.ts';
 import { fetchFromDevice } from './relay.ts';
 import { readBody } from './result.ts';

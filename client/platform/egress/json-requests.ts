@@ -1,5 +1,6 @@
 import { unlessStopped } from '../../base/unless-stopped.ts';
-import { getNativeByokHttpPlugin, type ByokHttpReply } from '../runtime.ts';
+import { getNativeByokHttpPlugin } from '../edition.ts';
+import type { ByokHttpReply } from '../phone-shell.ts';
 import { fetchWithTimeout } from './fetch-with-timeout.ts';
 import { detectLocalRelay, explainLoss, relayRequest, type ProviderRequest } from './relay.ts';
 import { readResult, toResult, type EgressResult } from './result.ts';

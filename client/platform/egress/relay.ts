@@ -4,7 +4,7 @@ import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { inferApiErrorCode } from '../../base/errors/reply-errors.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { askForAdmission, blameServer, turnedAway } from '../admission.ts';
-import { IS_NATIVE_APP } from '../runtime.ts';
+import { hasServer } from '../edition.ts';
 import { fetchWithTimeout } from './fetch-with-timeout.ts';
 import { readResult, type EgressResult } from './result.ts';
 
@@ -28,8 +28,6 @@ export function detectLocalRelay(): Promise<boolean> {
   });
   return probe;
 }
-
-const hasServer = () => !IS_NATIVE_APP && /^https?:$/.test(location.protocol);
 
 async function probeServer(): Promise<boolean> {
   if (!hasServer()) return false;

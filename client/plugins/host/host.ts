@@ -8,7 +8,6 @@ import { service } from '../../base/service.ts';
 import { handleUserInput } from '../../chat/turn/index.ts';
 import { renderLastingText } from '../../conversation/history/late-formula.ts';
 import { autoNameConversation, refreshAutoConversationTitle } from '../../conversation/lifecycle/auto-title.ts';
-import { desktopShell } from '../../platform/runtime.ts';
 import { completeNow } from '../../platform/store/index.ts';
 import { activeAsrProvider, asrTarget } from '../../providers/speech/input.ts';
 import { isTtsConfigured } from '../../providers/speech/output-settings.ts';
@@ -19,6 +18,7 @@ import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { switchConversation } from '../../state/view.ts';
 import { showCustomAlert, showCustomConfirm } from '../../ui/dialogs.ts';
+import { desktopShell } from './desktop-shell.ts';
 
 /** A plug-in's palette for the theme picker. */
 export interface ThemeSpec {

@@ -1,6 +1,6 @@
 /** Plug-ins: code of others that runs in this page. They are reached through `OstrelMods`, and reach the page through `HostApi`. */
+import { pluginHost } from '../../chat/services.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
-import { pluginHost } from '../../platform/runtime.ts';
 import { whenLoaded } from '../../platform/store/index.ts';
 import { dispatch, hasListeners, markAppReady, on } from './bus.ts';
 import { guardMod, guardModAsync, MOD_FAULT_LIMIT } from './faults.ts';

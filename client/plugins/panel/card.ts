@@ -1,7 +1,7 @@
 /** What the card of a plug-in says. */
 import { live } from 'lit-html/directives/live.js';
 import { renderInline } from '../../base/markdown/inline.ts';
-import { IS_NATIVE_APP } from '../../platform/runtime.ts';
+import { HAS_COMPUTER } from '../../platform/edition.ts';
 import { html, icon, nothing, unsafeHTML } from '../../ui/template.ts';
 import { OstrelMods } from '../host/index.ts';
 import { NOT_INSTALLED } from '../host/loading/prerequisites.ts';
@@ -49,7 +49,7 @@ export function renderModCard(entry: PluginEntry, update: UpdateItem | undefined
       ${hasSettings ? action('mod-opensettings', 'gear', '打开这个插件的设置', () => cardActions.openSettings(entry)) : nothing}
       ${update ? updateButton(update) : nothing}
       ${
-        _fromServer && !IS_NATIVE_APP
+        _fromServer && HAS_COMPUTER
           ? action('mod-openfolder', 'folder', '在文件管理器里打开这个插件的目录', (button) =>
               cardActions.openFolder(entry, button),
             )

@@ -1,6 +1,6 @@
 /** The panel in the settings in which the user installs plug-ins, switches them and removes them. */
 import { renderInline } from '../../base/markdown/inline.ts';
-import { IS_NATIVE_APP } from '../../platform/runtime.ts';
+import { HAS_COMPUTER } from '../../platform/edition.ts';
 import { keepUpToDate, settingsSections } from '../../settings/frame/sections.ts';
 import { isOverlayOpen } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
@@ -27,9 +27,9 @@ import { renderModCard } from './card.ts';
 import { clearHint, showHint, showInstallFailures } from './hint.ts';
 
 const PLATFORM_HINT = `${
-  IS_NATIVE_APP
-    ? '可选功能的开关。安卓版碰不到 mods/ 目录，装插件请点右上角**「上传安装」**选一个 zip；卸载点卡片上的 🗑。'
-    : '可选功能的开关。插件放在数据目录的 `mods/` 下，把 `xxx.zip` 丢进去即会自动安装（也可以点右上角「上传安装」）。'
+  HAS_COMPUTER
+    ? '可选功能的开关。插件放在数据目录的 `mods/` 下，把 `xxx.zip` 丢进去即会自动安装（也可以点右上角「上传安装」）。'
+    : '可选功能的开关。安卓版碰不到 mods/ 目录，装插件请点右上角**「上传安装」**选一个 zip；卸载点卡片上的 🗑。'
 }**安装插件等于信任它的代码**（它在页面同源环境里运行），请只装自己信得过的。拖插件卡片到某个分栏的标题上可以归类；拖分栏标题本身可以调分栏顺序。`;
 
 /** Each plug-in keeps its element, so that nothing is lost that the user does there while something changes. */

@@ -1,5 +1,5 @@
 /** Binds the controls that are one setting each, wherever in the panel they are. */
-import { IS_MOBILE_DEVICE } from '../../platform/runtime.ts';
+import { IS_MOBILE_DEVICE } from '../../platform/edition.ts';
 import { changes } from '../../state/changes.ts';
 import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config/sampling.ts';
 import { controls } from '../../ui/controls.ts';

@@ -1,7 +1,7 @@
 /** Shows the chosen look on the page, and keeps it for the first frame of the next start. */
 import { BOOT_STYLE_ID, DARK_BOOT_TOKENS, type BootThemeSnapshot } from '../../base/boot-theme.ts';
 import { port } from '../../base/port.ts';
-import { IS_MOBILE_DEVICE } from '../../platform/runtime.ts';
+import { IS_MOBILE_DEVICE } from '../../platform/edition.ts';
 import { Store } from '../../platform/store/index.ts';
 import { prefersReducedMotion } from '../../ui/motion.ts';
 import { choiceChanged, chosenTemplate, darkMode } from './choice.ts';

@@ -1,5 +1,5 @@
 /** Shows how speaking and thinking go: to the user by a dock on the composer, to plug-ins by an event. */
-import { IS_MOBILE_DEVICE } from '../../platform/runtime.ts';
+import { IS_MOBILE_DEVICE } from '../../platform/edition.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { view } from '../../state/view.ts';
@@ -79,6 +79,7 @@ function cover(composer: HTMLElement) {
   requestAnimationFrame(() => covered && write(PHASES[phase]));
 
   focusedBefore = document.activeElement;
+  // Without the focus in a text field, a phone closes its keyboard.
   if (IS_MOBILE_DEVICE && focusedBefore instanceof HTMLTextAreaElement) return;
   elements.floatingMicBtn!.focus({ preventScroll: true });
   // Tab doesn't lead to what the dock hides.

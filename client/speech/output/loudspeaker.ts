@@ -3,7 +3,7 @@
  * that was started by a touch, and the voice comes seconds after it.
  */
 import { unlessStopped } from '../../base/unless-stopped.ts';
-import { pluginHost } from '../../platform/runtime.ts';
+import { pluginHost } from '../../chat/services.ts';
 import { activeTtsProvider } from '../../providers/speech/output-settings.ts';
 
 /** A sound ends this much later at most in the user's ears, with wireless headphones. */

@@ -1,9 +1,9 @@
 /** The settings record and the user's API keys: loading, migrating and saving them. */
 import { SECRETS_KEY, SETTINGS_KEY } from '../../../common/protocol/store-keys.ts';
 import { isRecord } from '../../base/json.ts';
+import { getNativeSecretsPlugin } from '../../platform/edition.ts';
 import { keysInUse } from '../../platform/log-forwarding/redaction.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
-import { getNativeSecretsPlugin } from '../../platform/runtime.ts';
 import { parts, Store } from '../../platform/store/index.ts';
 import { state } from '../app-state.ts';
 import { changes } from '../changes.ts';

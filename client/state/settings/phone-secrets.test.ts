@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { changeElsewhere, emptyStore, values } from '../../../test/memory-store.ts';
-import type { ByokSecretsPlugin } from '../../platform/runtime.ts';
+import type { PhonePlugins } from '../../platform/phone-shell.ts';
 import { state } from '../app-state.ts';
 import { freshSettings } from './defaults.ts';
 import {
@@ -13,11 +13,9 @@ import {
 } from './index.ts';
 import { takeImportedSecrets } from './phone-secrets.ts';
 
-const plugins = vi.hoisted(() => {
-  const plugins: { ByokSecrets?: ByokSecretsPlugin } = {};
-  globalThis.OstrelShell = { isNativePlatform: () => true, plugins };
-  return plugins;
-});
+const { plugins } = vi.hoisted(
+  () => (globalThis.OstrelShell = { isNativePlatform: () => true, plugins: {} as PhonePlugins }),
+);
 
 const RECORD = 'ostrel_open_settings';
 const TABLE = 'didevurude_open_api_secrets';

@@ -3,7 +3,8 @@ import { backupName } from '../../../common/backup.ts';
 import { BACKUP_NAME_HEADER } from '../../../common/protocol/backup.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { toBase64 } from '../../base/base64.ts';
-import { IS_NATIVE_APP, nativeExport, nativeFs, type OstrelExportPlugin } from '../../platform/runtime.ts';
+import { HAS_DOWNLOADS, nativeExport, nativeFs } from '../../platform/edition.ts';
+import type { OstrelExportPlugin } from '../../platform/phone-shell.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { saveFile } from '../../ui/save-file.ts';
 import { sendWaiting } from './import.ts';
@@ -20,9 +21,9 @@ export async function exportBackup(say: Say): Promise<string> {
   const backup = await backupIn(reply);
   if (backup.size === 0)
     throw new Error(
-      IS_NATIVE_APP ? '服务端返回空内容' : '服务端返回了空内容。若装了迅雷/FDM，请先关掉它的浏览器扩展再试。',
+      HAS_DOWNLOADS ? '服务端返回了空内容。若装了迅雷/FDM，请先关掉它的浏览器扩展再试。' : '服务端返回空内容',
     );
-  if (IS_NATIVE_APP) return saveOnPhone(backup, say);
+  if (!HAS_DOWNLOADS) return saveOnPhone(backup, say);
   const name = nameIn(reply.headers);
   saveFile(backup, name);
   return `已导出：${name}（${inKb(backup)}）`;

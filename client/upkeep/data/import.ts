@@ -6,7 +6,7 @@ import { stopAllRuns } from '../../agent/run.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { stopAiReply } from '../../chat/turn/index.ts';
 import { refreshMemoryCore } from '../../memory/core.ts';
-import { getNativeSecretsPlugin } from '../../platform/runtime.ts';
+import { getNativeSecretsPlugin } from '../../platform/edition.ts';
 import { holdWrites, saveNow } from '../../platform/store/index.ts';
 import { takeImportedSecrets } from '../../state/settings/phone-secrets.ts';
 import { askForData, sendBackup } from './requests.ts';

@@ -1,6 +1,6 @@
 /** A phone's own files: where its backups lie when the user hasn't chosen a place. */
 import { fromBase64, toBase64 } from '../../base/base64.ts';
-import type { OstrelFilesPlugin } from '../../platform/runtime.ts';
+import type { OstrelFilesPlugin } from '../../platform/phone-shell.ts';
 import { showCustomModal } from '../../ui/dialogs.ts';
 
 /** Divisible by 3, so that the pieces' base64 can be joined. Some 1 MB of it is all that the phone's bridge takes at once. */

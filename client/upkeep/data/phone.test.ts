@@ -1,19 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { control } from '../../../test/controls.ts';
 import { isHeld } from '../../../test/memory-store.ts';
-import type { ByokSecretsPlugin, OstrelExportPlugin, OstrelFilesPlugin } from '../../platform/runtime.ts';
+import type { OstrelExportPlugin, PhonePlugins } from '../../platform/phone-shell.ts';
 import { elements } from '../../ui/elements.ts';
 import { startDataSection } from './section.ts';
 
-const plugins = vi.hoisted(() => {
-  const plugins: {
-    ByokSecrets?: ByokSecretsPlugin;
-    OstrelExport?: OstrelExportPlugin;
-    OstrelFiles?: OstrelFilesPlugin;
-  } = {};
-  globalThis.OstrelShell = { isNativePlatform: () => true, plugins };
-  return plugins;
-});
+const { plugins } = vi.hoisted(
+  () => (globalThis.OstrelShell = { isNativePlatform: () => true, plugins: {} as PhonePlugins }),
+);
 
 const TABLE = 'didevurude_open_api_secrets';
 const BACKUP = Uint8Array.from({ length: 1024 * 1024 + 1 }, (_, at) => at % 251);

@@ -5,7 +5,7 @@ import { STORE_CLIENT_HEADER } from '../../../common/protocol/store.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { fetchOwn } from '../../platform/admission.ts';
 import { unanswered } from '../../platform/ask-server.ts';
-import { getNativeSecretsPlugin } from '../../platform/runtime.ts';
+import { getNativeSecretsPlugin } from '../../platform/edition.ts';
 import { Store } from '../../platform/store/index.ts';
 import { API_SECRET_NAMES } from '../../state/settings/index.ts';
 

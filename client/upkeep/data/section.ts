@@ -1,7 +1,7 @@
 /** The user's data in the advanced settings. */
 import type { DataCounts, DataInfo } from '../../../common/protocol/backup.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
-import { nativeFs } from '../../platform/runtime.ts';
+import { nativeFs } from '../../platform/edition.ts';
 import { keepUpToDate } from '../../settings/frame/sections.ts';
 import { byId } from '../../ui/elements.ts';
 import { onFileChosen } from '../../ui/file-input.ts';

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { LogEntry } from '../../../common/protocol/log.ts';
-import type { OstrelExportPlugin, OstrelFilesPlugin } from '../../platform/runtime.ts';
+import type { OstrelExportPlugin, OstrelFilesPlugin } from '../../platform/phone-shell.ts';
 import { byId } from '../../ui/elements.ts';
 import { fillSelect } from '../../ui/fill-select.ts';
 import { exportLogs } from './export.ts';
@@ -9,7 +9,7 @@ const phone = vi.hoisted(() => ({
   picker: null as Pick<OstrelExportPlugin, 'saveText'> | null,
   files: null as Pick<OstrelFilesPlugin, 'writeFile'> | null,
 }));
-vi.mock('../../platform/runtime.ts', async (original) => ({
+vi.mock('../../platform/edition.ts', async (original) => ({
   ...(await original<object>()),
   nativeExport: () => phone.picker,
   nativeFs: () => phone.files,

@@ -1,5 +1,5 @@
 /** Saves a text file in whatever way this device has. */
-import { IS_MOBILE_DEVICE, nativeExport, nativeFs } from '../../platform/runtime.ts';
+import { IS_MOBILE_DEVICE, nativeExport, nativeFs } from '../../platform/edition.ts';
 import { saveFile } from '../../ui/save-file.ts';
 
 interface TextFile {

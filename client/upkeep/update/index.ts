@@ -5,7 +5,7 @@ import { lookupTable } from '../../base/json.ts';
 import { OstrelReadme } from '../../base/markdown/index.ts';
 import { localDay } from '../../base/text.ts';
 import { ask, unanswered } from '../../platform/ask-server.ts';
-import { IS_NATIVE_APP } from '../../platform/runtime.ts';
+import { hasServer, IS_NATIVE_APP } from '../../platform/edition.ts';
 import { withSettingsTestButton } from '../../settings/test-button.ts';
 import { byId } from '../../ui/elements.ts';
 import { hintLine } from '../../ui/outcome.ts';
@@ -32,7 +32,7 @@ export function startUpdate() {
   learn({ version: byId('appVersionFooter').dataset.version });
   byId('appUpdateCheckBtn').addEventListener('click', () => void OstrelUpdate.refresh());
   // The page may come from a server that has been updated since.
-  if (!IS_NATIVE_APP) void ask<ServerInfo>(ROUTES.serverInfo).then(learn, () => {});
+  if (hasServer()) void ask<ServerInfo>(ROUTES.serverInfo).then(learn, () => {});
 }
 
 /** Whatever is missing stays as it was. */
@@ -57,11 +57,11 @@ async function runCheck() {
   setHint(outcomeOf(summary) + (viaBypass ? bypassed : ''), summary.hasUpdate ? 'warn' : 'ok');
 }
 
-/** A phone without a server has nobody who would know where releases are published. */
+/** Without a server, nobody knows where releases are published. */
 const fetchLatest = async (): Promise<AppUpdateReply> =>
-  IS_NATIVE_APP
-    ? { ok: false, code: 'NO_RELEASE_PAGE', message: NO_RELEASE_PAGE }
-    : ask<AppUpdateReply>(ROUTES.appUpdate).catch(unanswered);
+  hasServer()
+    ? ask<AppUpdateReply>(ROUTES.appUpdate).catch(unanswered)
+    : { ok: false, code: 'NO_RELEASE_PAGE', message: NO_RELEASE_PAGE };
 
 function outcomeOf({ hasUpdate, comparable }: ReleaseSummary): string {
   if (hasUpdate) return '有新版本可以下载。';

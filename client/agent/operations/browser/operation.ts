@@ -3,7 +3,7 @@ import type { AgentBrowserReply, AgentBrowserRequest } from '../../../../common/
 import { ROUTES } from '../../../../common/protocol/routes.ts';
 import { port } from '../../../base/port.ts';
 import { cutText } from '../../../base/text.ts';
-import { IS_NATIVE_APP } from '../../../platform/runtime.ts';
+import { HAS_COMPUTER } from '../../../platform/edition.ts';
 import { agentAccessDisabled } from '../../../state/agent-access.ts';
 import { state } from '../../../state/app-state.ts';
 import type { OperationDefinition } from '../../ops.ts';
@@ -117,7 +117,7 @@ export const BROWSER: OperationDefinition = {
 
 /** Whatever the settings say, a tag leads here. */
 function whatForbidsIt(): string {
-  if (IS_NATIVE_APP) return ON_PHONE;
+  if (!HAS_COMPUTER) return ON_PHONE;
   if (agentAccessDisabled()) return AGENT_DISABLED_NOTE;
   return state.settings.agentBrowserEnabled === true ? '' : SWITCHED_OFF;
 }

@@ -2,7 +2,7 @@
 import type { BrowserStatus } from '../../../../common/protocol/agent.ts';
 import { ROUTES } from '../../../../common/protocol/routes.ts';
 import { fetchOwn } from '../../../platform/admission.ts';
-import { IS_NATIVE_APP } from '../../../platform/runtime.ts';
+import { HAS_COMPUTER } from '../../../platform/edition.ts';
 import { saveNow } from '../../../platform/store/index.ts';
 import { keepUpToDate } from '../../../settings/frame/sections.ts';
 import { currentAgentAccess } from '../../../state/agent-access.ts';
@@ -35,7 +35,7 @@ async function refreshBrowserStatus() {
 /** An answer that comes after a newer question doesn't count. */
 async function showStatus() {
   const question = ++latest;
-  const status = IS_NATIVE_APP ? '手机版浏览器功能只支持电脑侧。' : await askStatus();
+  const status = HAS_COMPUTER ? await askStatus() : '手机版浏览器功能只支持电脑侧。';
   if (question === latest) line.textContent = status;
 }
 

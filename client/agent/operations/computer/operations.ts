@@ -11,7 +11,7 @@ import type {
 } from '../../../../common/protocol/agent.ts';
 import { ROUTES } from '../../../../common/protocol/routes.ts';
 import { updateTurnTool } from '../../../chat/turn/trace.ts';
-import { IS_NATIVE_APP } from '../../../platform/runtime.ts';
+import { HAS_COMPUTER } from '../../../platform/edition.ts';
 import { agentAccessAllowsDelete, agentAccessDisabled } from '../../../state/agent-access.ts';
 import type { OperationContext, OperationDefinition, TagWords } from '../../ops.ts';
 import { beginning, switchedOff } from '../../tag-grammar.ts';
@@ -40,7 +40,7 @@ const NO_COMPUTER = '当前是安卓 App，电脑命令只支持电脑侧；手�
 const NO_DELETION =
   '该操作不可用：当前是「自动通过（禁止删除）」模式，AI 不能删除文件。需要删除的话，请在「设置 → 能力 → AI 权限」里切到「完全访问」，或自己手动删除。';
 
-const hasComputer = () => !IS_NATIVE_APP && !agentAccessDisabled();
+const mayUseComputer = () => HAS_COMPUTER && !agentAccessDisabled();
 
 const OPERATIONS: ComputerOperation[] = [
   {
@@ -109,7 +109,7 @@ const OPERATIONS: ComputerOperation[] = [
     schema: texts({ path: '要删除的绝对路径' }),
     risk: 'dangerous',
     hints: ['删除', '删掉', '移除', '清掉', '清空'],
-    available: () => hasComputer() && agentAccessAllowsDelete(),
+    available: () => mayUseComputer() && agentAccessAllowsDelete(),
     manual: () => fileManual('删除电脑上的一个文件或目录（不进回收站、无法恢复）。'),
     tag: '[操作:删除文件 路径]',
     tagWords: {
@@ -145,7 +145,7 @@ const OPERATIONS: ComputerOperation[] = [
 
 export const COMPUTER_OPERATIONS: readonly OperationDefinition[] = OPERATIONS.map(
   ({ kind, title, readsForeign, step, tagWords, ...definition }) => ({
-    available: hasComputer,
+    available: mayUseComputer,
     ...definition,
     tagWords: { ...tagWords, read: (rest) => switchedOff() ?? tagWords.read(rest) },
     shownAs({ command, path }) {
@@ -155,7 +155,7 @@ export const COMPUTER_OPERATIONS: readonly OperationDefinition[] = OPERATIONS.ma
     },
     async execute(args, context) {
       try {
-        if (IS_NATIVE_APP) throw new Error(NO_COMPUTER);
+        if (!HAS_COMPUTER) throw new Error(NO_COMPUTER);
         const text = await step(args as Args, context);
         return { ok: true, text, ...(readsForeign && { foreign: true }) };
       } catch (error) {

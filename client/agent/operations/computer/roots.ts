@@ -1,8 +1,8 @@
 /** Where the user's folders really lie, so that the persona doesn't guess their paths. */
 import type { AgentRoot, AgentRootsReply } from '../../../../common/protocol/agent.ts';
 import { ROUTES } from '../../../../common/protocol/routes.ts';
+import { HAS_COMPUTER } from '../../../platform/edition.ts';
 import { fetchWithTimeout } from '../../../platform/egress/index.ts';
-import { IS_NATIVE_APP } from '../../../platform/runtime.ts';
 import { agentAccessDisabled, currentAgentAccess } from '../../../state/agent-access.ts';
 
 const TIMEOUT_MS = 6000;
@@ -21,7 +21,7 @@ export function detectAgentRoots(): Promise<AgentRoot[] | null> {
 }
 
 async function askServer(): Promise<AgentRoot[] | null> {
-  if (IS_NATIVE_APP || agentAccessDisabled() || !/^https?:$/.test(location.protocol)) return null;
+  if (!HAS_COMPUTER || agentAccessDisabled()) return null;
   try {
     const response = await fetchWithTimeout(`${ROUTES.agentRoots}?access=${currentAgentAccess()}`, {}, TIMEOUT_MS);
     const reply = (await response.json()) as AgentRootsReply;

@@ -1,7 +1,7 @@
 /** Downloads one file over several connections: store hosts limit the speed of each. */
 import { readStream } from '../../../base/stream/read-stream.ts';
 import { unlessStopped } from '../../../base/unless-stopped.ts';
-import { IS_MOBILE_DEVICE } from '../../../platform/runtime.ts';
+import { IS_MOBILE_DEVICE } from '../../../platform/edition.ts';
 import { type IdleWatch, request, watched } from './transfer.ts';
 
 const SEGMENT_RETRIES = 3;

@@ -1,5 +1,5 @@
 /** The market: a page above the settings with all plug-ins of the store. */
-import { IS_MOBILE_DEVICE } from '../../../platform/runtime.ts';
+import { IS_MOBILE_DEVICE } from '../../../platform/edition.ts';
 import { closeOverlay, isOverlayOpen, openOverlay, whenOverlay } from '../../../state/view.ts';
 import { controls } from '../../../ui/controls.ts';
 import { byId } from '../../../ui/elements.ts';

@@ -1,0 +1,61 @@
+/**
+ * What differs between the editions: the page in a browser or desktop window, whose server runs on a computer, and the
+ * page in the phone shell. Other code asks these facts and never tests the platform itself.
+ */
+import type { PhonePlugins } from './phone-shell.ts';
+
+/** The page runs inside the phone shell. What that changes has a name of its own below, and code asks for that. */
+export const IS_NATIVE_APP = holds(() => globalThis.OstrelShell?.isNativePlatform());
+
+/** The page comes from a server, which relays requests to providers and knows of new releases. A phone's comes with the app. */
+export const hasServer = () => !IS_NATIVE_APP && /^https?:$/.test(location.protocol);
+
+/**
+ * The data lie on a computer: there the persona has files, commands and a browser, and the user can open folders. In the
+ * phone app she operates the phone, and its folders are closed.
+ */
+export const HAS_COMPUTER = !IS_NATIVE_APP;
+
+/** The browser saves files that the page offers as downloads. The phone's web view doesn't, so the shell saves them. */
+export const HAS_DOWNLOADS = !IS_NATIVE_APP;
+
+/** Null in a browser, and in a phone shell without this plug-in. */
+const phonePlugin = <Name extends keyof PhonePlugins>(name: Name): NonNullable<PhonePlugins[Name]> | null =>
+  (IS_NATIVE_APP && globalThis.OstrelShell?.plugins?.[name]) || null;
+
+/** Sends requests to providers past the web view's cross-origin rules. */
+export const getNativeByokHttpPlugin = () => phonePlugin('ByokHttp');
+
+/** Keeps the user's keys, which otherwise lie in the store. */
+export const getNativeSecretsPlugin = () => phonePlugin('ByokSecrets');
+
+/** Saves a file where the user chooses. */
+export const nativeExport = () => phonePlugin('OstrelExport');
+
+/** Reads and writes the phone's files. */
+export const nativeFs = () => phonePlugin('OstrelFiles');
+
+/** The device is a phone or a tablet, in its browser as in the shell, and however wide the window is. */
+export const IS_MOBILE_DEVICE = IS_NATIVE_APP || holds(isPhoneClassBrowser);
+
+/** For plug-ins and other scripts. */
+export const OstrelRuntime = Object.freeze({
+  isNativeShell: IS_NATIVE_APP,
+  canInstallAsApp: !IS_NATIVE_APP,
+});
+
+function isPhoneClassBrowser(): boolean {
+  const { userAgent, maxTouchPoints } = navigator;
+  if (/android|iphone|ipad|ipod|windows phone|harmonyos|mobile/i.test(userAgent)) return true;
+  // A tablet that presents itself as a desktop computer.
+  return userAgent.includes('Macintosh') && maxTouchPoints > 1;
+}
+
+/** False when the test itself fails. */
+function holds(fact: () => boolean | undefined): boolean {
+  try {
+    return fact() === true;
+  } catch {
+    return false;
+  }
+}
