@@ -1,11 +1,173 @@
 /**
- * How requests with the user's own keys reach the AI providers: through the phone shell's HTTP
- * plug-in, else over the local server's relay, else directly. The result is the same for all three,
- * and a key travels in headers only.
+ * Sends requests with the user's own keys to the AI providers: through the phone shell's HTTP plug-in, else over the relay of
+ * the page's server, else directly. The result is the same for all three, and a key travels in headers only.
  */
-export { requestChatJson } from './chat-requests.ts';
-export { getBinaryFromDevice } from './download.ts';
+import { fromBase64 } from '../../base/base64.ts';
+import { ClientApiError, isAbortError } from '../../base/errors/client-api-error.ts';
+import { inferApiErrorCode } from '../../base/errors/reply-errors.ts';
+import { consumeStream, type OnDelta, type StreamFormat } from '../../base/stream/consume.ts';
+import { unlessStopped } from '../../base/unless-stopped.ts';
+import { getNativeByokHttpPlugin } from '../edition.ts';
+import type { ByokHttpReply } from '../phone-shell.ts';
+import { fetchWithTimeout } from './fetch-with-timeout.ts';
+import {
+  detectLocalRelay,
+  explainLoss,
+  fetchFromDevice,
+  fetchOverRelay,
+  type ProviderRequest,
+  readRelayed,
+  relayRequest,
+} from './relay.ts';
+import { type EgressResult, readBody, readResult, toResult } from './result.ts';
+
 export { fetchWithTimeout } from './fetch-with-timeout.ts';
-export { getJsonFromDevice, postJsonFromDevice, type PostOptions } from './json-requests.ts';
-export { detectLocalRelay, fetchFromDevice, relayRequest } from './relay.ts';
+export { detectLocalRelay, fetchFromDevice } from './relay.ts';
 export { readBody, throwProviderResponseError, type EgressResult } from './result.ts';
+
+export interface PostOptions {
+  /** The longest gap without data, before the reply and within it. */
+  timeoutMs?: number;
+  signal?: AbortSignal | null;
+}
+
+interface StreamOptions extends PostOptions {
+  /** Reads the stream. */
+  format: StreamFormat;
+  /** Receives text and reasoning as they arrive. */
+  onDelta?: OnDelta | null;
+}
+
+interface ChatRequestOptions extends StreamOptions {
+  /** False turns streaming off. */
+  stream?: boolean;
+}
+
+/** Streams where possible. When a gateway refuses to stream, the request is repeated without streaming. */
+export async function requestChatJson(
+  endpoint: string,
+  body: object,
+  headers: Record<string, string>,
+  { stream, onDelta, format, ...options }: ChatRequestOptions,
+): Promise<EgressResult> {
+  // The phone shell's plug-in can't stream.
+  const canStream = stream !== false && !getNativeByokHttpPlugin()?.post;
+  if (!canStream) return postJsonFromDevice(endpoint, body, headers, options);
+
+  let delivered = false;
+  const deliver: OnDelta = (chunk) => {
+    delivered = true;
+    onDelta?.(chunk);
+  };
+  try {
+    return await streamJsonFromDevice(endpoint, body, headers, { ...options, format, onDelta: onDelta && deliver });
+  } catch (error) {
+    // No second request after a stop, after a full time-out, or when it would replace text that the user is reading.
+    const isTimeout = error instanceof ClientApiError && error.code === 'REQUEST_TIMEOUT';
+    if (isTimeout || isAbortError(error)) throw error;
+    if (delivered) return explainLoss(error).catch(blameProvider);
+    console.warn(`[Chat] ${format.id} 流式不可用，退回非流式：${(error as Error).message}`);
+    return postJsonFromDevice(endpoint, body, headers, options);
+  }
+}
+
+/** The result has the shape of a plain request's. */
+async function streamJsonFromDevice(
+  url: string,
+  body: object,
+  headers: Record<string, string>,
+  { format, timeoutMs = 120_000, signal, onDelta }: StreamOptions,
+): Promise<EgressResult> {
+  const post = jsonPost({ ...body, stream: true }, headers);
+  const relay = await unlessStopped(signal, detectLocalRelay);
+  const response = await (relay ? fetchOverRelay : fetchWithTimeout)(url, post, timeoutMs, signal);
+
+  const streams = response.ok && /text\/event-stream/i.test(response.headers.get('content-type') ?? '');
+  if (!streams) return (relay ? readRelayed : readResult)(response, timeoutMs);
+
+  const { payload } = await consumeStream(response, format, onDelta, timeoutMs);
+  return { ok: true, status: response.status, rawText: JSON.stringify(payload), payload };
+}
+
+/** Browsers report a lost connection like a request that was never sent, and the user would check the wrong things. */
+function blameProvider(error: unknown): never {
+  throw error instanceof TypeError ? new ClientApiError('UPSTREAM_UNAVAILABLE', '回复到一半时连接断开了') : error;
+}
+
+/** An abort ends the wait at once, and also the request, except in the phone shell, which can't cancel it. */
+export function postJsonFromDevice(
+  url: string,
+  body: unknown,
+  headers: Record<string, string> = {},
+  { timeoutMs = 120_000, signal }: PostOptions = {},
+): Promise<EgressResult> {
+  return unlessStopped(signal, async () => {
+    const plugin = getNativeByokHttpPlugin();
+    if (plugin?.post) return fromPlugin(await plugin.post({ url, headers, body: providerJson(body), timeoutMs }));
+    return send(url, jsonPost(body, headers), timeoutMs, signal);
+  });
+}
+
+export async function getJsonFromDevice(
+  url: string,
+  headers: Record<string, string> = {},
+  timeoutMs = 20_000,
+): Promise<EgressResult> {
+  const plugin = getNativeByokHttpPlugin();
+  if (plugin?.get) return fromPlugin(await plugin.get({ url, headers, asText: true, timeoutMs }));
+  return send(url, { method: 'GET', headers }, timeoutMs);
+}
+
+/** The caller's headers may replace the content type. */
+function jsonPost(body: unknown, headers: Record<string, string>): ProviderRequest {
+  return { method: 'POST', headers: { 'Content-Type': 'application/json', ...headers }, body: providerJson(body) };
+}
+
+/** Providers refuse a request with half a surrogate pair, which web pages and tools may hold, and then each one that quotes it. */
+const providerJson = (body: unknown) =>
+  JSON.stringify(body, (_, value) => (typeof value === 'string' ? value.replace(/\p{Surrogate}/gu, '\uFFFD') : value));
+
+async function send(
+  url: string,
+  request: ProviderRequest,
+  timeoutMs: number,
+  signal?: AbortSignal | null,
+): Promise<EgressResult> {
+  const relay = await detectLocalRelay();
+  // Aborted during the detection: send nothing.
+  signal?.throwIfAborted();
+  const reply = relay
+    ? relayRequest(url, request, timeoutMs, signal)
+    : fetchWithTimeout(url, request, timeoutMs, signal).then((response) => readResult(response, timeoutMs));
+  return reply.catch(explainLoss);
+}
+
+function fromPlugin({ ok, status = 0, body = '' }: ByokHttpReply): EgressResult {
+  return toResult(Boolean(ok), status, body);
+}
+
+/** Downloads an audio file from the URL that a provider has returned. */
+export async function getBinaryFromDevice(
+  url: string,
+  { timeoutMs = 120_000, signal }: PostOptions = {},
+): Promise<ArrayBuffer> {
+  const address = url.trim();
+  const plugin = getNativeByokHttpPlugin();
+  if (plugin?.get) {
+    // Phones block HTTP without TLS.
+    const secure = address.replace(/^http:/i, 'https:');
+    const { ok, status = 0, body } = await plugin.get({ url: secure, timeoutMs });
+    if (!ok) throw downloadFailure('音频文件下载失败', status);
+    const bytes = fromBase64(body ?? '');
+    if (!bytes?.length) throw new ClientApiError('UPSTREAM_UNAVAILABLE', '音频文件下载结果为空');
+    return bytes.buffer;
+  }
+
+  const response = await fetchFromDevice(address, { method: 'GET', headers: {} }, timeoutMs, signal);
+  if (!response.ok) throw downloadFailure(`音频文件下载失败（HTTP ${response.status}）`, response.status);
+  return (await readBody(response, timeoutMs)).arrayBuffer();
+}
+
+function downloadFailure(message: string, status: number): ClientApiError {
+  return new ClientApiError(inferApiErrorCode(status, null), message, { status });
+}

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
-import { keysInUse } from './redaction.ts';
-import { consoleText, rejectionText, uncaughtErrorText } from './text.ts';
+import { consoleText, keysInUse, rejectionText, uncaughtErrorText } from './text.ts';
 
 const KEY = 'sEcReT0123456789';
 

@@ -1,5 +1,12 @@
-import { hideSecrets } from '../../../common/redaction.ts';
-import { withoutKeys } from './redaction.ts';
+/** What a line of the log says. The page hides its keys itself: the server doesn't know those that aren't stored yet. */
+import { hideSecrets, patternOfKeys, redactText } from '../../../common/redaction.ts';
+import { service } from '../../base/service.ts';
+
+/** The keys in the settings; some may be empty. */
+export const keysInUse = service<() => readonly string[]>();
+
+/** The key that the user is typing for a new provider. */
+export const unsavedKey = service<() => string>();
 
 /** As long as a line of the server's own log; less would cut off the cause of a failure. */
 const LONGEST_LINE = 2000;
@@ -37,3 +44,6 @@ function errorText({ stack, message }: Error): string {
   // Not every browser begins the stack with the message.
   return stack.includes(message) ? stack : `${message}\n${stack}`;
 }
+
+const withoutKeys = (text: string): string =>
+  redactText(text, patternOfKeys([...(keysInUse.current?.() ?? []), unsavedKey.current?.() ?? '']));

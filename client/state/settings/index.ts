@@ -2,7 +2,7 @@
 import { SECRETS_KEY, SETTINGS_KEY } from '../../../common/protocol/store-keys.ts';
 import { isRecord } from '../../base/json.ts';
 import { getNativeSecretsPlugin } from '../../platform/edition.ts';
-import { keysInUse } from '../../platform/log-forwarding/redaction.ts';
+import { keysInUse } from '../../platform/log-forwarding/text.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
 import { parts, Store } from '../../platform/store/index.ts';
 import { state } from '../app-state.ts';

@@ -1,6 +1,6 @@
 /** The provider that the user is about to add. There is one draft at a time, and it lives as long as its form is shown. */
 import { port } from '../../../base/port.ts';
-import { unsavedKey } from '../../../platform/log-forwarding/redaction.ts';
+import { unsavedKey } from '../../../platform/log-forwarding/text.ts';
 import type { ProtocolVerdict } from '../../../providers/models/detect-protocol.ts';
 import { tidyAddress, tidyKey } from '../address.ts';
 import { kindRow, type ModelKind, type ServicePreset } from '../kinds.ts';
