@@ -3,6 +3,16 @@ export function isComposingKey({ isComposing, keyCode }: Pick<KeyboardEvent, 'is
   return isComposing || keyCode === 229;
 }
 
+/** Escape empties a search field. Only in an empty one, it leaves the layer that the field is in. */
+export function emptyByEscape(field: HTMLInputElement, emptied: () => void) {
+  field.addEventListener('keydown', (event) => {
+    if (event.key !== 'Escape' || !field.value || isComposingKey(event)) return;
+    event.stopPropagation();
+    field.value = '';
+    emptied();
+  });
+}
+
 /**
  * Keyboard navigation for a long list, which is a single Tab stop (a roving tabindex). Up, Down, Home
  * and End move between rows, Left and Right between the buttons of a row. Rows and buttons start with

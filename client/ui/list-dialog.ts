@@ -10,7 +10,7 @@ interface ListOption {
   isCurrent?: boolean;
   /** Adds something new to the list. */
   isCreate?: boolean;
-  /** Closes the dialog itself. */
+  /** Called when the user chooses this. It has to close the dialog. */
   choose: () => unknown;
 }
 

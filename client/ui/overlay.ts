@@ -1,37 +1,47 @@
-/** Layers above the page: dialogs, panels and drawers. They fade out, and a modal one keeps the focus inside. */
+/** Panels above the page: dialogs, full-size pages and the drawer. They fade out, and a modal one keeps the focus inside. */
 import { elements } from './elements.ts';
-import { isComposingKey } from './keyboard.ts';
+import { closeLayer, type Layer, layersChanged, openLayer, openLayers } from './layers.ts';
 import { fadeOut } from './motion.ts';
 
-/** By layer: cancels the fade-out that is under way. */
+/** By panel: cancels the fade-out that is under way. */
 const fading = new WeakMap<Element, () => void>();
 
-/** The open modal layers, the topmost last. */
-const modalLayers = new Set<Element>();
-const watched = new WeakSet<Element>();
+const panelLayers = new WeakMap<Element, Layer>();
+
+/** The panel's layer, which says how the user leaves it. */
+export function layerOf(panel: Element): Layer {
+  const known = panelLayers.get(panel);
+  if (known) return known;
+  const layer: Layer = { element: panel };
+  panelLayers.set(panel, layer);
+  // Plug-ins may hide it by its class alone.
+  new MutationObserver(() => {
+    if (!panel.classList.contains('hidden') || !openLayers().includes(layer)) return;
+    closeLayer(layer);
+    layer.leave?.();
+  }).observe(panel, { attributeFilter: ['class'] });
+  return layer;
+}
 
 export function openOverlayPanel(panel: HTMLElement | null) {
   if (!panel) return;
   fading.get(panel)?.();
   panel.classList.remove('animate-overlay-out', 'hidden');
   panel.classList.add('flex');
-  // Above a modal layer, any other must be modal too: otherwise it would be inert.
-  if (topLayer() || panel.querySelector('[aria-modal="true"]')) makeModal(panel);
-  else updateInert();
+  openLayer(layerOf(panel));
 }
 
-/** `onDone` is called once the layer is hidden; never, if it opens again before that. */
+/** `onDone` is called once the panel is hidden; never, if it opens again before that. */
 export function closeOverlayPanel(panel: HTMLElement | null, onDone?: () => void) {
   if (!panel || panel.classList.contains('hidden')) return onDone?.();
+  closeLayer(layerOf(panel));
   fading.get(panel)?.();
-  modalLayers.delete(panel);
   const cancel = fadeOut(panel, () => {
     panel.classList.add('hidden');
     panel.classList.remove('flex', 'animate-overlay-out');
     onDone?.();
   });
   fading.set(panel, cancel);
-  updateInert();
 }
 
 /** Focuses the dialog itself and no button: if the user is typing just then, a key must not answer it. */
@@ -51,35 +61,32 @@ export function giveFocusBack(to: Element | null) {
   });
 }
 
-function makeModal(panel: Element) {
-  // Plug-ins may hide it by its class alone.
-  if (!watched.has(panel)) new MutationObserver(updateInert).observe(panel, { attributeFilter: ['class'] });
-  watched.add(panel);
-  modalLayers.delete(panel);
-  modalLayers.add(panel);
-  updateInert();
-}
+const openPanels = () => openLayers().flatMap(({ element }) => (panelLayers.has(element) ? element : []));
 
-const topLayer = () => [...modalLayers].findLast((layer) => !layer.classList.contains('hidden'));
+/** The top panel, if it or one below is modal: whatever opens above a dialog would be inert otherwise. */
+function modalPanel(): Element | undefined {
+  const panels = openPanels();
+  return panels.some((panel) => panel.querySelector('[aria-modal="true"]')) ? panels.at(-1) : undefined;
+}
 
 /**
- * Makes everything behind the top layer inert, except for status messages, and popups, which lie above all layers.
- * Without a modal layer, that is only a page that another one covers.
+ * Makes everything behind a modal panel inert, except for status messages, and popups, which lie above all panels.
+ * Without one, that is only a page that another one covers.
  */
-function updateInert() {
-  const top = topLayer();
-  const page = [...document.querySelectorAll('.page-overlay:not(.hidden, .animate-overlay-out)')].at(-1);
-  const isBehind = (layer: Element) =>
-    top
-      ? layer !== top && !layer.matches('[role="status"], [popover]')
-      : page !== undefined && layer !== page && layer.matches('.page-overlay');
-  for (const layer of document.body.children) layer.toggleAttribute('inert', isBehind(layer));
-}
+layersChanged.add(() => {
+  const modal = modalPanel();
+  const page = openPanels().findLast((panel) => panel.matches('.page-overlay'));
+  const isBehind = (part: Element) =>
+    modal
+      ? part !== modal && !part.matches('[role="status"], [popover]')
+      : page !== undefined && part !== page && part.matches('.page-overlay');
+  for (const part of document.body.children) part.toggleAttribute('inert', isBehind(part));
+});
 
 // Until the page is shown at its start, nothing in it can take the focus.
 new MutationObserver(() => {
-  const top = topLayer();
-  if (top) focusDialog(top);
+  const modal = modalPanel();
+  if (modal) focusDialog(modal);
 }).observe(document.documentElement, { attributeFilter: ['data-ui-boot'] });
 
 export type ClosablePanel = ReturnType<typeof closablePanel>;
@@ -116,9 +123,6 @@ export function closablePanel(overlay: HTMLElement, closeButton: HTMLElement, le
     'click',
     ({ target, detail }) => (pressedBeside || detail === 0) && target === overlay && onLeave(),
   );
-  document.addEventListener('keydown', (event) => {
-    const layer = (event.target instanceof Element && event.target.closest('.modal-overlay')) || overlay;
-    if (event.key === 'Escape' && !isComposingKey(event) && isOpen() && !overlay.inert && layer === overlay) onLeave();
-  });
+  layerOf(overlay).leave = onLeave;
   return { open, close };
 }

@@ -5,6 +5,7 @@
  * dismiss an automatic popover when a press ends, and so close the menu that a long press has just
  * opened. Therefore they are manual ones, dismissed here when a press begins.
  */
+import { closeLayer, type Layer, openLayer } from './layers.ts';
 
 interface PopupOptions {
   /** The edge that popup and anchor have in common. */
@@ -17,6 +18,7 @@ interface PopupOptions {
 interface OpenPopup extends PopupOptions {
   popup: HTMLElement;
   anchor: HTMLElement;
+  layer: Layer;
 }
 
 /** What stays free between a popup and the edge of the window. */
@@ -31,7 +33,8 @@ let dismissedBy: HTMLElement | null = null;
 /** Shows an element with the attribute `popover="manual"`. The focus goes to the chosen entry, else to the first. */
 export function openPopup(popup: HTMLElement, anchor: HTMLElement, options: PopupOptions = {}) {
   closePopup();
-  open = { popup, anchor, ...options };
+  open = { popup, anchor, layer: { element: popup, leave: closePopup, takesEscape: true }, ...options };
+  openLayer(open.layer);
   popup.classList.remove('hidden');
   popup.showPopover();
   place();
@@ -50,6 +53,7 @@ export function closePopup(popup = open?.popup) {
   if (!open || open.popup !== popup) return;
   const closed = open;
   open = null;
+  closeLayer(closed.layer);
   const hadFocus = popup.contains(document.activeElement);
   popup.hidePopover();
   popup.classList.add('hidden');
@@ -91,10 +95,6 @@ function onKey(event: KeyboardEvent) {
   if (step) {
     entries.at((entries.indexOf(event.target as HTMLButtonElement) + step) % entries.length)?.focus();
     event.preventDefault();
-  } else if (event.key === 'Escape') {
-    closePopup();
-    // The dialog or drawer below closes by the same key.
-    event.stopPropagation();
   } else if (event.key === 'Tab' && entries.every(({ tabIndex }) => tabIndex < 0)) {
     // The focus is back on the anchor, and Tab goes on from there.
     closePopup();

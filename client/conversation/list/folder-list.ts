@@ -5,7 +5,7 @@ import type { Conversation } from '../../state/records.ts';
 import { switchConversation, view } from '../../state/view.ts';
 import { openContextMenu } from '../../ui/context-menu.ts';
 import { elements } from '../../ui/elements.ts';
-import { navigateByArrows } from '../../ui/keyboard.ts';
+import { emptyByEscape, navigateByArrows } from '../../ui/keyboard.ts';
 import { onLongPress } from '../../ui/long-press.ts';
 import { supportsVisibilityEvents, whenNearScreen } from '../../ui/near-screen.ts';
 import { draw, html, icon, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
@@ -222,19 +222,11 @@ function bindSearch() {
     renderFolderList();
     list.scrollTop = 0;
   };
-  const empty = () => {
+  search.addEventListener('input', render);
+  emptyByEscape(search, render);
+  clear.addEventListener('click', () => {
     search.value = '';
     render();
-  };
-  search.addEventListener('input', render);
-  search.addEventListener('keydown', (event) => {
-    if (event.key !== 'Escape' || !search.value) return;
-    // Escape would also close the drawer that the list is in.
-    event.stopPropagation();
-    empty();
-  });
-  clear.addEventListener('click', () => {
-    empty();
     search.focus();
   });
 }

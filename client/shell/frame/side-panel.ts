@@ -5,7 +5,7 @@
 import { changes } from '../../state/changes.ts';
 import { view } from '../../state/view.ts';
 import { elements } from '../../ui/elements.ts';
-import { closeOverlayPanel, openOverlayPanel } from '../../ui/overlay.ts';
+import { closeOverlayPanel, layerOf, openOverlayPanel } from '../../ui/overlay.ts';
 import { closePopup } from '../../ui/popup.ts';
 
 const root = document.documentElement;
@@ -23,7 +23,7 @@ export function startSidePanel() {
     'click',
     ({ target }) => (target as Element).closest('[data-rail-action]') && closeSidebarDrawer(),
   );
-  elements.sidebar!.addEventListener('keydown', ({ key }) => key === 'Escape' && closeSidebarDrawer());
+  layerOf(elements.sidebarOverlay!).leave = closeSidebarDrawer;
   changes.view.add(() => {
     // The user has chosen something in the drawer and wants to see it.
     closeSidebarDrawer();

@@ -4,7 +4,7 @@ import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { view } from '../../state/view.ts';
 import { elements } from '../../ui/elements.ts';
-import { isComposingKey } from '../../ui/keyboard.ts';
+import { closeLayer, type Layer, openLayer } from '../../ui/layers.ts';
 import { giveFocusBack } from '../../ui/overlay.ts';
 
 const dock = elements.floatingMic!;
@@ -30,6 +30,11 @@ let phase: keyof typeof PHASES = 'opening';
 
 /** The composer under the dock. */
 let covered: HTMLElement | null = null;
+/** Elsewhere in the page, Escape has other meanings. */
+const layer: Layer = {
+  element: dock,
+  hearsEscape: (target) => target === document.body || covered!.contains(target as Node),
+};
 let focusedBefore: Element | null = null;
 let toldState = '';
 
@@ -38,11 +43,7 @@ export function startDock(end: () => void, cancel: () => void) {
   elements.floatingCancelBtn!.addEventListener('click', cancel);
   // The text field keeps the focus, and a phone its keyboard.
   dock.addEventListener('mousedown', (event) => event.preventDefault());
-  document.addEventListener('keydown', (event) => {
-    if (event.key !== 'Escape' || !covered || covered.closest('[inert]') || isComposingKey(event)) return;
-    // Elsewhere in the page, the key has other meanings.
-    if (event.target === document.body || covered.contains(event.target as Node)) cancel();
-  });
+  layer.leave = cancel;
   changes.voiceState.add(showVoiceState);
   changes.view.add(placeDock);
   showVoiceState();
@@ -75,6 +76,7 @@ function placeDock() {
 function cover(composer: HTMLElement) {
   composer.append(dock);
   dock.classList.remove('hidden');
+  openLayer(layer);
   // Screen readers only read what is written into a status that is already there.
   requestAnimationFrame(() => covered && write(PHASES[phase]));
 
@@ -90,6 +92,7 @@ function uncover(composer: HTMLElement) {
   const hadFocus = dock.contains(document.activeElement);
   for (const part of composer.children) part.removeAttribute('inert');
   dock.classList.add('hidden');
+  closeLayer(layer);
   write({ title: '', hint: '' });
   if (hadFocus) giveFocusBack(focusedBefore);
 }

@@ -3,6 +3,7 @@
  * placeholder shows where it would fall, and the others make way. Only the page changes; `onDone` saves the order.
  * Plug-ins sort their own lists with it, so the defaults and the names of the classes stay as they are.
  */
+import { closeLayer, openLayer } from '../layers.ts';
 import { flipDragLayout, holdPanel, scrollerOf, scrollNearEdges, SLIDE, slideOf } from './layout.ts';
 import { buildFlatDragSnapshot, hasLeft, pickDragInsertTarget } from './places.ts';
 
@@ -81,117 +82,64 @@ const flatDragIdOf = (item: Element, idAttr?: string): string =>
   (idAttr ? item.getAttribute(idAttr) : (item.getAttribute('data-model-name') ?? item.getAttribute('data-mod-id'))) ??
   '';
 
-function drag(
-  item: HTMLElement,
-  handle: HTMLElement,
-  { clientX, clientY, pointerId }: PointerEvent,
-  options: DragSortOptions & { itemSelector: string },
-  dropped: () => void,
-) {
-  const {
-    itemSelector,
-    outerItemSelector = itemSelector,
-    outerContainer,
-    topLevelMixed,
-    dropSelector,
-    onTap,
-  } = options;
-  const { placeholderClass = 'mod-placeholder', draggingClass = 'mod-dragging' } = options;
+type Given = DragSortOptions & { itemSelector: string };
 
+/** From the press until the item lies in its place. `dropped` is called unless it was only tapped or put back. */
+function drag(item: HTMLElement, handle: HTMLElement, press: PointerEvent, options: Given, dropped: () => void) {
   land?.();
-  const parent = item.parentElement!;
-  const placeholder = document.createElement('div');
-  const box = item.getBoundingClientRect();
-  placeholder.className = placeholderClass;
-  placeholder.style.height = `${box.height}px`;
-  placeholder.style.gridColumn = getComputedStyle(item).gridColumn;
-  item.before(placeholder);
-  const releasePanel = holdPanel(item.closest<HTMLElement>('.modal-panel'));
-  lift();
   isDragging = true;
-  document.body.classList.add('mod-dragging-active');
-  try {
-    handle.setPointerCapture(pointerId);
-  } catch {
-    // The pointer is gone already; the page hears of its release all the same.
-  }
-
-  const area = parent.getBoundingClientRect();
-  const own = buildFlatDragSnapshot(parent, topLevelMixed ? outerItemSelector : itemSelector);
-  const outer = outerContainer && buildFlatDragSnapshot(outerContainer, outerItemSelector);
-  const scroller = scrollerOf(parent);
+  const lifted = lift(item, options);
+  capture(handle, press.pointerId);
+  const placeAfter = placeFinder(item, lifted.box, press, options);
+  const scroller = scrollerOf(item.parentElement!);
   const scrolledFrom = scroller.scrollTop;
-  let pointer = { x: clientX, y: clientY };
+  let pointer = { x: press.clientX, y: press.clientY };
   let hasMoved = false;
-  let isOutside = false;
-  let target: Element | null = item;
-  let within = parent;
-  const isDropTarget = (element: Element) => dropSelector !== undefined && element.matches(dropSelector);
+  let place: Place = { container: item.parentElement!, next: item };
 
   const ended = new AbortController();
   const { signal } = ended;
-  const ofThisPointer = (react: (event: PointerEvent) => void) => (event: PointerEvent) => {
-    if (event.pointerId === pointerId) react(event);
-  };
-  document.addEventListener('pointermove', ofThisPointer(move), { signal });
-  document.addEventListener('pointerup', ofThisPointer(drop), { signal });
-  document.addEventListener('pointercancel', ofThisPointer(cancel), { signal });
-  // Before everything else that Escape would close.
-  window.addEventListener('keydown', cancelByKey, { signal, capture: true });
+  const layer = { element: item, leave: cancel, takesEscape: true };
+  openLayer(layer);
+  for (const [type, react] of Object.entries({ pointermove: move, pointerup: drop, pointercancel: cancel }))
+    document.addEventListener(type as 'pointermove', (event) => event.pointerId === press.pointerId && react(event), {
+      signal,
+    });
   scrollNearEdges(scroller, () => (hasMoved ? pointer.y : null), makeRoom, signal);
-
-  function lift() {
-    const { left, top, width, height } = box;
-    Object.assign(item.style, { left: `${left}px`, top: `${top}px`, width: `${width}px`, height: `${height}px` });
-    item.classList.add(draggingClass);
-    // Margins and transformed ancestors shift it.
-    const shifted = item.getBoundingClientRect();
-    item.style.left = `${2 * left - shifted.left}px`;
-    item.style.top = `${2 * top - shifted.top}px`;
-  }
 
   function move(event: PointerEvent) {
     pointer = { x: event.clientX, y: event.clientY };
-    const [x, y] = [pointer.x - clientX, pointer.y - clientY];
+    const [x, y] = [pointer.x - press.clientX, pointer.y - press.clientY];
     hasMoved ||= Math.abs(x) > MOVE_PX || Math.abs(y) > MOVE_PX;
-    item.style.transform = `translate(${x}px, ${y}px)`;
+    lifted.moveBy(x, y);
     makeRoom();
   }
 
   /** Moves the placeholder to where the item would fall. */
   function makeRoom() {
     const scrolled = scroller.scrollTop - scrolledFrom;
-    if (outerContainer) isOutside = hasLeft(area, { x: pointer.x, y: pointer.y + scrolled }, isOutside);
-    const centre = {
-      x: box.left + box.width / 2 + pointer.x - clientX,
-      y: box.top + box.height / 2 + pointer.y - clientY + scrolled,
-    };
-    const nextWithin = isOutside ? outerContainer! : parent;
-    const next = pickDragInsertTarget(isOutside ? outer! : own, item, centre, isDropTarget);
-    if (next === undefined || (next === target && nextWithin === within)) return;
-    const left = within;
-    [target, within] = [next, nextWithin];
-    flipDragLayout([left, within], item, () =>
-      // Someone else may have removed the target meanwhile.
-      within.insertBefore(placeholder, next?.parentElement === within ? next : null),
+    const to = placeAfter(pointer.x - press.clientX, pointer.y - press.clientY + scrolled);
+    if (!to || (to.next === place.next && to.container === place.container)) return;
+    const from = place;
+    place = to;
+    flipDragLayout([from.container, to.container], item, () =>
+      // Someone else may have removed the next item meanwhile.
+      to.container.insertBefore(lifted.placeholder, to.next?.parentElement === to.container ? to.next : null),
     );
   }
 
   function drop() {
-    end();
     if (!hasMoved) {
-      putBack();
-      onTap?.(item);
+      cancel();
+      options.onTap?.(item);
       return;
     }
-    slideOf(placeholder)?.cancel();
-    const { left, top } = placeholder.getBoundingClientRect();
-    item.style.transition = `transform ${SLIDE.duration}ms ${SLIDE.easing}`;
-    item.style.transform = `translate(${left - box.left}px, ${top - box.top}px)`;
+    end();
+    lifted.flyToPlaceholder();
     const landThis = () => {
       if (land !== landThis) return;
       land = null;
-      restoreDraggedCard();
+      lifted.putDown();
     };
     land = landThis;
     setTimeout(() => {
@@ -202,32 +150,87 @@ function drag(
 
   function cancel() {
     end();
-    putBack();
-  }
-
-  /** The item has never left its place among the page's elements. */
-  function putBack() {
-    placeholder.remove();
-    restoreDraggedCard();
-  }
-
-  function cancelByKey(event: KeyboardEvent) {
-    if (event.key !== 'Escape') return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
-    cancel();
+    // The item itself has never left its place among the page's elements.
+    lifted.placeholder.remove();
+    lifted.putDown();
   }
 
   function end() {
     ended.abort();
+    closeLayer(layer);
     isDragging = false;
   }
+}
 
-  function restoreDraggedCard() {
-    for (const name of ['transition', 'transform', 'left', 'top', 'width', 'height']) item.style.removeProperty(name);
-    item.classList.remove(draggingClass);
-    if (placeholder.isConnected) placeholder.replaceWith(item);
-    document.body.classList.remove('mod-dragging-active');
-    releasePanel();
+function capture(handle: Element, pointerId: number) {
+  try {
+    handle.setPointerCapture(pointerId);
+  } catch {
+    // The pointer is gone already; the page hears of its release all the same.
   }
+}
+
+/** Takes the item out of the layout, so that it can follow the pointer. A placeholder of its size stays behind. */
+function lift(item: HTMLElement, { placeholderClass = 'mod-placeholder', draggingClass = 'mod-dragging' }: Given) {
+  const box = item.getBoundingClientRect();
+  const placeholder = document.createElement('div');
+  placeholder.className = placeholderClass;
+  placeholder.style.height = `${box.height}px`;
+  placeholder.style.gridColumn = getComputedStyle(item).gridColumn;
+  item.before(placeholder);
+
+  const releasePanel = holdPanel(item.closest<HTMLElement>('.modal-panel'));
+  const { left, top, width, height } = box;
+  Object.assign(item.style, { left: `${left}px`, top: `${top}px`, width: `${width}px`, height: `${height}px` });
+  item.classList.add(draggingClass);
+  document.body.classList.add('mod-dragging-active');
+  // Margins and transformed ancestors shift it.
+  const shifted = item.getBoundingClientRect();
+  item.style.left = `${2 * left - shifted.left}px`;
+  item.style.top = `${2 * top - shifted.top}px`;
+
+  const moveBy = (x: number, y: number) => (item.style.transform = `translate(${x}px, ${y}px)`);
+  return {
+    box,
+    placeholder,
+    moveBy,
+    flyToPlaceholder() {
+      slideOf(placeholder)?.cancel();
+      const goal = placeholder.getBoundingClientRect();
+      item.style.transition = `transform ${SLIDE.duration}ms ${SLIDE.easing}`;
+      moveBy(goal.left - left, goal.top - top);
+    },
+    /** Into the place of its placeholder, if that is still there. */
+    putDown() {
+      for (const name of ['transition', 'transform', 'left', 'top', 'width', 'height']) item.style.removeProperty(name);
+      item.classList.remove(draggingClass);
+      if (placeholder.isConnected) placeholder.replaceWith(item);
+      document.body.classList.remove('mod-dragging-active');
+      releasePanel();
+    },
+  };
+}
+
+interface Place {
+  container: Element;
+  /** The item falls before this one; null for the end of the container. */
+  next: Element | null;
+}
+
+/** Returns a function that tells where the item would fall after it was moved so far; undefined where nothing makes way. */
+function placeFinder(item: HTMLElement, box: DOMRect, { clientX, clientY }: PointerEvent, options: Given) {
+  const { itemSelector, outerItemSelector = itemSelector, outerContainer, topLevelMixed, dropSelector } = options;
+  const parent = item.parentElement!;
+  const area = parent.getBoundingClientRect();
+  const own = buildFlatDragSnapshot(parent, topLevelMixed ? outerItemSelector : itemSelector);
+  const outer = outerContainer && buildFlatDragSnapshot(outerContainer, outerItemSelector);
+  const isDropTarget = (element: Element) => dropSelector !== undefined && element.matches(dropSelector);
+  let isOutside = false;
+
+  return (x: number, y: number): Place | undefined => {
+    if (outer) isOutside = hasLeft(area, { x: clientX + x, y: clientY + y }, isOutside);
+    const centre = { x: box.left + box.width / 2 + x, y: box.top + box.height / 2 + y };
+    const next = pickDragInsertTarget(isOutside ? outer! : own, item, centre, isDropTarget);
+    return next === undefined ? undefined : { container: isOutside ? outerContainer! : parent, next };
+  };
 }

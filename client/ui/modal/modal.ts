@@ -2,7 +2,7 @@
 import { renderInline } from '../../base/markdown/inline.ts';
 import { elements } from '../elements.ts';
 import { isComposingKey } from '../keyboard.ts';
-import { closeOverlayPanel, focusDialog, giveFocusBack, openOverlayPanel } from '../overlay.ts';
+import { closeOverlayPanel, focusDialog, giveFocusBack, layerOf, openOverlayPanel } from '../overlay.ts';
 import { draw, html, unsafeHTML } from '../template.ts';
 import { literalText } from './literal.ts';
 
@@ -143,7 +143,7 @@ function fillEditor(
     setEditorText(value);
     editorField.focus();
   };
-  editorField.onpaste = ({ clipboardData }) => makeWay(presets, clipboardData?.getData('text/plain') ?? '');
+  editorField.onpaste = ({ clipboardData }) => selectExample(presets, clipboardData?.getData('text/plain') ?? '');
   draw(
     elements.customModalPresets!,
     presets.map(
@@ -156,7 +156,7 @@ function fillEditor(
 }
 
 /** An example gives way to a whole text of the user's own. Pasted into its middle, a word or an address only adds to it. */
-function makeWay(presets: readonly { value: string }[], pasted: string) {
+function selectExample(presets: readonly { value: string }[], pasted: string) {
   const { value, selectionStart, selectionEnd } = editorField;
   const isWhole = selectionStart === value.length || pasted.trimStart()[0] === value[0];
   if (isWhole && selectionStart === selectionEnd && presets.some((example) => example.value === value))
@@ -190,7 +190,7 @@ function takeFocus({ editor, multiline }: ModalOptions, field: Field | null, set
 
 /** The answer of the first button or key that settles the dialog. */
 function nextAnswer(options: ModalOptions, field: Field | null, signal: AbortSignal): Promise<unknown> {
-  const { altValue = 'alt', editor, multiline, extraAction } = options;
+  const { altValue = 'alt', editor, multiline, extraAction, showCancel = true, confirmText = '确定' } = options;
   const confirmed = () => field?.value ?? true;
 
   return new Promise<unknown>((resolve) => {
@@ -212,6 +212,14 @@ function nextAnswer(options: ModalOptions, field: Field | null, signal: AbortSig
       extraButton,
       () => void runExtraAction(extraAction, field?.value ?? '', () => resolve(field?.value ?? ''), signal),
     );
+    const layer = layerOf(modal);
+    layer.leave = () => {
+      if (field || showCancel) resolve(cancelled(options));
+      // A notice without buttons stays.
+      else if (confirmText) resolve(true);
+    };
+    // Without a field, no key answers by accident.
+    layer.hearsEscape = (target) => target === field;
     options.signal?.addEventListener('abort', () => resolve(cancelled(options)), { signal });
 
     field?.addEventListener(
@@ -224,7 +232,6 @@ function nextAnswer(options: ModalOptions, field: Field | null, signal: AbortSig
           event.preventDefault();
           resolve(confirmed());
         }
-        if (key === 'Escape') resolve(cancelled(options));
       },
       { signal },
     );

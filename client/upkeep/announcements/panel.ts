@@ -1,7 +1,7 @@
 /** The announcements below the header's bell, and the bell's mark for those that the user hasn't read. */
 import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';
-import { isComposingKey } from '../../ui/keyboard.ts';
+import { closeLayer, openLayer } from '../../ui/layers.ts';
 import { giveFocusBack } from '../../ui/overlay.ts';
 import { draw, html, nothing } from '../../ui/template.ts';
 import {
@@ -17,6 +17,8 @@ import type { Announcement } from './feed.ts';
 const panel = elements.announcePanel!;
 const bell = elements.announceBtn!;
 
+const layer = { element: panel, leave: closeAnnouncePanel, takesEscape: true };
+
 const isOpen = () => !panel.classList.contains('hidden');
 let focusedBefore: Element | null = null;
 
@@ -27,15 +29,6 @@ export function startAnnouncePanel() {
   document.addEventListener('click', ({ target }) => {
     if (isOpen() && !panel.contains(target as Node) && !bell.contains(target as Node)) closeAnnouncePanel();
   });
-  document.addEventListener('keydown', closeByKey, true);
-}
-
-function closeByKey(event: KeyboardEvent) {
-  // A dialog above the panel comes first.
-  if (event.key !== 'Escape' || !isOpen() || isComposingKey(event) || panel.closest('[inert]')) return;
-  closeAnnouncePanel();
-  // The page below closes by the same key.
-  event.stopPropagation();
 }
 
 /** What the user sees counts as read from now on, and is still marked as new until the panel opens again. */
@@ -46,6 +39,7 @@ export function openAnnouncePanel() {
   syncAnnounceBadge();
   if (!isOpen()) focusedBefore = document.activeElement;
   panel.classList.remove('hidden');
+  openLayer(layer);
   // The latest is at the top.
   panel.scrollTop = 0;
   bell.ariaExpanded = 'true';
@@ -55,6 +49,7 @@ export function openAnnouncePanel() {
 export function closeAnnouncePanel() {
   const hadFocus = panel.contains(document.activeElement);
   panel.classList.add('hidden');
+  closeLayer(layer);
   bell.ariaExpanded = 'false';
   if (hadFocus) giveFocusBack(focusedBefore);
 }

@@ -2,7 +2,7 @@
 import { settingsSections } from '../../settings/frame/sections.ts';
 import { whileBusy } from '../../ui/busy.ts';
 import { byId } from '../../ui/elements.ts';
-import { isComposingKey } from '../../ui/keyboard.ts';
+import { emptyByEscape } from '../../ui/keyboard.ts';
 import { draw } from '../../ui/template.ts';
 import { exportLogs } from './export.ts';
 import { hideChatSwitch, levelPills, searchInput, tagSelect } from './filter.ts';
@@ -25,13 +25,7 @@ export function startLogTab() {
     clearTimeout(typing);
     typing = setTimeout(loadAll, SEARCH_PAUSE_MS);
   });
-  searchInput.addEventListener('keydown', (event) => {
-    if (event.key !== 'Escape' || !searchInput.value || isComposingKey(event)) return;
-    // Escape would also close the settings.
-    event.stopPropagation();
-    searchInput.value = '';
-    loadAll();
-  });
+  emptyByEscape(searchInput, loadAll);
   byId('logRefreshBtn').addEventListener('click', loadAll);
   byId('logClearBtn').addEventListener('click', clearLog);
   const exportButton = byId('logExportBtn');

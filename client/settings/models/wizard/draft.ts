@@ -103,7 +103,9 @@ export function chooseService(id = '') {
 }
 
 export function stepBack() {
-  const step = currentDraft()?.step;
+  const { step, isSaving } = currentDraft() ?? {};
+  // What is being saved no longer changes.
+  if (isSaving) return;
   if (step === 1) closeModelAddPage();
   else if (step) changeDraft({ step: step === 3 ? 2 : 1 });
 }

@@ -2,7 +2,7 @@
 import { live } from 'lit-html/directives/live.js';
 import { isNarrow } from '../../../base/layout.ts';
 import { showToast } from '../../../ui/dialogs.ts';
-import { isComposingKey } from '../../../ui/keyboard.ts';
+import { closeLayer, openLayer } from '../../../ui/layers.ts';
 import { draw, html, nothing, repeat, type TemplateResult } from '../../../ui/template.ts';
 import { settingsSections } from '../../frame/sections.ts';
 import { alertModelListFailure } from '../ask-provider.ts';
@@ -42,6 +42,8 @@ const inputOf = (text: DraftText) => body().querySelector<HTMLInputElement>(INPU
 
 export function startModelWizard() {
   let shownStep = 0;
+  /** Each step is a layer, so that going back leads through all of them, and not out of the settings. */
+  const layers = STEPS.map(() => ({ element: body(), leave: stepBack }));
 
   function drawWizard() {
     const draft = currentDraft();
@@ -49,6 +51,7 @@ export function startModelWizard() {
     const step = draft?.step ?? 0;
     if (step === shownStep) return;
     shownStep = step;
+    layers.forEach((layer, at) => (at < step ? openLayer : closeLayer)(layer));
     document.getElementById('settingsContent')!.scrollTop = 0;
     if (step) takeFocus();
   }
@@ -56,13 +59,11 @@ export function startModelWizard() {
   modelsPageMoved.add(drawWizard);
   draftChanged.add(drawWizard);
   document.getElementById('modelAddBackBtn')!.addEventListener('click', closeModelAddPage);
-  // Escape would close the settings and lose the form. Here it goes one step back.
-  body().addEventListener('keydown', (event) => {
-    if (event.key !== 'Escape' || isComposingKey(event)) return;
-    event.stopPropagation();
-    stepBack();
-  });
-  for (const end of [settingsSections.closing, settingsSections.tabChosen]) end.add(dropDraft);
+  for (const end of [settingsSections.closing, settingsSections.tabChosen])
+    end.add(() => {
+      dropDraft();
+      layers.forEach(closeLayer);
+    });
 }
 
 /** The first empty field, or the new step itself. On a phone the keyboard would cover the form. */
