@@ -4,6 +4,8 @@ import { emptyStore } from '../../../../test/memory-store.ts';
 import { fetchFrom, speaks } from '../../../../test/provider-dialects.ts';
 import { state } from '../../../state/app-state.ts';
 import { freshSettings } from '../../../state/settings/defaults.ts';
+import { openLayers } from '../../../ui/layers.ts';
+import { settingsSections } from '../../frame/sections.ts';
 import { tidyAddress, tidyKey } from '../address.ts';
 import { modelBindingCurrentId } from '../bindings.ts';
 import { modelProviderList, type ModelKind } from '../kinds.ts';
@@ -21,6 +23,7 @@ import {
   stepBack,
 } from './draft.ts';
 import { createModelFromAdd, fetchModelAddModels, findGap } from './finish.ts';
+import { startModelWizard } from './index.ts';
 import { modelAddInput, protocolStatus, runModelAddDetect, settleAddress } from './protocol.ts';
 
 // Without a local server, requests go straight to the service.
@@ -333,4 +336,24 @@ test('the way back leads to where the wizard was opened', () => {
     expect(currentDraft()?.step ?? null).toBe(step);
   }
   expect(modelsPage).toEqual({ view: 'providers', kind: 'tts', openId: id });
+});
+
+test('going back leads through all steps, wherever the focus is, but not while the model is saved', () => {
+  startModelWizard();
+  const goBack = () => {
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+    return [modelsPage.view, currentDraft()?.step, openLayers().length];
+  };
+  begin('chat');
+  changeDraft({ isSaving: true });
+  expect(goBack()).toEqual(['add', 3, 3]);
+  changeDraft({ isSaving: false });
+  expect([goBack(), goBack(), goBack()]).toEqual([
+    ['add', 2, 2],
+    ['add', 1, 1],
+    ['overview', undefined, 0],
+  ]);
+  begin('chat');
+  settingsSections.closing.call();
+  expect(openLayers()).toEqual([]);
 });
