@@ -99,6 +99,13 @@ describe.skipIf(!CHROMIUM)('the settings panel', () => {
     expect([await select.inputValue(), await list.count()]).toEqual([first, 0]);
   });
 
+  test('open again after a plug-in has hidden them by their class alone', async () => {
+    const page = await openSettings(1280);
+    await page.evaluate(() => document.getElementById('settingsOverlay')!.classList.add('hidden'));
+    await page.click('#headerSettingsBtn');
+    await page.locator('#settingsPanel').waitFor({ timeout: 5000 });
+  });
+
   test('sections shown on a page of their own return to their places', async () => {
     const page = await openSettings(1280);
     await tab(page, 'advanced').click();
