@@ -4,7 +4,7 @@ import { ROUTES } from '../../common/protocol/routes.ts';
 import { port } from '../base/port.ts';
 import { shareNext } from '../base/share-next.ts';
 import { cutText, inOneLine } from '../base/text.ts';
-import { ask } from '../platform/ask-server.ts';
+import { askServer } from '../platform/server/ask.ts';
 import { OstrelOps } from './ops.ts';
 
 /** Characters of a description, which goes out with every request. */
@@ -21,7 +21,7 @@ export const skillsChanged = port<[]>('[Agent] 技能列表没有更新:');
 
 /** Brings the server's skills into the list of what the persona can do. Without an answer, that list stays. */
 export const syncSkillKnowledge = shareNext(async () => {
-  const reply = await ask<SkillListReply>(ROUTES.skills).catch(() => null);
+  const reply = await askServer<SkillListReply>(ROUTES.skills).catch(() => null);
   if (!reply?.ok || !Array.isArray(reply.skills)) return;
   skills = reply.skills;
   for (const { name } of OstrelOps.list('knowledge')) OstrelOps.undefine(name);
@@ -35,7 +35,7 @@ const teaser = (description: string) => cutText(inOneLine(description.replace(/[
 export const addressOfSkill = (id: string) => `${ROUTES.skills}/${encodeURIComponent(id)}`;
 
 /** Fetches a skill's text. Rejects when nobody answers. */
-export const readSkill = (id: string) => ask<SkillContentReply>(`${addressOfSkill(id)}/content`);
+export const readSkill = (id: string) => askServer<SkillContentReply>(`${addressOfSkill(id)}/content`);
 
 const MORE_FILES =
   '（它的文件夹里还有别的文件，例如参考资料或脚本，你打不开，也运行不了。正文要你去看它们时，只用正文里已有的内容。）';

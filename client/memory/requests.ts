@@ -1,9 +1,10 @@
 /** Requests to the local server's memory. */
 import { ROUTES } from '../../common/protocol/routes.ts';
-import { isRecord, parseJson } from '../base/json.ts';
-import { fetchOwn } from '../platform/admission.ts';
+import { fetchFromServer, recordIn } from '../platform/server/ask.ts';
 
+/** The prompt waits for what the server finds, and a save for the one before. */
 const MEMORY_ITEMS_TIMEOUT_MS = 15_000;
+/** The first turn waits for it. */
 const MEMORY_ITEMS_PROBE_TIMEOUT_MS = 3000;
 
 /** The server has refused, or hasn't answered. */
@@ -16,20 +17,18 @@ export class MemoryRequestError extends Error {
   readonly status?: number;
 }
 
-/** With a `body` it is a POST. */
+/** Asks for a record, or posts `json`. Rejects with a `MemoryRequestError`. */
 export async function memoryItemsFetch<Reply>(
   url: string,
-  body?: object,
+  json?: object,
   timeoutMs = MEMORY_ITEMS_TIMEOUT_MS,
 ): Promise<Reply> {
-  const response = await fetchOwn(url, {
-    signal: AbortSignal.timeout(timeoutMs),
-    ...(body && { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) }),
-  }).catch((error: Error) => {
+  const signal = AbortSignal.timeout(timeoutMs);
+  const response = await fetchFromServer(url, { json, signal }).catch((error: Error) => {
     throw new MemoryRequestError(error.message);
   });
-  const reply = parseJson(await response.text().catch(() => ''));
-  if (response.ok && isRecord(reply) && reply.ok !== false) return reply as Reply;
+  const reply = await recordIn<Reply & { ok?: boolean; message?: string }>(response).catch(() => null);
+  if (response.ok && reply && reply.ok !== false) return reply;
   throw new MemoryRequestError(reply?.message || `HTTP ${response.status}`, response.status);
 }
 

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { fetchOwn } from '../platform/admission.ts';
+import { askServer } from '../platform/server/ask.ts';
 import { serverReached, Store } from '../platform/store/index.ts';
 import { secretsLost } from '../state/settings/index.ts';
 import { startServerNotices } from './server-notices.ts';
@@ -36,7 +36,7 @@ test('the header says what keeps the page from its server, until that is over', 
 
   // Without a break of the stream, any request tells.
   answer.mockImplementation(refuses(403));
-  await fetchOwn('/api/skills');
+  await askServer('/api/skills');
   await vi.advanceTimersByTimeAsync(0);
   document.querySelector<HTMLElement>('#serverGone button')!.click();
   await vi.advanceTimersByTimeAsync(0);

@@ -1,7 +1,8 @@
 /** Tells the user when the local server is gone or refuses to save, and when data or keys were lost. */
 import { ROUTES } from '../../common/protocol/routes.ts';
 import type { RescueReply } from '../../common/protocol/server.ts';
-import { type Admission, askForAdmission, fetchOwn, turnedAway } from '../platform/admission.ts';
+import { type Admission, askForAdmission, turnedAway } from '../platform/server/admission.ts';
+import { askServer } from '../platform/server/ask.ts';
 import { saveFailed, serverReached, Store } from '../platform/store/index.ts';
 import { secretsLost } from '../state/settings/index.ts';
 import { showCustomAlert } from '../ui/dialogs.ts';
@@ -90,7 +91,7 @@ export function showStoreSaveAlert({ code, message = '' }: { code?: string; mess
 let told = '';
 
 async function tellOfRescue() {
-  const { rescue }: RescueReply = await (await fetchOwn(ROUTES.rescue)).json();
+  const { rescue } = await askServer<RescueReply>(ROUTES.rescue);
   if (!rescue || rescue.folder === told) return;
   told = rescue.folder;
   const rest = rescue.complete
@@ -101,5 +102,5 @@ async function tellOfRescue() {
     '数据文件损坏过',
     { plain: true },
   );
-  await fetchOwn(ROUTES.rescue, { method: 'DELETE' });
+  await askServer(ROUTES.rescue, { method: 'DELETE' });
 }

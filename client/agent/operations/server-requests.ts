@@ -1,8 +1,7 @@
 /** Has the server carry out a step of an operation, and asks the user where the server leaves it to them. */
 import type { AgentReply } from '../../../common/protocol/agent.ts';
-import { isRecord, parseJson } from '../../base/json.ts';
 import { updateTurnTool } from '../../chat/turn/trace.ts';
-import { fetchOwn } from '../../platform/admission.ts';
+import { fetchFromServer, recordIn } from '../../platform/server/ask.ts';
 import { currentAgentAccess } from '../../state/agent-access.ts';
 import { type Approval, requestApproval } from '../approvals.ts';
 import type { OperationContext, OperationResult } from '../ops.ts';
@@ -57,31 +56,26 @@ export function get<Reply extends AgentReply>(run: AgentRun, route: string, path
   return answerOf(run, `${route}?${query}`);
 }
 
-export function post<Request, Reply extends AgentReply>(
+export const post = <Request, Reply extends AgentReply>(
   run: AgentRun,
   route: string,
   request: Omit<Request, 'access'>,
   describeStatus?: (status: number) => string,
-) {
-  const options = {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ access: currentAgentAccess(), ...request }),
-  };
-  return answerOf<Reply>(run, route, options, describeStatus);
-}
+): Promise<Reply> => answerOf(run, route, { access: currentAgentAccess(), ...request }, describeStatus);
 
-/** `describeStatus`: the reason for the model when the answer is none of the server's own. */
+/**
+ * A step takes as long as it takes, until the run is stopped. `describeStatus`: the reason for the model when the answer is
+ * none of the server's own.
+ */
 async function answerOf<Reply extends AgentReply>(
   run: AgentRun,
   url: string,
-  request?: RequestInit,
+  json?: object,
   describeStatus = (status: number) => `HTTP ${status}`,
 ): Promise<Reply> {
   try {
-    const response = await fetchOwn(url, { ...request, signal: run.signal });
-    const reply = parseJson(await response.text());
-    return isRecord(reply) ? (reply as Reply) : ({ ok: false, message: describeStatus(response.status) } as Reply);
+    const response = await fetchFromServer(url, { json, signal: run.signal });
+    return (await recordIn<Reply>(response)) ?? ({ ok: false, message: describeStatus(response.status) } as Reply);
   } catch (error) {
     throw new Error(`与本机服务的连接出了问题：${(error as Error).message}`, { cause: error });
   }

@@ -6,7 +6,7 @@ import { callAI } from '../../chat/roleplay/call-ai.ts';
 import { withChatDeadline } from '../../chat/roleplay/deadline.ts';
 import { stripReplyTags } from '../../chat/roleplay/reply-tags.ts';
 import { addConversation } from '../../conversation/lifecycle/conversations.ts';
-import { fetchOwn } from '../../platform/admission.ts';
+import { askServer } from '../../platform/server/ask.ts';
 import { Store } from '../../platform/store/index.ts';
 import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
 import { historyEnd, loadHistory } from '../../state/conversation-records.ts';
@@ -25,6 +25,7 @@ export interface Reminder {
 /** A reminder has been added to its conversation. */
 export const reminded = port<[Reminder]>('[任务] 提醒没能显示:');
 
+/** The tasks that are due after it wait as well. */
 const CLAIM_TIMEOUT_MS = 10_000;
 /** A reminder should come on time, so after this the plain one must do. */
 const WRITING_LIMIT_MS = 60_000;
@@ -52,14 +53,11 @@ export async function checkScheduledTasks() {
 async function claimTask({ id, nextAt }: ScheduledTask): Promise<number> {
   const now = Date.now();
   try {
-    const reply = await fetchOwn(ROUTES.claimTask, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ id, nextAt } satisfies TaskClaim),
+    const { ok, holdsMs } = await askServer<TaskClaimed>(ROUTES.claimTask, {
+      json: { id, nextAt } satisfies TaskClaim,
       signal: AbortSignal.timeout(CLAIM_TIMEOUT_MS),
     });
-    const { holdsMs }: TaskClaimed = await reply.json();
-    return reply.ok && holdsMs > 0 ? now + holdsMs : 0;
+    return ok && holdsMs > 0 ? now + holdsMs : 0;
   } catch {
     return 0;
   }

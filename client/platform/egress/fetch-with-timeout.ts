@@ -10,6 +10,7 @@ export async function fetchWithTimeout(
   options: RequestInit,
   timeoutMs: number,
   signal: AbortSignal | null | undefined = options.signal,
+  send: (url: string, request: RequestInit) => Promise<Response> = fetch,
 ): Promise<Response> {
   // A controller of its own, so that the error is an AbortError whatever reason the caller aborts with.
   const request = new AbortController();
@@ -25,7 +26,7 @@ export async function fetchWithTimeout(
 
   try {
     const body = typeof options.body === 'string' ? await asRequestBody(options.body) : options.body;
-    return await fetch(url, { ...options, body, signal: request.signal });
+    return await send(url, { ...options, body, signal: request.signal });
   } catch (error) {
     throw timedOut && !signal?.aborted ? requestTimeout(timeoutMs) : error;
   } finally {

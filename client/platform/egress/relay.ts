@@ -3,11 +3,14 @@ import { ROUTES } from '../../../common/protocol/routes.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { inferApiErrorCode } from '../../base/errors/reply-errors.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
-import { askForAdmission, blameServer, turnedAway } from '../admission.ts';
 import { hasServer } from '../edition.ts';
+import { askForAdmission, turnedAway } from '../server/admission.ts';
+import { askServer } from '../server/ask.ts';
+import { blameServer, sendToServer } from '../server/send.ts';
 import { fetchWithTimeout } from './fetch-with-timeout.ts';
 import { readResult, type EgressResult } from './result.ts';
 
+/** The user's message waits for it. */
 const PROBE_TIMEOUT_MS = 5000;
 
 /** The server applies the request's time-out itself, so the page waits a little longer for its answer. */
@@ -31,13 +34,8 @@ export function detectLocalRelay(): Promise<boolean> {
 
 async function probeServer(): Promise<boolean> {
   if (!hasServer()) return false;
-  try {
-    const response = await fetchWithTimeout(serverUrl(ROUTES.serverInfo), {}, PROBE_TIMEOUT_MS);
-    const { ok, payload } = await readResult(response, PROBE_TIMEOUT_MS);
-    return ok && Boolean(payload?.ok);
-  } catch {
-    return false;
-  }
+  const answer = askServer(ROUTES.serverInfo, { signal: AbortSignal.timeout(PROBE_TIMEOUT_MS) });
+  return answer.then(({ ok }) => ok).catch(() => false);
 }
 
 /**
@@ -69,7 +67,7 @@ export function fetchOverRelay(
 ): Promise<Response> {
   const relayed: RelayRequest = { url, ...request, timeoutMs };
   const post = { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(relayed) };
-  return fetchWithTimeout(serverUrl(ROUTES.relay), post, timeoutMs + GRACE_MS, signal).catch(blameServer);
+  return fetchWithTimeout(ROUTES.relay, post, timeoutMs + GRACE_MS, signal, sendToServer).catch(blameServer);
 }
 
 /** `fetchWithTimeout` over the relay if there is one, since many services send no CORS headers. */
@@ -107,8 +105,4 @@ function raiseRelayFailure({ ok, status, payload }: EgressResult): void {
     const code = inferApiErrorCode(status, payload);
     throw new ClientApiError(code, message, { status, retryable: code === 'REQUEST_TIMEOUT' });
   }
-}
-
-function serverUrl(route: string): string {
-  return new URL(route, location.origin).href;
 }

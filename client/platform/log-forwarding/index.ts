@@ -4,6 +4,7 @@
  */
 import type { ClientLogItem } from '../../../common/protocol/log.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
+import { beaconToServer } from '../server/send.ts';
 import { consoleText, rejectionText, uncaughtErrorText } from './text.ts';
 
 declare global {
@@ -80,7 +81,7 @@ function createLogQueue() {
   function sendBatch(): boolean {
     for (let count = Math.min(MAX_BATCH, waiting.length); count > 0; count = Math.floor(count / 2)) {
       const body = new Blob([JSON.stringify({ items: waiting.slice(0, count) })], { type: 'application/json' });
-      if (body.size < MAX_BEACON_BYTES && sendBeacon(body)) {
+      if (body.size < MAX_BEACON_BYTES && beaconToServer(ROUTES.clientLog, body)) {
         waiting.splice(0, count);
         return true;
       }
@@ -108,12 +109,4 @@ function createLogQueue() {
       while (sendBatch());
     },
   };
-}
-
-function sendBeacon(body: Blob): boolean {
-  try {
-    return navigator.sendBeacon(ROUTES.clientLog, body);
-  } catch {
-    return false;
-  }
 }

@@ -9,9 +9,11 @@ import {
   type StoreWrite,
   type StoreWritten,
 } from '../../../common/protocol/store.ts';
+import type { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { asRequestBody } from '../../base/request-body.ts';
-import { fetchOwn } from '../admission.ts';
+import { fetchFromServer } from '../server/ask.ts';
+import { beaconToServer } from '../server/send.ts';
 import type { LiveEvent, LoadedStore, Question, Save, SaveOutcome, StoreBackend } from './backend.ts';
 import { openEventStream } from './live-worker.ts';
 
@@ -48,7 +50,7 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
     Object.fromEntries([...new Set(Object.keys(patch).map(valueKeyOf))].map((key) => [key, textOf(key)]));
 
   function post(body: string | Blob, keepalive: boolean) {
-    return fetchOwn(ROUTES.store, {
+    return fetchFromServer(ROUTES.store, {
       method: 'POST',
       headers: { 'content-type': 'application/json', [STORE_CLIENT_HEADER]: clientId },
       body,
@@ -58,8 +60,8 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
   }
 
   /** With the quota used up, a keepalive request fails at once; a plain one still goes. */
-  function retryPlain(error: Error, body: string) {
-    if (error.name === 'TimeoutError') throw error;
+  function retryPlain(error: ClientApiError, body: string) {
+    if (error.code === 'REQUEST_TIMEOUT') throw error;
     return post(body, false);
   }
 
@@ -77,7 +79,7 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
 
     async load(question) {
       try {
-        const response = await fetchOwn(address(question), { signal: AbortSignal.timeout(TIMEOUT_MS) });
+        const response = await fetchFromServer(address(question), { signal: AbortSignal.timeout(TIMEOUT_MS) });
         return read(response.status, await response.text());
       } catch {
         return null;
@@ -98,7 +100,7 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
 
     handOver(save) {
       const body = bodyOf(save, clientId);
-      if (fitsKeepalive(body)) navigator.sendBeacon(ROUTES.store, new Blob([body], { type: 'application/json' }));
+      if (fitsKeepalive(body)) beaconToServer(ROUTES.store, new Blob([body], { type: 'application/json' }));
     },
 
     listen: (hear) => openLiveStream(clientId, hear),

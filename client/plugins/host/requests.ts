@@ -6,23 +6,23 @@ import type {
   PluginReadmeReply,
 } from '../../../common/protocol/plugins.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
-import { ask, sendPackage, unanswered } from '../../platform/ask-server.ts';
+import { askServer, sendPackage, unanswered } from '../../platform/server/ask.ts';
 
 const addressOf = (id: string) => `${ROUTES.plugins}/${encodeURIComponent(id)}`;
 
-/** Null when the server can't tell. */
+/** The installed plug-ins; null when the server can't tell. */
 export async function fetchInstalled(): Promise<PluginListReply | null> {
-  const reply = await ask<PluginListReply>(ROUTES.plugins).catch(() => null);
+  const reply = await askServer<PluginListReply>(ROUTES.plugins).catch(() => null);
   return reply?.ok && Array.isArray(reply.plugins) ? reply : null;
 }
 
-/** Whenever it is aborted, either the old plug-in is installed or the new one. */
+/** Installs a package. Whenever it is aborted, either the old plug-in is installed or the new one. */
 export const installPackage = (zip: Blob, name: string, signal?: AbortSignal): Promise<PluginChangeReply> =>
   sendPackage<PluginChangeReply>(ROUTES.installPlugin, zip, name, signal);
 
-/** What is gone already counts as deleted: another device may have been faster. */
+/** Deletes a plug-in. What is gone already counts as deleted: another device may have been faster. */
 export async function deletePackage(id: string): Promise<PluginChangeReply> {
-  const reply = await ask(addressOf(id), { method: 'DELETE' }).catch(unanswered);
+  const reply = await askServer(addressOf(id), { method: 'DELETE' }).catch(unanswered);
   return reply.code === 'NO_PLUGIN' ? { ok: true } : reply;
 }
 
@@ -32,7 +32,9 @@ export const openFolder = (id?: string, sub?: string) => askFolder({ ...(id && {
 export const listFolder = () => askFolder({ dir: '1' });
 
 const askFolder = (query: Record<string, string>): Promise<PluginFolderReply> =>
-  ask<PluginFolderReply>(`${ROUTES.pluginFolder}?${new URLSearchParams(query)}`, { method: 'POST' }).catch(unanswered);
+  askServer<PluginFolderReply>(`${ROUTES.pluginFolder}?${new URLSearchParams(query)}`, { method: 'POST' }).catch(
+    unanswered,
+  );
 
-/** Rejects when nobody answers. */
-export const fetchReadme = (id: string) => ask<PluginReadmeReply>(`${addressOf(id)}/readme`);
+/** Fetches a plug-in's README. Rejects when nobody answers. */
+export const fetchReadme = (id: string) => askServer<PluginReadmeReply>(`${addressOf(id)}/readme`);

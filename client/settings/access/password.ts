@@ -1,11 +1,11 @@
 /** The access password of the local server: whether there is one, and how to set it. The texts are markdown. */
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import type { AuthStatus } from '../../../common/protocol/server.ts';
-import { fetchOwn } from '../../platform/admission.ts';
+import { fetchFromServer } from '../../platform/server/ask.ts';
 
 export async function describeAccess(): Promise<string> {
   try {
-    const reply = await fetchOwn(ROUTES.authStatus);
+    const reply = await fetchFromServer(ROUTES.authStatus);
     if (!reply.ok) return `无法获取鉴权状态（HTTP ${reply.status}）`;
     const status = (await reply.json()) as AuthStatus;
     return status.ok ? describe(status) + whereToOpen(status) : '无法获取鉴权状态';
@@ -43,11 +43,7 @@ export async function setAccessPassword(typed: string, repeated: string): Promis
   if (next.length < 8) return refused('新密码至少 8 位，且要同时含数字和一个其他字符（字母或符号）。');
   if (next !== repeated.trim()) return refused('两次输入的密码不一致，请重新输入。');
   try {
-    const reply = await fetchOwn(ROUTES.changePassword, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify({ next }),
-    });
+    const reply = await fetchFromServer(ROUTES.changePassword, { json: { next } });
     const answer = (await reply.json()) as { ok: boolean; message?: string; addresses?: string[] };
     return answer.ok ? { ok: true, text: CHANGED + whereToOpen(answer) } : refused(answer.message || '修改失败');
   } catch (error) {

@@ -1,8 +1,9 @@
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import type { ServerInfo } from '../../../common/protocol/server.ts';
-import { fetchOwn } from '../../platform/admission.ts';
+import { askServer } from '../../platform/server/ask.ts';
 import { showCustomAlert, showCustomConfirm } from '../../ui/dialogs.ts';
 
+/** The user has pressed the microphone and sees nothing yet. */
 const SERVER_WAIT_MS = 5000;
 
 let offer: Promise<void> | null = null;
@@ -23,15 +24,12 @@ async function offerOnce(): Promise<void> {
   else if (await showCustomConfirm(message, title, { plain: true, confirmText: '切换' })) location.assign(target);
 }
 
-async function httpsPort(): Promise<number> {
-  try {
-    const reply = await fetchOwn(ROUTES.serverInfo, { signal: AbortSignal.timeout(SERVER_WAIT_MS) });
-    const info: Partial<ServerInfo> = await reply.json();
-    return Number(info.httpsPort) || 0;
-  } catch {
-    return 0;
-  }
-}
+/** 0 when there is none, or no answer. */
+const httpsPort = () =>
+  askServer<ServerInfo>(ROUTES.serverInfo, { signal: AbortSignal.timeout(SERVER_WAIT_MS) }).then(
+    ({ httpsPort: port }) => Number(port) || 0,
+    () => 0,
+  );
 
 const REASON = `语音输入必须用 HTTPS 打开。
 

@@ -79,9 +79,7 @@ async function applyImportedSecrets(mode: ImportMode) {
     const left = await takeImportedSecrets(phone, table, mode);
     const text = Object.keys(left).length > 0 ? JSON.stringify(left) : null;
     const saved = await askForData(ROUTES.store, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify({ data: { [SECRETS_KEY]: text } }),
+      json: { data: { [SECRETS_KEY]: text } },
     });
     if (!saved.ok) throw new Error(`HTTP ${saved.status}`);
   } catch (error) {

@@ -30,9 +30,7 @@ const showFailure = ({ message }: Error) =>
 
 async function receiveLanShare({ ip, port, password }: ShareSource) {
   const reply = await askForData(ROUTES.pullShare, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ sourceUrl: `${ip}:${port}`, password } satisfies PullShareRequest),
+    json: { sourceUrl: `${ip}:${port}`, password } satisfies PullShareRequest,
   });
   const backup = await backupIn(reply);
   if (backup.size === 0) throw new Error('对方返回空内容');

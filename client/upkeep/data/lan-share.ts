@@ -1,10 +1,10 @@
 /** Opens a share, from which another device in the network can fetch everything for a few minutes. */
 import type { LanShareInfo, OpenShareReply } from '../../../common/protocol/backup.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
-import { ask, unanswered } from '../../platform/ask-server.ts';
+import { askServer, unanswered } from '../../platform/server/ask.ts';
 import { withSettingsTestButton } from '../../settings/test-button.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
-import { dataApiUrl, exportSecretsHeader } from './requests.ts';
+import { exportSecretsHeader } from './requests.ts';
 
 export function startLanShare() {
   const button = document.getElementById('lanShareOpenBtn') as HTMLButtonElement;
@@ -12,11 +12,9 @@ export function startLanShare() {
 }
 
 async function openLanShare() {
-  const headers = { 'Content-Type': 'application/json', ...(await exportSecretsHeader()) };
-  const request = { method: 'POST', headers, body: '{}' };
-  const { ok, message, share }: OpenShareReply = await ask<OpenShareReply>(dataApiUrl(ROUTES.openShare), request).catch(
-    unanswered,
-  );
+  const request = { json: {}, headers: await exportSecretsHeader() };
+  const reply: OpenShareReply = await askServer<OpenShareReply>(ROUTES.openShare, request).catch(unanswered);
+  const { ok, message, share } = reply;
   // Nobody waits for the user to close these.
   if (ok && share) void showCustomAlert(lanShareAddressText(share), '局域网共享已开启');
   else void showCustomAlert(`开启失败：${message}`, '局域网共享', { plain: true });

@@ -1,28 +1,19 @@
 /** Requests to the server for the user's data as a whole. */
 import { type ImportMode, type ImportReply, SECRETS_HEADER } from '../../../common/protocol/backup.ts';
-import { ROUTES } from '../../../common/protocol/routes.ts';
+import { type Refusal, ROUTES } from '../../../common/protocol/routes.ts';
 import { STORE_CLIENT_HEADER } from '../../../common/protocol/store.ts';
-import { isRecord, parseJson } from '../../base/json.ts';
-import { fetchOwn } from '../../platform/admission.ts';
-import { unanswered } from '../../platform/ask-server.ts';
 import { getNativeSecretsPlugin } from '../../platform/edition.ts';
+import { fetchFromServer, recordIn, type ServerRequest, unanswered } from '../../platform/server/ask.ts';
 import { Store } from '../../platform/store/index.ts';
 import { API_SECRET_NAMES } from '../../state/settings/index.ts';
 
-declare global {
-  /** Where the phone's own server listens, once it is up: the phone's page doesn't come from there. */
-  var __nodeBase: string | undefined;
-}
-
-export const dataApiUrl = (path: string) => (globalThis.__nodeBase ?? '') + path;
-
-/** Rejects with a message for the user. The browser's own words would be English. */
-export const askForData = (path: string, request?: RequestInit): Promise<Response> =>
-  fetchOwn(dataApiUrl(path), request).catch((cause: Error) => {
+/** Asks without a time limit: nobody knows how long a large backup takes. Rejects with a message for the user. */
+export const askForData = (route: string, request?: ServerRequest): Promise<Response> =>
+  fetchFromServer(route, { signal: null, ...request }).catch((cause: Error) => {
     throw new Error(unanswered().message, { cause });
   });
 
-/** Rejects with a message for the user. */
+/** Reads the backup in a reply. Rejects with a message for the user. */
 export async function backupIn(reply: Response): Promise<Blob> {
   if (!reply.ok) throw new Error(await failureOf(reply));
   return reply.blob().catch((cause: Error) => {
@@ -32,8 +23,8 @@ export async function backupIn(reply: Response): Promise<Blob> {
 
 /** What the server says, or else the status: it explains in JSON what went wrong. */
 async function failureOf(reply: Response): Promise<string> {
-  const answer: unknown = parseJson(await reply.text().catch(() => ''));
-  return (isRecord(answer) && answer.message) || `HTTP ${reply.status}`;
+  const answer = await recordIn<Refusal>(reply).catch(() => null);
+  return answer?.message || `HTTP ${reply.status}`;
 }
 
 /** A phone's keys lie in its key store alone, and reach the backup with the request for it. Empty elsewhere. */
@@ -81,9 +72,9 @@ export async function sendBackup(
     },
     body: isBackup ? sent : null,
   });
-  const answer: unknown = parseJson(await reply.text());
-  if (!isRecord(answer)) throw new Error(`服务端返回了非 JSON 内容（HTTP ${reply.status}）`);
-  const { ok, message, brings, approvalToken } = answer as ImportReply;
+  const answer = await recordIn<ImportReply>(reply);
+  if (!answer) throw new Error(`服务端返回了非 JSON 内容（HTTP ${reply.status}）`);
+  const { ok, message, brings, approvalToken } = answer;
   if (brings && approvalToken) return { brings, approvalToken };
   if (ok !== true) throw new Error(message || '导入失败');
   return null;

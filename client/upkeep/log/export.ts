@@ -1,7 +1,7 @@
 /** Writes what the log tab shows into a text file, from all that the server remembers. */
 import { LEVELS, localTime, logLine, LOG_CAPACITY } from '../../../common/log-lines.ts';
 import type { LogEntry } from '../../../common/protocol/log.ts';
-import { unanswered } from '../../platform/ask-server.ts';
+import { unanswered } from '../../platform/server/ask.ts';
 import { askLog, chosenFilter, minimumLevel, passes, type LogFilter } from './filter.ts';
 import { saveText } from './save-text.ts';
 

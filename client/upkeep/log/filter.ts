@@ -2,7 +2,7 @@
 import { LEVELS } from '../../../common/log-lines.ts';
 import type { LogEntry, LogLevel, LogTailReply } from '../../../common/protocol/log.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
-import { ask } from '../../platform/ask-server.ts';
+import { askServer } from '../../platform/server/ask.ts';
 import { byId } from '../../ui/elements.ts';
 
 export interface LogFilter {
@@ -45,5 +45,5 @@ export function askLog(filter: LogFilter, range: { since?: number; sinceSeq?: nu
   const query = { level: minimumLevel(filter), tags: filter.tag, search: filter.search, ...range };
   const given = Object.entries(query).filter(([, value]) => value !== undefined && value !== '');
   const texts = given.map(([name, value]) => [name, String(value)]);
-  return ask<LogTailReply | { ok: false }>(`${ROUTES.logTail}?${new URLSearchParams(texts)}`);
+  return askServer<LogTailReply | { ok: false }>(`${ROUTES.logTail}?${new URLSearchParams(texts)}`);
 }

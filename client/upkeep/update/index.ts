@@ -4,8 +4,8 @@ import { type AppUpdateReply, NO_RELEASE_PAGE, type ServerInfo } from '../../../
 import { lookupTable } from '../../base/json.ts';
 import { OstrelReadme } from '../../base/markdown/index.ts';
 import { localDay } from '../../base/text.ts';
-import { ask, unanswered } from '../../platform/ask-server.ts';
 import { hasServer, IS_NATIVE_APP } from '../../platform/edition.ts';
+import { askServer, unanswered } from '../../platform/server/ask.ts';
 import { withSettingsTestButton } from '../../settings/test-button.ts';
 import { byId } from '../../ui/elements.ts';
 import { hintLine } from '../../ui/outcome.ts';
@@ -32,7 +32,7 @@ export function startUpdate() {
   learn({ version: byId('appVersionFooter').dataset.version });
   byId('appUpdateCheckBtn').addEventListener('click', () => void OstrelUpdate.refresh());
   // The page may come from a server that has been updated since.
-  if (hasServer()) void ask<ServerInfo>(ROUTES.serverInfo).then(learn, () => {});
+  if (hasServer()) void askServer<ServerInfo>(ROUTES.serverInfo).then(learn, () => {});
 }
 
 /** Whatever is missing stays as it was. */
@@ -60,7 +60,7 @@ async function runCheck() {
 /** Without a server, nobody knows where releases are published. */
 const fetchLatest = async (): Promise<AppUpdateReply> =>
   hasServer()
-    ? ask<AppUpdateReply>(ROUTES.appUpdate).catch(unanswered)
+    ? askServer<AppUpdateReply>(ROUTES.appUpdate).catch(unanswered)
     : { ok: false, code: 'NO_RELEASE_PAGE', message: NO_RELEASE_PAGE };
 
 function outcomeOf({ hasUpdate, comparable }: ReleaseSummary): string {

@@ -1,8 +1,8 @@
 /** The settings' line about the persona's browser. */
 import type { BrowserStatus } from '../../../../common/protocol/agent.ts';
 import { ROUTES } from '../../../../common/protocol/routes.ts';
-import { fetchOwn } from '../../../platform/admission.ts';
 import { HAS_COMPUTER } from '../../../platform/edition.ts';
+import { fetchFromServer } from '../../../platform/server/ask.ts';
 import { saveNow } from '../../../platform/store/index.ts';
 import { keepUpToDate } from '../../../settings/frame/sections.ts';
 import { currentAgentAccess } from '../../../state/agent-access.ts';
@@ -40,7 +40,7 @@ async function showStatus() {
 }
 
 const askStatus = () =>
-  fetchOwn(`${ROUTES.browserStatus}?access=${currentAgentAccess()}`)
+  fetchFromServer(`${ROUTES.browserStatus}?access=${currentAgentAccess()}`)
     .then(async (reply) => describe((await reply.json()) as BrowserStatus))
     .catch((error: Error) => `检测失败：${error.message}`);
 

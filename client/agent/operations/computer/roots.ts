@@ -2,9 +2,10 @@
 import type { AgentRoot, AgentRootsReply } from '../../../../common/protocol/agent.ts';
 import { ROUTES } from '../../../../common/protocol/routes.ts';
 import { HAS_COMPUTER } from '../../../platform/edition.ts';
-import { fetchWithTimeout } from '../../../platform/egress/index.ts';
+import { askServer } from '../../../platform/server/ask.ts';
 import { agentAccessDisabled, currentAgentAccess } from '../../../state/agent-access.ts';
 
+/** The prompt waits for it. */
 const TIMEOUT_MS = 6000;
 
 let roots: AgentRoot[] | null = null;
@@ -12,7 +13,7 @@ let probe: Promise<AgentRoot[] | null> | null = null;
 
 /** Asks the server until it has answered once; null when it doesn't. */
 export function detectAgentRoots(): Promise<AgentRoot[] | null> {
-  probe ??= askServer().then((found) => {
+  probe ??= askForRoots().then((found) => {
     roots = found;
     if (!found) probe = null;
     return found;
@@ -20,15 +21,12 @@ export function detectAgentRoots(): Promise<AgentRoot[] | null> {
   return probe;
 }
 
-async function askServer(): Promise<AgentRoot[] | null> {
+async function askForRoots(): Promise<AgentRoot[] | null> {
   if (!HAS_COMPUTER || agentAccessDisabled()) return null;
-  try {
-    const response = await fetchWithTimeout(`${ROUTES.agentRoots}?access=${currentAgentAccess()}`, {}, TIMEOUT_MS);
-    const reply = (await response.json()) as AgentRootsReply;
-    return reply.ok && Array.isArray(reply.roots) ? reply.roots : null;
-  } catch {
-    return null;
-  }
+  const signal = AbortSignal.timeout(TIMEOUT_MS);
+  const route = `${ROUTES.agentRoots}?access=${currentAgentAccess()}`;
+  const reply = await askServer<AgentRootsReply>(route, { signal }).catch(() => null);
+  return reply?.ok && Array.isArray(reply.roots) ? reply.roots : null;
 }
 
 /** Whether commands run in PowerShell, as on Windows, and not in `sh`. The folders' paths tell; false while nothing is known. */

@@ -9,15 +9,13 @@ import type {
   McpToolsReply,
 } from '../../../../common/protocol/mcp.ts';
 import { ROUTES } from '../../../../common/protocol/routes.ts';
-import { isRecord, parseJson } from '../../../base/json.ts';
-import { fetchOwn } from '../../../platform/admission.ts';
-import { ask } from '../../../platform/ask-server.ts';
+import { askServer, fetchFromServer, recordIn } from '../../../platform/server/ask.ts';
 import { currentAgentAccess } from '../../../state/agent-access.ts';
 
 /** Asks for all tools; never rejects. `known`: the state that the page has already heard of; an answer comes once there is another. */
 export async function fetchTools(known = '', signal: AbortSignal | null = null) {
   const query = new URLSearchParams({ access: currentAgentAccess(), known });
-  const reply = await ask<McpToolsReply>(`${ROUTES.mcpTools}?${query}`, { signal }).catch(
+  const reply = await askServer<McpToolsReply>(`${ROUTES.mcpTools}?${query}`, { signal }).catch(
     ({ message }: Error): McpToolsReply => ({ ok: false, message }),
   );
   return { message: '', servers: [], ...reply };
@@ -25,35 +23,26 @@ export async function fetchTools(known = '', signal: AbortSignal | null = null) 
 
 /** How the servers are doing; null when our server can't tell. */
 export async function askForStates(): Promise<McpServerState[] | null> {
-  const reply = await ask<McpStatusReply>(ROUTES.mcpStatus).catch(() => null);
+  const reply = await askServer<McpStatusReply>(ROUTES.mcpStatus).catch(() => null);
   return reply?.ok ? reply.servers : null;
 }
 
 /** `message` is what the model reads, whatever came of the call. */
 export async function callTool(request: Omit<McpCallRequest, 'access'>, signal: AbortSignal): Promise<McpCallReply> {
   try {
-    const response = await post(ROUTES.mcpCall, { access: currentAgentAccess(), ...request }, signal);
-    const reply = parseJson(await response.text());
+    const json: McpCallRequest = { access: currentAgentAccess(), ...request };
+    const response = await fetchFromServer(ROUTES.mcpCall, { json, signal });
+    const reply = await recordIn<McpCallReply>(response);
     if (!response.ok) return { ok: false, message: reply?.message || `HTTP ${response.status}` };
-    return { ...reply, ok: isRecord(reply) && reply.ok !== false, message: reply?.text || '（没有内容）' };
+    return { ...reply, ok: reply !== null && reply.ok !== false, message: reply?.text || '（没有内容）' };
   } catch (error) {
     return { ok: false, message: `调用 MCP 工具失败：${(error as Error).message}` };
   }
 }
 
 /** Tries a connection. Rejects when our server doesn't answer. */
-export async function testServer(server: McpServerConfig, signal: AbortSignal): Promise<McpTestReply> {
-  const response = await post(ROUTES.mcpTest, { server, access: currentAgentAccess() }, signal);
-  return parseJson(await response.text()) ?? { ok: false };
-}
+export const testServer = (server: McpServerConfig, signal: AbortSignal) =>
+  askServer<McpTestReply>(ROUTES.mcpTest, { json: { server, access: currentAgentAccess() }, signal });
 
 /** Ends all MCP servers. They start anew with the next list of tools. */
-export const stopServers = () => post(ROUTES.mcpStop, {}).catch(() => {});
-
-const post = (route: string, body: object, signal?: AbortSignal) =>
-  fetchOwn(route, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify(body),
-    signal,
-  });
+export const stopServers = () => askServer(ROUTES.mcpStop, { json: {} }).catch(() => {});

@@ -2,7 +2,7 @@
 import type { SkillRecord } from '../../../../common/protocol/plugins.ts';
 import { ROUTES } from '../../../../common/protocol/routes.ts';
 import { renderInline } from '../../../base/markdown/inline.ts';
-import { ask, sendPackage, unanswered } from '../../../platform/ask-server.ts';
+import { askServer, sendPackage, unanswered } from '../../../platform/server/ask.ts';
 import { nameOfMod } from '../../../plugins/host/registry.ts';
 import { installedChanged } from '../../../plugins/store/installed.ts';
 import { keepUpToDate, settingsSections } from '../../../settings/frame/sections.ts';
@@ -98,7 +98,7 @@ async function remove(skill: SkillRecord, button: HTMLElement) {
   if (!(await showCustomConfirm(question, '卸载技能', { plain: true }))) return;
   await whileBusy(button, async () => {
     showHint(`正在卸载 ${name}…`);
-    const { ok, message, code } = await ask(addressOfSkill(skill.id), { method: 'DELETE' }).catch(unanswered);
+    const { ok, message, code } = await askServer(addressOfSkill(skill.id), { method: 'DELETE' }).catch(unanswered);
     // What is gone already counts as removed: another device may have been faster.
     if (!ok && code !== 'NO_SKILL') return showHint(`卸载失败：${message}`, 'danger');
     showHint(`已卸载 ${name}`, 'ok');

@@ -3,7 +3,7 @@ import { OstrelDiag } from '../../../../common/diagnostics.ts';
 import type { ModManifest } from '../../../../common/plugins/manifest.ts';
 import { isRecord } from '../../../base/json.ts';
 import { shareNext } from '../../../base/share-next.ts';
-import { fetchOwn } from '../../../platform/admission.ts';
+import { fetchFromServer } from '../../../platform/server/ask.ts';
 import { whenLoaded } from '../../../platform/store/index.ts';
 import { autoDisableBroken, messageOf, showFailure } from '../faults.ts';
 import { findModRoot, listAddress } from '../paths.ts';
@@ -73,7 +73,10 @@ async function pass(): Promise<ModEntry[]> {
 /** Empty when the server doesn't answer: having no plug-ins is nothing unusual. */
 async function discover(): Promise<ModManifest[]> {
   try {
-    const reply = await fetchOwn(listAddress(), { cache: 'no-store', signal: AbortSignal.timeout(LIST_TIMEOUT_MS) });
+    const reply = await fetchFromServer(listAddress(), {
+      cache: 'no-store',
+      signal: AbortSignal.timeout(LIST_TIMEOUT_MS),
+    });
     const list: unknown = reply.ok ? await reply.json() : null;
     const plugins = isRecord(list) ? list.plugins : list;
     return Array.isArray(plugins)

@@ -1,0 +1,28 @@
+/** Whether the page's own server lets this page in. */
+import { ROUTES } from '../../../common/protocol/routes.ts';
+import { parseJson } from '../../base/json.ts';
+import { port } from '../../base/port.ts';
+import { sendToServer } from './send.ts';
+
+/** The server has refused a request, and may refuse this page altogether. */
+export const turnedAway = port<[]>('[Server] 没能查明服务为什么拒绝:');
+
+export type Admission = 'admitted' | 'unreachable' | 'login' | { refusal: string };
+
+/** The user waits to hear what is wrong. */
+const ANSWER_MS = 10_000;
+
+export async function askForAdmission(): Promise<Admission> {
+  try {
+    // Whoever is let in may ask this.
+    const reply = await sendToServer(ROUTES.authStatus, {
+      cache: 'no-store',
+      signal: AbortSignal.timeout(ANSWER_MS),
+    });
+    if (reply.ok) return 'admitted';
+    if (reply.status === 401) return 'login';
+    return { refusal: parseJson(await reply.text())?.message || `HTTP ${reply.status}` };
+  } catch {
+    return 'unreachable';
+  }
+}

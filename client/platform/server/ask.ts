@@ -1,0 +1,70 @@
+/** Asks the page's own server: `askServer` for a record, `fetchFromServer` for anything else. */
+import { isRecord, parseJson } from '../../base/json.ts';
+import { turnedAway } from './admission.ts';
+import { blameServer, sendToServer } from './send.ts';
+
+/** A request's options. Without a `signal`, the whole answer has to be there within 30 seconds; null lets it take any time. */
+export interface ServerRequest extends RequestInit {
+  headers?: Record<string, string>;
+  /** What to post as JSON. */
+  json?: object | undefined;
+}
+
+/** A connection that was lost may never say so. */
+const ANSWER_MS = 30_000;
+
+/** Fetches whatever lies at a route, also a refusal. Rejects with a message for the user when nobody answers. */
+export async function fetchFromServer(route: string, { json, ...request }: ServerRequest = {}): Promise<Response> {
+  const post = json && {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', ...request.headers },
+    body: JSON.stringify(json),
+  };
+  const response = await sendToServer(route, {
+    signal: AbortSignal.timeout(ANSWER_MS),
+    ...request,
+    ...post,
+  }).catch(blameServer);
+  if (response.status === 401 || response.status === 403) turnedAway.call();
+  return response;
+}
+
+/** Reads the record that the server has answered; null when it is something else, such as a proxy's page. */
+export async function recordIn<Answer>(response: Response): Promise<Answer | null> {
+  const answer: unknown = parseJson(await response.text().catch(blameServer));
+  return isRecord(answer) ? (answer as Answer) : null;
+}
+
+interface Reply {
+  ok: boolean;
+  /** For the user. A refusal always has one. */
+  message?: string;
+  code?: string;
+}
+
+/** Asks for a record. All that isn't a success has `ok: false` and a reason. Rejects with a message when nobody answers. */
+export async function askServer<Answer extends Reply>(route: string, request?: ServerRequest): Promise<Answer> {
+  const response = await fetchFromServer(route, { cache: 'no-store', ...request });
+  const answer = await recordIn<Answer>(response);
+  if (response.ok && answer?.ok === true) return answer;
+  const failure = response.ok && !answer ? '本机服务没有返回有效内容' : `HTTP ${response.status}`;
+  return { ...answer, ok: false, message: answer?.message || failure } as Answer;
+}
+
+/** Stands for a missing answer, where the caller treats it as a refusal. */
+export const unanswered = (): Reply => ({ ok: false, message: '没有回应（服务没在运行？）' });
+
+/** Has a package installed. */
+export const sendPackage = <Answer extends Reply>(
+  route: string,
+  zip: Blob,
+  name: string,
+  // Only the user knows how long is too long for a large package.
+  signal: AbortSignal | null = null,
+): Promise<Answer | Reply> =>
+  askServer<Answer>(`${route}?name=${encodeURIComponent(name)}`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/zip' },
+    body: zip,
+    signal,
+  }).catch(unanswered);

@@ -1,0 +1,33 @@
+/**
+ * The way out to the page's own server: an edition whose server has another address, or that answers some routes in the page,
+ * differs here. Only the store's blocking read and its live stream, which `fetch` can't do, have ways of their own.
+ */
+import { ClientApiError } from '../../base/errors/client-api-error.ts';
+
+declare global {
+  /** Where the phone's own server listens, once it is up: the phone's page doesn't come from there. */
+  var __nodeBase: string | undefined;
+}
+
+const addressOf = (route: string) => (globalThis.__nodeBase ?? '') + route;
+
+/** `fetch` for a route of the server. Most callers want `askServer` or `fetchFromServer`. */
+export const sendToServer = (route: string, request?: RequestInit): Promise<Response> =>
+  fetch(addressOf(route), request);
+
+/** Posts from a page that may be closing, which never learns the answer. False when the browser takes no more. */
+export function beaconToServer(route: string, body: Blob): boolean {
+  try {
+    return navigator.sendBeacon(addressOf(route), body);
+  } catch {
+    return false;
+  }
+}
+
+/** Explains a request to the server that got no answer. The browser's own words are English, and the same for any other host. */
+export function blameServer(error: unknown): never {
+  const isTimeout = (error as Error).name === 'TimeoutError';
+  if (!isTimeout && !(error instanceof TypeError)) throw error;
+  const code = isTimeout ? 'REQUEST_TIMEOUT' : 'LOCAL_SERVER_UNREACHABLE';
+  throw new ClientApiError(code, '本机服务没有回应，可能已经停止', { retryable: true });
+}
