@@ -20,7 +20,7 @@ afterEach(async () => {
 });
 
 test('the certificate is what browsers ask of a server’s own, and only its owner can read the key', async () => {
-  const pem = openCertificate(dataDir, ['127.0.0.1', '::1', '192.168.1.5', 'fd00::2:0:7']);
+  const pem = await openCertificate(dataDir, ['127.0.0.1', '::1', '192.168.1.5', 'fd00::2:0:7']);
   const certificate = new X509Certificate(pem);
   expect(certificate.verify(certificate.publicKey)).toBe(true);
   expect([certificate.ca, certificate.keyUsage, certificate.publicKey.asymmetricKeyDetails?.namedCurve]).toEqual([
@@ -36,13 +36,13 @@ test('the certificate is what browsers ask of a server’s own, and only its own
   expect([await readdir(dataDir), (await stat(file)).mode & 0o777]).toEqual([['https.pem'], 0o600]);
 });
 
-test('it stays the same, also with other addresses, until it is about to end', () => {
+test('it stays the same, also with other addresses, until it is about to end', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
-  const first = openCertificate(dataDir, ['192.168.1.5']);
+  const first = await openCertificate(dataDir, ['192.168.1.5']);
   vi.setSystemTime(Date.now() + 700 * DAY_MS);
-  expect(openCertificate(dataDir, ['192.168.1.6'])).toBe(first);
+  expect(await openCertificate(dataDir, ['192.168.1.6'])).toBe(first);
   vi.setSystemTime(Date.now() + 70 * DAY_MS);
-  const second = openCertificate(dataDir, ['192.168.1.6']);
+  const second = await openCertificate(dataDir, ['192.168.1.6']);
   expect(new X509Certificate(second).validToDate.getTime()).toBeGreaterThan(Date.now() + 700 * DAY_MS);
   expect(new X509Certificate(second).serialNumber).not.toBe(new X509Certificate(first).serialNumber);
 });
@@ -57,9 +57,9 @@ test.for<[string, (pem: string, other: string) => string]>([
 ])('a file that is %s leads to a new pair', async ([, damage]) => {
   const other = join(dataDir, 'other');
   await mkdir(other);
-  const good = openCertificate(dataDir, []);
-  await writeFile(file, damage(good, openCertificate(other, [])));
-  const made = openCertificate(dataDir, []);
+  const good = await openCertificate(dataDir, []);
+  await writeFile(file, damage(good, await openCertificate(other, [])));
+  const made = await openCertificate(dataDir, []);
   createSecureContext({ key: made, cert: made });
   expect(made).not.toBe(good);
   expect(await readFile(file, 'utf8')).toBe(made);

@@ -16,9 +16,9 @@ type Fetch = Hono<{ Bindings: HttpBindings }>['fetch'];
 export const plainEndpoint = (fetch: Fetch, serverOptions: object) =>
   endpoint(createAdaptorServer({ fetch, serverOptions }) as Server);
 
-/** The same over HTTPS, with the server's own certificate. Throws with a message for the user when there can't be one. */
-export function secureEndpoint(fetch: Fetch, dataDir: string, serverOptions = {}) {
-  const pem = openCertificate(dataDir, ownAddresses());
+/** The same over HTTPS, with the server's own certificate. Rejects with a message for the user when there can't be one. */
+export async function secureEndpoint(fetch: Fetch, dataDir: string, serverOptions = {}) {
+  const pem = await openCertificate(dataDir, ownAddresses());
   const options = { fetch, createServer: createSecureServer, serverOptions: { ...serverOptions, key: pem, cert: pem } };
   return endpoint(createAdaptorServer(options) as SecureServer);
 }

@@ -36,7 +36,7 @@ export function openListener({ fetch }: Hono, config: Config, hasPassword: () =>
   async function listen(port: number, httpsPort: number) {
     await listenOn(plain, port, host(), 'OSTREL_PORT');
     try {
-      const opened = secureEndpoint(fetch, config.dataDir, serverOptions);
+      const opened = await secureEndpoint(fetch, config.dataDir, serverOptions);
       leadToHttps(opened);
       await listenOn(opened, httpsPort, host(), 'OSTREL_HTTPS_PORT');
       secure = opened;

@@ -167,7 +167,7 @@ const strangers: Record<string, (asked: () => void) => Promise<Server>> = {
 };
 
 async function secureServer(answer: RequestListener) {
-  const pem = openCertificate(folder, []);
+  const pem = await openCertificate(folder, []);
   return createSecureServer({ key: pem, cert: pem }, answer);
 }
 

@@ -68,7 +68,7 @@ export async function openShare({
   app.notFound((c) => c.body(null, 404));
   app.onError(onError);
 
-  const endpoint = secureEndpoint(app.fetch, dataDir);
+  const endpoint = await secureEndpoint(app.fetch, dataDir);
   endpoint.server.setTimeout(STALLED_MS);
   await endpoint.listen(0, NETWORK);
   const ended = new Promise<void>((resolve) => endpoint.server.once('close', resolve));
