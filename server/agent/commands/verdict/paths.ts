@@ -8,12 +8,16 @@ const MOST_PLACES = 5000;
 
 export const PATTERN = /[*?[]/;
 
+export type Paths = ReturnType<typeof openPaths>;
+
 /** Which paths the words of a command may mean, and where these lead. */
 export function openPaths(ground: Pick<Folders, 'platform' | 'home' | 'workspace'>) {
   const isWindows = ground.platform === 'win32';
   const { resolve, dirname, basename, join, sep, isAbsolute, parse } = isWindows ? win32 : posix;
   /** Where a command may be after `cd`: nobody knows which of them have worked. */
   const folders = [ground.workspace];
+  /** What words lead to, until the next `cd`. */
+  const meanings = new Map<string, string[]>();
   let seen = 0;
 
   /** The path itself, and where it leads through links. */
@@ -114,9 +118,6 @@ export function openPaths(ground: Pick<Folders, 'platform' | 'home' | 'workspace
     meanings.set(word, found);
     return found;
   }
-  /** Until the next `cd`. */
-  const meanings = new Map<string, string[]>();
-
   /** What follows may work there. */
   function enter(word: string) {
     const paths = pathsOf(word).flatMap(spellings);

@@ -1,7 +1,7 @@
 import { existsSync, lstatSync, type Stats, statSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
 import { type Folders, freePlace, isInside } from '../../free-places.ts';
-import { openPaths, PATTERN } from './paths.ts';
+import { openPaths, type Paths, PATTERN } from './paths.ts';
 import { HERE } from './shell.ts';
 
 /** Linux opens no longer path. Without an end, looking at a word could take minutes. */
@@ -22,40 +22,14 @@ const isShared = (found: Stats | undefined) => Boolean(found?.isFile() && found.
 /** What may come of it when a command uses the files that its words mean. */
 export function openPlaces(ground: Folders) {
   const isWindows = ground.platform === 'win32';
-  const { resolve, dirname, basename, join, sep } = isWindows ? win32 : posix;
-  const { folders, enter, pathsOf, realPathsOf, matchesOf, entriesOf, fits, spellings, realPath, keysOf } =
-    openPaths(ground);
+  const { dirname, basename, join, sep } = isWindows ? win32 : posix;
+  const paths = openPaths(ground);
+  const { folders, pathsOf, realPathsOf, matchesOf, entriesOf, fits, realPath } = paths;
+  const { isInData, ...data } = openData(ground, paths);
+  const programs = new Map<string, string[]>();
   /** The names of what the command has written so far, and of folders among that. */
   const written = new Set<string>();
   const made = new Set<string>();
-  /** Where it has looked for files to open. */
-  const searched: string[] = [];
-
-  const upwards = (path: string): string[] => (dirname(path) === path ? [path] : [path, ...upwards(dirname(path))]);
-  const data = new Set(spellings(ground.dataDir).flatMap(keysOf));
-  const aboveData = new Set(spellings(ground.dataDir).flatMap(upwards).flatMap(keysOf));
-  const known = new Map<string, boolean>();
-  /** By a hard link, one of its files has a second name, which may lie anywhere. */
-  const isLinked = entriesOf(ground.dataDir).some(({ name }) =>
-    isShared(statSync(join(ground.dataDir, name), { throwIfNoEntry: false })),
-  );
-
-  function isInData(path: string): boolean {
-    if (!known.has(path)) {
-      const parent = dirname(path);
-      known.set(path, keysOf(path).some((key) => data.has(key)) || (parent !== path && isInData(parent)));
-    }
-    return known.get(path)!;
-  }
-
-  /** The parts of a word that may be paths: `--file=x`, `-fx`, `-Path:x`, `a,b`. */
-  const partsOf = (word: string) => [
-    ...new Set([
-      ...word.split(/[=,]/),
-      word,
-      ...(/^[-/]/.test(word) ? [word.slice(2), word.replace(/^[-/]\w+:/, '')] : []),
-    ]),
-  ];
 
   /** Whether writing there changes at most an ordinary file in the workspace, or adds one to the user's documents. */
   function isFreePath(path: string, kind: 'file' | 'folder'): boolean {
@@ -82,26 +56,15 @@ export function openPlaces(ground: Folders) {
     return !found || (found.isFile() && isFreePath(path, 'file'));
   }
 
-  /** Not by `basename`, which passes over a slash at the end. */
-  const nameOf = (word: string) => word.split(/[\\/]/).at(-1)!;
-
   function isNoNewFolder(word: string): boolean {
     const last = nameOf(word);
     return !/^\.*$/.test(last) && ![...made].some((name) => fits(last, name));
   }
 
-  /** Where the system finds a program, and where that leads. */
-  function programFiles(name: string): string[] {
-    const found = ground.programs
-      .flatMap((folder) => ENDINGS.map((ending) => resolve(ground.workspace, folder, name + ending)))
-      .find((file) => existsSync(file));
-    return found === undefined ? [] : spellings(found);
-  }
-  const programs = new Map<string, string[]>();
-
   return {
+    /** Where the system finds a program, and where that leads. */
     programFiles(name: string): string[] {
-      if (!programs.has(name)) programs.set(name, programFiles(name));
+      if (!programs.has(name)) programs.set(name, findProgram(name, ground, paths));
       return programs.get(name)!;
     },
     /** Whether she, or a download, may have put it there or changed it. */
@@ -125,21 +88,12 @@ export function openPlaces(ground: Folders) {
       // Other computers, drives with a folder of their own, streams (`a.txt:hidden`), and what is no file (`env:PATH`).
       return /^[\\/]{2}/.test(word) || word.replace(/^[a-z]:(?=[\\/])/i, '').includes(':');
     },
-    reachesData: (word: string) => isLinked || partsOf(word).some((part) => realPathsOf(part).some(isInData)),
-    /** Whether the data directory lies below the folder that is named, or the current one. */
-    holdsData: (words: string[]) =>
-      isLinked ||
-      [...words, ...searched, '.'].some((word) =>
-        realPathsOf(word).some((path) => keysOf(path).some((key) => aboveData.has(key))),
-      ),
-    find(words: string[]) {
-      searched.push(...words);
-    },
+    ...data,
     /** False if nobody can tell which folder is meant. */
     enter(word: string): boolean {
       // The command may itself have made what a pattern finds.
       if (PATTERN.test(word)) return false;
-      enter(word);
+      paths.enter(word);
       return true;
     },
     isFree(word: string, kind: 'file' | 'folder' = 'file'): boolean {
@@ -175,3 +129,60 @@ export function openPlaces(ground: Folders) {
 }
 
 export type Places = ReturnType<typeof openPlaces>;
+
+/** The program's own data, which a command may reach by many names. */
+function openData({ platform, dataDir }: Folders, { realPathsOf, entriesOf, spellings, keysOf }: Paths) {
+  const { dirname, join } = platform === 'win32' ? win32 : posix;
+  const upwards = (path: string): string[] => (dirname(path) === path ? [path] : [path, ...upwards(dirname(path))]);
+  const keys = new Set(spellings(dataDir).flatMap(keysOf));
+  const keysAbove = new Set(spellings(dataDir).flatMap(upwards).flatMap(keysOf));
+  const known = new Map<string, boolean>();
+  /** By a hard link, one of its files has a second name, which may lie anywhere. */
+  const isLinked = entriesOf(dataDir).some(({ name }) =>
+    isShared(statSync(join(dataDir, name), { throwIfNoEntry: false })),
+  );
+  /** Where the command has looked for files to open. */
+  const searched: string[] = [];
+
+  function isInData(path: string): boolean {
+    if (!known.has(path)) {
+      const parent = dirname(path);
+      known.set(path, keysOf(path).some((key) => keys.has(key)) || (parent !== path && isInData(parent)));
+    }
+    return known.get(path)!;
+  }
+
+  return {
+    isInData,
+    reachesData: (word: string) => isLinked || partsOf(word).some((part) => realPathsOf(part).some(isInData)),
+    /** Whether the data directory lies below a folder that is named, that was searched, or the current one. */
+    holdsData: (words: string[]) =>
+      isLinked ||
+      [...words, ...searched, '.'].some((word) =>
+        realPathsOf(word).some((path) => keysOf(path).some((key) => keysAbove.has(key))),
+      ),
+    find(words: string[]) {
+      searched.push(...words);
+    },
+  };
+}
+
+function findProgram(name: string, { platform, programs, workspace }: Folders, { spellings }: Paths): string[] {
+  const { resolve } = platform === 'win32' ? win32 : posix;
+  const found = programs
+    .flatMap((folder) => ENDINGS.map((ending) => resolve(workspace, folder, name + ending)))
+    .find((file) => existsSync(file));
+  return found === undefined ? [] : spellings(found);
+}
+
+/** The parts of a word that may be paths: `--file=x`, `-fx`, `-Path:x`, `a,b`. */
+const partsOf = (word: string) => [
+  ...new Set([
+    ...word.split(/[=,]/),
+    word,
+    ...(/^[-/]/.test(word) ? [word.slice(2), word.replace(/^[-/]\w+:/, '')] : []),
+  ]),
+];
+
+/** Not by `basename`, which passes over a slash at the end. */
+const nameOf = (word: string) => word.split(/[\\/]/).at(-1)!;

@@ -1,9 +1,9 @@
 import { ALIASES, CMDLETS, WINDOWS_PROGRAMS } from './cmdlets.ts';
-import { addVariable, type Call, newCall, type Shell, Unclear, type Word } from './shell.ts';
+import { addVariable, type Call, newCall, Reader, type Shell, Unclear, type Word } from './shell.ts';
 
 /** Windows PowerShell: pipelines of commands, and code that only reads properties, compares and calculates. */
 export const POWERSHELL: Shell = {
-  read: readPowerShell,
+  read: (command) => new PowerShellReader(command).read(),
   nameOf,
   program(name) {
     const known = nameOf(name);
@@ -50,89 +50,90 @@ const EXPRESSION = new RegExp(
   'iy',
 );
 
-function readPowerShell(command: string): Call[] {
-  // PowerShell takes typographic quotes and dashes for plain ones.
-  const given = command.replaceAll('\r\n', '\n');
-  const source = given
-    .replace(/[\u2018-\u201b]/g, "'")
-    .replace(/[\u201c-\u201e]/g, '"')
-    .replace(/[\u2013-\u2015]/g, '-');
-  // It takes other blanks for plain ones, too, but nobody types them.
-  if (/[^\S \t\n]|\u0085/.test(source)) throw new Unclear();
-  const calls: Call[] = [];
-  let at = 0;
+class PowerShellReader extends Reader {
+  /** As it was written: `source` has plain quotes and dashes in place of typographic ones, as PowerShell takes them. */
+  readonly #given: string;
 
-  function match(pattern: RegExp): RegExpExecArray | null {
-    pattern.lastIndex = at;
-    const found = pattern.exec(source);
-    if (found) at = pattern.lastIndex;
-    return found;
+  constructor(command: string) {
+    const given = command.replaceAll('\r\n', '\n');
+    super(
+      given
+        .replace(/[\u2018-\u201b]/g, "'")
+        .replace(/[\u201c-\u201e]/g, '"')
+        .replace(/[\u2013-\u2015]/g, '-'),
+    );
+    this.#given = given;
   }
 
-  const isAtEnd = () => at >= source.length || /[\s;|)]/.test(source[at]!);
+  read(): Call[] {
+    // PowerShell takes other blanks for plain ones, too, but nobody types them.
+    if (/[^\S \t\n]|\u0085/.test(this.source)) throw new Unclear();
+    this.#readList();
+    return this.calls;
+  }
 
   /** Commands, up to the end or the closing bracket. */
-  function readList(closing?: ')') {
+  #readList(closing?: ')') {
     let call = newCall();
     /** A value at the beginning is printed, and nothing but a pipe may follow it. */
     let isValue = false;
     for (;;) {
-      match(/(?:[ \t]|`\n)+|#[^\n]*/y);
-      const char = source[at];
-      const separator = match(/\n|;|\|\|?|&&/y);
+      this.match(/(?:[ \t]|`\n)+|#[^\n]*/y);
+      const char = this.peek();
+      const separator = this.match(/\n|;|\|\|?|&&/y);
       // A pipe at the end of a line goes on in the next.
       if (separator?.[0] === '\n' && call.input && call.words.length === 0) continue;
       if (separator || char === closing) {
-        if (call.words.length + call.writes.length > 0) calls.push(call);
+        if (call.words.length + call.writes.length > 0) this.calls.push(call);
         call = separator?.[0] === '|' ? { ...newCall(), input: isValue ? newCall() : call } : newCall();
         isValue = false;
         if (separator) continue;
-        at++;
+        this.at++;
         return;
       }
       if (char === undefined || char === ')') throw new Unclear();
       if (/[ \t#]/.test(char)) continue;
-      const redirection = match(/[1-6*]?>>?(?:&1)?/y);
+      const redirection = this.match(/[1-6*]?>>?(?:&1)?/y);
       if (redirection) {
-        if (!redirection[0].endsWith('&1')) readTarget(call);
+        if (!redirection[0].endsWith('&1')) this.#readTarget(call);
       } else if (isValue) throw new Unclear();
-      else if (call.words.length > 0) call.words.push(readArgument());
-      else if (/[\w.%?]/.test(char) && !/\d/.test(char)) call.words.push(readWord());
+      else if (call.words.length > 0) call.words.push(this.#readArgument());
+      else if (/[\w.%?]/.test(char) && !/\d/.test(char)) call.words.push(this.#readWord());
       else {
-        readValue(char);
+        this.#readValue(char);
         isValue = true;
       }
     }
   }
 
-  function readTarget(call: Call) {
-    match(/[ \t]*/y);
+  #readTarget(call: Call) {
+    this.match(/[ \t]*/y);
     // `$null\a.txt` lies on the drive.
-    if (match(/\$null(?=[\s;|)]|$)/iy)) return;
-    call.writes.push(readArgument());
+    if (this.match(/\$null(?=[\s;|)]|$)/iy)) return;
+    call.writes.push(this.#readArgument());
   }
 
   /** What stands in place of a command: `$env:PATH`, `(Get-Date).Year`, `1 + 2`. */
-  function readValue(char: string) {
+  #readValue(char: string) {
     if (char === '&') throw new Unclear('运行一个脚本或程序，无法确定它会做什么');
-    if (char === '(') readBrackets();
-    else readExpression(/[;|\n)>]/);
+    if (char === '(') this.#readBrackets();
+    else this.#readExpression(/[;|\n)>]/);
   }
 
   /** A command in brackets, and the properties that are taken from its result. */
-  function readBrackets() {
-    at++;
-    readList(')');
-    while (match(new RegExp(`\\.\\w+(?![\\w(])|\\.(?:${METHOD})\\([^()$\`]*\\)`, 'iy')));
-    if (!isAtEnd()) throw new Unclear();
+  #readBrackets() {
+    this.at++;
+    this.#readList(')');
+    while (this.match(new RegExp(`\\.\\w+(?![\\w(])|\\.(?:${METHOD})\\([^()$\`]*\\)`, 'iy')));
+    if (!this.#isAtEnd()) throw new Unclear();
   }
 
   /** Code that does no harm, up to one of the characters in `end`, or to the end of its braces. */
-  function readExpression(end?: RegExp) {
+  #readExpression(end?: RegExp) {
     let depth = 0;
-    while (at < source.length) {
-      if (depth === 0 && end?.test(source[at]!)) return;
-      const piece = match(EXPRESSION)?.[0];
+    while (this.at < this.source.length) {
+      if (depth === 0 && end?.test(this.peek()!)) return;
+      const piece = this.match(EXPRESSION)?.[0];
       if (!piece) throw new Unclear('包含一段代码，无法确定它会做什么');
       if (/^[^'"]*[({]$/.test(piece)) depth++;
       if (piece === ')' || piece === '}') depth--;
@@ -141,107 +142,111 @@ function readPowerShell(command: string): Call[] {
     if (depth !== 0 || !end) throw new Unclear();
   }
 
-  function readArgument(): Word {
-    const from = at;
-    const word = readAnyArgument();
-    const written = source.slice(from, at);
+  #readArgument(): Word {
+    const from = this.at;
+    const word = this.#readAnyArgument();
+    const written = this.source.slice(from, this.at);
     // In quotes, what looks like an option is a text.
     if (/^-[a-z?]/i.test(word.text) && !/^-[\w?]+(:|$)/.test(written)) throw new Unclear();
     // Within quotes, a typographic dash is one, and may be a part of a file's name.
-    if (written !== given.slice(from, at)) word.open = true;
+    if (written !== this.#given.slice(from, this.at)) word.open = true;
     return word;
   }
 
-  function readAnyArgument(): Word {
-    const char = source[at]!;
+  #readAnyArgument(): Word {
+    const char = this.peek()!;
     if (char === '(') {
-      readBrackets();
+      this.#readBrackets();
       return { text: '', open: true };
     }
-    if (match(/@?(?=\{)/y)) {
-      if (source[at - 1] === '@') at--;
-      readExpression();
+    if (this.match(/@?(?=\{)/y)) {
+      if (this.source[this.at - 1] === '@') this.at--;
+      this.#readExpression();
       // `{…}, Name`
-      if (!isAtEnd() && source[at] !== ',') throw new Unclear();
+      if (!this.#isAtEnd() && this.peek() !== ',') throw new Unclear();
       return { text: '{}' };
     }
     const document =
-      match(/@'[ \t]*\n([^]*?)\n'@/y) ?? match(new RegExp(`@"[ \\t]*\\n((?:[^$\`]|${PLAIN_DOLLAR})*?)\\n"@`, 'y'));
+      this.match(/@'[ \t]*\n([^]*?)\n'@/y) ??
+      this.match(new RegExp(`@"[ \\t]*\\n((?:[^$\`]|${PLAIN_DOLLAR})*?)\\n"@`, 'y'));
     if (document) return { text: document[1]! };
-    return readWord();
+    return this.#readWord();
   }
 
   /** A word, with the values after its commas. */
-  function readWord(): Word {
+  #readWord(): Word {
     const word: Word = { text: '' };
-    for (let start = at; ;) {
-      const char = source[at];
+    for (let start = this.at; ;) {
+      const char = this.peek();
       if (char === undefined || /[\s;|)>]/.test(char) || (char === '{' && /^[%?]$/.test(word.text))) {
         // What follows goes to the program as it stands, quotes and all.
         if (word.text === '--%') throw new Unclear();
         return word;
       }
-      at++;
+      this.at++;
       if (char === ',') {
-        match(/[ \t]*/y);
-        start = at;
+        this.match(/[ \t]*/y);
+        start = this.at;
         word.text += ',';
-        if (/[({@]/.test(source[at] ?? '')) {
-          const { text, open } = readArgument();
+        if (/[({@]/.test(this.peek() ?? '')) {
+          const { text, open } = this.#readArgument();
           word.text += text;
           word.open ||= open;
         }
       } else if (char === "'" || char === '"') {
-        const isWhole = at - 1 === start;
-        if (char === '"') readQuoted(word);
-        else word.text += readLiteral();
+        const isWhole = this.at - 1 === start;
+        if (char === '"') this.#readQuoted(word);
+        else word.text += this.#readLiteral();
         // `"a"b` are two arguments.
-        if (isWhole && !isAtEnd() && source[at] !== ',') throw new Unclear();
-      } else if (char === '`') readEscaped(word);
-      else if (char === '$') readVariable(word);
+        if (isWhole && !this.#isAtEnd() && this.peek() !== ',') throw new Unclear();
+      } else if (char === '`') this.#readEscaped(word);
+      else if (char === '$') this.#readVariable(word);
       else if ('(){}&<@#'.includes(char)) throw new Unclear();
       else word.text += char;
     }
   }
 
-  function readLiteral(): string {
-    const rest = match(/((?:[^']|'')*)'/y);
+  /** The rest of a text in single quotes. */
+  #readLiteral(): string {
+    const rest = this.match(/((?:[^']|'')*)'/y);
     if (!rest) throw new Unclear();
     return rest[1]!.replaceAll("''", "'");
   }
 
   /** The rest of a text in double quotes. */
-  function readQuoted(word: Word) {
+  #readQuoted(word: Word) {
     for (;;) {
-      const char = source[at++];
+      const char = this.take();
       if (char === undefined) throw new Unclear();
-      if (char === '`') readEscaped(word);
-      else if (char === '$') readVariable(word);
+      if (char === '`') this.#readEscaped(word);
+      else if (char === '$') this.#readVariable(word);
       else if (char !== '"') word.text += char;
-      else if (source[at] !== '"') return;
-      else word.text += source[at++];
+      else if (this.peek() !== '"') return;
+      else word.text += this.take();
     }
   }
 
   /** Before some letters, a backtick makes a special character. */
-  function readEscaped(word: Word) {
-    const char = source[at++] ?? '';
+  #readEscaped(word: Word) {
+    const char = this.take() ?? '';
     if (char === '\n') throw new Unclear();
     if (/[0abefnrtuv]/.test(char)) word.open = true;
     word.text += char;
   }
 
-  function readVariable(word: Word) {
-    if (match(/\(/y)) {
-      readList(')');
+  #readVariable(word: Word) {
+    if (this.match(/\(/y)) {
+      this.#readList(')');
       word.open = true;
       return;
     }
-    const name = match(/(?:env:)?\w+(?!\w*:)|\{\w+\}/iy)?.[0];
-    if (!name && /[\w{]/.test(source[at] ?? '')) throw new Unclear();
+    const name = this.match(/(?:env:)?\w+(?!\w*:)|\{\w+\}/iy)?.[0];
+    if (!name && /[\w{]/.test(this.peek() ?? '')) throw new Unclear();
     addVariable(word, (name ?? '').toUpperCase().replace('ENV:USERPROFILE', 'HOME'));
   }
 
-  readList();
-  return calls;
+  #isAtEnd(): boolean {
+    const char = this.peek();
+    return char === undefined || /[\s;|)]/.test(char);
+  }
 }

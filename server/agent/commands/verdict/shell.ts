@@ -40,6 +40,35 @@ export class Unclear extends Error {
 
 export const newCall = (): Call => ({ words: [], reads: [], writes: [] });
 
+/** A command that is read from left to right, and what it was found to run so far. */
+export class Reader {
+  protected readonly source: string;
+  protected at = 0;
+  protected readonly calls: Call[] = [];
+
+  constructor(source: string) {
+    this.source = source;
+  }
+
+  /** The next character; undefined at the end. */
+  protected peek(): string | undefined {
+    return this.source[this.at];
+  }
+
+  /** The same, and goes on behind it. */
+  protected take(): string | undefined {
+    return this.source[this.at++];
+  }
+
+  /** What a sticky pattern finds here, and goes on behind that. */
+  protected match(pattern: RegExp): RegExpExecArray | null {
+    pattern.lastIndex = this.at;
+    const found = pattern.exec(this.source);
+    if (found) this.at = pattern.lastIndex;
+    return found;
+  }
+}
+
 /** What no command can contain. */
 export const HERE = '\0';
 
