@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { serveStatic } from '@hono/node-server/serve-static';
-import { type Context, Hono } from 'hono';
+import { type ErrorHandler, Hono } from 'hono';
 import { ROUTES } from '../common/protocol/routes.ts';
 import type { ServerInfo } from '../common/protocol/server.ts';
 import { openAccess } from './access/access.ts';
@@ -17,7 +17,7 @@ import type { Config } from './config.ts';
 import { closeDamaged, openDatabase } from './database.ts';
 import { guard } from './guard.ts';
 import { Refused } from './http.ts';
-import { openLog } from './log/log.ts';
+import { type Log, openLog } from './log/log.ts';
 import { logRoutes } from './log/routes.ts';
 import { storedKeys } from './log/stored-keys.ts';
 import { mcpRoutes } from './mcp/routes.ts';
@@ -70,18 +70,40 @@ async function urlOfRunningServer({ host = '127.0.0.1', port }: Config): Promise
 
 async function start(config: Config): Promise<RunningServer> {
   await checkWorkspace(config);
-  const access = openAccess(config.dataDir);
-  const database = openDatabase(config.dataDir);
+  const { dataDir } = config;
+  const access = openAccess(dataDir);
+  const database = openDatabase(dataDir);
   const values = openValues(database);
   const memory = openMemory(database);
-  const log = openLog({ directory: join(config.dataDir, 'logs'), level: config.logLevel, keys: storedKeys(values) });
+  const log = openLog({ directory: join(dataDir, 'logs'), level: config.logLevel, keys: storedKeys(values) });
+  const lastImport = values.lastImport();
+  const mods = openMods(join(dataDir, 'mods'), lastImport, log);
+  const skills = openSkills(join(dataDir, 'skills'), lastImport, mods, log);
+  const data = { dataDir, database, values, memory, mods, skills };
   const attempts = openAttempts(log);
   const live = openLive();
   const damaged = Promise.withResolvers<void>();
   let isWhole = true;
+  const onError = errorHandler(log, () => {
+    isWhole = false;
+    damaged.resolve();
+  });
 
   const app = new Hono();
   const listener = openListener(app, config, access.hasPassword, log);
+  const ownPorts = listener.ports;
+  const browser = browserRoutes({ ...config, values, log, ownPorts });
+  const mcp = mcpRoutes({ ...config, values, log });
+  const share = shareRoutes({
+    dataDir,
+    access,
+    attempts,
+    log,
+    onError,
+    ownPorts,
+    exportBackup: (secrets) => exportBackup(data, secrets),
+  });
+
   app.use(guard(access));
   app.use('/api/*', async (c, next) => {
     c.header('cache-control', 'no-store');
@@ -101,31 +123,16 @@ async function start(config: Config): Promise<RunningServer> {
   app.route('/', storeRoutes(values, live));
   app.route('/', memoryRoutes({ memory, damage: values.damage, live, log }));
   app.route('/', taskRoutes(values));
-  app.route('/', rescueRoutes(config.dataDir));
+  app.route('/', rescueRoutes(dataDir));
   app.route('/', logRoutes(log));
   app.route('/', updateRoutes(config));
-  app.route('/', relayRoutes(log, listener.ports));
+  app.route('/', relayRoutes(log, ownPorts));
   app.route('/', agentRoutes({ ...config, values, log }));
-  const browser = browserRoutes({ ...config, values, log, ownPorts: listener.ports });
   app.route('/', browser.routes);
-  const mcp = mcpRoutes({ ...config, values, log });
   app.route('/', mcp.routes);
-  const lastImport = values.lastImport();
-  const mods = openMods(join(config.dataDir, 'mods'), lastImport, log);
   app.route('/', pluginRoutes(mods));
-  const skills = openSkills(join(config.dataDir, 'skills'), lastImport, mods, log);
   app.route('/', skillRoutes(skills));
-  const data = { dataDir: config.dataDir, database, values, memory, mods, skills };
   app.route('/', backupRoutes(data, live, log));
-  const share = shareRoutes({
-    dataDir: config.dataDir,
-    access,
-    attempts,
-    log,
-    onError,
-    ownPorts: listener.ports,
-    exportBackup: (secrets) => exportBackup(data, secrets),
-  });
   app.route('/', share.routes);
   app.route('/', pageRoutes(config.pageDir));
   app.notFound((c) => {
@@ -133,28 +140,6 @@ async function start(config: Config): Promise<RunningServer> {
     throw new Refused(404, 'NOT_FOUND', '没有这个接口。');
   });
   app.onError(onError);
-
-  function onError(error: Error, c: Context) {
-    const refused = sqliteCode(error) === SQLITE.FULL ? diskFull() : error;
-    if (refused instanceof Refused) return c.json(refused.body, refused.status);
-    // The page was closed while it was sending.
-    const level = (error as NodeJS.ErrnoException).code === 'ECONNRESET' ? 'DEBUG' : 'ERROR';
-    log.write(level, 'HTTP', `${c.req.method} ${c.req.path} 失败：${error.stack ?? error.message}`);
-    if (isDamage(error)) {
-      isWhole = false;
-      damaged.resolve();
-    }
-    return c.json({ ok: false, code: 'INTERNAL_ERROR', message: '本机服务出错了，详情在日志里。' }, 500);
-  }
-
-  async function close() {
-    live.close();
-    await Promise.all([browser.close(), mcp.close(), share.close()]);
-    await listener.close();
-    if (isWhole) database.close();
-    else closeDamaged(config.dataDir, database);
-    log.close();
-  }
 
   try {
     await listener.listen();
@@ -170,9 +155,29 @@ async function start(config: Config): Promise<RunningServer> {
     hasPassword: access.hasPassword(),
     networkUrls: listener.networkUrls(),
     damaged: damaged.promise,
-    close,
+    async close() {
+      live.close();
+      await Promise.all([browser.close(), mcp.close(), share.close()]);
+      await listener.close();
+      if (isWhole) database.close();
+      else closeDamaged(dataDir, database);
+      log.close();
+    },
   };
 }
+
+/** Replies to requests that have failed. */
+const errorHandler =
+  (log: Log, onDamage: () => void): ErrorHandler =>
+  (error, c) => {
+    const refused = sqliteCode(error) === SQLITE.FULL ? diskFull() : error;
+    if (refused instanceof Refused) return c.json(refused.body, refused.status);
+    // The page was closed while it was sending.
+    const level = (error as NodeJS.ErrnoException).code === 'ECONNRESET' ? 'DEBUG' : 'ERROR';
+    log.write(level, 'HTTP', `${c.req.method} ${c.req.path} 失败：${error.stack ?? error.message}`);
+    if (isDamage(error)) onDamage();
+    return c.json({ ok: false, code: 'INTERNAL_ERROR', message: '本机服务出错了，详情在日志里。' }, 500);
+  };
 
 const diskFull = () => new Refused(507, 'DISK_FULL', '磁盘空间不足。腾出一些空间后再改一次，就会存上');
 

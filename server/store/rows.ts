@@ -57,43 +57,6 @@ export function openRows(database: DatabaseSync) {
     all: () => (all.all() as unknown as Row[]).map(entryOf),
     /** The histories that are one text, with the conversation above. */
     wholeHistories: () => wholeHistories.all() as unknown as Child[],
-    /**
-     * Takes the records of lists that the attached database `backup` has otherwise, unless there are parts below, or another
-     * text under the same id.
-     */
-    replaceFromBackup(rev: number) {
-      const isWhole = (value: string) => `substr(${value}, -2) NOT IN ('[]', '{}')`;
-      const json = (value: string) => `substr(${value}, instr(${value}, ' ') + 1)`;
-      // Of what can't be read, null, which equals nothing.
-      const said = (value: string) =>
-        `CASE WHEN json_valid(${json(value)}) THEN coalesce(${json(value)} ->> 'text', ${json(value)} ->> 'content', '') END`;
-      const replace = database.prepare(`
-        UPDATE main.store_parts AS ours SET value = theirs.value, save = '', rev = ? FROM backup.store_parts AS theirs
-        WHERE ours.above = theirs.above AND ours.name = theirs.name AND ours.value <> theirs.value
-        AND theirs.value GLOB '[0-9]*' AND ${isWhole('ours.value')} AND ${isWhole('theirs.value')}
-        AND ${said('ours.value')} = ${said('theirs.value')}`);
-      replace.run(rev);
-    },
-    /**
-     * What differs from the same part in the attached database `backup`, each behind the part above it. Also what says the
-     * same, but may have parts below, which is never long.
-     */
-    differing(): string[] {
-      const statement = asArrays(
-        database.prepare(`
-          SELECT above, name FROM backup.store_parts AS theirs JOIN main.store_parts AS ours USING (above, name)
-          WHERE ours.value IS NOT NULL AND (ours.value <> theirs.value OR octet_length(theirs.value) < 32) ORDER BY above`),
-      );
-      return (statement.all() as unknown as Child[]).map(([above, name]) => (above ? `${above}/${name}` : name));
-    },
-    /** Copies from the attached database `backup` what isn't here. Long texts never pass through Node. */
-    fillFromBackup(rev: number) {
-      const fill = database.prepare(`
-        INSERT INTO main.store_parts SELECT above, name, value, '', ? FROM backup.store_parts
-        WHERE value IS NOT NULL ORDER BY rowid
-        ON CONFLICT (above, name) DO UPDATE SET value = excluded.value, save = '', rev = excluded.rev WHERE value IS NULL`);
-      fill.run(rev);
-    },
     /** The parts written after a revision, null for tombstones. */
     newsSince(rev: number): PartTree {
       const parts: PartTree = {};

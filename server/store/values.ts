@@ -7,10 +7,8 @@ import { OPEN_CONVERSATION_KEY } from '../../common/protocol/store-keys.ts';
 import { isEarlierSave, type PartTree, type StorePatch, type StoreWrite } from '../../common/protocol/store.ts';
 import { CONVERSATIONS_KEY, recordListOf } from '../../common/record-lists.ts';
 import { transaction } from '../database.ts';
-import { bringUpToDate, type OldForms } from './old-forms.ts';
-import { restoredPart } from './restored-part.ts';
+import { type RestoredValues, restoreValues } from './restore.ts';
 import { openRows, type PartRows } from './rows.ts';
-import { renameSameIds } from './same-ids.ts';
 
 /** For so many revisions tombstones are kept. A page that was offline for longer gets a full snapshot. */
 const TOMBSTONE_REVISIONS = 100_000;
@@ -64,11 +62,6 @@ export interface Values {
   lastImport(): string;
   /** The import is complete. */
   restored(): void;
-}
-
-/** The values of a backup in today's form. */
-export interface RestoredValues extends OldForms {
-  rows: PartRows;
 }
 
 export function openValues(database: DatabaseSync): Values {
@@ -161,18 +154,7 @@ export function openValues(database: DatabaseSync): Values {
       return text === '[]' ? rows.children(key).length : (parseJson(text)?.length ?? 0);
     },
     restore(theirs, mode, id) {
-      const { ambiguous } = bringUpToDate(rows);
-      const rev = revision() + 1;
-      if (mode === 'merge')
-        renameSameIds(rows, theirs.rows, (part) => ambiguous.has(part) || theirs.ambiguous.has(part), rev);
-      // What can't be read never replaces what can.
-      else for (const [key] of rows.children('')) if (!theirs.unreadable.has(key)) rows.put(key, null, '', rev);
-      // Of hundreds of thousands of messages, none should pass through Node.
-      rows.replaceFromBackup(rev);
-      for (const part of rows.differing())
-        rows.put(part, restoredPart(rows, part, theirs.rows.find(part)!.value!, rev), '', rev);
-      rows.fillFromBackup(rev);
-      if (revision() < rev) rows.repeatNewest(rev);
+      const rev = restoreValues(database, rows, theirs, mode);
       database.exec('DELETE FROM last_import');
       database.prepare('INSERT INTO last_import (id, rev) VALUES (?, ?)').run(id, rev);
     },

@@ -1,17 +1,76 @@
-/** What becomes of a part when a backup is merged: of a record that both have, the backup's counts. */
+import type { DatabaseSync } from 'node:sqlite';
 import { ACHIEVEMENTS_KEY, joinAchievements } from '../../common/achievements.ts';
 import { isRecord, parseJson, recordIn } from '../../common/json.ts';
 import { idFor } from '../../common/own-ids.ts';
 import { jsonOf, nameOf, partAbove, partKey } from '../../common/parts.ts';
+import type { ImportMode } from '../../common/protocol/backup.ts';
 import { SECRETS_KEY, UNREADABLE } from '../../common/protocol/store-keys.ts';
 import { saidIn } from '../../common/record-lists.ts';
-import { putAside } from './old-forms.ts';
+import { bringUpToDate, type OldForms, putAside } from './old-forms.ts';
 import type { PartRows } from './rows.ts';
+import { renameSameIds } from './same-ids.ts';
 
 const UNLOCKED = `${ACHIEVEMENTS_KEY}/items`;
 
-/** The text to write, after what it replaces has been cleared away. */
-export function restoredPart(rows: PartRows, part: string, theirs: string, rev: number): string {
+/** The values of a backup in today's form. */
+export interface RestoredValues extends OldForms {
+  rows: PartRows;
+}
+
+/**
+ * Takes the values of a backup, whose database is also attached as `backup`. Of a record that both have, the backup's
+ * counts. Returns the revision in which that was written.
+ *
+ * Of hundreds of thousands of messages, none should pass through Node. So SQL copies whatever needs no thought.
+ */
+export function restoreValues(database: DatabaseSync, rows: PartRows, theirs: RestoredValues, mode: ImportMode) {
+  const { ambiguous } = bringUpToDate(rows);
+  const rev = rows.revision() + 1;
+  if (mode === 'merge')
+    renameSameIds(rows, theirs.rows, (part) => ambiguous.has(part) || theirs.ambiguous.has(part), rev);
+  // What can't be read never replaces what can.
+  else for (const [key] of rows.children('')) if (!theirs.unreadable.has(key)) rows.put(key, null, '', rev);
+  replaceRecords(database, rev);
+  for (const part of differingParts(database))
+    rows.put(part, restoredPart(rows, part, theirs.rows.find(part)!.value!, rev), '', rev);
+  addMissing(database, rev);
+  if (rows.revision() < rev) rows.repeatNewest(rev);
+  return rev;
+}
+
+/** Takes the records of lists that are otherwise here, unless there are parts below, or another text under the same id. */
+function replaceRecords(database: DatabaseSync, rev: number) {
+  const isWhole = (value: string) => `substr(${value}, -2) NOT IN ('[]', '{}')`;
+  const json = (value: string) => `substr(${value}, instr(${value}, ' ') + 1)`;
+  // Of what can't be read, null, which equals nothing.
+  const said = (value: string) =>
+    `CASE WHEN json_valid(${json(value)}) THEN coalesce(${json(value)} ->> 'text', ${json(value)} ->> 'content', '') END`;
+  const replace = database.prepare(`
+    UPDATE main.store_parts AS ours SET value = theirs.value, save = '', rev = ? FROM backup.store_parts AS theirs
+    WHERE ours.above = theirs.above AND ours.name = theirs.name AND ours.value <> theirs.value
+    AND theirs.value GLOB '[0-9]*' AND ${isWhole('ours.value')} AND ${isWhole('theirs.value')}
+    AND ${said('ours.value')} = ${said('theirs.value')}`);
+  replace.run(rev);
+}
+
+/** Each behind the part above it. Also what says the same, but may have parts below, which is never long. */
+function differingParts(database: DatabaseSync): string[] {
+  const differing = database.prepare(`
+    SELECT above, name FROM backup.store_parts AS theirs JOIN main.store_parts AS ours USING (above, name)
+    WHERE ours.value IS NOT NULL AND (ours.value <> theirs.value OR octet_length(theirs.value) < 32) ORDER BY above`);
+  return differing.all().map(({ above, name }) => (above ? `${above}/${name}` : String(name)));
+}
+
+function addMissing(database: DatabaseSync, rev: number) {
+  const add = database.prepare(`
+    INSERT INTO main.store_parts SELECT above, name, value, '', ? FROM backup.store_parts
+    WHERE value IS NOT NULL ORDER BY rowid
+    ON CONFLICT (above, name) DO UPDATE SET value = excluded.value, save = '', rev = excluded.rev WHERE value IS NULL`);
+  add.run(rev);
+}
+
+/** The text to write for a part that both have, after what it replaces has been cleared away. */
+function restoredPart(rows: PartRows, part: string, theirs: string, rev: number): string {
   const ours = rows.find(part)?.value;
   if (typeof ours !== 'string') return theirs;
   if (ours !== theirs && staysBeside(rows, part, ours, theirs, rev)) return ours;
