@@ -35,47 +35,7 @@ export interface Egress {
 }
 
 export async function openEgress(ownPorts: () => readonly number[], proxyFor: ProxyChoice): Promise<Egress> {
-  const failures = new Map<string, string>();
-
-  /** Resolves to a socket that leads to the host, or to the user's proxy. Rejects where neither is allowed or possible. */
-  async function reach(target: URL, through: URL | null): Promise<Socket> {
-    const host = hostOf(target);
-    const port = portOf(target);
-    try {
-      if (/(^|\.)localhost\.?$/.test(host)) throw new Error(FORBIDDEN);
-      const found = await lookup(host, { all: true }).catch((error: Error) => {
-        // Many networks leave it to their proxy to know the names outside.
-        if (through) return [];
-        throw error;
-      });
-      if (found.some(({ address, family }) => isClosed(address, family, port))) throw new Error(FORBIDDEN);
-      const socket = through
-        ? connect({ host: hostOf(through), port: portOf(through) })
-        : connect({ host, port, lookup: (_host, _options, done) => done(null, found), ...PATIENT });
-      // An error at any later time must not end this server.
-      socket.on('error', () => {});
-      const timer = setTimeout(() => socket.destroy(new Error('连接超时')), CONNECT_MS);
-      await once(socket, 'connect').finally(() => clearTimeout(timer));
-      failures.delete(target.host);
-      return socket;
-    } catch (error) {
-      const reason = explain(error as NodeJS.ErrnoException);
-      failures.set(target.host, through && reason !== FORBIDDEN ? `用户的代理 ${through.host} 连不上` : reason);
-      throw error;
-    }
-  }
-
-  function isClosed(address: string, family: number, port: number): boolean {
-    // Writes an IPv4 address within an IPv6 one as such.
-    const { address: remoteAddress } = new SocketAddress({
-      address: address.replace(/%.*$/, ''),
-      family: family === 6 ? 'ipv6' : 'ipv4',
-    });
-    return (
-      closed.check(remoteAddress, family === 6 ? 'ipv6' : 'ipv4') ||
-      isOwnServer({ remoteAddress, remotePort: port }, ownPorts())
-    );
-  }
+  const { reach, tunnel, failure } = openConnector(ownPorts);
 
   const proxy = http.createServer((asked, reply) => {
     // The browser says by itself that there was no answer.
@@ -133,6 +93,49 @@ export async function openEgress(ownPorts: () => readonly number[], proxyFor: Pr
       .catch(fail);
   });
 
+  await once(proxy.listen(0, '127.0.0.1'), 'listening');
+  return {
+    url: `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`,
+    failure,
+    close() {
+      proxy.closeAllConnections();
+      proxy.close();
+    },
+  };
+}
+
+/** Connects to hosts, and remembers why the latest attempt at each came to nothing. */
+function openConnector(ownPorts: () => readonly number[]) {
+  const failures = new Map<string, string>();
+
+  /** Resolves to a socket that leads to the host, or to the user's proxy. Rejects where neither is allowed or possible. */
+  async function reach(target: URL, through: URL | null): Promise<Socket> {
+    const host = hostOf(target);
+    const port = portOf(target);
+    try {
+      if (/(^|\.)localhost\.?$/.test(host)) throw new Error(FORBIDDEN);
+      const found = await lookup(host, { all: true }).catch((error: Error) => {
+        // Many networks leave it to their proxy to know the names outside.
+        if (through) return [];
+        throw error;
+      });
+      if (found.some(({ address, family }) => isClosed(address, family, port, ownPorts()))) throw new Error(FORBIDDEN);
+      const socket = through
+        ? connect({ host: hostOf(through), port: portOf(through) })
+        : connect({ host, port, lookup: (_host, _options, done) => done(null, found), ...PATIENT });
+      // An error at any later time must not end this server.
+      socket.on('error', () => {});
+      const timer = setTimeout(() => socket.destroy(new Error('连接超时')), CONNECT_MS);
+      await once(socket, 'connect').finally(() => clearTimeout(timer));
+      failures.delete(target.host);
+      return socket;
+    } catch (error) {
+      const reason = explain(error as NodeJS.ErrnoException);
+      failures.set(target.host, through && reason !== FORBIDDEN ? `用户的代理 ${through.host} 连不上` : reason);
+      throw error;
+    }
+  }
+
   /** Has the user's proxy connect the socket to the target. */
   async function tunnel(socket: Socket, target: URL, through: URL): Promise<Socket> {
     const host = `${target.hostname}:${portOf(target)}`;
@@ -154,15 +157,19 @@ export async function openEgress(ownPorts: () => readonly number[], proxyFor: Pr
     throw new Error('refused by the proxy');
   }
 
-  await once(proxy.listen(0, '127.0.0.1'), 'listening');
-  return {
-    url: `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`,
-    failure: (url) => failures.get(URL.parse(url)?.host ?? ''),
-    close() {
-      proxy.closeAllConnections();
-      proxy.close();
-    },
-  };
+  return { reach, tunnel, failure: (url: string) => failures.get(URL.parse(url)?.host ?? '') };
+}
+
+function isClosed(address: string, family: number, port: number, ownPorts: readonly number[]): boolean {
+  // Writes an IPv4 address within an IPv6 one as such.
+  const { address: remoteAddress } = new SocketAddress({
+    address: address.replace(/%.*$/, ''),
+    family: family === 6 ? 'ipv6' : 'ipv4',
+  });
+  return (
+    closed.check(remoteAddress, family === 6 ? 'ipv6' : 'ipv4') ||
+    isOwnServer({ remoteAddress, remotePort: port }, ownPorts)
+  );
 }
 
 const hostOf = ({ hostname }: URL) => hostname.replace(/^\[|\]$/g, '');

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { BrowserContext, Dialog, Frame, Page, Request } from 'playwright-core';
 import { cutText } from '../../common/text.ts';
-import { openEgress } from './egress.ts';
+import { type Egress, openEgress } from './egress.ts';
 import { launch } from './launch.ts';
 import { findUserProxy } from './user-proxy.ts';
 import { within } from './within.ts';
@@ -54,42 +54,15 @@ export async function openWindow(
   });
   const news: string[] = [];
   const tell = (text: string) => void (news.length < MAX_NEWS && news.push(text));
-  /** The latest request for each page, also for embedded ones. */
-  const asked = new WeakMap<Frame, Request>();
-  /** The latest request for a whole page, until it is answered or has failed, and its tab is there. */
-  let loading: Promise<unknown> | null = null;
-  const questions = new Set<Dialog>();
   const steps = new Set<symbol>();
-  let lastUse = Date.now();
-  let presses = 0;
-
-  async function drop(page: Page) {
-    // The window would close with its last tab.
-    if (context.pages().length === 1) await context.newPage();
-    await page.close();
-  }
-
-  function answer(dialog: Dialog) {
-    questions.delete(dialog);
-    // It asks whether to leave the page, which is what she does.
-    if (dialog.type() === 'beforeunload') return void dialog.accept().catch(() => {});
-    const told =
-      dialog.type() === 'alert'
-        ? `页面弹出了提示${quoted(dialog.message())}，已经关掉。`
-        : `页面弹出了对话框${quoted(dialog.message())}，已经选了「取消」。如果要确定，请用户在窗口里亲自点那一下。`;
-    // It fails where the user has answered already.
-    dialog.dismiss().then(
-      () => tell(told),
-      () => {},
-    );
-  }
+  /** Between her steps, the user may be at work in the window, such as at a login. */
+  const questions = new Set<Dialog>();
 
   function watch(page: Page) {
     page.on('download', (download) =>
       tell(`页面想下载${quoted(download.suggestedFilename())}，已经拒绝：这个浏览器不下载文件。`),
     );
-    // Between her steps, the user may be at work here, such as at a login.
-    page.on('dialog', (dialog) => (steps.size > 0 ? answer(dialog) : questions.add(dialog)));
+    page.on('dialog', (dialog) => (steps.size > 0 ? decline(dialog, tell) : questions.add(dialog)));
     page.on('crash', () => {
       tell('刚才的网页崩溃了，它的标签页已经关掉。');
       void drop(page).catch(() => {});
@@ -101,59 +74,11 @@ export async function openWindow(
     const [oldest, ...others] = context.pages();
     if (others.length >= MAX_TABS) void oldest!.close().catch(() => {});
   });
-  context.on('request', (request) => {
-    const isPage = isWholePage(request);
-    if (!isPage) return void (request.isNavigationRequest() && asked.set(request.frame(), request));
-    const outcome = follow(request, isPage === 'new').catch(() => {});
-    loading = outcome;
-    void outcome.then(() => {
-      if (loading === outcome) loading = null;
-    });
-  });
 
-  /** Completes when the tab shows the answer, or the browser's own page about the failure. */
-  async function follow(request: Request, isNew: boolean) {
-    const page = isNew ? await context.waitForEvent('page', { timeout: 0 }) : request.frame().page();
-    asked.set(page.mainFrame(), request);
-    // After an abort, such as for a download, the page stays as it is.
-    if ((await request.response()) || request.failure()?.errorText.includes('ERR_ABORTED')) return;
-    if (!showsError(page))
-      await page.waitForEvent('framenavigated', { predicate: () => showsError(page), timeout: STUCK_MS });
-  }
-
-  function failureIn(frame: Frame, error?: string): string {
-    const request = asked.get(frame);
-    const url = request?.url() ?? '';
-    const reason = egress.failure(url) ?? explainFailure(error ?? request?.failure()?.errorText ?? '');
-    // A page may have written its own words into the rest of the address.
-    return `${URL.parse(url)?.host ?? ''}（${reason}）`;
-  }
-
-  const newestTab = async () => context.pages().at(-1) ?? context.newPage();
-
-  /** The browser does that itself: it keeps all else back from a page that is loading. */
-  async function stopLoading() {
-    if (!loading) return;
-    const page = await newestTab();
-    // The browser is about to say what went wrong, and mustn't be kept from that.
-    if (asked.get(page.mainFrame())?.failure()) return;
-    loading = null;
-    const browser = await context.newCDPSession(page);
-    await browser.send('Page.stopLoading');
-    await browser.detach();
-  }
-
-  const idle = setInterval(async () => {
-    const count = await pressesIn(context);
-    if (count > presses || steps.size > 0) lastUse = Date.now();
-    presses = count;
-    if (Date.now() - lastUse >= IDLE_MS) await context.close().catch(() => {});
-  }, LOOK_MS);
-  idle.unref();
-
+  const { isLoading, isLate, stopLoading, failureIn } = watchLoading(context, egress);
+  const noteUse = closeWhenIdle(context, () => steps.size > 0);
   const gone = new Promise<void>((done) => {
     context.on('close', () => {
-      clearInterval(idle);
       egress.close();
       closed();
       void clear().then(done);
@@ -164,18 +89,19 @@ export async function openWindow(
     beginStep() {
       const step = Symbol();
       steps.add(step);
-      lastUse = Date.now();
-      questions.forEach(answer);
+      noteUse();
+      for (const dialog of questions) decline(dialog, tell);
+      questions.clear();
       return () => void steps.delete(step);
     },
     async page() {
-      if (loading && (await within(ANSWER_MS, loading, 'late')) === 'late') {
+      if (await isLate()) {
         news.push('页面要去的新网址等了很久也没有回应，已经不等了。');
         await stopLoading();
       }
-      return newestTab();
+      return newestTab(context);
     },
-    isLoading: () => loading !== null,
+    isLoading,
     stopLoading,
     async dropStuck(page) {
       const answer = page.evaluate('1').then(
@@ -202,6 +128,96 @@ export async function openWindow(
       await Promise.race([gone, wait(CLOSE_MS)]);
     },
   };
+}
+
+const newestTab = async (context: BrowserContext) => context.pages().at(-1) ?? context.newPage();
+
+async function drop(page: Page) {
+  const context = page.context();
+  // The window would close with its last tab.
+  if (context.pages().length === 1) await context.newPage();
+  await page.close();
+}
+
+function decline(dialog: Dialog, tell: (text: string) => void) {
+  // It asks whether to leave the page, which is what she does.
+  if (dialog.type() === 'beforeunload') return void dialog.accept().catch(() => {});
+  const told =
+    dialog.type() === 'alert'
+      ? `页面弹出了提示${quoted(dialog.message())}，已经关掉。`
+      : `页面弹出了对话框${quoted(dialog.message())}，已经选了「取消」。如果要确定，请用户在窗口里亲自点那一下。`;
+  // It fails where the user has answered already.
+  dialog.dismiss().then(
+    () => tell(told),
+    () => {},
+  );
+}
+
+/** Follows which addresses the tabs ask for, and what comes of that. */
+function watchLoading(context: BrowserContext, egress: Egress) {
+  /** The latest request for each page, also for embedded ones. */
+  const asked = new WeakMap<Frame, Request>();
+  /** The latest request for a whole page, until it is answered or has failed, and its tab is there. */
+  let loading: Promise<unknown> | null = null;
+
+  context.on('request', (request) => {
+    const isPage = isWholePage(request);
+    if (!isPage) return void (request.isNavigationRequest() && asked.set(request.frame(), request));
+    const outcome = follow(request, isPage === 'new').catch(() => {});
+    loading = outcome;
+    void outcome.then(() => {
+      if (loading === outcome) loading = null;
+    });
+  });
+
+  /** Completes when the tab shows the answer, or the browser's own page about the failure. */
+  async function follow(request: Request, isNew: boolean) {
+    const page = isNew ? await context.waitForEvent('page', { timeout: 0 }) : request.frame().page();
+    asked.set(page.mainFrame(), request);
+    // After an abort, such as for a download, the page stays as it is.
+    if ((await request.response()) || request.failure()?.errorText.includes('ERR_ABORTED')) return;
+    if (!showsError(page))
+      await page.waitForEvent('framenavigated', { predicate: () => showsError(page), timeout: STUCK_MS });
+  }
+
+  return {
+    isLoading: () => loading !== null,
+    /** Waits for the answer, and says whether that took too long. */
+    isLate: async () => loading !== null && (await within(ANSWER_MS, loading, 'late')) === 'late',
+    /** The browser does that itself: it keeps all else back from a page that is loading. */
+    async stopLoading() {
+      if (!loading) return;
+      const page = await newestTab(context);
+      // The browser is about to say what went wrong, and mustn't be kept from that.
+      if (asked.get(page.mainFrame())?.failure()) return;
+      loading = null;
+      const browser = await context.newCDPSession(page);
+      await browser.send('Page.stopLoading');
+      await browser.detach();
+    },
+    failureIn(frame: Frame, error?: string): string {
+      const request = asked.get(frame);
+      const url = request?.url() ?? '';
+      const reason = egress.failure(url) ?? explainFailure(error ?? request?.failure()?.errorText ?? '');
+      // A page may have written its own words into the rest of the address.
+      return `${URL.parse(url)?.host ?? ''}（${reason}）`;
+    },
+  };
+}
+
+/** Closes a window that neither she nor the user has used for a while. Returns what tells of her next use. */
+function closeWhenIdle(context: BrowserContext, isInUse: () => boolean): () => void {
+  let lastUse = Date.now();
+  let presses = 0;
+  const timer = setInterval(async () => {
+    const count = await pressesIn(context);
+    if (count > presses || isInUse()) lastUse = Date.now();
+    presses = count;
+    if (Date.now() - lastUse >= IDLE_MS) await context.close().catch(() => {});
+  }, LOOK_MS);
+  timer.unref();
+  context.on('close', () => clearInterval(timer));
+  return () => (lastUse = Date.now());
 }
 
 /** The browser's own page about an address that it couldn't open. */
