@@ -1,11 +1,13 @@
+import { spawn } from 'node:child_process';
 import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { Hono } from 'hono';
 import { readReadme } from '../../common/plugins/readme.ts';
 import type { PluginChangeReply, PluginFolderReply } from '../../common/protocol/plugins.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { isThisComputer } from '../guard.ts';
 import { Refused } from '../http.ts';
-import { openInFileManager } from './file-manager.ts';
 import { findWithin, servePluginFile } from './files.ts';
 import type { Mods } from './mods.ts';
 import { describeRefused, installUpload } from './upload.ts';
@@ -64,4 +66,27 @@ export function pluginRoutes(mods: Mods) {
   });
 
   return routes;
+}
+
+const FILE_MANAGER =
+  { win32: join(process.env.SystemRoot ?? 'C:\\Windows', 'explorer.exe'), darwin: 'open' }[
+    process.platform as string
+  ] ?? 'xdg-open';
+
+/** Some keep running as long as their window is open. */
+const FAILS_WITHIN_MS = 1500;
+
+/** Opens a folder in the system's file manager. */
+async function openInFileManager(folder: string) {
+  const opened = spawn(FILE_MANAGER, [folder], { detached: true, stdio: 'ignore' });
+  opened.unref();
+  const ended = new Promise<string | null>((resolve) => {
+    opened.once('error', () => resolve(`没能启动 ${FILE_MANAGER}`));
+    // Explorer reports 1 whatever happens.
+    opened.once('exit', (code) =>
+      resolve(code && process.platform !== 'win32' ? `${FILE_MANAGER} 报告了错误 ${code}` : null),
+    );
+  });
+  const problem = await Promise.race([ended, wait(FAILS_WITHIN_MS, null, { ref: false })]);
+  if (problem) throw new Refused(500, 'NOT_OPENED', problem);
 }

@@ -1,10 +1,11 @@
 import { Hono } from 'hono';
 import * as v from 'valibot';
-import type { TaskClaimed } from '../../common/protocol/agent.ts';
+import { parseJson } from '../../common/json.ts';
+import type { TaskClaim, TaskClaimed } from '../../common/protocol/agent.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
+import { TASK_STORE_KEY } from '../../common/protocol/store-keys.ts';
 import { readJson } from '../http.ts';
 import type { Values } from '../store/values.ts';
-import { openClaims } from './claims.ts';
 
 const Claim = v.object({ id: v.string(), nextAt: v.number() });
 
@@ -16,4 +17,28 @@ export function taskRoutes(values: Pick<Values, 'texts'>) {
     c.json({ ok: true, holdsMs: claim(await readJson(c, Claim, 10_000)) } satisfies TaskClaimed),
   );
   return routes;
+}
+
+/** Longer than a page takes for a reminder. If the page dies over it, another one may begin after this time. */
+const HOLDS_MS = 3 * 60_000;
+
+/**
+ * Decides which page reminds the user of a due task. Returns for how long the claim holds: 0 when another page has it,
+ * or when the task has been done or cancelled, which the asking page may not have heard.
+ */
+export function openClaims(values: Pick<Values, 'texts'>, now = Date.now) {
+  const claims = new Map<string, number>();
+
+  function isPlanned({ id, nextAt }: TaskClaim): boolean {
+    const tasks: unknown = parseJson(values.texts([TASK_STORE_KEY])[TASK_STORE_KEY] ?? '');
+    return Array.isArray(tasks) && tasks.some((task) => task?.id === id && task.nextAt === nextAt);
+  }
+
+  return ({ id, nextAt }: TaskClaim): number => {
+    for (const [claim, until] of claims) if (until <= now()) claims.delete(claim);
+    const claim = JSON.stringify([id, nextAt]);
+    if (claims.has(claim) || !isPlanned({ id, nextAt })) return 0;
+    claims.set(claim, now() + HOLDS_MS);
+    return HOLDS_MS;
+  };
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { openClaims } from './claims.ts';
+import { openClaims } from './routes.ts';
 
 test('one page reminds of a due task, another only after it died over it or for the next time', () => {
   let now = 0;
