@@ -5,7 +5,7 @@ import { promisify } from 'node:util';
 import * as v from 'valibot';
 import { writePrivately } from './private-file.ts';
 
-/** Stored in place of the password. */
+/** What is stored in place of the password. */
 const HashedPassword = v.object({ salt: v.string(), hash: v.string() });
 type HashedPassword = v.InferOutput<typeof HashedPassword>;
 
@@ -14,7 +14,7 @@ export const TypedPassword = v.pipe(v.string(), v.trim());
 
 /** The access password and the sessions of logged-in devices. */
 export interface Access {
-  /** Holds both. Deleting it removes the password, for users who forgot theirs. */
+  /** Holds the password's hash and the sessions. Users who forgot their password delete this file. */
   readonly file: string;
   hasPassword(): boolean;
   /** Whether the token belongs to a valid session. */
@@ -45,7 +45,7 @@ export function openAccess(dataDir: string): Access {
 
   async function accepts(password: string) {
     const before = kept?.password;
-    // It may have changed while this one was being hashed.
+    // The password may have changed while this one was being hashed.
     return before !== undefined && (await isPassword(password, before)) && kept?.password === before;
   }
 

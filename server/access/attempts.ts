@@ -28,7 +28,7 @@ export function openAttempts(log: Log) {
       const again = limit.wait() > 0 ? `密码不对。请${inWords(limit.wait())}后再试。` : '密码不对，请再试一次。';
       return { granted: null, status: 401, message: again };
     },
-    /** For a new password. */
+    /** Forgets all wrong guesses, once there is a new password. */
     reset() {
       for (const limit of Object.values(limits)) limit.reset();
     },

@@ -44,9 +44,9 @@ function read(file: string): string | null {
   }
 }
 
-/** For `localhost` and these addresses. */
+/** Makes a certificate for `localhost` and these addresses. */
 async function makeCertificate(addresses: string[]): Promise<string> {
-  // The library takes a while to load, and is needed once in two years. It asks for the other one.
+  // `@peculiar/x509` asks for the other library. Both take a while to load, and are needed once in two years.
   await import('reflect-metadata');
   const x509 = await import('@peculiar/x509');
   const keys = await crypto.subtle.generateKey({ name: 'ECDSA', namedCurve: 'P-256' }, true, ['sign', 'verify']);

@@ -24,7 +24,7 @@ export const isOwnServer = (
   ownPorts: readonly number[],
 ): boolean => ownPorts.some((port) => port === remotePort) && isOwnAddress(remoteAddress);
 
-/** Of all network interfaces. Browsers can't open the link-local ones of IPv6, which have a scope. */
+/** This computer's addresses, without those that browsers can't open: the link-local ones of IPv6, which have a scope. */
 export const ownAddresses = () =>
   Object.values(networkInterfaces()).flatMap((own = []) =>
     own.filter((each) => !each.scopeid).map(({ address }) => address),

@@ -7,7 +7,7 @@ import type { Values } from '../store/values.ts';
 
 export const STORED_LEVEL = 'ostrel_open_settings/agentAccess';
 
-/** What the user has set. */
+/** The access level that the user has set. */
 export const storedAccess = (values: Pick<Values, 'part'>): AgentAccess =>
   accessLevel(parseJson(values.part(STORED_LEVEL) ?? ''));
 

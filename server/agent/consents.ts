@@ -8,7 +8,7 @@ interface Question {
   login: string;
   /** What is to be done, such as "overwrite". */
   kind: string;
-  /** To what, to the letter: a path or a command. */
+  /** The path or the command that it is about, to the letter. */
   subject: string;
 }
 

@@ -5,11 +5,11 @@ import type { KnownFolders } from './files/known-folders.ts';
 
 /** What every operation of the persona on this computer goes by. */
 export interface AgentSetting {
-  /** Hold the access level that the user has set. */
+  /** The stored values, which hold the user's access level. */
   values: Pick<Values, 'part'>;
   consents: Consents;
   log: Log;
-  /** Out of the persona's reach. */
+  /** The user's data, which are out of the persona's reach. */
   dataDir: string;
   /** The program itself: readable, but not to be changed. */
   programDir: string;

@@ -17,7 +17,7 @@ const OTHERS = {
   dashscopeAsrBaseUrl: ['asrApiKey', 'dashscopeApiKey'],
 };
 
-/** As the page reads it. */
+/** The address as the page reads it. */
 const idOf = (provider: Record<string, unknown>) => asText(provider.id).trim();
 
 type Texts = Pick<Values, 'texts'>;

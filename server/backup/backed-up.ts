@@ -7,7 +7,7 @@ import type { Values } from '../store/values.ts';
 /** All that a backup holds, and where it lies. */
 export interface BackedUp {
   dataDir: string;
-  /** Holds the values and the memory. */
+  /** The database, which holds the values and the memory. */
   database: DatabaseSync;
   values: Values;
   memory: Memory;

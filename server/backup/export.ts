@@ -28,10 +28,10 @@ export interface Backup {
   content: Readable;
 }
 
-/** Of folders in the data directory that hold a backup while it is sent. */
+/** Begins the names of folders in the data directory that hold a backup while it is sent. */
 export const EXPORTED = '.export-';
 
-/** Half the time of the usual level, for a file that is a few hundredths larger. */
+/** This level of compression takes half the time of the usual one, for a file that is a few hundredths larger. */
 const COMPRESSION = { compressionLevel: 3 };
 
 /**
@@ -129,7 +129,7 @@ function pack(files: Snapshot, secrets: Secrets): Readable {
 
   for (const [path, file] of files) add(path, () => createReadStream(file));
   if (Object.keys(secrets).length > 0) add(SECRETS, () => jsonStream(secrets));
-  // The last, since it tells of all others.
+  // The list comes last, since it tells of all other files.
   add(CONTENTS, () => jsonStream(contents));
   zip.end();
   // The receiver may go away.

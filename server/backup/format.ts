@@ -18,7 +18,7 @@ export const SKILLS = 'skills';
 
 export const BackupContents = v.object({
   format: v.number(),
-  /** Of the program that wrote it. */
+  /** The version of the program that wrote the backup. */
   version: v.string(),
   files: v.record(v.string(), v.object({ size: v.number(), sha256: v.string() })),
 });

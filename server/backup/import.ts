@@ -18,7 +18,7 @@ import { type Brought, comparePlugins, type PluginsBeside, watchImport } from '.
 import { openStaged, type Staged } from './staged.ts';
 import { damaged, type Places, unpackBackup } from './unpack.ts';
 
-/** Of folders in the data directory that hold a backup until it has been taken over. */
+/** Begins the names of folders in the data directory that hold a backup until it has been taken over. */
 export const UPLOADED = '.upload-';
 
 /** So long a backup waits for the user's answer. */
@@ -113,9 +113,9 @@ interface Unpacked {
   places: Places;
   staged: Staged;
   hasMemory: boolean;
-  /** Once it has been taken over. */
+  /** Deletes what is no longer needed, once the backup has been taken over. */
   close(): Promise<void>;
-  /** Deletes all of it. */
+  /** Deletes all that was unpacked. */
   drop(): Promise<void>;
 }
 

@@ -31,7 +31,7 @@ const UNDECIDED =
 /** The user's data as a whole: how much there is, in one file, and back. */
 export function backupRoutes(from: BackedUp, live: Live, log: Log) {
   const { dataDir, values, memory, mods, skills } = from;
-  // Left by a server that was killed.
+  // A server that was killed has left some.
   for (const name of readdirSync(dataDir))
     if (name.startsWith(EXPORTED) || name.startsWith(UPLOADED))
       rmSync(join(dataDir, name), { recursive: true, force: true });
@@ -66,7 +66,7 @@ export function backupRoutes(from: BackedUp, live: Live, log: Log) {
     const mode = v.safeParse(importMode, c.req.query('mode'));
     if (!mode.success) throw new Refused(400, 'BAD_REQUEST', '没有说明导入方式：merge 或 replace。');
     const { consent, refusal } = c.req.query();
-    // Names the backup that waits, and the question.
+    // The id names the backup that waits, and the question.
     const [waiting, token = ''] = (consent ?? refusal)?.split('.') ?? [];
     try {
       await importBackup(waiting ?? (c.env.incoming as Readable), {

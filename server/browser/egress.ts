@@ -27,7 +27,7 @@ closed.addSubnet('fe80::', 10, 'ipv6');
 const FORBIDDEN = '这个地址属于运行本程序的电脑自己，浏览器不能打开它';
 
 export interface Egress {
-  /** Of the proxy. */
+  /** The address of the proxy. */
   url: string;
   /** Why the latest connection to the host of this URL came to nothing, for the model. */
   failure(url: string): string | undefined;

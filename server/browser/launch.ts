@@ -8,7 +8,7 @@ import { Refused } from '../http.ts';
 const START_MS = 30_000;
 const PROFILE = 'ostrel-browser-';
 
-/** It would offer to save the user's passwords, and lose them with the profile. */
+/** Without these, the browser would offer to save the user's passwords, and lose them with the profile. */
 const PREFERENCES = { credentials_enable_service: false };
 
 interface Launched {
@@ -42,7 +42,7 @@ async function start(executablePath: string, profile: string, proxy: string): Pr
     executablePath,
     headless: false,
     chromiumSandbox: true,
-    // The window's own size.
+    // Pages get the window's own size.
     viewport: null,
     acceptDownloads: false,
     // A folder of its own would stay behind when this server is killed.
@@ -88,7 +88,7 @@ function watchOver(profile: string): () => void {
   return () => watcher.stdin.end();
 }
 
-/** Of servers that were killed where no watcher could help, such as by a power cut. */
+/** Removes the profiles of servers that were killed where no watcher could help, such as by a power cut. */
 export async function removeOldProfiles() {
   for (const name of await readdir(tmpdir()).catch(() => [])) {
     const pid = Number(name.startsWith(PROFILE) && name.slice(PROFILE.length).split('-')[0]);

@@ -9,12 +9,12 @@
  */
 import { cutText, inOneLine } from '../../common/text.ts';
 
-/** Of the page's accessibility tree, as the library gives it. */
+/** A node of the page's accessibility tree, as the library gives it. */
 export interface Node {
   role: string;
   name?: string;
   text?: string;
-  /** By which the library finds the element. */
+  /** The name by which the library finds the element. */
   ref?: string;
   url?: string;
   placeholder?: string;
@@ -171,10 +171,10 @@ export function writeDown(nodes: readonly Node[], { editors, folds, secrets, fai
   return { lines, refs };
 }
 
-/** Whether it is an embedded page of which only the browser's error shows. */
+/** Whether a node is an embedded page of which only the browser's error shows. */
 export const hasFailed = ({ baseURI }: Node) => baseURI?.startsWith('chrome-error:') === true;
 
-/** With all that lie in them. */
+/** The nodes with all that lie in them. */
 export const everyNode = (contents: readonly Content[]): Node[] =>
   contents.flatMap((each) => (typeof each === 'string' ? [] : [each, ...everyNode(each.children ?? [])]));
 

@@ -10,17 +10,17 @@ const SECRET_NAME = /密\s*码|口令|passw|pwd|passphrase|\bpin\b/i;
 /** Room for the note that something is missing. */
 const NOTE_LENGTH = 100;
 
-/** Of the title, and of the address. */
+/** The most characters of the title, and of the address. */
 const MAX_HEAD = 2000;
 
-/** Of things that the browser is asked about one by one. */
+/** The most things that the browser is asked about one by one. */
 const MAX_ASKED = 500;
 
 /** For an embedded page to answer, and for the rest when one doesn't. */
 const FRAME_MS = 1500;
 
 interface Snapshot {
-  /** For the model. The page marks it as material. */
+  /** The page's text for the model. Our own page marks it as material. */
   text: string;
   /** By number: how the browser finds the thing. */
   refs: string[];
@@ -67,7 +67,7 @@ async function treeOf(page: Page, isWhole: boolean, limits: Limits): Promise<Nod
   return (await tree) as unknown as Node[];
 }
 
-/** Of the elements that match. */
+/** The refs of the elements that match. */
 async function refsOf(frames: readonly Frame[], selector: string, limits: Limits): Promise<Set<string>> {
   const found = await Promise.all(frames.map((frame) => within(FRAME_MS, frame.locator(selector).all(), [])));
   const options = { mode: 'ai', depth: 0, ...limits } as const;
@@ -77,7 +77,7 @@ async function refsOf(frames: readonly Frame[], selector: string, limits: Limits
   return new Set((trees.flat() as Node[]).flatMap(({ ref }) => ref ?? []));
 }
 
-/** Also where the page shows a password as plain text. */
+/** The refs of fields that hold a secret, also where the page shows a password as plain text. */
 async function secretFields(page: Page, nodes: readonly Node[], limits: Limits): Promise<Set<string>> {
   const filled = everyNode(nodes).filter(({ role, text }) => text && /box$|spinbutton/.test(role));
   const refs = filled.map(async ({ ref = '', name = '', placeholder = '' }, index) => {

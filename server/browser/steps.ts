@@ -11,7 +11,7 @@ const STEP_MS = 45_000;
 const ACTION_MS = 5000;
 const READ_MS = 10_000;
 const LOAD_MS = 20_000;
-/** For what a page does after a click without loading anew. */
+/** So long a page has for what it does after a click without loading anew. */
 const CALM_MS = 1500;
 
 interface StepArgs {
@@ -38,7 +38,7 @@ export interface BrowserSetting {
 }
 
 export function openSteps({ browser, ownPorts }: BrowserSetting) {
-  /** Also while it is still opening. */
+  /** The window, also while it is still opening. */
   let window: Promise<BrowserWindow> | null = null;
   /** Ends the steps that wait for a window which is closed. */
   let closing = new AbortController();
@@ -86,7 +86,7 @@ export function openSteps({ browser, ownPorts }: BrowserSetting) {
       if (action === 'press_enter') await page.keyboard.press('Enter').catch(passClosedTab);
       if (action === 'click' || action === 'type')
         await use(page, action, args, signal).catch((error) => {
-          // It has led to an address that takes long to answer.
+          // The step has led to an address that takes long to answer.
           if (!open.isLoading()) throw error;
         });
       return await report(open, signal, error);
@@ -110,7 +110,7 @@ export function openSteps({ browser, ownPorts }: BrowserSetting) {
   async function report(open: BrowserWindow, signal: AbortSignal, error?: string): Promise<string> {
     const page = await settled(open, signal);
     const failure = open.failure(page, error);
-    // The window goes on asking for them.
+    // The window goes on asking for user name and password.
     if (failure?.includes('INVALID_AUTH')) throw new Refused(409, 'LOGIN_NEEDED', LOGIN);
     if (failure) {
       await open.leave(page, seen?.page === page ? seen.url : undefined);
@@ -142,11 +142,11 @@ export function openSteps({ browser, ownPorts }: BrowserSetting) {
 
   return {
     isOpen: () => window !== null,
-    /** Not where there is no browser: the user would be asked in vain. */
+    /** Whether a step opens the window. Where there is no browser, the user would be asked in vain. */
     wouldOpen: (action: string) => window === null && OPENING.has(action) && findBrowser(browser) !== null,
     /** Completes with what the model reads. Once `stopped`, the step does nothing more. */
     take(action: string, args: StepArgs, stopped: AbortSignal): Promise<string> {
-      // It waits for no other step.
+      // Closing waits for no other step.
       if (action === 'close') return close();
       const closed = closing.signal;
       const done = latest.then(() => {

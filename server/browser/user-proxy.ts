@@ -7,7 +7,7 @@ export type ProxyChoice = (target: URL) => URL | null;
 
 const REGISTRY = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Internet Settings`;
 
-/** From the environment, or else from the system's settings. */
+/** The user's proxy, from the environment, or else from the system's settings. */
 export async function findUserProxy(env: NodeJS.ProcessEnv, platform: string): Promise<ProxyChoice> {
   const named = fromEnvironment(env);
   if (named) return named;
@@ -67,13 +67,13 @@ function choice(
   };
 }
 
-/** Null also for SOCKS, which would need a protocol of its own. */
+/** The proxy's URL. Null also for SOCKS, which would need a protocol of its own. */
 function proxyAt(address = ''): URL | null {
   const url = URL.parse(address.includes('://') ? address : `http://${address}`);
   return url?.protocol === 'http:' ? url : null;
 }
 
-/** Of an exception such as "intranet", ".example.com", "*.local", "192.168.*" or "<local>". */
+/** What tells whether an exception holds, such as "intranet", ".example.com", "*.local", "192.168.*" or "<local>". */
 function matcher(exception: string): (target: URL) => boolean {
   if (exception === '<local>') return ({ hostname }) => !hostname.includes('.');
   const [, name = '', port] = /^(.*?)(?::(\d+))?$/.exec(exception.toLowerCase())!;

@@ -9,7 +9,7 @@ import { within } from './within.ts';
 const IDLE_MS = 5 * 60 * 1000;
 const LOOK_MS = 15 * 1000;
 const CLOSE_MS = 5000;
-/** For a new address to answer. */
+/** So long a new address has to answer. */
 const ANSWER_MS = 20_000;
 /** A page that can't even add two numbers within this time is stuck. */
 const STUCK_MS = 5000;
@@ -55,7 +55,7 @@ export async function openWindow(
   const news: string[] = [];
   const tell = (text: string) => void (news.length < MAX_NEWS && news.push(text));
   const steps = new Set<symbol>();
-  /** Between her steps, the user may be at work in the window, such as at a login. */
+  /** Dialogs from between the persona's steps, when the user may be at work here, such as at a login. */
   const questions = new Set<Dialog>();
 
   function watch(page: Page) {
@@ -140,13 +140,13 @@ async function drop(page: Page) {
 }
 
 function decline(dialog: Dialog, tell: (text: string) => void) {
-  // It asks whether to leave the page, which is what she does.
+  // This dialog asks whether to leave the page, which is what the persona does.
   if (dialog.type() === 'beforeunload') return void dialog.accept().catch(() => {});
   const told =
     dialog.type() === 'alert'
       ? `页面弹出了提示${quoted(dialog.message())}，已经关掉。`
       : `页面弹出了对话框${quoted(dialog.message())}，已经选了「取消」。如果要确定，请用户在窗口里亲自点那一下。`;
-  // It fails where the user has answered already.
+  // Dismissing fails where the user has answered already.
   dialog.dismiss().then(
     () => tell(told),
     () => {},
@@ -244,7 +244,7 @@ async function pressesIn(context: BrowserContext): Promise<number> {
 /** A page's own words, which must not pass for ours. */
 const quoted = (text: string) => `「${cutText(text.replace(/[\s「」]+/g, ' '), 200)}」`;
 
-/** For what the way to the network doesn't know. */
+/** Reasons for what the proxy can't tell, by the browser's error. */
 const REASONS: readonly (readonly [RegExp, string])[] = [
   [/ERR_CERT|ERR_SSL/, '它的安全证书有问题，浏览器没有打开'],
   [/TOO_MANY_REDIRECTS/, '它一直在转来转去'],

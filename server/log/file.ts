@@ -28,7 +28,7 @@ export function openLogFile(directory: string) {
     try {
       if (file !== undefined) closeSync(file);
     } catch {
-      // It won't be written to again either way.
+      // The file won't be written to again either way.
     }
     file = undefined;
   }

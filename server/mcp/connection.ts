@@ -10,9 +10,9 @@ import { listTools } from './tools.ts';
 /** Package runners first download what they run. */
 const CONNECT_MS = 60_000;
 const CALL_MS = 120_000;
-/** Before the tools are asked for again. */
+/** The wait before the tools are asked for again. */
 const RENEWAL_MS = 500;
-/** For a server elsewhere to forget the session. */
+/** So long a server elsewhere has to forget the session. */
 const FAREWELL_MS = 1000;
 const MAX_WORDS = 600;
 
@@ -24,20 +24,20 @@ export class Connection {
   readonly config: McpServerConfig;
   state: McpServerState['state'] = 'starting';
   tools: McpTool[] = [];
-  /** Why it isn't there, for the user. */
+  /** Why the server isn't there, for the user. */
   error = '';
-  /** Once it is ready or has failed. */
+  /** Resolves once the server is ready or has failed. */
   readonly settled: Promise<void>;
 
   readonly #workspace: string;
   readonly #changed: () => void;
   #client: Client | undefined;
-  /** One of them leads to the server. */
+  /** The way to the server: a program on this computer, or an address. */
   #program: ProgramTransport | undefined;
   #address: StreamableHTTPClientTransport | undefined;
   #closing: Promise<void> | undefined;
 
-  /** It connects once `previous`, the same server's last connection, has ended: the two might want the same files. */
+  /** Connects once `previous`, the same server's last connection, has ended: the two might want the same files. */
   constructor(config: McpServerConfig, workspace: string, changed: () => void, previous?: Promise<void>) {
     this.config = config;
     this.#workspace = workspace;
@@ -130,7 +130,7 @@ export class Connection {
     this.#changed();
   }
 
-  /** With the last that the program has written, if that may tell more. Keys are left out: it may have repeated them. */
+  /** Why something failed, with the program's last words if they may tell more. Keys that it has repeated go. */
   #explain(error: Error): string {
     const { ending = '' } = this.#program ?? {};
     const withoutKeys = (text: string) =>
@@ -147,7 +147,7 @@ export class Connection {
   }
 }
 
-/** Without the places in its code where it failed, which would leave no room for the reason. */
+/** What a program has written last, without the places in its code where it failed: they would take all the room. */
 function lastWords(program?: ProgramTransport): string {
   const lines = program?.lastWords().split('\n') ?? [];
   return lines.filter((line) => line.trim() && !/^\s+at |^Node\.js v/.test(line)).join('\n');

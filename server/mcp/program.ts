@@ -10,9 +10,9 @@ import { userEnvironment } from '../programs/environment.ts';
 import { type Family, startFamily } from '../programs/family.ts';
 import { collectOutput } from '../programs/output.ts';
 
-/** For a program to end by itself once its input is closed. */
+/** So long a program has to end by itself once its input is closed. */
 const FAREWELL_MS = 1000;
-/** For what a program has written just before its end. */
+/** So long after a program's end we wait for what it has written just before. */
 const LAST_OUTPUT_MS = 200;
 const MAX_MESSAGE_BYTES = 10 * 1024 * 1024;
 /**
@@ -33,13 +33,13 @@ export class ProgramTransport implements Transport {
   onclose?: () => void;
   onerror?: (error: Error) => void;
   onmessage?: (message: JSONRPCMessage) => void;
-  /** Why it was ended, or how it ended by itself. For the user. */
+  /** Why the program was ended, or how it ended by itself, for the user. */
   ending = '';
 
   readonly #config: McpServerConfig;
   readonly #workspace: string;
   readonly #complaints = collectOutput();
-  /** What has come of the next line. */
+  /** What the program has written of its next line so far. */
   #line: Buffer[] = [];
   #bytesSinceMessage = 0;
   #family: Family | undefined;
@@ -89,7 +89,7 @@ export class ProgramTransport implements Transport {
     const closed = once(child, 'close').catch(() => {});
     const [code, signal] = await once(child, 'exit');
     this.ending ||= code === null ? `它被终止了（${signal}）` : `它自己退出了（退出码 ${code}）`;
-    // What it has started goes with it.
+    // What the program has started ends with it.
     end();
     await Promise.race([closed, wait(LAST_OUTPUT_MS)]);
     this.onclose?.();

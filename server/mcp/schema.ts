@@ -8,7 +8,7 @@ type Schema = Record<string, unknown>;
 /** What stays of a keyword's value, undefined when that is nothing. */
 type Keep = (value: unknown, depth: number) => unknown;
 
-/** In characters. It goes out with every request. */
+/** The most characters of a schema, which goes out with every request. */
 const MAX_LENGTH = 50_000;
 const MAX_DEPTH = 16;
 const TYPES = new Set<unknown>(['string', 'number', 'integer', 'boolean', 'object', 'array', 'null']);

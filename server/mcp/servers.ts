@@ -7,11 +7,11 @@ import type { Log } from '../log/log.ts';
 import type { Values } from '../store/values.ts';
 import { Connection, SessionOver } from './connection.ts';
 
-/** For the list of tools. A server that takes longer follows with the next list. */
+/** So long the list of tools waits. A server that takes longer follows with the next list. */
 const ANSWER_MS = 10_000;
 
 export interface McpSetting {
-  /** Hold the user's list, and what the persona may do. */
+  /** The stored values, which hold the user's list of servers and the persona's access level. */
   values: Pick<Values, 'part' | 'watch'>;
   /** What relative paths in a configuration begin from. */
   workspace: string;
@@ -21,7 +21,7 @@ export interface McpSetting {
 /** The connections to the user's tool servers. They follow the stored list. */
 export function openMcpServers({ values, workspace, log }: McpSetting) {
   const connections = new Map<string, Connection>();
-  /** Those that have been closed, until they have ended. */
+  /** Connections that have been closed, until they have ended. */
   const ending = new Map<string, Promise<void>>();
   const trials = new Set<Connection>();
   let isOpen = true;
@@ -51,7 +51,7 @@ export function openMcpServers({ values, workspace, log }: McpSetting) {
     changed();
   }
 
-  /** Ends what was changed, switched off or removed. */
+  /** Ends the servers that were changed, switched off or removed. */
   function follow() {
     const list = new Map(wanted().map((config) => [config.id, JSON.stringify(config)]));
     for (const [id, { config }] of connections) if (list.get(id) !== JSON.stringify(config)) drop(id);
@@ -60,7 +60,7 @@ export function openMcpServers({ values, workspace, log }: McpSetting) {
   values.watch(STORED_SERVERS, follow);
   values.watch(STORED_LEVEL, follow);
 
-  /** Those that have failed, or have ended by themselves, get another attempt. */
+  /** The server's connection. One that has failed, or has ended by itself, gets another attempt. */
   function connect(config: McpServerConfig): Connection {
     const known = connections.get(config.id);
     if (known && known.state !== 'error') return known;
@@ -131,7 +131,7 @@ export function openMcpServers({ values, workspace, log }: McpSetting) {
       return trial;
     },
 
-    /** So that the next list connects anew. */
+    /** Ends one server, or all, so that the next list connects anew. */
     stop(id?: string) {
       for (const each of id === undefined ? [...connections.keys()] : [id]) drop(each);
     },

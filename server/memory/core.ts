@@ -21,7 +21,7 @@ interface Row {
   json: string;
 }
 
-/** By member and id, in order. */
+/** The entries by member and id, in order. */
 type Rows = ReadonlyMap<string, Row>;
 
 /** A page that was closed before its save was answered may come back after weeks. */

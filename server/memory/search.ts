@@ -41,7 +41,7 @@ const SMALL_TALK: ReadonlySet<string> = new Set([
 interface Text {
   hit: MemoryItemHit;
   text: string;
-  /** Its Latin words and numbers. */
+  /** The Latin words and numbers of a text. */
   words: readonly string[];
 }
 
@@ -50,7 +50,7 @@ export function openSearch(read: () => MemoryCore) {
   let known: MemoryCore | undefined;
   let texts: readonly Text[] = [];
 
-  /** Best first. */
+  /** The memories that share words with a message, the best first. */
   return function search(message: string, limit: number, kind = ''): MemoryItemHit[] {
     const core = read();
     if (core !== known) [known, texts] = [core, textsOf(core)];

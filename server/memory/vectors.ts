@@ -8,7 +8,7 @@ import { Refused } from '../http.ts';
 const KEPT_BUCKETS = 4;
 
 interface Bucket {
-  /** The newest build. */
+  /** The newest build of vectors. */
   build: number;
   dims: number;
 }

@@ -24,7 +24,7 @@ type Install = (
   begins: (id: string) => void,
 ) => Promise<{ id: string }>;
 
-/** By their names, so that of two versions the newer one comes last. */
+/** Sorts packages by their names, so that of two versions the newer one comes last. */
 const inOrder = new Intl.Collator('en', { numeric: true }).compare;
 
 /** Packages that the user puts into `mods/`. */

@@ -14,11 +14,11 @@ import { describeRefused } from './upload.ts';
 /** The installed plug-ins: a folder each in `mods/`. */
 export interface Mods extends ImportedFolders {
   folder: string;
-  /** Installs new packages in `mods/` first. */
+  /** All plug-ins. Installs new packages in `mods/` first. */
   list(): Promise<PluginListReply>;
   /** Rejects with a `PackageError`. */
   install(zip: Uint8Array<ArrayBuffer>, fileName: string): Promise<PluginPackage>;
-  /** With its package. */
+  /** Deletes a plug-in with its package. */
   remove(id: string): Promise<void>;
   /** The folder of a plug-in, which is named by its id or by that folder. */
   folderOf(id: string): Promise<string>;

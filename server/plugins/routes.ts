@@ -73,7 +73,7 @@ const FILE_MANAGER =
     process.platform as string
   ] ?? 'xdg-open';
 
-/** Some keep running as long as their window is open. */
+/** Some file managers keep running as long as their window is open. Failures show within this time. */
 const FAILS_WITHIN_MS = 1500;
 
 /** Opens a folder in the system's file manager. */

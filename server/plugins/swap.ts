@@ -9,11 +9,11 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { PackageFile } from '../../common/plugins/package.ts';
 import { PackageError } from '../../common/plugins/zip.ts';
 
-/** Drafts, and what is being deleted. */
+/** Begins the names of drafts, and of what is being deleted. */
 const SCRAP = '.scrap-';
 const newScrap = (parent: string) => join(parent, SCRAP + randomUUID());
 
-/** Holds folders that are about to take their places. */
+/** Begins the names of folders that hold what is about to take its place. */
 const READY = '.ready-';
 
 /** A folder that the new one, `id`, replaces. The same name isn't written twice: there may be no room for it. */
@@ -28,7 +28,7 @@ function readAside(name: string) {
   return id ? { id, dir: dir || id } : null;
 }
 
-/** Holds what an import brings, until the whole backup has been taken over. */
+/** Begins the names of folders that hold what an import brings, until the whole backup has been taken over. */
 const IMPORTED = '.import-';
 
 interface FoldersOptions {
@@ -64,7 +64,7 @@ export function openFolders(
 
   const importedIn = (id: string) => join(parent, IMPORTED + id);
 
-  /** At the server's start. */
+  /** Finishes at the server's start what an earlier one has left half done. */
   async function recover() {
     const names = await readdir(parent);
     const isLeft = (name: string) =>
@@ -80,7 +80,7 @@ export function openFolders(
   return {
     inTurn,
     async importFolder(id: string) {
-      // It deletes those of other imports.
+      // The recovery deletes the folders of other imports.
       await recovered;
       await mkdir(importedIn(id), { recursive: true });
       return importedIn(id);
@@ -92,7 +92,7 @@ export function openFolders(
      * for the user.
      */
     async withDraft(files: PackageFile[], swap: (draft: string) => Promise<void>) {
-      // It deletes drafts.
+      // The recovery deletes drafts.
       await recovered;
       const draft = newScrap(parent);
       try {

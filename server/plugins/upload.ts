@@ -23,7 +23,7 @@ export async function installUpload<Installed>(
   }
 }
 
-/** Ends a sentence for the user. Empty when nothing was refused. */
+/** The end of a sentence for the user, which says what wasn't installed. Empty when nothing was refused. */
 export function describeRefused(refused: readonly string[]): string {
   if (refused.length === 0) return '';
   const more = refused.length > MAX_NAMED ? ` 等 ${refused.length} 个` : '';

@@ -5,9 +5,9 @@ import { endProcesses } from './processes.ts';
 /** A program with all that it has started. */
 export interface Family {
   child: ChildProcess;
-  /** Ends all of it at once. */
+  /** Ends the program and all that it has started, at once. */
   end(): void;
-  /** The program has ended by itself, and what it has left in the background may run on. */
+  /** Lets go of a program that has ended by itself: what it has left in the background may run on. */
   release(): void;
 }
 
@@ -20,7 +20,7 @@ export function startFamily(start: (mark: NodeJS.ProcessEnv) => ChildProcess): F
   const id = randomUUID();
   const child = start({ PROGRAM_ID: id });
   const root = child.pid;
-  // There is no such program, which an event tells.
+  // There is no such program. The child's `error` event says so.
   if (root === undefined) return { child, end() {}, release() {} };
 
   const dismiss = watchOver(root);
@@ -28,7 +28,7 @@ export function startFamily(start: (mark: NodeJS.ProcessEnv) => ChildProcess): F
     if (running.delete(end)) dismiss();
   };
   const end = () => {
-    // Once it has ended, others may have its number.
+    // Once the program has ended, others may have its number.
     if (running.has(end)) endProcesses(root, id);
     release();
   };
@@ -46,7 +46,7 @@ function watchOver(group: number): () => void {
     stdio: ['pipe', 'ignore', 'ignore'],
     detached: true,
   });
-  // Without it, the program still runs.
+  // Without a watcher, the program still runs.
   watcher.on('error', () => {});
   watcher.stdin.on('error', () => {});
   return () => watcher.stdin.end('dismissed\n');

@@ -20,7 +20,7 @@ export function collectOutput() {
       last.copy(end, KEPT_BYTES - last.length);
       total += chunk.length;
     },
-    /** As a terminal would show it, without colours. A note stands for what is missing. */
+    /** The output as a terminal would show it, without colours. A note stands for what is missing. */
     text(): string {
       if (total > 2 * KEPT_BYTES) {
         const [last, first] = [characterStart(start, KEPT_BYTES - 1, -1), characterStart(end, 0, 1)];

@@ -20,7 +20,7 @@ export function endProcesses(root: number, mark: string) {
     spawnSync('taskkill', ['/pid', String(root), '/t', '/f'], { stdio: 'ignore', windowsHide: true, timeout: 5000 });
     return;
   }
-  // From here on, most of them do nothing more.
+  // From here on, most of the processes do nothing more.
   send('SIGSTOP', -root);
   const ended = new Set<number>();
   const strangers = new Set<number>();
@@ -50,7 +50,7 @@ function send(signal: NodeJS.Signals, pid: number) {
   try {
     process.kill(pid, signal);
   } catch {
-    // It has ended by itself, or belongs to another user.
+    // The process has ended by itself, or belongs to another user.
   }
 }
 

@@ -21,7 +21,7 @@ export const NOTHING: Copied = { rows: 0, complete: false };
 
 interface Table {
   name: string;
-  /** It has row numbers, so reading can go on after a damaged row. */
+  /** Whether the table has row numbers, so that reading can go on after a damaged row. */
   numbered: boolean;
 }
 

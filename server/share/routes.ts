@@ -16,7 +16,7 @@ const MAX_BODY_BYTES = 10_000;
 const Asked = v.object({ sourceUrl: v.string(), password: v.string() });
 
 interface Parts extends Omit<ShareSource, 'exportBackup'> {
-  /** With a phone's keys, which lie in its key store. */
+  /** Makes a backup with a phone's keys, which lie in its key store. */
   exportBackup(secrets: Record<string, string>): Promise<Backup>;
   ownPorts(): number[];
 }
@@ -60,7 +60,7 @@ export function shareRoutes({ exportBackup, ownPorts, ...source }: Parts) {
 
   return {
     routes,
-    /** With the server. */
+    /** Ends all shares, together with the server. */
     async close() {
       await Promise.all([...shares].map((share) => share.close()));
     },

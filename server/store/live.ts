@@ -11,7 +11,7 @@ type StoreChange = Extract<StoreMessage, { type: 'store-change' }>;
 interface Subscriber {
   /** The page's own name for itself. */
   client: string;
-  /** It understands changes in parts. */
+  /** Whether the page understands changes in parts. */
   parts: boolean;
 }
 

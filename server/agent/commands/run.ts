@@ -8,7 +8,7 @@ import { startFamily } from '../../programs/family.ts';
 import { collectOutput } from '../../programs/output.ts';
 
 const LONGEST_MS = 120_000;
-/** For what a command has printed just before its end. */
+/** So long after a command's end we wait for what it has printed just before. */
 const LAST_OUTPUT_MS = 200;
 
 export interface Outcome {

@@ -3,7 +3,7 @@ type Encoding = 'utf-8' | 'utf-16le' | 'utf-16be' | 'gb18030';
 /** How a text file is written, so that a new text can be written the same way. */
 export interface Format {
   encoding: Encoding;
-  /** The byte order mark at its start, which some programs need. */
+  /** The byte order mark at the file's start, which some programs need; empty without one. */
   mark: Buffer;
 }
 
@@ -26,7 +26,7 @@ export function decodeText(bytes: Buffer, isCut: boolean): { text: string; forma
       const text = new TextDecoder(format.encoding, { fatal: true }).decode(bytes, { stream: isCut });
       return text.includes('\0') ? null : { text, format };
     } catch {
-      // Not in this encoding.
+      // The text isn't in this encoding.
     }
   }
   return null;

@@ -38,7 +38,7 @@ export function sortArguments({ options, operands, writes, anyCase }: Program, a
       sorted.operands.push(word);
       continue;
     }
-    // Some systems would take it for a file.
+    // Some systems take an option behind the first file for another file.
     if (writes && !anyCase && sorted.operands.length > 0) return undefined;
     const [, name, attached] = (anyCase ? /^([^:]+)(?::(.*))?$/s : /^([^=]+)(?:=(.*))?$/s).exec(word.text) ?? [];
     const kind = listed.get(/^-\d+$/.test(word.text) ? '-#' : anyCase ? name!.toLowerCase() : name!);

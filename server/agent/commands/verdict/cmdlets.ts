@@ -1,7 +1,7 @@
 import { each, HOST, NONE, type Program } from './program.ts';
 
 const FILES = '-Path< -LiteralPath<';
-/** Those that tell of the computer. Others start a repair of installed software, or show keys on command lines. */
+/** CIM classes that tell of the computer. Others start a repair of installed software, or show keys on command lines. */
 const CLASS =
   'win32_operatingsystem|win32_computersystem|win32_processor|win32_physicalmemory|win32_logicaldisk|' +
   'win32_diskdrive|win32_videocontroller|win32_bios|win32_battery';
@@ -11,7 +11,7 @@ const CLASS =
  * Names in small letters. Code in braces has been checked when the command was read.
  */
 export const CMDLETS: Record<string, Program> = {
-  // These take what they are given, and print it.
+  // These cmdlets take what they are given, and print it.
   'write-output': { options: '', operands: 'texts' },
   'write-host': { options: '-NoNewline -ForegroundColor= -BackgroundColor=', operands: 'texts' },
   'select-object': {
@@ -59,7 +59,7 @@ export const CMDLETS: Record<string, Program> = {
   'set-location': { options: FILES, enters: true },
   'get-location': { options: '', operands: NONE },
   'test-path': { options: `${FILES} -PathType=` },
-  // What they find may go to those below, which open the files.
+  // What these cmdlets find may go to those below, which open the files.
   'get-childitem': {
     options: `${FILES} -Filter< -Include< -Exclude< -Depth= -Recurse -Force -File -Directory -Hidden`,
     takes: 'files',

@@ -104,7 +104,7 @@ export function openPaths(ground: Pick<Folders, 'platform' | 'home' | 'workspace
       const found = statSync(path, { bigint: true, throwIfNoEntry: false });
       if (found) keys.push(`${found.dev}:${found.ino}`);
     } catch {
-      // It can't be looked at, and so can't be read.
+      // What can't be looked at can't be read either.
     }
     return keys;
   }

@@ -14,7 +14,7 @@ const LONGEST_PATH = 4096;
 const OTHER_NAMES =
   /^\/(\.|inet|(dev(?!\/null$)|proc(?!\/(cpuinfo|meminfo|version|uptime|loadavg)$)|system\/volumes)(\/|$))/i;
 
-/** Which a program's file may have on Windows, without being called by it. */
+/** The endings that a program's file may have on Windows, while commands name the program without one. */
 const ENDINGS = ['', '.ps1', '.com', '.exe', '.bat', '.cmd', '.vbs', '.js', '.wsf', '.py'];
 
 const isShared = (found: Stats | undefined) => Boolean(found?.isFile() && found.nlink > 1);
@@ -67,7 +67,7 @@ export function openPlaces(ground: Folders) {
       if (!programs.has(name)) programs.set(name, findProgram(name, ground, paths));
       return programs.get(name)!;
     },
-    /** Whether she, or a download, may have put it there or changed it. */
+    /** Whether a program lies where the persona, or a download, may have put or changed it. */
     isReplaceable: (file: string) =>
       [ground.workspace, ground.home].some((folder) => isInside(file, folder, ground.platform)),
     /** Whether a word that begins with `*` or the like may turn into options. */
@@ -75,7 +75,7 @@ export function openPlaces(ground: Folders) {
       folders.some((folder) =>
         entriesOf(folder).some(({ name }) => name.startsWith('-') && fits(word.split('/')[0]!, name)),
       ),
-    /** A file that is named in a way that hides which one it is. */
+    /** Whether a word names a file in a way that hides which one it is. */
     isOdd(word: string): boolean {
       if (word.length > LONGEST_PATH) return true;
       // In some shells, `.*` also means the folder above.
@@ -184,5 +184,5 @@ const partsOf = (word: string) => [
   ]),
 ];
 
-/** Not by `basename`, which passes over a slash at the end. */
+/** The last name in a path; empty behind a slash at the end, which `basename` passes over. */
 const nameOf = (word: string) => word.split(/[\\/]/).at(-1)!;

@@ -38,6 +38,6 @@ export const RISKS: Record<string, string> = {
   ...each('open xdg-open start explorer notepad start-process invoke-item', '打开别的程序'),
   ...each('vssadmin wbadmin bcdedit wmic net netsh', '改变系统设置'),
   'rename-item': '重命名文件，可能覆盖已有的文件',
-  // They load the module that has the command, and so run it.
+  // These two load the module that has the command, and so run it.
   ...each('get-command get-help', '可能运行装在用户目录里的模块'),
 };
