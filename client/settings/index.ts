@@ -1,18 +1,23 @@
+/** The settings: the sections, and the panel that holds them. */
+import { isNarrow } from '../base/layout.ts';
 import { startAll } from '../base/start.ts';
+import { closeOverlay, openOverlay, view, whenOverlay } from '../state/view.ts';
 import { elements } from '../ui/elements.ts';
-import { initSettingsDropdowns } from '../ui/option-list.ts';
+import { gapField, visionField } from '../ui/error-alert.ts';
+import { closeCselect, initSettingsDropdowns } from '../ui/option-list.ts';
+import { closablePanel } from '../ui/overlay.ts';
 import { startAccessSection } from './access/section.ts';
-import { startExtBranch } from './frame/extensions.ts';
-import { startSettingsSubpage } from './frame/subpage.ts';
-import { startSettingsTabs } from './frame/tabs.ts';
-import { startModelsPage } from './models/models-page.ts';
-import { startSettingsPanel } from './panel.ts';
+import { settingsSections } from './frame/sections.ts';
+import { closeSettingsSubpage, startSettingsSubpage } from './frame/subpage.ts';
+import { startExtBranch, startSettingsTabs, toggleExtBranch } from './frame/tabs.ts';
+import { openMissingField, openVisionChoice } from './models/detail-fields.ts';
+import { startModelsPage, stepBackOnModelsPage } from './models/index.ts';
+import { resetModelSectionPage } from './models/navigation.ts';
 import { startPersonaForm } from './persona-form.ts';
-import { startPlainSettings } from './plain/index.ts';
-import { startAutoSave } from './save.ts';
+import { startPlainSettings } from './plain.ts';
+import { saveOnLeaving, saveSettings, startAutoSave } from './save.ts';
 import { startWebSearchForm } from './web-search/form.ts';
 
-/** Starts the sections of the settings, then the panel that holds them. */
 export const startSettings = () =>
   startAll([
     ['人设设置', startPersonaForm],
@@ -27,3 +32,41 @@ export const startSettings = () =>
     ['设置子页', startSettingsSubpage],
     ['设置面板开关', startSettingsPanel],
   ]);
+
+export const openSettings = () => openOverlay('settings');
+
+function closeSettingsPanel() {
+  if (view.overlay === 'settings') closeOverlay();
+}
+
+function startSettingsPanel() {
+  const { fill, opened, closing } = settingsSections;
+  // An older version or another device may have left references to providers that are gone, which a save clears.
+  fill.add(saveSettings);
+  fill.add(resetModelSectionPage);
+  opened.add(() => document.getElementById('settingsContent')!.scrollTo(0, 0));
+  for (const end of [closeCselect, closeSettingsSubpage, saveOnLeaving, () => toggleExtBranch(false)]) closing.add(end);
+
+  const panel = closablePanel(elements.settingsOverlay!, elements.closeSettings!, leave);
+  whenOverlay(
+    'settings',
+    () => {
+      fill.call();
+      panel.open();
+      opened.call();
+    },
+    () => {
+      closing.call();
+      panel.close();
+    },
+  );
+  for (const button of [elements.headerSettingsBtn, elements.railSettingsBtn])
+    button!.addEventListener('click', openSettings);
+  gapField.add(openMissingField);
+  visionField.add(openVisionChoice);
+}
+
+/** On a narrow page the close button first leads back to the list. */
+function leave() {
+  if (!isNarrow() || !stepBackOnModelsPage()) closeSettingsPanel();
+}

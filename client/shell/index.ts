@@ -8,10 +8,10 @@ import { startHeader } from './frame/header.ts';
 import { startRail } from './frame/rail.ts';
 import { startSidePanel } from './frame/side-panel.ts';
 import { startServerNotices } from './server-notices.ts';
+import { forgetRemembered } from './theme/choice.ts';
 import { OstrelTheme } from './theme/index.ts';
 import { applyStored } from './theme/look.ts';
 import { startModeSwitches, startThemePicker } from './theme/picker.ts';
-import { forgetRemembered } from './theme/templates.ts';
 
 export const startShell = () =>
   startAll([

@@ -1,4 +1,7 @@
-/** One piece of work of a button at a time. It isn't disabled, since it would lose the focus. */
+/** Buttons that do one thing at a time. A busy one isn't disabled, because it would lose the focus. */
+import { showClientApiError } from './error-alert.ts';
+
+/** Does nothing while the button's last piece of work is under way. */
 export async function whileBusy(button: HTMLElement, work: () => Promise<unknown>) {
   if (button.ariaDisabled) return;
   button.ariaDisabled = 'true';
@@ -8,3 +11,37 @@ export async function whileBusy(button: HTMLElement, work: () => Promise<unknown
     button.ariaDisabled = null;
   }
 }
+
+/** By busy button: what makes it ready again. */
+const busy = new WeakMap<Element, () => void>();
+
+/** The same for requests: meanwhile the button shows `runningText`, and the user is told of a failure. */
+export async function withSettingsTestButton(
+  button: HTMLButtonElement,
+  runningText: string,
+  callback: () => Promise<void>,
+) {
+  if (busy.has(button)) return;
+  const text = button.textContent;
+  const end = () => {
+    if (busy.get(button) !== end) return;
+    busy.delete(button);
+    button.ariaDisabled = null;
+    delete button.dataset.busy;
+    button.textContent = text;
+  };
+  busy.set(button, end);
+  button.ariaDisabled = 'true';
+  button.dataset.busy = '';
+  button.textContent = runningText;
+  try {
+    await callback();
+  } catch (error) {
+    showClientApiError(error);
+  } finally {
+    end();
+  }
+}
+
+/** Makes the button ready for another provider, although the request for the last one still runs. */
+export const freeTestButton = (button: Element) => busy.get(button)?.();

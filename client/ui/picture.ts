@@ -36,3 +36,18 @@ export function paintJpeg(
   paint(context);
   return canvas.toDataURL('image/jpeg', quality);
 }
+
+const AVATAR_SIDE = 128;
+const AVATAR_MAX_FILE_BYTES = 8 * 1024 * 1024;
+
+/** Crops a picture to a small square and returns a data URL. Throws with a message for the user. */
+export async function profileFileToAvatar(file: File | null | undefined): Promise<string> {
+  if (!file?.type.startsWith('image/')) throw new Error('不是图片文件');
+  if (file.size > AVATAR_MAX_FILE_BYTES) throw new Error('图片太大（超过 8MB）');
+  const image = await openPicture(file, { unreadable: '读取文件失败', undecodable: '图片解码失败' });
+  const scale = Math.max(AVATAR_SIDE / image.width, AVATAR_SIDE / image.height);
+  const [width, height] = [image.width * scale, image.height * scale];
+  return paintJpeg(AVATAR_SIDE, AVATAR_SIDE, 0.85, (context) =>
+    context.drawImage(image, (AVATAR_SIDE - width) / 2, (AVATAR_SIDE - height) / 2, width, height),
+  );
+}

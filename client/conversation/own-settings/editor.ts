@@ -5,11 +5,11 @@ import { findConversation, getCurrentConversation, state } from '../../state/app
 import { conversationBotAvatar, conversationBotName } from '../../state/cards/binding.ts';
 import { UNNAMED } from '../../state/cards/index.ts';
 import type { Conversation } from '../../state/records.ts';
-import { profileFileToAvatar } from '../../ui/avatar.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
 import { onFileChosen } from '../../ui/file-input.ts';
 import { closablePanel, type ClosablePanel } from '../../ui/overlay.ts';
+import { profileFileToAvatar } from '../../ui/picture.ts';
 import { draw, html } from '../../ui/template.ts';
 import { changeConversation } from '../lifecycle/conversations.ts';
 import { personaFace } from '../persona-face.ts';

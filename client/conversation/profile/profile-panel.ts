@@ -4,12 +4,12 @@ import { requestUserImpression } from '../../chat/impression.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { MAX_USER_NAME, saveUserProfile } from '../../state/profile/index.ts';
-import { profileFileToAvatar } from '../../ui/avatar.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
-import { elements, byId } from '../../ui/elements.ts';
+import { byId, elements } from '../../ui/elements.ts';
 import { onFileChosen } from '../../ui/file-input.ts';
 import { isComposingKey } from '../../ui/keyboard.ts';
 import { closablePanel, type ClosablePanel } from '../../ui/overlay.ts';
+import { profileFileToAvatar } from '../../ui/picture.ts';
 import { draw, html, icon, type TemplateResult } from '../../ui/template.ts';
 import { userFace } from './profile-view.ts';
 

@@ -11,7 +11,7 @@ import { autoNameConversation, refreshAutoConversationTitle } from '../../conver
 import { completeNow } from '../../platform/store/index.ts';
 import { activeAsrProvider, asrTarget } from '../../providers/speech/input.ts';
 import { isTtsConfigured } from '../../providers/speech/output-settings.ts';
-import { openSettings } from '../../settings/panel.ts';
+import { openSettings } from '../../settings/index.ts';
 import { handleMicClick } from '../../speech/input/dictation.ts';
 import { startVoicePlaybackOnce, stopActiveVoicePlayback } from '../../speech/output/playback.ts';
 import { state } from '../../state/app-state.ts';

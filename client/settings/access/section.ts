@@ -1,10 +1,10 @@
 /** The access password in the advanced settings. */
 import { renderInline } from '../../base/markdown/inline.ts';
+import { withSettingsTestButton } from '../../ui/busy.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { byId } from '../../ui/elements.ts';
 import { draw, unsafeHTML } from '../../ui/template.ts';
 import { keepUpToDate } from '../frame/sections.ts';
-import { withSettingsTestButton } from '../test-button.ts';
 import { describeAccess, setAccessPassword } from './password.ts';
 
 export function startAccessSection() {

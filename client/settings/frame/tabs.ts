@@ -3,13 +3,32 @@
  * is marked by classes on them and kept nowhere else.
  */
 import { isNarrow } from '../../base/layout.ts';
+import { type AppState, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { elements } from '../../ui/elements.ts';
 import { findProvider } from '../models/kinds.ts';
-import { modelsPage, modelsPageMoved, resetModelSectionPage, type ModelView } from '../models/page.ts';
-import { ensureExtTab, isExtBranchOpen, switchExtTab, toggleExtBranch, type ExtTab } from './extensions.ts';
+import { modelsPage, modelsPageMoved, type ModelView, resetModelSectionPage } from '../models/navigation.ts';
 import { settingsSections } from './sections.ts';
 import { closeSettingsSubpage } from './subpage.ts';
+
+export function startSettingsTabs() {
+  elements.settingsPanel!.addEventListener('click', ({ target }) => {
+    const button = (target as Element).closest<HTMLElement>('#settingsTabNav .settings-tab-btn, .ext-nav-btn');
+    const { settingsTab, extTab } = button?.dataset ?? {};
+    const wasBranchOpen = isExtBranchOpen();
+    const wasShown = isExtTabShown();
+    if (extTab) switchExtTab(extTab as ExtTab);
+    if (settingsTab || extTab) switchSettingsTab(settingsTab ?? 'tab-mods');
+    // On a narrow page the tab itself shows the same buttons, so its menu opens only with the second press.
+    if (settingsTab === 'tab-mods') toggleExtBranch(!wasBranchOpen && (wasShown || !isNarrow()));
+    // There the menu covers the page, and any other press closes it.
+    else if (isNarrow()) toggleExtBranch(false);
+  });
+  // The panel reopens at the tab where it was closed.
+  settingsSections.opened.add(unfoldExtBranch);
+  for (const change of [modelsPageMoved, changes.settings, changes.view]) change.add(syncSettingsTitle);
+  syncSettingsTitle();
+}
 
 export function switchSettingsTab(name: string) {
   const wasShown = document.getElementById(name)?.classList.contains('active-panel');
@@ -44,25 +63,6 @@ function unfoldExtBranch() {
 
 const isExtTabShown = () => document.getElementById('tab-mods')!.classList.contains('active-panel');
 
-export function startSettingsTabs() {
-  elements.settingsPanel!.addEventListener('click', ({ target }) => {
-    const button = (target as Element).closest<HTMLElement>('#settingsTabNav .settings-tab-btn, .ext-nav-btn');
-    const { settingsTab, extTab } = button?.dataset ?? {};
-    const wasBranchOpen = isExtBranchOpen();
-    const wasShown = isExtTabShown();
-    if (extTab) switchExtTab(extTab as ExtTab);
-    if (settingsTab || extTab) switchSettingsTab(settingsTab ?? 'tab-mods');
-    // On a narrow page the tab itself shows the same buttons, so its menu opens only with the second press.
-    if (settingsTab === 'tab-mods') toggleExtBranch(!wasBranchOpen && (wasShown || !isNarrow()));
-    // There the menu covers the page, and any other press closes it.
-    else if (isNarrow()) toggleExtBranch(false);
-  });
-  // The panel reopens at the tab where it was closed.
-  settingsSections.opened.add(unfoldExtBranch);
-  for (const change of [modelsPageMoved, changes.settings, changes.view]) change.add(syncSettingsTitle);
-  syncSettingsTitle();
-}
-
 const MODEL_TITLES: Readonly<Record<ModelView, string>> = {
   overview: '模型',
   providers: '我的模型',
@@ -87,4 +87,74 @@ function modelsTitle(): string {
   const { view, kind, openId } = modelsPage;
   const open = view === 'providers' && findProvider(kind, openId);
   return open ? open.name || '提供商' : MODEL_TITLES[view];
+}
+
+// The extensions tab has three pages. Their buttons stand in a branch under the tab's own button. On a
+// narrow page the row of tabs would clip the branch, so it moves into the panel as a menu.
+
+/** Pixels between the button and the menu. */
+const EXT_BRANCH_OFF_Y = 6;
+
+type ExtTab = AppState['_extTab'];
+
+const group = () => document.getElementById('settingsExtNav')!;
+const branch = () => elements.settingsPanel!.querySelector<HTMLElement>('.ext-nav-children')!;
+const pages = () => [...document.querySelectorAll('#tab-mods .ext-panel')];
+
+export function startExtBranch() {
+  changes.view.add(syncExtMenuParent);
+  syncExtMenuParent();
+  const follow = () => isNarrow() && isExtBranchOpen() && positionExtMenu();
+  document.getElementById('settingsTabNav')!.addEventListener('scroll', follow, { passive: true });
+  addEventListener('resize', follow, { passive: true });
+}
+
+function switchExtTab(name: ExtTab) {
+  state._extTab = name;
+  for (const button of document.querySelectorAll<HTMLElement>('.ext-nav-btn')) {
+    const isChosen = button.dataset.extTab === name;
+    button.classList.toggle('is-active', isChosen);
+    button.ariaSelected = String(isChosen);
+  }
+  for (const page of pages()) page.classList.toggle('active-panel', page.id === name);
+}
+
+/** A plug-in that rewrites the tab's markup may leave no page marked as active. */
+function ensureExtTab() {
+  const all = pages();
+  if (all.some((page) => page.classList.contains('active-panel'))) return;
+  const page = all.find(({ id }) => id === state._extTab) ?? all[0];
+  if (page) switchExtTab(page.id as ExtTab);
+}
+
+const isExtBranchOpen = () => group().classList.contains('is-open');
+
+export function toggleExtBranch(isOpen: boolean) {
+  if (isOpen) positionExtMenu();
+  group().classList.toggle('is-open', isOpen);
+  branch().classList.toggle('is-open', isOpen && isNarrow());
+}
+
+/** The style sheet places the menu by these properties. The button moves when the row of tabs scrolls. */
+function positionExtMenu() {
+  const button = group().querySelector('.settings-tab-btn')!.getBoundingClientRect();
+  const panel = elements.settingsPanel!.getBoundingClientRect();
+  const place = {
+    left: button.left - panel.left,
+    top: button.bottom - panel.top + EXT_BRANCH_OFF_Y,
+    width: button.width,
+    'item-h': button.height,
+  };
+  for (const [name, pixels] of Object.entries(place))
+    branch().style.setProperty(`--ext-menu-${name}`, `${Math.round(pixels)}px`);
+}
+
+/** Moves the branch to where the page's width wants it, and folds it. */
+function syncExtMenuParent() {
+  const floats = isNarrow();
+  const parent = floats ? elements.settingsPanel! : group();
+  if (branch().parentElement === parent) return;
+  toggleExtBranch(false);
+  branch().classList.toggle('ext-menu-floating', floats);
+  parent.append(branch());
 }

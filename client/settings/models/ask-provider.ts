@@ -1,13 +1,13 @@
 /** Requests that a button sends to a provider, and how the user learns what came of them. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
-import { gapAction, type Gap } from '../../base/gap.ts';
+import { type Gap, gapAction } from '../../base/gap.ts';
 import type { ProviderProfile } from '../../state/records.ts';
+import { withSettingsTestButton } from '../../ui/busy.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { alertWithAction, showClientApiError } from '../../ui/error-alert.ts';
 import { flushAutoSave } from '../save.ts';
-import { withSettingsTestButton } from '../test-button.ts';
 import { findProvider, type ModelKind } from './kinds.ts';
-import { modelsPage } from './page.ts';
+import { modelsPage } from './navigation.ts';
 
 /**
  * Asks the provider as its detail describes it now. `ask` returns the function that shows the outcome.

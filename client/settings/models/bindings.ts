@@ -1,16 +1,49 @@
 /**
- * Which provider or model is used for what: for each kind, as a fallback, for images, for memory.
- * All of it changes the settings in memory; `changeSettings` saves.
+ * Which provider or model is used for what: for each kind, as a fallback, for images, for memory. For each use,
+ * there are its options, the one in use, and a function that chooses another. That changes the settings in memory;
+ * `changeSettings` saves.
  */
 import { firstReady } from '../../base/gap.ts';
-import { boundChatPair, isChatModelBinding, parseChatModelBinding } from '../../providers/auxiliary/targets.ts';
+import {
+  boundChatPair,
+  chatCurrentBindingValue,
+  isChatModelBinding,
+  parseChatModelBinding,
+} from '../../providers/auxiliary/targets.ts';
 import { useOf } from '../../providers/models/model-use.ts';
-import { chatModelKey, chatProviderById, parseChatModelKey } from '../../providers/models/pairs.ts';
+import {
+  chatModelKey,
+  chatModelPairOptions,
+  chatProviderById,
+  parseChatModelKey,
+  providerName,
+} from '../../providers/models/pairs.ts';
 import { activeTtsProvider } from '../../providers/speech/output-settings.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatModelPair, ProviderProfile } from '../../state/records.ts';
-import { chatModelChoices, followChat, isOffered, providerLabel, type Choice } from './choices.ts';
-import { findProvider, kindRow, KINDS, modelProviderList, type ModelKind } from './kinds.ts';
+import { findProvider, kindRow, KINDS, type ModelKind, modelProviderList } from './kinds.ts';
+
+export interface Choice {
+  value: string;
+  label: string;
+  /** Options of one group follow each other under its name. */
+  group?: string;
+}
+
+export const isOffered = (choices: readonly Choice[], value: string) =>
+  choices.some((choice) => choice.value === value);
+
+/** All models that the user can chat with. */
+export const chatModelChoices = (): Choice[] => chatModelPairOptions().map(({ key, label }) => ({ value: key, label }));
+
+/** The option to use the model of the current conversation, if there is any chat model. */
+export const followChat = (): Choice[] =>
+  chatModelChoices().length > 0
+    ? [{ value: chatCurrentBindingValue(), label: '沿用当前对话使用的模型', group: 'chat' }]
+    : [];
+
+export const providerLabel = (provider: ProviderProfile) =>
+  [providerName(provider), provider.model].filter(Boolean).join(' · ');
 
 export function addModelFallback(key: string) {
   const pair = parseChatModelKey(key);

@@ -9,10 +9,10 @@ import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
 import { isComposingKey } from '../../ui/keyboard.ts';
 import { draw, html, repeat, type TemplateResult } from '../../ui/template.ts';
 import { changeSettings } from '../save.ts';
-import { askByButton, alertModelListFailure } from './ask-provider.ts';
-import { openMissingField } from './gap-field.ts';
+import { alertModelListFailure, askByButton } from './ask-provider.ts';
+import { openMissingField } from './detail-fields.ts';
 import { findProvider } from './kinds.ts';
-import { modelsPage } from './page.ts';
+import { modelsPage } from './navigation.ts';
 import { addKnownModels, forgetKnownModel, removeChatProviderModelById, tickModel } from './providers.ts';
 
 export function startChatModels(card: HTMLElement) {

@@ -1,16 +1,17 @@
-/** The fields of a provider's detail: which control shows which member, and how an edit changes the provider. */
-import { UNNAMED_PROVIDER } from '../../providers/models/pairs.ts';
-import type { ProviderProfile } from '../../state/records.ts';
-import { getProviderSecret, setProviderSecret } from '../../state/settings/index.ts';
-import { isWebAddress, tidyAddress, tidyKey } from './address.ts';
-import { findProvider, kindRow, templateOf, type ModelKind } from './kinds.ts';
-
-type Member = 'name' | 'baseUrl' | 'model' | 'voice' | 'voiceDesignPrompt' | 'key';
+/** The fields of a provider's detail, and how notices about a provider lead to them. */
+import type { Gap, ProviderRef } from '../../base/gap.ts';
+import { openOverlay } from '../../state/view.ts';
+import { switchSettingsTab } from '../frame/tabs.ts';
+import { findProvider, kindRow, type ModelKind } from './kinds.ts';
+import { openProviderDetail, setModelSectionView } from './navigation.ts';
+import type { ProviderMember } from './providers.ts';
+import { openModelAddPage } from './wizard/draft.ts';
 
 interface DetailField {
   /** A selector within the detail. */
   control: string;
-  member: Member;
+  /** What it shows of the provider. */
+  member: ProviderMember;
   /** The field belongs to providers of this template only. */
   template?: string;
 }
@@ -50,30 +51,39 @@ export const DETAIL_FIELDS: Readonly<Record<ModelKind, readonly DetailField[]>> 
   ],
 };
 
-export function memberText(kind: ModelKind, provider: ProviderProfile, member: Member): string {
-  if (member === 'key') return getProviderSecret(provider.id);
-  return (
-    provider[member] || (kindRow(kind).refills && member !== 'baseUrl' ? templateText(kind, provider, member) : '')
-  );
-}
-
-/** Does nothing if the provider has been deleted meanwhile. */
-export function editMember(kind: ModelKind, id: string, member: Member, text: string) {
+/**
+ * Leads from a notice that a provider can't answer to the field that the user has to fill or to change. Works from
+ * every screen. If there is no provider yet, the wizard opens.
+ */
+export function openMissingField({ kind, id }: ProviderRef, refused: Gap = 'key') {
+  openModelsTab();
   const provider = findProvider(kind, id);
-  if (!provider) return;
-  if (member === 'key') return setProviderSecret(id, tidyKey(text));
-  const whenEmpty =
-    (kindRow(kind).refills && templateText(kind, provider, member)) || (member === 'name' ? UNNAMED_PROVIDER : '');
-  provider[member] = (member === 'baseUrl' ? tidiedAddress(text) : text) || whenEmpty;
+  if (!provider) return openModelAddPage(kind);
+  openProviderDetail(kind, id);
+
+  const gap = kindRow(kind).gap(provider) ?? refused;
+  const field = DETAIL_FIELDS[kind].find(
+    ({ member, template }) => member === gap && (!template || template === provider.apiFormat),
+  );
+  // These two aren't members of the provider, so they have no entry in the table.
+  const control = field?.control ?? (kind === 'chat' ? '.cpc-manual-model' : '#mimoTtsCloneSamplePick');
+  focusInSight(`.model-detail[data-kind="${kind}"] ${control}`);
 }
 
-/** A text that can't be made a URL is kept as it was typed. */
-function tidiedAddress(text: string): string {
-  const address = tidyAddress(text);
-  return isWebAddress(address) ? address : text;
+/** Leads to the choice of the model that looks at pictures. */
+export function openVisionChoice() {
+  openModelsTab();
+  setModelSectionView('prefs');
+  focusInSight('#settingVisionModelPair');
 }
 
-function templateText(kind: ModelKind, provider: ProviderProfile, member: Exclude<Member, 'key'>): string {
-  const template = templateOf(kind, provider);
-  return (member !== 'voiceDesignPrompt' && template?.[member]) || '';
+function openModelsTab() {
+  openOverlay('settings');
+  if (!document.getElementById('tab-model')!.checkVisibility()) switchSettingsTab('tab-model');
+}
+
+function focusInSight(selector: string) {
+  const control = document.querySelector<HTMLElement>(selector)!;
+  control.focus({ preventScroll: true });
+  control.scrollIntoView({ block: 'center' });
 }

@@ -8,20 +8,19 @@ import { cloneSample, MIMO_VOICE_CLONE, MIMO_VOICE_DESIGN } from '../../provider
 import { CHAT_API_FORMATS, chatFormatOf, DEFAULT_CHAT_FORMAT } from '../../state/config/formats.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
+import { freeTestButton } from '../../ui/busy.ts';
 import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
 import { byId } from '../../ui/elements.ts';
 import { draw } from '../../ui/template.ts';
-import { changeSettings, endEditing, autoSave, show } from '../save.ts';
-import { freeTestButton } from '../test-button.ts';
-import { askByButton, alertModelListFailure } from './ask-provider.ts';
+import { autoSave, changeSettings, endEditing, show } from '../save.ts';
+import { alertModelListFailure, askByButton } from './ask-provider.ts';
 import { startChatModels } from './chat-models.ts';
-import { firstModelFor } from './choices.ts';
 import { TEST_CONNECTION } from './connection-tests.ts';
-import { DETAIL_FIELDS, editMember, memberText } from './detail-fields.ts';
-import { openMissingField } from './gap-field.ts';
-import { findProvider, KINDS, templateOf, type ModelKind } from './kinds.ts';
-import { backFromModelDetail, modelsPage } from './page.ts';
+import { DETAIL_FIELDS, openMissingField } from './detail-fields.ts';
+import { findProvider, KINDS, type ModelKind, templateOf } from './kinds.ts';
+import { backFromModelDetail, modelsPage } from './navigation.ts';
 import { askToDelete, isInUse, providerHead } from './provider-list.ts';
+import { editMember, firstModelFor, memberText } from './providers.ts';
 
 type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 const formOf = (kind: ModelKind) => byId('modelPaneDetail').querySelector<HTMLElement>(`[data-kind="${kind}"]`)!;

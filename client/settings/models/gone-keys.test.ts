@@ -15,9 +15,8 @@ import { freshSettings } from '../../state/settings/defaults.ts';
 import { getProviderSecret, loadApiSecrets, loadSettings } from '../../state/settings/index.ts';
 import { changeSettings } from '../save.ts';
 import { editSearchKey } from '../web-search/search-settings.ts';
-import { editMember } from './detail-fields.ts';
 import { KINDS, modelProviderList, type ModelKind } from './kinds.ts';
-import { removeProvider } from './providers.ts';
+import { editMember, removeProvider } from './providers.ts';
 
 vi.stubGlobal('location', new URL('file:///index.html'));
 for (const method of ['log', 'info', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {});

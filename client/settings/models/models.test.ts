@@ -4,7 +4,7 @@ import { chatModelKey } from '../../providers/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
-import { openSettings, startSettingsPanel } from '../panel.ts';
+import { openSettings, startSettings } from '../index.ts';
 import { changeSettings } from '../save.ts';
 import {
   addModelFallback,
@@ -20,9 +20,8 @@ import {
   visionChoice,
   visionChoices,
 } from './bindings.ts';
-import { editMember } from './detail-fields.ts';
-import { kindRow, KINDS, modelProviderList, type ModelKind } from './kinds.ts';
-import { addProvider, removeChatProviderModelById, removeProvider, tickModel } from './providers.ts';
+import { kindRow, KINDS, type ModelKind, modelProviderList } from './kinds.ts';
+import { addProvider, editMember, removeChatProviderModelById, removeProvider, tickModel } from './providers.ts';
 
 const chat = (id: string, ...selectedModels: string[]): ProviderProfile => {
   return {
@@ -190,10 +189,10 @@ test.each<[string, string, string]>([
   expect(recallChoices('embedding').map(({ value }) => value)).toContain(choice);
 });
 
-test('a memory model that is gone counts as the chat model, also after the next start', () => {
+test('a memory model that is gone counts as the chat model, also after the next start', async () => {
   Object.assign(state.settings, { autoMemory: true, memoryModelPair: pair('a', 'removed') });
   expect(memoryChoice()).toBe('');
-  startSettingsPanel();
+  await startSettings();
   openSettings();
   expect(JSON.parse(values.get('ostrel_open_settings')!)).toMatchObject({ autoMemory: true, memoryModelPair: null });
 });

@@ -7,9 +7,9 @@ import { showCustomConfirm } from '../../ui/dialogs.ts';
 import { html, icon, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
 import { changeSettings } from '../save.ts';
 import { modelBindingCurrentId } from './bindings.ts';
-import { openMissingField } from './gap-field.ts';
-import { findProvider, kindRow, modelProviderList, type ModelKind } from './kinds.ts';
-import { modelsPage, openProviderDetail } from './page.ts';
+import { openMissingField } from './detail-fields.ts';
+import { findProvider, kindRow, type ModelKind, modelProviderList } from './kinds.ts';
+import { modelsPage, openProviderDetail } from './navigation.ts';
 import { removeProvider } from './providers.ts';
 
 const PROV_TONES = ['tone-a', 'tone-b', 'tone-c', 'tone-d', 'tone-e', 'tone-f'];

@@ -1,13 +1,16 @@
 /** Adding, changing and deleting providers. All of it changes the settings in memory; `changeSettings` saves. */
-import { firstReady } from '../../base/gap.ts';
+import { firstReady, isLocalAddress } from '../../base/gap.ts';
 import { newProviderId } from '../../base/ids.ts';
+import { stripChatFunctionSuffix } from '../../providers/base-url.ts';
+import type { OfferedModel } from '../../providers/models/model-list.ts';
 import { useOf } from '../../providers/models/model-use.ts';
+import { UNNAMED_PROVIDER } from '../../providers/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
 import { CHAT_API_FORMATS, chatFormatOf } from '../../state/config/formats.ts';
 import { releaseConversations } from '../../state/conversations.ts';
 import type { ChatModelPair, ProviderProfile } from '../../state/records.ts';
-import { setProviderSecret } from '../../state/settings/index.ts';
-import { findProvider, kindRow, modelProviderList, type ModelKind } from './kinds.ts';
+import { getProviderSecret, setProviderSecret } from '../../state/settings/index.ts';
+import { findProvider, kindRow, type ModelKind, modelProviderList, templateOf } from './kinds.ts';
 
 /** The first values of a new provider. */
 interface NewProvider {
@@ -62,7 +65,38 @@ function fromTemplate(
   };
 }
 
-/** Also deletes its key and every reference to it. */
+/** What the user can edit of a provider. The key is stored apart from it. */
+export type ProviderMember = 'name' | 'baseUrl' | 'model' | 'voice' | 'voiceDesignPrompt' | 'key';
+
+export function memberText(kind: ModelKind, provider: ProviderProfile, member: ProviderMember): string {
+  if (member === 'key') return getProviderSecret(provider.id);
+  return (
+    provider[member] || (kindRow(kind).refills && member !== 'baseUrl' ? templateText(kind, provider, member) : '')
+  );
+}
+
+/** Does nothing if the provider has been deleted meanwhile. */
+export function editMember(kind: ModelKind, id: string, member: ProviderMember, text: string) {
+  const provider = findProvider(kind, id);
+  if (!provider) return;
+  if (member === 'key') return setProviderSecret(id, tidyKey(text));
+  const whenEmpty =
+    (kindRow(kind).refills && templateText(kind, provider, member)) || (member === 'name' ? UNNAMED_PROVIDER : '');
+  provider[member] = (member === 'baseUrl' ? tidiedAddress(text) : text) || whenEmpty;
+}
+
+/** A text that can't be made a URL is kept as it was typed. */
+function tidiedAddress(text: string): string {
+  const address = tidyAddress(text);
+  return isWebAddress(address) ? address : text;
+}
+
+function templateText(kind: ModelKind, provider: ProviderProfile, member: Exclude<ProviderMember, 'key'>): string {
+  const template = templateOf(kind, provider);
+  return (member !== 'voiceDesignPrompt' && template?.[member]) || '';
+}
+
+/** Deletes the provider with its key and every reference to it. */
 export function removeProvider(kind: ModelKind, id: string) {
   const { settings } = state;
   const { list, inUse, replaces, gap } = kindRow(kind);
@@ -111,3 +145,41 @@ export function removeChatProviderModelById(id: string, model: string) {
   if (wasDefault !== state.settings.defaultChatModel && next)
     state.settings.defaultChatModel = { providerId: id, model: next };
 }
+
+/** The name to begin with where the user has entered none; empty when no model is known to be of that kind. */
+export const firstModelFor = (kind: ModelKind, models: readonly OfferedModel[]): string =>
+  models.find(({ use }) => use === kind)?.name ?? '';
+
+// What users type and paste.
+
+/** Endpoint paths that users paste along with a base URL, besides those of the chat formats. */
+const OPERATION = /\/(embeddings|rerank|audio\/speech|models)$/i;
+
+/** A URL among other words, in quotes, or pasted after a second "https://". */
+const WEB_ADDRESS = /(?:https?:\/\/)*(https?:\/\/[^\s"'`<>()#,;、]+)/i;
+
+/** Replaces the full-width characters of Chinese input methods and removes invisible ones. */
+const plain = (typed: string) => typed.normalize('NFKC').replace(/\p{Cf}/gu, '');
+
+/** Makes a base URL of what was typed or pasted, as far as that is possible. */
+export function tidyAddress(typed: string): string {
+  const text = plain(typed).replaceAll('。', '.');
+  const address =
+    WEB_ADDRESS.exec(text)?.[1] ?? withScheme(text.replace(/\s/g, '').replace(/^(https?)(:\/*|\/\/)/i, '$1://'));
+  return stripChatFunctionSuffix(address.replace(/\.+$/, '')).replace(OPERATION, '');
+}
+
+/** Removes what was pasted along with a key. */
+export const tidyKey = (typed: string) =>
+  plain(typed)
+    .trim()
+    .replace(/^bearer\s+/i, '')
+    .replace(/\s/g, '');
+
+/** Local services mostly use plain http. */
+function withScheme(text: string): string {
+  const lacksScheme = !text.includes('://') && /^[^/]*[.:]/.test(text);
+  return lacksScheme ? `http${isLocalAddress(`http://${text}`) ? '' : 's'}://${text}` : text;
+}
+
+export const isWebAddress = (address: string) => /^https?:\/\//i.test(address) && URL.canParse(address);

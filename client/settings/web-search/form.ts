@@ -3,13 +3,13 @@ import { gapAction } from '../../base/gap.ts';
 import { currentSearchProvider, SEARCH_PROVIDERS } from '../../providers/web-search/providers.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
+import { withSettingsTestButton } from '../../ui/busy.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { byId } from '../../ui/elements.ts';
 import { alertWithAction } from '../../ui/error-alert.ts';
 import { draw, html } from '../../ui/template.ts';
 import { settingsSections } from '../frame/sections.ts';
-import { flushAutoSave, isEdited, autoSave, show } from '../save.ts';
-import { withSettingsTestButton } from '../test-button.ts';
+import { autoSave, flushAutoSave, isEdited, show } from '../save.ts';
 import {
   describeWebSearch,
   editResultCount,

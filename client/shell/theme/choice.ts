@@ -1,7 +1,8 @@
+/** The look that the user has chosen: light or dark, and one of the templates, which plug-ins add to. */
+import { CUSTOM_STYLE_ID } from '../../base/boot-theme.ts';
 import { port } from '../../base/port.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
 import { Store } from '../../platform/store/index.ts';
-import { DEFAULT_TEMPLATE, knownTemplate, templates, templatesChanged, unregisterTemplate } from './templates.ts';
 
 const MODE_KEY = 'ostrel_theme';
 const TEMPLATE_KEY = 'ostrel_theme_template';
@@ -47,14 +48,116 @@ export function restoreTemplate(): string {
   return chosenTemplate();
 }
 
-/** A plug-in removes its template. If the user had chosen it, the default becomes the choice. */
-export function removeTemplate(id: string): boolean {
-  const isKnown = templates().some((template) => template.mod && template.id === id);
-  if (isKnown && temporary === id) temporary = '';
-  if (isKnown && Store.getItem(TEMPLATE_KEY) === id) Store.setItem(TEMPLATE_KEY, DEFAULT_TEMPLATE);
-  return unregisterTemplate(id);
+export interface ThemeTemplate {
+  id: string;
+  name: string;
+  /** The picker's three preview colours. */
+  dots: string[] | null;
+  desc?: string;
+  /** True for a plug-in's template. */
+  mod?: true;
 }
 
-// A template that was chosen earlier may arrive only now.
-templatesChanged.add(() => choiceChanged.call(false));
+/** The template of users who never chose one. It sets no attribute on the root. */
+export const DEFAULT_TEMPLATE = 'majo';
+
+/** The built-in palettes, in the picker's order. */
+export const TEMPLATES: readonly ThemeTemplate[] = [
+  { id: 'majo', name: '暗夜魔女书房', dots: ['#f4eee1', '#8a6a1f', '#fbf7ee'], desc: '羊皮纸 · 金线 · 夜航星点' },
+  { id: 'olive', name: '暖米绿', dots: ['#a8b974', '#738746', '#f8f5f2'], desc: '橄榄绿画布 · 奶油纸面 · 原版本色' },
+  { id: 'mist', name: '雾蓝日系', dots: ['#eef5fa', '#4d8fb4', '#ffffff'], desc: '雾面 · 柔蓝 · 轻小说' },
+  { id: 'glass', name: '石墨玻璃', dots: ['#0b0d12', '#a4b8ff', '#151d27'], desc: '深灰 · 玻璃 · 冷光' },
+];
+
+/** Ids that mean something else, now or in older versions. */
+const RESERVED = ['', 'ostrel', 'custom'];
+
+const modTemplates = new Map<string, { template: ThemeTemplate; style: HTMLStyleElement }>();
+
+/** A plug-in's template that the first frame shows. It stays until its plug-in has had time to load. */
+let remembered = '';
+
+function rememberTemplate() {
+  const style = document.getElementById(CUSTOM_STYLE_ID) as HTMLStyleElement | null;
+  const id = document.documentElement.getAttribute('data-theme-template');
+  if (!style || !id || RESERVED.includes(id)) return style?.remove();
+  remembered = id;
+  modTemplates.set(id, { template: { id, name: id, dots: null, mod: true }, style });
+}
+
+/** Every template there is. */
+export function templates(): ThemeTemplate[] {
+  return [...TEMPLATES, ...[...modTemplates.values()].map(({ template }) => template)];
+}
+
+/** The id itself when a template has it, else the default one. */
+export function knownTemplate(id: string | null | undefined): string {
+  return id && templates().some((template) => template.id === id) ? id : DEFAULT_TEMPLATE;
+}
+
+/** What a plug-in brings. `vars` colours the light page; in the dark its template looks like the default one. */
+interface TemplateSpec {
+  id: string;
+  name?: string;
+  dots?: string[];
+  vars?: Record<string, string>;
+}
+
+/** False for an id that is taken and for an invalid template. */
+export function registerTemplate(spec: TemplateSpec): boolean {
+  try {
+    return addTemplate(spec);
+  } catch (error) {
+    console.warn('[Theme] 插件主题没有登记成功:', error);
+    return false;
+  }
+}
+
+function addTemplate({ id: given, name, dots, vars }: TemplateSpec): boolean {
+  const id = String(given ?? '').trim();
+  if (id === remembered) dropRemembered();
+  if (RESERVED.includes(id) || templates().some((template) => template.id === id)) return false;
+  const lines = Object.entries(vars ?? {}).map(([variable, value]) => `  ${variable}: ${value};`);
+  const style = document.createElement('style');
+  style.id = `ostrelModTheme-${id}`;
+  style.textContent = `:root[data-theme-template="${CSS.escape(id)}"]:not([data-theme="dark"]) {\n${lines.join('\n')}\n}`;
+  document.head.append(style);
+  modTemplates.set(id, {
+    template: { id, name: name || id, dots: Array.isArray(dots) ? dots : null, mod: true },
+    style,
+  });
+  // It may have been chosen earlier, and arrive only now.
+  choiceChanged.call(false);
+  return true;
+}
+
+function dropRemembered() {
+  modTemplates.get(remembered)?.style.remove();
+  modTemplates.delete(remembered);
+  remembered = '';
+}
+
+/** All plug-ins have loaded: a template that none of them has brought is gone. */
+export function forgetRemembered() {
+  if (!remembered) return;
+  dropRemembered();
+  choiceChanged.call(false);
+}
+
+/** What the first frame needs of a plug-in's template. */
+export const styleOfTemplate = (id: string): string => modTemplates.get(id)?.style.textContent ?? '';
+
+/** False for a built-in template and for one that isn't there. If the user had chosen it, the default becomes the choice. */
+export function unregisterTemplate(id: string): boolean {
+  const known = modTemplates.get(id);
+  if (!known) return false;
+  if (temporary === id) temporary = '';
+  if (Store.getItem(TEMPLATE_KEY) === id) Store.setItem(TEMPLATE_KEY, DEFAULT_TEMPLATE);
+  modTemplates.delete(id);
+  known.style.remove();
+  choiceChanged.call(false);
+  return true;
+}
+
 whenChangedElsewhere([MODE_KEY, TEMPLATE_KEY, 'ostrel_theme_custom'], () => choiceChanged.call(false));
+rememberTemplate();

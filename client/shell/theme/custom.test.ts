@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { emptyStore } from '../../../test/memory-store.ts';
-import { contrast } from './colours.ts';
-import { customTheme, DEFAULT_CUSTOM, deriveCustomVars, setCustomTheme } from './custom.ts';
+import { contrast, customTheme, DEFAULT_CUSTOM, deriveCustomVars, setCustomTheme } from './custom.ts';
 
 test.each([
   ['a colour that is none', { canvas: '#fff', ink: '#112233' }, { ...DEFAULT_CUSTOM, ink: '#112233' }],

@@ -4,15 +4,16 @@ import {
   chooseTemplate,
   chosenTemplate,
   darkMode,
+  registerTemplate,
   restoreTemplate,
+  TEMPLATES,
+  templates,
+  unregisterTemplate,
   useTemplate,
-  removeTemplate,
 } from './choice.ts';
-import { contrast } from './colours.ts';
-import { customTheme, DEFAULT_CUSTOM, deriveCustomVars, setCustomTheme } from './custom.ts';
+import { contrast, customTheme, DEFAULT_CUSTOM, deriveCustomVars, setCustomTheme } from './custom.ts';
 import { applyStored, isDark, shownTemplate, systemPrefersDark, wantsDark } from './look.ts';
 import { renderPicker } from './picker.ts';
-import { registerTemplate, TEMPLATES, templates } from './templates.ts';
 
 /** Stores and shows a mode, or a plain yes or no; returns whether that means dark. */
 function setDarkMode(choice: unknown): boolean {
@@ -32,7 +33,7 @@ export const OstrelTheme = {
   templates,
   allTemplates: templates,
   registerTemplate,
-  unregisterTemplate: removeTemplate,
+  unregisterTemplate,
   useTemplate,
   restoreTemplate,
   current: shownTemplate,

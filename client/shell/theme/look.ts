@@ -1,11 +1,10 @@
 /** Shows the chosen look on the page, and keeps it for the first frame of the next start. */
-import { BOOT_STYLE_ID, DARK_BOOT_TOKENS, type BootThemeSnapshot } from '../../base/boot-theme.ts';
+import { BOOT_STYLE_ID, type BootThemeSnapshot, DARK_BOOT_TOKENS } from '../../base/boot-theme.ts';
 import { port } from '../../base/port.ts';
 import { IS_MOBILE_DEVICE } from '../../platform/edition.ts';
 import { Store } from '../../platform/store/index.ts';
 import { prefersReducedMotion } from '../../ui/motion.ts';
-import { choiceChanged, chosenTemplate, darkMode } from './choice.ts';
-import { DEFAULT_TEMPLATE, knownTemplate, styleOfTemplate } from './templates.ts';
+import { choiceChanged, chosenTemplate, darkMode, DEFAULT_TEMPLATE, knownTemplate, styleOfTemplate } from './choice.ts';
 
 const TOKENS_POLL_MS = 100;
 /** A background tab may never report the end of a transition. */

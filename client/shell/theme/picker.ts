@@ -1,9 +1,16 @@
 /** Where the user chooses the look: the cards of the templates, and two switches between light and dark. */
 import { markChosen } from '../../ui/choice.ts';
 import { draw, html, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
-import { choiceChanged, chooseDarkMode, chooseTemplate, darkMode } from './choice.ts';
+import {
+  choiceChanged,
+  chooseDarkMode,
+  chooseTemplate,
+  darkMode,
+  TEMPLATES,
+  templates,
+  type ThemeTemplate,
+} from './choice.ts';
 import { shownTemplate, templateShown } from './look.ts';
-import { TEMPLATES, templates, type ThemeTemplate } from './templates.ts';
 
 const NO_DOTS = ['#8a8f98', '#b8bcc4', '#f4f4f5'];
 

@@ -2,7 +2,7 @@
 import type { PullShareRequest } from '../../../common/protocol/backup.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { fmtSize } from '../../base/text.ts';
-import { withSettingsTestButton } from '../../settings/test-button.ts';
+import { withSettingsTestButton } from '../../ui/busy.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { closablePanel } from '../../ui/overlay.ts';
 import { draw, html, icon } from '../../ui/template.ts';

@@ -2,7 +2,7 @@
 import type { LanShareInfo, OpenShareReply } from '../../../common/protocol/backup.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { askServer, unanswered } from '../../platform/server/ask.ts';
-import { withSettingsTestButton } from '../../settings/test-button.ts';
+import { withSettingsTestButton } from '../../ui/busy.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { exportSecretsHeader } from './requests.ts';
 

@@ -6,7 +6,7 @@ import { OstrelReadme } from '../../base/markdown/index.ts';
 import { localDay } from '../../base/text.ts';
 import { hasServer, IS_NATIVE_APP } from '../../platform/edition.ts';
 import { askServer, unanswered } from '../../platform/server/ask.ts';
-import { withSettingsTestButton } from '../../settings/test-button.ts';
+import { withSettingsTestButton } from '../../ui/busy.ts';
 import { byId } from '../../ui/elements.ts';
 import { hintLine } from '../../ui/outcome.ts';
 import { draw, html, nothing, unsafeHTML } from '../../ui/template.ts';

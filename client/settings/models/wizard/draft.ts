@@ -1,15 +1,25 @@
-/** The provider that the user is about to add. There is one draft at a time, and it lives as long as its form is shown. */
+/**
+ * The provider that the user is about to add: what they enter, its wire format, and how it is saved. There is one
+ * draft at a time, and it lives as long as its form is shown. Answers of the service that come later are ignored.
+ */
+import { isVendorUrl } from '../../../base/addresses.ts';
+import { ClientApiError } from '../../../base/errors/client-api-error.ts';
 import { port } from '../../../base/port.ts';
 import { unsavedKey } from '../../../platform/log-forwarding/text.ts';
-import type { ProtocolVerdict } from '../../../providers/models/detect-protocol.ts';
-import { tidyAddress, tidyKey } from '../address.ts';
+import { detectChatProtocolForCreate, type ProtocolVerdict } from '../../../providers/models/detect-protocol.ts';
+import { fetchOfferedModels } from '../../../providers/models/model-list.ts';
+import { chatModelKey } from '../../../providers/models/pairs.ts';
+import { CHAT_API_FORMATS, DEFAULT_CHAT_FORMAT, isChatFormat } from '../../../state/config/formats.ts';
+import { changeSettings } from '../../save.ts';
+import { applyModelBinding } from '../bindings.ts';
 import { kindRow, type ModelKind, type ServicePreset } from '../kinds.ts';
-import { modelsPage, setModelSectionView } from '../page.ts';
+import { modelsPage, openProviderDetail, setModelSectionView } from '../navigation.ts';
+import { addProvider, firstModelFor, isWebAddress, tidyAddress, tidyKey } from '../providers.ts';
 
 export type DraftText = 'name' | 'url' | 'key' | 'model';
 
 /** A request that detects the wire format of a service. */
-export interface Detection {
+interface Detection {
   address: string;
   key: string;
   /** Null if the service gave no hint; missing until it has answered. */
@@ -110,9 +120,180 @@ export function stepBack() {
   else if (step) changeDraft({ step: step === 3 ? 2 : 1 });
 }
 
-export const addressOf = ({ url }: Draft) => tidyAddress(url);
+const addressOf = ({ url }: Draft) => tidyAddress(url);
 
-export const keyOf = ({ key }: Draft) => tidyKey(key);
+const keyOf = ({ key }: Draft) => tidyKey(key);
 
 /** The models to choose from. Those of the vendor also stay when its address is replaced by a relay's. */
 export const candidatesOf = (draft: Draft) => draft.known.get(addressOf(draft))?.models ?? draft.service?.models ?? [];
+
+// The wire format follows from the address. For chat, the service is asked.
+
+const TYPING_PAUSE_MS = 420;
+
+/** Only the vendor's own domains. A relay with "minimax" in its address would otherwise be added with the vendor's fixed address, which would get its key. */
+const MINIMAX_HOST = /^https?:\/\/([^/]+\.)?minimaxi?\.[a-z]+(?=[:/]|$)/i;
+
+function detectTtsProtocolByHost(address: string): string {
+  if (isVendorUrl('mimo', address)) return 'mimo';
+  if (MINIMAX_HOST.test(address)) return 'minimax';
+  return isVendorUrl('dashscope', address) ? 'dashscope' : 'openai-tts';
+}
+
+const detectAsrProtocolByHost = (address: string) => (isVendorUrl('dashscope', address) ? 'aliyun' : 'mimo');
+
+function protocolOf(draft: Draft): string {
+  const { kind, service } = draft;
+  if (service?.fixed) return service.protocol;
+  if (kind === 'chat') return formatOf(draft) || DEFAULT_CHAT_FORMAT;
+  if (kind === 'tts') return detectTtsProtocolByHost(addressOf(draft));
+  if (kind === 'asr') return detectAsrProtocolByHost(addressOf(draft));
+  return kindRow(kind).templates[0]!.id;
+}
+
+/** A refused key says nothing about the format, so a format that is known for the address comes first. */
+function formatOf(draft: Draft): string {
+  return draft.known.get(addressOf(draft))?.format ?? verdictOf(draft)?.id ?? draft.service?.protocol ?? '';
+}
+
+const verdictOf = (draft: Draft) =>
+  draft.detection?.address === addressOf(draft) ? draft.detection.verdict : undefined;
+
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+/**
+ * Takes what was typed, and starts the detection when the typing pauses. It doesn't start while the
+ * address is being typed: a half-typed URL may be another host, which would get the key.
+ */
+export function modelAddInput(field: DraftText, text: string, isPasted = false) {
+  changeDraft(field === 'url' ? { url: text, isAddressComplete: isPasted } : { [field]: text });
+  if (field !== 'url' && field !== 'key') return;
+  clearTimeout(timer);
+  timer = setTimeout(() => {
+    const draft = currentDraft();
+    if (draft?.isAddressComplete) void runModelAddDetect(draft);
+  }, TYPING_PAUSE_MS);
+}
+
+/** The user has finished typing the address. The field now shows the URL that was made of it. */
+export function settleAddress(draft: Draft) {
+  const address = addressOf(draft);
+  changeDraft({ isAddressComplete: true, url: isWebAddress(address) ? address : draft.url });
+  void runModelAddDetect(draft);
+}
+
+/** Completes when the service has answered for the current address and key. */
+export function runModelAddDetect(draft: Draft): Promise<void> {
+  clearTimeout(timer);
+  const address = addressOf(draft);
+  const key = keyOf(draft);
+  if (draft.kind !== 'chat' || !isWebAddress(address)) return Promise.resolve();
+  const last = draft.detection;
+  // A detection without a result is repeated, unless the format is known by now.
+  const isSettled = last?.verdict !== null || formatOf(draft) !== '';
+  if (last?.address === address && last.key === key && isSettled) return last.done;
+
+  // The result for the last key holds until the answer comes.
+  const detection: Detection = { address, key, verdict: verdictOf(draft) ?? undefined, done: Promise.resolve() };
+  draft.detection = detection;
+  draftChanged.call();
+  detection.done = detectChatProtocolForCreate(address, key).then((verdict) => {
+    if (draft.detection !== detection) return;
+    detection.verdict = verdict;
+    if (verdict?.models) draft.known.set(address, { format: verdict.id, models: verdict.models });
+    draftChanged.call();
+  });
+  return detection.done;
+}
+
+const REASONS = {
+  auth: '（地址连通但 Key 被拒，保存后请检查 Key）',
+  empty: '（地址连通但没返回模型列表，可能是 Key 权限或地址不全）',
+  rejected: '（端点连通但请求被拒，请核对地址）',
+  version: '（地址少了版本段，请在末尾加上 /v1）',
+};
+
+export function protocolStatus(draft: Draft): string {
+  const address = addressOf(draft);
+  const verdict = verdictOf(draft);
+  if (verdict === undefined && !draft.known.has(address)) {
+    return address && draft.detection?.address === address ? '正在识别…' : '填写接口地址后自动识别';
+  }
+  const format = formatOf(draft);
+  if (!isChatFormat(format)) return '未能识别，将按「OpenAI 兼容」保存';
+  // Without a key, the service can't have refused it.
+  const reason = verdict?.reason === 'auth' && !draft.detection?.key ? undefined : verdict?.reason;
+  return `识别为「${CHAT_API_FORMATS[format].label}」${reason ? REASONS[reason] : ''}`;
+}
+
+/** How long to wait for the list of models, and for the wire format, which can't be changed later. */
+const LIST_TIMEOUT_MS = 2_000;
+const FORMAT_TIMEOUT_MS = 20_000;
+
+const detectWithin = (draft: Draft, timeoutMs: number) =>
+  Promise.race([runModelAddDetect(draft), new Promise<void>((end) => setTimeout(end, timeoutMs))]);
+
+export const modelAddSupportsFetch = ({ kind, service }: Draft) =>
+  !service?.fixed && ['chat', 'embedding', 'rerank'].includes(kind);
+
+/** Returns the number of models, or 0 if the user has left the draft or changed the address. */
+export async function fetchModelAddModels(draft: Draft): Promise<number> {
+  if (draft.isFetching) return 0;
+  const address = addressOf(draft);
+  const isCurrent = () => currentDraft() === draft && addressOf(draft) === address;
+  changeDraft({ isFetching: true });
+  try {
+    if (!address) throw new ClientApiError('APP_BAD_URL', '请先填写接口地址');
+    await detectWithin(draft, FORMAT_TIMEOUT_MS);
+    const format = draft.kind === 'chat' ? protocolOf(draft) : DEFAULT_CHAT_FORMAT;
+    const models = await fetchOfferedModels(address, keyOf(draft), format);
+    if (!isCurrent()) return 0;
+    draft.known.set(address, { format, models: models.map(({ name }) => name) });
+    changeDraft({ model: draft.model.trim() || firstModelFor(draft.kind, models) });
+    return models.length;
+  } catch (error) {
+    if (!isCurrent()) return 0;
+    throw error;
+  } finally {
+    if (currentDraft() === draft) changeDraft({ isFetching: false });
+  }
+}
+
+/** The first field that must be filled before the provider can be added. */
+export function findGap(draft: Draft): { field: DraftText; text: string } | null {
+  const address = addressOf(draft);
+  if (!draft.name.trim()) return { field: 'name', text: '请填写名称' };
+  if (!draft.service?.fixed) {
+    if (!address) return { field: 'url', text: '请填写接口地址' };
+    if (!isWebAddress(address)) return { field: 'url', text: '接口地址不完整，应类似 https://api.example.com/v1' };
+  }
+  if (!draft.model.trim()) return { field: 'model', text: '请填写模型名' };
+  return null;
+}
+
+/**
+ * Returns whether the provider was added. That waits for the detection of the wire format, which
+ * can't be changed later. A second press adds no second provider: by then the draft is gone.
+ */
+export async function createModelFromAdd(draft: Draft): Promise<boolean> {
+  if (findGap(draft)) return false;
+  changeDraft({ isSaving: true });
+  // If the format is certain, only the list of models is still missing.
+  await detectWithin(draft, draft.known.has(addressOf(draft)) ? LIST_TIMEOUT_MS : FORMAT_TIMEOUT_MS);
+  if (currentDraft() !== draft) return false;
+  const { kind, name } = draft;
+  const model = draft.model.trim();
+  const id = changeSettings(() => {
+    const newId = addProvider(kind, protocolOf(draft), {
+      name,
+      baseUrl: addressOf(draft),
+      apiKey: keyOf(draft),
+      model,
+      models: candidatesOf(draft),
+    });
+    if (draft.setDefault) applyModelBinding(kind, kind === 'chat' ? chatModelKey({ providerId: newId, model }) : newId);
+    return newId;
+  });
+  openProviderDetail(kind, id);
+  return true;
+}

@@ -7,22 +7,28 @@ import { draw, html, nothing, repeat, type TemplateResult } from '../../../ui/te
 import { settingsSections } from '../../frame/sections.ts';
 import { alertModelListFailure } from '../ask-provider.ts';
 import { kindRow, KINDS, type ModelKind, type ServicePreset } from '../kinds.ts';
-import { modelsPageMoved } from '../page.ts';
+import { modelsPageMoved } from '../navigation.ts';
 import {
   candidatesOf,
   changeDraft,
   chooseKind,
   chooseService,
   closeModelAddPage,
+  createModelFromAdd,
   currentDraft,
-  draftChanged,
-  dropDraft,
-  stepBack,
   type Draft,
+  draftChanged,
   type DraftText,
+  dropDraft,
+  fetchModelAddModels,
+  findGap,
+  modelAddInput,
+  modelAddSupportsFetch,
+  protocolStatus,
+  runModelAddDetect,
+  settleAddress,
+  stepBack,
 } from './draft.ts';
-import { createModelFromAdd, fetchModelAddModels, findGap, modelAddSupportsFetch } from './finish.ts';
-import { modelAddInput, protocolStatus, runModelAddDetect, settleAddress } from './protocol.ts';
 
 const STEPS = ['类型', '服务商', '连接'];
 

@@ -1,30 +1,34 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { json, silence, startFakeProvider, type Answer, type FakeProvider } from '../../../../test/fake-provider.ts';
+import { type Answer, type FakeProvider, json, silence, startFakeProvider } from '../../../../test/fake-provider.ts';
 import { emptyStore } from '../../../../test/memory-store.ts';
 import { fetchFrom, speaks } from '../../../../test/provider-dialects.ts';
 import { state } from '../../../state/app-state.ts';
 import { freshSettings } from '../../../state/settings/defaults.ts';
 import { openLayers } from '../../../ui/layers.ts';
 import { settingsSections } from '../../frame/sections.ts';
-import { tidyAddress, tidyKey } from '../address.ts';
 import { modelBindingCurrentId } from '../bindings.ts';
-import { modelProviderList, type ModelKind } from '../kinds.ts';
-import { modelsPage, openProviderDetail, setModelSectionView } from '../page.ts';
-import { addProvider } from '../providers.ts';
+import { type ModelKind, modelProviderList } from '../kinds.ts';
+import { modelsPage, openProviderDetail, setModelSectionView } from '../navigation.ts';
+import { addProvider, tidyAddress, tidyKey } from '../providers.ts';
 import {
   candidatesOf,
   changeDraft,
   chooseKind,
   chooseService,
   closeModelAddPage,
+  createModelFromAdd,
   currentDraft,
   dropDraft,
+  fetchModelAddModels,
+  findGap,
+  modelAddInput,
   openModelAddPage,
+  protocolStatus,
+  runModelAddDetect,
+  settleAddress,
   stepBack,
 } from './draft.ts';
-import { createModelFromAdd, fetchModelAddModels, findGap } from './finish.ts';
 import { startModelWizard } from './index.ts';
-import { modelAddInput, protocolStatus, runModelAddDetect, settleAddress } from './protocol.ts';
 
 // Without a local server, requests go straight to the service.
 vi.stubGlobal('location', new URL('file:///index.html'));

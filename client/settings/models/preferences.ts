@@ -5,20 +5,21 @@ import { state } from '../../state/app-state.ts';
 import { byId } from '../../ui/elements.ts';
 import { fillSelect } from '../../ui/fill-select.ts';
 import { draw, html, repeat, type TemplateResult } from '../../ui/template.ts';
-import { changeSettings, autoSave } from '../save.ts';
+import { autoSave, changeSettings } from '../save.ts';
 import {
   addModelFallback,
   applyModelBinding,
   bindVision,
+  chatModelChoices,
   fallbackCandidates,
+  isOffered,
   moveModelFallback,
   removeModelFallback,
   visionChoice,
   visionChoices,
 } from './bindings.ts';
-import { chatModelChoices, isOffered } from './choices.ts';
 
-export function startModelUses() {
+export function startModelPreferences() {
   const defaultModel = byId<HTMLSelectElement>('defaultChatModelSelect');
   const vision = byId<HTMLSelectElement>('settingVisionModelPair');
   const addSelect = byId<HTMLSelectElement>('fallbackAddSelect');
@@ -28,7 +29,7 @@ export function startModelUses() {
   autoSave(vision, () => bindVision(vision.value));
   addButton.addEventListener('click', () => changeSettings(() => addModelFallback(addSelect.value)));
 
-  return function drawUses() {
+  return function drawPreferences() {
     const models = chatModelChoices();
     const none = [{ value: chatModelKey(), label: '尚无可选模型（到「我的模型」添加提供商和模型）' }];
     const chosen = chatModelKey(state.settings.defaultChatModel);

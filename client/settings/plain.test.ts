@@ -1,16 +1,16 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { control, leave, pick, type } from '../../../test/controls.ts';
-import { emptyStore, values } from '../../../test/memory-store.ts';
-import { state } from '../../state/app-state.ts';
-import { changes } from '../../state/changes.ts';
-import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
-import { showCustomConfirm } from '../../ui/dialogs.ts';
-import { elements } from '../../ui/elements.ts';
-import { settingsSections } from '../frame/sections.ts';
-import { flushAutoSave, startAutoSave } from '../save.ts';
-import { startPlainSettings } from './index.ts';
+import { control, leave, pick, type } from '../../test/controls.ts';
+import { emptyStore, values } from '../../test/memory-store.ts';
+import { state } from '../state/app-state.ts';
+import { changes } from '../state/changes.ts';
+import { freshSettings, type Settings } from '../state/settings/defaults.ts';
+import { showCustomConfirm } from '../ui/dialogs.ts';
+import { elements } from '../ui/elements.ts';
+import { settingsSections } from './frame/sections.ts';
+import { startPlainSettings } from './plain.ts';
+import { flushAutoSave, startAutoSave } from './save.ts';
 
-vi.mock('../../ui/dialogs.ts', () => ({ showCustomConfirm: vi.fn() }));
+vi.mock('../ui/dialogs.ts', () => ({ showCustomConfirm: vi.fn() }));
 
 startPlainSettings();
 startAutoSave(elements.settingsPanel!);

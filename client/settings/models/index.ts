@@ -7,18 +7,18 @@ import { dropStrayClicks } from '../../ui/stray-clicks.ts';
 import { draw, html, type TemplateResult } from '../../ui/template.ts';
 import { countProviders } from './bindings.ts';
 import { startProviderDetails } from './detail.ts';
-import { findProvider, kindRow, KINDS, modelProviderList, type ModelKind } from './kinds.ts';
-import { renderModelOverview, startModelOverview } from './overview.ts';
+import { findProvider, kindRow, KINDS, type ModelKind, modelProviderList } from './kinds.ts';
 import {
   backFromModelDetail,
   modelsPage,
   modelsPageMoved,
+  type ModelView,
   setModelFilter,
   setModelSectionView,
-  type ModelView,
-} from './page.ts';
+} from './navigation.ts';
+import { renderModelOverview, startModelOverview } from './overview.ts';
+import { startModelPreferences } from './preferences.ts';
 import { providerList } from './provider-list.ts';
-import { startModelUses } from './uses.ts';
 import { closeModelAddPage, openModelAddPage } from './wizard/draft.ts';
 import { startModelWizard } from './wizard/index.ts';
 
@@ -38,7 +38,7 @@ export function startModelsPage() {
   const tab = byId('tab-model');
   const tabButtons = byId('modelSectionTabs').querySelectorAll<HTMLElement>('[data-model-view]');
   const drawDetail = startProviderDetails();
-  const drawUses = startModelUses();
+  const drawPreferences = startModelPreferences();
   startModelOverview(byId('modelOverviewCards'));
   let shown = '';
   let lastOpenId = '';
@@ -68,7 +68,7 @@ export function startModelsPage() {
       draw(listOf(each), providerList(each));
     }
     if (view === 'overview') renderModelOverview(byId('modelOverviewCards'));
-    drawUses();
+    drawPreferences();
     drawDetail();
 
     const next = `${view} ${kind} ${isDetail && openId}`;

@@ -2,7 +2,7 @@
 import { isNarrow } from '../../base/layout.ts';
 import { port } from '../../base/port.ts';
 import { flushAutoSave } from '../save.ts';
-import { findProvider, modelProviderList, type ModelKind } from './kinds.ts';
+import { findProvider, type ModelKind, modelProviderList } from './kinds.ts';
 
 export type ModelView = 'overview' | 'providers' | 'prefs' | 'add';
 

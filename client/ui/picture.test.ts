@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { profileFileToAvatar } from './avatar.ts';
+import { profileFileToAvatar } from './picture.ts';
 
 test.each([
   ['no file', null, '不是图片文件'],

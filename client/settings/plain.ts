@@ -1,0 +1,266 @@
+/**
+ * The settings that are one control each, wherever in the panel it is. Tables say what a control shows and what an
+ * edit writes; `startPlainSettings` binds them. To add a setting, add a row.
+ */
+import { IS_MOBILE_DEVICE } from '../platform/edition.ts';
+import { isChatModelBinding } from '../providers/auxiliary/targets.ts';
+import { currentAgentAccess } from '../state/agent-access.ts';
+import { state } from '../state/app-state.ts';
+import { changes } from '../state/changes.ts';
+import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../state/config/sampling.ts';
+import { DEFAULT_SETTINGS, type Settings, THINKING_EFFORTS } from '../state/settings/defaults.ts';
+import { controls } from '../ui/controls.ts';
+import { showCustomConfirm } from '../ui/dialogs.ts';
+import { byId } from '../ui/elements.ts';
+import { fillSelect } from '../ui/fill-select.ts';
+import { settingsSections } from './frame/sections.ts';
+import {
+  bindMemory,
+  bindRecall,
+  type Choice,
+  memoryChoice,
+  memoryChoices,
+  recallChoice,
+  recallChoices,
+} from './models/bindings.ts';
+import { kindRow, modelProviderList } from './models/kinds.ts';
+import { autoSave, changeSettings, show } from './save.ts';
+
+interface PlainSetting<Value> {
+  /** What the record says, or the default if that is invalid. */
+  shows(): Value;
+  /** Puts the control's value into the record; invalid input becomes the nearest valid value. */
+  writes(value: Value): void;
+}
+
+interface PlainField extends PlainSetting<string> {
+  /** The options of a select, unless they are in the markup. */
+  choices?(): Choice[];
+  /** A text elsewhere in the page that depends on the control's value. */
+  note?: { id: string; text(value: string): string };
+}
+
+const set = (change: Partial<Settings>) => void Object.assign(state.settings, change);
+
+const within = (min: number, max: number, value: number) => Math.min(max, Math.max(min, value));
+
+function numberOr(fallback: number, value: unknown): number {
+  const number = Number.parseFloat(String(value));
+  return Number.isNaN(number) ? fallback : number;
+}
+
+/** After how many rounds the memory is summarised: the typed number, or that number plus `step`. */
+const memoryRounds = (text: string, step = 0) =>
+  within(3, 50, (Number.parseInt(text, 10) || DEFAULT_SETTINGS.memoryEvery) + step);
+
+/** By id of the control. */
+const FIELDS: Readonly<Record<string, PlainField>> = {
+  settingTtsSpeed: {
+    shows: () => String(state.settings.ttsSpeed),
+    writes: (text) => set({ ttsSpeed: numberOr(1, text) }),
+    note: { id: 'ttsSpeedLabel', text: (value) => `${Number(value).toFixed(1)}x` },
+  },
+  settingTtsVolume: {
+    shows: () => String(numberOr(1, state.settings.ttsVolume)),
+    writes: (text) => set({ ttsVolume: within(0, 2, numberOr(0, text)) }),
+    note: { id: 'ttsVolumeLabel', text: (value) => `${Math.round(Number(value) * 100)}%` },
+  },
+  settingMemoryEvery: {
+    shows: () => String(state.settings.memoryEvery || DEFAULT_SETTINGS.memoryEvery),
+    writes: (text) => set({ memoryEvery: memoryRounds(text) }),
+  },
+  settingThinkingEffort: {
+    shows: () => state.settings.thinkingEffort,
+    writes(choice) {
+      const thinkingEffort = THINKING_EFFORTS.includes(choice) ? choice : 'off';
+      set({ thinkingEffort, thinkingMode: thinkingEffort !== 'off' });
+    },
+    note: { id: 'thinkingModeHint', text: thinkingModeHint },
+  },
+  settingMemoryModel: { choices: memoryChoices, shows: memoryChoice, writes: bindMemory },
+  settingMemoryEmbeddingProvider: recallStage(
+    'embedding',
+    'memoryEmbeddingHint',
+    '当前用对话模型做关键词兜底（本地哈希，不逐条发请求）；效果不如专用嵌入模型。',
+  ),
+  settingMemoryRerankProvider: recallStage(
+    'rerank',
+    'memoryRerankHint',
+    '当前用对话模型代替重排序，效果与成本都不如专用重排序模型。',
+  ),
+};
+
+/** By id of the switch. */
+const SWITCHES: Readonly<Record<string, PlainSetting<boolean>>> = {
+  settingThirdPerson: onOff('thirdPerson'),
+  settingAgentPhoneEnabled: onOff('agentPhoneEnabled'),
+  settingAgentBrowserEnabled: onOff('agentBrowserEnabled'),
+};
+
+/** By the name of the radio buttons. */
+const RADIOS: Readonly<Record<string, PlainSetting<string>>> = {
+  ttsLang: { shows: () => state.settings.ttsLang || DEFAULT_SETTINGS.ttsLang, writes: (ttsLang) => set({ ttsLang }) },
+  replyDisplayMode: {
+    shows: () =>
+      state.settings.replyDisplayMode === 'simultaneous' ? 'simultaneous' : DEFAULT_SETTINGS.replyDisplayMode,
+    writes: (replyDisplayMode) => set({ replyDisplayMode }),
+  },
+  agentAccess: { shows: currentAgentAccess, writes: chooseAgentAccess },
+};
+
+function onOff(name: 'thirdPerson' | 'agentPhoneEnabled' | 'agentBrowserEnabled'): PlainSetting<boolean> {
+  return { shows: () => state.settings[name], writes: (isOn) => set({ [name]: isOn }) };
+}
+
+const EFFORT_WORDS: Readonly<Record<string, string>> = { low: '低（快速）', high: '高（均衡）', max: '极高（深度）' };
+
+function thinkingModeHint(effort: string): string {
+  const words = EFFORT_WORDS[effort];
+  return words
+    ? `已请求「${words}」强度；不认这一档的服务商会忽略或自动降档。`
+    : '已关闭思考：会显式请求服务商不要思考。';
+}
+
+/** Recall works with a chat model in place of an embedding or rerank model, but worse. */
+function recallStage(kind: 'embedding' | 'rerank', hintId: string, stopgapHint: string): PlainField {
+  const { name } = kindRow(kind);
+  const missing = `还没有${name}提供商 → 去「模型 → ${name}」添加一个，或从下拉里选对话模型兜底`;
+  return {
+    choices: () => recallChoices(kind),
+    shows: () => recallChoice(kind),
+    writes: (choice) => bindRecall(kind, choice),
+    note: {
+      id: hintId,
+      text: (choice) => (isChatModelBinding(choice) ? stopgapHint : modelProviderList(kind).length > 0 ? '' : missing),
+    },
+  };
+}
+
+const FULL_ACCESS_QUESTION = `「完全访问」= AI 可以在这台电脑上做任何事，且**不再询问你**。
+
+开启后，AI 可以：
+· 读写这台电脑上任意路径的文件
+· 执行 PowerShell / cmd 命令（含删除类命令）
+· **删除文件与目录** —— 不进回收站、无法恢复
+· 覆盖已有文件（原内容不会自动备份）
+· 改注册表、关机、下载并执行网上的脚本
+
+与另外两档的关键差别：**这些操作都不会再问你**。
+发现问题只能事后补救，而删除这类操作是补救不了的。
+
+请只在你自己可控、且信任当前对话内容时开启。确定吗？`;
+
+function chooseAgentAccess(level: string) {
+  if (level === 'full' && currentAgentAccess() !== 'full') void askForFullAccess();
+  else set({ agentAccess: level });
+}
+
+/** Keeps the current level until the user has confirmed. Other edits are saved meanwhile. */
+async function askForFullAccess() {
+  const isGranted = await showCustomConfirm(FULL_ACCESS_QUESTION, '⚠️ 开启「完全访问」');
+  if (isGranted) changeSettings(() => set({ agentAccess: 'full' }));
+}
+
+export function startPlainSettings() {
+  for (const [id, { shows, writes, choices, note }] of Object.entries(FIELDS)) {
+    const control = byId<HTMLInputElement>(id);
+    const followControl = () => {
+      if (control.type === 'range') updateSliderFill(control);
+      if (note) byId(note.id).textContent = note.text(control.value);
+    };
+    autoSave(control, () => writes(control.value));
+    control.addEventListener('input', followControl);
+    drawOnChanges(() => {
+      if (choices) fillSelect(byId<HTMLSelectElement>(id), choices(), shows());
+      else show(control, shows());
+      followControl();
+    });
+  }
+  for (const [id, { shows, writes }] of Object.entries(SWITCHES)) {
+    const control = byId<HTMLInputElement>(id);
+    autoSave(control, () => writes(control.checked));
+    drawOnChanges(() => show(control, shows()));
+  }
+  for (const [name, { shows, writes }] of Object.entries(RADIOS)) {
+    for (const radio of document.querySelectorAll<HTMLInputElement>(`input[name="${name}"]`)) {
+      autoSave(radio, () => writes(radio.value));
+      drawOnChanges(() => show(radio, radio.value === shows()));
+    }
+  }
+  for (const field of CHAT_SAMPLING_FIELDS) startSamplingField(field);
+
+  const rounds = byId<HTMLInputElement>('settingMemoryEvery');
+  byId('memoryEveryMinus').addEventListener('click', () => step(rounds, -1));
+  byId('memoryEveryPlus').addEventListener('click', () => step(rounds, 1));
+  byId('memoryNowBtn').addEventListener('click', () => controls.summariseMemory.press());
+  syncAgentSectionsByDevice();
+}
+
+function drawOnChanges(draw: () => void) {
+  changes.settings.add(draw);
+  draw();
+}
+
+/** The change is dispatched as if it were typed, so that it is saved like any edit. */
+function step(field: HTMLInputElement, by: 1 | -1) {
+  const next = String(memoryRounds(field.value, by));
+  if (next === field.value) return;
+  field.value = next;
+  for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }));
+}
+
+/** Shows the sections for phones or those for computers. That depends on the device and not on the window's width. */
+function syncAgentSectionsByDevice() {
+  for (const section of document.querySelectorAll<HTMLElement>('[data-device]'))
+    section.classList.toggle('hidden', section.dataset.device !== (IS_MOBILE_DEVICE ? 'phone' : 'computer'));
+}
+
+type SamplingField = (typeof CHAT_SAMPLING_FIELDS)[number];
+
+/** An empty text stands for the provider's default. */
+const storedSampling = (field: SamplingField) => normalizeSamplingInput(state.settings[field.setting], field);
+
+/** A sampling parameter has a slider, and a switch. While that is off, the provider's default applies. */
+function startSamplingField(field: SamplingField) {
+  const toggle = byId<HTMLInputElement>(field.enableElement);
+  const slider = byId<HTMLInputElement>(field.element);
+
+  /** The value of the two controls; an empty text stands for the provider's default. */
+  const chosen = () => (toggle.checked ? normalizeSamplingInput(slider.value, field) : '');
+
+  function followControls() {
+    slider.disabled = !toggle.checked;
+    updateSliderFill(slider);
+    updateSamplingValueLabel(field, chosen());
+  }
+
+  function showStored() {
+    const value = storedSampling(field);
+    show(toggle, value !== '');
+    show(slider, String(value === '' ? field.defaultValue : value));
+    followControls();
+  }
+
+  for (const control of [toggle, slider]) {
+    autoSave(control, () => set({ [field.setting]: chosen() }));
+    control.addEventListener('input', followControls);
+  }
+  settingsSections.fill.add(showStored);
+  // A slider that is switched off keeps its position until the panel opens again, in case the user switches it back on.
+  changes.settings.add(() => void (storedSampling(field) !== chosen() && showStored()));
+  showStored();
+}
+
+function updateSamplingValueLabel({ valueElement, decimals }: SamplingField, value: number | '') {
+  const label = byId(valueElement);
+  label.textContent = value === '' ? '服务商默认' : String(Number(value.toFixed(decimals)));
+  label.classList.toggle('text-dim', value === '');
+}
+
+/** The style sheet colours the track up to this point. */
+function updateSliderFill(slider: HTMLInputElement) {
+  const min = Number(slider.min || 0);
+  const max = Number(slider.max || 100);
+  const share = max > min ? (Number(slider.value || min) - min) / (max - min) : 0;
+  slider.style.setProperty('--slider-progress', `${Math.min(1, Math.max(0, share)) * 100}%`);
+}
