@@ -66,7 +66,7 @@ function startSettingsPanel() {
   visionField.add(openVisionChoice);
 }
 
-/** On a narrow page the close button first leads back to the list. */
+/** The close button. On a narrow page it first leads from a provider or the wizard back to the list. */
 function leave() {
   if (!isNarrow() || !stepBackOnModelsPage()) closeSettingsPanel();
 }

@@ -32,8 +32,7 @@ export function startPersonaForm() {
       label: `${name || UNNAMED}${title && `（${title}）`}`,
     }));
     fillSelect(select, choices, state.currentCardId);
-    byId<HTMLInputElement>('ccPresetHint').textContent =
-      `共 ${cards.length} 套。切换立即生效，正在编辑的内容会自动存回原人设。`;
+    byId('ccPresetHint').textContent = `共 ${cards.length} 套。切换立即生效，正在编辑的内容会自动存回原人设。`;
     if (!members.some((member) => isEdited(fields[member]))) shownId = state.currentCardId;
     const card = cards.find(({ id }) => id === shownId);
     if (card) for (const member of members) show(fields[member], card[member]);
@@ -59,12 +58,12 @@ export function startPersonaForm() {
     endEditing();
     switchCard(id);
   });
-  byId<HTMLInputElement>('ccPresetNew').addEventListener('click', () => void askForNewCard());
-  byId<HTMLInputElement>('ccPresetDup').addEventListener('click', () => void askForCopy());
-  byId<HTMLInputElement>('ccPresetRename').addEventListener('click', () => void askForName());
-  byId<HTMLInputElement>('ccPresetDelete').addEventListener('click', () => void askToDelete());
-  byId<HTMLInputElement>('previewPromptBtn').addEventListener('click', previewPrompt);
-  byId<HTMLInputElement>('resetCharacterBtn').addEventListener('click', () => void resetCard());
+  byId('ccPresetNew').addEventListener('click', () => void askForNewCard());
+  byId('ccPresetDup').addEventListener('click', () => void askForCopy());
+  byId('ccPresetRename').addEventListener('click', () => void askForName());
+  byId('ccPresetDelete').addEventListener('click', () => void askToDelete());
+  byId('previewPromptBtn').addEventListener('click', previewPrompt);
+  byId('resetCharacterBtn').addEventListener('click', () => void resetCard());
   changes.cards.add(draw);
   // After an edit has been saved, the form may show the current card again.
   changes.settings.add(draw);

@@ -53,7 +53,7 @@ function numberOr(fallback: number, value: unknown): number {
 const memoryRounds = (text: string, step = 0) =>
   within(3, 50, (Number.parseInt(text, 10) || DEFAULT_SETTINGS.memoryEvery) + step);
 
-/** By id of the control. */
+/** Texts, numbers and selects by the id of their control. */
 const FIELDS: Readonly<Record<string, PlainField>> = {
   settingTtsSpeed: {
     shows: () => String(state.settings.ttsSpeed),
@@ -90,14 +90,14 @@ const FIELDS: Readonly<Record<string, PlainField>> = {
   ),
 };
 
-/** By id of the switch. */
+/** Switches by the id of their control. */
 const SWITCHES: Readonly<Record<string, PlainSetting<boolean>>> = {
   settingThirdPerson: onOff('thirdPerson'),
   settingAgentPhoneEnabled: onOff('agentPhoneEnabled'),
   settingAgentBrowserEnabled: onOff('agentBrowserEnabled'),
 };
 
-/** By the name of the radio buttons. */
+/** Choices by the name of their radio buttons. */
 const RADIOS: Readonly<Record<string, PlainSetting<string>>> = {
   ttsLang: { shows: () => state.settings.ttsLang || DEFAULT_SETTINGS.ttsLang, writes: (ttsLang) => set({ ttsLang }) },
   replyDisplayMode: {

@@ -34,5 +34,5 @@ function applyVisualPrefs() {
   glow.ariaChecked = String(backgroundGlow() !== 'off');
 }
 
-/** For plug-ins. */
+/** Plug-ins call this to show the stored preferences again. */
 export const OstrelRdVisual = { apply: applyVisualPrefs };

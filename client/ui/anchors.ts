@@ -1,7 +1,7 @@
 /** Links within one text, such as `[用法](#用法)`. Browsers would open the whole program in a new tab. */
 import { prefersReducedMotion } from './motion.ts';
 
-/** As the markdown renderer writes them. Plug-ins have links of their own. */
+/** Links within a text as our markdown renderer writes them. Plug-ins have links of their own. */
 const LINK = 'a[href^="#"][target="_blank"]';
 /** Opens the browser's menu. */
 const RIGHT = 2;
@@ -40,7 +40,7 @@ function decode(anchor: string): string {
   }
 }
 
-/** As code hosts name a heading, but for the dashes that emoji and marks leave behind: few authors write those. */
+/** The anchor of a heading with these words, as code hosts name it, but for the dashes that emoji and marks leave behind: few authors write those. */
 const anchorOf = (text: string) =>
   text
     .normalize()
@@ -49,7 +49,7 @@ const anchorOf = (text: string) =>
     .replace(/[\s-]+/g, '-')
     .replace(/^-|-$/g, '');
 
-/** Of headings with the same words, the second is called "words-1". */
+/** The heading with this anchor. Of several with the same words, the second is called "words-1". */
 function findHeading(text: Element, wanted: string): Element | null {
   const uses = new Map<string, number>();
   for (const heading of text.querySelectorAll(':scope > .rmd-h')) {

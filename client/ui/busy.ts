@@ -12,7 +12,7 @@ export async function whileBusy(button: HTMLElement, work: () => Promise<unknown
   }
 }
 
-/** By busy button: what makes it ready again. */
+/** The busy buttons, each with the function that makes it ready again. */
 const busy = new WeakMap<Element, () => void>();
 
 /** The same for requests: meanwhile the button shows `runningText`, and the user is told of a failure. */

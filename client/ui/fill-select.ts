@@ -5,7 +5,7 @@ interface Choice {
   label: string;
 }
 
-/** By select: the last `value` that it was given. */
+/** The last `value` that each select was given. */
 const shown = new WeakMap<HTMLSelectElement, string>();
 
 /**

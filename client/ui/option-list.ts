@@ -10,7 +10,7 @@ const THEMED =
 
 const list = document.getElementById('optionList')!;
 
-/** Also for selects that are drawn later. */
+/** Serves all selects of the settings and some dialogs, also those that are drawn later. */
 export function initSettingsDropdowns() {
   document.addEventListener('mousedown', (event) => {
     const select = (event.target as Element).closest<HTMLSelectElement>(THEMED);

@@ -8,7 +8,7 @@ import { draw, html, nothing, unsafeHTML } from './template.ts';
 interface Loaded {
   ok: boolean;
   text?: string;
-  /** Of its file. */
+  /** The name of its file. */
   name?: string;
   /** Why there is no text. */
   message?: string;
@@ -26,7 +26,7 @@ export async function openReader(label: string, load: () => Promise<Loaded>) {
   wanted = request;
   showReadmeNotice(label, '正在读取…');
   panel.open();
-  // So that the keys scroll it.
+  // The arrow keys scroll what has the focus.
   byId('modReadmeScroll').focus();
   const reply = await load().catch((error) => ({ ok: false, message: `读取失败：${error.message}` }));
   if (wanted !== request) return;

@@ -3,7 +3,7 @@ import { html, render, type TemplateResult } from 'lit-html';
 
 export { html, nothing, type TemplateResult } from 'lit-html';
 export { repeat } from 'lit-html/directives/repeat.js';
-/** Only for markup that our own renderer made. */
+/** Puts markup into a template as it is: only what our own renderer made. */
 export { unsafeHTML } from 'lit-html/directives/unsafe-html.js';
 
 export function draw(box: HTMLElement, view: unknown) {

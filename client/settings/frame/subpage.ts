@@ -1,6 +1,6 @@
 /** Shows single sections on a page of their own. They are moved there and back, so unsaved edits in them are kept. */
 
-/** Where the sections on the page belong, in the order in which they were moved. */
+/** The sections on this page and where each belongs, in the order in which they were moved. */
 let places: { section: HTMLElement; parent: Node; next: Node | null }[] = [];
 
 /** Returns false if the page has none of these sections. */

@@ -21,7 +21,7 @@ export function startSettingsTabs() {
     if (settingsTab || extTab) switchSettingsTab(settingsTab ?? 'tab-mods');
     // On a narrow page the tab itself shows the same buttons, so its menu opens only with the second press.
     if (settingsTab === 'tab-mods') toggleExtBranch(!wasBranchOpen && (wasShown || !isNarrow()));
-    // There the menu covers the page, and any other press closes it.
+    // The menu of a narrow page covers the settings, and any other press closes it.
     else if (isNarrow()) toggleExtBranch(false);
   });
   // The panel reopens at the tab where it was closed.
@@ -51,11 +51,11 @@ export function switchSettingsTab(name: string) {
   }
   syncSettingsTitle();
   settingsSections.tabChosen.call();
-  // For plug-ins.
+  // Plug-ins listen to this.
   document.dispatchEvent(new CustomEvent('ostrel:settings-tab', { detail: { name } }));
 }
 
-/** On a narrow page the branch is a menu, which opens only when it is asked for. */
+/** Shows the buttons of the extensions' pages. On a narrow page they are a menu, which only the user opens. */
 function unfoldExtBranch() {
   const isNavShown = document.getElementById('settingsTabNav')!.getClientRects().length > 0;
   if (isExtTabShown() && isNavShown && !isNarrow()) toggleExtBranch(true);

@@ -5,7 +5,9 @@ import { speaks } from '../../../test/provider-dialects.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
-import { testSpeechInput, testSpeechOutput } from './connection-tests.ts';
+import { TEST_CONNECTION } from './connection-tests.ts';
+
+const { asr: testSpeechInput, tts: testSpeechOutput } = TEST_CONNECTION;
 
 const vendors = fakeVendors();
 
@@ -29,7 +31,7 @@ test.each([
   ['dashscope', { name: '' }, '这家服务 已成功返回测试音频，Key、模型与音色可以使用。'],
   ['minimax', { voice: 'mine' }, '小米 已成功返回测试音频，Key、模型与音色 ID 可以使用。'],
 ])('speech output works: %s', async (format, fields, text) => {
-  expect(await testSpeechOutput(entry(format, fields))).toEqual({ title: '语音连接正常', text });
+  expect(await testSpeechOutput(entry(format, fields))).toEqual({ ok: true, title: '语音连接正常', text });
 });
 
 test('MiniMax is asked for Japanese at its own speed', async () => {

@@ -37,7 +37,7 @@ export const TEST_CONNECTION: Readonly<
 > = {
   asr: testSpeechInput,
 
-  tts: async (provider) => ({ ok: true, ...(await testSpeechOutput(provider)) }),
+  tts: testSpeechOutput,
 
   async embedding({ id }) {
     const { embeddings, dims, model } = await callEmbeddingAPI('连接测试', { providerId: id });
@@ -59,13 +59,17 @@ export const TEST_CONNECTION: Readonly<
   },
 };
 
-/** Returns what the user reads when the provider has returned audio. */
-export async function testSpeechOutput(provider: ProviderProfile): Promise<{ title: string; text: string }> {
+/** Has a few words spoken. */
+async function testSpeechOutput(provider: ProviderProfile): Promise<TestResult> {
   const isMinimax = provider.apiFormat === 'minimax';
   if (isMinimax) await testMinimax(provider);
   else await generateTtsAudio('你好，这是语音连接测试。', provider);
   const tested = isMinimax ? 'Key、模型与音色 ID ' : 'Key、模型与音色';
-  return { title: '语音连接正常', text: `${provider.name || '这家服务'} 已成功返回测试音频，${tested}可以使用。` };
+  return {
+    ok: true,
+    title: '语音连接正常',
+    text: `${provider.name || '这家服务'} 已成功返回测试音频，${tested}可以使用。`,
+  };
 }
 
 async function testMinimax(provider: ProviderProfile) {
@@ -81,7 +85,7 @@ async function testMinimax(provider: ProviderProfile) {
 type TestStatus = Pick<TestResult, 'ok' | 'text'>;
 
 /** Sends half a second of silence. Returns the status line for all outcomes but a missing key, which throws. */
-export async function testSpeechInput(provider: ProviderProfile): Promise<TestStatus> {
+async function testSpeechInput(provider: ProviderProfile): Promise<TestStatus> {
   const target = asrTarget(provider);
   if (!target.key) throw new ClientApiError('APP_KEY_MISSING', '请先填写 API Key');
   if (!target.isMimo && isStreamingAsrModel(target.model)) {

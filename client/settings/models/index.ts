@@ -34,9 +34,10 @@ const isDetailOpen = () => {
   return view === 'providers' && findProvider(kind, openId) !== null;
 };
 
+const tab = byId('tab-model');
+const tabButtons = byId('modelSectionTabs').querySelectorAll<HTMLElement>('[data-model-view]');
+
 export function startModelsPage() {
-  const tab = byId('tab-model');
-  const tabButtons = byId('modelSectionTabs').querySelectorAll<HTMLElement>('[data-model-view]');
   const drawDetail = startProviderDetails();
   const drawPreferences = startModelPreferences();
   startModelOverview(byId('modelOverviewCards'));
@@ -46,58 +47,21 @@ export function startModelsPage() {
   function drawPage() {
     // The panel draws everything when it opens, so a closed one can skip it.
     if (screen.overlay !== 'settings') return;
-    const { view, kind, openId } = modelsPage;
-    const isDetail = isDetailOpen();
-    tab.dataset.modelView = view;
-    tab.classList.toggle('is-add', view === 'add');
-    tab.classList.toggle('is-detail', isDetail);
-    byId('modelPageBody').classList.toggle('is-detail', isDetail);
-    for (const [name, pane] of Object.entries(VIEW_PANES)) byId(pane).classList.toggle('hidden', name !== view);
-    byId('modelAddModelBtn').classList.toggle('hidden', view !== 'providers');
-    byId('modelProviderCount').textContent = String(countProviders());
-    for (const button of tabButtons) {
-      const isChosen = button.dataset.modelView === view;
-      button.classList.toggle('is-active', isChosen);
-      button.ariaSelected = String(isChosen);
-    }
-    draw(byId('modelFilterNav'), KINDS.map(filterButton));
-    for (const each of KINDS) {
-      listOf(each)
-        .closest('[data-kind]')!
-        .classList.toggle('hidden', each !== kind);
-      draw(listOf(each), providerList(each));
-    }
-    if (view === 'overview') renderModelOverview(byId('modelOverviewCards'));
+    showView();
+    drawProviders();
+    if (modelsPage.view === 'overview') renderModelOverview(byId('modelOverviewCards'));
     drawPreferences();
     drawDetail();
 
-    const next = `${view} ${kind} ${isDetail && openId}`;
+    const { view, kind, openId } = modelsPage;
+    const next = `${view} ${kind} ${isDetailOpen() && openId}`;
     if (next === shown) return;
     shown = next;
     // A wide page shows the detail beside its list, which keeps its scroll position.
     if (view !== 'providers' || !openId || isNarrow()) byId('settingsContent').scrollTop = 0;
     restartAnimation(byId('modelPaneDetail'), 'model-detail-in');
-    recoverFocus();
-    if (isDetail) lastOpenId = openId;
-  }
-
-  /** If the focused element is gone or hidden, the focus moves to what has replaced it. */
-  function recoverFocus() {
-    const focused = document.activeElement!;
-    const isLost = focused === document.body || (tab.contains(focused) && focused.getClientRects().length === 0);
-    if (!isLost) return;
-    const { view, kind } = modelsPage;
-    const list = listOf(kind);
-    const row =
-      list.querySelector(`[data-provider-id="${CSS.escape(lastOpenId)}"]`) ??
-      list.querySelector('button') ??
-      tab.querySelector(`[data-model-add="${kind}"]`);
-    const next = isDetailOpen()
-      ? byId('modelProviderHead')
-      : view === 'providers'
-        ? row
-        : tab.querySelector('#modelSectionTabs > .is-active');
-    (next as HTMLElement | null)?.focus({ preventScroll: true });
+    recoverFocus(lastOpenId);
+    if (isDetailOpen()) lastOpenId = openId;
   }
 
   dropStrayClicks(tab);
@@ -111,6 +75,33 @@ export function startModelsPage() {
   // The wizard focuses one of its fields, which must be visible by then.
   startModelWizard();
   matchMedia(EXT_FLOAT_MQ).addEventListener('change', drawPage);
+}
+
+function showView() {
+  const { view } = modelsPage;
+  const isDetail = isDetailOpen();
+  tab.dataset.modelView = view;
+  tab.classList.toggle('is-add', view === 'add');
+  tab.classList.toggle('is-detail', isDetail);
+  byId('modelPageBody').classList.toggle('is-detail', isDetail);
+  for (const [name, pane] of Object.entries(VIEW_PANES)) byId(pane).classList.toggle('hidden', name !== view);
+  byId('modelAddModelBtn').classList.toggle('hidden', view !== 'providers');
+  for (const button of tabButtons) {
+    const isChosen = button.dataset.modelView === view;
+    button.classList.toggle('is-active', isChosen);
+    button.ariaSelected = String(isChosen);
+  }
+}
+
+/** Draws the lists of all kinds, of which one shows, and the buttons that choose it. */
+function drawProviders() {
+  byId('modelProviderCount').textContent = String(countProviders());
+  draw(byId('modelFilterNav'), KINDS.map(filterButton));
+  for (const kind of KINDS) {
+    const list = listOf(kind);
+    list.closest('[data-kind]')!.classList.toggle('hidden', kind !== modelsPage.kind);
+    draw(list, providerList(kind));
+  }
 }
 
 function filterButton(kind: ModelKind): TemplateResult {
@@ -127,9 +118,28 @@ function filterButton(kind: ModelKind): TemplateResult {
   </button>`;
 }
 
+/** If the focused element is gone or hidden, the focus moves to what has replaced it. */
+function recoverFocus(lastOpenId: string) {
+  const focused = document.activeElement!;
+  const isLost = focused === document.body || (tab.contains(focused) && focused.getClientRects().length === 0);
+  if (!isLost) return;
+  const { view, kind } = modelsPage;
+  const list = listOf(kind);
+  const row =
+    list.querySelector(`[data-provider-id="${CSS.escape(lastOpenId)}"]`) ??
+    list.querySelector('button') ??
+    tab.querySelector(`[data-model-add="${kind}"]`);
+  const next = isDetailOpen()
+    ? byId('modelProviderHead')
+    : view === 'providers'
+      ? row
+      : tab.querySelector('#modelSectionTabs > .is-active');
+  (next as HTMLElement | null)?.focus({ preventScroll: true });
+}
+
 /** Leaves the wizard or a provider's detail. Returns false if neither is open. */
 export function stepBackOnModelsPage(): boolean {
-  if (!byId('tab-model').classList.contains('active-panel')) return false;
+  if (!tab.classList.contains('active-panel')) return false;
   if (modelsPage.view === 'add') closeModelAddPage();
   else if (isDetailOpen()) backFromModelDetail();
   else return false;

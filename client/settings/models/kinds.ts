@@ -103,7 +103,7 @@ const CHAT_SERVICES: readonly ServicePreset[] = [
   chatService('mimo', '小米 MiMo', `${ADDRESSES.mimo}/v1`, ['mimo-v2.5']),
 ];
 
-/** In the order of all screens. */
+/** All screens show the kinds in this order. */
 const MODEL_KINDS = {
   chat: {
     name: '对话',

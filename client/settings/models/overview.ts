@@ -175,7 +175,7 @@ interface Picker {
   choices: readonly Choice[];
   /** The value that is marked; none for a list of things to add. */
   chosen?: string;
-  /** On the button in place of the chosen one's label. */
+  /** What the button says in place of the chosen label. */
   text?: string;
   isSmall?: boolean;
 }

@@ -12,7 +12,7 @@ import { state } from '../../state/app-state.ts';
 import type { SearchProviderId } from '../../state/config/search-providers.ts';
 import { DEFAULT_SETTINGS } from '../../state/settings/defaults.ts';
 
-/** By id of the control: the setting that it shows. An emptied text becomes the default. */
+/** The controls by their id, each with the setting that it shows. An emptied text becomes the default. */
 export const PLAIN_FIELDS = {
   settingTavilyEnabled: 'tavilySearchEnabled',
   settingSearchProvider: 'searchProvider',

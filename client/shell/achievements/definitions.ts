@@ -2,13 +2,13 @@
 export interface AchievementContext {
   convCount: number;
   msgCount: number;
-  /** Between midnight and three o'clock. */
+  /** Whether there is a message between midnight and three o'clock. */
   talkedInDeepNight: boolean;
   keepsakeCount: number;
   diaryCount: number;
   /** Plug-ins that are switched on. */
   modCount: number;
-  /** Achievements. */
+  /** Achievements that are unlocked. */
   unlockedCount: number;
 }
 

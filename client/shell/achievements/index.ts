@@ -95,7 +95,7 @@ export const OstrelAchievements = {
   evaluate,
   open: openAchievements,
   close: () => void (view.overlay === 'achievements' && closeOverlay()),
-  /** Also while the page fades out. */
+  /** True also while the page fades out. */
   isOpen: (): boolean => !document.getElementById('achievementsOverlay')!.classList.contains('hidden'),
   refresh,
   esc: escapeHtml,

@@ -126,7 +126,7 @@ function addTemplate({ id: given, name, dots, vars }: TemplateSpec): boolean {
     template: { id, name: name || id, dots: Array.isArray(dots) ? dots : null, mod: true },
     style,
   });
-  // It may have been chosen earlier, and arrive only now.
+  // The user may have chosen this template earlier, before its plug-in was there.
   choiceChanged.call(false);
   return true;
 }

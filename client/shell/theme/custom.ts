@@ -32,7 +32,7 @@ export function setCustomTheme(change: Partial<CustomThemeColors>): CustomThemeC
   return colours;
 }
 
-/** On a dark ground most steps go the other way. */
+/** The variables of the theme's style sheet, made of the three colours. On a dark ground most steps go the other way. */
 export function deriveCustomVars({ primary, canvas, ink }: CustomThemeColors): Record<string, string> {
   const isDark = luminance(canvas) < 0.45;
   const raised = (dark: number, light: number) => lighten(canvas, isDark ? dark : light);
@@ -133,7 +133,7 @@ function luminance(colour: string): number {
   return 0.2126 * red + 0.7152 * green + 0.0722 * blue;
 }
 
-/** From 1 for the same brightness to 21 for black on white. */
+/** The contrast of two colours, from 1 for the same brightness to 21 for black on white. */
 export function contrast(one: string, other: string): number {
   const [dark, light] = [luminance(one), luminance(other)].toSorted((a, b) => a - b) as [number, number];
   return (light + 0.05) / (dark + 0.05);

@@ -21,7 +21,7 @@ export const isDark = () => root.dataset.theme === 'dark';
 /** Whether the user's choice means dark at this moment. */
 export const wantsDark = () => darkMode() === 'dark' || (darkMode() === 'system' && systemPrefersDark());
 
-/** Before the store has been read, the template that the first frame showed. */
+/** The template on the page. Before the store has been read, that is the one of the first frame. */
 export const shownTemplate = () => knownTemplate(root.getAttribute('data-theme-template') || chosenTemplate());
 
 /** Shows the user's choice, and removes the start-up look once the style sheet is there. */

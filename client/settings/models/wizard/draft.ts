@@ -36,7 +36,7 @@ export interface Draft extends Record<DraftText, string> {
   setDefault: boolean;
   /** False while the user is typing the address. */
   isAddressComplete: boolean;
-  /** By address: the wire format, where it is certain, and the models of the service. */
+  /** What is certain of the service at an address: its wire format and its models. */
   known: Map<string, { format: string; models: readonly string[] }>;
   detection?: Detection;
   isFetching: boolean;
@@ -72,7 +72,7 @@ export function openModelAddPage(kind?: ModelKind) {
 
 export const closeModelAddPage = () => setModelSectionView(returnView);
 
-/** For when the form is hidden without leaving its view of the models page. */
+/** Forgets what was entered. For when the form is hidden without leaving its view of the models page. */
 export function dropDraft() {
   latest = null;
 }
@@ -89,7 +89,7 @@ export function chooseKind(kind: ModelKind) {
   changeDraft({ step: 2, ...(kind !== currentDraft()?.kind && { kind, service: undefined }) });
 }
 
-/** Without an id, the user enters a custom address. */
+/** The user has chosen one of the known services or, without an id, to enter an address of their own. */
 export function chooseService(id = '') {
   const draft = currentDraft();
   if (!draft) return;
@@ -131,7 +131,7 @@ export const candidatesOf = (draft: Draft) => draft.known.get(addressOf(draft))?
 
 const TYPING_PAUSE_MS = 420;
 
-/** Only the vendor's own domains. A relay with "minimax" in its address would otherwise be added with the vendor's fixed address, which would get its key. */
+/** Matches only the vendor's own domains. A relay with "minimax" in its address would otherwise be added with the vendor's fixed address, which would get its key. */
 const MINIMAX_HOST = /^https?:\/\/([^/]+\.)?minimaxi?\.[a-z]+(?=[:/]|$)/i;
 
 function detectTtsProtocolByHost(address: string): string {

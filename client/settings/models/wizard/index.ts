@@ -32,7 +32,7 @@ import {
 
 const STEPS = ['类型', '服务商', '连接'];
 
-/** In the order of the form. */
+/** The form's fields from first to last, each with its selector. */
 const INPUTS: Readonly<Record<DraftText, string>> = {
   name: '[data-ma-name]',
   model: '[data-ma-model-input]',
