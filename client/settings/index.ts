@@ -47,7 +47,7 @@ function startSettingsPanel() {
   opened.add(() => document.getElementById('settingsContent')!.scrollTo(0, 0));
   for (const end of [closeCselect, closeSettingsSubpage, saveOnLeaving, () => toggleExtBranch(false)]) closing.add(end);
 
-  const panel = closablePanel(elements.settingsOverlay!, elements.closeSettings!, leave);
+  const panel = closablePanel(elements.settingsOverlay!, elements.closeSettings!, stepBackOrClose);
   whenOverlay(
     'settings',
     () => {
@@ -67,6 +67,6 @@ function startSettingsPanel() {
 }
 
 /** The close button. On a narrow page it first leads from a provider or the wizard back to the list. */
-function leave() {
+function stepBackOrClose() {
   if (!isNarrow() || !stepBackOnModelsPage()) closeSettingsPanel();
 }

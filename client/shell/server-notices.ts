@@ -41,7 +41,7 @@ function followAdmission() {
     draw(line, describe(admission));
   }
 
-  async function look() {
+  async function checkAdmission() {
     const asked = ++question;
     const admission = await askForAdmission();
     // Something newer is known by now.
@@ -50,13 +50,13 @@ function followAdmission() {
     if (admission === 'admitted' && shown !== 'admitted') Store._flush();
     show(admission);
     clearTimeout(next);
-    next = isCutOff || admission !== 'admitted' ? setTimeout(look, AGAIN_MS) : undefined;
+    next = isCutOff || admission !== 'admitted' ? setTimeout(checkAdmission, AGAIN_MS) : undefined;
   }
 
-  turnedAway.add(look);
+  turnedAway.add(checkAdmission);
   serverReached.add((isThere) => {
     isCutOff = !isThere;
-    if (isCutOff) return void (next ??= setTimeout(look, RESTART_MS));
+    if (isCutOff) return void (next ??= setTimeout(checkAdmission, RESTART_MS));
     question++;
     clearTimeout(next);
     next = undefined;

@@ -5,6 +5,8 @@
  * 2. Its `start…()` function draws the section, registers each control with `autoSave`
  *    (`settings/save.ts`), and adds what it has to do when the panel opens and closes to these events.
  *
+ * A setting that is a single control needs only the markup, and a row in `settings/plain.ts`.
+ *
  * A section that fails costs no other one its turn.
  */
 import { port } from '../../base/port.ts';

@@ -24,8 +24,8 @@ export async function askByButton(
   const provider = findProvider(kind, id);
   if (!provider) return;
   await withSettingsTestButton(button, runningText, async () => {
-    const tell = await ask(provider).catch((error) => () => showClientApiError(error, { kind, id }));
-    if (modelsPage.openId === id && button.checkVisibility()) tell?.();
+    const showOutcome = await ask(provider).catch((error) => () => showClientApiError(error, { kind, id }));
+    if (modelsPage.openId === id && button.checkVisibility()) showOutcome?.();
   });
 }
 

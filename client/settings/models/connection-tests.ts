@@ -93,13 +93,13 @@ async function testSpeechInput(provider: ProviderProfile): Promise<TestStatus> {
   }
   const silence = float32ToWavBase64(new Float32Array(ASR_TARGET_SAMPLE_RATE / 2), ASR_TARGET_SAMPLE_RATE);
   try {
-    return judge(target, await sendRecording(target, silence));
+    return statusOfAnswer(target, await sendRecording(target, silence));
   } catch (error) {
     return failed((error as Error).message);
   }
 }
 
-function judge({ isMimo, model }: AsrTarget, result: EgressResult): TestStatus {
+function statusOfAnswer({ isMimo, model }: AsrTarget, result: EgressResult): TestStatus {
   const { status } = result;
   const isRefused = isAsrRefusal(result);
   const heardNothing = isRefused && !isMimo && isAsrNoWordsError(result);
