@@ -2,7 +2,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import type { HostApiGroup } from '../client/plugins/host/api/capabilities.ts';
+import type { HostApiGroup } from '../client/plugins/host/api/groups.ts';
 import type { ModListItem } from '../client/plugins/host/index.ts';
 import { REFUSED_EXTENSIONS } from '../common/plugins/package.ts';
 import { zip } from '../store/zip.ts';

@@ -1,15 +1,14 @@
 import { startAll } from '../base/start.ts';
 import { startComposer } from './composer/composer.ts';
-import { startCategoriesDialog } from './folders/categories-dialog.ts';
-import { startRowButtons } from './history/row-buttons.ts';
+import { startCategoriesDialog } from './list/categories-dialog.ts';
+import { startRowButtons } from './history/history-view.ts';
 import { startGreeting } from './home/greeting.ts';
 import { startQuoteView } from './home/quote-view.ts';
 import { startFolderList } from './list/folder-list.ts';
 import { startMainArea } from './main-area.ts';
 import { startNotesPage } from './notes/notes-page.ts';
 import { startConversationPromptEditor } from './own-settings/editor.ts';
-import { startProfilePanel } from './profile/profile-panel.ts';
-import { startProfileView } from './profile/profile-view.ts';
+import { startProfilePanel, startProfileView } from './profile.ts';
 
 /** Starts the views of conversations, favourites and the user's profile, whose records are loaded by now. */
 export const startConversation = () =>

@@ -5,16 +5,19 @@
 import { turnEvents } from '../../chat/turn/index.ts';
 import { lastSaid } from '../../chat/turn/tool-replies.ts';
 import { turnTraceChanged } from '../../chat/turn/trace.ts';
-import { getCurrentConversation } from '../../state/app-state.ts';
+import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { historyEnd, loadHistory } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { painted } from '../../ui/motion.ts';
 import { runningTurns } from '../turns/live-turns.ts';
-import { typesetterArrived } from './formulas.ts';
+import { typesetterArrived } from './message-text.ts';
 import { clearHistoryEnd, drawHistoryEnd, isReplyPreviewed } from './history-end.ts';
 import { scrollToRow } from './history-scroll.ts';
-import { beginList, drawSlice, findRow, redrawMessage, setMessages } from './message-list.ts';
+import { beginList, drawSlice, findRow, redrawMessage, setMessages, messageAround } from './message-list.ts';
+import { controls } from '../../ui/controls.ts';
+import { elements } from '../../ui/elements.ts';
+import { toggleMessageFavorite } from '../notes/favorites.ts';
 
 /** Enough to fill a tall screen. */
 const FIRST_MESSAGES = 24;
@@ -120,4 +123,16 @@ function pointTo(row: HTMLElement) {
   scrollToRow(row);
   row.classList.add('highlight-pulse');
   setTimeout(() => row.classList.remove('highlight-pulse'), PULSE_MS);
+}
+
+/** One listener for all rows: with thousands of them, a listener for each button would cost memory. */
+export function startRowButtons() {
+  elements.conversationHistory!.addEventListener('click', ({ target }) => {
+    const button = (target as Element).closest('button');
+    const message = button && messageAround(button);
+    if (!message) return;
+    // Those that plug-ins add look the same.
+    if (button.matches('.msg-head > .message-action-btn')) toggleMessageFavorite(state.currentConversationId!, message);
+    if (button.matches('.ai-voice-player')) controls.replay.press(message.id);
+  });
 }

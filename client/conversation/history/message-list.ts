@@ -14,7 +14,7 @@ import { draw, nothing, repeat } from '../../ui/template.ts';
 import { favoriteMessageIds } from '../notes/favorites.ts';
 import { boundCardInitial } from '../persona-face.ts';
 import { turnProcess, type Folds } from '../turns/process-view.ts';
-import { typesetterArrived } from './formulas.ts';
+import { typesetterArrived } from './message-text.ts';
 import { keepPlace, watchList } from './history-scroll.ts';
 import { messageRow, type RowLook } from './message-row.ts';
 

@@ -1,9 +1,17 @@
-/** The dialogs that rename, create and delete conversations and folders. A blank answer changes nothing. */
+/** The dialogs that rename, create, move and delete conversations and folders. A blank answer changes nothing. */
 import { findConversation } from '../../state/app-state.ts';
 import type { ConversationCategory } from '../../state/records.ts';
 import { showCustomConfirm, showCustomPrompt } from '../../ui/dialogs.ts';
 import { changeConversation, removeConversations } from './conversations.ts';
-import { createCategory, findFolder, removeCategory, renameCategory } from './folders.ts';
+import {
+  createCategory,
+  findFolder,
+  removeCategory,
+  renameCategory,
+  foldersOf,
+  moveConversationsToCategory,
+} from './folders.ts';
+import { closeListDialog, openListDialog } from '../../ui/list-dialog.ts';
 
 const ask = async (question: string, suggestion = '') => (await showCustomPrompt(question, suggestion))?.trim() ?? '';
 
@@ -35,4 +43,32 @@ export async function deleteCategory(id: string) {
   if (!folder) return;
   const question = `确认删除文件夹「${folder.name}」？其中的对话将移到未分类。`;
   if (await showCustomConfirm(question, '确认', { plain: true })) removeCategory(id);
+}
+
+/** `onMoved` runs after the move, not when the user cancels. */
+export function openConversationMoveDialog(ids: readonly string[], onMoved?: () => void) {
+  const conversations = ids.flatMap((id) => findConversation(id) ?? []);
+  if (conversations.length === 0) return;
+
+  const move = (folderId: string) => {
+    closeListDialog();
+    moveConversationsToCategory(ids, folderId);
+    onMoved?.();
+  };
+  const create = async () => {
+    const folder = await promptCreateCategory('新建文件夹名称：');
+    if (folder) move(folder.id);
+  };
+  // Several conversations may lie in different folders, so none is marked.
+  const [single, ...others] = conversations;
+  const folders = foldersOf(others.length > 0 ? [] : [single!]);
+  openListDialog('分类', [
+    { text: '新建文件夹…', icon: 'folder-plus', isCreate: true, choose: create },
+    ...folders.map(({ id, name, conversations: here }) => ({
+      text: name || '未命名',
+      icon: 'folder',
+      isCurrent: here.length > 0,
+      choose: () => move(id),
+    })),
+  ]);
 }

@@ -3,7 +3,7 @@
  * plug-in goes through these guards. One that keeps failing is switched off here, and everything else goes on.
  */
 import { modsChanged, registry, type ModEntry } from './registry.ts';
-import { writeModFailure } from './switches.ts';
+import { writeModFailure } from './failures.ts';
 
 /** After so many errors while it runs. */
 export const MOD_FAULT_LIMIT = 5;

@@ -6,7 +6,7 @@ import { generateId } from '../../base/ids.ts';
 import { port } from '../../base/port.ts';
 import { service } from '../../base/service.ts';
 import { handleUserInput } from '../../chat/turn/index.ts';
-import { renderLastingText } from '../../conversation/history/late-formula.ts';
+import { renderLastingText } from '../../conversation/history/message-text.ts';
 import { autoNameConversation, refreshAutoConversationTitle } from '../../conversation/lifecycle/auto-title.ts';
 import { completeNow } from '../../platform/store/index.ts';
 import { activeAsrProvider, asrTarget } from '../../providers/speech/input.ts';

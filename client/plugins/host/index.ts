@@ -6,7 +6,7 @@ import { dispatch, hasListeners, markAppReady, on } from './bus.ts';
 import { guardMod, guardModAsync, MOD_FAULT_LIMIT } from './faults.ts';
 import { firstModsLoaded } from './host.ts';
 import { forgetMod, setEnabled } from './loading/load.ts';
-import { loadAll } from './loading/pass.ts';
+import { loadAll } from './loading/load-all.ts';
 import { dependentsOf } from './loading/prerequisites.ts';
 import { register } from './loading/scripts.ts';
 import { modBase } from './paths.ts';

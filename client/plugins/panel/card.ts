@@ -1,4 +1,4 @@
-/** What the card of a plug-in says. */
+/** The card of a plug-in: what it says, and what its buttons do. */
 import { live } from 'lit-html/directives/live.js';
 import { renderInline } from '../../base/markdown/inline.ts';
 import { HAS_COMPUTER } from '../../platform/edition.ts';
@@ -8,10 +8,16 @@ import { NOT_INSTALLED } from '../host/loading/prerequisites.ts';
 import { nameOfMod, registry } from '../host/registry.ts';
 import { settingsTabOf } from '../host/slots/places.ts';
 import type { UpdateItem } from '../store/catalog/rules.ts';
-import { runningTaskOf } from '../store/install/tasks.ts';
-import { isUpdating } from '../store/install/updates.ts';
-import type { PluginEntry } from '../store/installed.ts';
-import { cardActions, runModsUpdates } from './actions.ts';
+import { runningTaskOf, type News } from '../store/tasks.ts';
+import { isUpdating, updateModsBatch } from '../store/install.ts';
+import { type PluginEntry, refreshModsList, loadModsEntries } from '../store/installed.ts';
+import { switchSettingsTab } from '../../settings/frame/tabs.ts';
+import { whileBusy } from '../../ui/busy.ts';
+import { showCustomConfirm } from '../../ui/dialogs.ts';
+import { openReader } from '../../ui/reader.ts';
+import { fetchReadme, openFolder } from '../host/requests.ts';
+import { mayRemove, refuseWhileUsed, removeMod } from '../store/removal.ts';
+import { showHint, rippleCard } from './feedback.ts';
 
 export function renderModCard(entry: PluginEntry, update: UpdateItem | undefined, { noGrip = false } = {}) {
   const { id, name, version, description, hidden, enabled = false, _fromServer } = entry;
@@ -135,3 +141,117 @@ const lacks = ({ state, missingDeps = [] }: PluginEntry) =>
           前置插件「${nameOfMod(id)}」${reason}${reason === NOT_INSTALLED ? ' —— 需要先安装它' : nothing}
         </p>`,
     );
+
+/** The user sees the switch go back before a dialog covers it. */
+const REFUSAL_MS = 480;
+
+/** Each is given the control that was pressed. */
+export const cardActions = {
+  async toggle({ id, name }: PluginEntry, control: HTMLInputElement) {
+    const on = control.checked;
+    rippleCard(control);
+    const using = on ? [] : OstrelMods.dependentsOf(id);
+    if (using.length > 0) {
+      control.checked = true;
+      setTimeout(() => refuseWhileUsed('关闭', using), REFUSAL_MS);
+      return;
+    }
+    // Its scripts may take a while.
+    if (on) showHint(`正在启动 ${name}…`);
+    const news = await switchMod(id, on);
+    if (!news) return;
+    showHint(news.text, news.tone);
+    control.checked = OstrelMods.isEnabled(id);
+  },
+
+  openReadme: ({ id, name }: PluginEntry) =>
+    openReader(name, async () => {
+      const reply = await fetchReadme(id);
+      if (!reply.message?.includes('没有 README')) return reply;
+      const message = '该插件没有 README 文件。\n\n插件作者可以在插件目录里放一个 README.md 来提供说明。';
+      return { ...reply, message };
+    }),
+
+  openSettings({ id }: PluginEntry) {
+    const tab = settingsTabOf(id);
+    if (!OstrelMods.openModSettings(id) && tab) switchSettingsTab(tab);
+  },
+
+  openFolder: ({ id, name }: PluginEntry, button: HTMLElement) =>
+    whileBusy(button, async () => {
+      showHint(`正在打开「${name}」的文件夹…`);
+      const { ok, path, message } = await openFolder(id);
+      if (ok) showHint(`已打开「${name}」的文件夹${path ? `：${path}` : ''}`);
+      else showHint(`打开「${name}」的文件夹失败：${message}。可点「浏览目录」查看 mods/ 里的文件夹。`, 'danger');
+    }),
+
+  async remove({ id, name }: PluginEntry, button: HTMLElement) {
+    const question = `删除插件「${name}」？\n\n会把插件目录和安装包一起删掉（下次打开设置不会再出现）。\n要重新安装，需要再上传一次 zip。`;
+    if (!(await mayRemove(id, question, '删除插件'))) return;
+    await whileBusy(button, async () => {
+      showHint(`正在删除 ${name}…`);
+      const { ok, message } = await removeMod(id);
+      if (!ok) return showHint(`删除失败：${message}`, 'danger');
+      showHint(`已删除 ${name}（刷新页面后彻底生效）`, 'ok');
+      await refreshModsList();
+    });
+  },
+};
+
+/** The path of a card's button as of the one for all. */
+export async function runModsUpdates(items: readonly UpdateItem[]) {
+  if (isUpdating()) return;
+  const changes = items.map(({ plugin, current }) => `「${plugin.name}」v${current} → v${plugin.version}`).join('\n');
+  const question = `将用商店里的版本覆盖安装 ${items.length} 个插件：\n\n${changes}\n\n覆盖会替换整个插件目录，原有文件不保留。`;
+  const title = items.length > 1 ? `更新 ${items.length} 个插件` : '更新插件';
+  if (!(await showCustomConfirm(question, title, { plain: true })) || isUpdating()) return;
+  const results = await updateModsBatch(items);
+  // Deleted before its turn.
+  if (results.length === 0) return;
+  const done = results.filter(({ ok }) => ok).length;
+  if (done < results.length)
+    showHint(`已更新 ${done} 个，${results.length - done} 个失败 —— 原因见右下角下载悬浮窗`, 'danger');
+  else showHint(`已更新 ${done} 个插件${done > 1 ? '（依赖包按序一并处理）' : ''}`, 'ok');
+}
+
+const ALL_OFF = '插件系统总开关已关闭，请先打开上面的「启用插件系统」。';
+
+/** By plug-in, the last press of its switch. */
+const presses = new Map<string, symbol>();
+
+/** Null when the switch was pressed again meanwhile: the user wants to know what came of that. */
+export async function switchMod(id: string, on: boolean): Promise<News | null> {
+  const press = Symbol(id);
+  presses.set(id, press);
+  const isLast = () => presses.get(id) === press;
+  if (on && !OstrelMods.isGloballyEnabled()) return switchFailure(id, on, ALL_OFF);
+
+  const before = enabledMods();
+  let isDone = await OstrelMods.setEnabled(id, on);
+  // One that was installed since the host has looked is unknown to it.
+  if (!isDone && isLast() && !find(id)?.error) {
+    await OstrelMods.reload().catch(() => {});
+    if (isLast()) isDone = await OstrelMods.setEnabled(id, on);
+  }
+  if (!isLast()) return null;
+
+  const mod = find(id);
+  const isWorking = mod?.enabled && mod.state !== 'error' && mod.state !== 'blocked';
+  if (!isDone || (on && !isWorking)) return switchFailure(id, on, mod?.error);
+  const after = enabledMods();
+  const [more, fewer] = on ? [after, before] : [before, after];
+  const others = more.filter((each) => each.id !== id && !fewer.some((one) => one.id === each.id));
+  const names = others.map(({ name }) => name).join('、');
+  const along = names && (on ? `，连同前置 ${names} 一起打开` : `，连同 ${names} 一起关闭`);
+  return { text: `已${on ? '启用' : '停用'} ${nameOf(id)}（立即生效）${along}`, tone: 'dim' };
+}
+
+const find = (id: string) => OstrelMods.list().find((mod) => mod.id === id);
+/** The host doesn't know a new one yet. */
+const nameOf = (id: string) => loadModsEntries().find((entry) => entry.id === id)?.name ?? id;
+const enabledMods = () => OstrelMods.list().filter(({ enabled }) => enabled);
+
+function switchFailure(id: string, on: boolean, reason: string | null | undefined): News {
+  const unknown = `这个插件当前没能${on ? '启用' : '停用'}（加载器没认到它）。刷新页面后再试一次。`;
+  return { text: `没有${on ? '启动' : '停用'} ${nameOf(id)}：${reason || unknown}`, tone: 'danger' };
+}

@@ -5,8 +5,7 @@ import { byId } from '../../ui/elements.ts';
 import { OstrelMods } from '../host/index.ts';
 import { setModEnabled } from '../host/switches.ts';
 import { refreshModsList } from '../store/installed.ts';
-import { uploadPackage } from './actions.ts';
-import { startPluginPanel } from './index.ts';
+import { uploadPackage, startPluginPanel } from './index.ts';
 
 const WORKS = { 'index.js': 'OstrelMods.register("x", () => ({}))' };
 const BREAKS = { 'index.js': 'OstrelMods.register("x", () => { throw new Error("没有画布"); })' };

@@ -1,9 +1,9 @@
 /** The plug-in store, called the market where the user sees it. */
 import { closeOverlay, view } from '../../state/view.ts';
 import { marketIndexUrl } from './catalog/index.ts';
-import { startDownloadPanel } from './download-panel/index.ts';
-import { checkModUpdates, updateModsBatch } from './install/updates.ts';
-import { openMarket, refreshMarketList, startMarketScreen } from './screen/index.ts';
+import { startDownloadPanel } from './download-panel.ts';
+import { checkModUpdates, updateModsBatch } from './install.ts';
+import { openMarket, refreshMarketList, startMarketScreen } from './screen.ts';
 
 export const OstrelMarket = {
   refresh: refreshMarketList,

@@ -3,8 +3,8 @@ import { showCustomAlert, showCustomConfirm } from '../../ui/dialogs.ts';
 import { OstrelMods } from '../host/index.ts';
 import { dependentNames, partnersOf } from '../host/loading/prerequisites.ts';
 import { deletePackage } from '../host/requests.ts';
-import { dlStop, dlTasks } from './install/tasks.ts';
-import { forgetInstalled } from './installed.ts';
+import { dlStop, dlTasks, installNews, dlTaskPatch, type DownloadTask } from './tasks.ts';
+import { forgetInstalled, refreshModsList } from './installed.ts';
 
 export function refuseWhileUsed(what: '关闭' | '卸载', using: readonly { name: string }[]) {
   const names = dependentNames(using);
@@ -26,4 +26,22 @@ export async function removeMod(id: string) {
   const reply = await deletePackage(id);
   if (reply.ok) forgetInstalled(id);
   return reply;
+}
+
+/** What the plug-in needed stays: others may use it. */
+export async function dlUninstall(task: DownloadTask) {
+  const { id, name } = task.plugin;
+  const question = `卸载插件「${name}」？\n\n会把插件目录和安装包一起删掉；要再用得重新下载。`;
+  // It may have been answered twice.
+  if (!(await mayRemove(id, question, '卸载插件')) || task.phase !== 'done') return;
+  dlTaskPatch(task, { phase: 'uninstall', note: '' });
+  const { ok, message } = await removeMod(id);
+  if (ok) {
+    dlTaskPatch(task, { phase: 'done', note: '已卸载（依赖的公共资源包保留）' });
+    installNews.call({ text: `已卸载 ${name}（依赖的公共资源包保留）。`, tone: 'ok' });
+  } else {
+    dlTaskPatch(task, { phase: 'error', note: `卸载失败：${message}` });
+    installNews.call({ text: `卸载失败：${message}`, tone: 'danger' });
+  }
+  await refreshModsList();
 }

@@ -4,8 +4,40 @@ import { isRecord } from '../../../base/json.ts';
 import { bindFlatDragSort } from '../../../ui/drag-sort/drag-sort.ts';
 import { OstrelHost, themeHost, type ThemeSpec } from '../host.ts';
 import { openFolder } from '../requests.ts';
-import type { HostApiGroup } from './capabilities.ts';
-import type { HostApiContext } from './core.ts';
+import type { ModLog } from '../log.ts';
+import type { ModRun } from '../run.ts';
+
+/** The parts of the host API. Every plug-in gets "core", and the others only if its manifest names them. */
+const HOST_API_GROUPS = ['core', 'theme', 'achievements', 'dragSort', 'openFolder', 'desktopWindow', 'appUi'] as const;
+
+export type HostApiGroup = (typeof HOST_API_GROUPS)[number];
+
+/** `asked` is the manifest's list. */
+export function declaredApiGroups(asked: unknown, log: ModLog): ReadonlySet<HostApiGroup> {
+  const granted = new Set<HostApiGroup>(['core']);
+  if (asked === undefined || asked === null) return granted;
+  const known = HOST_API_GROUPS.join('、');
+  if (!Array.isArray(asked)) {
+    log('error', `manifest 的 capabilities 必须是字符串数组（可用：${known}），本次按「只给 core」处理`);
+    return granted;
+  }
+  for (const item of asked) {
+    const name = String(item ?? '').trim();
+    const group = HOST_API_GROUPS.find((each) => each === name);
+    if (group) granted.add(group);
+    else if (name) log('warn', `manifest 的 capabilities 里有未知组「${name}」（可用：${known}），已忽略`);
+  }
+  return granted;
+}
+
+/** The plug-in that an API is made for. */
+export interface HostApiContext {
+  run: ModRun;
+  /** Its name for itself. */
+  name: string;
+  log: ModLog;
+  groups: ReadonlySet<HostApiGroup>;
+}
 
 interface WindowSpec {
   id: string;

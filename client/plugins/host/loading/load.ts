@@ -6,16 +6,8 @@ import { autoDisableBroken, guardModAsync, messageOf } from '../faults.ts';
 import { isSamePackage, justForgotten, modsChanged, registry, type MissingDep, type ModEntry } from '../registry.ts';
 import { ModRun } from '../run.ts';
 import { addStyleSheet } from '../style-sheets.ts';
-import {
-  clearModFailure,
-  forgetSwitch,
-  isModEnabled,
-  isOnHere,
-  modsGloballyEnabled,
-  readSharedFailure,
-  setModEnabled,
-} from '../switches.ts';
-import { noteStart } from './frozen.ts';
+import { forgetSwitch, isModEnabled, isOnHere, modsGloballyEnabled, setModEnabled } from '../switches.ts';
+import { clearModFailure, readSharedFailure, noteStart } from '../failures.ts';
 import {
   dependentNames,
   dependentsOf,

@@ -2,7 +2,8 @@
 import { compareVersions } from '../../../../common/versions.ts';
 import type { InstalledMods } from '../installed.ts';
 import type { MarketEntry } from './entry.ts';
-import { isPackedAs } from './packed-versions.ts';
+import { isRecord } from '../../../base/json.ts';
+import { readStored, writeStored } from '../../../state/stored.ts';
 
 /** Versions of another form can't be ordered. There, the store's is taken for the newer one. */
 function isNewerVersion(next: string, current: string): boolean {
@@ -104,3 +105,21 @@ export function resolveInstallOrder(
  */
 export const packageNameOf = ({ id, version }: MarketEntry): string =>
   `${id}-${/^\d+(\.\d+)+$/.test(version) ? version : '0.0.0'}.zip`;
+
+const KEY = 'ostrel_market_packed';
+
+/** By plug-in: what the store has named, and the version that was in there. */
+const readPacked = (): Record<string, unknown> => readStored(KEY, isRecord, { absent: {}, unreadable: {} });
+
+/** A package that is put right may keep its version. */
+const nameOf = ({ version, sha256 }: MarketEntry) => `${version} ${sha256}`;
+
+export function notePacked(entry: MarketEntry, packed: string) {
+  console.warn(`[Market] 商店里的 ${entry.id} 写的是 v${entry.version}，安装包里是 v${packed}`);
+  writeStored(KEY, { ...readPacked(), [entry.id]: [nameOf(entry), packed] });
+}
+
+export function isPackedAs(entry: MarketEntry, version: string): boolean {
+  const known = readPacked()[entry.id];
+  return Array.isArray(known) && known[0] === nameOf(entry) && known[1] === version;
+}

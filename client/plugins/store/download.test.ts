@@ -1,13 +1,13 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
-import { STORE } from '../../../../common/addresses.ts';
-import { zip } from '../../../../store/zip.ts';
-import { until } from '../../../../test/browser.ts';
-import { answer, type Host, HOSTS, hostileStore } from '../../../../test/hostile-store.ts';
-import { readMarketIndex } from '../catalog/entry.ts';
-import { downloadZip } from './index.ts';
+import { STORE } from '../../../common/addresses.ts';
+import { zip } from '../../../store/zip.ts';
+import { until } from '../../../test/browser.ts';
+import { answer, type Host, HOSTS, hostileStore } from '../../../test/hostile-store.ts';
+import { readMarketIndex } from './catalog/entry.ts';
+import { downloadZip } from './download.ts';
 
-vi.mock('../../../../common/addresses.ts', () => ({ STORE: { site: '', cdn: '', mirrors: ['', ''] } }));
+vi.mock('../../../common/addresses.ts', () => ({ STORE: { site: '', cdn: '', mirrors: ['', ''] } }));
 
 const KB = 1024;
 /** Comes in three segments. */

@@ -1,12 +1,12 @@
 /** The market: a page above the settings with all plug-ins of the store. */
-import { IS_MOBILE_DEVICE } from '../../../platform/edition.ts';
-import { closeOverlay, isOverlayOpen, openOverlay, whenOverlay } from '../../../state/view.ts';
-import { controls } from '../../../ui/controls.ts';
-import { byId } from '../../../ui/elements.ts';
-import { closablePanel } from '../../../ui/overlay.ts';
-import { draw, html, icon, nothing, throttled } from '../../../ui/template.ts';
-import { pointAt } from '../../panel/ripple.ts';
-import type { MarketEntry } from '../catalog/entry.ts';
+import { IS_MOBILE_DEVICE } from '../../platform/edition.ts';
+import { closeOverlay, isOverlayOpen, openOverlay, whenOverlay } from '../../state/view.ts';
+import { controls } from '../../ui/controls.ts';
+import { byId } from '../../ui/elements.ts';
+import { closablePanel } from '../../ui/overlay.ts';
+import { draw, html, icon, nothing, throttled, unsafeHTML, repeat } from '../../ui/template.ts';
+import { pointAt } from '../panel/feedback.ts';
+import type { MarketEntry } from './catalog/entry.ts';
 import {
   customIndexUrl,
   DEFAULT_INDEX_URL,
@@ -14,19 +14,40 @@ import {
   marketIndex,
   marketIndexUrl,
   saveIndexUrl,
-} from '../catalog/index.ts';
+} from './catalog/index.ts';
 import {
   matchesPlatform,
   matchesQuery,
   platformOf,
   splitMarketPlugins,
   type PlatformFilter,
-} from '../catalog/rules.ts';
-import { tasksChanged } from '../install/tasks.ts';
-import { installedChanged, installedMap, loadModsEntries, refreshModsList, splitPrereqMods } from '../installed.ts';
-import { installNews, type News } from '../news.ts';
-import { cardGrid, resetGrid, watchGrid } from './grid.ts';
-import { drawHint, forgetNews, startHint } from './hint.ts';
+  statusOf,
+} from './catalog/rules.ts';
+import {
+  tasksChanged,
+  installNews,
+  type News,
+  dlPhaseText,
+  loadedText,
+  runningTaskOf,
+  type DownloadTask,
+  dlTasks,
+  isFinished,
+} from './tasks.ts';
+import {
+  installedChanged,
+  installedMap,
+  loadModsEntries,
+  refreshModsList,
+  splitPrereqMods,
+  type InstalledMods,
+} from './installed.ts';
+import { renderInline } from '../../base/markdown/inline.ts';
+import { fmtSize } from '../../base/text.ts';
+import { install } from './install.ts';
+import { supportsVisibilityEvents, whenNearScreen } from '../../ui/near-screen.ts';
+import { withMark } from '../../ui/outcome.ts';
+
 const pills = () => byId('marketPlatformPills').querySelectorAll('button');
 
 let marketPlatform: PlatformFilter = 'all';
@@ -187,4 +208,110 @@ function cards({ normal, prereq }: ReturnType<typeof splitMarketPlugins>) {
 function togglePrereqs() {
   marketPrereqOpen = !marketPrereqOpen;
   renderMarketList();
+}
+
+/** Of the last install, until the user looks for something else. The download panel has those of all. */
+let latest: News | null = null;
+
+export const startHint = () => installNews.add((news) => void (latest = news));
+export const forgetNews = () => void (latest = null);
+
+/** What is dim in `summary` gives way to news. */
+export function drawHint(...summary: News[]) {
+  const warnings = [...dlTasks.values()]
+    .filter((task) => task.warning && !isFinished(task))
+    .map(({ warning }): News => ({ text: warning, tone: 'warn' }));
+  const lines = [...warnings, ...summary.filter(({ tone }) => tone !== 'dim' || !latest), ...(latest ? [latest] : [])];
+  draw(
+    document.getElementById('marketHint')!,
+    lines.map(({ text, tone }) => html`<p class="text-${tone}">${withMark(text)}</p>`),
+  );
+}
+
+/** Whole rows, of up to four cards. */
+const BLOCK_SIZE = 24;
+
+const nearBlocks = new Set<string>();
+/** Those that have been near since the list was last filtered: a block keeps its height while the user scrolls. */
+let drawnBlocks = new Set<string>();
+
+/** `changed` is called when more cards are to be drawn. */
+export function watchGrid(list: HTMLElement, changed: () => void) {
+  const nameOf = (block: Element) => (block as HTMLElement).dataset.block!;
+  whenNearScreen(
+    list,
+    (block) => {
+      nearBlocks.add(nameOf(block));
+      drawnBlocks.add(nameOf(block));
+      changed();
+    },
+    (block) => nearBlocks.delete(nameOf(block)),
+  );
+}
+
+/** To be called before the list is filtered anew. */
+export const resetGrid = () => void (drawnBlocks = new Set(nearBlocks));
+
+export function cardGrid(section: string, entries: readonly MarketEntry[], installed: InstalledMods) {
+  return Array.from({ length: Math.ceil(entries.length / BLOCK_SIZE) }, (_, at) => {
+    const name = `${section}${at}`;
+    const isDrawn = at === 0 || drawnBlocks.has(name) || !supportsVisibilityEvents;
+    const cards = () =>
+      repeat(
+        entries.slice(at * BLOCK_SIZE, (at + 1) * BLOCK_SIZE),
+        ({ id }) => id,
+        (entry) => marketCard(entry, installed),
+      );
+    return html`<div class="mod-grid market-block" data-block=${name}>${isDrawn ? cards() : nothing}</div>`;
+  });
+}
+
+const PLATFORM_NAMES = { mobile: '手机', desktop: '电脑', universal: '' };
+const ACTIONS = { absent: '安装', update: '更新', installed: '已安装' };
+
+/** Short, since it stands on a button. */
+const progress = (task: DownloadTask) =>
+  task.phase === 'download' && task.tot === 0 ? `下载 ${loadedText(task)}` : dlPhaseText(task);
+
+export function marketCard(entry: MarketEntry, installed: InstalledMods) {
+  const { id, name, version, description, kind, depends, sizeBytes } = entry;
+  const status = statusOf(entry, installed);
+  const task = runningTaskOf(id);
+  const action = task ? progress(task) : ACTIONS[status];
+  const isUsable = status !== 'installed' && !task;
+  const missing = status === 'absent' ? [] : depends.filter((needed) => !installed.has(needed));
+  const size = fmtSize(sizeBytes);
+  const chip = (tone: string, text: string) => (text ? html`<span class="chip ${tone}">${text}</span>` : nothing);
+  // Not disabled, since the button would lose the focus.
+  return html`<article class="card mod-card" aria-label=${name}>
+    <div class="card-head">
+      <span class="mod-avatar" aria-hidden="true">${[...name][0]}</span>
+      <div class="mod-title">
+        <strong class="card-title">${name}</strong>
+        ${version ? html`<span class="mod-version">v${version}</span>` : nothing}
+        ${chip('is-accent', PLATFORM_NAMES[platformOf(entry)])} ${chip('', kind === 'resource' ? '公共资源' : '界面')}
+        ${status === 'installed' ? chip('is-ok', '已安装') : nothing}
+        ${status === 'update' ? chip('is-warn', '可更新') : nothing}
+      </div>
+      <button
+        type="button"
+        class="btn btn-soft btn-sm"
+        aria-label="${action}：${name}"
+        aria-disabled=${!isUsable}
+        @click=${() => isUsable && install(entry)}
+      >
+        ${action}
+      </button>
+    </div>
+    ${description ? html`<p class="card-text mod-text">${unsafeHTML(renderInline(description))}</p>` : nothing}
+    ${depends.length > 0 ? html`<p class="card-text mod-text">依赖：${depends.join('、')}</p>` : nothing}
+    ${
+      missing.length > 0
+        ? html`<p class="card-text mod-text text-danger">
+            缺依赖：${missing.map((needed) => `${needed}（未安装）`).join('、')} —— 先把它装上并打开开关
+          </p>`
+        : nothing
+    }
+    ${size ? html`<p class="card-text">包大小 ${size}</p>` : nothing}
+  </article>`;
 }

@@ -16,8 +16,7 @@ import {
   type MissingDep,
   type ModEntry,
 } from '../registry.ts';
-import { clearModFailure, readModFailure } from '../switches.ts';
-import { takeFrozen } from './frozen.ts';
+import { clearModFailure, readModFailure, takeFrozen } from '../failures.ts';
 import { loadOne } from './load.ts';
 import { findMissingDeps, pullUpPrerequisites, sortByDependency, withoutRings } from './prerequisites.ts';
 import { logLoadSummary } from './report.ts';

@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest';
-import { packageMirrorUrls, rememberSource } from './sources.ts';
+import { packageMirrorUrls, rememberSource } from './download.ts';
 
 const { SITE, CDN, MIRRORS } = vi.hoisted(() => ({
   SITE: 'https://pages.example/shop',
   CDN: 'https://cdn.network.example/gh/shop',
   MIRRORS: ['https://fast.network.example/gh/shop', 'https://near.network.example/gh/shop'],
 }));
-vi.mock('../../../../common/addresses.ts', () => ({ STORE: { site: SITE, cdn: CDN, mirrors: MIRRORS } }));
+vi.mock('../../../common/addresses.ts', () => ({ STORE: { site: SITE, cdn: CDN, mirrors: MIRRORS } }));
 
 const at = (base: string, file = 'it-1.0.zip') => `${base}/store/packages/${file}`;
 

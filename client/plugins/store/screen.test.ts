@@ -1,14 +1,13 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { install, standInForBrowser, uninstallAll } from '../../../../test/plugin-browser.ts';
-import { closeOverlay, openOverlay, view } from '../../../state/view.ts';
-import { byId } from '../../../ui/elements.ts';
-import { OstrelMods } from '../../host/index.ts';
-import { startPluginPanel } from '../../panel/index.ts';
-import { marketIndex, saveIndexUrl } from '../catalog/index.ts';
-import { dlDropFinished, dlStop, dlTaskNew, dlTaskPatch, dlTasks } from '../install/tasks.ts';
-import { refreshModsList } from '../installed.ts';
-import { installNews } from '../news.ts';
-import { openMarket, refreshMarketList, startMarketScreen } from './index.ts';
+import { install, standInForBrowser, uninstallAll } from '../../../test/plugin-browser.ts';
+import { closeOverlay, openOverlay, view } from '../../state/view.ts';
+import { byId } from '../../ui/elements.ts';
+import { OstrelMods } from '../host/index.ts';
+import { startPluginPanel } from '../panel/index.ts';
+import { marketIndex, saveIndexUrl } from './catalog/index.ts';
+import { dlDropFinished, dlStop, dlTaskNew, dlTaskPatch, dlTasks, installNews } from './tasks.ts';
+import { refreshModsList } from './installed.ts';
+import { openMarket, refreshMarketList, startMarketScreen } from './screen.ts';
 
 const BUILT_IN = 'http://localhost:3999/store/index.json';
 

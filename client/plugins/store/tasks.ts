@@ -1,7 +1,8 @@
-/** The installs since the page was opened, as the download panel shows them. */
-import { port } from '../../../base/port.ts';
-import { fmtSize } from '../../../base/text.ts';
-import type { MarketEntry } from '../catalog/entry.ts';
+/** The installs since the page was opened, and what the user reads of them. */
+import { port } from '../../base/port.ts';
+import { fmtSize } from '../../base/text.ts';
+import type { MarketEntry } from './catalog/entry.ts';
+import type { Tone } from '../../ui/outcome.ts';
 
 /** One install of a plug-in with all that it needs, or the removal that follows. */
 export interface DownloadTask {
@@ -90,3 +91,12 @@ export function dlPhaseText(task: DownloadTask): string {
     stopped: '⏹ 已停止',
   }[phase];
 }
+
+/** One line for the user about what has become of something. */
+export interface News {
+  text: string;
+  tone: Tone;
+}
+
+/** How an install from the store goes, and what came of a removal. */
+export const installNews = port<[news: News]>('[Market] 安装的消息没有显示:');

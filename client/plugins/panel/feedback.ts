@@ -1,4 +1,25 @@
+/** How the panel tells the user what came of a press: in a line of text, and on the plug-in's card. */
+import { hintLine } from '../../ui/outcome.ts';
 import { prefersReducedMotion } from '../../ui/motion.ts';
+
+const line = document.getElementById('modsHint')!;
+
+export const showHint = hintLine(line);
+
+let failures = '';
+
+/** Packages that can't be unpacked are told of once, and until that changes or something else is news. */
+export function showInstallFailures(text: string) {
+  if (text === failures) return;
+  if (text) showHint(text, 'danger');
+  else if (line.textContent === failures) showHint('');
+  failures = text;
+}
+
+export function clearHint() {
+  showHint('');
+  failures = '';
+}
 
 const DOT_PX = 22;
 const OUTLINE_MS = 1400;

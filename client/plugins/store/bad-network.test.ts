@@ -2,14 +2,14 @@ import { createHash, randomBytes } from 'node:crypto';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { zip } from '../../../../store/zip.ts';
-import { until } from '../../../../test/browser.ts';
-import { HOSTS, hostileStore } from '../../../../test/hostile-store.ts';
-import { serverProcess, type ServerProcess } from '../../../../test/server-process.ts';
-import { deletePackage } from '../../host/requests.ts';
-import { fetchMarketIndex, marketIndex, saveIndexUrl } from '../catalog/index.ts';
-import { installFromMarket } from '../install/chain.ts';
-import { dlStop, dlTasks, isFinished } from '../install/tasks.ts';
+import { zip } from '../../../store/zip.ts';
+import { until } from '../../../test/browser.ts';
+import { HOSTS, hostileStore } from '../../../test/hostile-store.ts';
+import { serverProcess, type ServerProcess } from '../../../test/server-process.ts';
+import { deletePackage } from '../host/requests.ts';
+import { fetchMarketIndex, marketIndex, saveIndexUrl } from './catalog/index.ts';
+import { installFromMarket } from './install.ts';
+import { dlStop, dlTasks, isFinished } from './tasks.ts';
 
 /** For a longer run by hand, which also prints what came of it. */
 const ROUNDS = Number(process.env.BAD_NETWORK_ROUNDS ?? 15);

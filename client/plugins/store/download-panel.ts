@@ -1,11 +1,12 @@
 /** A small panel above everything else: how each install goes, and what the user can do about it. */
-import { fmtSize } from '../../../base/text.ts';
-import { isOverlayOpen, whenOverlay } from '../../../state/view.ts';
-import { withMark } from '../../../ui/outcome.ts';
-import { giveFocusBack } from '../../../ui/overlay.ts';
-import { dropStrayClicks } from '../../../ui/stray-clicks.ts';
-import { draw, html, icon, nothing, repeat, throttled } from '../../../ui/template.ts';
-import { dlResume, dlUninstall } from '../install/actions.ts';
+import { fmtSize } from '../../base/text.ts';
+import { isOverlayOpen, whenOverlay, view } from '../../state/view.ts';
+import { withMark } from '../../ui/outcome.ts';
+import { giveFocusBack } from '../../ui/overlay.ts';
+import { dropStrayClicks } from '../../ui/stray-clicks.ts';
+import { draw, html, icon, nothing, repeat, throttled } from '../../ui/template.ts';
+import { dlResume } from './install.ts';
+import { dlUninstall } from './removal.ts';
 import {
   dlDropFinished,
   dlPhaseText,
@@ -17,9 +18,9 @@ import {
   loadedText,
   tasksChanged,
   type DownloadTask,
-} from '../install/tasks.ts';
-import { installNews } from '../news.ts';
-import { keepPlace } from './place.ts';
+  installNews,
+} from './tasks.ts';
+import { changes } from '../../state/changes.ts';
 
 /** How long the panel lets presses through when it appears: they were meant for what lay there. */
 const ARRIVAL_MS = 500;
@@ -204,4 +205,41 @@ function bar(task: DownloadTask) {
   return html`<div class="meter ${isMeasured || isFinished(task) ? '' : 'is-endless'}">
     <span style="width: ${width}%"></span>
   </div>`;
+}
+
+/** In px. On a wide page, the home view has as much below its composer. */
+const ROOM_BELOW = 200;
+
+/** Of the room above a composer, the rest stays free: a phone's keyboard may leave little. */
+const SHARE = 0.6;
+
+/** By `--dl-reach`, these can be scrolled further. */
+const SCROLLED = '.history, .settings-content, .market-body, .page-scroll';
+
+/** Style sheets decide what to do with the lengths. */
+export function keepPlace(panel: HTMLElement) {
+  const composers = [...document.querySelectorAll<HTMLElement>('.conversation-composer, .initial-composer')];
+  const scrolled = document.querySelectorAll<HTMLElement>(SCROLLED);
+  let reach = 0;
+
+  function place() {
+    // While it is hidden. Measuring would lay out a long conversation before its time.
+    if (panel.childElementCount === 0) return;
+    const height = document.documentElement.clientHeight;
+    const composer = view.cover ? undefined : composers.find(({ offsetHeight }) => offsetHeight > 0);
+    const { top, bottom } = composer?.getBoundingClientRect() ?? { top: height, bottom: height };
+    const isAbove = height - bottom < ROOM_BELOW;
+    panel.style.setProperty('--dl-above', `${isAbove ? height - top : 0}px`);
+    panel.style.setProperty('--dl-room', `${isAbove ? top * SHARE : height - bottom}px`);
+  }
+
+  // The composer grows with its text, and moves with the page when a keyboard slides in.
+  const sizes = new ResizeObserver(() => {
+    place();
+    if (panel.offsetHeight === reach) return;
+    reach = panel.offsetHeight;
+    for (const box of scrolled) box.style.setProperty('--dl-reach', `${reach}px`);
+  });
+  for (const element of [panel, document.querySelector('.app-shell')!, ...composers]) sizes.observe(element);
+  changes.view.add(place);
 }

@@ -1,15 +1,41 @@
-/** Installs a plug-in from the store with all that it needs, one package after another. */
-import { unlessStopped } from '../../../base/unless-stopped.ts';
-import { installPackage } from '../../host/requests.ts';
-import type { MarketEntry } from '../catalog/entry.ts';
-import { marketIndex } from '../catalog/index.ts';
-import { notePacked } from '../catalog/packed-versions.ts';
-import { packageNameOf, resolveInstallOrder, statusOf } from '../catalog/rules.ts';
-import { downloadZip } from '../download/index.ts';
-import { takeIntoUse } from '../first-use.ts';
-import { installedMap, refreshModsList } from '../installed.ts';
-import { installNews, type News } from '../news.ts';
-import { dlTaskNew, dlTaskPatch, dlTaskRestart, type DownloadTask } from './tasks.ts';
+/** Installs plug-ins from the store, each with all that it needs, one package after another; and updates them. */
+import { unlessStopped } from '../../base/unless-stopped.ts';
+import { installPackage } from '../host/requests.ts';
+import type { MarketEntry } from './catalog/entry.ts';
+import { marketIndex, fetchMarketIndex } from './catalog/index.ts';
+import {
+  notePacked,
+  packageNameOf,
+  resolveInstallOrder,
+  statusOf,
+  sortUpdateFirstDeps,
+  updateCandidatesOf,
+  type UpdateItem,
+} from './catalog/rules.ts';
+import { downloadZip } from './download.ts';
+import { installedMap, refreshModsList, type InstalledMods, loadModsEntries, splitPrereqMods } from './installed.ts';
+import {
+  installNews,
+  type News,
+  dlTaskNew,
+  dlTaskPatch,
+  dlTaskRestart,
+  type DownloadTask,
+  runningTaskOf,
+} from './tasks.ts';
+import { showCustomAlert } from '../../ui/dialogs.ts';
+import { port } from '../../base/port.ts';
+import { OstrelMods } from '../host/index.ts';
+import { registry } from '../host/registry.ts';
+
+/** With a task that was stopped, it goes on. */
+export function install(plugin: MarketEntry, stopped?: DownloadTask) {
+  if (isUpdating()) void showCustomAlert('正在更新插件，等这一轮结束再安装。', '请稍候');
+  // It may be on its way out, too.
+  else if (!runningTaskOf(plugin.id)) void installFromMarket(plugin, stopped);
+}
+
+export const dlResume = (task: DownloadTask) => install(task.plugin, task);
 
 const tell = (text: string, tone: News['tone'] = 'dim') => installNews.call({ text, tone });
 
@@ -115,4 +141,64 @@ async function installOne(plugin: MarketEntry, prefix: string, task: DownloadTas
   tell(`${prefix}正在安装 ${plugin.name} …`);
   const { ok, message } = await installPackage(zip, packageNameOf(plugin), signal);
   if (!ok) throw new Error(message);
+}
+
+/** What the user has of it now, and for `waits`, `off` and `failed` what they should know. */
+interface FirstUse {
+  state: 'runs' | 'waits' | 'off' | 'failed';
+  advice: string;
+}
+
+export async function takeIntoUse(id: string): Promise<FirstUse> {
+  const isLoaded = await OstrelMods.reload().then(
+    () => true,
+    () => false,
+  );
+  await refreshModsList();
+  const { state, error, update } = registry.get(id) ?? {};
+  if (state === 'error' || state === 'blocked') return { state: 'failed', advice: `但没能启动：${error}` };
+  if (state === 'disabled') return { state: 'off', advice: howToUse(id) };
+  // Until then, the code of the old package goes on.
+  return isLoaded && state === 'ready' && !update
+    ? { state: 'runs', advice: '' }
+    : { state: 'waits', advice: '刷新页面后生效' };
+}
+
+function howToUse(id: string): string {
+  if (registry.get(id)?.missingDeps?.some(({ fixable }) => !fixable)) return '但它需要的插件还不齐（见它的卡片）';
+  const { prereqMods } = splitPrereqMods(loadModsEntries());
+  return prereqMods.some((entry) => entry.id === id) ? '需要它的插件会把它一起打开' : '在「插件」栏打开开关就能用';
+}
+
+let updating = false;
+
+/** An update run has begun or ended. */
+export const updatesChanged = port<[]>('[Market] 更新的状态没有显示:');
+
+/** An update run is under way. Meanwhile, the user installs nothing else. */
+export const isUpdating = () => updating;
+
+/** As far as the page has read the store's index. */
+export const pendingUpdates = (installed: InstalledMods = installedMap()): UpdateItem[] =>
+  sortUpdateFirstDeps(updateCandidatesOf(installed, marketIndex().entries));
+
+/** Rejects when no store answers. */
+export async function checkModUpdates(installed: readonly { id: string; version: string }[]): Promise<UpdateItem[]> {
+  await fetchMarketIndex();
+  return pendingUpdates(new Map(installed.map((mod) => [mod.id, mod])));
+}
+
+/** One after another, in the given order. What the user has deleted meanwhile stays deleted, and has no result. */
+export async function updateModsBatch(items: readonly UpdateItem[]): Promise<{ id: string; ok: boolean }[]> {
+  const results = [];
+  updating = true;
+  updatesChanged.call();
+  try {
+    for (const { plugin } of items)
+      if (installedMap().has(plugin.id)) results.push({ id: plugin.id, ok: await installFromMarket(plugin) });
+  } finally {
+    updating = false;
+    updatesChanged.call();
+  }
+  return results;
 }

@@ -1,17 +1,42 @@
-/** The dialog for the user's name and picture, and for the persona's impression of the user. */
-import { cutText } from '../../base/text.ts';
-import { requestUserImpression } from '../../chat/impression.ts';
-import { state } from '../../state/app-state.ts';
-import { changes } from '../../state/changes.ts';
-import { MAX_USER_NAME, saveUserProfile } from '../../state/profile/index.ts';
-import { showCustomAlert } from '../../ui/dialogs.ts';
-import { byId, elements } from '../../ui/elements.ts';
-import { onFileChosen } from '../../ui/file-input.ts';
-import { isComposingKey } from '../../ui/keyboard.ts';
-import { closablePanel, type ClosablePanel } from '../../ui/overlay.ts';
-import { profileFileToAvatar } from '../../ui/picture.ts';
-import { draw, html, icon, type TemplateResult } from '../../ui/template.ts';
-import { userFace } from './profile-view.ts';
+/** The user's profile: their face in the page, and the dialog for name, picture and the persona's impression of them. */
+import { state } from '../state/app-state.ts';
+import { changes } from '../state/changes.ts';
+import { userProfileInitial, MAX_USER_NAME, saveUserProfile } from '../state/profile/index.ts';
+import { elements, byId } from '../ui/elements.ts';
+import { draw, html, icon, type TemplateResult } from '../ui/template.ts';
+import { cutText } from '../base/text.ts';
+import { requestUserImpression } from '../chat/impression.ts';
+import { showCustomAlert } from '../ui/dialogs.ts';
+import { onFileChosen } from '../ui/file-input.ts';
+import { isComposingKey } from '../ui/keyboard.ts';
+import { closablePanel, type ClosablePanel } from '../ui/overlay.ts';
+import { profileFileToAvatar } from '../ui/picture.ts';
+
+export function startProfileView() {
+  changes.profile.add(applyUserProfileToUi);
+  applyUserProfileToUi();
+}
+
+function applyUserProfileToUi() {
+  const { avatar } = state.userProfile;
+  const { classList, style } = document.documentElement;
+  style.setProperty('--rd-user-initial', `"${userProfileInitial()}"`);
+  if (avatar) style.setProperty('--rd-user-avatar', `url("${avatar}")`);
+  else style.removeProperty('--rd-user-avatar');
+  classList.toggle('rd-has-user-avatar', Boolean(avatar));
+  const button = elements.railProfileBtn;
+  if (!button) return;
+  button.classList.toggle('has-photo', Boolean(avatar));
+  draw(button, userFace());
+}
+
+/** The user's picture, or the initial where there is none. */
+export function userFace(): unknown {
+  const { avatar } = state.userProfile;
+  return avatar
+    ? html`<img class="size-full object-cover" src=${avatar} alt="" draggable="false" />`
+    : userProfileInitial();
+}
 
 const NO_IMPRESSION = '（还没有印象 —— 聊过几句之后，让欧丝翠写下一笔。）';
 const SUCCESS_SHOWN_MS = 2500;
