@@ -1,9 +1,9 @@
 import { startAll } from '../base/start.ts';
 import { startComposer } from './composer/composer.ts';
-import { startCategoriesDialog } from './list/categories-dialog.ts';
 import { startRowButtons } from './history/history-view.ts';
 import { startGreeting } from './home/greeting.ts';
 import { startQuoteView } from './home/quote-view.ts';
+import { startCategoriesDialog } from './list/categories-dialog.ts';
 import { startFolderList } from './list/folder-list.ts';
 import { startMainArea } from './main-area.ts';
 import { startNotesPage } from './notes/notes-page.ts';

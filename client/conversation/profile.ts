@@ -1,16 +1,16 @@
 /** The user's profile: their face in the page, and the dialog for name, picture and the persona's impression of them. */
-import { state } from '../state/app-state.ts';
-import { changes } from '../state/changes.ts';
-import { userProfileInitial, MAX_USER_NAME, saveUserProfile } from '../state/profile/index.ts';
-import { elements, byId } from '../ui/elements.ts';
-import { draw, html, icon, type TemplateResult } from '../ui/template.ts';
 import { cutText } from '../base/text.ts';
 import { requestUserImpression } from '../chat/impression.ts';
+import { state } from '../state/app-state.ts';
+import { changes } from '../state/changes.ts';
+import { MAX_USER_NAME, saveUserProfile, userProfileInitial } from '../state/profile/index.ts';
 import { showCustomAlert } from '../ui/dialogs.ts';
+import { byId, elements } from '../ui/elements.ts';
 import { onFileChosen } from '../ui/file-input.ts';
 import { isComposingKey } from '../ui/keyboard.ts';
 import { closablePanel, type ClosablePanel } from '../ui/overlay.ts';
 import { profileFileToAvatar } from '../ui/picture.ts';
+import { draw, html, icon, type TemplateResult } from '../ui/template.ts';
 
 export function startProfileView() {
   changes.profile.add(applyUserProfileToUi);
@@ -31,7 +31,7 @@ function applyUserProfileToUi() {
 }
 
 /** The user's picture, or the initial where there is none. */
-export function userFace(): unknown {
+function userFace(): unknown {
   const { avatar } = state.userProfile;
   return avatar
     ? html`<img class="size-full object-cover" src=${avatar} alt="" draggable="false" />`

@@ -146,6 +146,7 @@ function goToEnd(event: KeyboardEvent) {
   else scrollToRow(first);
 }
 
+/** Follows the user's scrolling from the start on. */
 export function watchChatScroll() {
   history.addEventListener('scroll', () => {
     settleSoon();

@@ -9,15 +9,15 @@ import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { historyEnd, loadHistory } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
-import { painted } from '../../ui/motion.ts';
-import { runningTurns } from '../turns/live-turns.ts';
-import { typesetterArrived } from './message-text.ts';
-import { clearHistoryEnd, drawHistoryEnd, isReplyPreviewed } from './history-end.ts';
-import { scrollToRow } from './history-scroll.ts';
-import { beginList, drawSlice, findRow, redrawMessage, setMessages, messageAround } from './message-list.ts';
 import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';
+import { painted } from '../../ui/motion.ts';
 import { toggleMessageFavorite } from '../notes/favorites.ts';
+import { runningTurns } from '../turns/live-turns.ts';
+import { clearHistoryEnd, drawHistoryEnd, isReplyPreviewed } from './history-end.ts';
+import { scrollToRow } from './history-scroll.ts';
+import { beginList, drawSlice, findRow, messageAround, redrawMessage, setMessages } from './message-list.ts';
+import { typesetterArrived } from './message-text.ts';
 
 /** Enough to fill a tall screen. */
 const FIRST_MESSAGES = 24;
@@ -60,6 +60,7 @@ function drawTurnSoon(messageId: string) {
 
 const drawFrameSoon = () => void (nextFrame ||= requestAnimationFrame(drawFrame));
 
+/** Draws the open conversation at once, not with the next frame. */
 export function drawHistory() {
   areMessagesStale = true;
   cancelAnimationFrame(nextFrame);
@@ -125,7 +126,7 @@ function pointTo(row: HTMLElement) {
   setTimeout(() => row.classList.remove('highlight-pulse'), PULSE_MS);
 }
 
-/** One listener for all rows: with thousands of them, a listener for each button would cost memory. */
+/** What the buttons in rows do. One listener serves all rows: with thousands of them, a listener for each button would cost memory. */
 export function startRowButtons() {
   elements.conversationHistory!.addEventListener('click', ({ target }) => {
     const button = (target as Element).closest('button');

@@ -14,9 +14,9 @@ import { draw, nothing, repeat } from '../../ui/template.ts';
 import { favoriteMessageIds } from '../notes/favorites.ts';
 import { boundCardInitial } from '../persona-face.ts';
 import { turnProcess, type Folds } from '../turns/process-view.ts';
-import { typesetterArrived } from './message-text.ts';
 import { keepPlace, watchList } from './history-scroll.ts';
 import { messageRow, type RowLook } from './message-row.ts';
+import { typesetterArrived } from './message-text.ts';
 
 /** A row comes near the screen: plug-ins fill its slot, speech tells what went wrong. */
 export const messageRowShown = port<[row: HTMLElement, message: ChatMessage]>('[Chat] 消息行的附加内容出错:');
@@ -208,7 +208,7 @@ export function drawSlice(): boolean {
   return stale.size + left.length === 0;
 }
 
-/** For a turn that has something new to tell. */
+/** Draws a message anew whose turn has something new to tell. */
 export function redrawMessage(id: string) {
   const chunk = chunkByMessage.get(id);
   if (chunk?.isDrawn) chunk.draw();
@@ -229,7 +229,7 @@ export function messageAround(element: Element): ChatMessage | undefined {
   return row ? chunkOf.get(row.parentElement!)?.messageOf(row) : undefined;
 }
 
-/** For a conversation that is opened. */
+/** Begins the list of a conversation that is opened. */
 export function beginList() {
   chunks = [];
   nearby.disconnect();

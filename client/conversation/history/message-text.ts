@@ -15,7 +15,7 @@ export function messageDisplayText(text: string): string {
   return text.replace(CODE_OR_SCENE_LINE, (found) => (found.startsWith('`') ? found : '')).trim();
 }
 
-/** The markup of a message's text. Its box keeps line breaks, so nothing stands between the blocks. `early`: see `formulas.ts`. */
+/** The markup of a message's text. Its box keeps line breaks, so nothing stands between the blocks. `early` marks up formulas that can't be typeset yet. */
 export function renderMessageText(text: unknown, early?: (source: string) => string): string {
   const shown = messageDisplayText(String(text ?? ''));
   // Plain text would keep the blank lines around a formula that stands on lines of its own.
@@ -27,7 +27,7 @@ export function renderMessageText(text: unknown, early?: (source: string) => str
   );
 }
 
-/** The words without their markup, a block a line. */
+/** The words of a message without their markup, a block a line. */
 export function plainText(text: string): string {
   const box = document.createElement('div');
   box.innerHTML = renderMessageText(text);
@@ -37,9 +37,10 @@ export function plainText(text: string): string {
 /** Whether there is more to a text than its characters. */
 export const isFormatted = (text: string) => text.includes('$') || isChatMarkdown(text);
 
+/** Plug-ins put markup into the page and leave it there. A formula that came too early for the typesetter catches up by itself. */
 class LateFormula extends HTMLElement {
   async connectedCallback() {
-    await whenTypeset();
+    await arriving;
     this.outerHTML = renderWithFormulas(this.textContent, escapeHtml);
   }
 }
@@ -50,14 +51,12 @@ customElements.define('late-formula', LateFormula);
 export const renderLastingText = (text: unknown): string =>
   renderMessageText(text, (source) => `<late-formula>${source}</late-formula>`);
 
-/** Before the typesetter is there, formulas stand in the page as they were written. */
+/** The typesetter of formulas is large, so it arrives with the first one. Before that, formulas stand in the page as they were written. */
 export const typesetterArrived = port<[]>('[Math] 公式没有重新排版:');
 
 let typesetter: typeof import('./typeset.ts') | undefined;
-let arriving: Promise<unknown> | undefined;
-
 /** Completes when the typesetter that a formula has asked for is there, or can't be had. */
-export const whenTypeset = async () => void (await arriving);
+let arriving: Promise<void> | undefined;
 
 interface Formula {
   source: string;
@@ -77,7 +76,7 @@ const PLACE = /<[^>]*>|\uE000(\d+)\uE001/g;
  * Renders a text whose formulas are out of the renderer's way: it sees only their places, so that
  * it can't take a star or an underline in them for emphasis. `early` marks up those that can't be typeset yet.
  */
-export function renderWithFormulas(
+function renderWithFormulas(
   text: string,
   render: (text: string) => string,
   early = (source: string) => source,

@@ -8,7 +8,7 @@ import type { Conversation } from '../../state/records.ts';
 import { leaveConversation, setCurrentConversation, showInitialState } from '../../state/view.ts';
 import { UNTITLED } from './auto-title.ts';
 
-/** Opens the new conversation. Until its first message, the home view shows. */
+/** Creates a conversation and opens it. Until its first message, the home view shows. */
 export function createConversation(categoryId = state.activeCategoryId): Conversation {
   const conversation = addConversation(categoryId);
   setCurrentConversation(conversation.id);
@@ -17,7 +17,7 @@ export function createConversation(categoryId = state.activeCategoryId): Convers
   return conversation;
 }
 
-/** The caller saves it. */
+/** Adds a conversation without opening it. The caller saves it. */
 export function addConversation(categoryId = state.activeCategoryId): Conversation {
   const now = new Date().toISOString();
   const conversation: Conversation = {
@@ -50,7 +50,7 @@ export const togglePin = (id: string) =>
 export const toggleStar = (id: string) =>
   changeConversation(id, (conversation) => (conversation.isStarred = !conversation.isStarred));
 
-/** Also deletes the favourites and the diary entries of these conversations. */
+/** Deletes conversations, with their favourites and diary entries. */
 export function removeConversations(ids: ReadonlySet<string>) {
   state.conversations = state.conversations.filter(({ id }) => !ids.has(id));
   saveConversations();

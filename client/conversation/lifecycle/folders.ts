@@ -13,7 +13,7 @@ export interface Folder {
   conversations: Conversation[];
 }
 
-/** In the user's order. */
+/** The folders that the user has made, in their order. */
 export function folderRecords(): ConversationCategory[] {
   return state.categories.filter(({ isUnfiled }) => !isUnfiled).toSorted((a, b) => (a.order ?? 0) - (b.order ?? 0));
 }
@@ -44,14 +44,14 @@ export function renameCategory(id: string, name: string) {
   saveCategories();
 }
 
-/** The folder's conversations stay, without a folder. */
+/** Deletes a folder. Its conversations stay, without a folder. */
 export function removeCategory(id: string) {
   state.categories = state.categories.filter((folder) => folder.id !== id);
   releaseConversations(({ categoryId }) => categoryId === id, { categoryId: null });
   saveCategories();
 }
 
-/** Takes a folder's id or `UNFILED`. */
+/** `folderId` may be `UNFILED`. */
 export function moveConversationsToCategory(conversationIds: readonly string[], folderId: string) {
   const moved = new Set(conversationIds);
   const categoryId = findFolder(folderId)?.id ?? null;

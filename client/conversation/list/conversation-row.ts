@@ -6,9 +6,9 @@ import { historyEnd, lastMessage } from '../../state/conversation-records.ts';
 import type { Conversation } from '../../state/records.ts';
 import { openContextMenu, type MenuEntry } from '../../ui/context-menu.ts';
 import { html, icon, nothing, type TemplateResult } from '../../ui/template.ts';
-import { openConversationMoveDialog, deleteConversation, renameConversation } from '../lifecycle/questions.ts';
 import { messageDisplayText } from '../history/message-text.ts';
 import { togglePin, toggleStar } from '../lifecycle/conversations.ts';
+import { deleteConversation, openConversationMoveDialog, renameConversation } from '../lifecycle/questions.ts';
 import { personaFace } from '../persona-face.ts';
 
 const MAX_PREVIEW = 56;

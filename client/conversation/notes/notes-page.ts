@@ -91,7 +91,6 @@ async function removeFavoriteWithConfirm(id: string) {
   if (await showCustomConfirm('确认取消收藏？')) removeFavorite(id);
 }
 
-/** A favourite in full, with a link to the message in its conversation. */
 const KINDS = {
   quote: { kind: '每日金句', speaker: '' },
   user: { kind: 'You 的消息', speaker: '你' },
@@ -100,7 +99,7 @@ const KINDS = {
 
 let panel: ClosablePanel;
 
-export function startFavoriteDetail(remove: (id: string) => void) {
+function startFavoriteDetail(remove: (id: string) => void) {
   panel = closablePanel(elements.notesOverlay!, elements.detailClose!, collapseFavorite);
   elements.detailRemoveBtn!.addEventListener(
     'click',
@@ -113,7 +112,8 @@ export function startFavoriteDetail(remove: (id: string) => void) {
   );
 }
 
-export function openFavoriteDetail(id: string) {
+/** Shows a favourite in full, with a link to the message in its conversation. */
+function openFavoriteDetail(id: string) {
   const favorite = findFavorite(id);
   if (!favorite) return;
   state.selectedFavoriteId = id;

@@ -37,6 +37,7 @@ export const readSharedFailure = (id: string): string | null =>
 const asRecord = (stored: unknown) =>
   isRecord(stored) && stored.error ? (stored as unknown as ModFailureRecord) : null;
 
+/** Also forgets what earlier versions have stored for all devices. */
 export function clearModFailure(id: string) {
   const key = MOD_FAILED_KEY_PREFIX + id;
   if (Store.getItem(key) !== null) Store.removeItem(key);
@@ -57,7 +58,7 @@ let timer: ReturnType<typeof setInterval> | undefined;
 
 const write = () => writeNote(NOTE_KEY, starting.size > 0 ? { at: Date.now(), packages: [...starting] } : null);
 
-/** Returns a function to be called when the plug-in has started, or failed to. */
+/** Notes that a plug-in starts. Returns a function to be called when it has started, or failed to. */
 export function noteStart({ id, dir, version, installedAt }: ModPackage): () => void {
   const started = { id, dir, version, installedAt };
   starting.add(started);
@@ -86,7 +87,8 @@ addEventListener('pagehide', () => {
   write();
 });
 
-export function readNote(key: string): unknown {
+/** What this browser has noted; null without local storage. */
+function readNote(key: string): unknown {
   try {
     return parseJson(Store.rawStage.get(key) ?? '');
   } catch {
@@ -95,7 +97,7 @@ export function readNote(key: string): unknown {
 }
 
 /** Null removes it. */
-export function writeNote(key: string, note: object | null) {
+function writeNote(key: string, note: object | null) {
   try {
     if (note) Store.rawStage.set(key, JSON.stringify(note));
     else Store.rawStage.remove(key);

@@ -2,10 +2,10 @@
  * Plug-ins run in the page like its own code, so nothing but care keeps their errors apart: every call into a
  * plug-in goes through these guards. One that keeps failing is switched off here, and everything else goes on.
  */
-import { modsChanged, registry, type ModEntry } from './registry.ts';
 import { writeModFailure } from './failures.ts';
+import { modsChanged, registry, type ModEntry } from './registry.ts';
 
-/** After so many errors while it runs. */
+/** A running plug-in is switched off after as many errors. */
 export const MOD_FAULT_LIMIT = 5;
 
 interface FaultOptions {
@@ -13,10 +13,10 @@ interface FaultOptions {
   count?: boolean;
 }
 
-/** It is stored and shown. */
+/** In characters: a plug-in's error is stored and shown. */
 const LONGEST_MESSAGE = 1000;
 
-/** Of whatever a plug-in has thrown, also of what can't be made a text. */
+/** The message of whatever a plug-in has thrown, even of what can't be made a text. */
 export function messageOf(error: unknown): string {
   try {
     return String((error as Error | undefined)?.message || error || '未知错误').slice(0, LONGEST_MESSAGE);
@@ -41,7 +41,7 @@ function disableFaulty(entry: ModEntry, where: string, error: unknown) {
   console.error(`[Mod:${entry.manifest.id}] 运行期错误过多，已自动停用；其余插件与宿主继续运行`);
 }
 
-/** `where` names the call for the log. */
+/** Calls into a plug-in, and returns `fallback` when that fails. `where` names the call for the log. */
 export function guardMod<Result, Fallback>(
   modId: string,
   where: string,
@@ -57,7 +57,7 @@ export function guardMod<Result, Fallback>(
   }
 }
 
-/** Also catches what fails later. */
+/** As `guardMod`, also for calls that fail later. */
 export function guardModAsync(modId: string, where: string, call: () => unknown, fallback?: unknown): unknown {
   const result = guardMod(modId, where, call, fallback);
   if (typeof (result as PromiseLike<unknown> | undefined)?.then !== 'function') return result;
@@ -76,5 +76,6 @@ export function autoDisableBroken(entry: ModEntry, error: string) {
   modsChanged.call();
 }
 
+/** Marks a plug-in as failed in this browser. */
 export const showFailure = (entry: ModEntry, error: string) =>
   void Object.assign(entry, { state: 'error', error, failedHere: true } satisfies Partial<ModEntry>);

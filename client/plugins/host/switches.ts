@@ -8,7 +8,7 @@ import {
 } from '../../../common/plugins/switches.ts';
 import { Store } from '../../platform/store/index.ts';
 import { clearModFailure } from './failures.ts';
-import { type ModEntry } from './registry.ts';
+import type { ModEntry } from './registry.ts';
 
 const read = (key: string) => Store.getItem(key);
 

@@ -2,22 +2,24 @@
 import { live } from 'lit-html/directives/live.js';
 import { renderInline } from '../../base/markdown/inline.ts';
 import { HAS_COMPUTER } from '../../platform/edition.ts';
-import { html, icon, nothing, unsafeHTML } from '../../ui/template.ts';
-import { OstrelMods } from '../host/index.ts';
-import { NOT_INSTALLED } from '../host/loading/prerequisites.ts';
-import { nameOfMod, registry } from '../host/registry.ts';
-import { settingsTabOf } from '../host/slots/places.ts';
-import type { UpdateItem } from '../store/catalog/rules.ts';
-import { runningTaskOf, type News } from '../store/tasks.ts';
-import { isUpdating, updateModsBatch } from '../store/install.ts';
-import { type PluginEntry, refreshModsList, loadModsEntries } from '../store/installed.ts';
 import { switchSettingsTab } from '../../settings/frame/tabs.ts';
 import { whileBusy } from '../../ui/busy.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
 import { openReader } from '../../ui/reader.ts';
+import { html, icon, nothing, unsafeHTML } from '../../ui/template.ts';
+import { OstrelMods } from '../host/index.ts';
+import { loadAll } from '../host/loading/load-all.ts';
+import { setEnabled } from '../host/loading/load.ts';
+import { dependentsOf, NOT_INSTALLED } from '../host/loading/prerequisites.ts';
+import { nameOfMod, registry } from '../host/registry.ts';
 import { fetchReadme, openFolder } from '../host/requests.ts';
+import { settingsTabOf } from '../host/slots/places.ts';
+import type { UpdateItem } from '../store/catalog/rules.ts';
+import { loadModsEntries, refreshModsList, type PluginEntry } from '../store/installed.ts';
 import { mayRemove, refuseWhileUsed, removeMod } from '../store/removal.ts';
-import { showHint, rippleCard } from './feedback.ts';
+import { isUpdating, runningTaskOf, type News } from '../store/tasks.ts';
+import { updateModsBatch } from '../store/updates.ts';
+import { rippleCard, showHint } from './feedback.ts';
 
 export function renderModCard(entry: PluginEntry, update: UpdateItem | undefined, { noGrip = false } = {}) {
   const { id, name, version, description, hidden, enabled = false, _fromServer } = entry;
@@ -131,7 +133,7 @@ function failure({ state, error, faultCount = 0 }: PluginEntry) {
   </div>`;
 }
 
-/** A refusal names them itself, and what is merely off comes along when the plug-in is switched on. */
+/** What the plug-in needs and can't have. A refusal names that itself, and what is merely off comes along when the plug-in is switched on. */
 const lacks = ({ state, missingDeps = [] }: PluginEntry) =>
   missingDeps
     .filter(({ fixable }) => state !== 'blocked' && !fixable)
@@ -142,15 +144,15 @@ const lacks = ({ state, missingDeps = [] }: PluginEntry) =>
         </p>`,
     );
 
-/** The user sees the switch go back before a dialog covers it. */
+/** Leaves the user time to see the switch go back before a dialog covers it. */
 const REFUSAL_MS = 480;
 
-/** Each is given the control that was pressed. */
-export const cardActions = {
+/** What the card's controls do. Each is given the control that was pressed. */
+const cardActions = {
   async toggle({ id, name }: PluginEntry, control: HTMLInputElement) {
     const on = control.checked;
     rippleCard(control);
-    const using = on ? [] : OstrelMods.dependentsOf(id);
+    const using = on ? [] : dependentsOf(id);
     if (using.length > 0) {
       control.checked = true;
       setTimeout(() => refuseWhileUsed('关闭', using), REFUSAL_MS);
@@ -198,7 +200,7 @@ export const cardActions = {
   },
 };
 
-/** The path of a card's button as of the one for all. */
+/** Updates one plug-in from its card, or all at once, if the user agrees. */
 export async function runModsUpdates(items: readonly UpdateItem[]) {
   if (isUpdating()) return;
   const changes = items.map(({ plugin, current }) => `「${plugin.name}」v${current} → v${plugin.version}`).join('\n');
@@ -219,19 +221,22 @@ const ALL_OFF = '插件系统总开关已关闭，请先打开上面的「启用
 /** By plug-in, the last press of its switch. */
 const presses = new Map<string, symbol>();
 
-/** Null when the switch was pressed again meanwhile: the user wants to know what came of that. */
-export async function switchMod(id: string, on: boolean): Promise<News | null> {
+/**
+ * Switches a plug-in on or off, and returns what came of it. Null when the switch was pressed again meanwhile: the user
+ * wants to know what came of that.
+ */
+async function switchMod(id: string, on: boolean): Promise<News | null> {
   const press = Symbol(id);
   presses.set(id, press);
   const isLast = () => presses.get(id) === press;
   if (on && !OstrelMods.isGloballyEnabled()) return switchFailure(id, on, ALL_OFF);
 
   const before = enabledMods();
-  let isDone = await OstrelMods.setEnabled(id, on);
+  let isDone = await setEnabled(id, on);
   // One that was installed since the host has looked is unknown to it.
   if (!isDone && isLast() && !find(id)?.error) {
-    await OstrelMods.reload().catch(() => {});
-    if (isLast()) isDone = await OstrelMods.setEnabled(id, on);
+    await loadAll().catch(() => {});
+    if (isLast()) isDone = await setEnabled(id, on);
   }
   if (!isLast()) return null;
 
@@ -247,7 +252,7 @@ export async function switchMod(id: string, on: boolean): Promise<News | null> {
 }
 
 const find = (id: string) => OstrelMods.list().find((mod) => mod.id === id);
-/** The host doesn't know a new one yet. */
+/** From the panel's list, since the host doesn't know a new plug-in yet. */
 const nameOf = (id: string) => loadModsEntries().find((entry) => entry.id === id)?.name ?? id;
 const enabledMods = () => OstrelMods.list().filter(({ enabled }) => enabled);
 

@@ -1,6 +1,6 @@
 /** How the panel tells the user what came of a press: in a line of text, and on the plug-in's card. */
-import { hintLine } from '../../ui/outcome.ts';
 import { prefersReducedMotion } from '../../ui/motion.ts';
+import { hintLine } from '../../ui/outcome.ts';
 
 const line = document.getElementById('modsHint')!;
 
@@ -55,7 +55,7 @@ export function rippleCard(control: Element) {
   spread.onfinish = spread.oncancel = () => layer.remove();
 }
 
-/** A new plug-in stands at the end of the list. Returns its switch. */
+/** Leads the user to a new plug-in, which stands at the end of the list. Returns its switch. */
 export function pointAt(id: string): HTMLElement | null {
   const control = document.querySelector<HTMLElement>(`.mod-card[data-mod-id="${CSS.escape(id)}"] .mod-toggle`);
   if (!control) return null;

@@ -6,12 +6,11 @@ import { isOverlayOpen } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { byId } from '../../ui/elements.ts';
 import { onFileChosen } from '../../ui/file-input.ts';
-import { draw, repeat, unsafeHTML, html, nothing } from '../../ui/template.ts';
+import { draw, repeat, unsafeHTML } from '../../ui/template.ts';
 import { OstrelMods } from '../host/index.ts';
 import { modsChanged } from '../host/registry.ts';
 import { fetchMarketIndex, marketIndexChanged } from '../store/catalog/index.ts';
 import type { UpdateItem } from '../store/catalog/rules.ts';
-import { pendingUpdates, updatesChanged, isUpdating, takeIntoUse } from '../store/install.ts';
 import {
   describeInstallFailures,
   installedChanged,
@@ -21,11 +20,12 @@ import {
   splitPrereqMods,
   type PluginEntry,
 } from '../store/installed.ts';
-import { runModsUpdates, renderModCard } from './card.ts';
+import { isUpdating, updatesChanged } from '../store/tasks.ts';
+import { pendingUpdates } from '../store/updates.ts';
 import { addGroup, arrangeCards, type PluginCard } from './arrangement/index.ts';
-import { clearHint, showHint, showInstallFailures, pointAt } from './feedback.ts';
-import { whileBusy } from '../../ui/busy.ts';
-import { installPackage, listFolder, openFolder } from '../host/requests.ts';
+import { renderModCard, runModsUpdates } from './card.ts';
+import { clearHint, showHint, showInstallFailures } from './feedback.ts';
+import { browseFolder, uploadPackage } from './packages.ts';
 
 const PLATFORM_HINT = `${
   HAS_COMPUTER
@@ -125,10 +125,10 @@ function drawUpdates(updates: readonly UpdateItem[]) {
   byId('modsUpdateBar').classList.toggle('hidden', isDone);
 }
 
-/** When the control that the user has pressed goes. */
+/** Keeps the focus in the panel when the control that the user has pressed goes. */
 const focusNearby = () => byId('modsAddGroupBtn').focus({ preventScroll: true });
 
-/** Once in the life of the page. When no store answers, the user reads why in the market. */
+/** Asks the store once in the life of the page. When none answers, the user reads why in the market. */
 function checkForUpdates() {
   if (isChecked) return;
   isChecked = true;
@@ -148,44 +148,3 @@ function togglePrereqs() {
   const isCollapsed = byId('modsPrereq').classList.toggle('is-collapsed');
   byId('modsPrereqToggle').ariaExpanded = String(!isCollapsed);
 }
-
-export async function uploadPackage(file: File) {
-  showHint(`上传中…（${Math.round(file.size / 1024)} KB）`);
-  const { ok, message, id = '' } = await installPackage(file, file.name);
-  if (!ok) return showHint(`安装失败：${message}`, 'danger');
-  const { state, advice } = await takeIntoUse(id);
-  const use = { runs: '，已加载生效', waits: `（${advice}）`, off: `，${advice}`, failed: `，${advice}` }[state];
-  showHint(`✅ ${message || '已安装'}${use}`, state === 'failed' ? 'warn' : 'ok');
-  pointAt(id);
-}
-
-/** Lists `mods/` as well as opening it: the computer may have no file manager, or be another one. */
-export const browseFolder = (button: HTMLElement) =>
-  whileBusy(button, async () => {
-    const box = document.getElementById('modsBrowseResult')!;
-    const show = (content: unknown) => {
-      box.classList.remove('hidden');
-      draw(box, content);
-    };
-    showHint('正在打开 mods/…');
-    show(html`<p class="text-dim">正在打开 mods/ …</p>`);
-    const opened = await openFolder();
-    const { ok, path = 'mods/', entries = [], message } = await listFolder();
-    const folders = entries.filter(({ dir }) => dir);
-    const others = entries.filter(({ dir }) => !dir);
-    show([
-      opened.ok
-        ? html`<p class="text-ok">已在文件管理器中打开</p>`
-        : html`<p class="text-warn">文件管理器没能打开：${opened.message}</p>`,
-      ok ? html`<p><strong>路径</strong>：${path}</p>` : html`<p class="text-danger">读取目录失败：${message}</p>`,
-      folders.length > 0
-        ? html`<p><strong>文件夹</strong>：${folders.map(({ name }) => html`<span class="chip">${name}</span> `)}</p>`
-        : nothing,
-      others.length > 0
-        ? html`<p><strong>其它文件</strong>：${others.map(({ name }) => name).join('、')}</p>`
-        : nothing,
-      ok && entries.length === 0 ? html`<p>（目录是空的）</p>` : nothing,
-    ]);
-    if (opened.ok) showHint('已打开 mods/');
-    else showHint('已列出 mods/（窗口没开，可照下面的路径手动打开）', 'warn');
-  });

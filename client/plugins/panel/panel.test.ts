@@ -5,7 +5,8 @@ import { byId } from '../../ui/elements.ts';
 import { OstrelMods } from '../host/index.ts';
 import { setModEnabled } from '../host/switches.ts';
 import { refreshModsList } from '../store/installed.ts';
-import { uploadPackage, startPluginPanel } from './index.ts';
+import { startPluginPanel } from './index.ts';
+import { uploadPackage } from './packages.ts';
 
 const WORKS = { 'index.js': 'OstrelMods.register("x", () => ({}))' };
 const BREAKS = { 'index.js': 'OstrelMods.register("x", () => { throw new Error("没有画布"); })' };

@@ -1,8 +1,8 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { byId } from '../../ui/elements.ts';
 import type { MarketEntry } from './catalog/entry.ts';
-import { dlDropFinished, dlTaskNew, dlTaskPatch, dlTasks, type DownloadTask } from './tasks.ts';
 import { startDownloadPanel } from './download-panel.ts';
+import { dlDropFinished, dlTaskNew, dlTaskPatch, dlTasks, type DownloadTask } from './tasks.ts';
 
 const panel = document.getElementById('marketDlPanel')!;
 const words = (element: Element | null) => element?.textContent?.replace(/\s+/g, ' ').trim();

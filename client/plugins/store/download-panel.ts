@@ -1,6 +1,7 @@
 /** A small panel above everything else: how each install goes, and what the user can do about it. */
 import { fmtSize } from '../../base/text.ts';
-import { isOverlayOpen, whenOverlay, view } from '../../state/view.ts';
+import { changes } from '../../state/changes.ts';
+import { isOverlayOpen, view, whenOverlay } from '../../state/view.ts';
 import { withMark } from '../../ui/outcome.ts';
 import { giveFocusBack } from '../../ui/overlay.ts';
 import { dropStrayClicks } from '../../ui/stray-clicks.ts';
@@ -13,14 +14,13 @@ import {
   dlStop,
   dlTasks,
   dropTask,
+  installNews,
   isFinished,
   isStoppable,
   loadedText,
   tasksChanged,
   type DownloadTask,
-  installNews,
 } from './tasks.ts';
-import { changes } from '../../state/changes.ts';
 
 /** How long the panel lets presses through when it appears: they were meant for what lay there. */
 const ARRIVAL_MS = 500;

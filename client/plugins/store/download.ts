@@ -2,18 +2,17 @@
 import { MAX_PACKAGE_BYTES, packageTooLarge, readPackage } from '../../../common/plugins/package.ts';
 import { PackageError, readZip } from '../../../common/plugins/zip.ts';
 import { readStream } from '../../base/stream/read-stream.ts';
-import type { MarketEntry } from './catalog/entry.ts';
-import { packageNameOf } from './catalog/rules.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { IS_MOBILE_DEVICE } from '../../platform/edition.ts';
-import { STORE } from '../../../common/addresses.ts';
-import { addressIn } from './catalog/index.ts';
 import { fetchWithTimeout } from '../../platform/egress/fetch-with-timeout.ts';
+import type { MarketEntry } from './catalog/entry.ts';
+import { packageNameOf } from './catalog/rules.ts';
+import { packageMirrorUrls, rememberSource } from './package-sources.ts';
 
 /** In bytes. The total is 0 when nobody knows it. (0, 0) says that the download begins anew. */
 type OnProgress = (got: number, total: number) => void;
 
-/** Rejects with a message for the user. */
+/** Asks one source after another. Rejects with a message for the user. */
 export async function downloadZip(plugin: MarketEntry, onProgress: OnProgress, stop: AbortSignal): Promise<Blob> {
   let failure = new Error('下载失败');
   const urls = packageMirrorUrls(plugin.downloadUrl);
@@ -32,7 +31,7 @@ export async function downloadZip(plugin: MarketEntry, onProgress: OnProgress, s
   throw failure instanceof TypeError ? new Error('连不上下载地址，或者下载中途断开了', { cause: failure }) : failure;
 }
 
-/** In segments if the host can send them, else in one stream. */
+/** Downloads from one source: in segments if the host can send them, else in one stream. */
 async function downloadZipFrom(
   url: string,
   plugin: MarketEntry,
@@ -61,7 +60,7 @@ async function downloadZipFrom(
   return checked(whole, plugin);
 }
 
-/** Whether it can send segments, and of how many bytes in all. A host that can't may send the package at once. */
+/** Whether a host can send segments, and of how many bytes in all. One that can't may send the package at once. */
 async function askHost(
   url: string,
   sizeHint: number,
@@ -98,7 +97,7 @@ function readWhole(reply: Response, watch: IdleWatch, sizeHint: number, onProgre
   });
 }
 
-/** Rejects with a `PackageError` when it isn't the package that the store has published. */
+/** Returns the package. Rejects with a `PackageError` when it isn't the one that the store has published. */
 async function checked(zip: Blob, plugin: MarketEntry): Promise<Blob> {
   const bytes = new Uint8Array(await zip.arrayBuffer());
   if (readZip(bytes).length === 0) throw new PackageError('下载结果不完整（zip 尾部缺失），换源重试');
@@ -120,15 +119,18 @@ const RETRY_PAUSE_MS = 1500;
 const MIN_SEGMENT_BYTES = 512 * 1024;
 const MAX_SEGMENTS = IS_MOBILE_DEVICE ? 6 : 16;
 
-/** Small files aren't worth more than one. */
-export const segmentCountFor = (size: number): number =>
+/** Small files aren't worth more than one segment. */
+const segmentCountFor = (size: number): number =>
   Math.max(1, Math.min(MAX_SEGMENTS, Math.ceil(size / MIN_SEGMENT_BYTES)));
 
 /** The host would answer the next attempt in the same way. */
 class NoRanges extends Error {}
 
-/** Rejects as soon as one segment has failed for good. The others end with it. */
-export async function downloadZipSegmented(
+/**
+ * Downloads over several connections: store hosts limit the speed of each. Rejects as soon as one segment has failed for
+ * good. The others end with it.
+ */
+async function downloadZipSegmented(
   url: string,
   total: number,
   onProgress: (got: number, total: number) => void,
@@ -197,15 +199,15 @@ export async function downloadZipSegmented(
 const PROBE_TIMEOUT_MS = 8000;
 const IDLE_TIMEOUT_MS = 20_000;
 
-/** Never from the browser's cache, and never kept there: packages are large, and each is needed once. */
-export const request = (url: string, signal: AbortSignal, range?: string) =>
+/** Asks for a package or a part of it, without the browser's cache: packages are large, and each is needed once. */
+const request = (url: string, signal: AbortSignal, range?: string) =>
   fetch(url, { cache: 'no-store', signal, headers: range ? { Range: `bytes=${range}` } : {} });
 
 /** Asks for a single byte. The limit is for the answer's begin: it may be the whole file. */
-export const probe = (url: string, signal: AbortSignal) =>
+const probe = (url: string, signal: AbortSignal) =>
   fetchWithTimeout(url, { cache: 'no-store', headers: { Range: 'bytes=0-0' } }, PROBE_TIMEOUT_MS, signal);
 
-export interface IdleWatch {
+interface IdleWatch {
   /** For the transfer's request. */
   signal: AbortSignal;
   /** Something has arrived. */
@@ -213,7 +215,7 @@ export interface IdleWatch {
 }
 
 /** Ends a transfer that is silent for too long. Of one that has ended, nothing goes on: no timer, and no reply that nobody reads. */
-export async function watched<T>(stop: AbortSignal, transfer: (watch: IdleWatch) => Promise<T>): Promise<T> {
+async function watched<T>(stop: AbortSignal, transfer: (watch: IdleWatch) => Promise<T>): Promise<T> {
   const over = new AbortController();
   const signal = AbortSignal.any([stop, over.signal]);
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -232,31 +234,4 @@ export async function watched<T>(stop: AbortSignal, transfer: (watch: IdleWatch)
     clearTimeout(timer);
     over.abort();
   }
-}
-
-const PACKAGE = /^(.+\/store\/packages\/)([^/?#]+\.zip)(\?[^#]*)?$/i;
-
-/** The folder from which a package has arrived last. Later ones begin there, so that a dead host costs its time once. */
-let lastGoodFolder = '';
-
-const foldersOf = (...bases: string[]) => bases.map((base) => addressIn(base, 'packages/')).filter(Boolean);
-
-const has = (folders: string[], folder: string) => folders.some((each) => each.toLowerCase() === folder.toLowerCase());
-
-/** The delivery network has the same files on all its hosts, whose names differ in the first part. */
-const withoutHost = (address: string) => address.replace(/^https:\/\/[a-z\d-]+\./i, '');
-
-/** In the order in which they are tried. */
-export function packageMirrorUrls(url: string): string[] {
-  const [, folder = '', file = ''] = PACKAGE.exec(url) ?? [];
-  if (!has(foldersOf(STORE.site, STORE.cdn), folder)) return [url];
-  const others = foldersOf(STORE.site, ...STORE.mirrors).map((each) => each + file);
-  return [...new Set([lastGoodFolder ? lastGoodFolder + file : url, url, ...others])];
-}
-
-/** A whole package has come from there. */
-export function rememberSource(url: string) {
-  const folder = PACKAGE.exec(url)?.[1] ?? '';
-  const network = foldersOf(STORE.cdn, ...STORE.mirrors).map(withoutHost);
-  if (has(foldersOf(STORE.site), folder) || has(network, withoutHost(folder))) lastGoodFolder = folder;
 }

@@ -2,8 +2,8 @@
 import { closeOverlay, view } from '../../state/view.ts';
 import { marketIndexUrl } from './catalog/index.ts';
 import { startDownloadPanel } from './download-panel.ts';
-import { checkModUpdates, updateModsBatch } from './install.ts';
 import { openMarket, refreshMarketList, startMarketScreen } from './screen.ts';
+import { checkModUpdates, updateModsBatch } from './updates.ts';
 
 export const OstrelMarket = {
   refresh: refreshMarketList,

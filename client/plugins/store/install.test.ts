@@ -4,15 +4,25 @@ import { install as put, standInForBrowser, uninstall, uninstallAll } from '../.
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { Store } from '../../platform/store/index.ts';
 import { openOverlay } from '../../state/view.ts';
-import { elements, byId } from '../../ui/elements.ts';
+import { byId, elements } from '../../ui/elements.ts';
 import { OstrelMods } from '../host/index.ts';
 import { startPluginPanel } from '../panel/index.ts';
 import { fetchMarketIndex, marketIndex } from './catalog/index.ts';
 import { updateCandidatesOf } from './catalog/rules.ts';
+import { dlResume, install, installFromMarket } from './install.ts';
 import { installedMap, refreshModsList } from './installed.ts';
-import { installNews, dlDropFinished, dlStop, dlTaskNew, dlTaskPatch, dlTasks, tasksChanged } from './tasks.ts';
-import { dlResume, install, installFromMarket, isUpdating, pendingUpdates, updateModsBatch } from './install.ts';
 import { dlUninstall } from './removal.ts';
+import {
+  dlDropFinished,
+  dlStop,
+  dlTaskNew,
+  dlTaskPatch,
+  dlTasks,
+  installNews,
+  isUpdating,
+  tasksChanged,
+} from './tasks.ts';
+import { pendingUpdates, updateModsBatch } from './updates.ts';
 
 /** What the store offers, by id. */
 const NAMES: Record<string, string> = { jia: '甲', yi: '乙', bing: '丙', ding: '丁', wu: '戊', ji: '己', geng: '庚' };

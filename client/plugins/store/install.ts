@@ -1,34 +1,26 @@
-/** Installs plug-ins from the store, each with all that it needs, one package after another; and updates them. */
+/** Installs a plug-in from the store with all that it needs, one package after another, and takes it into use. */
 import { unlessStopped } from '../../base/unless-stopped.ts';
+import { showCustomAlert } from '../../ui/dialogs.ts';
+import { loadAll } from '../host/loading/load-all.ts';
+import { registry } from '../host/registry.ts';
 import { installPackage } from '../host/requests.ts';
 import type { MarketEntry } from './catalog/entry.ts';
-import { marketIndex, fetchMarketIndex } from './catalog/index.ts';
-import {
-  notePacked,
-  packageNameOf,
-  resolveInstallOrder,
-  statusOf,
-  sortUpdateFirstDeps,
-  updateCandidatesOf,
-  type UpdateItem,
-} from './catalog/rules.ts';
+import { marketIndex } from './catalog/index.ts';
+import { notePacked, packageNameOf, resolveInstallOrder, statusOf } from './catalog/rules.ts';
 import { downloadZip } from './download.ts';
-import { installedMap, refreshModsList, type InstalledMods, loadModsEntries, splitPrereqMods } from './installed.ts';
+import { installedMap, loadModsEntries, refreshModsList, splitPrereqMods } from './installed.ts';
 import {
-  installNews,
-  type News,
   dlTaskNew,
   dlTaskPatch,
   dlTaskRestart,
-  type DownloadTask,
+  installNews,
+  isUpdating,
   runningTaskOf,
+  type DownloadTask,
+  type News,
 } from './tasks.ts';
-import { showCustomAlert } from '../../ui/dialogs.ts';
-import { port } from '../../base/port.ts';
-import { OstrelMods } from '../host/index.ts';
-import { registry } from '../host/registry.ts';
 
-/** With a task that was stopped, it goes on. */
+/** The press on "安装". With a task that was stopped, that install goes on. */
 export function install(plugin: MarketEntry, stopped?: DownloadTask) {
   if (isUpdating()) void showCustomAlert('正在更新插件，等这一轮结束再安装。', '请稍候');
   // It may be on its way out, too.
@@ -45,17 +37,17 @@ const installs = new Map<string, Promise<boolean>>();
 /** The packages on their way, by plug-in. Two installs may need the same one. */
 const packages = new Map<string, Promise<void>>();
 
-/** Whether all of it is installed now. The user reads everything else in the download panel. */
+/** Completes with whether the plug-in and all that it needs are installed. The user reads everything else in the download panel. */
 export function installFromMarket(plugin: MarketEntry, stopped?: DownloadTask): Promise<boolean> {
   const running = installs.get(plugin.id);
   if (running) return running;
   if (stopped) dlTaskRestart(stopped);
-  const install = run(stopped ?? dlTaskNew(plugin)).finally(() => installs.delete(plugin.id));
+  const install = runTask(stopped ?? dlTaskNew(plugin)).finally(() => installs.delete(plugin.id));
   installs.set(plugin.id, install);
   return install;
 }
 
-async function run(task: DownloadTask): Promise<boolean> {
+async function runTask(task: DownloadTask): Promise<boolean> {
   const { name } = task.plugin;
   try {
     const needed = await installAll(task);
@@ -85,7 +77,7 @@ async function run(task: DownloadTask): Promise<boolean> {
   }
 }
 
-/** What is still to be updated right after its installation always will be. */
+/** Remembers packages that are older than the store says: their updates would be offered again after each installation. */
 async function noteOlder(entries: readonly MarketEntry[]) {
   const installed = installedMap();
   const older = entries.filter((entry) => statusOf(entry, installed) === 'update');
@@ -93,7 +85,7 @@ async function noteOlder(entries: readonly MarketEntry[]) {
   if (older.length > 0) await refreshModsList();
 }
 
-/** Returns what was installed along with the plug-in itself. */
+/** Installs the task's plug-in after all that it needs, and returns the latter. */
 async function installAll(task: DownloadTask): Promise<MarketEntry[]> {
   const { plugin: main, ctrl } = task;
   const { entries } = marketIndex();
@@ -149,8 +141,9 @@ interface FirstUse {
   advice: string;
 }
 
+/** Loads a plug-in that was just installed. */
 export async function takeIntoUse(id: string): Promise<FirstUse> {
-  const isLoaded = await OstrelMods.reload().then(
+  const isLoaded = await loadAll().then(
     () => true,
     () => false,
   );
@@ -168,37 +161,4 @@ function howToUse(id: string): string {
   if (registry.get(id)?.missingDeps?.some(({ fixable }) => !fixable)) return '但它需要的插件还不齐（见它的卡片）';
   const { prereqMods } = splitPrereqMods(loadModsEntries());
   return prereqMods.some((entry) => entry.id === id) ? '需要它的插件会把它一起打开' : '在「插件」栏打开开关就能用';
-}
-
-let updating = false;
-
-/** An update run has begun or ended. */
-export const updatesChanged = port<[]>('[Market] 更新的状态没有显示:');
-
-/** An update run is under way. Meanwhile, the user installs nothing else. */
-export const isUpdating = () => updating;
-
-/** As far as the page has read the store's index. */
-export const pendingUpdates = (installed: InstalledMods = installedMap()): UpdateItem[] =>
-  sortUpdateFirstDeps(updateCandidatesOf(installed, marketIndex().entries));
-
-/** Rejects when no store answers. */
-export async function checkModUpdates(installed: readonly { id: string; version: string }[]): Promise<UpdateItem[]> {
-  await fetchMarketIndex();
-  return pendingUpdates(new Map(installed.map((mod) => [mod.id, mod])));
-}
-
-/** One after another, in the given order. What the user has deleted meanwhile stays deleted, and has no result. */
-export async function updateModsBatch(items: readonly UpdateItem[]): Promise<{ id: string; ok: boolean }[]> {
-  const results = [];
-  updating = true;
-  updatesChanged.call();
-  try {
-    for (const { plugin } of items)
-      if (installedMap().has(plugin.id)) results.push({ id: plugin.id, ok: await installFromMarket(plugin) });
-  } finally {
-    updating = false;
-    updatesChanged.call();
-  }
-  return results;
 }

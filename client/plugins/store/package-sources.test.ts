@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { packageMirrorUrls, rememberSource } from './download.ts';
+import { packageMirrorUrls, rememberSource } from './package-sources.ts';
 
 const { SITE, CDN, MIRRORS } = vi.hoisted(() => ({
   SITE: 'https://pages.example/shop',

@@ -1,10 +1,10 @@
-/** What other plug-ins use is neither removed nor switched off, and nothing is removed unasked. */
+/** Removes plug-ins. What others use is neither removed nor switched off, and nothing is removed unasked. */
 import { showCustomAlert, showCustomConfirm } from '../../ui/dialogs.ts';
 import { OstrelMods } from '../host/index.ts';
 import { dependentNames, partnersOf } from '../host/loading/prerequisites.ts';
 import { deletePackage } from '../host/requests.ts';
-import { dlStop, dlTasks, installNews, dlTaskPatch, type DownloadTask } from './tasks.ts';
 import { forgetInstalled, refreshModsList } from './installed.ts';
+import { dlStop, dlTaskPatch, dlTasks, installNews, type DownloadTask } from './tasks.ts';
 
 export function refuseWhileUsed(what: '关闭' | '卸载', using: readonly { name: string }[]) {
   const names = dependentNames(using);
@@ -28,7 +28,7 @@ export async function removeMod(id: string) {
   return reply;
 }
 
-/** What the plug-in needed stays: others may use it. */
+/** Removes the plug-in of a finished install. What it needed stays: others may use that. */
 export async function dlUninstall(task: DownloadTask) {
   const { id, name } = task.plugin;
   const question = `卸载插件「${name}」？\n\n会把插件目录和安装包一起删掉；要再用得重新下载。`;

@@ -5,9 +5,9 @@ import { byId } from '../../ui/elements.ts';
 import { OstrelMods } from '../host/index.ts';
 import { startPluginPanel } from '../panel/index.ts';
 import { marketIndex, saveIndexUrl } from './catalog/index.ts';
-import { dlDropFinished, dlStop, dlTaskNew, dlTaskPatch, dlTasks, installNews } from './tasks.ts';
 import { refreshModsList } from './installed.ts';
 import { openMarket, refreshMarketList, startMarketScreen } from './screen.ts';
+import { dlDropFinished, dlStop, dlTaskNew, dlTaskPatch, dlTasks, installNews } from './tasks.ts';
 
 const BUILT_IN = 'http://localhost:3999/store/index.json';
 

@@ -1,10 +1,14 @@
 /** The market: a page above the settings with all plug-ins of the store. */
+import { renderInline } from '../../base/markdown/inline.ts';
+import { fmtSize } from '../../base/text.ts';
 import { IS_MOBILE_DEVICE } from '../../platform/edition.ts';
 import { closeOverlay, isOverlayOpen, openOverlay, whenOverlay } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { byId } from '../../ui/elements.ts';
+import { supportsVisibilityEvents, whenNearScreen } from '../../ui/near-screen.ts';
+import { withMark } from '../../ui/outcome.ts';
 import { closablePanel } from '../../ui/overlay.ts';
-import { draw, html, icon, nothing, throttled, unsafeHTML, repeat } from '../../ui/template.ts';
+import { draw, html, icon, nothing, repeat, throttled, unsafeHTML } from '../../ui/template.ts';
 import { pointAt } from '../panel/feedback.ts';
 import type { MarketEntry } from './catalog/entry.ts';
 import {
@@ -20,20 +24,10 @@ import {
   matchesQuery,
   platformOf,
   splitMarketPlugins,
-  type PlatformFilter,
   statusOf,
+  type PlatformFilter,
 } from './catalog/rules.ts';
-import {
-  tasksChanged,
-  installNews,
-  type News,
-  dlPhaseText,
-  loadedText,
-  runningTaskOf,
-  type DownloadTask,
-  dlTasks,
-  isFinished,
-} from './tasks.ts';
+import { install } from './install.ts';
 import {
   installedChanged,
   installedMap,
@@ -42,11 +36,17 @@ import {
   splitPrereqMods,
   type InstalledMods,
 } from './installed.ts';
-import { renderInline } from '../../base/markdown/inline.ts';
-import { fmtSize } from '../../base/text.ts';
-import { install } from './install.ts';
-import { supportsVisibilityEvents, whenNearScreen } from '../../ui/near-screen.ts';
-import { withMark } from '../../ui/outcome.ts';
+import {
+  dlPhaseText,
+  dlTasks,
+  installNews,
+  isFinished,
+  loadedText,
+  runningTaskOf,
+  tasksChanged,
+  type DownloadTask,
+  type News,
+} from './tasks.ts';
 
 const pills = () => byId('marketPlatformPills').querySelectorAll('button');
 
@@ -56,8 +56,10 @@ let marketPrereqOpen = false;
 let isComposing = false;
 /** How many times the index is being read. */
 let reading = 0;
-/** Why there is none. */
+/** Why there is no index. */
 let failure = '';
+/** Of the last install, until the user looks for something else. The download panel has those of all. */
+let latestNews: News | null = null;
 
 export const openMarket = () => openOverlay('market');
 
@@ -86,7 +88,7 @@ export function startMarketScreen() {
   for (const change of ['input', 'compositionend'])
     byId('marketSearch').addEventListener(change, (event) => {
       isComposing = (event as InputEvent).isComposing === true;
-      look();
+      filterAnew();
     });
   byId('marketSource').addEventListener('submit', (event) => {
     event.preventDefault();
@@ -96,15 +98,15 @@ export function startMarketScreen() {
   for (const pill of pills())
     pill.addEventListener('click', () => {
       marketPlatform = pill.dataset.platform as PlatformFilter;
-      look();
+      filterAnew();
     });
   watchGrid(byId('marketList'), renderMarketList);
-  startHint();
+  installNews.add((news) => void (latestNews = news));
   const renderSoon = throttled(renderMarketList);
   for (const change of [installNews, tasksChanged, installedChanged]) change.add(renderSoon);
 }
 
-/** Their switches are what the user needs next. */
+/** The switches of new plug-ins are what the user needs next. */
 function leadToNewMods(installedBefore: ReadonlyMap<string, unknown>) {
   const { normalMods } = splitPrereqMods(loadModsEntries());
   for (const { id } of normalMods) if (!installedBefore.has(id)) pointAt(id)?.focus({ preventScroll: true });
@@ -112,7 +114,7 @@ function leadToNewMods(installedBefore: ReadonlyMap<string, unknown>) {
 
 export async function refreshMarketList() {
   reading += 1;
-  look();
+  filterAnew();
   failure = await Promise.all([fetchMarketIndex(), refreshModsList()]).then(
     () => '',
     (error: Error) => error.message,
@@ -122,9 +124,9 @@ export async function refreshMarketList() {
 }
 
 /** The user looks for something else. */
-function look() {
-  forgetNews();
-  resetGrid();
+function filterAnew() {
+  latestNews = null;
+  drawnBlocks = new Set(nearBlocks);
   byId('marketList').classList.remove('is-arriving');
   renderMarketList();
   // The results begin there.
@@ -154,7 +156,7 @@ function renderMarketList() {
   const count = shown.normal.length + shown.prereq.length;
   // Its sound matches nothing. The user isn't told so with every letter.
   if (count === 0 && isComposing) return;
-  draw(list, count > 0 ? cards(shown) : nothingFound(query));
+  draw(list, count > 0 ? sections(shown) : nothingFound(query));
 
   const source = customFailure ? DEFAULT_INDEX_URL : marketIndexUrl();
   const found = query
@@ -181,7 +183,7 @@ const nothingFound = (query: string) => html`<div class="empty">
   <p>${query ? `没有匹配「${query}」的扩展包。` : '这个分类下暂无扩展包。'}</p>
 </div>`;
 
-function cards({ normal, prereq }: ReturnType<typeof splitMarketPlugins>) {
+function sections({ normal, prereq }: ReturnType<typeof splitMarketPlugins>) {
   const installed = installedMap();
   return html`<div>${cardGrid('normal', normal, installed)}</div>
     ${
@@ -210,33 +212,15 @@ function togglePrereqs() {
   renderMarketList();
 }
 
-/** Of the last install, until the user looks for something else. The download panel has those of all. */
-let latest: News | null = null;
-
-export const startHint = () => installNews.add((news) => void (latest = news));
-export const forgetNews = () => void (latest = null);
-
-/** What is dim in `summary` gives way to news. */
-export function drawHint(...summary: News[]) {
-  const warnings = [...dlTasks.values()]
-    .filter((task) => task.warning && !isFinished(task))
-    .map(({ warning }): News => ({ text: warning, tone: 'warn' }));
-  const lines = [...warnings, ...summary.filter(({ tone }) => tone !== 'dim' || !latest), ...(latest ? [latest] : [])];
-  draw(
-    document.getElementById('marketHint')!,
-    lines.map(({ text, tone }) => html`<p class="text-${tone}">${withMark(text)}</p>`),
-  );
-}
-
-/** Whole rows, of up to four cards. */
+/** A store may have thousands of cards, so only the blocks near the screen are drawn. A block is whole rows, of up to four cards. */
 const BLOCK_SIZE = 24;
 
 const nearBlocks = new Set<string>();
 /** Those that have been near since the list was last filtered: a block keeps its height while the user scrolls. */
 let drawnBlocks = new Set<string>();
 
-/** `changed` is called when more cards are to be drawn. */
-export function watchGrid(list: HTMLElement, changed: () => void) {
+/** Calls `changed` when more cards are to be drawn. */
+function watchGrid(list: HTMLElement, changed: () => void) {
   const nameOf = (block: Element) => (block as HTMLElement).dataset.block!;
   whenNearScreen(
     list,
@@ -249,10 +233,7 @@ export function watchGrid(list: HTMLElement, changed: () => void) {
   );
 }
 
-/** To be called before the list is filtered anew. */
-export const resetGrid = () => void (drawnBlocks = new Set(nearBlocks));
-
-export function cardGrid(section: string, entries: readonly MarketEntry[], installed: InstalledMods) {
+function cardGrid(section: string, entries: readonly MarketEntry[], installed: InstalledMods) {
   return Array.from({ length: Math.ceil(entries.length / BLOCK_SIZE) }, (_, at) => {
     const name = `${section}${at}`;
     const isDrawn = at === 0 || drawnBlocks.has(name) || !supportsVisibilityEvents;
@@ -269,11 +250,11 @@ export function cardGrid(section: string, entries: readonly MarketEntry[], insta
 const PLATFORM_NAMES = { mobile: '手机', desktop: '电脑', universal: '' };
 const ACTIONS = { absent: '安装', update: '更新', installed: '已安装' };
 
-/** Short, since it stands on a button. */
+/** How far an install is, in few words: it stands on a button. */
 const progress = (task: DownloadTask) =>
   task.phase === 'download' && task.tot === 0 ? `下载 ${loadedText(task)}` : dlPhaseText(task);
 
-export function marketCard(entry: MarketEntry, installed: InstalledMods) {
+function marketCard(entry: MarketEntry, installed: InstalledMods) {
   const { id, name, version, description, kind, depends, sizeBytes } = entry;
   const status = statusOf(entry, installed);
   const task = runningTaskOf(id);
@@ -314,4 +295,20 @@ export function marketCard(entry: MarketEntry, installed: InstalledMods) {
     }
     ${size ? html`<p class="card-text">包大小 ${size}</p>` : nothing}
   </article>`;
+}
+
+/** The line above the list: what is dim in `summary` gives way to news of installs. */
+function drawHint(...summary: News[]) {
+  const warnings = [...dlTasks.values()]
+    .filter((task) => task.warning && !isFinished(task))
+    .map(({ warning }): News => ({ text: warning, tone: 'warn' }));
+  const lines = [
+    ...warnings,
+    ...summary.filter(({ tone }) => tone !== 'dim' || !latestNews),
+    ...(latestNews ? [latestNews] : []),
+  ];
+  draw(
+    document.getElementById('marketHint')!,
+    lines.map(({ text, tone }) => html`<p class="text-${tone}">${withMark(text)}</p>`),
+  );
 }

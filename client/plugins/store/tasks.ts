@@ -1,8 +1,8 @@
-/** The installs since the page was opened, and what the user reads of them. */
+/** The installs since the page was opened, as the market and the download panel show them. */
 import { port } from '../../base/port.ts';
 import { fmtSize } from '../../base/text.ts';
-import type { MarketEntry } from './catalog/entry.ts';
 import type { Tone } from '../../ui/outcome.ts';
+import type { MarketEntry } from './catalog/entry.ts';
 
 /** One install of a plug-in with all that it needs, or the removal that follows. */
 export interface DownloadTask {
@@ -68,7 +68,7 @@ export function dlDropFinished() {
   tasksChanged.call();
 }
 
-/** Nothing happens when it has ended, or was stopped already. */
+/** Stops an install, unless it has ended or was stopped already. */
 export function dlStop(task: DownloadTask) {
   if (!isStoppable(task) || task.ctrl.signal.aborted) return;
   task.ctrl.abort();
@@ -100,3 +100,16 @@ export interface News {
 
 /** How an install from the store goes, and what came of a removal. */
 export const installNews = port<[news: News]>('[Market] 安装的消息没有显示:');
+
+let updating = false;
+
+/** An update of several plug-ins has begun or ended. */
+export const updatesChanged = port<[]>('[Market] 更新的状态没有显示:');
+
+/** Several plug-ins are being updated. Meanwhile, the user installs nothing else. */
+export const isUpdating = () => updating;
+
+export function setUpdating(on: boolean) {
+  updating = on;
+  updatesChanged.call();
+}

@@ -3,8 +3,8 @@ import { callback, container, options, reading, readingIn } from '../../../base/
 import { isRecord } from '../../../base/json.ts';
 import { bindFlatDragSort } from '../../../ui/drag-sort/drag-sort.ts';
 import { OstrelHost, themeHost, type ThemeSpec } from '../host.ts';
-import { openFolder } from '../requests.ts';
 import type { ModLog } from '../log.ts';
+import { openFolder } from '../requests.ts';
 import type { ModRun } from '../run.ts';
 
 /** The parts of the host API. Every plug-in gets "core", and the others only if its manifest names them. */

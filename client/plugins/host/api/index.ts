@@ -1,9 +1,7 @@
-/** The host API: what a plug-in's factory is given. */
+/** The host API: all that a plug-in can do in the page. */
 import { options, readingIn, text } from '../../../base/arguments.ts';
-import { modLog } from '../log.ts';
-import type { ModRun } from '../run.ts';
-import { declaredApiGroups, type HostApiContext, optionalHostApi, type OptionalHostApi } from './groups.ts';
 import { isSafeComposerImageDataUrl } from '../../../base/image-data.ts';
+import { lookupTable } from '../../../base/json.ts';
 import { postMessage, userMessage } from '../../../conversation/composer/submit.ts';
 import { findConversation, state } from '../../../state/app-state.ts';
 import { loadHistoryNow } from '../../../state/conversation-records.ts';
@@ -11,15 +9,17 @@ import type { ChatMessage, Conversation } from '../../../state/records.ts';
 import { appReadyDetail, dispatch, on } from '../bus.ts';
 import { guardModAsync } from '../faults.ts';
 import { OstrelHost } from '../host.ts';
+import { modLog, type ModLog } from '../log.ts';
 import { modBase, resolveModAsset } from '../paths.ts';
 import { promptHintOf } from '../prompt-hints.ts';
 import { describeMod, findByKey, type ModApi } from '../registry.ts';
+import type { ModRun } from '../run.ts';
 import { registerService } from '../services.ts';
 import { hasModSettings, openModSettings } from '../slots/settings-window.ts';
 import { registerSlot, slotNames, type SlotSpec } from '../slots/slots.ts';
 import { createModStorage } from '../storage.ts';
 import { addStyleSheet } from '../style-sheets.ts';
-import { lookupTable } from '../../../base/json.ts';
+import { declaredApiGroups, optionalHostApi, type HostApiContext, type OptionalHostApi } from './groups.ts';
 
 /** What a plug-in's factory is given. The optional members are there if its manifest asks for their group. */
 export type HostApi = ReturnType<typeof coreHostApi> & OptionalHostApi;
@@ -31,15 +31,35 @@ export function createHostApi(run: ModRun, name: string): HostApi {
   return { ...core, ...optionalHostApi(context) };
 }
 
-export function coreHostApi({ run, name, log, groups }: HostApiContext) {
+/** What every plug-in gets. */
+function coreHostApi(context: HostApiContext) {
+  const { run, log, groups } = context;
+  return {
+    ...ownSide(context),
+    ...conversationApi(),
+    ...voiceApi(run.manifest.id),
+    alert: (message: string, title?: string) => OstrelHost.showCustomAlert(message, title),
+    confirm: (message: string, title?: string) => OstrelHost.showCustomConfirm(message, title),
+    storage: createModStorage(run.manifest.id),
+    ...contributionsApi(context),
+    on: (event: string, handler: (detail: any) => unknown) => subscribe(run, log, event, handler),
+    emit: dispatch,
+    has(capability: string): boolean {
+      const test = HOST_CAPABILITIES[capability];
+      if (test) return test();
+      log('warn', `host.has 不认识的能力名「${capability}」，可用：${Object.keys(HOST_CAPABILITIES).join('、')}`);
+      return false;
+    },
+    capabilities: () => Object.keys(HOST_CAPABILITIES),
+    grantedGroups: () => [...groups],
+  };
+}
+
+/** What concerns the plug-in itself: its names, its files, its lines in the log, and its dealings with other plug-ins. */
+function ownSide({ run, name, log }: HostApiContext) {
   const { manifest, signal } = run;
   const { id, dir, version } = manifest;
   const pluginVersion = version || '0.0.0';
-  const { speech, dictation } = OstrelHost;
-  const promptHint = promptHintOf(run);
-  const guarded = (where: string, call: (() => unknown) | undefined) => () =>
-    void guardModAsync(id, where, () => call?.());
-
   return {
     id: name,
     manifestId: id,
@@ -56,14 +76,42 @@ export function coreHostApi({ run, name, log, groups }: HostApiContext) {
     log: (...values: unknown[]) => log('log', ...values),
     warn: (...values: unknown[]) => log('warn', ...values),
     error: (...values: unknown[]) => log('error', ...values),
+  };
+}
 
-    getConversation,
-    /** The messages themselves, to be read only. */
-    getMessages: (): ChatMessage[] => getConversation()?.messages ?? [],
-    getUiMode: () => ({ notes: state.notesMode, diary: false }),
-    sendUserMessage,
-    /** The markup of a message, with Markdown and formulas. */
-    renderText: OstrelHost.renderMessageText,
+/** The open conversation. */
+const conversationApi = () => ({
+  getConversation,
+  /** The messages themselves, to be read only. */
+  getMessages: (): ChatMessage[] => getConversation()?.messages ?? [],
+  getUiMode: () => ({ notes: state.notesMode, diary: false }),
+  sendUserMessage,
+  /** The markup of a message, with Markdown and formulas. */
+  renderText: OstrelHost.renderMessageText,
+});
+
+/** Sends a text, and maybe a picture, as if the user had typed it. False when there is nothing to send or nowhere to send it. */
+function sendUserMessage(text: string, { imageDataUrl }: { imageDataUrl?: string } = {}): boolean {
+  const message = userMessage(text);
+  const conversation = getConversation();
+  if (!message.text || !conversation) return false;
+  if (isSafeComposerImageDataUrl(imageDataUrl)) message.imageDataUrl = imageDataUrl;
+  postMessage(message, conversation);
+  return true;
+}
+
+function getConversation(): Conversation | null {
+  const conversation = findConversation(state.currentConversationId) ?? state.conversations[0] ?? null;
+  if (conversation) loadHistoryNow(conversation);
+  return conversation;
+}
+
+/** Speaks, and listens to the user. */
+function voiceApi(id: string) {
+  const { speech, dictation } = OstrelHost;
+  const guarded = (where: string, call: (() => unknown) | undefined) => () =>
+    void guardModAsync(id, where, () => call?.());
+  return {
     /** Fails when the voice can't be made. */
     speak: (text: string, { messageId, onStart, onEnd }: NonNullable<Parameters<typeof speech.speak>[1]> = {}) =>
       speech.speak(text, {
@@ -78,10 +126,13 @@ export function coreHostApi({ run, name, log, groups }: HostApiContext) {
       (action === 'start' ? dictation.start : action === 'stop' ? dictation.stop : dictation.toggle)(),
     dictationConfigured: () => dictation.configured,
     dictationState: () => dictation.state,
-    alert: (message: string, title?: string) => OstrelHost.showCustomAlert(message, title),
-    confirm: (message: string, title?: string) => OstrelHost.showCustomConfirm(message, title),
-    storage: createModStorage(id),
+  };
+}
 
+/** What a plug-in adds to the page and to the prompt. */
+function contributionsApi({ run, log }: HostApiContext) {
+  const promptHint = promptHintOf(run);
+  return {
     /** Puts something into a place of the host's screens. Null when that was refused; the log says why. */
     slot: (slotName: string, spec: SlotSpec) => registerSlot(run, slotName, spec, log),
     slots: slotNames,
@@ -91,51 +142,25 @@ export function coreHostApi({ run, name, log, groups }: HostApiContext) {
     /** Adds a text to every prompt, in place of the last one. */
     setPromptHint: promptHint.set,
     clearPromptHint: promptHint.clear,
-    on: subscribe,
-    emit: dispatch,
-    has(capability: string): boolean {
-      const test = HOST_CAPABILITIES[capability];
-      if (test) return test();
-      log('warn', `host.has 不认识的能力名「${capability}」，可用：${Object.keys(HOST_CAPABILITIES).join('、')}`);
-      return false;
-    },
-    capabilities: () => Object.keys(HOST_CAPABILITIES),
-    grantedGroups: () => [...groups],
   };
-
-  /** Sends a text, and maybe a picture, as if the user had typed it. False when there is nothing to send or nowhere to send it. */
-  function sendUserMessage(text: string, { imageDataUrl }: { imageDataUrl?: string } = {}): boolean {
-    const message = userMessage(text);
-    const conversation = getConversation();
-    if (!message.text || !conversation) return false;
-    if (isSafeComposerImageDataUrl(imageDataUrl)) message.imageDataUrl = imageDataUrl;
-    postMessage(message, conversation);
-    return true;
-  }
-
-  /** Whoever comes after the page was ready still hears of it. Returns a function that ends the subscription. */
-  function subscribe(event: string, handler: (detail: any) => unknown): () => void {
-    if (typeof handler !== 'function') {
-      log('error', 'host.on 的第二个参数必须是函数，已忽略');
-      return () => {};
-    }
-    const deliver = (where: string) => (detail: unknown) => guardModAsync(id, where, () => handler(detail));
-    let leave = () => {};
-    return run.add({
-      activate() {
-        leave = on(event, deliver(`事件 ${event}`));
-        const detail = event === 'app-ready' && appReadyDetail();
-        if (detail) deliver('app-ready 处理')(detail);
-      },
-      deactivate: () => leave(),
-    });
-  }
 }
 
-function getConversation(): Conversation | null {
-  const conversation = findConversation(state.currentConversationId) ?? state.conversations[0] ?? null;
-  if (conversation) loadHistoryNow(conversation);
-  return conversation;
+/** Calls a plug-in at an event. Whoever comes after the page was ready still hears of that. Returns a function that ends the subscription. */
+function subscribe(run: ModRun, log: ModLog, event: string, handler: (detail: any) => unknown): () => void {
+  if (typeof handler !== 'function') {
+    log('error', 'host.on 的第二个参数必须是函数，已忽略');
+    return () => {};
+  }
+  const deliver = (where: string) => (detail: unknown) => guardModAsync(run.manifest.id, where, () => handler(detail));
+  let leave = () => {};
+  return run.add({
+    activate() {
+      leave = on(event, deliver(`事件 ${event}`));
+      const detail = event === 'app-ready' && appReadyDetail();
+      if (detail) deliver('app-ready 处理')(detail);
+    },
+    deactivate: () => leave(),
+  });
 }
 
 /** Finds another plug-in by its id, its folder or its own name, so that nobody has to guess paths. */
@@ -176,7 +201,7 @@ type RequireResult =
  * Answers `host.has(name)`. Plug-ins test these and not the page's global names, so that those can change.
  * Whether speech and dictation are set up, they ask elsewhere.
  */
-export const HOST_CAPABILITIES = lookupTable<() => boolean>({
+const HOST_CAPABILITIES = lookupTable<() => boolean>({
   sendUserMessage: () => true,
   refreshAutoConversationTitle: () => true,
   renderText: () => true,

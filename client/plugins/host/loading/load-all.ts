@@ -5,6 +5,7 @@ import { isRecord } from '../../../base/json.ts';
 import { shareNext } from '../../../base/share-next.ts';
 import { fetchFromServer } from '../../../platform/server/ask.ts';
 import { whenLoaded } from '../../../platform/store/index.ts';
+import { clearModFailure, readModFailure, takeFrozen } from '../failures.ts';
 import { autoDisableBroken, messageOf, showFailure } from '../faults.ts';
 import { findModRoot, listAddress } from '../paths.ts';
 import {
@@ -16,18 +17,17 @@ import {
   type MissingDep,
   type ModEntry,
 } from '../registry.ts';
-import { clearModFailure, readModFailure, takeFrozen } from '../failures.ts';
 import { loadOne } from './load.ts';
 import { findMissingDeps, pullUpPrerequisites, sortByDependency, withoutRings } from './prerequisites.ts';
 import { logLoadSummary } from './report.ts';
 
-/** Every later pass waits for this one. */
+/** The server's list has to be there by then: every later pass waits for this one. */
 const LIST_TIMEOUT_MS = 15_000;
 
-/** To be called when plug-ins were installed, or switched elsewhere. Whoever calls during a pass gets the one after it. */
-export const loadAll = shareNext(pass);
+/** Goes through all installed plug-ins, after an install or a switch on another device. Whoever calls during a pass gets the one after it. */
+export const loadAll = shareNext(findAndLoad);
 
-async function pass(): Promise<ModEntry[]> {
+async function findAndLoad(): Promise<ModEntry[]> {
   // Plug-ins read their storage at once. Started on an empty store, they would write their defaults over what the user has.
   await whenLoaded;
   await findModRoot();
@@ -69,7 +69,7 @@ async function pass(): Promise<ModEntry[]> {
   return entries;
 }
 
-/** Empty when the server doesn't answer: having no plug-ins is nothing unusual. */
+/** The server's list of installed plug-ins, empty when it doesn't answer: having no plug-ins is nothing unusual. */
 async function discover(): Promise<ModManifest[]> {
   try {
     const reply = await fetchFromServer(listAddress(), {

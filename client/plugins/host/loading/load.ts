@@ -2,12 +2,12 @@
 import { withTimeout } from '../../../base/with-timeout.ts';
 import { createHostApi } from '../api/index.ts';
 import { dispatch } from '../bus.ts';
+import { clearModFailure, noteStart, readSharedFailure } from '../failures.ts';
 import { autoDisableBroken, guardModAsync, messageOf } from '../faults.ts';
 import { isSamePackage, justForgotten, modsChanged, registry, type MissingDep, type ModEntry } from '../registry.ts';
 import { ModRun } from '../run.ts';
 import { addStyleSheet } from '../style-sheets.ts';
 import { forgetSwitch, isModEnabled, isOnHere, modsGloballyEnabled, setModEnabled } from '../switches.ts';
-import { clearModFailure, readSharedFailure, noteStart } from '../failures.ts';
 import {
   dependentNames,
   dependentsOf,

@@ -81,23 +81,14 @@ export function defineSlot(name: string, impl: SlotImpl): () => void {
   return () => void (slotImpls.get(name) === impl && slotImpls.delete(name));
 }
 
-/** Null when the slot or the entry is no good; the log says why. */
+/** Puts a plug-in's entry into a slot. Null when the slot or the entry is no good; the log says why. */
 export function registerSlot(run: ModRun, name: string, spec: SlotSpec, log: ModLog): SlotHandle | null {
   // Its place may be taken by the plug-in's next run.
   if (run.signal.aborted) return null;
   const impl = slotImpls.get(name);
-  if (!impl) {
-    const known = slotNames().join('、') || '（宿主当前没有提供任何插槽）';
-    log('error', `宿主没有名为「${name}」的插槽，本次注册被忽略。可用插槽：${known}`);
-    return null;
-  }
-  if (typeof spec !== 'object' || spec === null) {
-    log('error', `host.slot(${name}, spec) 的 spec 必须是对象`);
-    return null;
-  }
-  const fault = faultInSpec(name, spec, impl.spec);
-  if (fault) {
-    log('error', `往插槽「${name}」注册失败：${fault}`);
+  const refusal = refusalOf(name, spec, impl);
+  if (!impl || refusal) {
+    log('error', refusal);
     return null;
   }
   const entries = slotEntries.get(name) ?? new Map<string, SlotEntry>();
@@ -184,6 +175,17 @@ export function renderShared(
   void guardModAsync(modId, `插槽 ${slot} 异步渲染`, () => result);
   for (const { dataset } of box.children as Iterable<Partial<HTMLElement>>) if (dataset) dataset.mod ??= modId;
   return { box, hasFailed: result === failed };
+}
+
+/** Why a plug-in can't register this entry; empty when it can. */
+function refusalOf(name: string, spec: SlotSpec, impl: SlotImpl | undefined): string {
+  if (!impl) {
+    const known = slotNames().join('、') || '（宿主当前没有提供任何插槽）';
+    return `宿主没有名为「${name}」的插槽，本次注册被忽略。可用插槽：${known}`;
+  }
+  if (typeof spec !== 'object' || spec === null) return `host.slot(${name}, spec) 的 spec 必须是对象`;
+  const fault = faultInSpec(name, spec, impl.spec);
+  return fault ? `往插槽「${name}」注册失败：${fault}` : '';
 }
 
 function faultInSpec(name: string, spec: SlotSpec, { required = [], types = {} }: SlotShape = {}): string | null {

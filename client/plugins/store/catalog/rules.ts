@@ -1,9 +1,9 @@
 /** What follows from a store's index: what is an update, what comes first, and what a filter shows. */
 import { compareVersions } from '../../../../common/versions.ts';
-import type { InstalledMods } from '../installed.ts';
-import type { MarketEntry } from './entry.ts';
 import { isRecord } from '../../../base/json.ts';
 import { readStored, writeStored } from '../../../state/stored.ts';
+import type { InstalledMods } from '../installed.ts';
+import type { MarketEntry } from './entry.ts';
 
 /** Versions of another form can't be ordered. There, the store's is taken for the newer one. */
 function isNewerVersion(next: string, current: string): boolean {
@@ -60,7 +60,7 @@ export function splitMarketPlugins(entries: readonly MarketEntry[]) {
 export const matchesQuery = ({ id, name, description, depends }: MarketEntry, query: string): boolean =>
   [id, name, description, ...depends].join(' ').toLowerCase().includes(query);
 
-export type Platform = 'mobile' | 'desktop';
+type Platform = 'mobile' | 'desktop';
 export type PlatformFilter = 'all' | Platform;
 
 export const platformOf = ({ platform }: MarketEntry): Platform | 'universal' =>
@@ -106,20 +106,23 @@ export function resolveInstallOrder(
 export const packageNameOf = ({ id, version }: MarketEntry): string =>
   `${id}-${/^\d+(\.\d+)+$/.test(version) ? version : '0.0.0'}.zip`;
 
-const KEY = 'ostrel_market_packed';
+const PACKED_KEY = 'ostrel_market_packed';
 
-/** By plug-in: what the store has named, and the version that was in there. */
-const readPacked = (): Record<string, unknown> => readStored(KEY, isRecord, { absent: {}, unreadable: {} });
+/**
+ * What the store's packages really hold, by plug-in: what the store has named, and the version that was in there. When a
+ * package is older than the store says, its update would be offered again after each installation.
+ */
+const readPacked = (): Record<string, unknown> => readStored(PACKED_KEY, isRecord, { absent: {}, unreadable: {} });
 
 /** A package that is put right may keep its version. */
 const nameOf = ({ version, sha256 }: MarketEntry) => `${version} ${sha256}`;
 
 export function notePacked(entry: MarketEntry, packed: string) {
   console.warn(`[Market] 商店里的 ${entry.id} 写的是 v${entry.version}，安装包里是 v${packed}`);
-  writeStored(KEY, { ...readPacked(), [entry.id]: [nameOf(entry), packed] });
+  writeStored(PACKED_KEY, { ...readPacked(), [entry.id]: [nameOf(entry), packed] });
 }
 
-export function isPackedAs(entry: MarketEntry, version: string): boolean {
+function isPackedAs(entry: MarketEntry, version: string): boolean {
   const known = readPacked()[entry.id];
   return Array.isArray(known) && known[0] === nameOf(entry) && known[1] === version;
 }
