@@ -14,7 +14,7 @@ interface LeftOff {
   draft: string;
 }
 
-/** Null unless the user comes from the login page. */
+/** Where the user was; null unless they come from the login page. */
 export const leftOff: LeftOff | null = isBackFromLogin() ? read() : null;
 
 export const keepPlace = (draftNow: () => string) =>

@@ -39,7 +39,7 @@ export function clearHistoryEnd() {
   draw(box, nothing);
 }
 
-/** True while words wait to be typed out. With `atOnce` they are there from the start. */
+/** Draws what stands below the messages. True while words wait to be typed out; with `atOnce` they are there from the start. */
 export function drawHistoryEnd(
   conversation: Conversation,
   lastMessage: ChatMessage | undefined,

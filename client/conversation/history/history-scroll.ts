@@ -50,7 +50,7 @@ export function scrollToRow(row: HTMLElement) {
   isEdgeHeld = true;
 }
 
-/** Runs by itself before each frame. Whoever changes heights calls it too if others may look before that. */
+/** Keeps what the user reads in its place. This runs by itself before each frame. Whoever changes heights calls it too if others may look before that. */
 export function keepPlace() {
   followScroll();
   if (atEnd) scrollChatToBottom();
@@ -83,7 +83,7 @@ function followScroll() {
 const reaching = (y: number, candidates: Iterable<Element> = []) =>
   [...candidates].find((element) => element.getBoundingClientRect().bottom > y);
 
-/** What the browser's own search has found is there. Rows on the way to it have yet to be laid out, so nothing else tells its place. */
+/** The row in the middle, where the browser's own search shows what it has found. Rows on the way to it have yet to be laid out, so nothing else tells its place. */
 function middleRow(): Element | undefined {
   const middle = history.getBoundingClientRect().top + history.clientHeight / 2;
   return reaching(middle, reaching(middle, list?.children)?.children);
@@ -136,7 +136,7 @@ export function watchList(opened: HTMLElement) {
   resized.observe(list);
 }
 
-/** By the browser's own way there, heights change on the way, and it ends elsewhere. */
+/** Leads to the first or the last row. When the browser does it, heights change on the way, and it ends elsewhere. */
 function goToEnd(event: KeyboardEvent) {
   const { target, key, altKey, shiftKey } = event;
   const first = list?.querySelector<HTMLElement>('.message-item');

@@ -243,7 +243,7 @@ export function beginList() {
   watchList(list);
 }
 
-/** All rows of the persona take its picture from here. */
+/** Sets the picture that all rows of the persona show. */
 function showFace(avatar: string): boolean {
   const { style } = elements.conversationHistory!;
   const value = avatar && `url("${avatar}")`;
@@ -251,7 +251,7 @@ function showFace(avatar: string): boolean {
   return Boolean(avatar);
 }
 
-/** The class would play again whenever the history comes back, so it goes. */
+/** Lets a new row rise into the page. The class would play again whenever the history comes back, so it goes. */
 function animateEntrance(element: HTMLElement) {
   element.classList.add('animate-fade-in-up');
   element.addEventListener('animationend', () => element.classList.remove('animate-fade-in-up'), { once: true });

@@ -83,7 +83,7 @@ function conversationPreviewText(conversation: Conversation): string {
   return cutText(line, MAX_PREVIEW) || (last?.imageDataUrl ? '[图片]' : '还没有消息');
 }
 
-/** `onMultiSelect` is for lists in which several can be chosen. */
+/** Opens the menu of a conversation's row. `onMultiSelect` is for lists in which several can be chosen. */
 export function openConversationContextMenu(
   id: string,
   anchor: HTMLElement,

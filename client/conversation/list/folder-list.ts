@@ -79,7 +79,7 @@ function renderFolderList() {
 
 const NO_CONVERSATIONS = html`<strong>还没有对话</strong>和欧丝翠开启一段旅途吧`;
 
-/** Waits until the rows that are there have been painted. */
+/** Draws more rows once those that are there have been painted. */
 function drawNextSlice() {
   if (isSliceAwaited) return;
   isSliceAwaited = true;

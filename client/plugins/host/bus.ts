@@ -10,7 +10,7 @@ interface AppReady {
 const bus = new Map<string, Set<Handler>>();
 let appReady: AppReady | null = null;
 
-/** A handler that fails keeps no other from being called. */
+/** Calls all handlers of an event. One that fails keeps no other from being called. */
 export function dispatch(event: string, detail?: unknown) {
   for (const handler of [...(bus.get(event) ?? [])]) {
     try {
@@ -21,7 +21,7 @@ export function dispatch(event: string, detail?: unknown) {
   }
 }
 
-/** Returns a function that ends the subscription. */
+/** Calls the handler at each event of that name. Returns a function that ends the subscription. */
 export function on(event: string, handler: Handler): () => void {
   const handlers = bus.get(event) ?? new Set();
   bus.set(event, handlers.add(handler));
@@ -30,7 +30,7 @@ export function on(event: string, handler: Handler): () => void {
 
 export const hasListeners = (event: string): boolean => (bus.get(event)?.size ?? 0) > 0;
 
-/** For plug-ins that come after the event; null before it. */
+/** The details of "app-ready" for plug-ins that come after it; null before it. */
 export const appReadyDetail = () => appReady;
 
 export function markAppReady(detail: AppReady = {}) {

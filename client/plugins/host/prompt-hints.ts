@@ -6,7 +6,7 @@ const hints = new Map<ModRun, string>();
 
 export const collectPromptHints = (): string[] => [...hints.values()].filter(Boolean);
 
-/** A plug-in has one text. */
+/** Sets and removes the text of a plug-in, which has only one. */
 export function promptHintOf(run: ModRun) {
   let text = '';
   let withdraw: (() => void) | undefined;

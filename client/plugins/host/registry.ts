@@ -45,7 +45,7 @@ export interface ModEntry {
 
 export const registry = new Map<string, ModEntry>();
 
-/** Deleted since the server was last asked for its list, which may still have them. */
+/** Plug-ins that were deleted since the server was last asked for its list, which may still have them. */
 export const justForgotten = new Set<string>();
 
 /** Something about a plug-in differs from what a screen may show. */
@@ -60,13 +60,13 @@ export const registrations = new Map<string, { factory: ModFactory; dir: string 
 export const regNameOfDir = (dir: string): string | undefined =>
   [...registrations].findLast(([, registration]) => registration.dir === dir)?.[0];
 
-/** Plug-ins name each other by id, by the name that they register, or by folder. */
+/** Finds a plug-in as others name it: by id, by the name that they register, or by folder. */
 export function findByKey(key: string): ModEntry | null {
   const inDir = (dir: string | undefined) => [...registry.values()].find(({ manifest }) => manifest.dir === dir);
   return registry.get(key) ?? inDir(registrations.get(key)?.dir) ?? inDir(key) ?? null;
 }
 
-/** For the user, who knows no ids. One that isn't installed has no other name. */
+/** The name of a plug-in for the user, who knows no ids. One that isn't installed has no other name. */
 export const nameOfMod = (key: string): string => findByKey(key)?.manifest.name ?? key;
 
 /** How other plug-ins see one. */

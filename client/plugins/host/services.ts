@@ -5,7 +5,7 @@ import type { ModRun } from './run.ts';
 /** By name, then by plug-in, in the order in which they were offered. */
 const services = new Map<string, Map<ModRun, object>>();
 
-/** Returns a function that takes it back. While the plug-in is off, nobody finds it. */
+/** Offers something to others. Returns a function that takes it back. While the plug-in is off, nobody finds it. */
 export function registerService(run: ModRun, name: unknown, api: object): () => void {
   const key = String(name ?? '').trim();
   if (!key) return () => {};
@@ -14,7 +14,7 @@ export function registerService(run: ModRun, name: unknown, api: object): () => 
   return run.add({ dispose: () => void providers.delete(run) });
 }
 
-/** Of several plug-ins that offer it, the first that is ready. */
+/** What a plug-in offers under this name. Of several, the first that is ready. */
 export function findService(name: string): object | null {
   for (const [run, api] of services.get(name.trim()) ?? []) {
     const entry = registry.get(run.manifest.id);

@@ -21,7 +21,7 @@ function write(modId: string, data: Data) {
   else parts.write(MOD_STORAGE_KEY, { ...wholeRecord(), [modId]: data });
 }
 
-/** Everything as one text, as a backup may have brought it. */
+/** The records of all plug-ins in one text, as a backup may have brought them. */
 function wholeRecord(): Record<string, unknown> {
   if (parts.below(MOD_STORAGE_KEY).length > 0) return {};
   const all = parseJson(Store.getItem(MOD_STORAGE_KEY) ?? '');
@@ -36,7 +36,7 @@ function jsonOf(value: unknown): string {
   }
 }
 
-/** Keeps whatever JSON can express. */
+/** The storage of one plug-in, which keeps whatever JSON can express. */
 export function createModStorage(modId: string) {
   return {
     get(key: string, fallback: unknown = null): any {
@@ -68,7 +68,7 @@ const LEGACY_MOD_STORAGE = [
   { prefix: 'live2d.', modId: 'galgame', isCut: false },
 ];
 
-/** Copies them over. What a plug-in has written since stands. */
+/** Copies the old settings into the storage. What a plug-in has written since stands. */
 export function migrateLegacyModStorage() {
   try {
     for (const { prefix, modId, isCut } of LEGACY_MOD_STORAGE) {

@@ -12,7 +12,7 @@ import type { ModEntry } from './registry.ts';
 
 const read = (key: string) => Store.getItem(key);
 
-/** All stored values that the plug-in host goes by. */
+/** Whether the plug-in host goes by this stored value. */
 export const isSwitchKey = (key: string) => key.startsWith('ostrel_plugin');
 
 export const modsGloballyEnabled = () => areModsEnabled(read);
@@ -22,10 +22,10 @@ export const isModEnabled = (plugin: Pick<ModManifest, 'id' | 'defaultEnabled'>)
 
 export const setModEnabled = (id: string, on: boolean) => Store.setItem(MOD_ENABLED_KEY_PREFIX + id, on ? '1' : '0');
 
-/** Whether it is to run in this browser. */
+/** Whether a plug-in is to run in this browser. */
 export const isOnHere = ({ manifest, failedHere }: ModEntry) => !failedHere && isModEnabled(manifest);
 
-/** For a deleted plug-in: installed again, it begins as new. */
+/** Forgets the switch of a deleted plug-in: installed again, it begins as new. */
 export function forgetSwitch(id: string) {
   Store.removeItem(MOD_ENABLED_KEY_PREFIX + id);
   clearModFailure(id);

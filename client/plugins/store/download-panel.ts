@@ -63,7 +63,7 @@ export function startDownloadPanel() {
   document.addEventListener('visibilitychange', leaveSoon);
   // After the first click, another row lies under the pointer, or what follows "停止".
   dropStrayClicks(panel);
-  keepPlace(panel);
+  keepOutOfTheWay(panel);
 }
 
 const dlRender = throttled(dlRenderNow);
@@ -79,7 +79,7 @@ function dlRenderNow() {
   leaveSoon();
 }
 
-/** Once all is well, it covers what the user needs next. What they have missed is there again when the market opens. */
+/** Hides the panel once all is well, since it covers what the user needs next. What they have missed is there again when the market opens. */
 function leaveSoon() {
   clearTimeout(leaving);
   if (isShown) leaving = setTimeout(() => mayLeave() && hide(), READING_MS);
@@ -197,7 +197,7 @@ function sizes(task: DownloadTask): string {
   return tot > 0 ? ` · ${loadedText(task)} / ${fmtSize(tot)}` : ` · 已下 ${loadedText(task)}`;
 }
 
-/** It pulses while nobody knows how far the work is. */
+/** The bar of an install, which pulses while nobody knows how far the work is. */
 function bar(task: DownloadTask) {
   const { phase, got, tot } = task;
   const isMeasured = phase === 'download' && tot > 0;
@@ -213,11 +213,14 @@ const ROOM_BELOW = 200;
 /** Of the room above a composer, the rest stays free: a phone's keyboard may leave little. */
 const SHARE = 0.6;
 
-/** By `--dl-reach`, these can be scrolled further. */
+/** What lies below the panel. It can be scrolled further, by `--dl-reach`. */
 const SCROLLED = '.history, .settings-content, .market-body, .page-scroll';
 
-/** Style sheets decide what to do with the lengths. */
-export function keepPlace(panel: HTMLElement) {
+/**
+ * Keeps the panel where the user reaches all that lies around and below it. It tells style sheets how much room there is
+ * and how far the panel reaches.
+ */
+function keepOutOfTheWay(panel: HTMLElement) {
   const composers = [...document.querySelectorAll<HTMLElement>('.conversation-composer, .initial-composer')];
   const scrolled = document.querySelectorAll<HTMLElement>(SCROLLED);
   let reach = 0;

@@ -22,7 +22,7 @@ export function packageMirrorUrls(url: string): string[] {
   return [...new Set([lastGoodFolder ? lastGoodFolder + file : url, url, ...others])];
 }
 
-/** A whole package has come from there. */
+/** To be called when a whole package has come from there. */
 export function rememberSource(url: string) {
   const folder = PACKAGE.exec(url)?.[1] ?? '';
   const network = foldersOf(STORE.cdn, ...STORE.mirrors).map(withoutHost);

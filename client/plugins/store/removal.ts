@@ -11,7 +11,7 @@ export function refuseWhileUsed(what: '关闭' | '卸载', using: readonly { nam
   void showCustomAlert(`${names} 正在使用这个插件。如需${what}，请先关闭 ${names}。`, `不能${what}`, { plain: true });
 }
 
-/** Asks the user, unless other plug-ins use it. */
+/** Asks the user whether to remove a plug-in, or tells them that others use it. */
 export async function mayRemove(id: string, question: string, title: string): Promise<boolean> {
   const using = OstrelMods.dependentsOf(id);
   if (using.length > 0) refuseWhileUsed('卸载', using);

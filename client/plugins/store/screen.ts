@@ -123,7 +123,7 @@ export async function refreshMarketList() {
   renderMarketList();
 }
 
-/** The user looks for something else. */
+/** Begins another view of the list: the user looks for something else. */
 function filterAnew() {
   latestNews = null;
   drawnBlocks = new Set(nearBlocks);

@@ -103,10 +103,10 @@ export const installNews = port<[news: News]>('[Market] 安装的消息没有显
 
 let updating = false;
 
-/** An update of several plug-ins has begun or ended. */
+/** An update from the panel has begun or ended. */
 export const updatesChanged = port<[]>('[Market] 更新的状态没有显示:');
 
-/** Several plug-ins are being updated. Meanwhile, the user installs nothing else. */
+/** The panel updates plug-ins. Meanwhile, the user installs nothing else. */
 export const isUpdating = () => updating;
 
 export function setUpdating(on: boolean) {

@@ -12,7 +12,7 @@ const HOST_API_GROUPS = ['core', 'theme', 'achievements', 'dragSort', 'openFolde
 
 export type HostApiGroup = (typeof HOST_API_GROUPS)[number];
 
-/** `asked` is the manifest's list. */
+/** The groups that a plug-in gets. `asked` is its manifest's list. */
 export function declaredApiGroups(asked: unknown, log: ModLog): ReadonlySet<HostApiGroup> {
   const granted = new Set<HostApiGroup>(['core']);
   if (asked === undefined || asked === null) return granted;

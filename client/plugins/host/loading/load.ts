@@ -32,7 +32,7 @@ export async function loadOne(entry: ModEntry, missing: readonly MissingDep[]) {
   await start(entry);
 }
 
-/** One that has failed still says why. */
+/** Shows a plug-in as off. One that has failed still says why. */
 function showOff(entry: ModEntry) {
   if (entry.failedHere) return;
   const error = isModEnabled(entry.manifest) ? null : readSharedFailure(entry.manifest.id);
@@ -68,7 +68,7 @@ function tellSwitch({ manifest, api, run }: ModEntry, on: boolean) {
   void guardModAsync(manifest.id, `插件 setEnabled(${on}) 回调`, call);
 }
 
-/** Callers who want the same plug-in share one start. */
+/** Starts a plug-in. Callers who want the same one share one start. */
 async function start(entry: ModEntry) {
   if (entry.state === 'ready') return;
   do {
@@ -207,7 +207,7 @@ async function enable(entry: ModEntry, chain: ReadonlySet<string>): Promise<bool
   return missing.length === 0;
 }
 
-/** Those that are on, and only lacked what runs by now. */
+/** Starts the plug-ins that are on, and only lacked what runs by now. */
 async function startWaiting() {
   const missing = findMissingDeps(knownManifests());
   for (const entry of registry.values())

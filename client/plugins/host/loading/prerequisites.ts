@@ -87,7 +87,7 @@ export function pullUpPrerequisites(manifests: readonly ModManifest[]) {
     console.log(`[Mod] 已连同前置一起启用：${[...pulledUp].join('、')}（依赖方是启用的，前置不该停在关闭状态）`);
 }
 
-/** Each plug-in after those that it needs. Throws when some need each other. */
+/** Puts each plug-in after those that it needs. Throws when some need each other. */
 export function sortByDependency(manifests: readonly ModManifest[]): ModManifest[] {
   const index = manifestKeyIndex(manifests);
   const sorted = new Set<ModManifest>();

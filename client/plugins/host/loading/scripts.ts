@@ -73,7 +73,7 @@ async function runInOrder(manifest: ModManifest) {
   if (failure !== undefined && regNameOfDir(dir) === undefined) throw failure;
 }
 
-/** Completes with what the script threw while it ran. */
+/** Runs a script, and completes with what it threw while it ran. */
 async function injectScript(src: string, dir: string): Promise<unknown> {
   for (const [attempt, delay] of [...SCRIPT_RETRY_DELAYS, null].entries()) {
     const address = attempt === 0 ? src : `${src}${src.includes('?') ? '&' : '?'}retry=${attempt + 1}`;
@@ -125,12 +125,12 @@ async function runScript(address: string, src: string, dir: string): Promise<unk
   }
 }
 
-/** After a failure: the entry runs again, and so registers anew. */
+/** Lets the entry script of a plug-in that has failed run again, and so register anew. */
 export function runEntryAgain(manifest: ModManifest) {
   loadedScripts.delete(entryUrl(manifest) ?? '');
 }
 
-/** For a package that is replaced or deleted. Its scripts run again, should it come back. */
+/** Forgets the scripts of a package that is replaced or deleted. They run again, should it come back. */
 export function forgetScripts({ dir }: ModManifest) {
   for (const src of loadedScripts) if (src.startsWith(modBase(dir))) loadedScripts.delete(src);
   for (const [name, registration] of registrations) if (registration.dir === dir) registrations.delete(name);

@@ -29,7 +29,7 @@ export function defineMessageActions() {
   messageRowShown.add((row) => decorateMessageSlots(row));
 }
 
-/** Also for plug-ins that draw messages of their own. */
+/** Fills the places of plug-ins in these rows. Plug-ins that draw messages of their own call it, too. */
 export function decorateMessageSlots(root: ParentNode | null) {
   for (const place of root?.querySelectorAll(PLACE) ?? []) {
     shownPlaces.add(place);
@@ -43,7 +43,7 @@ function fill(place: Element, only?: SlotSpec) {
   renderItemSlot(SLOT, place, { message: messageOf(place), conversationId: state.currentConversationId }, only);
 }
 
-/** Null when the open conversation has no such message. */
+/** The message to which a place belongs; null when the open conversation has no such message. */
 function messageOf(place: Element): ChatMessage | null {
   const { messageId } = (place as HTMLElement).dataset;
   const isThis = ({ id }: ChatMessage) => safeAttrId(id) === messageId;

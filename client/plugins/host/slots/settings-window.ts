@@ -38,7 +38,7 @@ function call(id: string, step: 'open' | 'close', where: string): boolean {
   return guardMod(String(id), where, () => (opener[step]!(), true), false);
 }
 
-/** False when the plug-in has no such window, or fails to open it. */
+/** Opens a plug-in's settings. False when it has no such window, or fails to open it. */
 export const openModSettings = (id: string): boolean => call(id, 'open', '打开设置窗');
 export const closeModSettings = (id: string): boolean => call(id, 'close', '关闭设置窗');
 
@@ -60,7 +60,7 @@ export function defineSettingsWindow() {
   });
 }
 
-/** Plug-ins clear the box that they draw into, so each has a pane of its own. */
+/** Adds the settings of a plug-in to the window. Plug-ins clear the box that they draw into, so each has a pane of its own. */
 function mountPane(
   spec: SlotSpec,
   { modId, log }: SlotContext,

@@ -67,7 +67,7 @@ const slotEntries = new Map<string, Map<string, SlotEntry>>();
 
 export const slotNames = (): string[] => [...slotImpls.keys()];
 
-/** Returns a function that removes the slot. */
+/** Adds a place for plug-ins. Returns a function that removes it. */
 export function defineSlot(name: string, impl: SlotImpl): () => void {
   if (!name) throw new Error('插槽名不能为空');
   if (!impl) throw new Error(`插槽 ${name} 缺少实现`);

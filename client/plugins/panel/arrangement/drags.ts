@@ -32,7 +32,7 @@ export function bindDrags(list: HTMLElement, changed: () => void) {
   release = () => releases.forEach((unbind) => unbind());
 }
 
-/** Both orders are what the user sees. */
+/** Saves the order of plug-ins and that of the top level as the user sees them. */
 function saveOrders(list: HTMLElement) {
   saveModOrder([...list.querySelectorAll<HTMLElement>('.mod-card')].map(({ dataset }) => dataset.modId!));
   saveTopOrder(

@@ -75,7 +75,7 @@ export function removeGroup(id: string) {
   saveTopOrder(readTopOrder().filter((entry) => entry.t !== 'group' || entry.id !== id));
 }
 
-/** Without a group, the plug-in stands on the top level. */
+/** Moves a plug-in into a group. Without one, the plug-in stands on the top level. */
 export function moveToGroup(modId: string, groupId: string | undefined) {
   const { [modId]: _, ...others } = readGroupOf();
   save(GROUP_OF_KEY, groupId ? { ...others, [modId]: groupId } : others);

@@ -39,7 +39,7 @@ const MAX_REPORTED = 5;
 const CONTROLS = /[\p{Cc}\u202a-\u202e\u2066-\u2069]+/gu;
 const plain = (text: string) => cutText(text.replace(CONTROLS, ' ').trim(), MAX_TEXT);
 
-/** `address` is where the index comes from: its packages may be given relative to it. Throws with a message for the user. */
+/** Reads an index that comes from `address`: its packages may be given relative to it. Throws with a message for the user. */
 export function readMarketIndex(json: unknown, address: string): MarketEntry[] {
   const plugins: unknown[] = isRecord(json) && Array.isArray(json.plugins) ? json.plugins : [];
   const read = plugins.map((given) => readEntry(given, address));

@@ -24,7 +24,7 @@ export const marketIndex = () => latest;
 /** Another index has been read. */
 export const marketIndexChanged = port<[]>('[Market] 插件商店的列表没有更新:');
 
-/** Bases that aren't published yet have no address. */
+/** The address of a file of the store; empty for a base that isn't published yet. */
 export const addressIn = (base: string, path: string) =>
   base && new URL(`${base}/store/${path}`, document.baseURI).href;
 
@@ -45,7 +45,7 @@ export function saveIndexUrl(url: string) {
 
 export const marketIndexUrl = (): string => customIndexUrl() || DEFAULT_INDEX_URL;
 
-/** In the order in which they are tried. */
+/** The addresses of the store's index, in the order in which they are tried. */
 function marketIndexUrls(): string[] {
   const published = [STORE.cdn, ...STORE.mirrors].map((base) => addressIn(base, 'index.json'));
   return [...new Set([customIndexUrl(), DEFAULT_INDEX_URL, ...published])].filter(Boolean);

@@ -30,7 +30,7 @@ export const updateCandidatesOf = (installed: InstalledMods, entries: readonly M
     .filter((plugin) => statusOf(plugin, installed) === 'update')
     .map((plugin) => ({ plugin, current: installed.get(plugin.id)!.version }));
 
-/** So that a new version never runs with the old one of what it needs. Those that need each other keep their order. */
+/** Puts updates into an order in which a new version never runs with the old one of what it needs. Those that need each other keep their order. */
 export function sortUpdateFirstDeps(items: readonly UpdateItem[]): UpdateItem[] {
   const waiting = new Map(items.map((item) => [item.plugin.id, item]));
   const sorted: UpdateItem[] = [];
@@ -45,7 +45,7 @@ export function sortUpdateFirstDeps(items: readonly UpdateItem[]): UpdateItem[] 
   return [...sorted, ...waiting.values()];
 }
 
-/** Those that are there for others stand apart. */
+/** Sets the plug-ins that are only there for others apart. */
 export function splitMarketPlugins(entries: readonly MarketEntry[]) {
   const needed = new Set(entries.flatMap(({ id, depends }) => depends.filter((other) => other !== id)));
   const isPrerequisiteOnly = ({ id, prerequisite, hidden, kind, depends }: MarketEntry) =>
@@ -56,7 +56,7 @@ export function splitMarketPlugins(entries: readonly MarketEntry[]) {
   };
 }
 
-/** The query is in lower case. */
+/** Whether the search finds a plug-in. The query is in lower case. */
 export const matchesQuery = ({ id, name, description, depends }: MarketEntry, query: string): boolean =>
   [id, name, description, ...depends].join(' ').toLowerCase().includes(query);
 
@@ -114,7 +114,7 @@ const PACKED_KEY = 'ostrel_market_packed';
  */
 const readPacked = (): Record<string, unknown> => readStored(PACKED_KEY, isRecord, { absent: {}, unreadable: {} });
 
-/** A package that is put right may keep its version. */
+/** Tells packages of a plug-in apart: one that is put right may keep its version. */
 const nameOf = ({ version, sha256 }: MarketEntry) => `${version} ${sha256}`;
 
 export function notePacked(entry: MarketEntry, packed: string) {
