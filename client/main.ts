@@ -1,12 +1,12 @@
 /** The composition root: what the page is made of, and the order in which it starts. */
-import './first.ts';
-import './globals.ts';
-import './platform/install-entry.ts';
 import { startAgent } from './agent/index.ts';
 import { startScheduledTasks } from './agent/tasks/index.ts';
 import { startAll } from './base/start.ts';
 import { startConversation } from './conversation/index.ts';
+import './first.ts';
+import './globals.ts';
 import { startMemory } from './memory/index.ts';
+import './platform/install-entry.ts';
 import { startMultiDeviceSync } from './platform/multi-device-sync.ts';
 import { fillUp, Store } from './platform/store/index.ts';
 import { OstrelMods } from './plugins/host/index.ts';
@@ -17,7 +17,7 @@ import { startShell } from './shell/index.ts';
 import { startSpeech } from './speech/index.ts';
 import { loadCharacterCard } from './state/cards/index.ts';
 import { loadConversations, loadFavorites } from './state/conversations.ts';
-import { loadUserProfile } from './state/profile/index.ts';
+import { loadUserProfile } from './state/profile.ts';
 import { loadApiSecrets, loadSettings } from './state/settings/index.ts';
 import { watchWidth } from './state/view.ts';
 import { startUpkeep } from './upkeep/index.ts';

@@ -2,10 +2,10 @@
 import { toClientApiError } from '../base/errors/client-api-error.ts';
 import { cutText } from '../base/text.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
+import { withChatDeadline } from '../chat/roleplay/ask-model.ts';
 import { callAI } from '../chat/roleplay/call-ai.ts';
-import { withChatDeadline } from '../chat/roleplay/deadline.ts';
 import { type AgentToolOptions, live2dService, type ReplyActions, type TurnKey } from '../chat/services.ts';
-import { readReply, type Reply } from '../chat/turn/reply.ts';
+import { readReply, type Reply } from '../chat/turn/deliver.ts';
 import { settlePendingToolReply } from '../chat/turn/tool-replies.ts';
 import { finishTurnTrace } from '../chat/turn/trace.ts';
 import { leaving } from '../platform/store/index.ts';

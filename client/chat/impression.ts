@@ -5,11 +5,11 @@ import type { RequestMessage } from '../providers/types.ts';
 import { getCurrentConversation, state } from '../state/app-state.ts';
 import { effectiveCardForConversation } from '../state/cards/binding.ts';
 import { loadHistory } from '../state/conversation-records.ts';
-import { getUserProfileName, MAX_IMPRESSION, saveUserProfile } from '../state/profile/index.ts';
+import { getUserProfileName, MAX_IMPRESSION, saveUserProfile } from '../state/profile.ts';
 import type { ChatMessage, Conversation } from '../state/records.ts';
 import { NO_WORDS } from './prompt/dialogue.ts';
-import { buildCharacterSystemMessages } from './prompt/index.ts';
-import { personaName } from './prompt/persona.ts';
+import { personaName } from './prompt/inputs.ts';
+import { buildCharacterSystemMessages } from './prompt/layouts.ts';
 import { memory } from './services.ts';
 
 const DIALOGUE_MESSAGES = 40;

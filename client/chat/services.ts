@@ -1,4 +1,5 @@
 /** The subsystems above the chat, as far as the chat needs them. */
+import { port } from '../base/port.ts';
 import { service } from '../base/service.ts';
 import type { ChatTarget, FunctionTool, ReplyInfo } from '../providers/types.ts';
 import type { ChatMessage, Conversation, ToolCall } from '../state/records.ts';
@@ -128,3 +129,14 @@ export function live2dService(): Live2dService | null {
     return null;
   }
 }
+
+/** Something that the user should know besides the reply. */
+export interface ChatNotice {
+  title: string;
+  message: string;
+  /** The user can choose another model to look at pictures. */
+  isAboutVision?: boolean;
+}
+
+/** The chat opens no dialogs; a screen shows its notices. */
+export const chatNotice = port<[ChatNotice]>('[Chat] 提示没有显示:');

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { ClientApiError } from '../base/errors/client-api-error.ts';
-import { chatNotice } from '../chat/notices.ts';
 import { VisionFailure } from '../chat/roleplay/vision.ts';
+import { chatNotice } from '../chat/services.ts';
 import { turnEvents, type TurnOutcome } from '../chat/turn/turn.ts';
 import { showCustomAlert } from '../ui/dialogs.ts';
 import { visionField } from '../ui/error-alert.ts';

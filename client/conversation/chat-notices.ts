@@ -1,7 +1,7 @@
 /** Shows what the chat tells the user beside the conversation, whatever they are looking at. */
-import { chatNotice, type ChatNotice } from '../chat/notices.ts';
 import { VisionFailure } from '../chat/roleplay/vision.ts';
-import { turnEvents } from '../chat/turn/index.ts';
+import { chatNotice, type ChatNotice } from '../chat/services.ts';
+import { turnEvents } from '../chat/turn/turn.ts';
 import { showCustomAlert } from '../ui/dialogs.ts';
 import { alertWithAction, showClientApiError, visionField } from '../ui/error-alert.ts';
 

@@ -3,7 +3,7 @@ import { cutText } from '../base/text.ts';
 import { requestUserImpression } from '../chat/impression.ts';
 import { state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
-import { MAX_USER_NAME, saveUserProfile, userProfileInitial } from '../state/profile/index.ts';
+import { MAX_USER_NAME, saveUserProfile, userProfileInitial } from '../state/profile.ts';
 import { showCustomAlert } from '../ui/dialogs.ts';
 import { byId, elements } from '../ui/elements.ts';
 import { onFileChosen } from '../ui/file-input.ts';

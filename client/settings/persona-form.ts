@@ -1,5 +1,5 @@
 /** The persona tab: the choice among the cards, and the form of one card. */
-import { cardText, worldText } from '../chat/prompt/persona.ts';
+import { cardText, worldText } from '../chat/prompt/inputs.ts';
 import { ROLEPLAY_CORE_PROTOCOL } from '../chat/prompt/texts.ts';
 import { state } from '../state/app-state.ts';
 import { addCard, currentCard, deleteCard, editCard, switchCard, UNNAMED } from '../state/cards/index.ts';

@@ -6,8 +6,7 @@ import { startCloneSampleControls } from './clone-sample/controls.ts';
 import { ensureBuiltinMimoCloneSample } from './clone-sample/sample.ts';
 import { startDictation } from './input/dictation.ts';
 import { startLoudspeaker } from './output/loudspeaker.ts';
-import { replayAIMessage, speakMessage } from './output/messages.ts';
-import { stopActiveVoicePlayback } from './output/playback.ts';
+import { replayAIMessage, speakMessage, stopActiveVoicePlayback } from './output/playback.ts';
 import { startVoiceCards } from './output/voice-card.ts';
 
 export const startSpeech = () =>

@@ -1,4 +1,5 @@
 import { emptyMemoryCore, type MemoryCore } from '../../common/memory.ts';
+import { changes } from './changes.ts';
 import { DEFAULT_CHARACTER_CARD } from './persona/default-card.ts';
 import type { CardEntry, CharacterCard, Conversation, ConversationCategory, Favorite, UserProfile } from './records.ts';
 import { freshSettings, type Settings } from './settings/defaults.ts';
@@ -90,4 +91,9 @@ export function getCurrentConversation(): Conversation | null {
 
 export function findConversation(id: string | null): Conversation | null {
   return state.conversations.find((conversation) => conversation.id === id) ?? null;
+}
+
+export function setVoiceState(voiceState: AppState['voiceState']) {
+  state.voiceState = voiceState;
+  changes.voiceState.call();
 }

@@ -8,8 +8,8 @@ import {
   isTodayQuoteFavorite,
   loadDailyQuote,
   toggleQuoteFavorite,
+  VORIN_QUOTES,
 } from './daily-quote.ts';
-import { VORIN_QUOTES } from './persona/quotes.ts';
 
 beforeEach(() => {
   // A time zone with daylight saving time.

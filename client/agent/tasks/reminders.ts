@@ -2,8 +2,8 @@
 import type { TaskClaim, TaskClaimed } from '../../../common/protocol/agent.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { port } from '../../base/port.ts';
+import { withChatDeadline } from '../../chat/roleplay/ask-model.ts';
 import { callAI } from '../../chat/roleplay/call-ai.ts';
-import { withChatDeadline } from '../../chat/roleplay/deadline.ts';
 import { stripReplyTags } from '../../chat/roleplay/reply-tags.ts';
 import { addConversation } from '../../conversation/lifecycle/conversations.ts';
 import { askServer } from '../../platform/server/ask.ts';

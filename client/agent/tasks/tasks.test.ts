@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { changeElsewhere, emptyStore, values } from '../../../test/memory-store.ts';
-import { chatNotice } from '../../chat/notices.ts';
+import { chatNotice } from '../../chat/services.ts';
 import {
   cancelScheduledTask,
   completeScheduledTask,

@@ -2,7 +2,7 @@ import { ClientApiError } from '../errors/client-api-error.ts';
 import { extractProviderErrorMessage, inferApiErrorCode, reportsFailure } from '../errors/reply-errors.ts';
 import { parseJson } from '../json.ts';
 import { cutText } from '../text.ts';
-import { readPieces, type ByteReader } from './read-chunk.ts';
+import { readPieces, type ByteReader } from './read-stream.ts';
 
 /** One server-sent event. */
 export interface SseEvent {

@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest';
 import type { RequestMessage } from '../../providers/types.ts';
 import type { PromptInputs } from './inputs.ts';
-import { layeredPrompt } from './layered.ts';
-import { legacyPrompt } from './legacy.ts';
+import { layeredPrompt, legacyPrompt } from './layouts.ts';
 import { THINKING_LANGUAGE_PROMPT, THIRD_PERSON_GM_PROMPT } from './texts.ts';
 
 const BARE: PromptInputs = {

@@ -3,7 +3,7 @@ import { NO_PLUGINS, provideAgent } from '../../../test/services.ts';
 import { state } from '../../state/app-state.ts';
 import type { Conversation } from '../../state/records.ts';
 import { agent, pluginHost } from '../services.ts';
-import { buildCharacterSystemMessages, buildLayeredRoleplayMessages, buildLegacyRoleplayMessages } from './index.ts';
+import { buildCharacterSystemMessages, buildLayeredRoleplayMessages, buildLegacyRoleplayMessages } from './layouts.ts';
 
 afterEach(() => {
   agent.provide(null);

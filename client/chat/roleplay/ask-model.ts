@@ -1,4 +1,6 @@
+/** Asks the persona's model once, and again where the reply lacked room. */
 import { ClientApiError, isAbortError } from '../../base/errors/client-api-error.ts';
+import type { TextChunk } from '../../base/stream/consume.ts';
 import { callChatAPI, outputLimitFor } from '../../providers/call-chat.ts';
 import {
   EMPTY_OUTPUT_RETRY_TOKEN_LIMIT,
@@ -6,13 +8,44 @@ import {
   roomierTokenLimit,
 } from '../../providers/chat/limits.ts';
 import { isCutOff, reachedOutputLimit } from '../../providers/chat/reply.ts';
-import { freshReplyInfo, type ChatTarget, type RequestMessage } from '../../providers/types.ts';
+import {
+  freshReplyInfo,
+  type ChatTarget,
+  type RequestMessage,
+  type FunctionTool,
+  type ReplyInfo,
+} from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
 import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config/sampling.ts';
-import { buildLayeredRoleplayMessages, buildLegacyRoleplayMessages } from '../prompt/index.ts';
+import type { PromptOptions } from '../prompt/inputs.ts';
+import { buildLayeredRoleplayMessages, buildLegacyRoleplayMessages } from '../prompt/layouts.ts';
 import { ROLEPLAY_PROMPT_STRUCTURE_MODE } from '../prompt/texts.ts';
-import { withChatDeadline } from './deadline.ts';
-import type { RoleplayCallOptions } from './options.ts';
+import type { TurnPhase } from '../turn/trace.ts';
+
+/** A piece of the reply; in a two-stage reply with its stage. */
+export type ReplyChunk = TextChunk & { phase?: number };
+
+/** A reply that reached the output limit, while it is requested once more. */
+export interface UnfinishedReply {
+  text: string;
+  info: ReplyInfo;
+}
+
+export interface RoleplayCallOptions extends Omit<PromptOptions, 'model'> {
+  /** The persona's model gets the picture itself, not a vision model's description. */
+  directImage?: boolean;
+  /** By default, the limits of role-play replies apply. */
+  maxTokens?: number;
+  signal?: AbortSignal | null;
+  onDelta?: ((chunk: ReplyChunk) => void) | null;
+  /** The request is repeated, for this reason. Text streamed so far is void, except for that of an unfinished reply. */
+  onNotice?: ((reason: string, unfinished: UnfinishedReply | null) => void) | null;
+  onPhase?: ((phase: TurnPhase) => void) | null;
+  tools?: FunctionTool[];
+  /** Whether a reply that asks for nothing to be done will be read. By default it is. */
+  isRead?: (text: string) => boolean;
+  replyInfo?: ReplyInfo;
+}
 
 const CHAT_CALL_HARD_DEADLINE_MS = 8 * 60 * 1000;
 
@@ -88,4 +121,35 @@ function chatSamplingOpts(): { temperature?: number; topP?: number } {
     normalizeSamplingInput(state.settings[field.setting], field),
   ]);
   return Object.fromEntries(chosen.filter(([, value]) => value !== ''));
+}
+
+/**
+ * Rejects once `ms` have passed and aborts the operation, so that its stream can't write into the next attempt.
+ * `failure` names what has taken longer than so many minutes.
+ */
+export async function withChatDeadline<T>(
+  operation: (signal: AbortSignal) => Promise<T>,
+  ms: number,
+  signal?: AbortSignal | null,
+  failure = (minutes: number) => `对话请求超过 ${minutes} 分钟没有返回，已停止等待。`,
+): Promise<T> {
+  const request = new AbortController();
+  const stop = () => request.abort();
+  if (signal?.aborted) stop();
+  signal?.addEventListener('abort', stop);
+
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const deadline = new Promise<never>((_, fail) => {
+    timer = setTimeout(() => {
+      // A plain `Error`: the turn doesn't retry it, since the user has waited long enough.
+      fail(Object.assign(new Error(failure(Math.round(ms / 60_000))), { code: 'REQUEST_TIMEOUT_HARD' }));
+      stop();
+    }, ms);
+  });
+  try {
+    return await Promise.race([operation(request.signal), deadline]);
+  } finally {
+    clearTimeout(timer);
+    signal?.removeEventListener('abort', stop);
+  }
 }

@@ -5,10 +5,10 @@ import { chatProviderToSettings } from '../../providers/models/pairs.ts';
 import { freshReplyInfo } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
-import { chatNotice } from '../notices.ts';
+import { chatNotice } from '../services.ts';
+import type { RoleplayCallOptions } from './ask-model.ts';
 import { callAI } from './call-ai.ts';
 import { cachedModelImageVerdict } from './image-verdict.ts';
-import type { RoleplayCallOptions } from './options.ts';
 
 const PICTURE = { imageDataUrl: 'data:image/png;base64,AAAA' };
 const SCREEN = { ...PICTURE, directImage: true };

@@ -1,12 +1,16 @@
+import { isAbortError } from '../../base/errors/client-api-error.ts';
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
+import { isCutOff } from '../../providers/chat/reply.ts';
 import { chatSettingsOf } from '../../providers/models/pairs.ts';
-import type { ChatTarget } from '../../providers/types.ts';
+import { type ChatTarget, freshReplyInfo, type RequestMessage } from '../../providers/types.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
+import { systemMessages } from '../prompt/layouts.ts';
+import { FIRST_PERSON_CONVERT_PROMPT, THINKING_LANGUAGE_PROMPT, VOICE_SCRIPT_SECTION } from '../prompt/texts.ts';
 import { agent, memory, type RecallQuery } from '../services.ts';
-import { askModel, buildRoleplayMessages } from './ask-model.ts';
+import { closeVoiceScript } from '../spoken-text.ts';
+import { askModel, buildRoleplayMessages, type RoleplayCallOptions } from './ask-model.ts';
 import { isPictureRefusal, noteAskedModel, notePictureRefused, notePictureTaken } from './image-verdict.ts';
-import type { RoleplayCallOptions } from './options.ts';
-import { generateThirdPersonReply } from './third-person.ts';
+import { extractReplyTags } from './reply-tags.ts';
 import { relayPicture } from './vision.ts';
 
 /**
@@ -50,4 +54,76 @@ async function generateReply(text: string, options: RoleplayCallOptions, model: 
     }
     throw error;
   }
+}
+
+/**
+ * A reply in two stages: first a narration in the third person, whose tags and tool calls are carried out, then its
+ * retelling in the persona's own voice, which is what the user reads.
+ */
+async function generateThirdPersonReply(
+  text: string,
+  options: RoleplayCallOptions,
+  model: ChatTarget,
+): Promise<string> {
+  const narration = await narrate(text, options, model);
+  if (!narration) return '';
+  const tags = extractReplyTags(narration);
+  if (!tags && !options.replyInfo?.toolCalls.length && options.isRead?.(narration) === false) return narration;
+  try {
+    const retelling = await retell(narration, options, model);
+    if (!retelling) return narration;
+    // The retelling leaves the tags out, but they have to be carried out.
+    return tags ? `${closeVoiceScript(retelling)}\n${tags}` : retelling;
+  } catch (error) {
+    if (isAbortError(error)) throw error;
+    console.warn('[ThirdPerson] 第一人称转换失败，回退到 GM 文本:', error);
+    const title = '第 2 阶段 · 第一人称正文（失败，已回退到第 1 段）';
+    options.onPhase?.({ index: 2, title, text: (error as Error).message, state: 'error' });
+    return narration;
+  }
+}
+
+async function narrate(text: string, options: RoleplayCallOptions, model: ChatTarget): Promise<string> {
+  const { onDelta, onPhase, replyInfo } = options;
+  const narrator: RoleplayCallOptions = {
+    ...options,
+    thirdPerson: true,
+    maxTokens: undefined,
+    // The user never sees the narration, so there is no unfinished text to keep.
+    onNotice: (reason) => options.onNotice?.(reason, null),
+    onDelta: onDelta && ((chunk) => chunk.kind === 'reasoning' && onDelta({ ...chunk, phase: 1 })),
+  };
+  const narration = (await askModel(buildRoleplayMessages(text, { ...narrator, model }), narrator, model)).trim();
+  const acts = Boolean(replyInfo?.toolCalls.length);
+  onPhase?.({
+    index: 1,
+    title: '第 1 阶段 · 第三人称叙述（不展示给用户）',
+    text: narration || (acts ? '（本轮第一段直接发起了工具调用，没有产出叙述。）' : ''),
+    state: narration || acts ? 'ok' : 'error',
+  });
+  return narration;
+}
+
+async function retell(narration: string, options: RoleplayCallOptions, model: ChatTarget): Promise<string> {
+  const { onDelta, onPhase, includeVoiceJp, replyInfo } = options;
+  const retellingInfo = freshReplyInfo();
+  const persona: RoleplayCallOptions = {
+    includeVoiceJp,
+    replyInfo: retellingInfo,
+    onNotice: options.onNotice,
+    signal: options.signal,
+    onDelta: onDelta && ((chunk) => onDelta({ ...chunk, phase: 2 })),
+  };
+  const retelling = (await askModel(retellingMessages(narration, includeVoiceJp), persona, model)).trim();
+  if (replyInfo && isCutOff(retellingInfo.finishReason)) replyInfo.finishReason = retellingInfo.finishReason;
+  const title = retelling ? '第 2 阶段 · 第一人称正文（用户看到的就是这段）' : '第 2 阶段 · 第一人称正文';
+  onPhase?.({ index: 2, title, text: retelling, state: retelling ? 'ok' : 'error' });
+  return retelling;
+}
+
+function retellingMessages(narration: string, includeVoiceJp = false): RequestMessage[] {
+  const instructions = [FIRST_PERSON_CONVERT_PROMPT];
+  if (state.settings.thinkingMode) instructions.push(THINKING_LANGUAGE_PROMPT);
+  if (includeVoiceJp) instructions.push(VOICE_SCRIPT_SECTION);
+  return [...systemMessages(instructions), { role: 'user', content: narration }];
 }

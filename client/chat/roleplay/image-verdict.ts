@@ -6,7 +6,7 @@ import { activeChatSettings } from '../../providers/models/pairs.ts';
 import type { ChatTarget } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
 import { persistSettings } from '../../state/settings/index.ts';
-import { chatNotice, type ChatNotice } from '../notices.ts';
+import { chatNotice, type ChatNotice } from '../services.ts';
 
 function modelVisionCacheKey(baseUrl: string, model: string): string {
   return `${baseUrl.trim().replace(/\/+$/, '')}|${model.trim()}`;

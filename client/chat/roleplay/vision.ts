@@ -9,7 +9,7 @@ import { chatProviderById } from '../../providers/models/pairs.ts';
 import type { RequestMessage } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
-import { chatNotice, type ChatNotice } from '../notices.ts';
+import { chatNotice, type ChatNotice } from '../services.ts';
 
 const NO_VISION_MODEL: ChatNotice = {
   title: '图片模式提示',

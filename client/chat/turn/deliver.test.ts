@@ -7,7 +7,9 @@ import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { callAI } from '../roleplay/call-ai.ts';
 import { agent, pluginHost, speech, type SpeechService } from '../services.ts';
-import { activeReplyAborts, handleUserInput, isInSight, turnEvents } from './index.ts';
+import { handleUserInput } from './answer.ts';
+import { isInSight } from './deliver.ts';
+import { activeReplyAborts, turnEvents } from './turn.ts';
 
 vi.mock('../roleplay/call-ai.ts');
 

@@ -1,15 +1,49 @@
-/** Brings a reply to the user: into the conversation, and to their ears. */
+/** Takes a reply apart, and brings it to the user: into the conversation, and to their ears. */
+import { generateId } from '../../base/ids.ts';
 import { leaving, Store } from '../../platform/store/index.ts';
+import { isCutOff } from '../../providers/chat/reply.ts';
 import { isTtsConfigured } from '../../providers/speech/output-settings.ts';
+import type { ReplyInfo } from '../../providers/types.ts';
 import { findConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import type { ChatMessage } from '../../state/records.ts';
+import type { RoleplayCallOptions } from '../roleplay/ask-model.ts';
+import { stripReplyTags } from '../roleplay/reply-tags.ts';
 import { agent, live2dService, speech, type SpeechService } from '../services.ts';
+import { splitVoiceReply } from '../spoken-text.ts';
 import { summariseWhenDue } from './auto-memory.ts';
-import type { Reply } from './reply.ts';
-import { holdToolReply, isPendingToolReply } from './tool-replies.ts';
+import { holdToolReply, isPendingToolReply, AGENT_RESULT_HEADING } from './tool-replies.ts';
 import { guarded, type Turn } from './turn.ts';
+
+export interface Reply {
+  /** As it will stand in the conversation. */
+  message: ChatMessage;
+  /** The same text with the tags by which the persona acts. */
+  taggedText: string;
+}
+
+/** What the model wrote, taken apart. */
+export function readReply(
+  text: string,
+  { includeVoiceJp = false, replyInfo }: Pick<RoleplayCallOptions, 'includeVoiceJp'> & { replyInfo: ReplyInfo },
+): Reply {
+  const { displayText, voiceJp } = includeVoiceJp ? splitVoiceReply(text) : { displayText: text, voiceJp: '' };
+  const cutOff = isCutOff(replyInfo.finishReason);
+  const message: ChatMessage = {
+    id: generateId(),
+    role: 'ai',
+    // Under this heading only the system speaks.
+    text: stripReplyTags(displayText.replaceAll(AGENT_RESULT_HEADING, ''), cutOff),
+    voiceJp,
+    timestamp: new Date().toLocaleTimeString(),
+  };
+  if (cutOff) message.cutOff = true;
+  if (replyInfo.toolCalls.length > 0) message.toolCalls = replyInfo.toolCalls;
+  // It only acts.
+  if (!message.text) message.hidden = true;
+  return { message, taggedText: displayText };
+}
 
 /** A slow or dead provider keeps a reply from the user no longer than this. */
 const LONGEST_WAIT_MS = 20_000;

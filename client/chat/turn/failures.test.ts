@@ -7,7 +7,8 @@ import { CHAT_TIMEOUT_DEFAULT_MS } from '../../providers/chat/limits.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
-import { handleUserInput, turnEvents } from './index.ts';
+import { handleUserInput } from './answer.ts';
+import { turnEvents } from './turn.ts';
 
 let provider: FakeProvider;
 

@@ -8,7 +8,6 @@ import { port } from '../../base/port.ts';
 import { findConversation } from '../../state/app-state.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
-import type { TurnPhase } from '../roleplay/options.ts';
 
 interface TurnReasoningItem {
   kind: 'reasoning';
@@ -18,6 +17,14 @@ interface TurnReasoningItem {
   /** The stage of a two-stage reply. */
   phase: number | null;
   text: string;
+}
+
+/** The result of one stage of a two-stage reply. */
+export interface TurnPhase {
+  index: number;
+  title: string;
+  text: string;
+  state: 'ok' | 'error';
 }
 
 interface TurnPhaseItem extends TurnPhase {

@@ -15,7 +15,8 @@ import { state } from '../../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
 import { agent, type AgentService } from '../services.ts';
-import { activeReplyAborts, handleUserInput, stopAiReply, turnEvents, type TurnEvent } from './index.ts';
+import { handleUserInput } from './answer.ts';
+import { activeReplyAborts, stopAiReply, turnEvents, type TurnEvent } from './turn.ts';
 
 const PICTURE = 'data:image/png;base64,AAAA';
 

@@ -1,12 +1,17 @@
 /** A turn: one user message on its way to a reply, and what it tells about that. */
 import { isAbortError } from '../../base/errors/client-api-error.ts';
 import { port } from '../../base/port.ts';
-import { state } from '../../state/app-state.ts';
+import { state, setVoiceState } from '../../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
-import { setVoiceState } from '../../state/voice-state.ts';
-import type { TurnPhase } from '../roleplay/options.ts';
 import { speech, type TurnKey } from '../services.ts';
-import { appendTurnReasoning, beginTurnTrace, createTurnTrace, keepTurnTrace, recordTurnPhase } from './trace.ts';
+import {
+  type TurnPhase,
+  appendTurnReasoning,
+  beginTurnTrace,
+  createTurnTrace,
+  keepTurnTrace,
+  recordTurnPhase,
+} from './trace.ts';
 
 /** "dropped": the conversation was deleted meanwhile, and the reply with it. */
 export type TurnOutcome = 'replied' | 'stopped' | 'failed' | 'dropped';

@@ -1,25 +1,27 @@
-/** The two composers: one on the home view, one below the conversation. */
-import { activeReplyAborts, stopAiReply, turnEvents } from '../../chat/turn/index.ts';
-import { state } from '../../state/app-state.ts';
+/** The two composers, one on the home view and one below the conversation, and how a message leaves them. */
+import { generateId } from '../../base/ids.ts';
+import { handleUserInput } from '../../chat/turn/answer.ts';
+import { showWaitingReplies } from '../../chat/turn/deliver.ts';
+import { activeReplyAborts, stopAiReply, turnEvents } from '../../chat/turn/turn.ts';
+import { state, getCurrentConversation } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
-import { leavePage, view } from '../../state/view.ts';
+import type { ChatMessage, Conversation } from '../../state/records.ts';
+import { leavePage, view, switchConversation } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
-import { showCustomAlert } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
-import { onFileChosen } from '../../ui/file-input.ts';
 import { isComposingKey } from '../../ui/keyboard.ts';
 import { dropStrayClicks } from '../../ui/stray-clicks.ts';
-import { draw, html, nothing } from '../../ui/template.ts';
 import { keepPlace, leftOff } from '../left-off.ts';
+import { refreshAutoConversationTitle } from '../lifecycle/auto-title.ts';
+import { createConversation } from '../lifecycle/conversations.ts';
 import {
-  attachPicture,
   consumePendingComposerImage,
   isProcessingPicture,
   pendingComposerImage,
   pictureChanged,
+  attachComposerImageToMessage,
 } from './picture.ts';
-import { processVoiceInput, submitText } from './submit.ts';
-import { closeComposerToolsMenu, startToolsMenu } from './tools-menu.ts';
+import { startToolsMenu } from './tools-menu.ts';
 
 /** The send button becomes the stop button, and then the microphone. A click this soon was meant for the button before. */
 const DOUBLE_TAP_MS = 500;
@@ -67,7 +69,6 @@ export function startComposer() {
     shown().input.focus();
   });
   startToolsMenu();
-  startPictures();
   pictureChanged.add(updateComposerSendVisibility);
   turnEvents.add((event) => {
     const { type } = event;
@@ -119,6 +120,60 @@ export function takeSpokenWords(words: string, conversationId: string | null) {
   updateComposerSendVisibility();
 }
 
+/** The same text again within this time was sent twice by accident. */
+const REPEAT_MS = 900;
+/** Enough of a picture's data to tell two pictures apart. */
+const PICTURE_KEY_LENGTH = 96;
+
+const recentSubmitKeys = new Map<string, number>();
+
+/** Whether a text may be sent. Each channel counts by itself: the same text may be typed and spoken. */
+export function claimMessageSubmission(text: string, channel = 'text'): boolean {
+  // Monotonic, unlike the time of day.
+  const now = performance.now();
+  for (const [key, time] of recentSubmitKeys) {
+    if (now - time >= REPEAT_MS) recentSubmitKeys.delete(key);
+  }
+  const key = `${channel}:${text.trim()}`;
+  if (recentSubmitKeys.has(key)) return false;
+  recentSubmitKeys.set(key, now);
+  return true;
+}
+
+/** Sends a text with the attached picture. False when nothing was sent, and the text should stay in its field. */
+export function submitText(text: string, channel = 'text'): boolean {
+  const picture = pendingComposerImage()?.dataUrl ?? '';
+  if (isProcessingPicture() || !(text.trim() || picture)) return false;
+  if (!claimMessageSubmission(text.trim() || picture.slice(-PICTURE_KEY_LENGTH), channel)) return false;
+  sendMessage(text);
+  return true;
+}
+
+/** For recognised speech. Returns whether the text was sent. */
+export const processVoiceInput = (text: string): boolean => text.trim() !== '' && submitText(text, 'voice');
+
+/** Sends to the open conversation, or to a new one. */
+function sendMessage(text: string) {
+  const message = attachComposerImageToMessage(userMessage(text), consumePendingComposerImage());
+  postMessage(message, getCurrentConversation() ?? createConversation());
+}
+
+export const userMessage = (text: string): ChatMessage => ({
+  id: generateId(),
+  role: 'user',
+  text: text.trim(),
+  timestamp: new Date().toLocaleTimeString(),
+});
+
+/** Adds a message of the user's, asks for the reply, and opens the conversation. */
+export function postMessage(message: ChatMessage, conversation: Conversation) {
+  showWaitingReplies();
+  conversation.messages.push(message);
+  void refreshAutoConversationTitle(conversation);
+  void handleUserInput(message, conversation);
+  switchConversation(conversation.id);
+}
+
 /** Moves the unsent text into the composer that shows now. */
 function moveDraft() {
   const other = shown() === home ? conversation : home;
@@ -162,43 +217,4 @@ function fitHeight(input: HTMLTextAreaElement) {
 
 function syncComposerPlaceholder() {
   conversation.input.placeholder = view.narrow ? '和欧丝翠说点什么…' : '和欧丝翠说点什么...（Enter 发送）';
-}
-
-/** Chooses a picture and shows it in the composer until it is sent. */
-const menuEntries = [elements.initialComposerImageBtn, elements.composerImageBtn] as HTMLButtonElement[];
-const chips = [elements.initialComposerImagePreview!, elements.composerImagePreview!];
-
-function startPictures() {
-  const input = elements.composerImageInput as HTMLInputElement;
-  for (const entry of menuEntries) {
-    entry.addEventListener('click', () => {
-      closeComposerToolsMenu();
-      input.click();
-    });
-  }
-  onFileChosen(input, (file) => {
-    attachPicture(file).catch((error: Error) =>
-      showCustomAlert(error.message || '图片处理失败，请更换一张图片。', '无法添加图片'),
-    );
-  });
-  pictureChanged.add(drawPicture);
-}
-
-function drawPicture() {
-  const picture = pendingComposerImage();
-  for (const entry of menuEntries) entry.disabled = isProcessingPicture();
-  const chip = picture
-    ? html`<img src=${picture.dataUrl} alt=${picture.name || '待发送图片'} /><button
-          type="button"
-          class="composer-image-remove"
-          aria-label="移除图片"
-          @click=${() => consumePendingComposerImage()}
-        >
-          ×
-        </button>`
-    : nothing;
-  for (const box of chips) {
-    box.classList.toggle('hidden', !picture);
-    draw(box, chip);
-  }
 }

@@ -1,30 +1,75 @@
 /** The menu behind the plus of each composer: a picture for the message, and what concerns the conversation. */
 import { controls } from '../../ui/controls.ts';
+import { showCustomAlert } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
+import { onFileChosen } from '../../ui/file-input.ts';
 import { closePopup, togglePopup } from '../../ui/popup.ts';
+import { draw, html, nothing } from '../../ui/template.ts';
 import { openConversationPromptEditor } from '../own-settings/editor.ts';
+import {
+  attachPicture,
+  consumePendingComposerImage,
+  isProcessingPicture,
+  pendingComposerImage,
+  pictureChanged,
+} from './picture.ts';
 
 const home = {
   button: elements.initialComposerMoreBtn!,
   menu: elements.initialComposerMoreMenu!,
   memory: elements.initialComposerMemoryBtn!,
   prompt: elements.initialComposerPromptBtn!,
+  picture: elements.initialComposerImageBtn as HTMLButtonElement,
+  preview: elements.initialComposerImagePreview!,
 };
 const conversation = {
   button: elements.composerMoreBtn!,
   menu: elements.composerMoreMenu!,
   memory: elements.composerMemoryBtn!,
   prompt: elements.composerPromptBtn!,
+  picture: elements.composerImageBtn as HTMLButtonElement,
+  preview: elements.composerImagePreview!,
 };
 
 export function startToolsMenu() {
-  for (const { button, menu, memory, prompt } of [home, conversation]) {
+  const fileInput = elements.composerImageInput as HTMLInputElement;
+  for (const { button, menu, memory, prompt, picture } of [home, conversation]) {
     button.addEventListener('click', () => togglePopup(menu, button, { align: 'left', gap: 16 }));
     memory.addEventListener('click', () => controls.summariseMemory.press());
     prompt.addEventListener('click', openConversationPromptEditor);
+    picture.addEventListener('click', () => {
+      closeComposerToolsMenu();
+      fileInput.click();
+    });
   }
+  onFileChosen(fileInput, (file) => {
+    attachPicture(file).catch((error: Error) =>
+      showCustomAlert(error.message || '图片处理失败，请更换一张图片。', '无法添加图片'),
+    );
+  });
+  pictureChanged.add(drawPicture);
 }
 
 export function closeComposerToolsMenu() {
   for (const { menu } of [home, conversation]) closePopup(menu);
+}
+
+/** The chosen picture stays in the composer until it is sent. */
+function drawPicture() {
+  const image = pendingComposerImage();
+  const chip = image
+    ? html`<img src=${image.dataUrl} alt=${image.name || '待发送图片'} /><button
+          type="button"
+          class="composer-image-remove"
+          aria-label="移除图片"
+          @click=${() => consumePendingComposerImage()}
+        >
+          ×
+        </button>`
+    : nothing;
+  for (const { picture, preview } of [home, conversation]) {
+    picture.disabled = isProcessingPicture();
+    preview.classList.toggle('hidden', !image);
+    draw(preview, chip);
+  }
 }

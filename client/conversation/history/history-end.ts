@@ -4,7 +4,7 @@
  */
 import { guard } from 'lit-html/directives/guard.js';
 import { cutText } from '../../base/text.ts';
-import { handleUserInput } from '../../chat/turn/index.ts';
+import { handleUserInput } from '../../chat/turn/answer.ts';
 import { conversationBotAvatar, conversationBotName } from '../../state/cards/binding.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { elements } from '../../ui/elements.ts';
@@ -12,8 +12,7 @@ import { growingText } from '../../ui/grow-text.ts';
 import { fadeOut, prefersReducedMotion } from '../../ui/motion.ts';
 import { draw, html, icon, nothing, type TemplateResult } from '../../ui/template.ts';
 import { boundCardInitial, personaFace } from '../persona-face.ts';
-import { isReplyStopped, isUnanswered, replySoFar, type LiveTurn } from '../turns/live-turns.ts';
-import { nextRevealedLength } from '../turns/preview-text.ts';
+import { isReplyStopped, isUnanswered, replySoFar, type LiveTurn, nextRevealedLength } from '../turns/live-turns.ts';
 
 const box = document.getElementById('historyEnd')!;
 

@@ -2,9 +2,9 @@
  * The open conversation, drawn from the records at most once a frame. It opens at its end; the earlier
  * messages follow in slices, so that the page reacts meanwhile.
  */
-import { turnEvents } from '../../chat/turn/index.ts';
 import { lastSaid } from '../../chat/turn/tool-replies.ts';
 import { turnTraceChanged } from '../../chat/turn/trace.ts';
+import { turnEvents } from '../../chat/turn/turn.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { historyEnd, loadHistory } from '../../state/conversation-records.ts';

@@ -4,10 +4,10 @@
  * drawn yet takes as much room as its rows will.
  */
 import { port } from '../../base/port.ts';
-import { isInSight } from '../../chat/turn/index.ts';
+import { isInSight } from '../../chat/turn/deliver.ts';
 import { state } from '../../state/app-state.ts';
 import { conversationBotAvatar, conversationBotName } from '../../state/cards/binding.ts';
-import { userDisplayName } from '../../state/profile/index.ts';
+import { userDisplayName } from '../../state/profile.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { elements } from '../../ui/elements.ts';
 import { draw, nothing, repeat } from '../../ui/template.ts';

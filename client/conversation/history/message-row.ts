@@ -3,7 +3,7 @@ import { guard } from 'lit-html/directives/guard.js';
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js';
 import { safeAttrId } from '../../base/html.ts';
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
-import { estimateVoiceDurationSeconds, formatVoiceDuration } from '../../chat/speakable-text.ts';
+import { estimateVoiceDurationSeconds, formatVoiceDuration } from '../../chat/spoken-text.ts';
 import { AGENT_RESULT_HEADING, isAgentResult } from '../../chat/turn/tool-replies.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { html, icon, nothing, type TemplateResult } from '../../ui/template.ts';

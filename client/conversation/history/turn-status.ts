@@ -1,5 +1,5 @@
 /** Tells users of screen readers how a turn goes, while the focus stays in the composer. */
-import { turnEvents, type TurnEvent } from '../../chat/turn/index.ts';
+import { turnEvents, type TurnEvent } from '../../chat/turn/turn.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { CUT_OFF, plainText } from './message-text.ts';

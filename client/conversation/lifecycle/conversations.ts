@@ -1,7 +1,7 @@
 /** Creates, changes and deletes conversations. */
 import { generateId } from '../../base/ids.ts';
 import { memory } from '../../chat/services.ts';
-import { stopRepliesOf } from '../../chat/turn/index.ts';
+import { stopRepliesOf } from '../../chat/turn/turn.ts';
 import { findConversation, state } from '../../state/app-state.ts';
 import { saveConversations, saveFavorites } from '../../state/conversations.ts';
 import type { Conversation } from '../../state/records.ts';

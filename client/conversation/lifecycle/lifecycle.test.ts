@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { emptyStore, values } from '../../../test/memory-store.ts';
 import { provideMemory } from '../../../test/services.ts';
-import { activeReplyAborts } from '../../chat/turn/index.ts';
+import { activeReplyAborts } from '../../chat/turn/turn.ts';
 import { state } from '../../state/app-state.ts';
 import type { Conversation, Favorite } from '../../state/records.ts';
 import { enterPage, leaveConversation, switchConversation, view } from '../../state/view.ts';

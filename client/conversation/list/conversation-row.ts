@@ -1,6 +1,6 @@
 /** A conversation's row in the sidebar, and its menu on narrow pages. */
 import { cutText, formatDay } from '../../base/text.ts';
-import { isInSight } from '../../chat/turn/index.ts';
+import { isInSight } from '../../chat/turn/deliver.ts';
 import { findConversation } from '../../state/app-state.ts';
 import { historyEnd, lastMessage } from '../../state/conversation-records.ts';
 import type { Conversation } from '../../state/records.ts';

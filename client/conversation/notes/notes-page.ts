@@ -2,7 +2,7 @@
 import { findConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { conversationTitle } from '../../state/conversation-records.ts';
-import { userDisplayName } from '../../state/profile/index.ts';
+import { userDisplayName } from '../../state/profile.ts';
 import type { Favorite } from '../../state/records.ts';
 import { enterPage, leavePage, switchConversation, view } from '../../state/view.ts';
 import { markChosen } from '../../ui/choice.ts';

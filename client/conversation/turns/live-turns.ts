@@ -1,7 +1,9 @@
 /** The running turns as screens show them, and the messages that got no reply. */
+import { stripReplyTags, TAG_NAMES } from '../../chat/roleplay/reply-tags.ts';
 import type { TurnKey } from '../../chat/services.ts';
-import { showsWithVoice, turnEvents } from '../../chat/turn/index.ts';
-import { sanitizeStreamingPreviewText } from './preview-text.ts';
+import { showsWithVoice } from '../../chat/turn/deliver.ts';
+import { turnEvents } from '../../chat/turn/turn.ts';
+import { stripThinkTags } from '../../providers/chat/thoughts.ts';
 
 export interface LiveTurn extends TurnKey {
   /** As the model wrote it. */
@@ -51,3 +53,28 @@ turnEvents.add((event) => {
   liveTurns.delete(messageId);
   if (!turn.committed) unanswered.set(messageId, { stopped: event.outcome === 'stopped' });
 });
+
+// While one of these is still open, it reaches to the end of the text.
+const SCENES = /<scene>[^<\r\n]*(?:<\/scene>|(?:<\/?\w*)?$)/gi;
+const VOICE = /<voice_jp>[\s\S]*?(?:<\/voice_jp>|$)/gi;
+
+const THOUGHTS = ['<think>', '<thinking>', '[think]', '</think>', '</thinking>', '[/think]'];
+const MARKERS = ['<voice_jp>', '<scene>', ...THOUGHTS, ...TAG_NAMES.map((name) => `[${name}`)];
+
+/** What of a reply may be shown while the model is still writing it. */
+export function sanitizeStreamingPreviewText(text: string): string {
+  const written = withoutPartialTag(stripThinkTags(text));
+  return stripReplyTags(written, true).replace(VOICE, '').replace(SCENES, '').trim();
+}
+
+/** A marker arrives in pieces; its first characters wait until it is clear what they are. */
+function withoutPartialTag(text: string): string {
+  const start = Math.max(text.lastIndexOf('<'), text.lastIndexOf('['));
+  const end = text.slice(start).toLowerCase();
+  return start >= 0 && MARKERS.some((marker) => marker.startsWith(end)) ? text.slice(0, start) : text;
+}
+
+/** How much is typed out after the next frame: an eighth of what waits, so a burst never falls far behind. */
+export function nextRevealedLength(revealed: number, length: number): number {
+  return revealed < length ? revealed + Math.ceil((length - revealed) / 8) : length;
+}

@@ -1,7 +1,7 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { extractProviderErrorMessage, inferApiErrorCode } from '../../base/errors/reply-errors.ts';
 import { parseJson } from '../../base/json.ts';
-import { readPieces, StreamIdleTimeout } from '../../base/stream/read-chunk.ts';
+import { readPieces, StreamIdleTimeout } from '../../base/stream/read-stream.ts';
 import { requestTimeout } from './fetch-with-timeout.ts';
 
 /** A provider's reply, whichever way it came. An HTTP failure is a result too, with `ok` false. */

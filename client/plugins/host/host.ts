@@ -5,7 +5,7 @@ import { list, optional, options, reading, readingIn, record, text } from '../..
 import { generateId } from '../../base/ids.ts';
 import { port } from '../../base/port.ts';
 import { service } from '../../base/service.ts';
-import { handleUserInput } from '../../chat/turn/index.ts';
+import { handleUserInput } from '../../chat/turn/answer.ts';
 import { renderLastingText } from '../../conversation/history/message-text.ts';
 import { autoNameConversation, refreshAutoConversationTitle } from '../../conversation/lifecycle/auto-title.ts';
 import { completeNow } from '../../platform/store/index.ts';

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import { ADDRESSES } from '../../base/addresses.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
+import { requestBody } from '../call-chat.ts';
 import type { ChatCallOptions, RequestMessage } from '../types.ts';
 import { anthropic } from './anthropic.ts';
 import { wireFormatOf } from './formats.ts';
 import { openAICompatible } from './openai-compatible.ts';
 import { openAIResponses } from './openai-responses.ts';
-import { requestBody } from './request.ts';
 
 const PNG = 'data:image/png;base64,iVBORw0KGgo=';
 const PICTURE = 'https://pictures.test/a.png';

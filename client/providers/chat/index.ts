@@ -3,6 +3,7 @@ import { consumeStream, type OnDelta } from '../../base/stream/consume.ts';
 import { parseSseData, readSse } from '../../base/stream/sse.ts';
 import { accumulateToolCall, collectToolCalls, parseToolArgs } from '../../base/stream/tool-calls.ts';
 import { chatFormatOf } from '../../state/config/formats.ts';
+import { requestChat } from '../call-chat.ts';
 import type { ChatAdapter } from '../types.ts';
 import { anthropic, anthropicToolCalls, convertOpenAIToAnthropicMessages } from './anthropic.ts';
 import { WIRE_FORMATS, wireFormatOf } from './formats.ts';
@@ -10,7 +11,6 @@ import { openAiToolCalls, toToolCall } from './messages.ts';
 import { openAICompatible } from './openai-compatible.ts';
 import { convertOpenAIToResponsesInput, openAIResponses, toResponsesToolCalls } from './openai-responses.ts';
 import { rejectedRequestParam, toolsAllowedFor } from './refusals.ts';
-import { requestChat } from './request.ts';
 import type { WireFormat } from './wire-format.ts';
 
 /** One member of every wire format, by the format's id. */

@@ -5,7 +5,7 @@ import type { ChatCallOptions, ChatTarget, RequestMessage } from '../types.ts';
 
 /**
  * Everything that is specific to one wire format: requests, streaming, thinking, errors and the list of models.
- * Nothing in here sends; `request.ts` and `models/model-list.ts` do.
+ * Nothing in here sends; `call-chat.ts` and `models/model-list.ts` do.
  */
 export interface WireFormat extends StreamFormat {
   id: ChatApiFormat;

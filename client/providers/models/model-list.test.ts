@@ -1,8 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { json, startFakeProvider, stream, type Answer, type FakeProvider } from '../../../test/fake-provider.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
-import { fetchModelList, fetchOfferedModels, modelsEndpointFor, parseModelList } from './model-list.ts';
-import { type ModelUse, useOf } from './model-use.ts';
+import {
+  fetchModelList,
+  fetchOfferedModels,
+  modelsEndpointFor,
+  parseModelList,
+  type ModelUse,
+  useOf,
+} from './model-list.ts';
 
 vi.stubGlobal('location', new URL('file:///index.html'));
 

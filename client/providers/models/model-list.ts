@@ -1,4 +1,4 @@
-/** Which models a provider offers. Unlike a chat request, this costs nothing. */
+/** Which models a provider offers, and what for. Unlike a chat request, asking costs nothing. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import type { Gap } from '../../base/gap.ts';
 import { asText } from '../../base/json.ts';
@@ -7,7 +7,6 @@ import { getJsonFromDevice, type EgressResult } from '../../platform/egress/inde
 import { DEEPSEEK_DIRECT_BASE_URL } from '../../state/config/formats.ts';
 import { checkedAddress, stripChatFunctionSuffix } from '../base-url.ts';
 import { wireFormatOf } from '../chat/formats.ts';
-import { type ModelUse, useOf } from './model-use.ts';
 
 const TIMEOUT_MS = 20_000;
 
@@ -104,3 +103,19 @@ function versionHint(endpoint: string): string {
   if (/\/v\d+$/i.test(base)) return '';
   return `\n· 多半是 Base URL 少了版本段，试试：${base}/v1\n  （OpenAI 兼容的 Base URL 惯例上就带 /v1，例如 ${DEEPSEEK_DIRECT_BASE_URL}）`;
 }
+
+/** What a model is for, as far as its name and the provider's list show. */
+export type ModelUse = 'chat' | 'embedding' | 'rerank' | 'other';
+
+/** The first that fits. Names of rerankers often hold that of an embedding model. */
+const OTHER_USES: readonly [ModelUse, RegExp][] = [
+  ['rerank', /rerank/i],
+  ['embedding', /embed|similarity|minilm|\b(bce|bge|e5|gte|m3e|voyage)\b/i],
+  ['other', /audio|speech|voice|whisper|transcri|realtime|\b(asr|stt|tts)\b/i],
+  ['other', /image|video|diffusion|dall-?e|midjourney|\b(cogview|flux|kling|kolors|sdxl|sora|veo)\b|\bwanx?\d/i],
+  ['other', /moderation|guard|music|\bocr\b|babbage|davinci|turbo-instruct/i],
+];
+
+/** Models that chat bear all kinds of names, so whatever shows no other use is one. */
+export const useOf = (...words: string[]): ModelUse =>
+  OTHER_USES.find(([, pattern]) => words.some((word) => pattern.test(word)))?.[0] ?? 'chat';

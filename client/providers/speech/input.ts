@@ -1,13 +1,15 @@
 /** Speech to text: one request for each finished recording. */
+import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { reportsFailure } from '../../base/errors/reply-errors.ts';
-import { postJsonFromDevice, type EgressResult } from '../../platform/egress/index.ts';
+import { nextTask } from '../../base/in-slices.ts';
+import { postJsonFromDevice, type EgressResult, throwProviderResponseError } from '../../platform/egress/index.ts';
 import { state } from '../../state/app-state.ts';
 import { ASR_PROTOCOL_PRESETS } from '../../state/config/presets.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
 import { bearerHeaders, checkedAddress } from '../base-url.ts';
 import { askMimo } from './mimo.ts';
-import { WAV_URL_PREFIX } from './wav.ts';
+import { WAV_URL_PREFIX, float32ToWavBase64 } from './wav.ts';
 
 /** Samples per second of all recordings. */
 export const ASR_TARGET_SAMPLE_RATE = 16_000;
@@ -39,6 +41,48 @@ export function asrTarget({ id, apiFormat, baseUrl, model }: ProviderProfile): A
     baseUrl: baseUrl.trim() || preset.baseUrl,
     model: model.trim() || preset.model,
   };
+}
+
+const MIN_SECONDS = 0.15;
+const ASR_MIN_RMS = 0.006;
+/** The share of samples that are louder than a quiet room. */
+const ASR_MIN_ACTIVE_RATIO = 0.02;
+const ACTIVE_LEVEL = 0.01;
+
+/** Whether there is anything to recognise. From noise alone, recognisers invent words. */
+export function holdsSpeech(samples: Float32Array): boolean {
+  if (samples.length < MIN_SECONDS * ASR_TARGET_SAMPLE_RATE) return false;
+  let squares = 0;
+  let active = 0;
+  // By index, since an iterator would take ten times as long for a full minute.
+  for (let at = 0; at < samples.length; at += 1) {
+    const level = samples[at]!;
+    squares += level * level;
+    if (Math.abs(level) > ACTIVE_LEVEL) active += 1;
+  }
+  return Math.sqrt(squares / samples.length) >= ASR_MIN_RMS && active / samples.length >= ASR_MIN_ACTIVE_RATIO;
+}
+
+/** Empty when nothing was said. Fails with a `ClientApiError`. */
+export async function transcribeRecordedAudioWithCloud(samples: Float32Array, target: AsrTarget): Promise<string> {
+  const { isMimo, model } = target;
+  if (!isMimo && isStreamingAsrModel(model)) {
+    throw new ClientApiError(
+      'ASR_STREAMING_UNSUPPORTED',
+      `「${model}」是实时流式模型（走 WebSocket），本应用的语音识别是非流式（录完整段再一次请求），无法调用。请改用同系列的非流式模型：qwen-audio-3.0-asr-flash 或 qwen3-asr-flash。`,
+    );
+  }
+  const file = float32ToWavBase64(samples, ASR_TARGET_SAMPLE_RATE);
+  await nextTask();
+  const result = await sendRecording(target, file);
+  if (isAsrRefusal(result)) {
+    if (!isMimo && isAsrNoWordsError(result)) return '';
+    throwProviderResponseError(result, isMimo ? '小米 MiMo 语音识别失败' : '阿里百炼语音识别失败');
+  }
+  const words = readTranscript(result.payload);
+  if (!isBadCloudFinalText(words)) return words;
+  console.warn('[ASR] 云端识别返回空或疑似无效文本', words.slice(0, 100));
+  return '';
 }
 
 /** Streaming models don't accept finished recordings. */
@@ -94,4 +138,12 @@ export function readTranscript(payload: any): string {
   const { choices, text } = payload?.output ?? {};
   const content = (payload?.choices ?? choices)?.[0]?.message?.content ?? text ?? '';
   return (Array.isArray(content) ? content.map((part) => part?.text ?? '').join(' ') : String(content)).trim();
+}
+
+/** What recognisers make of a breath or a cough. */
+const ASR_BAD_FINAL_TEXTS = new Set(['我想想', '嗯', '啊', '哦']);
+
+export function isBadCloudFinalText(text: string): boolean {
+  const words = text.trim();
+  return /^[.，。！？；：、\s]*$/.test(words) || ASR_BAD_FINAL_TEXTS.has(words);
 }

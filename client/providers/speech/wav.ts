@@ -1,3 +1,4 @@
+/** Sound files: read in any format, written as WAV. */
 import { toBase64 } from '../../base/base64.ts';
 
 /** Before the base64 of a WAV file, this makes a data URL. */
@@ -32,4 +33,18 @@ function writeHeader(file: DataView, sampleRate: number) {
   file.setUint16(34, 16, true); // Bits a sample.
   mark(36, 'data');
   file.setUint32(40, file.byteLength - HEADER_BYTES, true);
+}
+
+/** Decodes a sound file of any format that the browser knows into a single channel. Empties `file`. */
+export async function decodeMono(file: ArrayBuffer, sampleRate: number): Promise<Float32Array> {
+  const sound = await new OfflineAudioContext(1, 1, sampleRate).decodeAudioData(file);
+  const mixed = sound.getChannelData(0);
+  const channels = sound.numberOfChannels;
+  if (channels === 1) return mixed;
+  for (let channel = 1; channel < channels; channel += 1) {
+    const added = sound.getChannelData(channel);
+    for (let at = 0; at < mixed.length; at += 1) mixed[at]! += added[at]!;
+  }
+  for (let at = 0; at < mixed.length; at += 1) mixed[at]! /= channels;
+  return mixed;
 }

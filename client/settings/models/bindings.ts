@@ -10,7 +10,7 @@ import {
   isChatModelBinding,
   parseChatModelBinding,
 } from '../../providers/auxiliary/targets.ts';
-import { useOf } from '../../providers/models/model-use.ts';
+import { useOf } from '../../providers/models/model-list.ts';
 import {
   chatModelKey,
   chatModelPairOptions,

@@ -2,8 +2,7 @@
 import { firstReady, isLocalAddress } from '../../base/gap.ts';
 import { newProviderId } from '../../base/ids.ts';
 import { stripChatFunctionSuffix } from '../../providers/base-url.ts';
-import type { OfferedModel } from '../../providers/models/model-list.ts';
-import { useOf } from '../../providers/models/model-use.ts';
+import { type OfferedModel, useOf } from '../../providers/models/model-list.ts';
 import { UNNAMED_PROVIDER } from '../../providers/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
 import { CHAT_API_FORMATS, chatFormatOf } from '../../state/config/formats.ts';

@@ -6,10 +6,9 @@ import { fromBase64 } from '../../base/base64.ts';
 import { nextTask } from '../../base/in-slices.ts';
 import { port } from '../../base/port.ts';
 import { Store } from '../../platform/store/index.ts';
-import { float32ToWavBase64, WAV_URL_PREFIX } from '../../providers/speech/wav.ts';
+import { float32ToWavBase64, WAV_URL_PREFIX, decodeMono } from '../../providers/speech/wav.ts';
 import { changeSettings } from '../../settings/save.ts';
 import { state } from '../../state/app-state.ts';
-import { decodeMono } from '../decode.ts';
 
 const BUILTIN_MIMO_CLONE_SAMPLE_URL = '/audio/mimo-ostrel-jp.m4a';
 const BUILTIN_MIMO_CLONE_SAMPLE_NAME = '欧丝翠·日语参考（内置）';

@@ -13,7 +13,7 @@ import { controls } from '../../ui/controls.ts';
 import { startVoicePlaybackOnce, voiceStatus } from '../output/playback.ts';
 import { startDictation } from './dictation.ts';
 
-vi.mock('../../chat/turn/index.ts', async (original) => ({ ...(await original<object>()), handleUserInput: vi.fn() }));
+vi.mock('../../chat/turn/answer.ts', async (original) => ({ ...(await original<object>()), handleUserInput: vi.fn() }));
 const composer = vi.hoisted(() => ({ preparesPicture: false }));
 vi.mock('../../conversation/composer/picture.ts', async (original) => ({
   ...(await original<object>()),

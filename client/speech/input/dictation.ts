@@ -2,19 +2,23 @@
 import type { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { gapAction } from '../../base/gap.ts';
 import { nextTask } from '../../base/in-slices.ts';
-import { activeReplyAborts } from '../../chat/turn/index.ts';
+import { activeReplyAborts } from '../../chat/turn/turn.ts';
 import { takeSpokenWords } from '../../conversation/composer/composer.ts';
-import { activeAsrProvider, asrTarget, type AsrTarget } from '../../providers/speech/input.ts';
-import { state } from '../../state/app-state.ts';
+import {
+  activeAsrProvider,
+  asrTarget,
+  type AsrTarget,
+  holdsSpeech,
+  transcribeRecordedAudioWithCloud,
+} from '../../providers/speech/input.ts';
+import { state, setVoiceState } from '../../state/app-state.ts';
 import { view } from '../../state/view.ts';
-import { setVoiceState } from '../../state/voice-state.ts';
 import { controls } from '../../ui/controls.ts';
 import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
 import { alertWithAction, gapField, showClientApiError } from '../../ui/error-alert.ts';
 import { stopActiveVoicePlayback } from '../output/playback.ts';
 import { showRecording, startDock } from './dock.ts';
 import { offerHttpsSwitch } from './https-offer.ts';
-import { holdsSpeech, transcribeRecordedAudioWithCloud } from './recognition.ts';
 import { decodeRecording, recordSpeech } from './recording.ts';
 
 const NOTHING_HEARD = '没有识别到清晰语音，请重试';

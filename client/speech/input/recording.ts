@@ -1,7 +1,7 @@
 /** What the microphone hears, from the browser's question for permission to the samples. */
 import { lookupTable } from '../../base/json.ts';
 import { ASR_TARGET_SAMPLE_RATE } from '../../providers/speech/input.ts';
-import { decodeMono } from '../decode.ts';
+import { decodeMono } from '../../providers/speech/wav.ts';
 
 const ASR_MAX_RECORD_SECONDS = 60;
 

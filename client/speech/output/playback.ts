@@ -1,8 +1,68 @@
-/** Whose voice is heard. There is one at a time; stopping it ends all that it waits for. */
-import type { ClientApiError } from '../../base/errors/client-api-error.ts';
+/**
+ * Messages in the persona's voice. One voice is heard at a time; stopping it ends all that it waits for: a translation,
+ * the provider, or its own end.
+ */
+import { type ClientApiError, toClientApiError } from '../../base/errors/client-api-error.ts';
+import { lookupTable } from '../../base/json.ts';
 import { port } from '../../base/port.ts';
-import { pauseSound } from './loudspeaker.ts';
-import { speakText } from './speak.ts';
+import { cutText } from '../../base/text.ts';
+import { unlessStopped } from '../../base/unless-stopped.ts';
+import { ensureJapaneseVoiceText, sanitizeTtsText } from '../../chat/spoken-text.ts';
+import { generateTtsAudio, readyTtsProvider } from '../../providers/speech/output.ts';
+import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
+import { changes } from '../../state/changes.ts';
+import { loadHistory } from '../../state/conversation-records.ts';
+import type { ChatMessage, ProviderProfile } from '../../state/records.ts';
+import { pauseSound, playSound } from './loudspeaker.ts';
+
+/** For the button on a message: plays, pauses, and goes on. */
+export async function replayAIMessage(messageId: string) {
+  if (toggleVoicePlayback(messageId)) return;
+  const conversation = getCurrentConversation();
+  const message = conversation && (await loadHistory(conversation)).find(({ id }) => id === messageId);
+  if (message) await speakMessage(message, conversation.id);
+}
+
+/** See `SpeechService`. */
+export async function speakMessage(message: ChatMessage, conversationId: string, onStart?: () => void): Promise<void> {
+  const { id, text } = message;
+  const isJapanese = state.settings.ttsLang === 'japanese';
+  const findWords = async () => (isJapanese ? ensureJapaneseVoiceText(message) : text);
+  // With the conversation goes the player, by which the user could stop the voice.
+  const unfollow = changes.conversations.add(() => {
+    if (!findConversation(conversationId)) stopActiveVoicePlayback();
+  });
+  try {
+    if (await startVoicePlaybackOnce(id, findWords, onStart)) return;
+    const lacksScript = isJapanese && sanitizeTtsText(text);
+    setMessageVoiceError(id, lacksScript ? NO_SCRIPT : '本次回复没有可播放的语音，已保留文字回复。');
+  } catch (error) {
+    console.error('[TTS] 语音播放失败:', error);
+    const failure = toClientApiError(error);
+    setMessageVoiceError(id, `语音生成失败：${voiceErrorSummary(failure)}`, failure);
+  } finally {
+    unfollow();
+  }
+}
+
+const NO_SCRIPT = '未能生成日语朗读稿，本次不会回退播放中文，请稍后重试。';
+
+const REASONS = lookupTable<string>({
+  APP_KEY_INVALID: 'Key 无效或已失效，请在设置中更换',
+  MINIMAX_QUOTA_EXHAUSTED: '服务额度或余额不足，请检查服务商账号',
+  RATE_LIMITED: '请求过于频繁，请稍后再试',
+  UPSTREAM_RATE_LIMITED: '请求过于频繁，请稍后再试',
+  REQUEST_TIMEOUT: '请求超时，请稍后重试',
+  NETWORK_ERROR: '请求没能发出去（网络或跨域问题）',
+});
+const LONGEST_REASON = 80;
+
+/** Short enough for the line under a message. */
+function voiceErrorSummary({ code, message }: ClientApiError): string {
+  const text = message.replace(/\s+/g, ' ').trim();
+  const own = text.length > LONGEST_REASON ? `${cutText(text, LONGEST_REASON)}…` : text;
+  return REASONS[code] ?? (own || '请稍后重试');
+}
 
 export type VoiceStatus = 'idle' | 'loading' | 'playing' | 'paused';
 
@@ -24,7 +84,7 @@ let activeVoiceSession: VoiceSession | null = null;
 /** Why a message's last voice failed. */
 const messageVoiceErrors = new Map<string, VoiceError>();
 
-/** The state or the error of a message's voice is another one now. */
+/** The status or the error of a message's voice has changed. */
 export const voiceChanged = port<[messageId: string]>('[TTS] 语音卡片没有更新:');
 
 export const voiceStatus = (messageId: string): VoiceStatus =>
@@ -32,7 +92,7 @@ export const voiceStatus = (messageId: string): VoiceStatus =>
 
 export const messageVoiceError = (messageId: string): VoiceError => messageVoiceErrors.get(messageId) ?? { text: '' };
 
-/** The user has filled in what she lacked. */
+/** For when the user has filled in what the persona's voice lacked. */
 export function forgetVoiceErrors() {
   for (const messageId of messageVoiceErrors.keys()) setMessageVoiceError(messageId, '');
 }
@@ -120,4 +180,45 @@ export function toggleVoicePlayback(messageId: string): boolean {
     voiceChanged.call(messageId);
   }
   return true;
+}
+
+/**
+ * Text to sound: one of the last sounds, or else a new one from the provider. Resolves at the end of the sound, with
+ * false if there was nothing to say. `signal` ends every wait.
+ */
+async function speakText(findWords: () => Promise<string>, signal: AbortSignal, onStart: () => void): Promise<boolean> {
+  // First: finding the words may mean to pay for a translation.
+  const provider = await unlessStopped(signal, readyTtsProvider);
+  const text = await unlessStopped(signal, findWords);
+  const spoken = sanitizeTtsText(text, state.settings.ttsLang === 'chinese');
+  if (!spoken) return false;
+  const key = cacheKey(spoken, provider);
+  const audio =
+    ttsMemoryCache.get(key) ?? (await unlessStopped(signal, () => generateTtsAudio(spoken, provider, signal)));
+  await playSound(audio, signal, () => {
+    // Not before: what can't be decoded has to be made anew.
+    keep(key, audio);
+    onStart();
+  });
+  return true;
+}
+
+const TTS_MEMORY_LIMIT = 5;
+
+/** Playing one of the last sounds again costs nothing. The least recently used comes first. */
+const ttsMemoryCache = new Map<string, ArrayBuffer>();
+
+function keep(key: string, audio: ArrayBuffer) {
+  ttsMemoryCache.delete(key);
+  ttsMemoryCache.set(key, audio);
+  const [oldest] = ttsMemoryCache.keys();
+  if (ttsMemoryCache.size > TTS_MEMORY_LIMIT) ttsMemoryCache.delete(oldest!);
+}
+
+/** All that the sound depends on. */
+function cacheKey(spoken: string, { id, model, voice, voiceDesignPrompt }: ProviderProfile): string {
+  const { ttsLang, ttsSpeed, ttsVolume, mimoTtsCloneSample, mimoTtsCloneSampleName } = state.settings;
+  // A sample is a recording of some megabytes.
+  const sample = [mimoTtsCloneSampleName, mimoTtsCloneSample.length];
+  return JSON.stringify([id, model, voice, voiceDesignPrompt, sample, ttsLang, ttsSpeed, ttsVolume, spoken]);
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { VORIN_QUOTES } from '../daily-quote.ts';
 import { DEFAULT_CHARACTER_CARD, DEFAULT_CHARACTER_PREFERENCES, LEGACY_DEFAULT_GREETING } from './default-card.ts';
-import { VORIN_QUOTES } from './quotes.ts';
 
 const KANA = /[\u3040-\u30ff]/;
 

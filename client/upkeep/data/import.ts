@@ -4,7 +4,7 @@ import { ROUTES } from '../../../common/protocol/routes.ts';
 import { SECRETS_KEY } from '../../../common/protocol/store-keys.ts';
 import { stopAllRuns } from '../../agent/run.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
-import { stopAiReply } from '../../chat/turn/index.ts';
+import { stopAiReply } from '../../chat/turn/turn.ts';
 import { refreshMemoryCore } from '../../memory/core.ts';
 import { getNativeSecretsPlugin } from '../../platform/edition.ts';
 import { holdWrites, saveNow } from '../../platform/store/index.ts';

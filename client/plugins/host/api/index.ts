@@ -2,7 +2,7 @@
 import { options, readingIn, text } from '../../../base/arguments.ts';
 import { isSafeComposerImageDataUrl } from '../../../base/image-data.ts';
 import { lookupTable } from '../../../base/json.ts';
-import { postMessage, userMessage } from '../../../conversation/composer/submit.ts';
+import { postMessage, userMessage } from '../../../conversation/composer/composer.ts';
 import { findConversation, state } from '../../../state/app-state.ts';
 import { loadHistoryNow } from '../../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../../state/records.ts';

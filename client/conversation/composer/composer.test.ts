@@ -1,14 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { handleUserInput, showWaitingReplies } from '../../chat/turn/index.ts';
+import { handleUserInput } from '../../chat/turn/answer.ts';
+import { showWaitingReplies } from '../../chat/turn/deliver.ts';
 import { state } from '../../state/app-state.ts';
 import { UNTITLED } from '../lifecycle/auto-title.ts';
-import { claimMessageSubmission, processVoiceInput, submitText } from './submit.ts';
+import { claimMessageSubmission, processVoiceInput, submitText } from './composer.ts';
 
-vi.mock('../../chat/turn/index.ts', () => ({
-  handleUserInput: vi.fn(),
-  showWaitingReplies: vi.fn(),
-  stopRepliesOf: vi.fn(),
-}));
+vi.mock('../../chat/turn/answer.ts', () => ({ handleUserInput: vi.fn() }));
+vi.mock('../../chat/turn/deliver.ts', () => ({ showWaitingReplies: vi.fn() }));
 vi.mock('../../base/layout.ts', () => ({ isNarrow: () => false }));
 
 afterEach(() => void vi.useRealTimers());

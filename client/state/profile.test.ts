@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { emptyStore } from '../../../test/memory-store.ts';
-import { state } from '../app-state.ts';
-import { buildUserProfileSystemMessage, loadUserProfile, userProfileInitial } from './index.ts';
+import { emptyStore } from '../../test/memory-store.ts';
+import { state } from './app-state.ts';
+import { buildUserProfileSystemMessage, loadUserProfile, userProfileInitial } from './profile.ts';
 
 beforeEach(() => emptyStore());
 

@@ -1,11 +1,11 @@
 /** The user's profile: name, avatar, and the persona's impression of the user. */
-import { isAvatarDataUrl } from '../../base/image-data.ts';
-import { isRecord } from '../../base/json.ts';
-import { cutText } from '../../base/text.ts';
-import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
-import { state } from '../app-state.ts';
-import { changes } from '../changes.ts';
-import { readStored, writeStored } from '../stored.ts';
+import { isAvatarDataUrl } from '../base/image-data.ts';
+import { isRecord } from '../base/json.ts';
+import { cutText } from '../base/text.ts';
+import { whenChangedElsewhere } from '../platform/multi-device-sync.ts';
+import { state } from './app-state.ts';
+import { changes } from './changes.ts';
+import { readStored, writeStored } from './stored.ts';
 
 const USER_PROFILE_KEY = 'ostrel_user_profile';
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
-import { finalMessage, planNextAttempt } from './attempts.ts';
+import { finalMessage, planNextAttempt } from './answer.ts';
 
 const busy = new ClientApiError('UPSTREAM_UNAVAILABLE', '忙');
 const limited = new ClientApiError('RATE_LIMITED', '');

@@ -11,8 +11,7 @@ import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { gapField } from '../../ui/error-alert.ts';
-import { replayAIMessage } from './messages.ts';
-import { messageVoiceError, stopActiveVoicePlayback, voiceStatus } from './playback.ts';
+import { replayAIMessage, messageVoiceError, stopActiveVoicePlayback, voiceStatus } from './playback.ts';
 import { startVoiceCards } from './voice-card.ts';
 
 /** What is heard now. Each sound lasts until the test ends it. */

@@ -1,0 +1,193 @@
+/** The role-play prompt: what it holds, in which order, and which of its texts wins. */
+import type { RequestMessage } from '../../providers/types.ts';
+import { buildUserProfileSystemMessage } from '../../state/profile.ts';
+import type { CharacterCard } from '../../state/records.ts';
+import { memory } from '../services.ts';
+import { buildRoleplayUserContent, getRecentHistoryMessages } from './dialogue.ts';
+import {
+  actionGuide,
+  gatherInputs,
+  type PromptOptions,
+  cardText,
+  worldText,
+  type PromptInputs,
+  getConversationPromptText,
+  personaName,
+} from './inputs.ts';
+import {
+  ROLEPLAY_CORE_PROTOCOL,
+  imageRules,
+  memoryRules,
+  PROMPT_TIER_RULES,
+  ROLEPLAY_TURN_ANCHOR,
+  THINKING_LANGUAGE_PROMPT,
+  THIRD_PERSON_GM_PROMPT,
+  VOICE_SCRIPT_SECTION,
+  rankedMemoryRules,
+  VOICE_SCRIPT_RULES,
+  PROMPT_TIER_LABELS,
+} from './texts.ts';
+
+const LEGACY_DIARY_DAYS = 7;
+
+/** The request messages of one role-play call. */
+export function buildLayeredRoleplayMessages(text: string, options: PromptOptions = {}): RequestMessage[] {
+  const inputs = gatherInputs(text, options);
+  const query = { text: options.request ?? text, conversation: inputs.conversation };
+  return layeredPrompt({ ...inputs, memory: memory.current?.formatRoleplayMemoryForPrompt(query) ?? '' });
+}
+
+/** The same in the older layout. */
+export function buildLegacyRoleplayMessages(text: string, options: PromptOptions = {}): RequestMessage[] {
+  const inputs = gatherInputs(text, options);
+  const query = { text: options.request ?? text, conversation: inputs.conversation };
+  return legacyPrompt({
+    ...inputs,
+    memory: memory.current?.formatMemoryForPrompt(LEGACY_DIARY_DAYS) ?? '',
+    relatedMemories: memory.current?.getRelatedMemories(query) ?? [],
+  });
+}
+
+/** The persona alone, for requests outside a turn. */
+export function buildCharacterSystemMessages(card: CharacterCard, { tiered = false } = {}): RequestMessage[] {
+  const blocks = promptTexts(
+    [
+      [1, ROLEPLAY_CORE_PROTOCOL],
+      [2, worldText(card)],
+      [2, cardText(card)],
+      [1, actionGuide()],
+      [2, buildUserProfileSystemMessage()],
+    ],
+    { tiered },
+  );
+  return systemMessages(blocks);
+}
+
+/** The layout of the prompt, row by row. `memory`: what the persona remembers about the user's words; may be empty. */
+export function layeredPrompt({
+  text,
+  conversation,
+  answered,
+  card,
+  profile,
+  memory,
+  image,
+  thinking,
+  includeVoiceJp,
+  thirdPerson,
+  actionGuide,
+  canSearch,
+  hasComputer,
+  computerOff,
+  ask,
+}: PromptInputs & { memory: string }): RequestMessage[] {
+  const name = personaName(card);
+  const computerReady = hasComputer && !computerOff;
+  const blocks = promptTexts([
+    [1, PROMPT_TIER_RULES],
+    [1, thirdPerson ? THIRD_PERSON_GM_PROMPT : ROLEPLAY_CORE_PROTOCOL],
+    [1, thinking && THINKING_LANGUAGE_PROMPT],
+    [2, worldText(card)],
+    [2, cardText(card)],
+    [1, actionGuide],
+    [2, profile],
+    [2, getConversationPromptText(conversation)],
+    [1, memory && memoryRules(name, canSearch)],
+    [5, memory && `# 本轮参考记忆数据\n<reference_memory>\n${memory}\n</reference_memory>`],
+    [1, image && `# 图片对话中的角色一致性\n${imageRules(name)}`],
+    [1, includeVoiceJp && VOICE_SCRIPT_SECTION],
+    [1, ROLEPLAY_TURN_ANCHOR],
+    [4, ask('phone')],
+    [4, computerOff && ask('computerOff')],
+    [4, !hasComputer && ask('computerAbsent')],
+    [4, computerReady && ask('capabilities')],
+    [4, computerReady && ask('conduct')],
+    [4, computerReady && ask('manuals')],
+    [4, ask('command')],
+    [3, ask('pluginHints')],
+  ]);
+  return [
+    ...systemMessages(blocks),
+    ...getRecentHistoryMessages(text, conversation, answered),
+    { role: 'user', content: buildRoleplayUserContent(text, image) },
+  ];
+}
+
+const PRESENTATION_TAG_GUIDE = `# Live2D 表情与动作控制（可选标签）
+可以在回复里加标签，让画面上的形象做出表情和动作。标签会被自动移除，用户看不到。可用的标签：
+[表情:happy] [表情:sad] [表情:blush] [表情:angry] [表情:think] [表情:cry] [表情:shy]
+[动作:wave] [动作:bow]
+只在合适的地方使用。`;
+
+interface LegacyMemory {
+  /** The whole memory as one text; may be empty. */
+  memory: string;
+  /** Diary entries about the subject of the user's words. */
+  relatedMemories: readonly { date: string; content: string }[];
+}
+
+/** The older layout: all blocks in one system message. */
+export function legacyPrompt({
+  text,
+  conversation,
+  answered,
+  card,
+  memory,
+  relatedMemories,
+  image,
+  thinking,
+  includeVoiceJp,
+  thirdPerson,
+  hasPresentation,
+  computerOff,
+  ask,
+}: PromptInputs & LegacyMemory): RequestMessage[] {
+  const name = personaName(card);
+  const related = relatedMemories.map(({ date, content }) => `${date}: ${content}`).join('\n');
+  const blocks = promptTexts([
+    [1, PROMPT_TIER_RULES],
+    [1, thirdPerson && THIRD_PERSON_GM_PROMPT],
+    [2, `${worldText(card)}\n\n${cardText(card)}`],
+    [1, thinking && THINKING_LANGUAGE_PROMPT],
+    [2, getConversationPromptText(conversation)],
+    [1, includeVoiceJp && `# 内部配音字段（不要展示给用户）\n${VOICE_SCRIPT_RULES}`],
+    [1, (memory || related) && rankedMemoryRules(name)],
+    [5, related && `# 当前话题的相关记忆\n${related}`],
+    [5, memory && `# 一般长期记忆\n${memory}`],
+    [1, image && `# 图片对话中的角色一致性（最高优先级）\n${imageRules(name)}`],
+    [3, hasPresentation && PRESENTATION_TAG_GUIDE],
+    [4, ask('phone')],
+    [4, computerOff && ask('computerOff')],
+    [4, ask('command')],
+    [4, ask('manuals')],
+    [1, ROLEPLAY_TURN_ANCHOR],
+  ]);
+  return [
+    { role: 'system', content: blocks.join('\n\n') },
+    ...getRecentHistoryMessages(text, conversation, answered),
+    { role: 'user', content: buildRoleplayUserContent(text, image) },
+  ];
+}
+
+/** When instructions conflict, the lower number wins. */
+type PromptTier = 1 | 2 | 3 | 4 | 5;
+
+/** One row of a prompt's layout. Each text becomes a block; a row without text is left out. */
+type PromptRow = readonly [tier: PromptTier, text: string | false | readonly string[]];
+
+/** The blocks of a layout, in its order. */
+export function promptTexts(rows: readonly PromptRow[], { tiered = true } = {}): string[] {
+  return rows.flatMap(([tier, text]) => {
+    const texts = [text || []].flat();
+    return tiered ? texts.map((one) => promptTierText(tier, one)) : texts;
+  });
+}
+
+/** The tier is part of the text: strict gateways refuse messages with unknown fields. */
+function promptTierText(tier: PromptTier, content: string): string {
+  return `【提示词层级 ${tier}｜${PROMPT_TIER_LABELS[tier]}】\n${content}`;
+}
+
+export function systemMessages(texts: readonly string[]): RequestMessage[] {
+  return texts.map((content) => ({ role: 'system', content }));
+}

@@ -1,0 +1,102 @@
+/** What of a reply is spoken, and how long that takes. */
+import { callChatAPI } from '../providers/call-chat.ts';
+import { state } from '../state/app-state.ts';
+import { saveConversations } from '../state/conversations.ts';
+import type { ChatMessage } from '../state/records.ts';
+import { stripReplyTags } from './roleplay/reply-tags.ts';
+
+/** Stage directions in brackets. Nested ones are removed one layer at a time. */
+const DIRECTIONS = /（[^（）]*）|\([^()]*\)|【[^【】]*】|\[[^[\]]*\]/g;
+const DIRECTION_LAYERS = 4;
+
+export function sanitizeTtsText(text: string, stripKana = false): string {
+  let spoken = stripReplyTags(String(text ?? ''));
+  for (let layer = 0; layer < DIRECTION_LAYERS; layer++) spoken = spoken.replace(DIRECTIONS, ' ');
+  if (stripKana) spoken = spoken.replace(/[\u3040-\u30ff]/g, '');
+  return spoken
+    .replace(/\s+/g, (blanks) => (blanks.length > 1 ? ' ' : blanks))
+    .replace(/(?<![，、])[，、]+(?=[。！？；：,.!?;:])/g, '')
+    .replace(/([。！？；：,.!?;:])\1+/g, '$1')
+    .replace(/^[—―〜～~，、。！？；：,.!?;:\s]+/, '')
+    .replace(/(?<![—―〜～~，、。！？；：,.!?;:\s])[—―〜～~，、。！？；：,.!?;:\s]+$/, '');
+}
+
+/** In whole seconds; 0 when there is nothing to speak. */
+export function estimateVoiceDurationSeconds(text: string): number {
+  const spoken = sanitizeTtsText(text);
+  if (!spoken) return 0;
+  const characters = /[\u3400-\u9fff\u3040-\u30ff]/g;
+  const count = (pattern: RegExp, of = spoken) => of.match(pattern)?.length ?? 0;
+  const words = count(/\S+/g, spoken.replace(characters, ' '));
+  const pauses = count(/[，。！？；：,.!?;:]/g);
+  const speed = Math.max(0.5, state.settings.ttsSpeed || 1);
+  return Math.max(2, Math.ceil((count(characters) / 4.5 + words / 2.4 + pauses * 0.16) / speed));
+}
+
+/** As "1:03". */
+export function formatVoiceDuration(seconds: number): string {
+  const whole = Math.max(0, Math.round(seconds) || 0);
+  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`;
+}
+
+// Japanese speech for Chinese replies. The model may write the script itself, as `<voice_jp>…</voice_jp>` at the end of
+// its reply or after each part; otherwise the reply is translated.
+
+/** A reply that was cut off may lack the closing tag; the script then runs to its end. */
+const VOICE_SCRIPTS = /<voice_jp>([\s\S]*?)(?:<\/voice_jp>|$)/gi;
+const OPEN_SCRIPT = /<voice_jp>(?![\s\S]*<\/voice_jp>)/i;
+
+const KANA = /[\u3040-\u30ff]/;
+
+/** `voiceJp` is empty when there is no script or when it isn't Japanese. */
+export function splitVoiceReply(rawText: string): { displayText: string; voiceJp: string } {
+  const scripts = [...rawText.matchAll(VOICE_SCRIPTS)].map(([, script = '']) => script.trim());
+  const script = scripts.join('\n').trim();
+  return {
+    // A reply that is nothing but a script shows the script.
+    displayText: rawText.replace(VOICE_SCRIPTS, '').trim() || script,
+    voiceJp: KANA.test(script) ? script : '',
+  };
+}
+
+/** The text with its script closed, so that more text can follow. */
+export function closeVoiceScript(text: string): string {
+  return OPEN_SCRIPT.test(text) ? `${text}</voice_jp>` : text;
+}
+
+/** Paid for once, however often the user asks meanwhile. */
+const pendingJapaneseVoiceTextTasks = new WeakMap<ChatMessage, Promise<string>>();
+
+/** The message's Japanese script. A message without one gets a translation, for good. Empty when there is nothing to say. */
+export function ensureJapaneseVoiceText(message: ChatMessage): Promise<string> {
+  const written = message.voiceJp?.trim() ?? '';
+  if (KANA.test(written)) return Promise.resolve(written);
+  let task = pendingJapaneseVoiceTextTasks.get(message);
+  if (!task) {
+    task = translate(message).finally(() => pendingJapaneseVoiceTextTasks.delete(message));
+    pendingJapaneseVoiceTextTasks.set(message, task);
+  }
+  return task;
+}
+
+async function translate(message: ChatMessage): Promise<string> {
+  const dialogue = sanitizeTtsText(message.text);
+  const script = dialogue && (await translateToJapanese(dialogue)).trim();
+  if (!KANA.test(script)) return '';
+  message.voiceJp = script;
+  saveConversations();
+  return script;
+}
+
+const TRANSLATOR = `你是专业的配音文本译者。请把用户给出的中文台词译成自然的日语口语，假名与汉字混写，适合语音合成朗读。
+规则：
+1. 只输出译文本身，不加解释、引号、注释或前缀。
+2. 内容与原文一致，逐句对应，不改写，不增添。
+3. 保留口语里的语气词和感叹词（如 ふふ、ね、よ、な），让它们自然。`;
+
+function translateToJapanese(text: string): Promise<string> {
+  return callChatAPI([
+    { role: 'system', content: TRANSLATOR },
+    { role: 'user', content: text },
+  ]);
+}
