@@ -19,8 +19,17 @@ export function formatDay(time: string, format: Intl.DateTimeFormatOptions): str
   return dayFormats.get(key)!.format(date);
 }
 
-/** The day in the user's time zone, as `2025-10-17`. */
-export function localDay(time: Date): string {
-  const twoDigits = (part: number) => String(part).padStart(2, '0');
-  return [time.getFullYear(), twoDigits(time.getMonth() + 1), twoDigits(time.getDate())].join('-');
+/** Month and day as the user's language writes them, such as "12/24". Empty for an invalid time. */
+export function monthAndDay(time: string): string {
+  const date = new Date(time);
+  // The first format that a page creates takes a tenth of its start. Most users needn't wait for it.
+  const isMonthFirst = /^(zh(-CN)?|en-US)$/.test(navigator.language) && !Number.isNaN(date.getTime());
+  if (!isMonthFirst) return formatDay(time, { month: '2-digit', day: '2-digit' });
+  return `${twoDigits(date.getMonth() + 1)}/${twoDigits(date.getDate())}`;
 }
+
+/** The day in the user's time zone, as `2025-10-17`. */
+export const localDay = (time: Date): string =>
+  [time.getFullYear(), twoDigits(time.getMonth() + 1), twoDigits(time.getDate())].join('-');
+
+const twoDigits = (part: number) => String(part).padStart(2, '0');

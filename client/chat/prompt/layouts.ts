@@ -16,6 +16,7 @@ import {
 } from './inputs.ts';
 import {
   ROLEPLAY_CORE_PROTOCOL,
+  ROLEPLAY_PROMPT_STRUCTURE_MODE,
   imageRules,
   memoryRules,
   PROMPT_TIER_RULES,
@@ -31,13 +32,15 @@ import {
 const LEGACY_DIARY_DAYS = 7;
 
 /** The request messages of one role-play call. */
+export const buildRoleplayMessages =
+  ROLEPLAY_PROMPT_STRUCTURE_MODE === 'legacy-v1' ? buildLegacyRoleplayMessages : buildLayeredRoleplayMessages;
+
 export function buildLayeredRoleplayMessages(text: string, options: PromptOptions = {}): RequestMessage[] {
   const inputs = gatherInputs(text, options);
   const query = { text: options.request ?? text, conversation: inputs.conversation };
   return layeredPrompt({ ...inputs, memory: memory.current?.formatRoleplayMemoryForPrompt(query) ?? '' });
 }
 
-/** The same in the older layout. */
 export function buildLegacyRoleplayMessages(text: string, options: PromptOptions = {}): RequestMessage[] {
   const inputs = gatherInputs(text, options);
   const query = { text: options.request ?? text, conversation: inputs.conversation };

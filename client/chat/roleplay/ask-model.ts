@@ -18,8 +18,6 @@ import {
 import { state } from '../../state/app-state.ts';
 import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config/sampling.ts';
 import type { PromptOptions } from '../prompt/inputs.ts';
-import { buildLayeredRoleplayMessages, buildLegacyRoleplayMessages } from '../prompt/layouts.ts';
-import { ROLEPLAY_PROMPT_STRUCTURE_MODE } from '../prompt/texts.ts';
 import type { TurnPhase } from '../turn/trace.ts';
 
 /** A piece of the reply; in a two-stage reply with its stage. */
@@ -48,9 +46,6 @@ export interface RoleplayCallOptions extends Omit<PromptOptions, 'model'> {
 }
 
 const CHAT_CALL_HARD_DEADLINE_MS = 8 * 60 * 1000;
-
-export const buildRoleplayMessages =
-  ROLEPLAY_PROMPT_STRUCTURE_MODE === 'legacy-v1' ? buildLegacyRoleplayMessages : buildLayeredRoleplayMessages;
 
 /**
  * One reply of a role-play call. If it reached the output limit or held only reasoning, it is requested once more with

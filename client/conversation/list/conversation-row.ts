@@ -1,5 +1,5 @@
 /** A conversation's row in the sidebar, and its menu on narrow pages. */
-import { cutText, formatDay } from '../../base/text.ts';
+import { cutText, monthAndDay } from '../../base/text.ts';
 import { isInSight } from '../../chat/turn/deliver.ts';
 import { findConversation } from '../../state/app-state.ts';
 import { historyEnd, lastMessage } from '../../state/conversation-records.ts';
@@ -27,7 +27,7 @@ export function conversationRowContent(conversation: Conversation): TemplateResu
       </div>
       <div class="conv-preview">${conversationPreviewText(conversation)}</div>
     </div>
-    <span class="conv-time" role="gridcell">${formatDay(updatedAt, { month: '2-digit', day: '2-digit' })}</span>
+    <span class="conv-time" role="gridcell">${monthAndDay(updatedAt)}</span>
     <div class="conversation-inline-actions" role="gridcell">
       ${starButton(isStarred, () => toggleStar(id))}
       <div class="conversation-secondary-actions">

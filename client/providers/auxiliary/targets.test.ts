@@ -3,7 +3,7 @@ import { state } from '../../state/app-state.ts';
 import type { ChatModelPair, Conversation, ProviderProfile } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { chatKeywordVector } from './embedding.ts';
-import { chatModelBindingValue, resolveModelFingerprint, resolveModelProvider } from './targets.ts';
+import { resolveModelFingerprint, resolveModelProvider } from './targets.ts';
 
 const provider = (id: string, more: Partial<ProviderProfile> = {}): ProviderProfile => {
   return { id, name: id, apiFormat: '', baseUrl: ` https://${id}.test/v1 `, model: ` ${id}-model `, ...more };
@@ -26,7 +26,7 @@ test.each([
   ['second', 'direct|second|second-model|https://second.test/v1'],
   ['stale', 'direct|first|first-model|https://first.test/v1'],
   ['chat:', 'chat|other|own|https://other.test/v1'],
-  [chatModelBindingValue('chat', 'qwen:7b'), 'chat|chat|qwen:7b|https://chat.test/v1'],
+  ['chat:chat:qwen:7b', 'chat|chat|qwen:7b|https://chat.test/v1'],
   ['chat:chat:', ''],
   ['chat::model', ''],
   ['chat:deleted:model', ''],

@@ -133,10 +133,6 @@ export function chatCurrentBindingValue(): string {
   return CHAT_PREFIX;
 }
 
-export function chatModelBindingValue(providerId: string, model: string): string {
-  return `${CHAT_PREFIX}${providerId}:${model}`;
-}
-
 /** The named chat model; null for every other binding. A model's name may contain colons. */
 export function parseChatModelBinding(binding: string): { providerId: string; model: string } | null {
   const [, providerId, model] = /^chat:([^:]+):(.+)$/s.exec(binding) ?? [];
