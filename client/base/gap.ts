@@ -9,7 +9,7 @@ export interface ProviderRef {
   id: string;
 }
 
-/** What the user has to do about it. */
+/** What the user has to do about each gap. */
 const REMEDIES: Readonly<Record<Gap, string>> = {
   key: '填 Key',
   baseUrl: '填接口地址',
@@ -19,13 +19,13 @@ const REMEDIES: Readonly<Record<Gap, string>> = {
   cloneSample: '选参考音频',
 };
 
-/** For a badge beside the provider. */
+/** The badge beside an incomplete provider. */
 export const gapMark = (gap: Gap) => `未${REMEDIES[gap]}`;
 
-/** For the title of an alert. */
+/** The title of an alert about a gap. */
 export const gapNeed = (gap: Gap) => `需要${REMEDIES[gap]}`;
 
-/** For a button that opens the field, or the wizard where there is no provider yet. */
+/** The label of a button that opens the field, or the wizard where there is no provider yet. */
 export const gapAction = (gap: Gap, provider?: ProviderRef) => (provider?.id === '' ? '去添加' : `去${REMEDIES[gap]}`);
 
 /** Providers in the local network need no key. */

@@ -8,12 +8,12 @@ const ENTITIES: Readonly<Record<string, string>> = {
   '`': '&#96;',
 };
 
-/** Also escapes for attribute values. Falsy values become an empty string. */
+/** The text, safe between tags and in attribute values. Falsy values become an empty string. */
 export function escapeHtml(text: unknown): string {
   return text ? String(text).replace(/[&<>"'`]/g, (character) => ENTITIES[character]!) : '';
 }
 
-/** For an element's id or a selector, where escaping isn't enough. */
+/** The id, safe in an element's id or a selector, where escaping isn't enough. */
 export function safeAttrId(id: unknown): string {
   return String(id ?? '').replace(/[^\w-]/g, '');
 }

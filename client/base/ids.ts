@@ -8,13 +8,13 @@ export function newId(prefix: string, digits: number): string {
   return `${prefix}_${Date.now().toString(36)}_${random}`;
 }
 
-/** When an id was made, in milliseconds; 0 when it doesn't tell. */
+/** The time at which an id was made, in milliseconds; 0 for ids without one. */
 export function timeOfId(id: string): number {
   const [, time] = /^[a-z]+_([a-z\d]{8})_/.exec(id) ?? [];
   return time ? Number.parseInt(time, 36) : 0;
 }
 
-/** For a new conversation, message, folder, favourite or task. */
+/** The id of a new conversation, message, folder, favourite or task. */
 export const generateId = () => newId('id', 6);
 
 /** `kind` is empty for chat providers. Ids must not contain "|", which joins them with the name of a model. */

@@ -1,7 +1,7 @@
 import { inSlices, nextTask } from './in-slices.ts';
 import { cutText } from './text.ts';
 
-/** In characters. */
+/** Longer texts are encoded in pieces of so many characters. */
 const LONG = 100_000;
 
 /**

@@ -1,6 +1,6 @@
 export { cutText, inOneLine } from '../../common/text.ts';
 
-/** Of a file or a download, in words for the user. Empty when nobody knows it. */
+/** The size of a file or a download, for the user. Empty when it is unknown. */
 export function fmtSize(bytes: number): string {
   if (bytes <= 0) return '';
   const mb = bytes / 1024 ** 2;

@@ -1,4 +1,4 @@
-/** What of a reply is spoken, and how long that takes. */
+/** The part of a reply that is spoken, in Chinese or Japanese, and how long that takes. */
 import { callChatAPI } from '../providers/call-chat.ts';
 import { state } from '../state/app-state.ts';
 import { saveConversations } from '../state/conversations.ts';
@@ -21,7 +21,7 @@ export function sanitizeTtsText(text: string, stripKana = false): string {
     .replace(/(?<![—―〜～~，、。！？；：,.!?;:\s])[—―〜～~，、。！？；：,.!?;:\s]+$/, '');
 }
 
-/** In whole seconds; 0 when there is nothing to speak. */
+/** The duration in whole seconds; 0 when there is nothing to speak. */
 export function estimateVoiceDurationSeconds(text: string): number {
   const spoken = sanitizeTtsText(text);
   if (!spoken) return 0;
@@ -33,7 +33,7 @@ export function estimateVoiceDurationSeconds(text: string): number {
   return Math.max(2, Math.ceil((count(characters) / 4.5 + words / 2.4 + pauses * 0.16) / speed));
 }
 
-/** As "1:03". */
+/** A duration such as "1:03". */
 export function formatVoiceDuration(seconds: number): string {
   const whole = Math.max(0, Math.round(seconds) || 0);
   return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`;
@@ -64,7 +64,7 @@ export function closeVoiceScript(text: string): string {
   return OPEN_SCRIPT.test(text) ? `${text}</voice_jp>` : text;
 }
 
-/** Paid for once, however often the user asks meanwhile. */
+/** The running translations. Each is paid for once, however often the user asks meanwhile. */
 const pendingJapaneseVoiceTextTasks = new WeakMap<ChatMessage, Promise<string>>();
 
 /** The message's Japanese script. A message without one gets a translation, for good. Empty when there is nothing to say. */

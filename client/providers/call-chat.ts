@@ -64,7 +64,7 @@ const wireOf = ({ apiFormat }: ChatTarget) => wireFormatOf(apiFormat.toLowerCase
 /** The required setting that a chat model lacks; null when it is complete. */
 export const chatGap = ({ apiKey, baseUrl }: ChatTarget): Gap | null => connectionGap(apiKey, baseUrl);
 
-/** One system message in place of several at the start: many gateways accept only one, and only there. */
+/** Joins the system messages at the start: many gateways accept only one, and only there. */
 export function mergeLeadingSystemMessages(messages: RequestMessage[]): RequestMessage[] {
   const firstOther = messages.findIndex((message) => message.role !== 'system');
   const end = firstOther < 0 ? messages.length : firstOther;
@@ -72,7 +72,7 @@ export function mergeLeadingSystemMessages(messages: RequestMessage[]): RequestM
   return [{ role: 'system', content: systemText(messages.slice(0, end)) }, ...messages.slice(end)];
 }
 
-/** One request, from the messages to the reply's text. */
+/** Sends one request in a wire format, and returns the reply's text. */
 export async function requestChat(
   wire: WireFormat,
   messages: RequestMessage[],
@@ -129,7 +129,7 @@ function invalidateLastCall(calls: readonly ToolCall[]) {
   if (last && Object.keys(last.args).length === 0) last.badArgs = true;
 }
 
-/** For failures that the provider doesn't explain. With 404 and 405 the endpoint is probably wrong. */
+/** The error text for a failure that the provider doesn't explain. With 404 and 405 the endpoint is probably wrong. */
 function failureText({ texts }: WireFormat, status: number, endpoint: string): string {
   if (status !== 404 && status !== 405) return texts.failed;
   return `${texts.failed}：${withoutLogin(endpoint)} 不是对话接口（HTTP ${status}）。请检查接口地址，多半是少了或多了版本段，例如 /v1。`;

@@ -31,7 +31,7 @@ export interface AppState {
   selectedFavoriteId: string | null;
   /** The conversation that the memory page shows. */
   memoryFilterConvId: string;
-  /** By folder id, "__unfiled__" for conversations without a folder. A folder that is missing here is expanded. */
+  /** Whether a folder is expanded, by its id, "__unfiled__" for conversations without a folder. A folder that is missing here is expanded. */
   catModalExpanded: Record<string, boolean>;
   /** The tab that was last open in the settings' extensions. */
   _extTab: 'ext-mod' | 'ext-skill' | 'ext-mcp';

@@ -10,7 +10,7 @@ import { asText, isRecord, parseJson } from '../base/json.ts';
 import { parts } from '../platform/store/index.ts';
 import type { ChatMessage, Conversation } from './records.ts';
 
-/** So many messages are decoded in some 10 ms. */
+/** The number of messages that a page decodes in some 10 ms. */
 const SLICE = 4000;
 
 const partOf = (conversation: Conversation) => partKey(CONVERSATIONS_KEY, conversation.id);
@@ -21,10 +21,10 @@ const readConversation = (part: string) => withLazyMessages(membersOf(part), mes
 
 /** Damage may have taken any member, but never the name of the part. */
 const membersOf = (part: string) =>
-  inTodaysForm({ ...(readPart(part, messagesPart(part)) as Conversation), id: nameOf(part) });
+  withValidTypes({ ...(readPart(part, messagesPart(part)) as Conversation), id: nameOf(part) });
 
 function withLazyMessages(conversation: Conversation, list: string): Conversation {
-  const become = (messages: ChatMessage[]) => {
+  const keepDecoded = (messages: ChatMessage[]) => {
     Object.defineProperty(conversation, 'messages', {
       value: messages,
       writable: true,
@@ -34,8 +34,8 @@ function withLazyMessages(conversation: Conversation, list: string): Conversatio
     return messages;
   };
   return Object.defineProperty(conversation, 'messages', {
-    get: () => become(decodeMessages(list, conversation.id)),
-    set: become,
+    get: () => keepDecoded(decodeMessages(list, conversation.id)),
+    set: keepDecoded,
     enumerable: true,
     configurable: true,
   });
@@ -60,7 +60,7 @@ export const messageCount = (conversation: Conversation): number =>
     ? conversation.messages.length
     : parts.below(messagesPart(partOf(conversation))).length || conversation.messages.length;
 
-/** The same messages, for whoever goes through everything once: decoded one by one, and not kept. */
+/** All messages that the page has, decoded one by one and not kept: for code that reads each only once. */
 export function* eachMessage(conversation: Conversation): Generator<ChatMessage> {
   const apart = parts.below(messagesPart(partOf(conversation)));
   if (hasDecodedMessages(conversation) || apart.length === 0) yield* conversation.messages;
@@ -76,7 +76,7 @@ export function historyEnd(conversation: Conversation, count: number): readonly 
     .map(readMessage);
 }
 
-/** The same, also where the page has fewer at first. */
+/** The last messages, also where the page has fewer at first. */
 export async function loadHistoryEnd(conversation: Conversation, count: number): Promise<readonly ChatMessage[]> {
   await historyArrived(conversation);
   return historyEnd(conversation, count);
@@ -90,7 +90,7 @@ export async function loadHistory(conversation: Conversation): Promise<ChatMessa
   return conversation.messages;
 }
 
-/** For plug-ins, which read `conversation.messages` without waiting: blocks the page until all are there. */
+/** Blocks the page until all messages are there, for plug-ins, which read `conversation.messages` without waiting. */
 export const loadHistoryNow = (conversation: Conversation) => parts.loadHistoryNow(messagesPart(partOf(conversation)));
 
 /** Decodes a long history in several tasks, so that the page reacts in between. */
@@ -127,7 +127,7 @@ export function addEarlierMessages(conversations: readonly Conversation[], lists
       conversation.messages.push(known.get(part) ?? readMessage(part));
       known.delete(part);
     }
-    // Not saved yet.
+    // The rest isn't saved yet.
     for (const message of known.values()) conversation.messages.push(message);
   }
   return decoded.length > 0;
@@ -146,7 +146,7 @@ export const conversationTitle = (conversation: Conversation | null): string => 
 const TEXTS = ['title', 'botName', 'botAvatar', 'worldSetting', 'characterPrompt'] as const;
 
 /** Older versions and plug-ins may have stored other types. All code may rely on texts here. */
-export function inTodaysForm(conversation: Conversation): Conversation {
+export function withValidTypes(conversation: Conversation): Conversation {
   const wrong = TEXTS.filter((name) => !['string', 'undefined'].includes(typeof conversation[name]));
   const { providerId, model } = conversation.modelPair ?? {};
   const isPair = typeof providerId === typeof model && ['string', 'undefined'].includes(typeof model);
@@ -165,11 +165,11 @@ export function inTodaysForm(conversation: Conversation): Conversation {
 export function readConversations(known: readonly Conversation[], changed?: readonly string[]): Conversation[] {
   const touched = changed && new Set(changed.flatMap((part) => [part, part.split('/').slice(0, 2).join('/')]));
   const isTouched = (part: string) => !touched || touched.has(part);
-  return follow(known, CONVERSATIONS_KEY, isTouched, readConversation, (conversation, part) => {
+  return updateList(known, CONVERSATIONS_KEY, isTouched, readConversation, (conversation, part) => {
     replaceMembers(conversation, membersOf(part), 'messages');
     if (!hasDecodedMessages(conversation)) return;
     const list = messagesPart(part);
-    conversation.messages = follow(conversation.messages, list, isTouched, readMessage, (message, at) =>
+    conversation.messages = updateList(conversation.messages, list, isTouched, readMessage, (message, at) =>
       replaceMembers(message, readMessage(at), 'imageRequestDataUrl'),
     );
   });
@@ -189,7 +189,7 @@ function byPart<T extends { id: string }>(list: string, records: readonly T[]): 
   return new Map(identified.map((record) => [partKey(list, record.id), record]));
 }
 
-function follow<T extends { id: string }>(
+function updateList<T extends { id: string }>(
   records: readonly T[],
   list: string,
   isTouched: (part: string) => boolean,

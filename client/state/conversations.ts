@@ -6,7 +6,7 @@ import { whenChangedElsewhere } from '../platform/multi-device-sync.ts';
 import { parts, Store } from '../platform/store/index.ts';
 import { findConversation, state } from './app-state.ts';
 import { changes } from './changes.ts';
-import { addEarlierMessages, inTodaysForm, readConversations } from './conversation-records.ts';
+import { addEarlierMessages, withValidTypes, readConversations } from './conversation-records.ts';
 import type { ChatMessage, Conversation, Favorite } from './records.ts';
 import { readStored, writeStored } from './stored.ts';
 
@@ -15,7 +15,7 @@ export function saveConversations() {
   changes.conversations.call();
 }
 
-/** Lets go of something that is deleted, in all conversations that refer to it. */
+/** Changes all conversations that refer to something deleted, such as a folder, so that they no longer do. */
 export function releaseConversations(refers: (conversation: Conversation) => boolean, release: Partial<Conversation>) {
   const bound = state.conversations.filter(refers);
   for (const conversation of bound) Object.assign(conversation, release);
@@ -51,12 +51,12 @@ function readList(changed?: string[]) {
   state.conversations = isApart ? readConversations(state.conversations, changed) : readWholeList();
 }
 
-/** For a list that isn't kept in parts, since its records lack ids. An unreadable one leaves the list in memory as it is. */
+/** Reads a list that isn't kept in parts, since its records lack ids. If it is unreadable, the list in memory stays. */
 function readWholeList(): Conversation[] {
   const stored = readStored(CONVERSATIONS_KEY, Array.isArray, { absent: [], unreadable: null });
   if (!stored) return state.conversations;
   const conversations = RECORD_LISTS[CONVERSATIONS_KEY].read(stored.filter(isRecord)) as Conversation[];
-  return conversations.map(inTodaysForm);
+  return conversations.map(withValidTypes);
 }
 
 export function loadFavorites() {

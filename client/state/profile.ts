@@ -33,7 +33,7 @@ export function getUserProfileName(): string {
   return state.userProfile.name.trim();
 }
 
-/** For screens, with a fallback. */
+/** The name on screens. A user without one is a traveller. */
 export const userDisplayName = () => getUserProfileName() || '旅人';
 
 /** Shown in place of a missing avatar. */

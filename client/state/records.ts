@@ -35,7 +35,7 @@ export interface ChatModelPair {
   model: string;
 }
 
-/** The same for all wire formats. */
+/** An operation that the model asks for, in the same shape for all wire formats. */
 export interface ToolCall {
   id: string;
   name: string;

@@ -41,7 +41,7 @@ export const view = {
   },
 };
 
-/** Also called when the open conversation is opened again: it scrolls to its end. */
+/** A conversation has been opened, perhaps the one that was open already. It then scrolls to its end. */
 export const conversationOpened = port<[]>('[View] 打开对话时出错:');
 
 /** Listeners of `changes.view` also lay out for narrow and wide windows. */
@@ -51,7 +51,7 @@ export function watchWidth() {
 
 function show(change: Partial<Place>) {
   Object.assign(place, change);
-  // For plug-ins.
+  // Plug-ins read these.
   state.notesMode = place.page === 'notes';
   state.memoryPageMode = place.page === 'memory';
   changes.view.call();
@@ -71,7 +71,7 @@ export function setCurrentConversation(id: string) {
   writeStored(OPEN_CONVERSATION_KEY, id);
 }
 
-/** After the open conversation was deleted. A page that covers it stays open. */
+/** Goes home after the open conversation was deleted. A page that covers it stays open. */
 export function leaveConversation() {
   // A backup restored elsewhere may have brought another one.
   if (Store.getItem(OPEN_CONVERSATION_KEY) === state.currentConversationId) Store.removeItem(OPEN_CONVERSATION_KEY);
@@ -89,7 +89,7 @@ export const openOverlay = (overlay: Overlay) =>
 /** Leads back to what lies below it. */
 export const closeOverlay = () => show({ overlays: place.overlays.slice(0, -1) });
 
-/** Another one may lie above it. */
+/** Whether an overlay is open, perhaps below another one. */
 export const isOverlayOpen = (overlay: Overlay) => place.overlays.includes(overlay);
 
 /** Calls back when an overlay opens and closes. */

@@ -6,7 +6,7 @@ import { cutText } from '../text.ts';
 const MAX_MESSAGE = 2000;
 const MAX_SEARCHED = 20_000;
 
-/** For errors that come with status 200 or as an event of a stream. */
+/** Whether a reply is an error, which may come with status 200 or as an event of a stream. */
 export function reportsFailure(payload: any): boolean {
   return Boolean(payload?.error || payload?.type === 'error' || payload?.base_resp?.status_code);
 }

@@ -23,7 +23,7 @@ export type StreamChunk =
   | { kind: 'toolcall'; part: ToolCallPart }
   | { kind: 'done'; finishReason?: string };
 
-/** What a stream has brought so far. */
+/** The part of a reply that has arrived. */
 export interface StreamAccumulator {
   text: string;
   reasoning: string;

@@ -23,7 +23,7 @@ interface PartialToolCall {
   args: string;
 }
 
-/** By index, in the order in which each index first appeared. */
+/** The calls by index, in the order in which each index first appeared. */
 export interface PartialToolCalls extends Map<number, PartialToolCall> {
   /** The index of the call that began last. Kept, like `highest`, so that no fragment searches all calls. */
   newest?: number;

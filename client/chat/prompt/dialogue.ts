@@ -6,14 +6,14 @@ import type { ChatMessage, Conversation, ToolCall } from '../../state/records.ts
 import { isAgentResult } from '../turn/tool-replies.ts';
 
 const HISTORY_LENGTH = 12;
-/** What operations have returned may be whole files. Together they get so many characters, the newest first. */
+/** The characters that the results of operations get together, the newest first. Some are whole files. */
 const RESULTS_LENGTH = 60_000;
-/** Of each, the beginning stays. It says what was done. */
+/** The length of a shortened result. Its beginning says what was done. */
 const RESULT_START = 300;
 const SHORTENED = '…（较早的结果，后面的部分这里省略了；还用得着就再取一次。）';
 const OBSERVATION = '【系统内部观察结果（不是用户发言）；只当判断下一步的依据，绝不要复述或转述给用户】';
 
-/** In place of an empty text, such as that of a picture alone: some providers refuse requests with empty messages. */
+/** Takes the place of an empty text, such as that of a picture alone: some providers refuse empty messages. */
 export const NO_WORDS = ' ';
 
 /**
@@ -27,7 +27,7 @@ export function getRecentHistoryMessages(
 ): RequestMessage[] {
   const messages = conversation?.messages ?? [];
   const isAnswered = answered?.role === 'user' && answered.text === text;
-  const said = messages.filter((message) => !(isAnswered && message === answered) && !isBare(message));
+  const said = messages.filter((message) => !(isAnswered && message === answered) && !heldOnlyTags(message));
   const recent = shortenResults(newest(resultsBehindCalls(said)));
   const paired = pairedCalls(recent);
   return recent.map((message) => historyMessage(message, paired));
@@ -47,7 +47,8 @@ function newest(groups: readonly ChatMessage[][]): ChatMessage[] {
 }
 
 /** A reply of tags alone, which were carried out. */
-const isBare = ({ hidden, text, toolCalls = [] }: ChatMessage) => Boolean(hidden) && !text && toolCalls.length === 0;
+const heldOnlyTags = ({ hidden, text, toolCalls = [] }: ChatMessage) =>
+  Boolean(hidden) && !text && toolCalls.length === 0;
 
 /**
  * Each message with the results of its calls. The user may have written while a tool was running, but its result still

@@ -5,7 +5,7 @@ import { callChatAPI, outputLimitFor } from '../../providers/call-chat.ts';
 import {
   EMPTY_OUTPUT_RETRY_TOKEN_LIMIT,
   ROLEPLAY_OUTPUT_TOKEN_LIMITS,
-  roomierTokenLimit,
+  higherTokenLimit,
 } from '../../providers/chat/limits.ts';
 import { isCutOff, reachedOutputLimit } from '../../providers/chat/reply.ts';
 import {
@@ -76,7 +76,7 @@ export async function askModel(
   const firstInfo = { ...replyInfo };
   options.onNotice?.('回复没有说完，正在重新生成…', reply === null ? null : { text: reply, info: firstInfo });
   try {
-    const again = await ask(roomierTokenLimit(limit));
+    const again = await ask(higherTokenLimit(limit));
     if (reply === null || !isCutOff(replyInfo.finishReason) || again.length >= reply.length) return again;
   } catch (error) {
     if (isAbortError(error)) throw error;

@@ -5,10 +5,10 @@ export const TAG_NAMES: readonly string[] = ['表情', '动作', '情绪', '位�
 export interface ReplyTag {
   name: string;
   content: string;
-  /** From its opening bracket to behind its closing one. */
+  /** The places of its opening bracket and behind its closing one. */
   start: number;
   end: number;
-  /** It is certain where it ends, so it may be carried out. */
+  /** Whether the end of the tag is certain. Only then it may be carried out. */
   isWhole: boolean;
 }
 
@@ -68,7 +68,7 @@ export function stripReplyTags(text: string, isUnfinished = false): string {
   return (visible + text.slice(from)).trim();
 }
 
-/** What triggers something, such as "[表情:微笑]" or `<scene>卧室</scene>`, joined by blanks. */
+/** The tags and scenes that trigger something, such as "[表情:微笑]" or `<scene>卧室</scene>`, joined by blanks. */
 export function extractReplyTags(text: string): string {
   const whole = findReplyTags(text).filter(({ isWhole }) => isWhole);
   const tags = TAG_NAMES.flatMap((name) => whole.filter((tag) => tag.name === name));

@@ -46,7 +46,7 @@ function withDescription(words: string, description: string): string {
   return words ? `${words}\n${note}` : note;
 }
 
-/** Longer than for other requests: models that think before they answer are slow on pictures. */
+/** The limit is longer than for other requests: models that think before they answer are slow on pictures. */
 const VISION_DESCRIBE_TIMEOUT_MS = 200_000;
 
 /** Incomplete without a URL or a model. */

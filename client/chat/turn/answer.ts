@@ -1,4 +1,4 @@
-/** One user message on its way to the persona's committed reply. */
+/** Answers a message of the user, from its arrival to the persona's reply in the conversation. */
 import { toClientApiError } from '../../base/errors/client-api-error.ts';
 import { cutText } from '../../base/text.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
@@ -69,7 +69,7 @@ const RETRYABLE_CHAT_CODES: readonly string[] = [
 export interface TurnOptions extends RoleplayCallOptions {
   includeVoiceJp: boolean;
   replyInfo: ReplyInfo;
-  /** Stands if the user stops the second try. */
+  /** The first try of a reply that is asked for again. It stays if the user stops the second. */
   unfinished: UnfinishedReply | null;
 }
 
@@ -121,14 +121,14 @@ export async function runAttempts(turn: Turn, options: TurnOptions): Promise<str
   }
 }
 
-/** What the user has read already stays. It acts no more: they have stopped it. */
+/** The part of a stopped reply that the user has read. It stays, but does nothing more. */
 function unfinishedReply({ unfinished, replyInfo }: TurnOptions, stop: unknown): string {
   if (!unfinished) throw stop;
   Object.assign(replyInfo, unfinished.info, { toolCalls: [] });
   return unfinished.text;
 }
 
-/** Without `settings` the conversation's own model is asked. */
+/** Asks one model, without `settings` the conversation's own. */
 async function attempt(turn: Turn, options: TurnOptions, settings: ChatTarget | null): Promise<string> {
   let reasoned = false;
   const onDelta = ({ kind, text, phase }: ReplyChunk) => {
@@ -171,7 +171,7 @@ export function finalMessage(failure: Error, failures: number, fallbackModels: n
   return failures > 1 ? `${describeFailure(failure)}（已自动重试 1 次，仍失败）` : failure.message;
 }
 
-/** So that what happens next stays in sight. */
+/** Short enough for the notice to show what happens next. */
 const shortened = (reason: string) => (reason.length > 60 ? `${cutText(reason, 60)}…` : reason);
 
 function describeFailure(failure: unknown): string {

@@ -10,7 +10,7 @@ const DELAY_MS = 800;
 /** A failed summary is tried again after the next reply, but a model that never manages it costs money each time. */
 const ATTEMPTS = 3;
 
-/** By conversation: the round up to which nothing is left to do, and the attempts since then. */
+/** The round up to which a conversation is summarised, and the attempts since then, by conversation. */
 const progress = new Map<string, { done: number; attempts: number }>();
 
 /** Every few messages of the user, the persona notes down what is worth remembering. */

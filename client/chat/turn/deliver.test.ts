@@ -8,7 +8,7 @@ import { freshSettings } from '../../state/settings/defaults.ts';
 import { callAI } from '../roleplay/call-ai.ts';
 import { agent, pluginHost, speech, type SpeechService } from '../services.ts';
 import { handleUserInput } from './answer.ts';
-import { isInSight } from './deliver.ts';
+import { isMessageShown } from './deliver.ts';
 import { activeReplyAborts, turnEvents } from './turn.ts';
 
 vi.mock('../roleplay/call-ai.ts');
@@ -88,10 +88,10 @@ test('a reply that waits for its voice is stored already, and nothing stops it a
   expect(activeReplyAborts.size).toBe(0);
   const [, stored] = JSON.parse(values.get('ostrel_open_conversations')!)[0].messages;
   expect(stored).toMatchObject({ text: '你好。' });
-  expect(conversation.messages.map(isInSight)).toEqual([true, false]);
+  expect(conversation.messages.map(isMessageShown)).toEqual([true, false]);
   sound();
   await turn;
-  expect(conversation.messages.map(isInSight)).toEqual([true, true]);
+  expect(conversation.messages.map(isMessageShown)).toEqual([true, true]);
 });
 
 test('a page that is left while a reply waits for its voice still does what the reply asks for, once', async () => {

@@ -19,11 +19,11 @@ import { guarded, type Turn } from './turn.ts';
 export interface Reply {
   /** As it will stand in the conversation. */
   message: ChatMessage;
-  /** The same text with the tags by which the persona acts. */
+  /** The text with the tags by which the persona acts. */
   taggedText: string;
 }
 
-/** What the model wrote, taken apart. */
+/** Takes apart what the model wrote. */
 export function readReply(
   text: string,
   { includeVoiceJp = false, replyInfo }: Pick<RoleplayCallOptions, 'includeVoiceJp'> & { replyInfo: ReplyInfo },
@@ -40,7 +40,7 @@ export function readReply(
   };
   if (cutOff) message.cutOff = true;
   if (replyInfo.toolCalls.length > 0) message.toolCalls = replyInfo.toolCalls;
-  // It only acts.
+  // A reply without text only acts.
   if (!message.text) message.hidden = true;
   return { message, taggedText: displayText };
 }
@@ -52,18 +52,19 @@ const LONGEST_WAIT_MS = 20_000;
 const awaitingVoice = new Map<string, () => void>();
 
 /**
- * For when the user writes again: what these replies ask for, such as a reminder, counts as overtaken once a
- * newer message stands below them.
+ * Shows the replies that wait for their voice, before the user's next message is added: what they ask for, such as a
+ * reminder, counts as overtaken once a newer message stands below them.
  */
 export function showWaitingReplies() {
   for (const show of awaitingVoice.values()) show();
 }
 
-// It would be lost with the page.
+// A reply that waits for its voice would be lost with the page.
 leaving.add(showWaitingReplies);
 
 /** Whether a message belongs on the screen by now. */
-export const isInSight = ({ id, hidden }: ChatMessage) => !hidden && !awaitingVoice.has(id) && !isPendingToolReply(id);
+export const isMessageShown = ({ id, hidden }: ChatMessage) =>
+  !hidden && !awaitingVoice.has(id) && !isPendingToolReply(id);
 
 /** Null when nothing is to be spoken. */
 export function configuredSpeech(): SpeechService | null {
@@ -79,7 +80,7 @@ export const showsWithVoice = () => state.settings.replyDisplayMode === 'simulta
  */
 export async function deliverReply(turn: Turn, reply: Reply, voice: SpeechService | null): Promise<void> {
   const { message } = reply;
-  // While the user speaks, she doesn't: the microphone would hear her.
+  // The persona is silent while the user speaks: the microphone would hear her.
   const speaker = message.hidden || state.voiceState === 'listening' || isMuted() ? null : voice;
   if (speaker && state.settings.replyDisplayMode === 'simultaneous' && document.visibilityState === 'visible')
     return showWithVoice(turn, reply, speaker);

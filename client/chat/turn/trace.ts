@@ -75,7 +75,7 @@ export interface TurnTrace {
 /** The agent may go on with a turn after its reply, so the latest stay in memory. Older ones are read from their messages. */
 const KEPT_TRACES = 50;
 
-/** By the user's message, oldest first. */
+/** The traces in memory by the user's message, oldest first. */
 const traces = new Map<string, TurnTrace>();
 /** Stored traces that have been checked already. */
 const storedTraces = new WeakMap<object, TurnTrace | null>();
@@ -95,7 +95,7 @@ export function createTurnTrace(): TurnTrace {
   return { timeline: [], phases: [], reasoning: '', tools: [], nextId: 1, startedAt: Date.now() };
 }
 
-/** From now on screens and the agent find the trace by the user's message. */
+/** Makes a trace known to screens and the agent, by the user's message. */
 export function beginTurnTrace(messageId: string, trace: TurnTrace) {
   traces.set(messageId, trace);
   for (const [id, { done }] of traces) if (done && traces.size > KEPT_TRACES) traces.delete(id);
@@ -147,7 +147,7 @@ export function recordTurnTool(messageId: string, entry: TurnToolEntry): TurnToo
   return item;
 }
 
-/** With `resetTimer` the time so far doesn't count, such as that of a question to the user. */
+/** Changes a step. With `resetTimer` the time so far doesn't count, such as that of a question to the user. */
 export function updateTurnTool(
   item: TurnToolItem | null,
   { resetTimer, ...patch }: TurnToolEntry & { resetTimer?: boolean },
@@ -159,7 +159,7 @@ export function updateTurnTool(
   for (const [messageId, { tools }] of traces) if (tools.includes(item)) turnTraceChanged.call(messageId);
 }
 
-/** For the agent, after each batch of tools. */
+/** Stores the trace after each batch of the agent's tools. */
 export function finishTurnTrace(conversationId: string, messageId: string) {
   const conversation = findConversation(conversationId);
   if (!conversation) return;

@@ -48,12 +48,12 @@ export function stopAiReply(): void {
   console.log('[Chat] 用户停止了 AI 回复');
 }
 
-/** For a conversation that is deleted. */
+/** Stops the replies to a conversation that is deleted. */
 export function stopRepliesOf(conversationId: string): void {
   for (const [key, turn] of activeReplyAborts) if (key.startsWith(`${conversationId}:`)) turn.abort();
 }
 
-/** It can be stopped until it is released, and ends once. */
+/** A turn can be stopped until it is released, and ends once. */
 export class Turn implements TurnKey {
   readonly message: ChatMessage;
   readonly conversationId: string;
@@ -141,7 +141,7 @@ function showInVoiceState(turn: 'thinking' | 'idle' | 'error') {
   if (state.voiceState !== 'listening') setVoiceState(turn);
 }
 
-/** For what happens beside the reply: its failure must not cost the user the reply. */
+/** Runs something that happens beside the reply: its failure must not cost the user the reply. */
 export function guarded(action: () => unknown) {
   try {
     action();

@@ -120,7 +120,7 @@ export function takeSpokenWords(words: string, conversationId: string | null) {
   updateComposerSendVisibility();
 }
 
-/** The same text again within this time was sent twice by accident. */
+/** A text that is sent again within this time was sent twice by accident. */
 const REPEAT_MS = 900;
 /** Enough of a picture's data to tell two pictures apart. */
 const PICTURE_KEY_LENGTH = 96;
@@ -149,7 +149,7 @@ export function submitText(text: string, channel = 'text'): boolean {
   return true;
 }
 
-/** For recognised speech. Returns whether the text was sent. */
+/** Sends recognised speech. Returns whether it was sent. */
 export const processVoiceInput = (text: string): boolean => text.trim() !== '' && submitText(text, 'voice');
 
 /** Sends to the open conversation, or to a new one. */
@@ -206,7 +206,7 @@ function updateComposerSendVisibility() {
   }
 }
 
-/** For browsers in which the style sheet can't grow a field with its text. */
+/** Grows a field with its text in browsers whose style sheets can't. */
 function fitHeight(input: HTMLTextAreaElement) {
   if (CSS.supports('field-sizing', 'content')) return;
   input.style.height = 'auto';

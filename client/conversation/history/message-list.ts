@@ -4,7 +4,7 @@
  * drawn yet takes as much room as its rows will.
  */
 import { port } from '../../base/port.ts';
-import { isInSight } from '../../chat/turn/deliver.ts';
+import { isMessageShown } from '../../chat/turn/deliver.ts';
 import { state } from '../../state/app-state.ts';
 import { conversationBotAvatar, conversationBotName } from '../../state/cards/binding.ts';
 import { userDisplayName } from '../../state/profile.ts';
@@ -151,7 +151,7 @@ export function setMessages(conversation: Conversation, messages: readonly ChatM
   // Chunks compare the object, so it stays the same until something differs.
   if (JSON.stringify(nextLook) !== JSON.stringify(look)) look = nextLook;
 
-  const visible = messages.filter(isInSight);
+  const visible = messages.filter(isMessageShown);
   chunks = assignChunks(visible, animate);
   arePlaced = false;
   stale.clear();

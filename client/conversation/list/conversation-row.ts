@@ -1,6 +1,6 @@
 /** A conversation's row in the sidebar, and its menu on narrow pages. */
 import { cutText, monthAndDay } from '../../base/text.ts';
-import { isInSight } from '../../chat/turn/deliver.ts';
+import { isMessageShown } from '../../chat/turn/deliver.ts';
 import { findConversation } from '../../state/app-state.ts';
 import { historyEnd, lastMessage } from '../../state/conversation-records.ts';
 import type { Conversation } from '../../state/records.ts';
@@ -71,7 +71,7 @@ export const actionButton = (action: string, name: string, label: string, run: (
 
 /** The last visible message, in one line. */
 function conversationPreviewText(conversation: Conversation): string {
-  const last = lastMessage(conversation, isInSight);
+  const last = lastMessage(conversation, isMessageShown);
   // Of a long history the page may only have hidden messages so far.
   if (!last && historyEnd(conversation, 1).length > 0) return '';
   const said = messageDisplayText(cutText(last?.text ?? '', MAX_READ));

@@ -13,7 +13,7 @@ export interface LiveTurn extends TurnKey {
   committed: boolean;
 }
 
-/** By the user's message. */
+/** The running turns by the user's message. */
 const liveTurns = new Map<string, LiveTurn>();
 /** Messages without a reply, by id, and whether the user stopped it. */
 const unanswered = new Map<string, { stopped: boolean }>();
@@ -28,12 +28,12 @@ export const isUnanswered = (messageId: string) => unanswered.has(messageId);
 
 export const isReplyStopped = (messageId: string) => unanswered.get(messageId)?.stopped === true;
 
-/** After a reload: the last message is the user's. */
+/** Marks the last message as unanswered after a reload, if it is the user's. */
 export function markUnanswered(messageId: string) {
   if (!liveTurns.has(messageId) && !unanswered.has(messageId)) unanswered.set(messageId, { stopped: false });
 }
 
-/** What of a reply may be shown by now. */
+/** The part of a running reply that may be shown by now. */
 export const replySoFar = (turn: LiveTurn) =>
   showsWithVoice() ? '' : sanitizeStreamingPreviewText(turn.streamedReplyText);
 
@@ -61,7 +61,7 @@ const VOICE = /<voice_jp>[\s\S]*?(?:<\/voice_jp>|$)/gi;
 const THOUGHTS = ['<think>', '<thinking>', '[think]', '</think>', '</thinking>', '[/think]'];
 const MARKERS = ['<voice_jp>', '<scene>', ...THOUGHTS, ...TAG_NAMES.map((name) => `[${name}`)];
 
-/** What of a reply may be shown while the model is still writing it. */
+/** The part of an unfinished text that may be shown: no thoughts, tags or voice script. */
 export function sanitizeStreamingPreviewText(text: string): string {
   const written = withoutPartialTag(stripThinkTags(text));
   return stripReplyTags(written, true).replace(VOICE, '').replace(SCENES, '').trim();

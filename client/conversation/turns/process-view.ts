@@ -34,7 +34,7 @@ const ICONS: Readonly<Record<string, string>> = {
   mcp: 'link',
 };
 
-/** What they tell of is a path. */
+/** The kinds of steps whose summary is a path. */
 const FILE_KINDS = ['search', 'read', 'write', 'file'];
 
 const BLOCK_VALUE_LENGTH = 80;
@@ -55,15 +55,15 @@ export function turnProcess(message: ChatMessage, folds: Folds): TemplateResult 
     return guard([entry.version, isRowOpen], () => processRow(entry, isRowOpen, () => folds.toggle(key)));
   };
   return html`<div id="turn-process-${id}" class="turn-process ${isOpen ? 'is-expanded' : ''}">
-    <button type="button" class="turn-summary" aria-expanded=${isOpen} @click=${inSight(() => folds.toggle(id))}>
+    <button type="button" class="turn-summary" aria-expanded=${isOpen} @click=${keepVisible(() => folds.toggle(id))}>
       ${bits}<span class="turn-summary-toggle">${icon('chev-r')}</span>
     </button>
     ${isOpen ? repeat(processEntries(trace, withReasoning), ({ key }) => key, row) : nothing}
   </div>`;
 }
 
-/** What opens at the lower edge would else stay below it. */
-const inSight = (toggle: () => void) => (event: Event) => {
+/** Scrolls to what has opened, which may lie below the lower edge. */
+const keepVisible = (toggle: () => void) => (event: Event) => {
   const { parentElement } = event.currentTarget as Element;
   toggle();
   parentElement!.scrollIntoView({ block: 'nearest' });
@@ -72,7 +72,7 @@ const inSight = (toggle: () => void) => (event: Event) => {
 function processRow(entry: ProcessEntry, isOpen: boolean, toggle: () => void): TemplateResult {
   const { key, kind, state, title, summary, duration } = entry;
   return html`<div class="process-row ${isOpen ? 'is-open' : ''}" data-key=${key} data-kind=${kind} data-state=${state}>
-    <button type="button" class="process-row-head" aria-expanded=${isOpen} @click=${inSight(toggle)}>
+    <button type="button" class="process-row-head" aria-expanded=${isOpen} @click=${keepVisible(toggle)}>
       <span class="process-row-icon">${icon(ICONS[kind] ?? 'clock')}</span>
       <span class="process-state"></span>
       <span class="process-row-title">${title}</span>
@@ -85,7 +85,7 @@ function processRow(entry: ProcessEntry, isOpen: boolean, toggle: () => void): T
   </div>`;
 }
 
-/** Where it doesn't fit, the end is cut; of a path, the folders. */
+/** The summary in two pieces. Where it is too long, its end is cut, or the folders of a path. */
 function cuttable(text: string, kind: string) {
   const lastSlash = Math.max(...['/', '\\'].map((slash) => text.lastIndexOf(slash, text.length - 2)));
   const nameAt = FILE_KINDS.includes(kind) ? lastSlash + 1 : 0;

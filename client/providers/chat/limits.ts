@@ -2,14 +2,14 @@
 
 export const ROLEPLAY_OUTPUT_TOKEN_LIMITS = Object.freeze({ text: 900, withVoice: 1400 });
 
-/** With thinking, since thoughts count as output, and for the retry of a reply that reached its limit. */
+/** The limit with thinking, since thoughts count as output, and for the retry of a reply that reached its limit. */
 export const EMPTY_OUTPUT_RETRY_TOKEN_LIMIT = 4096;
 
-export function roomierTokenLimit(limit: number): number {
+export function higherTokenLimit(limit: number): number {
   return limit < EMPTY_OUTPUT_RETRY_TOKEN_LIMIT ? EMPTY_OUTPUT_RETRY_TOKEN_LIMIT : 4 * limit;
 }
 
-/** With a lower limit, thinking models fail or stop early. */
+/** Below this limit, thinking models fail or stop early. */
 export const ANTHROPIC_MIN_MAX_TOKENS = 4096;
 
 /** Idle time, not the duration of the whole request. */

@@ -42,7 +42,7 @@ export const openAICompatible: WireFormat = {
   },
   texts: { keyMissing: '请先在设置中填写 API Key', failed: '对话服务请求失败', malformed: '对话服务返回格式异常' },
 
-  /** Its events have no names. */
+  /** The events of this format have no names. */
   readEvent(event) {
     const choice = readPayload(event)?.choices?.[0];
     if (!choice) return [];

@@ -37,7 +37,7 @@ export const openAIResponses: WireFormat = {
       max_output_tokens: options.maxTokens ?? undefined,
     };
   },
-  /** There is no value for "off". */
+  /** This format has no value for "off". */
   thinkingFields: (thinking, effort) => (thinking ? { reasoning: { effort: effort ?? 'medium' } } : {}),
   tolerant: false,
   needs: [],

@@ -28,7 +28,7 @@ export function stripThinkTags(text: string): string {
   return (visible + text.slice(from)).trim();
 }
 
-/** By source: whether replies begin with reasoning but without an opening tag. Learnt from lone closing tags. */
+/** Whether a source's replies begin with reasoning but without an opening tag. Learnt from lone closing tags. */
 const lacksOpeningTag = new Map<string, boolean>();
 
 /** Models with such names are assumed to do so until their first reply is complete. */

@@ -49,7 +49,7 @@ export const fetchModelList = async (baseUrl: string, key: string, format: strin
 export async function fetchOfferedModels(baseUrl: string, key: string, format: string): Promise<OfferedModel[]> {
   const endpoint = checkedAddress(modelsEndpointFor(baseUrl, format));
   const secret = key.trim();
-  /** Of the first attempt, which follows the format exactly: it tells the user most. */
+  /** The failure of the first attempt, which follows the format exactly: it tells the user most. */
   let failure: Error | undefined;
   for (const { url, headers } of wireFormatOf(format).listModels(endpoint, secret)) {
     const result = await getJsonFromDevice(url, headers, TIMEOUT_MS).catch((error) => {

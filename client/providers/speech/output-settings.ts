@@ -19,8 +19,8 @@ export const cloneSample = service<CloneSampleService>();
 
 type TextSetting = { [Name in keyof Settings]-?: Settings[Name] extends string ? Name : never }[keyof Settings];
 
-/** The settings from which a request reads its provider's values. */
-interface Places {
+/** The names of the settings from which a request reads its provider's values. */
+interface SettingNames {
   key: TextSetting;
   baseUrl?: TextSetting;
   model: TextSetting;
@@ -28,7 +28,7 @@ interface Places {
   voiceDesignPrompt?: TextSetting;
 }
 
-const PLACES = lookupTable<Places>({
+const SETTING_NAMES = lookupTable<SettingNames>({
   mimo: {
     key: 'mimoTtsApiKey',
     baseUrl: 'mimoTtsBaseUrl',
@@ -47,7 +47,7 @@ const PLACES = lookupTable<Places>({
 });
 
 /** Providers of any other format are asked as MiniMax is. */
-const formatOf = ({ apiFormat }: ProviderProfile) => (PLACES[apiFormat] ? apiFormat : 'minimax');
+const formatOf = ({ apiFormat }: ProviderProfile) => (SETTING_NAMES[apiFormat] ? apiFormat : 'minimax');
 
 /** Speech output can't be switched off: without a valid choice, the first complete provider speaks. */
 export function activeTtsProvider(): ProviderProfile | null {
@@ -59,8 +59,8 @@ export function activeTtsProvider(): ProviderProfile | null {
 export function ttsProviderSettings(provider: ProviderProfile): Settings {
   const settings = { ...state.settings };
   const values = { ...provider, key: getProviderSecret(provider.id) };
-  const places = Object.entries(PLACES[formatOf(provider)]!) as [keyof Places, TextSetting][];
-  for (const [field, name] of places) settings[name] = values[field]?.trim() || DEFAULT_SETTINGS[name];
+  const names = Object.entries(SETTING_NAMES[formatOf(provider)]!) as [keyof SettingNames, TextSetting][];
+  for (const [field, name] of names) settings[name] = values[field]?.trim() || DEFAULT_SETTINGS[name];
   return settings;
 }
 
@@ -79,12 +79,12 @@ export function isTtsConfigured(): boolean {
 export function ttsGap(provider: ProviderProfile): Gap | null {
   const settings = ttsProviderSettings(provider);
   const format = formatOf(provider);
-  if (!settings[PLACES[format]!.key].trim()) return 'key';
+  if (!settings[SETTING_NAMES[format]!.key].trim()) return 'key';
   const voice = VOICES[format === 'mimo' ? filled(settings, 'mimoTtsModel') : format];
   return !voice || settings[voice.setting].trim() ? null : voice.gap;
 }
 
-/** What gives the voice, by format or MiMo model. The others have a default voice. */
+/** The setting that a voice needs, by format or MiMo model. The others have a default voice. */
 const VOICES = lookupTable<{ gap: Gap; setting: TextSetting }>({
   minimax: { gap: 'voice', setting: 'minimaxVoice' },
   dashscope: { gap: 'voice', setting: 'dashscopeTtsVoice' },

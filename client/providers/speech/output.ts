@@ -39,19 +39,19 @@ export async function readyTtsProvider(): Promise<ProviderProfile> {
       'APP_KEY_MISSING',
       '还没有可用的文字转语音服务：先在 设置 → 模型 → 文字转语音 里点「＋新增」添加一家并填好 Key',
     );
-  await fillUp(provider);
+  await ensureComplete(provider);
   return provider;
 }
 
 /** The text in the provider's voice, as a sound file. */
 export async function generateTtsAudio(text: string, provider: ProviderProfile, signal?: Signal): Promise<ArrayBuffer> {
-  await fillUp(provider);
+  await ensureComplete(provider);
   const generate = GENERATORS[provider.apiFormat] ?? generateMinimaxTtsAudio;
   return generate(text, ttsProviderSettings(provider), signal);
 }
 
 /** The only thing that needn't come from the user is a sample for a cloned voice. */
-async function fillUp(provider: ProviderProfile) {
+async function ensureComplete(provider: ProviderProfile) {
   if (ttsGap(provider) === 'cloneSample') await cloneSample.current?.ensureBuiltinMimoCloneSample();
   requireComplete(provider);
 }

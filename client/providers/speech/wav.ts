@@ -1,7 +1,7 @@
 /** Sound files: read in any format, written as WAV. */
 import { toBase64 } from '../../base/base64.ts';
 
-/** Before the base64 of a WAV file, this makes a data URL. */
+/** The beginning of a data URL, before the base64 of a WAV file. */
 export const WAV_URL_PREFIX = 'data:audio/wav;base64,';
 
 const HEADER_BYTES = 44;

@@ -25,7 +25,7 @@ export interface SearchProviderDef {
   keyHint: string;
   /** Where users get a key. */
   keyUrl: string;
-  /** What it costs. */
+  /** What the service costs. */
   freeNote: string;
   /** What to do once the quota is used up. */
   quotaHint: string;

@@ -20,7 +20,7 @@ export interface SearchFailure {
   /** The service's own error text, or that of the connection. */
   detail: string;
   hint: string;
-  /** Another service may succeed. */
+  /** Whether another service may succeed. */
   switchable: boolean;
 }
 

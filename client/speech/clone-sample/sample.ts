@@ -14,7 +14,7 @@ const BUILTIN_MIMO_CLONE_SAMPLE_URL = '/audio/mimo-ostrel-jp.m4a';
 const BUILTIN_MIMO_CLONE_SAMPLE_NAME = '欧丝翠·日语参考（内置）';
 
 const MIMO_TTS_CLONE_SAMPLE_MAX_BYTES = 5 * 2 ** 20;
-/** That of the voice which the model returns. */
+/** The sample rate of the voice that the model returns. */
 const SAMPLE_RATE = 24_000;
 /** Four megabytes of text. A few seconds are enough for the model. */
 const MAX_SECONDS = 70;
@@ -35,7 +35,7 @@ function storeChoice(choice: number, sample: string, name: string) {
   store(sample, name);
 }
 
-/** For what the page does unasked: the user may have changed the sample meanwhile, here or on another device. */
+/** Changes the sample unasked, unless the user has changed it meanwhile, here or on another device. */
 function replace(before: string, sample: string, name: string) {
   if (state.settings.mimoTtsCloneSample === before) store(sample, name);
 }
@@ -77,7 +77,7 @@ export function loadBuiltinMimoCloneSample(): Promise<boolean> {
   return loadBuiltin((...sample) => storeChoice(choice, ...sample));
 }
 
-/** Does so if the user has no sample, once per page at most: one that they have cleared stays away. Never rejects. */
+/** Loads the built-in sample if the user has none, once per page at most: after a clearing, none comes. Never rejects. */
 export async function ensureBuiltinMimoCloneSample(): Promise<boolean> {
   const { mimoTtsCloneSample: before } = state.settings;
   if (before.trim()) return false;
@@ -123,7 +123,7 @@ async function toWav(file: ArrayBuffer): Promise<string> {
   return WAV_URL_PREFIX + float32ToWavBase64(samples, SAMPLE_RATE);
 }
 
-/** For the log. */
+/** The format of a file, for the log. */
 function mimoSampleFormatFromHead(head: Uint8Array): string {
   const text = String.fromCharCode(...head);
   const [, format] = FORMATS.find(([pattern]) => pattern.test(text)) ?? [];

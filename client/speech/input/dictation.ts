@@ -24,7 +24,7 @@ import { decodeRecording, recordSpeech } from './recording.ts';
 const NOTHING_HEARD = '没有识别到清晰语音，请重试';
 const FULL = '已录满 60 秒，后面说的不会录进去了。点击麦克风发送';
 const FULL_TOAST_MS = 10_000;
-/** Longer than any recognition, whose end hides it. */
+/** The toast lasts longer than any recognition, whose end hides it. */
 const RECOGNITION_TOAST_MS = 60_000;
 
 /** Whoever aborts it ends the recording, which is then sent unless the reason is `CANCELLED`. */
@@ -71,17 +71,17 @@ async function startListening() {
   } catch (error) {
     recording = null;
     console.error('[ASR] 录音启动失败', error);
-    rest('error');
+    showTurnState('error');
     await showCustomAlert(`语音识别启动失败: ${(error as Error).message}`, '语音识别错误', { plain: true });
     return;
   }
   recording = null;
-  if (signal.reason === CANCELLED) rest('idle');
+  if (signal.reason === CANCELLED) showTurnState('idle');
   else await submit(sound, target);
 }
 
-/** With no recording under way, the voice state tells of the turns again. */
-function rest(otherwise: 'idle' | 'error') {
+/** Lets the voice state tell of the turns again, now that no recording is under way. */
+function showTurnState(otherwise: 'idle' | 'error') {
   setVoiceState(activeReplyAborts.size > 0 ? 'thinking' : otherwise);
 }
 
@@ -99,7 +99,7 @@ async function submit(sound: Blob, target: AsrTarget) {
   }
   isRecognising = false;
   if (words) takeSpokenWords(words, conversationId);
-  rest('idle');
+  showTurnState('idle');
   if (failure) showClientApiError(failure, { kind: 'asr', id: activeAsrProvider()?.id ?? '' });
   else if (!words) showToast(NOTHING_HEARD);
 }

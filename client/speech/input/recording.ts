@@ -12,7 +12,7 @@ const SPEECH: MediaTrackConstraints = {
   autoGainControl: true,
 };
 
-/** Twice what speech needs, so that recognisers lose nothing by the compression. */
+/** The bit rate is twice what speech needs, so that recognisers lose nothing by the compression. */
 const BITS_PER_SECOND = 64_000;
 
 interface RecordingNews {
@@ -56,7 +56,7 @@ export async function recordSpeech(end: AbortSignal, { onStart, onFull }: Record
   return new Blob(pieces);
 }
 
-/** By the name of the browser's error, whose message is English and gives no advice. */
+/** Advice by the name of the browser's error, whose own message is in English and gives none. */
 const NO_MICROPHONE = lookupTable<string>({
   NotAllowedError: '没有使用麦克风的权限。请在浏览器地址栏旁的网站设置里允许麦克风，再试一次',
   NotFoundError: '没有找到麦克风。请检查它有没有接好',

@@ -15,7 +15,7 @@ import { loadHistory } from '../../state/conversation-records.ts';
 import type { ChatMessage, ProviderProfile } from '../../state/records.ts';
 import { pauseSound, playSound } from './loudspeaker.ts';
 
-/** For the button on a message: plays, pauses, and goes on. */
+/** Plays a message, pauses it, or goes on: what the button on the message does. */
 export async function replayAIMessage(messageId: string) {
   if (toggleVoicePlayback(messageId)) return;
   const conversation = getCurrentConversation();
@@ -196,7 +196,7 @@ async function speakText(findWords: () => Promise<string>, signal: AbortSignal, 
   const audio =
     ttsMemoryCache.get(key) ?? (await unlessStopped(signal, () => generateTtsAudio(spoken, provider, signal)));
   await playSound(audio, signal, () => {
-    // Not before: what can't be decoded has to be made anew.
+    // Only now, since a sound that can't be decoded has to be made anew.
     keep(key, audio);
     onStart();
   });
@@ -215,7 +215,7 @@ function keep(key: string, audio: ArrayBuffer) {
   if (ttsMemoryCache.size > TTS_MEMORY_LIMIT) ttsMemoryCache.delete(oldest!);
 }
 
-/** All that the sound depends on. */
+/** The key holds all that the sound depends on. */
 function cacheKey(spoken: string, { id, model, voice, voiceDesignPrompt }: ProviderProfile): string {
   const { ttsLang, ttsSpeed, ttsVolume, mimoTtsCloneSample, mimoTtsCloneSampleName } = state.settings;
   // A sample is a recording of some megabytes.

@@ -36,12 +36,12 @@ function drawPlayer(button: Element | null, messageId: string) {
   button.ariaBusy = String(status === 'loading');
   button.ariaLabel = error ? '语音生成失败，点击重试' : LABELS[status];
   const line = button.nextElementSibling as HTMLElement;
-  draw(line, error && html`${error}${wayToField(cause)}`);
+  draw(line, error && html`${error}${fieldButton(cause)}`);
   line.classList.toggle('hidden', !error);
 }
 
 /** A button, if something has to be filled in or changed before she can speak. */
-function wayToField(cause?: ClientApiError) {
+function fieldButton(cause?: ClientApiError) {
   const speaker = activeTtsProvider();
   const gap = speaker ? ttsGap(speaker) : 'key';
   const field = gap ?? cause?.field;

@@ -77,7 +77,7 @@ async function doLoadApiSecrets() {
   persistSettings();
 }
 
-/** After another device has changed the settings or the keys. */
+/** Reads the keys again after another device has changed the settings or the keys. */
 function reloadApiSecretsFromStore() {
   // The server was away when this page started, and has now delivered a record of an older version.
   const isOld = !state.settings.ttsProviderMigrated;

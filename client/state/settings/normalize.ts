@@ -26,7 +26,7 @@ const CHOICES: Readonly<Record<string, readonly string[]>> = {
   tavilySearchDepth: ['basic', 'advanced'],
 };
 
-/** Their default is a string or a boolean, but a set value is a number. */
+/** Settings whose default is a string or a boolean, while a chosen value is a number. */
 const OF_TWO_TYPES = ['optTemperature', 'optTopP', 'mimoCredsSplitMigrated', 'asrKeySplitMigrated'];
 
 const RETIRED = ['providerMode', 'optTopK', 'agentPermission', 'agentApproval', 'tavilyApiKey'];
@@ -81,7 +81,7 @@ function chatConfiguration({ apiFormat, baseUrl, model }: Settings) {
   };
 }
 
-/** Older versions only had on and off; "on" is now "high". */
+/** The level of thinking. Older versions only had on and off; "on" is now "high". */
 function thinking({ thinkingMode, thinkingEffort }: StoredSettings) {
   const stored = asText(thinkingEffort).trim().toLowerCase();
   const effort = THINKING_EFFORTS.includes(stored) ? stored : 'high';
