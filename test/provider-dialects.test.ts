@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { ChatStream } from '../client/providers/chat/index.ts';
+import { consumeStream } from '../client/base/stream/consume.ts';
+import { wireFormatOf } from '../client/providers/chat/formats.ts';
 import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
 
@@ -20,7 +21,7 @@ test.each(DIALECTS)('a reply reads the same streamed and plain: %s', async (form
   const call = { name: 'search', arguments: '{"q":"雪🎿"}' };
   provider.answer(speaks({ text: '好的，查一下👀', reasoning: '她想滑雪', toolCalls: [call, { ...call, id: 'own' }] }));
   const heard: string[] = [];
-  const streamed = await ChatStream.consumeStream(await post(path, { stream: true }), format, ({ text }) =>
+  const streamed = await consumeStream(await post(path, { stream: true }), wireFormatOf(format), ({ text }) =>
     heard.push(text),
   );
 
@@ -33,7 +34,9 @@ test.each(DIALECTS)('a reply reads the same streamed and plain: %s', async (form
 test.each(DIALECTS)('a stream can break off in the middle of the text: %s', async (format, path) => {
   provider.answer(speaks({ ending: 'break off' }));
   const heard: string[] = [];
-  const reading = ChatStream.consumeStream(await post(path, { stream: true }), format, ({ text }) => heard.push(text));
+  const reading = consumeStream(await post(path, { stream: true }), wireFormatOf(format), ({ text }) =>
+    heard.push(text),
+  );
   await expect(reading).rejects.toThrow();
   expect(heard[0]).toBe('你');
   expect(heard).not.toContain('。');
