@@ -4,14 +4,14 @@ import { isRecord } from '../../base/json.ts';
 import { getNativeSecretsPlugin } from '../../platform/edition.ts';
 import { keysInUse } from '../../platform/log-forwarding/text.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
-import { parts } from '../../platform/store/index.ts';
+import { parts, Store } from '../../platform/store/index.ts';
 import { state } from '../app-state.ts';
 import { changes } from '../changes.ts';
 import { readStored } from '../stored.ts';
 import { DEFAULT_SETTINGS, type Settings } from './defaults.ts';
 import { migrateEmbeddedLegacySecrets, migrateSettings } from './migrations.ts';
 import { normalizeSettings } from './normalize.ts';
-import { deletedKeys, loadPhoneSecrets, retryKeyMap, writePhoneSecrets } from './phone-secrets.ts';
+import { clearPhoneSecrets, deletedKeys, loadPhoneSecrets, retryKeyMap, writePhoneSecrets } from './phone-secrets.ts';
 import {
   allKeys,
   OLD_KEY_NAMES,
@@ -117,6 +117,14 @@ export async function saveApiSecrets(
   writeWebSecrets(pickSecrets(texts, (name) => name in table));
   const refusal = refusals.find(({ name }) => !(name in table));
   if (refusal) throw refusal.error;
+}
+
+/** Erases all keys, here and where they are kept. */
+export async function clearStoredApiSecrets() {
+  const phone = getNativeSecretsPlugin();
+  if (phone) await clearPhoneSecrets(phone);
+  Store.removeItem(SECRETS_KEY);
+  Object.assign(state.settings, restoreObjectSecrets(secretTexts(DEFAULT_SETTINGS)));
 }
 
 /** The key of a provider of any kind, or an empty string. */

@@ -162,3 +162,8 @@ export async function takeImportedSecrets(phone: ByokSecretsPlugin, table: Recor
   if (refused.length > 0) console.warn(`[BYOK] 备份 Key 写入 Keystore 失败（下次启动重试）：${refused.join('、')}`);
   return Object.fromEntries(Object.entries(table).filter(([name]) => !(name in texts) || refused.includes(name)));
 }
+
+export async function clearPhoneSecrets(phone: ByokSecretsPlugin) {
+  await phone.clearSecrets();
+  known = {};
+}

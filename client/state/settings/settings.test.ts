@@ -6,6 +6,7 @@ import { changes } from '../changes.ts';
 import { freshSettings } from './defaults.ts';
 import {
   API_SECRET_NAMES,
+  clearStoredApiSecrets,
   getProviderSecret,
   loadApiSecrets,
   loadSettings,
@@ -243,6 +244,8 @@ test('a save changes only the given keys', async () => {
   await saveApiSecrets({});
   persistSettings();
   expect(written).toEqual([]);
+  await clearStoredApiSecrets();
+  expect([values.has(TABLE), getProviderSecret('a')]).toEqual([false, '']);
 });
 
 test('a change on another device is loaded without a write, and keys are never missing meanwhile', async () => {
