@@ -1,5 +1,5 @@
 /**
- * What is open above the page, from bottom to top, and how the user leaves each: pages, dialogs, the drawer, menus, and
+ * What is open above the page, from bottom to top, and how the user leaves each: panels, dialogs, the drawer, menus, and
  * whatever else they would expect to go back from. Those who open a layer enter it here.
  */
 import { port } from '../base/port.ts';

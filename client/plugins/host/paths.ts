@@ -15,7 +15,7 @@ export async function findModRoot() {
   modRoot = globalThis.__nativeModBase ?? modRoot;
 }
 
-/** The address of the list of plug-ins. On the phone the page itself answers there. */
+/** The address of the list of plug-ins. On a phone no server lists the folder, so the app has to answer. */
 export const listAddress = () => (globalThis.__nativeModBase ? ROUTES.plugins : `${modRoot}index.json`);
 
 /** The address of a plug-in's folder. */

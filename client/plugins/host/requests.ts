@@ -1,4 +1,4 @@
-/** What the page asks the server to do with plug-in packages and their folders. In the phone app the page itself answers. */
+/** What the page asks the server to do with plug-in packages and their folders. */
 import type {
   PluginChangeReply,
   PluginFolderReply,

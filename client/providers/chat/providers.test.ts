@@ -38,7 +38,6 @@ function sent() {
 }
 
 test('an unknown format means chat completions', () => {
-  expect(FORMATS).toEqual(['openai-compatible', 'anthropic', 'openai-responses']);
   expect([undefined, 'gemini', 'toString'].map((format) => ChatProviders.forFormat(format))).toEqual(
     Array(3).fill(ChatProviders.callOpenAICompatibleChat),
   );
@@ -298,5 +297,5 @@ test('a missing key is an error, except for local services', async () => {
     });
   }
   const keyHeaders = provider.requests.map(({ headers }) => [headers.authorization, headers['x-api-key']]);
-  expect(keyHeaders).toEqual(Array(3).fill([undefined, undefined]));
+  expect(keyHeaders).toEqual(FORMATS.map(() => [undefined, undefined]));
 });

@@ -35,7 +35,7 @@ export interface WireFormat extends StreamFormat {
 
   /** Requests for the list at this endpoint, the preferred one first. */
   listModels(endpoint: string, key: string): ListRequest[];
-  /** Requests whose answers show that a service speaks this format. Not needed where another format's find the same services. */
+  /** Requests whose answers show that a service speaks this format. Without them it is never chosen for a new provider. */
   detect?(baseUrl: string, key: string): ListRequest[];
 }
 

@@ -86,9 +86,7 @@ const chatService = (
   url: string,
   models: readonly string[],
   model = models[0]!,
-): ServicePreset => {
-  return { id, name, url, model, models, protocol: id === 'anthropic' ? 'anthropic' : 'openai-compatible' };
-};
+): ServicePreset => ({ id, name, url, model, models, protocol: 'openai-compatible' });
 
 const CHAT_SERVICES: readonly ServicePreset[] = [
   chatService('deepseek', 'DeepSeek', DEEPSEEK_DIRECT_BASE_URL, ['deepseek-chat', 'deepseek-reasoner']),
@@ -97,7 +95,10 @@ const CHAT_SERVICES: readonly ServicePreset[] = [
     'deepseek-ai/DeepSeek-V3',
   ]),
   chatService('openai', 'OpenAI', `${ADDRESSES.openai}/v1`, ['gpt-4.1', 'gpt-4.1-mini', 'o4-mini'], 'gpt-4.1-mini'),
-  chatService('anthropic', 'Anthropic', `${ADDRESSES.anthropic}/v1`, ['claude-sonnet-4-5', 'claude-haiku-4-5']),
+  {
+    ...chatService('anthropic', 'Anthropic', `${ADDRESSES.anthropic}/v1`, ['claude-sonnet-4-5', 'claude-haiku-4-5']),
+    protocol: 'anthropic',
+  },
   chatService('gemini', 'Google Gemini', `${ADDRESSES.gemini}/v1beta/openai`, ['gemini-2.5-pro', 'gemini-2.5-flash']),
   chatService('qwen', '通义千问', `${ADDRESSES.dashscope}/compatible-mode/v1`, ['qwen-plus', 'qwen-max', 'qwen-turbo']),
   chatService('mimo', '小米 MiMo', `${ADDRESSES.mimo}/v1`, ['mimo-v2.5']),
