@@ -1,6 +1,6 @@
 import type { Folders } from '../../free-places.ts';
 import { type Arguments, sortArguments } from './arguments.ts';
-import { openPlaces, type Places } from './places.ts';
+import { Places } from './places.ts';
 import { POWERSHELL } from './powershell.ts';
 import type { Program } from './program.ts';
 import { RISKS } from './risks.ts';
@@ -16,7 +16,7 @@ import { type Call, type Shell, Unclear, type Word } from './shell.ts';
 export function dangersOf(command: string, ground: Folders): string[] {
   const shell = ground.platform === 'win32' ? POWERSHELL : SH;
   try {
-    const places = openPlaces(ground);
+    const places = new Places(ground);
     const dangers = shell.read(command, ground.home).flatMap((call) => dangerOf(call, shell, places) ?? []);
     return [...new Set(dangers)];
   } catch (error) {
@@ -41,7 +41,7 @@ function dangerOf({ words, reads, writes, input }: Call, shell: Shell, places: P
   const program = shell.program(name.text);
   if (!program) return riskOf(shell.nameOf(name.text));
   const files = program.anyCase ? [] : places.programFiles(name.text);
-  if (files.some(places.isReplaceable)) return `${name.text} 装在用户目录里，可能被改过`;
+  if (files.some((file) => places.isReplaceable(file))) return `${name.text} 装在用户目录里，可能被改过`;
   // BusyBox follows the links in a folder.
   if (
     program.searches &&
@@ -72,7 +72,7 @@ function fits({ words, input }: Call, taken: NonNullable<Program['takes']>, shel
 
 function dangerOfFiles(words: Word[], places: Places): string | undefined {
   if (words.some((word) => word.open || places.isOdd(word.text))) return UNKNOWN_FILE;
-  return words.some((word) => places.reachesData(word.text)) ? REACHES_DATA : undefined;
+  return words.some((word) => places.data.isReachedBy(word.text)) ? REACHES_DATA : undefined;
 }
 
 function dangerOfArguments(program: Program, args: Word[], otherwise: string, places: Places): string | undefined {
@@ -106,8 +106,8 @@ function dangerOfUse(
   places: Places,
 ) {
   const [given, paths] = [reads, files].map((words) => words.map((word) => word.text)) as [string[], string[]];
-  if (searches && places.holdsData([...given, ...paths])) return REACHES_DATA;
-  if (finds) places.find([...given, ...paths]);
+  if (searches && places.data.isBelow([...given, ...paths])) return REACHES_DATA;
+  if (finds) places.data.noteSearch([...given, ...paths]);
   if (enters) {
     const [folder = enters === 'home' ? '~' : '.', ...others] = [...given, ...paths];
     // In some shells, `cd a b` puts b in the place of a.
