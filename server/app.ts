@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { serveStatic } from '@hono/node-server/serve-static';
-import { type ErrorHandler, Hono } from 'hono';
+import { type ErrorHandler, Hono, type MiddlewareHandler, type NotFoundHandler } from 'hono';
 import { ROUTES } from '../common/protocol/routes.ts';
 import type { ServerInfo } from '../common/protocol/server.ts';
 import { openAccess } from './access/access.ts';
@@ -32,7 +32,7 @@ import { openSkills } from './skills/skills.ts';
 import { isDamage, SQLITE, sqliteCode } from './sqlite-errors.ts';
 import { openLive } from './store/live.ts';
 import { storeRoutes } from './store/routes.ts';
-import { openValues } from './store/values.ts';
+import { Values } from './store/values.ts';
 import { taskRoutes } from './tasks/routes.ts';
 import { updateRoutes } from './update/routes.ts';
 import { VERSION } from './version.ts';
@@ -70,16 +70,9 @@ async function urlOfRunningServer({ host = '127.0.0.1', port }: Config): Promise
 
 async function start(config: Config): Promise<RunningServer> {
   await checkWorkspace(config);
-  const { dataDir } = config;
-  const access = openAccess(dataDir);
-  const database = openDatabase(dataDir);
-  const values = openValues(database);
-  const memory = openMemory(database);
-  const log = openLog({ directory: join(dataDir, 'logs'), level: config.logLevel, keys: storedKeys(values) });
-  const lastImport = values.lastImport();
-  const mods = openMods(join(dataDir, 'mods'), lastImport, log);
-  const skills = openSkills(join(dataDir, 'skills'), lastImport, mods, log);
-  const data = { dataDir, database, values, memory, mods, skills };
+  const access = openAccess(config.dataDir);
+  const data = openData(config);
+  const { dataDir, database, values, log } = data;
   const attempts = openAttempts(log);
   const live = openLive();
   const damaged = Promise.withResolvers<void>();
@@ -105,11 +98,7 @@ async function start(config: Config): Promise<RunningServer> {
   });
 
   app.use(guard(access));
-  app.use('/api/*', async (c, next) => {
-    c.header('cache-control', 'no-store');
-    c.header('x-content-type-options', 'nosniff');
-    await next();
-  });
+  app.use('/api/*', apiHeaders);
   app.get(ROUTES.serverInfo, (c) =>
     c.json({
       ok: true,
@@ -121,7 +110,7 @@ async function start(config: Config): Promise<RunningServer> {
   );
   app.route('/', accessRoutes({ access, attempts, listener, log }));
   app.route('/', storeRoutes(values, live));
-  app.route('/', memoryRoutes({ memory, damage: values.damage, live, log }));
+  app.route('/', memoryRoutes({ memory: data.memory, damage: values.damage, live, log }));
   app.route('/', taskRoutes(values));
   app.route('/', rescueRoutes(dataDir));
   app.route('/', logRoutes(log));
@@ -130,15 +119,12 @@ async function start(config: Config): Promise<RunningServer> {
   app.route('/', agentRoutes({ ...config, values, log }));
   app.route('/', browser.routes);
   app.route('/', mcp.routes);
-  app.route('/', pluginRoutes(mods));
-  app.route('/', skillRoutes(skills));
+  app.route('/', pluginRoutes(data.mods));
+  app.route('/', skillRoutes(data.skills));
   app.route('/', backupRoutes(data, live, log));
   app.route('/', share.routes);
   app.route('/', pageRoutes(config.pageDir));
-  app.notFound((c) => {
-    if (!c.req.path.startsWith('/api/')) return c.text('没有这个页面。', 404);
-    throw new Refused(404, 'NOT_FOUND', '没有这个接口。');
-  });
+  app.notFound(notFound);
   app.onError(onError);
 
   try {
@@ -165,6 +151,29 @@ async function start(config: Config): Promise<RunningServer> {
     },
   };
 }
+
+/** All that the user has stored, and the log, which hides the keys among it. */
+function openData({ dataDir, logLevel }: Config) {
+  const database = openDatabase(dataDir);
+  const values = new Values(database);
+  const memory = openMemory(database);
+  const log = openLog({ directory: join(dataDir, 'logs'), level: logLevel, keys: storedKeys(values) });
+  const lastImport = values.lastImport();
+  const mods = openMods(join(dataDir, 'mods'), lastImport, log);
+  const skills = openSkills(join(dataDir, 'skills'), lastImport, mods, log);
+  return { dataDir, database, values, memory, mods, skills, log };
+}
+
+const apiHeaders: MiddlewareHandler = async (c, next) => {
+  c.header('cache-control', 'no-store');
+  c.header('x-content-type-options', 'nosniff');
+  await next();
+};
+
+const notFound: NotFoundHandler = (c) => {
+  if (!c.req.path.startsWith('/api/')) return c.text('没有这个页面。', 404);
+  throw new Refused(404, 'NOT_FOUND', '没有这个接口。');
+};
 
 /** Replies to requests that have failed. */
 const errorHandler =

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openDatabase } from './database.ts';
-import { openValues } from './store/values.ts';
+import { Values } from './store/values.ts';
 import { STEPS } from './tables.ts';
 
 let dataDir: string;
@@ -42,7 +42,7 @@ test.each([
   old.close();
   for (let start = 0; start < 2; start++) {
     const database = openDatabase(dataDir);
-    const values = openValues(database);
+    const values = new Values(database);
     expect([values.texts(), values.revision()]).toEqual([{ [TALKS]: talks, theme: 'dark' }, rev]);
     expect(database.prepare('PRAGMA user_version').get()).toEqual({ user_version: STEPS.length });
     database.close();

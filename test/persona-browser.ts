@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
-import { openSteps } from '../server/browser/steps.ts';
+import { BrowserSteps } from '../server/browser/steps.ts';
 import { CHROMIUM } from './browser.ts';
 
 /** The address of a web that no test needs a network for. Nobody has it. */
@@ -33,7 +33,7 @@ export function personaBrowser() {
 
   const folder = mkdtempSync(join(tmpdir(), 'ostrel-test-'));
   const program = join(folder, 'browser.sh');
-  const steps = openSteps({ browser: program, ownPorts: () => [portOf(own)] });
+  const steps = new BrowserSteps({ browser: program, ownPorts: () => [portOf(own)] });
 
   beforeAll(async () => {
     await Promise.all([web, own].map((server) => once(server.listen(0, '127.0.0.1'), 'listening')));
@@ -69,7 +69,7 @@ export function personaBrowser() {
     program,
     /** The folders of browsers that run. */
     profiles: () => readdirSync(folder).filter((name) => name.startsWith('ostrel-browser-')),
-    isOpen: steps.isOpen,
+    isOpen: () => steps.isOpen(),
     take,
     open(html: string, path = '/') {
       pages[path] = html;

@@ -10,7 +10,7 @@ import { Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import { openCore } from '../memory/core.ts';
 import { isFull } from '../sqlite-errors.ts';
-import { openValues } from '../store/values.ts';
+import { Values } from '../store/values.ts';
 import { holdAddresses } from './addresses.ts';
 import type { BackedUp } from './backed-up.ts';
 import { MODS, type Secrets, SKILLS } from './format.ts';
@@ -183,7 +183,7 @@ function takeOver(
   try {
     transaction(database, () => {
       const { brought, withhold } = watchImport(values, plugins);
-      const keepAddresses = holdAddresses(values, openValues(staged.database), secrets);
+      const keepAddresses = holdAddresses(values, new Values(staged.database), secrets);
       values.restore(staged.values, mode, id);
       keepAddresses();
       const found = brought();

@@ -8,7 +8,7 @@ import { migrate } from '../database.ts';
 import { bringUpToDate } from '../store/old-forms.ts';
 import type { RestoredValues } from '../store/restore.ts';
 import { openRows } from '../store/rows.ts';
-import { openValues } from '../store/values.ts';
+import { Values } from '../store/values.ts';
 import { STEPS } from '../tables.ts';
 import { DATABASE } from './format.ts';
 import { runInThread } from './sql-thread.ts';
@@ -28,7 +28,7 @@ export async function openStaged({ database, values, secrets }: Unpacked, work: 
     if (database) checkForm(staged);
     migrate(staged);
     if (!hasOurTables(staged) || hasBytes(staged) || hasStrayParts(staged)) throw damaged();
-    const store = openValues(staged);
+    const store = new Values(staged);
     const keys = { ...parseJson(store.texts([SECRETS_KEY])[SECRETS_KEY] ?? ''), ...secrets };
     const data = Object.keys(secrets).length > 0 ? { ...values, [SECRETS_KEY]: JSON.stringify(keys) } : values;
     store.write({ data });

@@ -11,7 +11,7 @@ import type { Log } from '../log/log.ts';
 import type { Values } from '../store/values.ts';
 import { findBrowser } from './executable.ts';
 import { removeOldProfiles } from './launch.ts';
-import { type BrowserSetting, openSteps } from './steps.ts';
+import { type BrowserSetting, BrowserSteps } from './steps.ts';
 
 const text = v.optional(v.pipe(v.union([v.string(), v.number()]), v.transform(String)), '');
 const Asked = v.object({
@@ -34,7 +34,7 @@ function checkDevice(c: Context) {
 
 /** The persona's own browser window on this computer. */
 export function browserRoutes({ browser, values, log, ownPorts }: Setting) {
-  const steps = openSteps({ browser, ownPorts });
+  const steps = new BrowserSteps({ browser, ownPorts });
   const consents = openConsents();
   const routes = new Hono();
   void removeOldProfiles();
@@ -73,5 +73,5 @@ export function browserRoutes({ browser, values, log, ownPorts }: Setting) {
     }
   });
 
-  return { routes, close: steps.close };
+  return { routes, close: () => steps.close() };
 }

@@ -1,4 +1,3 @@
-/** The steps that the persona takes in her browser window, one at a time. */
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Locator, Page } from 'playwright-core';
 import { Refused } from '../http.ts';
@@ -37,38 +36,60 @@ export interface BrowserSetting {
   ownPorts(): readonly number[];
 }
 
-export function openSteps({ browser, ownPorts }: BrowserSetting) {
+/** The steps that the persona takes in her browser window, one at a time. */
+export class BrowserSteps {
+  readonly #setting: BrowserSetting;
   /** The window, also while it is still opening. */
-  let window: Promise<BrowserWindow> | null = null;
+  #window: Promise<BrowserWindow> | null = null;
   /** Ends the steps that wait for a window which is closed. */
-  let closing = new AbortController();
-  let latest: Promise<unknown> = Promise.resolve();
+  #closing = new AbortController();
+  #latest: Promise<unknown> = Promise.resolve();
   /** The last snapshot's page, and by their number how the browser finds its things. */
-  let seen: { page: Page; url: string; refs: readonly string[] } | null = null;
+  #seen: { page: Page; url: string; refs: readonly string[] } | null = null;
 
-  function ready(): Promise<BrowserWindow> {
-    if (window) return window;
-    const executable = findBrowser(browser);
-    if (!executable) throw new Refused(409, 'NO_BROWSER', NO_BROWSER);
-    const opening = openWindow(executable, ownPorts, forget);
-    opening.catch(() => (window = null));
-    return (window = opening);
+  constructor(setting: BrowserSetting) {
+    this.#setting = setting;
   }
 
-  function forget() {
-    window = seen = null;
-    endSteps();
+  isOpen(): boolean {
+    return this.#window !== null;
   }
 
-  function endSteps() {
-    closing.abort(new Refused(409, 'CLOSED', CLOSED));
-    closing = new AbortController();
+  /** Whether a step opens the window. Where there is no browser, the user would be asked in vain. */
+  wouldOpen(action: string): boolean {
+    return !this.isOpen() && OPENING.has(action) && findBrowser(this.#setting.browser) !== null;
   }
 
-  async function step(action: string, args: StepArgs, signal: AbortSignal): Promise<string> {
-    if (!window && !OPENING.has(action)) throw new Refused(409, 'NOT_OPEN', NOT_OPEN);
+  /** Completes with what the model reads. Once `stopped`, the step does nothing more. */
+  take(action: string, args: StepArgs, stopped: AbortSignal): Promise<string> {
+    // Closing waits for no other step.
+    if (action === 'close') return this.close();
+    const closed = this.#closing.signal;
+    const done = this.#latest.then(() => {
+      const late = AbortSignal.timeout(STEP_MS);
+      return limited((signal) => this.#step(action, args, signal), AbortSignal.any([stopped, closed, late]));
+    });
+    this.#latest = done.catch(() => {});
+    return done;
+  }
+
+  async close(): Promise<string> {
+    if (!this.#window) return '浏览器本来就没有打开。';
+    this.#endSteps();
+    const opened = await this.#window.catch(() => null);
+    await opened?.close();
+    return '浏览器已经关闭。';
+  }
+
+  #endSteps() {
+    this.#closing.abort(new Refused(409, 'CLOSED', CLOSED));
+    this.#closing = new AbortController();
+  }
+
+  async #step(action: string, args: StepArgs, signal: AbortSignal): Promise<string> {
+    if (!this.#window && !OPENING.has(action)) throw new Refused(409, 'NOT_OPEN', NOT_OPEN);
     const target = action === 'goto' ? webAddress(args.url) : null;
-    const open = await ready();
+    const open = await this.#ready();
     const endStep = open.beginStep();
     const giveUp = () => {
       // A page that is stuck may keep what follows waiting for good.
@@ -85,21 +106,34 @@ export function openSteps({ browser, ownPorts }: BrowserSetting) {
       if (error) await open.stopLoading();
       if (action === 'press_enter') await page.keyboard.press('Enter').catch(passClosedTab);
       if (action === 'click' || action === 'type')
-        await use(page, action, args, signal).catch((error) => {
+        await this.#use(page, action, args, signal).catch((error) => {
           // The step has led to an address that takes long to answer.
           if (!open.isLoading()) throw error;
         });
-      return await report(open, signal, error);
+      return await this.#report(open, signal, error);
     } finally {
       signal.removeEventListener('abort', giveUp);
       endStep();
     }
   }
 
-  async function use(page: Page, action: 'click' | 'type', { ref, text }: StepArgs, signal: AbortSignal) {
-    const known = seen?.refs[Number(ref) - 1];
+  #ready(): Promise<BrowserWindow> {
+    if (this.#window) return this.#window;
+    const { browser, ownPorts } = this.#setting;
+    const executable = findBrowser(browser);
+    if (!executable) throw new Refused(409, 'NO_BROWSER', NO_BROWSER);
+    const opening = openWindow(executable, ownPorts, () => {
+      this.#window = this.#seen = null;
+      this.#endSteps();
+    });
+    opening.catch(() => (this.#window = null));
+    return (this.#window = opening);
+  }
+
+  async #use(page: Page, action: 'click' | 'type', { ref, text }: StepArgs, signal: AbortSignal) {
+    const known = this.#seen?.refs[Number(ref) - 1];
     const thing = page.locator(`aria-ref=${known}`);
-    if (!known || seen?.page !== page || (await within(ACTION_MS, thing.count(), 0)) === 0)
+    if (!known || this.#seen?.page !== page || (await within(ACTION_MS, thing.count(), 0)) === 0)
       throw new Refused(409, 'NO_SUCH_THING', missing(ref, Boolean(known)));
     const options = { timeout: ACTION_MS, signal };
     const used = action === 'click' ? thing.click(options) : enter(thing, text, options);
@@ -107,13 +141,13 @@ export function openSteps({ browser, ownPorts }: BrowserSetting) {
   }
 
   /** What the model reads after a step. `error` is the browser's for an address that it hasn't opened. */
-  async function report(open: BrowserWindow, signal: AbortSignal, error?: string): Promise<string> {
+  async #report(open: BrowserWindow, signal: AbortSignal, error?: string): Promise<string> {
     const page = await settled(open, signal);
     const failure = open.failure(page, error);
     // The window goes on asking for user name and password.
     if (failure?.includes('INVALID_AUTH')) throw new Refused(409, 'LOGIN_NEEDED', LOGIN);
     if (failure) {
-      await open.leave(page, seen?.page === page ? seen.url : undefined);
+      await open.leave(page, this.#seen?.page === page ? this.#seen.url : undefined);
       // The news wait for the next snapshot: they hold a page's words, and a refusal is read as ours.
       throw new Refused(502, 'PAGE_UNREACHABLE', `没有打开 ${failure}。`);
     }
@@ -127,37 +161,10 @@ export function openSteps({ browser, ownPorts }: BrowserSetting) {
       throw new Refused(504, 'PAGE_NOT_READY', `没有读到页面：${reason}。过一会儿再看一次，或换个网址。`);
     });
     // Meanwhile, the page may have led on by itself.
-    if (open.failure(page)) return report(open, signal);
-    seen = { page, url: page.url(), refs: snapshot.refs };
+    if (open.failure(page)) return this.#report(open, signal);
+    this.#seen = { page, url: page.url(), refs: snapshot.refs };
     return [...news, snapshot.text].join('\n\n');
   }
-
-  async function close(): Promise<string> {
-    if (!window) return '浏览器本来就没有打开。';
-    endSteps();
-    const opened = await window.catch(() => null);
-    await opened?.close();
-    return '浏览器已经关闭。';
-  }
-
-  return {
-    isOpen: () => window !== null,
-    /** Whether a step opens the window. Where there is no browser, the user would be asked in vain. */
-    wouldOpen: (action: string) => window === null && OPENING.has(action) && findBrowser(browser) !== null,
-    /** Completes with what the model reads. Once `stopped`, the step does nothing more. */
-    take(action: string, args: StepArgs, stopped: AbortSignal): Promise<string> {
-      // Closing waits for no other step.
-      if (action === 'close') return close();
-      const closed = closing.signal;
-      const done = latest.then(() => {
-        const late = AbortSignal.timeout(STEP_MS);
-        return limited((signal) => step(action, args, signal), AbortSignal.any([stopped, closed, late]));
-      });
-      latest = done.catch(() => {});
-      return done;
-    },
-    close,
-  };
 }
 
 /** Rejects as soon as `signal` tells, whether or not the work heeds it. */

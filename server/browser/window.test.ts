@@ -6,7 +6,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { CHROMIUM, until } from '../../test/browser.ts';
 import { personaBrowser, SITE } from '../../test/persona-browser.ts';
 import { serverProcess } from '../../test/server-process.ts';
-import { openSteps } from './steps.ts';
+import { BrowserSteps } from './steps.ts';
 
 const { pages, reached, ownAddress, folder, program, profiles, isOpen, take, open, use } = personaBrowser();
 
@@ -154,7 +154,7 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
 
 it('says so when the named browser is missing or does not start', async () => {
   const start = (path: string) =>
-    openSteps({ browser: path, ownPorts: () => [] }).take(
+    new BrowserSteps({ browser: path, ownPorts: () => [] }).take(
       'open',
       { url: '', ref: '', text: '' },
       new AbortController().signal,

@@ -5,14 +5,14 @@ import { Readable } from 'node:stream';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { LogTailReply } from '../../common/protocol/log.ts';
 import { openDatabase } from '../database.ts';
-import { openValues } from '../store/values.ts';
+import { Values } from '../store/values.ts';
 import { openLogFile } from './file.ts';
 import { type Log, openLog } from './log.ts';
 import { logRoutes } from './routes.ts';
 import { storedKeys } from './stored-keys.ts';
 
 /** The user's keys, as the page stores them. */
-const values = openValues(openDatabase(mkdtempSync(join(tmpdir(), 'log-values-'))));
+const values = new Values(openDatabase(mkdtempSync(join(tmpdir(), 'log-values-'))));
 
 let directory: string;
 let shown: string[];

@@ -18,7 +18,7 @@ import { processesWith } from '../../test/processes.ts';
 import { openDatabase } from '../database.ts';
 import { Refused } from '../http.ts';
 import { openLog } from '../log/log.ts';
-import { openValues } from '../store/values.ts';
+import { Values } from '../store/values.ts';
 import { mcpRoutes } from './routes.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'ostrel-mcp-'));
@@ -29,7 +29,7 @@ const MARK = `mark-${process.pid}`;
 const running = () => processesWith(MARK).length;
 
 const database = openDatabase(join(folder, 'data'));
-const values = openValues(database);
+const values = new Values(database);
 let settings: { agentAccess?: AgentAccess; mcpServers: object[] } = { agentAccess: 'full', mcpServers: [] };
 function store(changed: Partial<typeof settings>) {
   settings = { ...settings, ...changed };

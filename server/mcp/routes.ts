@@ -7,7 +7,7 @@ import { activeAccessFor, loginOf } from '../agent/access.ts';
 import { openConsents } from '../agent/consents.ts';
 import { readJson, Refused } from '../http.ts';
 import { resultText } from './result.ts';
-import { type McpSetting, openMcpServers } from './servers.ts';
+import { type McpSetting, McpServers } from './servers.ts';
 
 const MAX_BODY_BYTES = 8 * 1024 * 1024;
 
@@ -24,7 +24,7 @@ const Stop = v.object({ server: v.optional(v.string()) });
 /** The user's tool servers: what they offer, and calls of it. */
 export function mcpRoutes(setting: McpSetting) {
   const { values } = setting;
-  const servers = openMcpServers(setting);
+  const servers = new McpServers(setting);
   const consents = openConsents();
   const routes = new Hono();
 
@@ -72,5 +72,5 @@ export function mcpRoutes(setting: McpSetting) {
     return c.json({ ok: true });
   });
 
-  return { routes, close: servers.close };
+  return { routes, close: () => servers.close() };
 }

@@ -19,128 +19,141 @@ export interface McpSetting {
 }
 
 /** The connections to the user's tool servers. They follow the stored list. */
-export function openMcpServers({ values, workspace, log }: McpSetting) {
-  const connections = new Map<string, Connection>();
+export class McpServers {
+  readonly #setting: McpSetting;
+  readonly #connections = new Map<string, Connection>();
   /** Connections that have been closed, until they have ended. */
-  const ending = new Map<string, Promise<void>>();
-  const trials = new Set<Connection>();
-  let isOpen = true;
-  let changes = 0;
-  let next = Promise.withResolvers<void>();
+  readonly #ending = new Map<string, Promise<void>>();
+  readonly #trials = new Set<Connection>();
+  #isOpen = true;
+  /** Their number tells a page whether it knows the latest one. */
+  #changes = 0;
+  #nextChange = Promise.withResolvers<void>();
 
-  function changed() {
-    changes += 1;
-    next.resolve();
-    next = Promise.withResolvers();
+  constructor(setting: McpSetting) {
+    this.#setting = setting;
+    for (const part of [STORED_SERVERS, STORED_LEVEL]) setting.values.watch(part, () => this.#follow());
+  }
+
+  states(): McpServerState[] {
+    return [...this.#connections].map(([id, { state, tools, error }]) => ({ id, state, tools: tools.length, error }));
+  }
+
+  find(id: string): McpServerConfig | undefined {
+    return this.#wanted().find((each) => each.id === id);
+  }
+
+  /** Connects to all servers. Completes once none is starting, or once `state` is no longer the one that the page knows. */
+  async tools(known: string | undefined, pageLeft: AbortSignal) {
+    // A page that already follows a start doesn't ask for another attempt.
+    for (const config of this.#wanted()) if (!known || !this.#connections.has(config.id)) this.#connect(config);
+    await this.#started(known, pageLeft);
+    const servers = this.#wanted().map(({ id, name }): McpServerTools => {
+      // One that was stopped meanwhile starts when the page asks again.
+      const { state = 'starting', tools = [] } = this.#connections.get(id) ?? {};
+      return { id, name, ok: state === 'ready', ...(state === 'starting' && { starting: true }), tools };
+    });
+    return { state: String(this.#changes), servers };
+  }
+
+  async #started(known: string | undefined, pageLeft: AbortSignal) {
+    const answered = new AbortController();
+    const signal = AbortSignal.any([pageLeft, answered.signal]);
+    const late = wait(ANSWER_MS, 'late', { signal }).catch(() => 'late');
+    const isStarting = () => [...this.#connections.values()].some(({ state }) => state === 'starting');
+    while (isStarting() && (known === undefined || known === String(this.#changes)))
+      if ((await Promise.race([this.#nextChange.promise, late])) === 'late') break;
+    answered.abort();
+  }
+
+  /** Starts the server if need be. Rejects with a reason for user and model. */
+  async call(config: McpServerConfig, tool: string, args: Record<string, unknown>, pageLeft: AbortSignal) {
+    for (let isRepeated = false; ; isRepeated = true) {
+      // The user has agreed to this program, and to no other one of that name.
+      if (JSON.stringify(this.find(config.id)) !== JSON.stringify(config)) throw new Error('已经停用，或者刚刚改过');
+      const connection = this.#connect(config);
+      await connection.settled;
+      if (connection.state !== 'ready') throw new Error(`起不来：${connection.error}`);
+      try {
+        return await connection.call(tool, args, pageLeft);
+      } catch (error) {
+        if (isRepeated || !(error instanceof SessionOver)) throw new Error(`没有完成：${(error as Error).message}`);
+      }
+    }
+  }
+
+  /** Connects once, whatever is stored. */
+  async test(config: McpServerConfig, pageLeft: AbortSignal): Promise<Connection> {
+    const trial = new Connection(config, this.#setting.workspace, () => {});
+    const stop = () => void trial.close();
+    this.#trials.add(trial);
+    pageLeft.addEventListener('abort', stop);
+    await trial.settled;
+    stop();
+    this.#trials.delete(trial);
+    return trial;
+  }
+
+  /** Ends one server, or all, so that the next list connects anew. */
+  stop(id?: string) {
+    for (const each of id === undefined ? [...this.#connections.keys()] : [id]) this.#drop(each);
+  }
+
+  /** Ends all of them for good. */
+  async close() {
+    this.#isOpen = false;
+    this.#follow();
+    await Promise.all([...this.#ending.values(), ...[...this.#trials].map((trial) => trial.close())]);
   }
 
   /** Nothing runs while the user has switched off all operations. */
-  const mayRun = () => isOpen && storedAccess(values) !== 'off';
+  #mayRun(): boolean {
+    return this.#isOpen && storedAccess(this.#setting.values) !== 'off';
+  }
 
-  const wanted = (): McpServerConfig[] =>
-    mayRun() ? mcpServersOf(parseJson(values.part(STORED_SERVERS) ?? '')).filter(({ enabled }) => enabled) : [];
-
-  function drop(id: string) {
-    const connection = connections.get(id);
-    if (!connection) return;
-    connections.delete(id);
-    const end = Promise.all([ending.get(id), connection.close()]).then(() => {
-      if (ending.get(id) === end) ending.delete(id);
-    });
-    ending.set(id, end);
-    changed();
+  #wanted(): McpServerConfig[] {
+    if (!this.#mayRun()) return [];
+    return mcpServersOf(parseJson(this.#setting.values.part(STORED_SERVERS) ?? '')).filter(({ enabled }) => enabled);
   }
 
   /** Ends the servers that were changed, switched off or removed. */
-  function follow() {
-    const list = new Map(wanted().map((config) => [config.id, JSON.stringify(config)]));
-    for (const [id, { config }] of connections) if (list.get(id) !== JSON.stringify(config)) drop(id);
-    if (!mayRun()) for (const trial of trials) void trial.close();
+  #follow() {
+    const list = new Map(this.#wanted().map((config) => [config.id, JSON.stringify(config)]));
+    for (const [id, { config }] of this.#connections) if (list.get(id) !== JSON.stringify(config)) this.#drop(id);
+    if (!this.#mayRun()) for (const trial of this.#trials) void trial.close();
   }
-  values.watch(STORED_SERVERS, follow);
-  values.watch(STORED_LEVEL, follow);
 
   /** The server's connection. One that has failed, or has ended by itself, gets another attempt. */
-  function connect(config: McpServerConfig): Connection {
-    const known = connections.get(config.id);
+  #connect(config: McpServerConfig): Connection {
+    const { workspace, log } = this.#setting;
+    const known = this.#connections.get(config.id);
     if (known && known.state !== 'error') return known;
-    drop(config.id);
+    this.#drop(config.id);
     const report = () => {
-      if (connections.get(config.id) !== connection) return;
+      if (this.#connections.get(config.id) !== connection) return;
       // Without its reason, which may hold a key.
       log.info('MCP', connection.state === 'ready' ? `已连接 ${config.id}` : `没有连上 ${config.id}，或连接断了`);
-      changed();
+      this.#tellChange();
     };
-    const connection = new Connection(config, workspace, report, ending.get(config.id));
-    connections.set(config.id, connection);
+    const connection = new Connection(config, workspace, report, this.#ending.get(config.id));
+    this.#connections.set(config.id, connection);
     return connection;
   }
 
-  const find = (id: string): McpServerConfig | undefined => wanted().find((each) => each.id === id);
+  #drop(id: string) {
+    const connection = this.#connections.get(id);
+    if (!connection) return;
+    this.#connections.delete(id);
+    const end = Promise.all([this.#ending.get(id), connection.close()]).then(() => {
+      if (this.#ending.get(id) === end) this.#ending.delete(id);
+    });
+    this.#ending.set(id, end);
+    this.#tellChange();
+  }
 
-  return {
-    find,
-
-    states: (): McpServerState[] =>
-      [...connections].map(([id, { state, tools, error }]) => ({ id, state, tools: tools.length, error })),
-
-    /** Connects to all servers. Completes once none is starting, or once `state` is no longer the one that the page knows. */
-    async tools(known: string | undefined, pageLeft: AbortSignal) {
-      // A page that already follows a start doesn't ask for another attempt.
-      for (const config of wanted()) if (!known || !connections.has(config.id)) connect(config);
-      const answered = new AbortController();
-      const signal = AbortSignal.any([pageLeft, answered.signal]);
-      const late = wait(ANSWER_MS, 'late', { signal }).catch(() => 'late');
-      const isStarting = () => [...connections.values()].some(({ state }) => state === 'starting');
-      while (isStarting() && (known === undefined || known === String(changes)))
-        if ((await Promise.race([next.promise, late])) === 'late') break;
-      answered.abort();
-      const servers = wanted().map(({ id, name }): McpServerTools => {
-        // One that was stopped meanwhile starts when the page asks again.
-        const { state = 'starting', tools = [] } = connections.get(id) ?? {};
-        return { id, name, ok: state === 'ready', ...(state === 'starting' && { starting: true }), tools };
-      });
-      return { state: String(changes), servers };
-    },
-
-    /** Starts the server if need be. Rejects with a reason for user and model. */
-    async call(config: McpServerConfig, tool: string, args: Record<string, unknown>, pageLeft: AbortSignal) {
-      for (let isRepeated = false; ; isRepeated = true) {
-        // The user has agreed to this program, and to no other one of that name.
-        if (JSON.stringify(find(config.id)) !== JSON.stringify(config)) throw new Error('已经停用，或者刚刚改过');
-        const connection = connect(config);
-        await connection.settled;
-        if (connection.state !== 'ready') throw new Error(`起不来：${connection.error}`);
-        try {
-          return await connection.call(tool, args, pageLeft);
-        } catch (error) {
-          if (isRepeated || !(error instanceof SessionOver)) throw new Error(`没有完成：${(error as Error).message}`);
-        }
-      }
-    },
-
-    /** Connects once, whatever is stored. */
-    async test(config: McpServerConfig, pageLeft: AbortSignal): Promise<Connection> {
-      const trial = new Connection(config, workspace, () => {});
-      const stop = () => void trial.close();
-      trials.add(trial);
-      pageLeft.addEventListener('abort', stop);
-      await trial.settled;
-      stop();
-      trials.delete(trial);
-      return trial;
-    },
-
-    /** Ends one server, or all, so that the next list connects anew. */
-    stop(id?: string) {
-      for (const each of id === undefined ? [...connections.keys()] : [id]) drop(each);
-    },
-
-    /** Ends all of them for good. */
-    async close() {
-      isOpen = false;
-      follow();
-      await Promise.all([...ending.values(), ...[...trials].map((trial) => trial.close())]);
-    },
-  };
+  #tellChange() {
+    this.#changes += 1;
+    this.#nextChange.resolve();
+    this.#nextChange = Promise.withResolvers();
+  }
 }

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { migrate, transaction } from '../database.ts';
 import { bringUpToDate } from './old-forms.ts';
 import { openRows } from './rows.ts';
-import { openValues, type Values } from './values.ts';
+import { Values } from './values.ts';
 
 const LISTS = {
   ostrel_open_conversations: 'title',
@@ -97,7 +97,7 @@ let files = 0;
 function open(texts: Texts) {
   const database = new DatabaseSync(join(folder, `${(files += 1)}`));
   database.exec('PRAGMA synchronous = OFF; PRAGMA journal_mode = MEMORY');
-  const values = openValues(migrate(database));
+  const values = new Values(migrate(database));
   values.write({ data: texts });
   return { database, values };
 }

@@ -30,59 +30,120 @@ export interface Written {
 }
 
 /** All values. Each write makes a revision. */
-export interface Values {
-  /** The values as texts, all or the named; null for one that doesn't exist. */
-  texts(keys?: readonly string[]): StorePatch;
-  /** The text of one part; null when there is none. */
-  part(part: string): string | null;
-  /** 0 before the first write. */
-  revision(): number;
+export class Values {
   /** How often the database was damaged and rescued. */
-  damage: number;
-  /** What a page needs at its start: all parts, but of histories only the end. `cut` names those that have more. */
-  outline(): { parts: PartTree; cut: string[] };
-  /** All messages of one conversation. */
-  history(part: string): PartTree;
-  /** Whole histories, up to so many characters, from behind a cursor. `next` is the cursor for what remains. */
-  historiesAfter(cursor: string, limit: number): { parts: PartTree; next?: string };
-  /** The parts that changed after a revision; null when that is too long ago to tell. */
-  since(rev: number): PartTree | null;
-  /** Applies a patch as a whole, except where something newer stands. */
-  write(write: Pick<StoreWrite, 'data' | 'parts' | 'save' | 'bases'>): Written;
-  /** Calls `changed` after each write that may have changed the part or one below it. */
-  watch(part: string, changed: () => void): void;
-  /** How many records a list has. */
-  count(key: string): number;
-  /**
-   * Takes the values of a backup, whose database is also attached as `backup`, for the import named `id`. Its caller tells
-   * afterwards with `restored`.
-   */
-  restore(backup: RestoredValues, mode: ImportMode, id: string): void;
-  /** Names the last import; empty before the first. */
-  lastImport(): string;
-  /** The import is complete. */
-  restored(): void;
-}
+  readonly damage: number;
+  readonly #database: DatabaseSync;
+  readonly #rows: PartRows;
+  readonly #watchers: { part: string; changed: () => void }[] = [];
 
-export function openValues(database: DatabaseSync): Values {
-  const rows = openRows(database);
-  const { revision } = rows;
-  const watchers: { part: string; changed: () => void }[] = [];
-  const lastImport = database.prepare('SELECT id, rev FROM last_import');
-  /** What an import has changed is too much to tell. */
-  const isTold = (rev: number) => rev >= revision() - TOMBSTONE_REVISIONS && rev >= Number(lastImport.get()?.rev ?? 0);
-
-  function partsOf(key: string): Parts {
-    const text = rows.find(key)?.value ?? null;
-    return new Parts(text === null ? [] : [[key, text], ...rows.below(key)]);
+  constructor(database: DatabaseSync) {
+    this.#database = database;
+    this.#rows = openRows(database);
+    this.damage = Number(database.prepare('PRAGMA application_id').get()!.application_id);
   }
 
-  function apply(patch: StorePatch, save = '', bases: StoreWrite['bases'] = {}): Written {
+  /** The values as texts, all or the named; null for one that doesn't exist. */
+  texts(keys?: readonly string[]): StorePatch {
+    if (keys) return Object.fromEntries(keys.map((key) => [key, this.#partsOf(key).read(key)]));
+    const parts = new Parts(this.#rows.all());
+    return Object.fromEntries(
+      [...parts.keys()].filter((part) => !partAbove(part)).map((key) => [key, parts.read(key)]),
+    );
+  }
+
+  /** The text of one part; null when there is none. */
+  part(part: string): string | null {
+    return this.#rows.find(part)?.value ?? null;
+  }
+
+  /** How many records a list has. */
+  count(key: string): number {
+    const text = this.part(key) ?? '';
+    // Without ids, the list is one text.
+    return text === '[]' ? this.#rows.children(key).length : (parseJson(text)?.length ?? 0);
+  }
+
+  /** 0 before the first write. */
+  revision(): number {
+    return this.#rows.revision();
+  }
+
+  /** What a page needs at its start: all parts, but of histories only the end. `cut` names those that have more. */
+  outline(): { parts: PartTree; cut: string[] } {
+    return outlineOf(this.#rows);
+  }
+
+  /** All messages of one conversation. */
+  history(part: string): PartTree {
+    return { [part]: Object.fromEntries(this.#rows.children(part)) };
+  }
+
+  /** Whole histories from behind a cursor, until they reach so many characters. `next` is the cursor for what remains. */
+  historiesAfter(cursor: string, limit: number): { parts: PartTree; next?: string } {
+    const parts: PartTree = {};
+    let length = 0;
+    let last = cursor;
+    while (length < limit) {
+      const [next] = this.#rows.nextHistory(last);
+      if (!next) return { parts };
+      [last] = next;
+      const messages = this.#rows.children(last);
+      parts[last] = Object.fromEntries(messages);
+      for (const [name, text] of messages) length += name.length + text.length;
+    }
+    return { parts, next: last };
+  }
+
+  /** The parts that changed after a revision; null when that is too long ago to tell. */
+  since(rev: number): PartTree | null {
+    const newest = this.revision();
+    // What an import has changed is too much to tell.
+    const oldest = Math.max(newest - TOMBSTONE_REVISIONS, Number(this.#importRow()?.rev ?? 0));
+    return rev >= oldest && rev <= newest ? this.#rows.newsSince(rev) : null;
+  }
+
+  /** Calls `changed` after each write that may have changed the part or one below it. */
+  watch(part: string, changed: () => void) {
+    this.#watchers.push({ part, changed });
+  }
+
+  /** Applies a patch as a whole, except where something newer stands. */
+  write({ data, parts, save, bases }: Pick<StoreWrite, 'data' | 'parts' | 'save' | 'bases'>): Written {
+    const written = transaction(this.#database, () => {
+      const changes = Object.entries(data).map(([key, text]) => {
+        if (!parts) return changesToText(this.#partsOf(key), key, text);
+        return isWhole(key, text) ? this.#keptBack(key, text!) : { [key]: text };
+      });
+      return this.#apply(joined(changes), save, bases);
+    });
+    for (const { part, changed } of this.#watchers)
+      // A deleted value takes its parts with it.
+      if (Object.keys(written.data).some((each) => `${each}/`.startsWith(`${part}/`) || each === partAbove(part)))
+        changed();
+    return written;
+  }
+
+  /**
+   * The changes of a whole value that a browser has kept back: an older version has staged it, or its records had no ids.
+   * What it lacks may have been added since, and what only it has may have been deleted.
+   */
+  #keptBack(key: string, text: string): StorePatch {
+    const standing = this.part(key);
+    const changes = changesToText(this.#partsOf(key), key, standing === '[]' ? withIds(key, text) : text);
+    if (isWhole(key, changes[key] ?? null)) return changes;
+    const isDeleted = (part: string) => partAbove(part) !== '' && this.#rows.find(part)?.value === null;
+    const kept = Object.entries(changes).filter(([part, change]) => change !== null && !isDeleted(part));
+    // Its page has to hear that the value is in parts, also where it was before.
+    return { [key]: standing, ...Object.fromEntries(kept) };
+  }
+
+  #apply(patch: StorePatch, save = '', bases: StoreWrite['bases'] = {}): Written {
     const late: StorePatch = {};
     if (Object.keys(patch).length === 0) return { rev: 0, data: patch, late };
-    const rev = revision() + 1;
+    const rev = this.revision() + 1;
     for (const [part, text] of Object.entries(patch)) {
-      const known = rows.find(part);
+      const known = this.#rows.find(part);
       const standing = known?.value ?? null;
       const above = text === null ? '' : partAbove(part);
       const replaceable = Object.hasOwn(bases, part) ? bases[part] : undefined;
@@ -92,77 +153,46 @@ export function openValues(database: DatabaseSync): Values {
           !replaceable.includes(fingerprint(standing)) &&
           (known || !replaceable.includes(NEVER_THERE))) ||
         // What is added to a deleted record is deleted with it.
-        (above && typeof rows.find(above)?.value !== 'string');
+        (above && typeof this.#rows.find(above)?.value !== 'string');
       if (isLate) late[part] = standing;
       // Other tabs of the writer's browser may show the staged text that came too late.
-      if (known && (isLate || text === standing)) rows.repeat(part, rev);
-      else if (!isLate) rows.put(part, text, save, rev);
+      if (known && (isLate || text === standing)) this.#rows.repeat(part, rev);
+      else if (!isLate) this.#rows.put(part, text, save, rev);
     }
     // Each write needs a revision of its own, or a page that heard this one would take the next for known.
-    if (revision() < rev) rows.repeatNewest(rev);
-    rows.dropTombstones(rev - TOMBSTONE_REVISIONS);
-    return { rev: revision(), data: { ...patch, ...late }, late };
+    if (this.revision() < rev) this.#rows.repeatNewest(rev);
+    this.#rows.dropTombstones(rev - TOMBSTONE_REVISIONS);
+    return { rev: this.revision(), data: { ...patch, ...late }, late };
+  }
+
+  #partsOf(key: string): Parts {
+    const text = this.part(key);
+    return new Parts(text === null ? [] : [[key, text], ...this.#rows.below(key)]);
   }
 
   /**
-   * The changes of a whole value that a browser has kept back: an older version has staged it, or its records had no ids.
-   * What it lacks may have been added since, and what only it has may have been deleted.
+   * Takes the values of a backup, whose database is also attached as `backup`, for the import named `id`. Its caller tells
+   * afterwards with `restored`.
    */
-  function keptBack(key: string, text: string): StorePatch {
-    const standing = rows.find(key)?.value ?? null;
-    const changes = changesToText(partsOf(key), key, standing === '[]' ? withIds(key, text) : text);
-    if (isWhole(key, changes[key] ?? null)) return changes;
-    const isDeleted = (part: string) => partAbove(part) !== '' && rows.find(part)?.value === null;
-    const kept = Object.entries(changes).filter(([part, change]) => change !== null && !isDeleted(part));
-    // Its page has to hear that the value is in parts, also where it was before.
-    return { [key]: standing, ...Object.fromEntries(kept) };
+  restore(backup: RestoredValues, mode: ImportMode, id: string) {
+    const rev = restoreValues(this.#database, this.#rows, backup, mode);
+    this.#database.exec('DELETE FROM last_import');
+    this.#database.prepare('INSERT INTO last_import (id, rev) VALUES (?, ?)').run(id, rev);
   }
 
-  return {
-    texts(keys) {
-      if (keys) return Object.fromEntries(keys.map((key) => [key, partsOf(key).read(key)]));
-      const parts = new Parts(rows.all());
-      return Object.fromEntries(
-        [...parts.keys()].filter((part) => !partAbove(part)).map((key) => [key, parts.read(key)]),
-      );
-    },
-    part: (part) => rows.find(part)?.value ?? null,
-    revision,
-    damage: Number(database.prepare('PRAGMA application_id').get()!.application_id),
-    outline: () => outlineOf(rows),
-    history: (part) => ({ [part]: Object.fromEntries(rows.children(part)) }),
-    historiesAfter: rows.historiesAfter,
-    since: (rev) => (isTold(rev) && rev <= revision() ? rows.newsSince(rev) : null),
-    write({ data, parts, save, bases }) {
-      const written = transaction(database, () => {
-        const changes = Object.entries(data).map(([key, text]) => {
-          if (!parts) return changesToText(partsOf(key), key, text);
-          return isWhole(key, text) ? keptBack(key, text!) : { [key]: text };
-        });
-        return apply(joined(changes), save, bases);
-      });
-      for (const { part, changed } of watchers)
-        // A deleted value takes its parts with it.
-        if (Object.keys(written.data).some((each) => `${each}/`.startsWith(`${part}/`) || each === partAbove(part)))
-          changed();
-      return written;
-    },
-    watch: (part, changed) => void watchers.push({ part, changed }),
-    count(key) {
-      const text = rows.find(key)?.value ?? '';
-      // Without ids, the list is one text.
-      return text === '[]' ? rows.children(key).length : (parseJson(text)?.length ?? 0);
-    },
-    restore(theirs, mode, id) {
-      const rev = restoreValues(database, rows, theirs, mode);
-      database.exec('DELETE FROM last_import');
-      database.prepare('INSERT INTO last_import (id, rev) VALUES (?, ?)').run(id, rev);
-    },
-    lastImport: () => String(lastImport.get()?.id ?? ''),
-    restored() {
-      for (const { changed } of watchers) changed();
-    },
-  };
+  /** The import is complete. */
+  restored() {
+    for (const { changed } of this.#watchers) changed();
+  }
+
+  /** Names the last import; empty before the first. */
+  lastImport(): string {
+    return String(this.#importRow()?.id ?? '');
+  }
+
+  #importRow() {
+    return this.#database.prepare('SELECT id, rev FROM last_import').get();
+  }
 }
 
 /** The same ids that a page gives to the records of an older version. */

@@ -2,7 +2,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { StoreMessage, StorePatch, StoreWrite } from '../../../common/protocol/store.ts';
 import { migrate } from '../../../server/database.ts';
-import { openValues } from '../../../server/store/values.ts';
+import { Values } from '../../../server/store/values.ts';
 import type { LoadedStore, Question, Save, SaveOutcome, StoreBackend } from './backend.ts';
 import { createStore } from './store.ts';
 import { SyncedParts } from './synced-parts.ts';
@@ -19,7 +19,7 @@ afterEach(() => {
 
 /** The server's values in memory, behind a road that can be down, slow, or lose its answers. */
 function fakeServer(data: Record<string, string> = {}) {
-  let values = openValues(migrate(new DatabaseSync(':memory:')));
+  let values = new Values(migrate(new DatabaseSync(':memory:')));
   const pages = new Map<string, (message: StoreMessage) => void>();
   const server = {
     get data() {
@@ -39,7 +39,7 @@ function fakeServer(data: Record<string, string> = {}) {
     restore(backup: Record<string, string>, damage = 0) {
       const database = new DatabaseSync(':memory:');
       database.exec(`PRAGMA application_id = ${damage}`);
-      values = openValues(migrate(database));
+      values = new Values(migrate(database));
       values.write({ data: backup });
     },
     write(write: StoreWrite, from = '') {
