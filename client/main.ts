@@ -1,9 +1,11 @@
 /** The composition root: what the page is made of, and the order in which it starts. */
+// Stays above all others, so that it also logs their errors.
+import './first.ts';
+
 import { startAgent } from './agent/index.ts';
 import { startScheduledTasks } from './agent/tasks/index.ts';
 import { startAll } from './base/start.ts';
 import { startConversation } from './conversation/index.ts';
-import './first.ts';
 import './globals.ts';
 import { startMemory } from './memory/index.ts';
 import './platform/install-entry.ts';

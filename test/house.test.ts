@@ -57,6 +57,10 @@ test('imports point down', () => {
   expect(listed(wrong)).toEqual([]);
 });
 
+test('errors of all modules are logged: the page loads the log first', () => {
+  expect(importsOf.get('client/main.ts')?.[0]).toBe('client/first.ts');
+});
+
 test('no imports form a circle', () => {
   const circles: string[] = [];
   const done = new Set<string>();
