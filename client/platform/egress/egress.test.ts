@@ -35,7 +35,7 @@ async function load(page: string) {
   // As in a browser, an address may be relative to the page's own.
   vi.stubGlobal('fetch', (address: string, request: RequestInit) => realFetch(new URL(address, page), request));
   vi.resetModules();
-  return import('./index.ts');
+  return { ...(await import('./index.ts')), ...(await import('./relay.ts')) };
 }
 
 const fromFile = () => load('file:///index.html');

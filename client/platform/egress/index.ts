@@ -9,20 +9,10 @@ import { consumeStream, type OnDelta, type StreamFormat } from '../../base/strea
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { getNativeByokHttpPlugin } from '../edition.ts';
 import type { ByokHttpReply } from '../phone-shell.ts';
-import { fetchWithTimeout } from './fetch-with-timeout.ts';
-import {
-  detectLocalRelay,
-  explainLoss,
-  fetchFromDevice,
-  fetchOverRelay,
-  type ProviderRequest,
-  readRelayed,
-  relayRequest,
-} from './relay.ts';
+import { explainLoss, fetchFromDevice, isEventStream, type ProviderRequest } from './relay.ts';
 import { type EgressResult, readBody, readResult, toResult } from './result.ts';
 
-export { fetchWithTimeout } from './fetch-with-timeout.ts';
-export { detectLocalRelay, fetchFromDevice } from './relay.ts';
+export { fetchFromDevice } from './relay.ts';
 export { readBody, throwProviderResponseError, type EgressResult } from './result.ts';
 
 export interface PostOptions {
@@ -79,11 +69,8 @@ async function streamJsonFromDevice(
   { format, timeoutMs = 120_000, signal, onDelta }: StreamOptions,
 ): Promise<EgressResult> {
   const post = jsonPost({ ...body, stream: true }, headers);
-  const relay = await unlessStopped(signal, detectLocalRelay);
-  const response = await (relay ? fetchOverRelay : fetchWithTimeout)(url, post, timeoutMs, signal);
-
-  const streams = response.ok && /text\/event-stream/i.test(response.headers.get('content-type') ?? '');
-  if (!streams) return (relay ? readRelayed : readResult)(response, timeoutMs);
+  const response = await fetchFromDevice(url, post, timeoutMs, signal);
+  if (!response.ok || !isEventStream(response)) return readResult(response, timeoutMs);
 
   const { payload } = await consumeStream(response, format, onDelta, timeoutMs);
   return { ok: true, status: response.status, rawText: JSON.stringify(payload), payload };
@@ -127,20 +114,10 @@ function jsonPost(body: unknown, headers: Record<string, string>): ProviderReque
 const providerJson = (body: unknown) =>
   JSON.stringify(body, (_, value) => (typeof value === 'string' ? value.replace(/\p{Surrogate}/gu, '\uFFFD') : value));
 
-async function send(
-  url: string,
-  request: ProviderRequest,
-  timeoutMs: number,
-  signal?: AbortSignal | null,
-): Promise<EgressResult> {
-  const relay = await detectLocalRelay();
-  // Aborted during the detection: send nothing.
-  signal?.throwIfAborted();
-  const reply = relay
-    ? relayRequest(url, request, timeoutMs, signal)
-    : fetchWithTimeout(url, request, timeoutMs, signal).then((response) => readResult(response, timeoutMs));
-  return reply.catch(explainLoss);
-}
+const send = (url: string, request: ProviderRequest, timeoutMs: number, signal?: AbortSignal | null) =>
+  fetchFromDevice(url, request, timeoutMs, signal)
+    .then((response) => readResult(response, timeoutMs))
+    .catch(explainLoss);
 
 function fromPlugin({ ok, status = 0, body = '' }: ByokHttpReply): EgressResult {
   return toResult(Boolean(ok), status, body);

@@ -48,18 +48,25 @@ export async function explainLoss(error: unknown): Promise<never> {
   throw error;
 }
 
-/** A plain request over the page's own server. */
-export async function relayRequest(
+/**
+ * `fetchWithTimeout` for providers: over the relay if there is one, since many services send no CORS headers, else directly.
+ * Throws when the relay itself has failed.
+ */
+export async function fetchFromDevice(
   url: string,
-  { method = 'POST', headers = {}, body }: Partial<ProviderRequest> = {},
-  timeoutMs = 120_000,
+  request: ProviderRequest,
+  timeoutMs: number,
   signal?: AbortSignal | null,
-): Promise<EgressResult> {
-  return readRelayed(await fetchOverRelay(url, { method, headers, body }, timeoutMs, signal), timeoutMs);
+): Promise<Response> {
+  if (!(await unlessStopped(signal, detectLocalRelay)))
+    return fetchWithTimeout(url, request, timeoutMs, signal).catch(explainLoss);
+  const response = await fetchOverRelay(url, request, timeoutMs, signal);
+  if (!response.headers.has(RELAYED_HEADER) && !isEventStream(response))
+    raiseRelayFailure(await readResult(response.clone(), timeoutMs));
+  return response;
 }
 
-/** `fetchWithTimeout` over the page's own server. */
-export function fetchOverRelay(
+function fetchOverRelay(
   url: string,
   request: ProviderRequest,
   timeoutMs: number,
@@ -70,26 +77,7 @@ export function fetchOverRelay(
   return fetchWithTimeout(ROUTES.relay, post, timeoutMs + GRACE_MS, signal, sendToServer).catch(blameServer);
 }
 
-/** `fetchWithTimeout` over the relay if there is one, since many services send no CORS headers. */
-export async function fetchFromDevice(
-  url: string,
-  request: ProviderRequest,
-  timeoutMs: number,
-  signal?: AbortSignal | null,
-): Promise<Response> {
-  if (!(await unlessStopped(signal, detectLocalRelay)))
-    return fetchWithTimeout(url, request, timeoutMs, signal).catch(explainLoss);
-  const response = await fetchOverRelay(url, request, timeoutMs, signal);
-  if (!response.headers.has(RELAYED_HEADER)) raiseRelayFailure(await readResult(response.clone(), timeoutMs));
-  return response;
-}
-
-/** The provider's reply. Throws when the relay itself has failed. */
-export async function readRelayed(response: Response, idleTimeoutMs: number): Promise<EgressResult> {
-  const result = await readResult(response, idleTimeoutMs);
-  if (!response.headers.has(RELAYED_HEADER)) raiseRelayFailure(result);
-  return result;
-}
+export const isEventStream = ({ headers }: Response) => /text\/event-stream/i.test(headers.get('content-type') ?? '');
 
 /** Other servers don't mark relayed replies, so only what is certainly the relay's own failure is thrown. */
 function raiseRelayFailure({ ok, status, payload }: EgressResult): void {
