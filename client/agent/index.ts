@@ -8,12 +8,12 @@ import { detectAgentRoots } from './operations/computer/roots.ts';
 import { HELP } from './operations/help.ts';
 import { startMcp } from './operations/mcp/index.ts';
 import { ORGANISE_MEMORY, RECALL } from './operations/memory.ts';
-import { startSkillPanel } from './operations/skills/panel.ts';
 import { WEB_SEARCH } from './operations/web-search.ts';
 import { OstrelOps } from './ops.ts';
 import { agentPromptTexts } from './prompt-texts.ts';
 import { startRunBar } from './run-bar.ts';
-import { syncSkillKnowledge } from './skills.ts';
+import { startSkillPanel } from './skills/panel.ts';
+import { syncSkillKnowledge } from './skills/skills.ts';
 
 /** The persona's own operations, in the order in which the model reads of them. */
 export const OPERATIONS = [...COMPUTER_OPERATIONS, ORGANISE_MEMORY, BROWSER, WEB_SEARCH, RECALL, HELP];

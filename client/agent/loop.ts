@@ -13,6 +13,7 @@ import { fallbackChatChainSettings } from '../providers/models/pairs.ts';
 import { freshReplyInfo } from '../providers/types.ts';
 import { findConversation } from '../state/app-state.ts';
 import { saveConversations } from '../state/conversations.ts';
+import { asksUser } from './asks-user.ts';
 import {
   continueNotice,
   failingNotice,
@@ -25,14 +26,13 @@ import {
   WAIT_FOR_USER,
 } from './notices.ts';
 import { type OperationResult, OstrelOps } from './ops.ts';
-import { asksUser } from './questions.ts';
 import { QUOTATION_NOTICE, withoutQuotations } from './quotations.ts';
 import { insertAgentResult, insertTagResult, wordsOf } from './results.ts';
 import { AgentRun, supersedeRuns, workingRuns } from './run.ts';
 import { runTags, runToolCalls } from './steps.ts';
 import { dispatchOperations, OstrelTags } from './tags.ts';
-import { taskTags } from './tasks/timing.ts';
 import { extractAndCreateTasks, formatDueTime } from './tasks/tasks.ts';
+import { taskTags } from './tasks/timing.ts';
 
 /** After so many failures without anything new between them, the run ends. */
 const AGENT_STALL_FUSE = 3;

@@ -2,9 +2,9 @@
 import { cardText, worldText } from '../chat/prompt/inputs.ts';
 import { ROLEPLAY_CORE_PROTOCOL } from '../chat/prompt/texts.ts';
 import { state } from '../state/app-state.ts';
+import { DEFAULT_CHARACTER_CARD } from '../state/cards/default-card.ts';
 import { addCard, currentCard, deleteCard, editCard, switchCard, UNNAMED } from '../state/cards/index.ts';
 import { changes } from '../state/changes.ts';
-import { DEFAULT_CHARACTER_CARD } from '../state/persona/default-card.ts';
 import type { CharacterCard } from '../state/records.ts';
 import { showCustomAlert, showCustomConfirm, showCustomPrompt } from '../ui/dialogs.ts';
 import { byId } from '../ui/elements.ts';

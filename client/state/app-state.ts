@@ -1,6 +1,6 @@
 import { emptyMemoryCore, type MemoryCore } from '../../common/memory.ts';
+import { DEFAULT_CHARACTER_CARD } from './cards/default-card.ts';
 import { changes } from './changes.ts';
-import { DEFAULT_CHARACTER_CARD } from './persona/default-card.ts';
 import type { CardEntry, CharacterCard, Conversation, ConversationCategory, Favorite, UserProfile } from './records.ts';
 import { freshSettings, type Settings } from './settings/defaults.ts';
 

@@ -51,3 +51,12 @@ test('a quote can be a favourite once a day; after midnight, the one still shown
   toggleQuoteFavorite();
   expect(state.favorites).toMatchObject([{ quoteDate: '2031-4-9' }]);
 });
+
+test('22 quotes, each short enough for one line on the home page', () => {
+  const texts = VORIN_QUOTES.map(({ text }) => text);
+  expect(new Set(texts).size).toBe(22);
+  expect(texts.filter((text) => text.length < 15 || text.length > 30)).toEqual([]);
+  expect(texts.filter((text) => /[\u3040-\u30ff]/.test(text))).toHaveLength(2);
+  expect(texts.filter((text) => text.includes('——'))).toHaveLength(4);
+  expect(new Set(VORIN_QUOTES.map(({ source }) => source))).toEqual(new Set(['《雾海夜札》']));
+});

@@ -1,6 +1,6 @@
 /** The tool by which the model reads how an operation is used, or what a skill says. */
 import { type OperationDefinition, type OperationResult, OstrelOps } from '../ops.ts';
-import { readSkillText } from '../skills.ts';
+import { readSkillText } from '../skills/skills.ts';
 
 const MANUAL = `查看某项能力的使用方法，或读一份技能（资料）的正文。要用某个工具但不确定参数怎么填、不知道这台电脑上的真实位置、或要用到某个技能里的知识时，先调它。
 capability 填工具名（例如 save_file、run_command、phone_action），或能力清单里带 skill: 前缀的技能名。`;

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { runRecallSearch } from '../../memory/recall-search/index.ts';
 import { runManualMemorySummary } from '../../memory/page/manual-summary.ts';
+import { runRecallSearch } from '../../memory/recall-search/index.ts';
 import { state } from '../../state/app-state.ts';
 import { OstrelOps } from '../ops.ts';
 import { AgentRun } from '../run.ts';

@@ -1,6 +1,6 @@
 /** What the persona does with her memory: she notes down a conversation, and looks up what was really said. */
-import { runRecallSearch } from '../../memory/recall-search/index.ts';
 import { runManualMemorySummary } from '../../memory/page/manual-summary.ts';
+import { runRecallSearch } from '../../memory/recall-search/index.ts';
 import { findConversation } from '../../state/app-state.ts';
 import type { OperationDefinition } from '../ops.ts';
 

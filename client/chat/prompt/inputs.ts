@@ -6,7 +6,7 @@ import type { ChatTarget } from '../../providers/types.ts';
 import { agentAccessDisabled } from '../../state/agent-access.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { effectiveCardForConversation } from '../../state/cards/binding.ts';
-import { DEFAULT_CHARACTER_CARD } from '../../state/persona/default-card.ts';
+import { DEFAULT_CHARACTER_CARD } from '../../state/cards/default-card.ts';
 import { buildUserProfileSystemMessage } from '../../state/profile.ts';
 import type { CharacterCard, ChatMessage, Conversation } from '../../state/records.ts';
 import { agent, type AgentPromptPlace, live2dService, pluginHost, type PromptTurn } from '../services.ts';

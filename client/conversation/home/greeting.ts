@@ -1,8 +1,8 @@
 /** The persona's greeting on the home view, typed out letter by letter. */
 import { cutText } from '../../base/text.ts';
 import { state } from '../../state/app-state.ts';
+import { DEFAULT_CHARACTER_CARD } from '../../state/cards/default-card.ts';
 import { changes } from '../../state/changes.ts';
-import { DEFAULT_CHARACTER_CARD } from '../../state/persona/default-card.ts';
 import { view } from '../../state/view.ts';
 import { prefersReducedMotion } from '../../ui/motion.ts';
 

@@ -3,8 +3,8 @@ import { openConversationPromptEditor } from '../../conversation/own-settings/ed
 import { chatGap } from '../../providers/call-chat.ts';
 import { activeChatSettings, chatSettingsOf, effectiveConversationModel } from '../../providers/models/pairs.ts';
 import { getCurrentConversation } from '../../state/app-state.ts';
+import { DEFAULT_CHARACTER_CARD } from '../../state/cards/default-card.ts';
 import { changes } from '../../state/changes.ts';
-import { DEFAULT_CHARACTER_CARD } from '../../state/persona/default-card.ts';
 import { view } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';

@@ -1,8 +1,8 @@
 /** The persona of a conversation: its own card, name and avatar, or else those of the current card. */
 import { isAvatarDataUrl } from '../../base/image-data.ts';
 import { getCurrentConversation, state } from '../app-state.ts';
-import { DEFAULT_CHARACTER_CARD } from '../persona/default-card.ts';
 import type { CardEntry, CharacterCard, Conversation } from '../records.ts';
+import { DEFAULT_CHARACTER_CARD } from './default-card.ts';
 
 /** Null when the conversation has no card of its own, or it was deleted. */
 export function conversationBoundCard(conversation: Conversation | null | undefined): CardEntry | null {

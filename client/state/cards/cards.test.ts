@@ -2,9 +2,9 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { changeElsewhere, emptyStore, values, written } from '../../../test/memory-store.ts';
 import { state } from '../app-state.ts';
 import { changes } from '../changes.ts';
-import { DEFAULT_CHARACTER_CARD } from '../persona/default-card.ts';
 import type { CardEntry, Conversation } from '../records.ts';
 import { conversationBotAvatar, conversationBotName, effectiveCardForConversation } from './binding.ts';
+import { DEFAULT_CHARACTER_CARD } from './default-card.ts';
 import { addCard, currentCard, deleteCard, editCard, loadCharacterCard, switchCard } from './index.ts';
 
 const CARDS = 'ostrel_open_character_cards';

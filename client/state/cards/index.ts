@@ -5,9 +5,9 @@ import { Store } from '../../platform/store/index.ts';
 import { state } from '../app-state.ts';
 import { changes } from '../changes.ts';
 import { releaseConversations } from '../conversations.ts';
-import { DEFAULT_CHARACTER_CARD } from '../persona/default-card.ts';
 import type { CardEntry, CharacterCard } from '../records.ts';
 import { readStored, writeStored } from '../stored.ts';
+import { DEFAULT_CHARACTER_CARD } from './default-card.ts';
 import { newCardId, normalizeCardList, normalizeCharacterCard } from './normalize.ts';
 
 /** Built into older versions. A device that still runs one may store them again. */

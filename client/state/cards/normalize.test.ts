@@ -1,9 +1,5 @@
 import { expect, test } from 'vitest';
-import {
-  DEFAULT_CHARACTER_CARD,
-  DEFAULT_CHARACTER_PREFERENCES,
-  LEGACY_DEFAULT_GREETING,
-} from '../persona/default-card.ts';
+import { DEFAULT_CHARACTER_CARD, DEFAULT_CHARACTER_PREFERENCES, LEGACY_DEFAULT_GREETING } from './default-card.ts';
 import { normalizeCardList, normalizeCharacterCard } from './normalize.ts';
 
 const DEFAULT = DEFAULT_CHARACTER_CARD;

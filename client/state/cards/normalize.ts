@@ -2,12 +2,8 @@
 import { CARDS_KEY, RECORD_LISTS } from '../../../common/record-lists.ts';
 import { newId } from '../../base/ids.ts';
 import { isRecord } from '../../base/json.ts';
-import {
-  DEFAULT_CHARACTER_CARD,
-  DEFAULT_CHARACTER_PREFERENCES,
-  LEGACY_DEFAULT_GREETING,
-} from '../persona/default-card.ts';
 import type { CardEntry, CharacterCard } from '../records.ts';
+import { DEFAULT_CHARACTER_CARD, DEFAULT_CHARACTER_PREFERENCES, LEGACY_DEFAULT_GREETING } from './default-card.ts';
 
 type StoredCard = Record<string, unknown>;
 

@@ -1,20 +1,20 @@
 /** The skills page of the settings: what is installed, its text, and packages of more. */
-import type { SkillRecord } from '../../../../common/protocol/plugins.ts';
-import { ROUTES } from '../../../../common/protocol/routes.ts';
-import { renderInline } from '../../../base/markdown/inline.ts';
-import { askServer, sendPackage, unanswered } from '../../../platform/server/ask.ts';
-import { nameOfMod } from '../../../plugins/host/registry.ts';
-import { installedChanged } from '../../../plugins/store/installed.ts';
-import { keepUpToDate, settingsSections } from '../../../settings/frame/sections.ts';
-import { isOverlayOpen } from '../../../state/view.ts';
-import { whileBusy } from '../../../ui/busy.ts';
-import { showCustomConfirm } from '../../../ui/dialogs.ts';
-import { byId } from '../../../ui/elements.ts';
-import { onFileChosen } from '../../../ui/file-input.ts';
-import { hintLine } from '../../../ui/outcome.ts';
-import { openReader } from '../../../ui/reader.ts';
-import { draw, html, icon, nothing, repeat, unsafeHTML } from '../../../ui/template.ts';
-import { addressOfSkill, installedSkills, readSkill, skillsChanged, syncSkillKnowledge } from '../../skills.ts';
+import type { SkillRecord } from '../../../common/protocol/plugins.ts';
+import { ROUTES } from '../../../common/protocol/routes.ts';
+import { renderInline } from '../../base/markdown/inline.ts';
+import { askServer, sendPackage, unanswered } from '../../platform/server/ask.ts';
+import { nameOfMod } from '../../plugins/host/registry.ts';
+import { installedChanged } from '../../plugins/store/installed.ts';
+import { keepUpToDate, settingsSections } from '../../settings/frame/sections.ts';
+import { isOverlayOpen } from '../../state/view.ts';
+import { whileBusy } from '../../ui/busy.ts';
+import { showCustomConfirm } from '../../ui/dialogs.ts';
+import { byId } from '../../ui/elements.ts';
+import { onFileChosen } from '../../ui/file-input.ts';
+import { hintLine } from '../../ui/outcome.ts';
+import { openReader } from '../../ui/reader.ts';
+import { draw, html, icon, nothing, repeat, unsafeHTML } from '../../ui/template.ts';
+import { addressOfSkill, installedSkills, readSkill, skillsChanged, syncSkillKnowledge } from './skills.ts';
 
 const showHint = hintLine(byId('skillsHint'));
 

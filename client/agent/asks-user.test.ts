@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { asksUser } from './questions.ts';
+import { asksUser } from './asks-user.ts';
 
 test.each([
   '要删掉它吗？',

@@ -1,9 +1,9 @@
 import { beforeAll, expect, test, vi } from 'vitest';
-import type { SkillRecord } from '../../../../common/protocol/plugins.ts';
-import { openOverlay } from '../../../state/view.ts';
-import { byId } from '../../../ui/elements.ts';
-import { syncSkillKnowledge } from '../../skills.ts';
+import type { SkillRecord } from '../../../common/protocol/plugins.ts';
+import { openOverlay } from '../../state/view.ts';
+import { byId } from '../../ui/elements.ts';
 import { startSkillPanel } from './panel.ts';
+import { syncSkillKnowledge } from './skills.ts';
 
 /** What the server has, and what it answers to a change. */
 let skills: SkillRecord[] | null = null;

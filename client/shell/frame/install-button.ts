@@ -1,5 +1,5 @@
 /** The header's button that installs the page as an app, in place of the browser's own prompt. */
-import { OstrelRuntime } from './edition.ts';
+import { OstrelRuntime } from '../../platform/edition.ts';
 
 /** The browser's deferred install prompt. It can be opened once. */
 interface InstallPromptEvent extends Event {

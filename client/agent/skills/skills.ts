@@ -1,11 +1,11 @@
 /** The installed skills: texts that the persona can read when she needs them, listed beside her operations. */
-import type { SkillContentReply, SkillListReply, SkillRecord } from '../../common/protocol/plugins.ts';
-import { ROUTES } from '../../common/protocol/routes.ts';
-import { port } from '../base/port.ts';
-import { shareNext } from '../base/share-next.ts';
-import { cutText, inOneLine } from '../base/text.ts';
-import { askServer } from '../platform/server/ask.ts';
-import { OstrelOps } from './ops.ts';
+import type { SkillContentReply, SkillListReply, SkillRecord } from '../../../common/protocol/plugins.ts';
+import { ROUTES } from '../../../common/protocol/routes.ts';
+import { port } from '../../base/port.ts';
+import { shareNext } from '../../base/share-next.ts';
+import { cutText, inOneLine } from '../../base/text.ts';
+import { askServer } from '../../platform/server/ask.ts';
+import { OstrelOps } from '../ops.ts';
 
 /** Characters of a description, which goes out with every request. */
 const MAX_DESC = 400;

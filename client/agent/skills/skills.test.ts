@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
-import { stripReplyTags } from '../chat/roleplay/reply-tags.ts';
-import { HELP } from './operations/help.ts';
-import { OstrelOps } from './ops.ts';
-import { AgentRun } from './run.ts';
+import { stripReplyTags } from '../../chat/roleplay/reply-tags.ts';
+import { HELP } from '../operations/help.ts';
+import { OstrelOps } from '../ops.ts';
+import { AgentRun } from '../run.ts';
 import { syncSkillKnowledge } from './skills.ts';
 
 /** What the server answers, by address; otherwise nobody answers. */

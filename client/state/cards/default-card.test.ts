@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { VORIN_QUOTES } from '../daily-quote.ts';
 import { DEFAULT_CHARACTER_CARD, DEFAULT_CHARACTER_PREFERENCES, LEGACY_DEFAULT_GREETING } from './default-card.ts';
 
 const KANA = /[\u3040-\u30ff]/;
@@ -43,13 +42,4 @@ test('the headings that migrations look for are complete and in order', () => {
   ]);
   const [likes, cues] = DEFAULT_CHARACTER_PREFERENCES.split('【角色扮演表现】').map((part) => part.trim().split('\n'));
   expect([likes?.length, cues?.length]).toEqual([1 + 6, 6]);
-});
-
-test('22 quotes, each short enough for one line on the home page', () => {
-  const texts = VORIN_QUOTES.map(({ text }) => text);
-  expect(new Set(texts).size).toBe(22);
-  expect(texts.filter((text) => text.length < 15 || text.length > 30)).toEqual([]);
-  expect(texts.filter((text) => KANA.test(text))).toHaveLength(2);
-  expect(texts.filter((text) => text.includes('——'))).toHaveLength(4);
-  expect(new Set(VORIN_QUOTES.map(({ source }) => source))).toEqual(new Set(['《雾海夜札》']));
 });

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 
 const register = vi.fn(async () => {});
 Object.assign(navigator, { serviceWorker: { register } });
-await import('./install-entry.ts');
+await import('./install-button.ts');
 
 afterEach(() => void vi.restoreAllMocks());
 
