@@ -15,9 +15,6 @@ export async function findModRoot() {
   modRoot = globalThis.__nativeModBase ?? modRoot;
 }
 
-/** The address of the list of plug-ins. On a phone no server lists the folder, so the app has to answer. */
-export const listAddress = () => (globalThis.__nativeModBase ? ROUTES.plugins : `${modRoot}index.json`);
-
 /** The address of a plug-in's folder. */
 export const modBase = (dir: string) => `${modRoot}${dir.split('/').map(encodeURIComponent).join('/')}/`;
 

@@ -1,4 +1,5 @@
 /** What the page asks the server to do with plug-in packages and their folders. */
+import type { ModManifest } from '../../../common/plugins/manifest.ts';
 import type {
   PluginChangeReply,
   PluginFolderReply,
@@ -6,14 +7,34 @@ import type {
   PluginReadmeReply,
 } from '../../../common/protocol/plugins.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
-import { askServer, sendPackage, unanswered } from '../../platform/server/ask.ts';
+import { isRecord } from '../../base/json.ts';
+import { askServer, fetchFromServer, sendPackage, unanswered } from '../../platform/server/ask.ts';
 
 const addressOf = (id: string) => `${ROUTES.plugins}/${encodeURIComponent(id)}`;
 
-/** The installed plug-ins; null when the server can't tell. */
+/** What is installed, for the user to see; null when the server can't tell. */
 export async function fetchInstalled(): Promise<PluginListReply | null> {
   const reply = await askServer<PluginListReply>(ROUTES.plugins).catch(() => null);
   return reply?.ok && Array.isArray(reply.plugins) ? reply : null;
+}
+
+/** The host's list has to be there by then: every later pass over the plug-ins waits for this one. */
+const LIST_TIMEOUT_MS = 15_000;
+
+/** The plug-ins that the host may load. Empty when nobody answers: having no plug-ins is nothing unusual. */
+export async function discover(): Promise<ModManifest[]> {
+  // On a phone no server lists the folder, so the app has to answer.
+  const address = globalThis.__nativeModBase ? ROUTES.plugins : `${ROUTES.pluginFiles}index.json`;
+  try {
+    const reply = await fetchFromServer(address, { cache: 'no-store', signal: AbortSignal.timeout(LIST_TIMEOUT_MS) });
+    const list: unknown = reply.ok ? await reply.json() : null;
+    const plugins = isRecord(list) ? list.plugins : list;
+    return Array.isArray(plugins)
+      ? plugins.filter((each) => isRecord(each) && each.id && typeof each.id === 'string')
+      : [];
+  } catch {
+    return [];
+  }
 }
 
 /** Installs a package. Whenever it is aborted, either the old plug-in is installed or the new one. */

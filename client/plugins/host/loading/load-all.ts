@@ -1,13 +1,11 @@
 /** Finds out which plug-ins are installed, and loads those that are on. */
 import { OstrelDiag } from '../../../../common/diagnostics.ts';
 import type { ModManifest } from '../../../../common/plugins/manifest.ts';
-import { isRecord } from '../../../base/json.ts';
 import { shareNext } from '../../../base/share-next.ts';
-import { fetchFromServer } from '../../../platform/server/ask.ts';
 import { whenLoaded } from '../../../platform/store/index.ts';
 import { clearModFailure, readModFailure, takeFrozen } from '../failures.ts';
 import { autoDisableBroken, messageOf, showFailure } from '../faults.ts';
-import { findModRoot, listAddress } from '../paths.ts';
+import { findModRoot } from '../paths.ts';
 import {
   isSamePackage,
   justForgotten,
@@ -17,12 +15,10 @@ import {
   type MissingDep,
   type ModEntry,
 } from '../registry.ts';
+import { discover } from '../requests.ts';
 import { loadOne } from './load.ts';
 import { findMissingDeps, pullUpPrerequisites, sortByDependency, withoutRings } from './prerequisites.ts';
 import { logLoadSummary } from './report.ts';
-
-/** The server's list has to be there by then: every later pass waits for this one. */
-const LIST_TIMEOUT_MS = 15_000;
 
 /** Goes through all installed plug-ins, after an install or a switch on another device. Whoever calls during a pass gets the one after it. */
 export const loadAll = shareNext(findAndLoad);
@@ -67,23 +63,6 @@ async function findAndLoad(): Promise<ModEntry[]> {
   logLoadSummary(entries);
   modsChanged.call();
   return entries;
-}
-
-/** The server's list of installed plug-ins, empty when it doesn't answer: having no plug-ins is nothing unusual. */
-async function discover(): Promise<ModManifest[]> {
-  try {
-    const reply = await fetchFromServer(listAddress(), {
-      cache: 'no-store',
-      signal: AbortSignal.timeout(LIST_TIMEOUT_MS),
-    });
-    const list: unknown = reply.ok ? await reply.json() : null;
-    const plugins = isRecord(list) ? list.plugins : list;
-    return Array.isArray(plugins)
-      ? plugins.filter((each) => isRecord(each) && each.id && typeof each.id === 'string')
-      : [];
-  } catch {
-    return [];
-  }
 }
 
 const NO_PLUGINS = {
