@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { silence, startFakeProvider, type FakeProvider } from '../../../test/fake-provider.ts';
-import { speaks } from '../../../test/provider-dialects.ts';
-import { state } from '../../state/app-state.ts';
-import { freshSettings } from '../../state/settings/defaults.ts';
+import { silence, startFakeProvider, type FakeProvider } from '../../test/fake-provider.ts';
+import { speaks } from '../../test/provider-dialects.ts';
+import { state } from '../state/app-state.ts';
+import { freshSettings } from '../state/settings/defaults.ts';
 import { describeImageWithVision, resolveVisionConfig } from './vision.ts';
 
 vi.stubGlobal('location', new URL('file:///index.html'));

@@ -1,0 +1,67 @@
+/** Has the user's vision model describe a picture. */
+import { isVendorUrl } from '../base/addresses.ts';
+import { postJsonFromDevice, throwProviderResponseError } from '../platform/egress/index.ts';
+import { state } from '../state/app-state.ts';
+import { getProviderSecret } from '../state/settings/index.ts';
+import { getChatBaseUrl, stripChatFunctionSuffix, withVersion } from './base-url.ts';
+import { stripThinkTags } from './chat/thoughts.ts';
+import { chatProviderById } from './models/pairs.ts';
+import type { RequestMessage } from './types.ts';
+
+/** The limit is longer than for other requests: models that think before they answer are slow on pictures. */
+const VISION_DESCRIBE_TIMEOUT_MS = 200_000;
+
+/** Incomplete without a URL or a model. */
+interface VisionConfig {
+  baseUrl: string;
+  apiKey: string;
+  model: string;
+}
+
+export function resolveVisionConfig(): VisionConfig {
+  const { visionProviderId, visionModel, visionBaseUrl, visionApiKey } = state.settings;
+  const model = visionModel.trim();
+  // Older versions had a separate service. It doesn't answer for a provider that is gone.
+  if (!visionProviderId) return { baseUrl: visionBaseUrl.trim(), apiKey: visionApiKey.trim(), model };
+  const baseUrl = chatProviderById(visionProviderId)?.baseUrl.trim() ?? '';
+  return { baseUrl, apiKey: getProviderSecret(visionProviderId).trim(), model };
+}
+
+const VISION_INSTRUCTIONS = `你是图片理解助手。请仔细看图，直接回应用户的消息：
+先简要说明图里有什么（人物、场景、动作、表情、可见的文字等），再回应用户说的话。
+只描述看得见的内容，不要编造。`;
+
+/** What the vision model says about a picture and the words that came with it; may be empty. */
+export async function describeImageWithVision(
+  prompt: string,
+  imageDataUrl: string,
+  signal?: AbortSignal | null,
+): Promise<string> {
+  const { baseUrl, apiKey, model } = resolveVisionConfig();
+  const messages: RequestMessage[] = [
+    { role: 'system', content: VISION_INSTRUCTIONS },
+    {
+      role: 'user',
+      content: [
+        { type: 'text', text: prompt.trim() || '看看这张图，跟我说说' },
+        { type: 'image_url', image_url: { url: imageDataUrl } },
+      ],
+    },
+  ];
+  const result = await postJsonFromDevice(
+    chatCompletionsBelow(baseUrl),
+    { model, messages, max_tokens: 2048 },
+    // Some gateways refuse an empty header even where no key is needed.
+    { Authorization: `Bearer ${apiKey || 'not-a-key'}` },
+    { timeoutMs: VISION_DESCRIBE_TIMEOUT_MS, signal },
+  );
+  if (!result.ok) throwProviderResponseError(result, '视觉模型请求失败');
+  const content = result.payload?.choices?.[0]?.message?.content;
+  return typeof content === 'string' ? stripThinkTags(content) : '';
+}
+
+/** Pictures are always sent as chat completions. Anthropic offers them too, below its version segment. */
+function chatCompletionsBelow(address: string): string {
+  const baseUrl = stripChatFunctionSuffix(getChatBaseUrl({ baseUrl: address }));
+  return `${isVendorUrl('anthropic', baseUrl) ? withVersion(baseUrl) : baseUrl}/chat/completions`;
+}
