@@ -2,7 +2,7 @@
  * Twenty conversations over five months, fifteen turns each, and what a competent model notes down after each of them.
  * A line is a turn: the user's words, then the persona's.
  */
-export interface Talk {
+interface Talk {
   title: string;
   /** As in a diary. */
   date: string;

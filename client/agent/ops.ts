@@ -38,7 +38,7 @@ type Args = Record<string, unknown>;
 type Executor = (args: Args, context: OperationContext) => Promise<OperationResult>;
 
 /** What the user sees of a step while it runs. */
-export interface ShownStep {
+interface ShownStep {
   /** The kind, title and summary of its row in the view of the turn. */
   kind: string;
   title: string;
@@ -74,7 +74,7 @@ export interface TagWords {
 /** A routine is called each time, for facts that change while the page is open. */
 type Manual = string | (() => string);
 
-export interface OperationEntry {
+interface OperationEntry {
   name: string;
   /** The name that the model calls; empty for skills. */
   tool: string;

@@ -16,7 +16,7 @@ export function noteToolsWork() {
 }
 
 /** Whether this model may be offered tools: not once its gateway has refused them. */
-export const mayCallTools = ({ baseUrl, model }: ChatTarget) => toolsAllowedFor(baseUrl, model);
+const mayCallTools = ({ baseUrl, model }: ChatTarget) => toolsAllowedFor(baseUrl, model);
 
 /** Until tools are known to work, the prompt for this model also teaches the tags. */
 export const shouldTeachTags = (target: ChatTarget) => !toolsWork || !mayCallTools(target);

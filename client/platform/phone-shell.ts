@@ -1,7 +1,7 @@
 /** The phone shell, as the page sees it. `edition.ts` says when it is there. */
 
 /** Requests without the web view's cross-origin rules. They can be neither streamed nor cancelled. */
-export interface ByokHttpPlugin {
+interface ByokHttpPlugin {
   post?(request: {
     url: string;
     headers: Record<string, string>;

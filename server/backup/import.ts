@@ -24,7 +24,7 @@ export const UPLOADED = '.upload-';
 /** So long a backup waits for the user's answer. */
 const PATIENCE_MS = 30 * 60_000;
 
-export interface ImportWanted {
+interface ImportWanted {
   mode: ImportMode;
   /** The keys in a phone's key store, which stay there. */
   secrets: Secrets;

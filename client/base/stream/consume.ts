@@ -24,7 +24,7 @@ export type StreamChunk =
   | { kind: 'done'; finishReason?: string };
 
 /** The part of a reply that has arrived. */
-export interface StreamAccumulator {
+interface StreamAccumulator {
   text: string;
   reasoning: string;
   toolCalls: PartialToolCalls;

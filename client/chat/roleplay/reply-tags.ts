@@ -2,7 +2,7 @@
 
 export const TAG_NAMES: readonly string[] = ['表情', '动作', '情绪', '位置', '大小', '背景', '操作', '任务'];
 
-export interface ReplyTag {
+interface ReplyTag {
   name: string;
   content: string;
   /** The places of its opening bracket and behind its closing one. */

@@ -66,7 +66,7 @@ const RETRYABLE_CHAT_CODES: readonly string[] = [
   'UPSTREAM_UNAVAILABLE',
 ];
 
-export interface TurnOptions extends RoleplayCallOptions {
+interface TurnOptions extends RoleplayCallOptions {
   includeVoiceJp: boolean;
   replyInfo: ReplyInfo;
   /** The first try of a reply that is asked for again. It stays if the user stops the second. */
@@ -74,7 +74,7 @@ export interface TurnOptions extends RoleplayCallOptions {
 }
 
 /** What all attempts of a turn share. */
-export function turnOptions(turn: Turn, conversation: Conversation, includeVoiceJp: boolean): TurnOptions {
+function turnOptions(turn: Turn, conversation: Conversation, includeVoiceJp: boolean): TurnOptions {
   const { message, signal } = turn;
   const options: TurnOptions = {
     conversation,
@@ -96,7 +96,7 @@ export function turnOptions(turn: Turn, conversation: Conversation, includeVoice
 }
 
 /** Asks until an attempt succeeds or the plan is used up. */
-export async function runAttempts(turn: Turn, options: TurnOptions): Promise<string> {
+async function runAttempts(turn: Turn, options: TurnOptions): Promise<string> {
   const start = performance.now();
   const fallbacks = fallbackChatChainSettings(options.conversation);
   for (let failures = 0; ;) {

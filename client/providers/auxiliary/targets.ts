@@ -125,7 +125,7 @@ export function isChatModelBinding(binding: string): boolean {
   return binding.startsWith(CHAT_PREFIX);
 }
 
-export function isChatCurrentBinding(binding: string): boolean {
+function isChatCurrentBinding(binding: string): boolean {
   return binding === CHAT_PREFIX;
 }
 

@@ -97,7 +97,7 @@ export function forgetVoiceErrors() {
   for (const messageId of messageVoiceErrors.keys()) setMessageVoiceError(messageId, '');
 }
 
-export function setMessageVoiceError(messageId: string, text: string, cause?: ClientApiError) {
+function setMessageVoiceError(messageId: string, text: string, cause?: ClientApiError) {
   if (text) messageVoiceErrors.set(messageId, { text, cause });
   else messageVoiceErrors.delete(messageId);
   voiceChanged.call(messageId);
@@ -170,7 +170,7 @@ export function stopActiveVoicePlayback() {
 }
 
 /** Pauses the message's voice, or goes on where it was paused. False when it isn't the one that is heard. */
-export function toggleVoicePlayback(messageId: string): boolean {
+function toggleVoicePlayback(messageId: string): boolean {
   const session = activeVoiceSession;
   if (session?.messageId !== messageId) return false;
   if (session.status === 'loading') console.log('[TTS] 语音仍在生成，点击复用当前任务');

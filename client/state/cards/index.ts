@@ -24,7 +24,7 @@ export function cardContent(card?: CharacterCard | null): CharacterCard {
   return { name, title, worldSetting, characterPrompt, greeting };
 }
 
-export function persistCharacterCards() {
+function persistCharacterCards() {
   followCurrentCard();
   writeStored(CARDS_KEY, state.characterCards);
   writeStored(CURRENT_CARD_KEY, state.currentCardId);

@@ -51,7 +51,7 @@ const asHeader = (value: object) =>
   );
 
 /** What a backup brings to run here, and the name of the question about it. */
-export type ImportQuestion = Required<Pick<ImportReply, 'brings' | 'approvalToken'>>;
+type ImportQuestion = Required<Pick<ImportReply, 'brings' | 'approvalToken'>>;
 
 /**
  * Sends a backup, or the user's answer about one that waits on the server. Resolves to null once everything has been taken
