@@ -16,7 +16,7 @@ import { OstrelMods } from './plugins/host/index.ts';
 import { decorateMessageSlots } from './plugins/host/slots/message-actions.ts';
 import { slotNames } from './plugins/host/slots/slots.ts';
 import { OstrelMarket } from './plugins/store/index.ts';
-import { ChatProviders, ChatStream } from './providers/chat/index.ts';
+import { ChatProviders, ChatStream } from './providers/chat/for-plugins.ts';
 import { OstrelAchievements } from './shell/achievements/index.ts';
 import { OstrelRdVisual } from './shell/display.ts';
 import { showStoreSaveAlert } from './shell/server-notices.ts';

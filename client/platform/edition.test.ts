@@ -37,7 +37,7 @@ test.each<[place: string, device: Device, is: 'phone app' | 'phone' | 'computer'
 ])('%s is recognised', async (_place, device, is) => {
   const edition = await load(device);
   const isApp = is === 'phone app';
-  expect([edition.IS_NATIVE_APP, edition.IS_MOBILE_DEVICE]).toEqual([isApp, is !== 'computer']);
+  expect([edition.EDITION, edition.IS_MOBILE_DEVICE]).toEqual([isApp ? 'apk' : 'web', is !== 'computer']);
   expect(edition.OstrelRuntime).toEqual({ isNativeShell: isApp, canInstallAsApp: !isApp });
   expect(edition.getNativeByokHttpPlugin()).toBe(isApp ? plugins.ByokHttp : null);
 });

@@ -4,8 +4,11 @@
  */
 import type { PhonePlugins } from './phone-shell.ts';
 
-/** The page runs inside the phone shell. What that changes has a name of its own below, and code asks for that. */
-export const IS_NATIVE_APP = holds(() => globalThis.OstrelShell?.isNativePlatform());
+/** The page runs inside the phone shell. Whatever that changes has a name of its own below. */
+const IS_NATIVE_APP = holds(() => globalThis.OstrelShell?.isNativePlatform());
+
+/** The edition as releases name it. A server may know more exactly. */
+export const EDITION = IS_NATIVE_APP ? 'apk' : 'web';
 
 /** The page comes from a server, which relays requests to providers and knows of new releases. A phone's comes with the app. */
 export const hasServer = () => !IS_NATIVE_APP && /^https?:$/.test(location.protocol);
@@ -30,7 +33,7 @@ export const getNativeByokHttpPlugin = () => phonePlugin('ByokHttp');
 export const getNativeSecretsPlugin = () => phonePlugin('ByokSecrets');
 
 /** Saves a file where the user chooses. */
-export const nativeExport = () => phonePlugin('OstrelExport');
+export const getNativeExportPlugin = () => phonePlugin('OstrelExport');
 
 /** Reads and writes the phone's files. */
 export const nativeFs = () => phonePlugin('OstrelFiles');

@@ -3,7 +3,7 @@ import { json, startFakeProvider, type FakeProvider } from '../../../test/fake-p
 import { speaks } from '../../../test/provider-dialects.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { freshReplyInfo, type ChatCallOptions, type FunctionTool } from '../types.ts';
-import { ChatProviders } from './index.ts';
+import { ChatProviders } from './for-plugins.ts';
 import { reachedOutputLimit } from './reply.ts';
 
 vi.stubGlobal('location', new URL('file:///index.html'));

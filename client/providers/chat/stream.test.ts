@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { TextChunk } from '../../base/stream/consume.ts';
-import { ChatStream } from './index.ts';
+import { ChatStream } from './for-plugins.ts';
 
 /** A response whose body arrives in these pieces. */
 function reply(pieces: (string | Uint8Array<ArrayBuffer>)[], { staysOpen = false } = {}) {

@@ -3,7 +3,7 @@ import { backupName } from '../../../common/backup.ts';
 import { BACKUP_NAME_HEADER } from '../../../common/protocol/backup.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { toBase64 } from '../../base/base64.ts';
-import { HAS_DOWNLOADS, nativeExport, nativeFs } from '../../platform/edition.ts';
+import { HAS_DOWNLOADS, getNativeExportPlugin, nativeFs } from '../../platform/edition.ts';
 import type { OstrelExportPlugin } from '../../platform/phone-shell.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { saveFile } from '../../ui/save-file.ts';
@@ -41,7 +41,7 @@ const HOW_ON = '传到电脑后，在网页版的「我的数据 → 导入备�
 async function saveOnPhone(backup: Blob, say: Say): Promise<string> {
   const name = backupName();
   const saved = `${name}\n\n大小 ${inKb(backup)}。`;
-  const picker = nativeExport();
+  const picker = getNativeExportPlugin();
   if (picker?.beginBinary) {
     const chosen = await picker.beginBinary({ fileName: name, mimeType: 'application/zip' });
     if (chosen.ok && chosen.handle) {

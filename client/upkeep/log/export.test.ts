@@ -11,7 +11,7 @@ const phone = vi.hoisted(() => ({
 }));
 vi.mock('../../platform/edition.ts', async (original) => ({
   ...(await original<object>()),
-  nativeExport: () => phone.picker,
+  getNativeExportPlugin: () => phone.picker,
   nativeFs: () => phone.files,
 }));
 

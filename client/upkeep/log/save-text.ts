@@ -1,5 +1,5 @@
 /** Saves a text file in whatever way this device has. */
-import { IS_MOBILE_DEVICE, nativeExport, nativeFs } from '../../platform/edition.ts';
+import { IS_MOBILE_DEVICE, getNativeExportPlugin, nativeFs } from '../../platform/edition.ts';
 import { saveFile } from '../../ui/save-file.ts';
 
 interface TextFile {
@@ -29,7 +29,7 @@ export async function saveText(file: TextFile, say: Say) {
 }
 
 const phonePicker: Way = async ({ name, text, count }, say) => {
-  const phone = nativeExport();
+  const phone = getNativeExportPlugin();
   if (!nativeFs() || !phone?.saveText) return false;
   const { ok, reason, text: message } = await phone.saveText({ data: text, fileName: name });
   if (ok) say(`已保存到所选位置（${count} 条）`);

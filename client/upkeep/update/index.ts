@@ -4,7 +4,7 @@ import { type AppUpdateReply, NO_RELEASE_PAGE, type ServerInfo } from '../../../
 import { lookupTable } from '../../base/json.ts';
 import { OstrelReadme } from '../../base/markdown/index.ts';
 import { localDay } from '../../base/text.ts';
-import { hasServer, IS_NATIVE_APP } from '../../platform/edition.ts';
+import { EDITION, hasServer } from '../../platform/edition.ts';
 import { askServer, unanswered } from '../../platform/server/ask.ts';
 import { withSettingsTestButton } from '../../ui/busy.ts';
 import { byId } from '../../ui/elements.ts';
@@ -19,7 +19,7 @@ const EDITION_LABEL = lookupTable({
 });
 
 let currentVersion = '';
-let edition = IS_NATIVE_APP ? 'apk' : 'web';
+let edition: string = EDITION;
 
 const setHint = hintLine(byId('appUpdateHint'));
 
