@@ -135,6 +135,6 @@ export const OstrelHost = {
     return desktopShell();
   },
   openAppSettings: openSettings,
-  /** Set by the mobile shell: closes the topmost layer at a press of the phone's back key. False lets the app close. */
+  /** The phone app calls it at a press of the back key: it closes what lies on top. False lets the app close. The phone layout sets it. */
   systemBack: null as (() => boolean) | null,
 };
