@@ -3,7 +3,9 @@ import { provideAgent } from '../test/services.ts';
 import './globals.ts';
 import { interruptForNewMessage } from './agent/loop.ts';
 import { HELP } from './agent/operations/help.ts';
+import { OstrelOps } from './agent/ops.ts';
 import { shownRun, stopRuns } from './agent/run.ts';
+import { dispatchOperations } from './agent/tags.ts';
 import { leaving } from './platform/store/index.ts';
 import { state } from './state/app-state.ts';
 import type { Conversation } from './state/records.ts';
@@ -56,7 +58,7 @@ test('what is null in a notice takes its default', async () => {
 });
 
 test('an operation that a plug-in runs is in sight of the user, who can stop it', async () => {
-  scripts.OstrelOps.define(HELP);
+  OstrelOps.define(HELP);
   expect(await scripts.OstrelOps.invoke('agent_help', { capability: 'agent_help' }, null)).toMatchObject({ ok: true });
   expect(shownRun()).toBeNull();
 
@@ -72,6 +74,15 @@ test('an operation that a plug-in runs is in sight of the user, who can stop it'
   stopRuns(shownRun()!.conversationId);
   expect(await waiting).toMatchObject({ ok: false, refused: true });
   expect(shownRun()).toBeNull();
+});
+
+test('what a plug-in adds to an operation on its own account breaks no other', async () => {
+  const own = { shownAs: '点歌', tagWords: ['点歌'], promptText: '可以点歌', manual: 5 };
+  scripts.OstrelOps.define({ name: 'song', tool: 'play_song', ...own });
+  scripts.OstrelOps.setExec('song', async () => ({ ok: true, text: '放了' }));
+  expect(await scripts.OstrelOps.invoke('song')).toEqual({ ok: true, text: '放了' });
+  expect(dispatchOperations('[操作:没有这一种]')).toMatchObject([{ words: '没有这一种' }]);
+  scripts.OstrelOps.undefine('song');
 });
 
 test('a plug-in has tags carried out as if they stood in a reply', () => {

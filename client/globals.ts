@@ -30,9 +30,15 @@ import { OstrelUpdate } from './upkeep/update/index.ts';
 
 /** Its third button may answer with null. */
 const modalOptions = (given: unknown) => ({ ...options(given), altValue: record(given).altValue });
+/** What scripts say of an operation. What it does, they add with `setExec` and `setManual`. */
+const SAID = ['ns', 'desc', 'schema', 'risk', 'system', 'foreign', 'indexHidden', 'tag', 'hints', 'available'];
 const definition = (given: unknown) => {
-  const { name, tool, ...rest } = options(given);
-  return { name: text(name), tool: text(tool), ...rest };
+  const all = options(given);
+  return {
+    name: text(all.name),
+    tool: text(all.tool),
+    ...Object.fromEntries(SAID.map((member) => [member, all[member]])),
+  };
 };
 const operationContext = (given: any) => (given?.run instanceof AgentRun ? given : undefined);
 const dragSort = reading(bindFlatDragSort, container, callback, options);
