@@ -33,8 +33,8 @@ export class Outbox {
   readonly #pending = new Map<string, string | null>();
   #inFlight: { save: Save; isStaged: boolean } | null = null;
   readonly #staging: Staging;
-  /** This page's own staged parts; others in the staging come from other tabs. */
-  readonly #stagedHere = new Set<string>();
+  /** What this page itself has staged; the rest of the staging comes from other tabs. */
+  readonly #stagedHere = new Map<string, string | null>();
 
   /** The first load has failed, so what is pending may rest on defaults instead of the user's data. */
   #isBlind = false;
@@ -96,7 +96,7 @@ export class Outbox {
   async #work() {
     this.#isWorking = true;
     while (!this.#hold && (this.#isFlushDue || this.#isReplayDue)) {
-      const staged = this.#isReplayDue ? this.#staging.take() : null;
+      const staged = this.#isReplayDue ? this.#takeStaged() : null;
       this.#isReplayDue = false;
       if (staged) {
         await this.#send({ id: this.#newId(), ...staged }, true);
@@ -167,7 +167,27 @@ export class Outbox {
     // If the import fails, the page goes on with it.
     if (this.#hold) return this.#putBack(patch);
     this.#staging.stage(patch, this.#events.basesOf);
-    for (const part of Object.keys(patch)) this.#stagedHere.add(part);
+    for (const [part, text] of Object.entries(patch)) this.#stagedHere.set(part, text);
+  }
+
+  #takeStaged() {
+    const staged = this.#staging.take();
+    // Another tab has delivered the others.
+    for (const part of this.#stagedHere.keys())
+      if (!staged || !Object.hasOwn(staged.patch, part)) this.#stagedHere.delete(part);
+    return staged;
+  }
+
+  /**
+   * Stages once more what another tab has undone: they share one place without a lock, so of two that stage at the same
+   * moment only one succeeds. What the server has heard of since isn't undone, but delivered.
+   */
+  restage(heard: PartTree) {
+    if (this.#stagedHere.size === 0) return;
+    const arrived = partsIn(heard);
+    const staged = this.#staging.patch();
+    const undone = [...this.#stagedHere].filter(([part]) => !arrived.has(part) && !Object.hasOwn(staged, part));
+    this.#stage(Object.fromEntries(undone));
   }
 
   /** Tells whether a part is dirty: written here and not confirmed. */
@@ -249,6 +269,7 @@ export class Outbox {
     if (this.#hold) return;
     if (this.#inFlight && !this.#inFlight.isStaged) this.#stage(this.#inFlight.save.patch);
     this.#stage(this.#takePending());
+    if (this.#isCutOff) this.restage({});
     const staged = this.#isCutOff ? null : this.#staging.take();
     if (staged) this.#backend.handOver({ id: this.#newId(), ...staged });
   }

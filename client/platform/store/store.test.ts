@@ -335,6 +335,31 @@ test('what is written while the server is gone arrives after it is back, with or
   }
 });
 
+test('what two tabs keep back at the same moment arrives, although only one of them has it stored', async () => {
+  for (const isClosed of [false, true]) {
+    const fake = fakeServer({ [THEME]: 'light' });
+    const storage = browser();
+    const page = await openPage(fake, storage);
+    fake.server.up = false;
+    page.store.setItem(THEME, 'dark');
+    await settle();
+    // The other tab had read the storage before this one wrote to it.
+    storage.entries.clear();
+    if (isClosed) page.close();
+    fake.server.up = true;
+    if (isClosed) await openPage(fake, storage);
+    else page.reconnect();
+    await settle();
+    expect(fake.server.data[THEME]).toBe('dark');
+
+    // Once delivered, it doesn't come back over what the user has chosen since.
+    fake.server.write({ data: { [THEME]: 'light' } });
+    page.reconnect();
+    await settle();
+    expect(fake.server.data[THEME]).toBe('light');
+  }
+});
+
 test('a value that the browser has no room for costs no other change when the page ends', async () => {
   const fake = fakeServer();
   const storage = browser(100_000);

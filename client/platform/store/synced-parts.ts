@@ -187,6 +187,7 @@ export class SyncedParts {
     }
     // Next to histories that the page has, the ends alone don't tell what was deleted.
     if (!loaded || (this.outbox.isOpen && !(await this.histories.completeSnapshot(loaded)))) return false;
+    this.outbox.restage(loaded.parts);
     if (isDamaged) this.#giveBack(loaded);
     const changed = this.#absorb(loaded);
     if (this.outbox.isOpen) this.outbox.replay();
