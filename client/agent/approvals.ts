@@ -3,21 +3,21 @@ import { showCustomModal } from '../ui/dialogs.ts';
 import { placeOf, type AgentRun } from './run.ts';
 
 export interface Approval {
-  /** What is to be done, in a word. */
+  /** What the persona wants to do, in a word. */
   action: string;
-  /** Destroys something, or may do harm that can't be undone. */
+  /** Whether the step destroys something, or may do harm that can't be undone. */
   dangerous?: boolean;
   /** What the persona wants, in simple markup. */
   message: string;
   /** The command or path, shown to the letter. */
   literal: string;
-  /** What follows from it, in simple markup. */
+  /** What the user's consent would lead to, in simple markup. */
   note: string;
 }
 
 /**
- * True when the user allowed it. A stop withdraws the question, which then counts as refused. Whether they need to be
- * asked, the operation decides before: by the server's answer, or by the access level.
+ * Asks the user, and returns whether they allow the step. A stop withdraws the question, which then counts as refused.
+ * Callers decide whether to ask at all: by the server's answer, or by the access level.
  */
 export async function requestApproval(run: AgentRun, approval: Approval): Promise<boolean> {
   const { action, dangerous = false, message, literal, note } = approval;

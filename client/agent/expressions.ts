@@ -1,7 +1,7 @@
 /** The persona's face follows the user's words at once, without the model. */
 import { live2dService } from '../chat/services.ts';
 
-/** The presentation's expressions, by the user's words. The first word that occurs counts. */
+/** The persona's expressions by words of the user. The first word that occurs counts. */
 const NL_EXPRESSION_MAP = new Map([
   ['星星眼', '星星眼'],
   ['星星眼表情', '星星眼'],
@@ -35,11 +35,11 @@ const NL_EXPRESSION_MAP = new Map([
   ['正常', 'default'],
 ]);
 
-/** As in "做个开心的表情". In "做个笑脸", the word alone counts. */
+/** A request for an expression, such as "做个开心的表情". In "做个笑脸", the word alone counts. */
 const REQUEST =
   /(?:做出|做(?!出)|表演|展示|摆出|来一个|来个|露出|弄个|弄|换)\s*(?:一个|个|一下)?\s*((?!一个|个|一下)[\u4e00-\u9fff]{2,4}?)的?(?:表情|脸)/;
 
-/** Whether the user's words asked for an expression, or named one, that can be shown. */
+/** Shows the expression that the user's words ask for or name. Returns whether there was one to show. */
 export function maybeAutoExpression(text: string): boolean {
   const asked = text.match(REQUEST)?.[1]?.replace(/的$/, '');
   const name = asked ?? [...NL_EXPRESSION_MAP.keys()].find((word) => text.includes(word));

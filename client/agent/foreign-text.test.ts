@@ -30,7 +30,7 @@ let provider: FakeProvider;
 let conversation: Conversation;
 const asked = vi.fn<(route: string) => void>();
 
-/** The page's own server and the search service. All that they bring comes from others. */
+/** The answers of the page's own server and of the search service. All that they bring comes from others. */
 const OUTSIDE: Readonly<Record<string, object>> = {
   [`${ROUTES.agentRead}?access=full&path=%2Fa`]: {
     ok: false,

@@ -135,7 +135,7 @@ test('she may wait long for something, looking less and less often, but not for 
   const pauses: number[] = [];
   const later = setTimeout;
   vi.stubGlobal('setTimeout', (done: () => void, ms: number, ...args: unknown[]) => {
-    // Those of `fetch` have arguments, or a callback without parameters.
+    // Timers of `fetch` have arguments, or a callback without parameters.
     const isPause = done.length > 0 && args.length === 0 && shownRun()?.action === '没有变化，稍后再看';
     if (isPause) pauses.push(ms);
     return later(done, isPause ? 0 : ms, ...args);
@@ -216,7 +216,7 @@ test('a newer message ends the run quietly, but not the operation that has begun
   await done;
   expect(results()).toEqual(['已保存', '用户又说了话，这一步还没有执行。']);
   expect([write.mock.calls.length, provider.requests.length, shownRun()]).toEqual([1, 0, null]);
-  // The reply to the new message knows what is under way, and what is left to do.
+  // The request for the reply to the new message says what is under way, and what is left to do.
   const notice = conversation.messages.find(({ hidden, text }) => hidden && text.includes('帮我写一首诗'));
   expect(notice!.text).toContain('不要重复它：写入文件 诗.txt');
 });
@@ -249,7 +249,7 @@ test('a failure after her closing words doesn’t tell the user that the task is
 test('what nobody will read isn’t retold in the persona’s voice', async () => {
   state.settings.thirdPerson = true;
   await act('', [call()], speaks({ text: '她写好了。' }));
-  // The closing words and their retelling, and three nudges.
+  // The persona's closing words, their retelling, and three nudges.
   expect(provider.requests).toHaveLength(5);
 });
 

@@ -34,31 +34,31 @@ import { dispatchOperations, OstrelTags } from './tags.ts';
 import { extractAndCreateTasks, formatDueTime } from './tasks/tasks.ts';
 import { taskTags } from './tasks/timing.ts';
 
-/** After so many failures without anything new between them, the run ends. */
+/** The run ends after this many failures without anything new between them. */
 const AGENT_STALL_FUSE = 3;
 /**
- * So many successes may bring what is known already: the persona may be waiting for a download. Some models repeat a
- * step for ever, though, and each time costs money.
+ * The run ends after this many steps that only repeated known results. The persona may be waiting for a download, but
+ * some models repeat a step for ever, and each time costs money.
  */
 const AGENT_REPEAT_FUSE = 30;
 /**
- * Each repetition waits this long times the square of their number: the first repetitions are hardly held up, and all
- * 30 take half an hour.
+ * The pause before a repeated step is this long times the square of the repetitions so far: the first ones are hardly
+ * held up, and all 30 take half an hour.
  */
 const REPEAT_PAUSE_MS = 200;
-/** So many replies in a row that only talk are answered with a nudge. */
+/** The most replies in a row without any operation that are answered with a nudge. */
 const AGENT_NARRATION_NUDGE_LIMIT = 3;
-/** Reasoning counts as output, and a step is useless without its operation. */
+/** The output limit of a step. Reasoning counts as output, and a step is useless without its operation. */
 const AGENT_CONTINUE_OUTPUT_TOKEN_LIMIT = 4096;
 const AGENT_CONTINUE_CALL_DEADLINE_MS = 180_000;
 const RETRY_PAUSE_MS = 800;
 const MAX_FAILURE = 600;
 
-/** Does what a reply asks for, and goes on from there until the run ends. Callers needn't wait. */
+/** Does what a reply asks for, and goes on until the run ends. Callers needn't wait. */
 export async function carryOut(turn: TurnKey, reply: ReplyActions): Promise<void> {
   const run = new AgentRun(turn);
-  // The reply to the newer message answers this one as well, perhaps with "never mind". And without a conversation, nobody
-  // could read what comes of it.
+  // The reply to a newer message answers this one as well, perhaps with "never mind". And without a conversation,
+  // nobody could read the results.
   if (hasNewerMessage(turn) || !findConversation(turn.conversationId)) run.end();
   else createTasks(run, reply.taggedText);
   run.hasAsked = asksUser(OstrelTags.strip(reply.taggedText));
@@ -69,7 +69,7 @@ export async function carryOut(turn: TurnKey, reply: ReplyActions): Promise<void
     if (!run.over.aborted) console.error('[Agent] 操作中断:', error);
   }
   if (run.step === 0 && reply.toolCalls.length === 0) return;
-  // The results of its tools follow a reply directly, so the user's stop is noted last.
+  // A reply's tool results must follow it directly, so the note about the user's stop comes last.
   if (run.signal.aborted) insertAgentResult(run, stoppedNotice());
   settlePendingToolReply(run.messageId, false);
   finishTurnTrace(run.conversationId, run.messageId);
@@ -94,13 +94,13 @@ export function interruptForNewMessage({ conversationId }: TurnKey) {
     if (run.conversationId === conversationId && !run.over.aborted)
       insertAgentResult(run, supersededNotice(run.operation, requestOf(run)), {
         asContext: true,
-        // The operation may have a name that others gave it.
+        // Operations of others may bring a name of their own.
         foreign: run.operation ? undefined : false,
       });
   supersedeRuns(conversationId);
 }
 
-// Nobody goes on with a run when its page is gone. The user finds that out when they return.
+// Nobody goes on with a run when its page is gone. The user reads that when they return.
 leaving.add((isClosing) => {
   for (const run of isClosing ? ownRuns() : []) {
     finishTurnTrace(run.conversationId, run.messageId);
@@ -109,7 +109,7 @@ leaving.add((isClosing) => {
   }
 });
 
-/** Carries out one reply and returns the next that asks for something; null when she is done. */
+/** Carries out one reply, and returns the next one that asks for something; null when the persona is done. */
 async function act(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Promise<ReplyActions | null> {
   const callsTools = toolCalls.length > 0;
   if (callsTools) await runToolCalls(run, toolCalls);
@@ -124,17 +124,17 @@ async function act(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Prom
 }
 
 function actByTags(run: AgentRun, taggedText: string): Promise<OperationResult[]> {
-  // Plug-ins act at once, which an overtaken reply mustn't make them do.
+  // Plug-ins carry out their tags at once, so a reply that a newer message has overtaken doesn't reach them.
   const ownWords = withoutQuotations(run, taggedText);
   const steps = run.over.aborted ? [] : dispatchOperations(ownWords);
   if (ownWords !== taggedText && !run.over.aborted)
     insertAgentResult(run, QUOTATION_NOTICE, { asContext: true, foreign: false });
-  // Her face doesn't wait for the operations, which may take minutes.
+  // The persona's face doesn't wait for the operations, which may take minutes.
   animatePersona(taggedText);
   return runTags(run, steps);
 }
 
-/** Has the plug-in that displays the persona show her expression, her movements and the like. */
+/** Lets the plug-in that displays the persona show her expression, her movements and the like. */
 function animatePersona(taggedText: string) {
   try {
     live2dService()?.drivePresentation?.(taggedText);
@@ -143,7 +143,10 @@ function animatePersona(taggedText: string) {
   }
 }
 
-/** Asks the persona to go on from the results, until a reply asks for something again. Null when she is done. */
+/**
+ * Asks the persona to go on from the results until a reply asks for something again. Returns that reply; null when she
+ * is done.
+ */
 async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
   while (!run.over.aborted) {
     const isFailing = run.failedSteps >= AGENT_STALL_FUSE;
@@ -163,18 +166,21 @@ async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
 
     const acts = isActing(reply);
     run.narrationStreak = acts ? 0 : run.narrationStreak + 1;
-    // Of several closing words, the first are enough.
+    // If the persona says several times that she is done, the first time is enough.
     if (acts || run.narrationStreak === 1 || asksUser(reply.message.text)) addReply(run, reply);
     if (acts) return actionsOf(reply);
     const taskFailures = takeTaskFailures(run);
     if (taskFailures.length > 0) return explainAgentFailure(run, taskFailures);
-    // A nudge would answer in the user's place.
+    // The persona waits for the user, and a nudge would answer in their place.
     if (run.hasAsked || run.narrationStreak > AGENT_NARRATION_NUDGE_LIMIT) return null;
   }
   return null;
 }
 
-/** Asks for the next reply, at the second attempt from a fallback model if there is one. Null when both fail, which the user reads. */
+/**
+ * Asks the persona for her next reply; the second attempt goes to a fallback model if there is one. When both fail, the
+ * user reads why, and the result is null.
+ */
 async function askOn(run: AgentRun): Promise<Reply | null> {
   const notice = continueNotice(run, requestOf(run));
   try {
@@ -189,7 +195,7 @@ async function askOn(run: AgentRun): Promise<Reply | null> {
   } catch (error) {
     if (run.over.aborted) throw error;
     console.error('[Agent] 续跑失败:', error);
-    // After her closing words, the task may well be done: she was only asked whether it is.
+    // After the persona's closing words, the task may well be done: she was only asked whether it is.
     if (run.narrationStreak === 0) insertAgentResult(run, unansweredNotice(error as Error));
     return null;
   }
@@ -216,7 +222,7 @@ async function ask(run: AgentRun, notice: string, useFallback = false): Promise<
     maxTokens: AGENT_CONTINUE_OUTPUT_TOKEN_LIMIT,
   };
   const start = performance.now();
-  // Also while the request is being prepared, where no signal reaches.
+  // `unlessStopped` also ends the preparation of the request, which no signal reaches.
   const text = await unlessStopped(run.over, () =>
     withChatDeadline(
       (signal) => callAI(run.hasAsked ? `${notice}\n${WAIT_FOR_USER}` : notice, { ...options, signal }, model),
@@ -241,9 +247,11 @@ const actionsOf = ({ message, taggedText }: Reply): ReplyActions => ({
 const isActing = (reply: Reply) =>
   Boolean(reply.message.toolCalls) || OstrelTags.extractOperations(reply.taggedText).length > 0;
 
-/** Creates the reminders that the persona promises. Later replies of the run know of them, so that she doesn't promise them again. */
+/**
+ * Creates the reminders that the persona promises. They are noted in the run, so that she doesn't promise them again.
+ */
 function createTasks(run: AgentRun, taggedText: string) {
-  // In a reminder, which answers no message, she would promise the same each time.
+  // A run without a message began with a reminder. The persona would promise the same again each time it comes.
   if (!run.messageId) return;
   const { created, failures } = extractAndCreateTasks(withoutQuotations(run, taggedText));
   for (const { content, nextAt } of created)
@@ -254,14 +262,17 @@ function createTasks(run: AgentRun, taggedText: string) {
 const takeTaskFailures = (run: AgentRun): OperationResult[] =>
   run.taskFailures.splice(0).map((failure) => ({ ok: false, ...failure, foreign: false }));
 
-/** Adds a reply to the conversation. The first new words take the place of one that was held back until its tools had run. */
+/**
+ * Adds a reply to the conversation. The first reply with words replaces the one that was held back until its tools had
+ * run.
+ */
 function addReply(run: AgentRun, reply: Reply) {
   const { message, taggedText } = reply;
   const conversation = findConversation(run.conversationId);
   if (!conversation) return;
   createTasks(run, taggedText);
   if (!isActing(reply)) animatePersona(taggedText);
-  // Unless that one has asked the user something.
+  // A held-back reply that asked the user something stays.
   if (!message.hidden) settlePendingToolReply(run.messageId, !run.hasAsked);
   run.hasAsked ||= asksUser(message.text);
   conversation.messages.push(message);
@@ -269,12 +280,12 @@ function addReply(run: AgentRun, reply: Reply) {
   saveConversations();
 }
 
-/** Tells the user of failures in the program's own words, when the persona can't. */
+/** Tells the user of failures in the program's own words, for when the persona can't. */
 function tellFailures(run: AgentRun, failures: readonly OperationResult[]) {
   for (const { foreign, text } of failures) insertAgentResult(run, `操作失败：${text}`, { foreign });
 }
 
-/** Has the persona tell the user why it didn't work. She may try again if something has succeeded since she last did. */
+/** Has the persona explain the failures to the user. She may also try again, once after each success. */
 async function explainAgentFailure(run: AgentRun, failures: readonly OperationResult[]): Promise<ReplyActions | null> {
   const reasons = failures.map((failure) => ({ ...failure, text: cutText(failure.text, MAX_FAILURE) }));
   for (const { foreign, text } of reasons) if (foreign !== false) run.foreignFailure += `${text}\n`;
@@ -298,11 +309,11 @@ async function explainAgentFailure(run: AgentRun, failures: readonly OperationRe
   const retries = acts && mayRetry;
   const says = reply !== null && (retries || reply.message.text !== '' || taskTags(reply.taggedText).length > 0);
   if (says) {
-    // What isn't carried out mustn't look like a call without its result.
+    // A tool call that isn't carried out would have no result, which providers refuse.
     if (!retries) delete reply.message.toolCalls;
     addReply(run, reply);
   }
-  // Her words may announce a step that isn't taken any more.
+  // The persona's words may announce a step that isn't taken any more.
   if (!says || (acts && !retries)) tellFailures(run, reasons);
   if (retries) return actionsOf(reply);
   const taskFailures = takeTaskFailures(run);

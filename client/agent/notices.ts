@@ -1,11 +1,11 @@
-/** What the system says during a run: to the model between its steps, and to the user where it ends early. */
+/** What the system says during a run: to the model between its steps, and to the user when the run ends early. */
 import { getClientErrorPresentation } from '../base/errors/presentation.ts';
 import { cutText } from '../base/text.ts';
 import { HAS_COMPUTER } from '../platform/edition.ts';
 import type { AgentRun } from './run.ts';
 
 const MAX_REQUEST = 2000;
-/** The model is reminded of so many steps: the conversation's last messages hold only the latest. */
+/** The latest steps of which the model is reminded: the conversation's last messages may not reach back that far. */
 const MAX_STEPS = 30;
 
 const RULES = `规则：
@@ -19,7 +19,7 @@ const RULES = `规则：
 const NUDGE =
   '（系统内部通知：你上一条回复没有输出任何 [操作:…] 标签，也没有明确宣布任务完成 —— 只说不做的话，什么都不会发生，任务就停在这里了。任务还没做完就**现在**输出下一步的操作标签；只有全部做完，才用一句话收尾。）';
 
-/** Asks the model to go on from the results. It is reminded of what the user wants, which may be many messages ago. */
+/** Asks the model for the next step. It also repeats what the user wants, which may be many messages ago. */
 export function continueNotice(run: AgentRun, request: string): string {
   const steps = run.record.slice(-MAX_STEPS).map((step) => `· ${step}`);
   const parts = [
@@ -32,7 +32,7 @@ export function continueNotice(run: AgentRun, request: string): string {
   return parts.filter(Boolean).join('\n');
 }
 
-/** Added to any of these notices, none of which is the user's answer. */
+/** Added to a notice after the persona has asked the user something: the notice isn't their answer. */
 export const WAIT_FOR_USER =
   '（系统内部通知：你问了用户，用户还没有回答，这些通知都不是他的回答。要等他点头或选择的事，现在不要做，也不要替他决定；其余的做完了，就停下来等他。）';
 
@@ -43,20 +43,20 @@ export function failureNotice(reason: string, mayRetry: boolean): string {
 }
 
 /**
- * For the reply to what the user says while she works, which would otherwise know nothing of the steps that are left,
- * nor of the one that is under way: its call is sent only with its result.
+ * Tells the model, when the user writes while the persona works, which steps are left and which one is under way. The
+ * call of that one is sent only with its result.
  */
 export const supersededNotice = (operation: string, request: string) =>
   `用户在你做事的中途又说了话，所以后面的步骤还没有做。先回应这句话；只要用户没有叫停，也没有改主意，就在同一条回复里发起下一步，接着做完。${operation && `正在执行的那一步会自己做完，不要重复它：${shortened(operation)}`}\n后来已经做完，或者说好不做了，就不用再理会这条通知。原来要你做的是：\n${shortened(request)}`;
 
 const shortened = (text: string) => (text.length > MAX_REQUEST ? `${cutText(text, MAX_REQUEST)}…` : text);
 
-// The rest is for the user.
+// Notices to the user
 
 export const stoppedNotice = () =>
   `已停止：用户手动中止了 AI 的${HAS_COMPUTER ? '' : '手机'}操作，后续动作没有执行。如需继续，请重新告诉 AI 要做什么，或让它先说明刚才做到哪一步。`;
 
-/** For runs that ended because the page was closed or loaded anew. */
+/** The notice for a run that ended because the page was closed or loaded anew. */
 export const INTERRUPTED_NOTICE =
   '已中断：页面关闭或刷新时，AI 还没有做完，后续动作没有执行。如需继续，请重新告诉 AI 要做什么，或让它先说明刚才做到哪一步。';
 
@@ -66,9 +66,9 @@ export const failingNotice = ({ failedSteps }: AgentRun) =>
 export const repeatingNotice = ({ repeatedSteps }: AgentRun) =>
   `（连续 ${repeatedSteps} 步都没有新的进展，一直在重复同样的操作，先停下来。要我接着做就跟我说一声。）`;
 
-/** The model couldn't be asked for the next step. */
+/** The notice for a run that ended because the model couldn't be asked for the next step. */
 export function unansweredNotice(error: Error): string {
-  // Providers give their reasons in English.
+  // Only the title, since providers give their reasons in English.
   const { title } = getClientErrorPresentation(error);
   const reason = `${title}：${cutText(error.message || '未知原因', 300)}`;
   return `续跑失败：这一步没能继续（${reason}）。\n⚠️ 任务**没有**完成，我也不会当作做完了 —— 刚才那一步的结果还在，你处理完这个问题后跟我说一声「继续」，我就接着往下走。\n（常见原因：网络不稳 / 服务商限流或额度用尽 / API Key 或地址失效。）`;

@@ -13,46 +13,46 @@ import { AgentRun } from './run.ts';
 
 export interface OperationResult {
   ok: boolean;
-  /** What the model reads about it. */
+  /** What the model reads about the result. */
   text: string;
-  /** After a failure, what to write instead. For the model alone: users know no tags. */
+  /** What the model should write instead, after a failure. The user never sees it, since they know no tags. */
   advice?: string;
-  /** The user didn't allow it, or stopped it. */
+  /** The user didn't allow the operation, or stopped it. */
   refused?: boolean;
   /**
-   * Others have written the text, such as that of a web page: the model reads it as material. False only for words of
-   * this program alone. Without it, the text may still name something of others, such as a file.
+   * Whether others have written the text, such as that of a web page: the model then reads it as material. False only
+   * for words of this program alone. When missing, the text may still name something of others, such as a file.
    */
   foreign?: boolean;
 }
 
 export interface OperationContext {
   run: AgentRun;
-  /** The operation's row in the view of the turn. Null when that is not in memory any more. */
+  /** The operation's row in the view of the turn; null when the turn is no longer in memory. */
   row: TurnToolItem | null;
 }
 
 type Args = Record<string, unknown>;
 
-/** Executors report failures as results. */
+/** Carries out an operation. A failure is a result, too. */
 type Executor = (args: Args, context: OperationContext) => Promise<OperationResult>;
 
 /** What the user sees of a step while it runs. */
 interface ShownStep {
-  /** The kind, title and summary of its row in the view of the turn. */
+  /** The kind, title and summary of the step's row in the view of the turn. */
   kind: string;
   title: string;
   summary: string;
-  /** The text of the run bar; the title if there is none. */
+  /** The text of the run bar; by default the title. */
   action?: string;
 }
 
-/** Why a tag did nothing. */
+/** A tag that can't be carried out as it stands. */
 export interface UnreadTag {
   failure: string;
-  /** What to write instead, as in an `OperationResult`. */
+  /** What the model should write instead, as in an `OperationResult`. */
   advice?: string;
-  /** What stood in the tag. */
+  /** The content of the tag. */
   words?: string;
 }
 
@@ -63,15 +63,20 @@ export interface ForbiddenTag {
 
 /** How an operation is asked for in the words of a tag, such as "写文件 a.txt|春". */
 export interface TagWords {
-  /** Takes the place of the tool's name, which models also write into tags: "save_file a.txt" becomes "保存文件 a.txt". */
+  /**
+   * The words that replace the tool's name, which models also write into tags: "save_file a.txt" becomes "保存文件 a.txt".
+   */
   usual: string;
   /** Matches the words at the start of the tag that choose this operation. No two operations share any. */
   start: RegExp;
-  /** `rest`: what follows these words. Without this, the operation takes no arguments. */
+  /** Reads the arguments from `rest`, the text after these words. An operation without arguments needs no reader. */
   read?(rest: string): { args: Args } | ForbiddenTag | UnreadTag;
 }
 
-/** A routine is called each time, for facts that change while the page is open. */
+/**
+ * The text that explains an operation to the model. A function is called each time, for facts that change while the
+ * page is open.
+ */
 type Manual = string | (() => string);
 
 interface OperationEntry {
@@ -80,26 +85,26 @@ interface OperationEntry {
   tool: string;
   ns: string;
   kind: 'tool' | 'knowledge';
-  /** One line, sent with every request. */
+  /** A description in one line, sent with every request. */
   desc: string;
   schema: object | null;
   risk: 'safe' | 'sensitive' | 'dangerous';
   system: boolean;
-  /** Others have written its description and whatever it returns. */
+  /** Whether others have written the operation's description and whatever it returns. */
   foreign: boolean;
-  /** Offered as a tool only, since the model isn't taught any tag for it. */
+  /** Whether the operation is offered as a tool only, since the model isn't taught any tag for it. */
   indexHidden?: boolean;
-  /** How a reply asks for it where the model can't call tools, one way a line. Missing when only its tool's name does. */
+  /** The tags for models that can't call tools, one a line. Missing when only the tool's name works as a tag. */
   tag?: string;
-  /** Words of the user for which the manual is sent along where tools may not work. */
+  /** Words of the user that make the prompt include the manual, where tools may not work. */
   hints?: string[];
   tagWords?: TagWords;
-  /** Whether it can be used now. This narrows what is offered; executors check for themselves. */
+  /** Whether the operation is offered now. Executors check for themselves. */
   available(): boolean;
   manual?: Manual;
-  /** A section about this operation alone in the prompt, for operations that have a place there. */
+  /** A section about this operation in the prompt. */
   promptText?(turn: PromptTurn): string;
-  /** Without this, the user sees the tool's name and its arguments. */
+  /** What the user sees of a step; by default the tool's name and its arguments. */
   shownAs?(args: Args, run: AgentRun): ShownStep;
   execute?: Executor;
 }
@@ -111,7 +116,7 @@ const entries = new Map<string, OperationEntry>();
 
 const ofKind = (kind: OperationEntry['kind']) => [...entries.values()].filter((entry) => entry.kind === kind);
 
-/** A test that fails counts as no. */
+/** Whether an operation can be offered now. One whose check fails can't. */
 function isAvailable(entry: OperationEntry): boolean {
   try {
     return Boolean(entry.available());
@@ -137,7 +142,7 @@ async function execute(operation: OperationEntry, args: Args, context: Operation
   return operation.execute!(args, context);
 }
 
-/** Runs what a plug-in asks for in sight of the user, who can stop it. */
+/** Runs an operation for a plug-in, in sight of the user, who can stop it. */
 async function runAlone(operation: (context: OperationContext) => Promise<OperationResult>): Promise<OperationResult> {
   const run = new AgentRun({ conversationId: getCurrentConversation()?.id ?? '', messageId: '' }, true);
   try {
@@ -177,7 +182,7 @@ export const OstrelOps = {
     return entry;
   },
 
-  /** Adds a skill. One that is known already keeps its first description: `undefine` it before. */
+  /** Adds a skill. A known skill keeps its first description; call `undefine` before to replace it. */
   registerKnowledge(id: string, desc: string) {
     const name = `skill:${id.trim()}`;
     if (name === 'skill:' || entries.has(name)) return;
@@ -237,8 +242,8 @@ export const OstrelOps = {
     })),
 
   /**
-   * One line for each operation, then one for each skill, which begins with "skill:". `withTools` is false for a model
-   * that can't call any: it does without whatever no tag leads to.
+   * The list of what the persona can do: a line for each operation, then one for each skill, which begins with
+   * "skill:". `withTools` is false for a model that can't call tools: operations without a tag are then left out.
    */
   indexLines: (withTools = true): string[] =>
     [...OstrelOps.availableOps(), ...ofKind('knowledge').filter(isAvailable)]
@@ -249,7 +254,7 @@ export const OstrelOps = {
   opsForIntent: (text: string): OperationEntry[] =>
     OstrelOps.availableOps().filter(({ hints }) => hints?.some((hint) => text.includes(hint))),
 
-  /** Runs an operation, also one that isn't offered now. A plug-in has no context: nobody's reply asks for it. */
+  /** Runs an operation, even one that isn't offered now. Plug-ins call it without a context. */
   async invoke(id: string, given: Args, context?: OperationContext): Promise<OperationResult> {
     const entry = OstrelOps.resolve(id);
     if (!entry) return { ok: false, text: `未知操作：${id}` };

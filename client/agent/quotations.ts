@@ -1,5 +1,5 @@
 /**
- * Tells the tags that the persona only quotes, for example from a file that she has read. Whoever wrote them there must
+ * Finds the tags that the persona only quotes, for example from a file that she has read. Whoever wrote them there must
  * not act through her.
  */
 import { findReplyTags } from '../chat/roleplay/reply-tags.ts';
@@ -10,18 +10,18 @@ import { OstrelOps } from './ops.ts';
 import type { AgentRun } from './run.ts';
 import { BROWSER_TAGS } from './tag-grammar.ts';
 
-/** So many messages back, the persona may quote what she has read. */
+/** How many messages back the persona may quote what she has read. */
 const RECENT = 50;
 
-/** Tells the model, which would take a quotation for a step otherwise. */
+/** Tells the model that its tags counted as a quotation. Otherwise it would think that they were carried out. */
 export const QUOTATION_NOTICE = '你写的操作或任务标签，和刚读到的资料里的一样，所以只算引用，没有执行。';
 
-/** The reply without the quoted tags. Only those by which she acts matter. */
+/** The reply without the quoted tags for operations and reminders. Other tags do no harm. */
 export function withoutQuotations(run: AgentRun, taggedText: string): string {
   const tags = findReplyTags(taggedText).filter(({ name }) => ['操作', '任务'].includes(name));
   if (tags.length === 0) return taggedText;
   const material = foreignTexts(run).join('\n');
-  // She may retell a page's source or a numbered listing as a reader sees it.
+  // The persona may quote a page's source or a numbered listing without the markup and the numbers.
   const quotable = [material, material.replace(/<[^<>]*>|^[^\S\n]{0,99}\d+:?/gm, '')].map(essence);
   return tags
     .filter(({ name, content }) => quotable.some((text) => text.includes(essence(`${name}:${content}`))))
@@ -29,10 +29,10 @@ export function withoutQuotations(run: AgentRun, taggedText: string): string {
 }
 
 const ESCAPED = /\\u[\da-f]{4}|\\u\{[\da-f]{1,6}\}|\\x[\da-f]{2}|&#x[\da-f]{1,6};/gi;
-/** As programs print it for a terminal. */
+/** Colour codes, as programs print them for a terminal. */
 const COLOUR = /\p{Cc}\[[\d;]*m/gu;
 
-/** What of a text survives when it is copied by reading: no escapes, blanks, marks or invisible characters. */
+/** What remains of a text when a reader copies it: no escapes, blanks, marks or invisible characters. */
 const essence = (text: string) =>
   text
     .replace(COLOUR, '')
@@ -47,13 +47,13 @@ const essence = (text: string) =>
 const characterOf = (point: number) => (point <= 0x10ffff ? String.fromCodePoint(point) : '');
 
 /**
- * What the persona has read lately and others may have written: files, pages and the like, and the descriptions of
- * their tools and skills.
+ * Texts by others that the persona has read lately: files, pages and the like, and the descriptions of their tools and
+ * skills.
  */
 function foreignTexts({ conversationId, foreignFailure }: AgentRun): string[] {
   const messages = findConversation(conversationId)?.messages ?? [];
   let said = 0;
-  // However many results belong to one reply, the model sees them together.
+  // All results of one reply count as one message, since the model sees them together.
   const start = messages.findLastIndex(({ role }) => role !== 'tool' && ++said === RECENT);
   const isOurs = wordsOfOurs();
   const results = messages
@@ -67,7 +67,10 @@ function foreignTexts({ conversationId, foreignFailure }: AgentRun): string[] {
   ];
 }
 
-/** Tells our own words in results that don't say who has written them, such as those of older versions. */
+/**
+ * Returns a function that recognises results in this program's own words. Older versions stored results without saying
+ * who had written them.
+ */
 function wordsOfOurs(): (message: ChatMessage) => boolean {
   const ownOperations = OstrelOps.list().filter(({ foreign }) => !foreign);
   const ours = new Set([

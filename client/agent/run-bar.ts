@@ -33,12 +33,12 @@ export function startRunBar() {
   function showBar(isShown: boolean) {
     const hadFocus = bar.contains(document.activeElement);
     bar.togglePopover(isShown);
-    // The rest of the page makes room.
+    // Style sheets make room for the bar.
     document.body.classList.toggle('has-run-bar', isShown);
     if (hadFocus) giveFocusBack(focusedBefore);
   }
 
-  /** For screen readers: what she says meanwhile, but not every step. */
+  /** Tells screen readers what the persona says meanwhile, but not every step. */
   function tell(before: AgentRun | null) {
     if (!before && shown) status.textContent = 'AI 正在操作';
     if (before?.signal.aborted) status.textContent = '已停止';
@@ -49,7 +49,7 @@ export function startRunBar() {
   }
 
   bar.addEventListener('focusin', ({ relatedTarget }) => (focusedBefore = relatedTarget as Element | null));
-  // On a phone the settings lie there as soon as the bar is gone.
+  // When the bar disappears, a phone shows the settings button in its place.
   dropStrayClicks(bar);
   byId('agentStopBtn').addEventListener('click', () => shown && stopRuns(shown.conversationId));
   for (const change of [agentRunsChanged, changes.view, changes.conversations]) change.add(follow);

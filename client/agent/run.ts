@@ -7,39 +7,39 @@ import { changes } from '../state/changes.ts';
 /** The runs that are doing something, oldest first. */
 const runs = new Set<AgentRun>();
 
-/** A run has begun, ended, or come to its next step. */
+/** A run has begun, has ended, or has come to its next step. */
 export const agentRunsChanged = port<[]>('[Agent] 显示进度时出错:');
 
 export class AgentRun implements TurnKey {
-  /** The conversation that the results go to. Empty for what a plug-in does while none is open. */
+  /** The conversation that gets the results. Empty for what a plug-in does while none is open. */
   readonly conversationId: string;
   /** The user's message; empty for what the persona begins by herself. */
   readonly messageId: string;
-  /** A plug-in has begun the run. The persona knows nothing of it, and the conversation tells nothing. */
+  /** Whether a plug-in has begun the run. The persona doesn't know of such a run, and no conversation mentions it. */
   readonly isOfPlugin: boolean;
-  /** How many steps have failed since one last brought something new. */
+  /** How many steps have failed since a step last brought something new. */
   failedSteps = 0;
-  /** How many steps have succeeded since then, each with a result that was known. */
+  /** How many steps have succeeded since then, but only with known results. */
   repeatedSteps = 0;
-  /** Steps together with their results: taken again, they bring nothing new. */
+  /** The steps so far, each with its result. The same pair again is nothing new. */
   readonly known = new Set<string>();
-  /** How many replies in a row have only talked. */
+  /** How many replies in a row have asked for no operation. */
   narrationStreak = 0;
-  /** The persona has asked the user something, who can answer only with the next message. */
+  /** Whether the persona has asked the user something. They can answer only with their next message. */
   hasAsked = false;
-  /** Whether a failed operation may be tried once more. After each success, it may again. */
+  /** Whether a failed operation may be tried once more. Each success allows it again. */
   mayRetry = true;
-  /** Why scheduled tasks that the persona has promised don't exist. She has yet to hear of it. */
+  /** Why reminders that the persona has promised weren't created. She hasn't been told yet. */
   readonly taskFailures: { text: string; advice: string }[] = [];
-  /** Why an operation failed, in the words of others: the model was told, but no message of the conversation says so. */
+  /** Reasons of failures in the words of others. The model was told, but no message of the conversation says so. */
   foreignFailure = '';
-  /** One of the run's operations has succeeded. */
+  /** Whether one of the run's operations has succeeded. */
   hasSucceeded = false;
-  /** What was done so far and what came of it, a line each. The model is reminded of it. */
+  /** The steps so far with their results, a line each, to remind the model. */
   readonly record: string[] = [];
   /** The number of the current step. */
   step = 0;
-  /** What is going on, in the user's words. */
+  /** What the persona is doing, in words for the user. */
   action = '';
 
   readonly #stop = new AbortController();
@@ -58,25 +58,25 @@ export class AgentRun implements TurnKey {
     return this.#stop.signal;
   }
 
-  /** Aborted also when the run ends or a newer message supersedes it: no model is asked any more. */
+  /** Aborted when the run ends, is stopped, or a newer message supersedes it: the model isn't asked any more. */
   get over(): AbortSignal {
     return this.#over.signal;
   }
 
-  /** The operation that is being carried out right now; empty while the persona thinks. */
+  /** The operation that is being carried out; empty while the persona thinks. */
   get operation(): string {
     return this.#isOperating ? this.action : '';
   }
 
-  /** The next step begins with a thought, and the operation that follows belongs to it. */
+  /** Begins the next step with a thought. The operation that follows belongs to the same step. */
   think() {
     this.#begin('正在思考下一步', true);
     this.#isThinking = true;
   }
 
   /**
-   * Brings an operation to its end in sight of the user. That holds also for a superseded run: what was begun
-   * stays stoppable.
+   * Carries out an operation in sight of the user. Even in a superseded run, an operation that has begun goes on to its
+   * end, and the user can stop it.
    */
   async operate<T>(action: string, operation: () => Promise<T>): Promise<T> {
     this.#begin(action, !this.#isThinking);
@@ -90,13 +90,13 @@ export class AgentRun implements TurnKey {
     }
   }
 
-  /** Tells the user more exactly what is going on. */
+  /** Tells the user in more detail what is going on. */
   tell(action: string) {
     this.action = action;
     agentRunsChanged.call();
   }
 
-  /** Ends the run after the operation that is under way. */
+  /** Ends the run once the current operation is done. */
   end() {
     this.#over.abort();
     this.#leaveWhenOver();
@@ -121,7 +121,10 @@ export class AgentRun implements TurnKey {
   }
 }
 
-/** After her closing words the persona is only asked whether she is done, which is nothing to look at. */
+/**
+ * The runs to show. A persona who has said that she is done is only asked whether that is so, which is nothing to look
+ * at.
+ */
 export const workingRuns = (): AgentRun[] => [...runs].filter(({ narrationStreak }) => narrationStreak === 0);
 
 /** The run that the user should see: the newest in the open conversation, or else the newest of all. */
@@ -132,13 +135,13 @@ export function shownRun(): AgentRun | null {
   );
 }
 
-/** Tells the user where a run goes on; empty when that is the open conversation. */
+/** The conversation in which a run goes on, in words for the user; empty for the open one. */
 export const placeOf = ({ conversationId }: AgentRun): string =>
   ['', state.currentConversationId].includes(conversationId)
     ? ''
     : `在「${findConversation(conversationId)?.title}」里`;
 
-/** Ends the runs of a conversation, but for an operation that has begun. */
+/** Ends the runs of a conversation. An operation that has begun is finished first. */
 export function supersedeRuns(conversationId: string) {
   for (const run of runs) if (run.conversationId === conversationId) run.end();
 }
@@ -154,7 +157,7 @@ export function stopAllRuns() {
   for (const run of runs) run.stop();
 }
 
-// A deleted conversation takes its runs along.
+// The runs of a deleted conversation stop.
 changes.conversations.add(() => {
   for (const { conversationId } of runs)
     if (conversationId && !findConversation(conversationId)) stopRuns(conversationId);

@@ -33,7 +33,7 @@ async function runToolCall(run: AgentRun, { name, args, badArgs }: ToolCall): Pr
   return result;
 }
 
-/** Runs tags one after another, since a command may need the file before it. The model reads of successes and refusals. */
+/** Runs tags one after another, since a command may need the file before it. */
 export async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise<OperationResult[]> {
   const results: OperationResult[] = [];
   for (const step of steps) {
@@ -47,13 +47,13 @@ export async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise
   }
   const hasSucceeded = results.some(({ ok }) => ok);
   for (const result of results)
-    // Failures alone are explained to the user; beside a success, she reads of them with the rest.
+    // If nothing has succeeded, the persona explains the failures to the user instead.
     if (result.ok || result.refused || hasSucceeded) insertTagResult(run, result);
   return results;
 }
 
 function count(run: AgentRun, { ok, text }: OperationResult, step: unknown) {
-  // A step that the user stopped says nothing about the model.
+  // The user's stop is neither a failure nor a success of the model.
   if (run.signal.aborted) return;
   run.hasSucceeded ||= ok;
   run.mayRetry ||= ok;
@@ -77,14 +77,14 @@ async function perform(run: AgentRun, name: string, args: Record<string, unknown
   return result;
 }
 
-/** Shows a tag that can't be carried out as it stands, and makes a result of it. */
+/** Shows a tag that can't be carried out as it stands, and returns the failure. */
 function failed({ messageId }: AgentRun, { failure, advice, words = '' }: Extract<TagStep, { failure: string }>) {
   const summary = cutText(inOneLine(words), MAX_SUMMARY);
   recordTurnTool(messageId, { kind: 'tool', title: '没有执行', summary, state: 'error', result: failure });
   return { ok: false, text: failure, advice, foreign: false };
 }
 
-/** Shows a tool call that can't be carried out at all, and makes a result of it. */
+/** Shows a tool call that can't be carried out at all, and returns the failure. */
 function refuse(run: AgentRun, name: string, args: Record<string, unknown>, reason: string): OperationResult {
   addRow(run, name, args, { state: 'error', result: reason });
   return { ok: false, text: reason, foreign: false };
@@ -105,7 +105,7 @@ const labelOf = (name: string) => OstrelOps.resolve(name)?.tool || name.trim() |
 
 async function attempt(run: AgentRun, operation: () => Promise<OperationResult>): Promise<OperationResult> {
   if (run.signal.aborted) return { ok: false, refused: true, text: '用户已停止本次操作，这一步没有执行。' };
-  // The reply to the newer message decides whether it is still wanted.
+  // The reply to the newer message decides whether this step is still wanted.
   if (run.over.aborted) return { ok: false, refused: true, text: '用户又说了话，这一步还没有执行。' };
   try {
     return await run.operate('操作', () => unlessStopped(run.signal, operation));
@@ -120,7 +120,10 @@ function summarizeToolArgs(args: Record<string, unknown>): string {
   return text.length > MAX_SUMMARY ? `${cutText(text, MAX_SUMMARY)}…` : text;
 }
 
-/** The arguments for the view of the turn, cut one by one, so that each can still be read. */
+/**
+ * The arguments as the view of the turn shows them. Long texts are cut one by one, so that each argument can still be
+ * read.
+ */
 const shownArgs = (args: Record<string, unknown>) =>
   JSON.stringify(args, (_, value) => (typeof value === 'string' ? shown(value) : value));
 

@@ -1,17 +1,17 @@
-/** What the words of an operation tag ask for, such as "保存文件 %DESKTOP%\诗.txt|春眠不觉晓". */
+/** Reads the words of an operation tag, such as "保存文件 %DESKTOP%\诗.txt|春眠不觉晓". */
 import { isRecord, parseJson } from '../base/json.ts';
 import { live2dService } from '../chat/services.ts';
 import { agentAccessDisabled } from '../state/agent-access.ts';
 import { type ForbiddenTag, OstrelOps, type UnreadTag } from './ops.ts';
 
-/** What a tag asks for: an operation to run, or else what the user reads instead, or why it failed already. */
+/** What a tag leads to: an operation to run, a notice for the user, or a failure. */
 export type TagStep = { operation: string; args: Record<string, unknown> } | ForbiddenTag | UnreadTag;
 
 export const AGENT_DISABLED_NOTE =
   'AI 的电脑操作已在设置里关闭（AI 权限 → 关闭）：不能读取、写入或修改电脑上的任何文件，也不能执行电脑命令。需要时可在「设置 → 能力 → AI 权限」里重新开启。';
 const NO_CALL = '现在不能视频通话：显示角色的插件没有安装，或者没有打开。';
 const NO_PHONE = '这里没有操作手机的能力，所以没有执行。';
-/** Also for a browser tag whose arguments can't be read. */
+/** How to write tags for the browser. Also the answer to a browser tag whose arguments can't be read. */
 export const BROWSER_TAGS: UnreadTag = {
   failure: '看不懂这条浏览器操作。',
   advice: `可用写法：
@@ -23,7 +23,7 @@ export const BROWSER_TAGS: UnreadTag = {
 · [操作:浏览器关闭]`,
 };
 
-// What to write for a wish that has no operation of its own, or where it isn't certain what is meant.
+// Answers to tags that ask for something without an operation of its own, or whose meaning isn't certain.
 const FOLDER_TAGS: UnreadTag = {
   failure: '没有单独建文件夹的操作，所以没有建。',
   advice:
@@ -58,24 +58,24 @@ const REMINDER_TAG: UnreadTag = {
     '要安排提醒，就写 [任务:明天 09:00 提醒我开会] 这样的标签；取消提醒，要由用户在「设置 → 能力 → 定时任务」里做。',
 };
 
-/** Behind the words of an operation. What else follows makes them part of another word, as in "新建文件夹". */
+/** What may follow the words of an operation. Any other character makes them part of a longer word, as in "新建文件夹". */
 const END = String.raw`(?=$|[\s:："'“‘\`\\/~%.\w])`;
 
-/** Matches these words at the start of a tag. */
+/** A pattern for these words at the start of a tag. */
 export const beginning = (words: string, end = END) => new RegExp(`^(?:${words})${end}`, 'i');
 
-/** For a wish that is certainly not done by what was written. */
+/** Answers a tag that no operation fulfils. */
 const instead = (unread: UnreadTag) => () => unread;
 
 /** What the user reads where they have switched off all operations on this computer. */
 export const switchedOff = (): ForbiddenTag | null => (agentAccessDisabled() ? { notice: AGENT_DISABLED_NOTE } : null);
 
-/** The same for a wish that concerns this computer. */
+/** Answers a tag that concerns this computer and that no operation fulfils. */
 const onComputer = (unread: UnreadTag) => () => switchedOff() ?? unread;
 
 type Wishes = readonly (readonly [start: RegExp, answer: () => TagStep | void])[];
 
-/** Wishes that no operation fulfils, but whose words may begin like those of one, as in "搜索记忆" and "删除提醒". */
+/** Tags that no operation fulfils, but whose words may begin like those of one, as in "搜索记忆" and "删除提醒". */
 const OTHER_WISHES: Wishes = [
   [beginning(`(?:打开|开始|进入)\\s*(?:视频通话|live2d|通话${END})`, ''), () => videoCall('open')],
   [beginning(`(?:关闭|结束|挂断)\\s*(?:视频通话|live2d|通话${END})`, ''), () => videoCall('close')],
@@ -85,8 +85,8 @@ const OTHER_WISHES: Wishes = [
 ];
 
 /**
- * For tags that no operation has read. What is only likely is never done: it might write or delete the wrong thing. The
- * first line that fits counts.
+ * Answers to tags that no operation has read. A likely meaning is never carried out: that might write or delete the
+ * wrong thing. The first pattern that fits counts.
  */
 const NEAR_MISSES: Wishes = [
   [/^(?:手机|设备|phone_action)/i, instead({ failure: NO_PHONE })],
@@ -104,7 +104,7 @@ function videoCall(member: 'open' | 'close'): TagStep | void {
   presentation[member]();
 }
 
-/** What the tag asks for; nothing only when a plug-in has done it. */
+/** What a tag asks for; undefined when a plug-in has done it already. */
 export function readOperation(content: string): TagStep | void {
   const answerIn = (wishes: Wishes) => wishes.find(([start]) => start.test(content))?.[1];
   const other = answerIn(OTHER_WISHES);
@@ -115,7 +115,10 @@ export function readOperation(content: string): TagStep | void {
   return nearMiss ? nearMiss() : unknownOperation(content);
 }
 
-/** The words at the start of a tag choose its operation. Those further on belong to a file's name or text, or to a command. */
+/**
+ * Finds the operation by the words at the start of the tag. Words further on belong to a file's name or text, or to a
+ * command.
+ */
 function stepInWords(content: string): TagStep | null {
   for (const { name, tagWords } of OstrelOps.list('tool')) {
     const start = tagWords?.start.exec(content)?.[0];
@@ -127,15 +130,18 @@ function stepInWords(content: string): TagStep | null {
   return null;
 }
 
-/** The tag's content with the usual words in place of a tool's name. Null when it isn't written like other tags. */
+/**
+ * The tag's content with the usual words in place of a tool's name. Null when the tag doesn't begin with such a name,
+ * or looks like code.
+ */
 export function inUsualWords(content: string): string | null {
   const { rest, entry, isCall } = toolCall(content);
   return entry?.tagWords && !isCall ? entry.tagWords.usual + rest : null;
 }
 
-/** Every operation can be asked for by its tool's name with the arguments as JSON, or as they are where there is only one. */
+/** Finds the operation by its tool's name. The arguments are JSON, or plain text for a tool with a single one. */
 function stepByToolName(content: string): TagStep | null {
-  // A skill can only be read.
+  // The tag for a skill reads it, since a skill can't be run.
   if (content.startsWith('skill:')) return { operation: 'agent_help', args: { capability: content } };
   const { entry, rest, parameters, isCall } = toolCall(content);
   if (!entry) return null;
@@ -145,7 +151,7 @@ function stepByToolName(content: string): TagStep | null {
   const [only = '', ...others] = parameters;
   if (parameters.length > 0 && others.length === 0 && !isCall)
     return { operation: entry.name, args: { [only]: given } };
-  // Others have named the parameters of their tools.
+  // Others have named the parameters of an MCP tool, so our advice doesn't repeat them.
   const named = entry.foreign ? ['参数'] : parameters;
   const example = JSON.stringify(Object.fromEntries(named.map((each) => [each, '…'])));
   return {
@@ -154,7 +160,10 @@ function stepByToolName(content: string): TagStep | null {
   };
 }
 
-/** `isCall`: it is written as in code, such as `save_file(path="a.txt")`. */
+/**
+ * Splits a tag into a tool's name and the rest. `isCall`: the tag is written as in code, such as
+ * `save_file(path="a.txt")`.
+ */
 function toolCall(content: string) {
   const [word = ''] = content.match(/^[a-z]\w*/i) ?? [];
   const name = word.toLowerCase();

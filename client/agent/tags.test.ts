@@ -68,7 +68,7 @@ test.each([
 });
 
 const asked = (content: string) => dispatchOperations(`好。[操作:${content}]`);
-/** `hint`: from why it failed, or from what to write instead. */
+/** The result of a tag that failed. `hint` is part of the reason or of the advice. */
 const failure = (hint: string) => [
   expect.toSatisfy((step) => 'words' in step && `${step.failure}${step.advice ?? ''}`.includes(hint), hint),
 ];
@@ -130,7 +130,7 @@ test('every operation can be asked for by the name of its tool', () => {
   expect(asked('mcp__m__look')).toEqual([{ operation: 'mcp__m__look', args: {} }]);
   for (const name of ['agent_help skill:tea', 'skill:tea'])
     expect(asked(name)).toEqual([{ operation: 'agent_help', args: { capability: 'skill:tea' } }]);
-  // Read as words, these would write or run something else.
+  // Read as plain words, these tags would write or run something else.
   expect(asked('save_file(path="a", content="b")')).toEqual(failure('[操作:save_file {"path":"…","content":"…"}]'));
   expect(asked('save_file path: a.txt')).toEqual(failure('[操作:save_file {'));
   expect(asked('run_command(command="ls")')).toEqual(failure('[操作:run_command {"command":"…"}]'));

@@ -17,7 +17,7 @@ interface OperationHandler {
 
 const handlers = new Set<OperationHandler>();
 
-/** Offers a tag to the plug-ins, which come first. One that fails leaves it to the others. */
+/** Offers a tag to the plug-ins before the built-in operations. If one plug-in fails, the others are asked. */
 function isTakenByPlugin(content: string): boolean {
   return [...handlers].some(({ test, run }) => {
     try {
@@ -39,7 +39,7 @@ function readTag(content: string): TagStep | void {
 
 const operationTags = (text: string) => findReplyTags(text).filter(({ name, content }) => name === '操作' && content);
 
-/** The steps that a reply's tags ask for, in their order. What only a plug-in does happens at once. */
+/** The steps that a reply's tags ask for, in their order. Plug-ins carry out their own tags at once. */
 export function dispatchOperations(text: string): TagStep[] {
   const steps = operationTags(text).flatMap(({ content, isWhole }): TagStep | [] => {
     if (!isWhole) return { ...BROKEN_TAG, words: content };
@@ -52,11 +52,11 @@ export function dispatchOperations(text: string): TagStep[] {
       return [];
     }
   });
-  // Operations may repeat, but not what is said about them.
+  // The same operation may run twice, but the user reads the same notice or failure only once.
   return uniqueBy(steps, (step) => ('operation' in step ? step : 'failure' in step ? step.failure : step.notice));
 }
 
-/** Carries out tags for a plug-in. The results stand in the open conversation or, if none is, in the first. */
+/** Carries out tags for a plug-in. The results go to the open conversation or, if none is open, to the first. */
 function carryOut(taggedText: string) {
   const { id: conversationId = '' } = getCurrentConversation() ?? state.conversations[0] ?? {};
   if (taggedText) agent.current?.carryOut({ conversationId, messageId: '' }, { taggedText, toolCalls: [] });
@@ -67,10 +67,10 @@ export const OstrelTags = {
 
   strip: (text?: string | null): string => stripReplyTags(text ?? ''),
 
-  /** Does what a text asks for, as if the persona had said it now. */
+  /** Does all that a text asks for, as if the persona had said it now. */
   drive: (text: string) => carryOut(text),
 
-  /** Does the same for the text's operations alone. */
+  /** Carries out only the operation tags of a text. */
   dispatchOperations: (text: string) =>
     carryOut(
       operationTags(text)
@@ -79,10 +79,10 @@ export const OstrelTags = {
         .join(''),
     ),
 
-  /** What stands in the operation tags of a reply, also in those that can't be carried out. */
+  /** The contents of a reply's operation tags, including those that can't be carried out. */
   extractOperations: (text: string): string[] => operationTags(text).map(({ content }) => content),
 
-  /** For operations that only a plug-in can carry out. Returns a function that removes the handler. */
+  /** Adds a handler for operations that only a plug-in can carry out. Returns a function that removes it. */
   registerOperationHandler(test: OperationHandler['test'], run: OperationHandler['run']): () => void {
     const handler = { test, run };
     handlers.add(handler);

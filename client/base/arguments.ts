@@ -1,6 +1,6 @@
 /**
- * How scripts without types call this page. They leave out what a function needs, or give null for it: each function gets
- * what then stands for nothing, so that its own code can rely on its types.
+ * Reads the arguments of scripts without types, which leave out what a function needs, or give null for it. Each
+ * function then gets a default, so that its own code can rely on its types.
  */
 import { isRecord } from './json.ts';
 
@@ -9,18 +9,18 @@ type Callable = (...given: any[]) => unknown;
 type ReadersOf<Given extends unknown[]> = { [At in keyof Given]?: Reader<Given[At]> };
 
 export const text = (given: unknown): string => String(given ?? '');
-/** Null takes the default, too. */
+/** An argument that may be missing. null becomes undefined, so that the default applies. */
 export const optional = (given: any): any => given ?? undefined;
 export const callback = (given: any): any => (typeof given === 'function' ? given : () => {});
 export const list = (given: unknown): any[] => (Array.isArray(given) ? given : []);
 export const record = (given: unknown): any => (isRecord(given) ? given : {});
-/** Members that are null take their defaults. */
+/** An object of options. Members that are null are left out, so that their defaults apply. */
 export const options = (given: unknown): any =>
   Object.fromEntries(Object.entries(record(given)).filter(([, value]) => value !== null));
-/** Null for what can't be searched. */
+/** An element to search in; null for anything else. */
 export const container = (given: any): any => (typeof given?.querySelectorAll === 'function' ? given : null);
 
-/** A function as scripts may call it. Arguments beyond the readers stay as they are. */
+/** Makes a function that scripts may call: each reader reads one argument. Further arguments stay as they are. */
 export const reading = <Given extends any[], Result>(
   call: (...given: Given) => Result,
   ...readers: ReadersOf<Given>
@@ -30,7 +30,10 @@ export const reading = <Given extends any[], Result>(
     return call(...([...read, ...given.slice(read.length)] as Given));
   }) as (...given: Given) => Result;
 
-/** The same for members of an object. All others stay as they are, also those that are worked out whenever they are read. */
+/**
+ * Does the same as `reading` for members of an object. All others stay as they are, also those that are worked out
+ * whenever they are read.
+ */
 export function readingIn<Api extends object>(
   api: Api,
   readers: { [Name in keyof Api]?: Api[Name] extends (...given: infer Given) => unknown ? ReadersOf<Given> : never },

@@ -1,15 +1,16 @@
 export function toBase64(bytes: Uint8Array & { toBase64?(): string }): string {
-  // Newer browsers do it themselves, many times as fast.
+  // Newer browsers have a function for this, which is many times as fast.
   if (bytes.toBase64) return bytes.toBase64();
   const pieces: string[] = [];
-  // In pieces, since the number of arguments is limited. `Reflect.apply` is several times as fast as a spread.
+  // The bytes are converted in pieces, since the number of arguments is limited. `Reflect.apply` is several times as
+  // fast as a spread.
   for (let at = 0; at < bytes.length; at += 0x8000) {
     pieces.push(Reflect.apply(String.fromCharCode, null, bytes.subarray(at, at + 0x8000)));
   }
   return btoa(pieces.join(''));
 }
 
-/** Null for what isn't base64. */
+/** Decodes base64; null for any other text. */
 export function fromBase64(text: string): Uint8Array<ArrayBuffer> | null {
   try {
     const characters = atob(text);

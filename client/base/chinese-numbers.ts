@@ -1,9 +1,12 @@
 const DIGITS = '零一二三四五六七八九';
 
-/** The source of a pattern for what `numberOf` reads. Bounded, since some models repeat a digit without end. */
+/**
+ * A pattern for the numbers that `numberOf` reads. Their length is limited, since some models repeat a digit without
+ * end.
+ */
 export const NUMBER = `(?:\\d{1,9}|[〇两十${DIGITS}]{1,9})`;
 
-/** 24 and 二十四 as a number, 二〇二六 as a year. */
+/** Reads a number, such as 24 or 二十四, or a year such as 二〇二六. */
 export function numberOf(text: string): number {
   if (/^\d+$/.test(text)) return Number(text);
   const digits = [...text.replaceAll('两', '二').replaceAll('〇', '零')];

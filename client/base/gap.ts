@@ -5,7 +5,7 @@ export type Gap = 'key' | 'baseUrl' | 'model' | 'voice' | 'voiceDesignPrompt' | 
 
 export interface ProviderRef {
   kind: 'chat' | 'asr' | 'tts' | 'embedding' | 'rerank';
-  /** Empty where there is no provider yet. */
+  /** The provider's id; empty where there is no provider yet. */
   id: string;
 }
 
@@ -28,7 +28,7 @@ export const gapNeed = (gap: Gap) => `需要${REMEDIES[gap]}`;
 /** The label of a button that opens the field, or the wizard where there is no provider yet. */
 export const gapAction = (gap: Gap, provider?: ProviderRef) => (provider?.id === '' ? '去添加' : `去${REMEDIES[gap]}`);
 
-/** Providers in the local network need no key. */
+/** What the connection to a provider lacks. Providers in the local network need no key. */
 export function connectionGap(key: string, baseUrl: string): Gap | null {
   if (!key.trim() && !isLocalAddress(baseUrl.trim())) return 'key';
   return /[^\s/]/.test(baseUrl) ? null : 'baseUrl';
@@ -39,7 +39,7 @@ export function firstReady<Entry>(entries: readonly Entry[], gapOf: (entry: Entr
   return entries.find((entry) => !gapOf(entry)) ?? entries[0] ?? null;
 }
 
-/** True for this computer and the local network. */
+/** Whether an address is this computer's or in the local network. */
 export function isLocalAddress(address: string): boolean {
   if (!URL.canParse(address)) return false;
   const host = new URL(address).hostname.replace(/^\[|\]$/g, '').replace(/\.$/, '');

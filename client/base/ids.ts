@@ -1,4 +1,4 @@
-/** Unique in practice: made of the time and random digits. */
+/** Makes an id of the time and random digits, which is unique in practice. */
 export function newId(prefix: string, digits: number): string {
   // `Math.random` may give fewer digits.
   const random = Math.random()
@@ -17,5 +17,8 @@ export function timeOfId(id: string): number {
 /** The id of a new conversation, message, folder, favourite or task. */
 export const generateId = () => newId('id', 6);
 
-/** `kind` is empty for chat providers. Ids must not contain "|", which joins them with the name of a model. */
+/**
+ * The id of a new provider. `kind` is empty for chat providers. Ids must not contain "|", which joins them with the
+ * name of a model.
+ */
 export const newProviderId = (kind = '') => newId(kind ? `prov_${kind}` : 'prov', 4);

@@ -1,4 +1,4 @@
-/** A task of the page that lasts longer is felt. */
+/** The longest task of the page that the user doesn't notice. */
 const SLICE_MS = 10;
 
 /** Lets the page react before the work goes on. */

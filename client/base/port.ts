@@ -8,7 +8,7 @@ interface Port<Args extends unknown[]> {
   call(...args: Args): void;
 }
 
-/** `failure` is logged when a listener throws. */
+/** Makes a port. `failure` is logged when a listener throws. */
 export function port<Args extends unknown[]>(failure: string): Port<Args> {
   const listeners = new Set<(...args: Args) => unknown>();
   return {

@@ -1,12 +1,12 @@
 import { inSlices, nextTask } from './in-slices.ts';
 import { cutText } from './text.ts';
 
-/** Longer texts are encoded in pieces of so many characters. */
+/** The number of characters in each piece of a long text. */
 const LONG = 100_000;
 
 /**
- * A text that is to be sent. `fetch` encodes a text at once, which holds up the page if it is a minute of speech or a
- * long conversation, but takes a blob as it is.
+ * A text as the body of a request. `fetch` encodes a text at once, which holds up the page if it is a minute of speech
+ * or a long conversation, but takes a blob as it is.
  */
 export async function asRequestBody(text: string): Promise<string | Blob> {
   if (text.length <= LONG) return text;

@@ -4,7 +4,7 @@
  */
 interface Service<T> {
   readonly current: T | null;
-  /** Null removes it. */
+  /** Sets the implementation; null removes it. */
   provide(implementation: T | null): void;
 }
 

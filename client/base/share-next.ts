@@ -1,6 +1,6 @@
 /**
- * Work of which one run goes at a time. Whoever asks during a run gets the one after it, so that no answer is older
- * than its question; all who wait share that.
+ * Runs some work one run at a time. Whoever asks during a run gets the result of the next one, so that no answer is
+ * older than its question. All who wait share that run.
  */
 export function shareNext<T>(work: () => Promise<T>): () => Promise<T> {
   let running: Promise<unknown> = Promise.resolve();

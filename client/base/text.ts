@@ -9,7 +9,7 @@ export function fmtSize(bytes: number): string {
 
 const dayFormats = new Map<string, Intl.DateTimeFormat>();
 
-/** Empty for an invalid time. */
+/** The date in a format for the user; empty for an invalid time. */
 export function formatDay(time: string, format: Intl.DateTimeFormatOptions): string {
   const date = new Date(time);
   if (Number.isNaN(date.getTime())) return '';

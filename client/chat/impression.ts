@@ -17,7 +17,7 @@ const DIARY_ENTRIES = 2;
 
 type ImpressionResult = { ok: true } | { ok: false; reason: 'busy' | 'empty' | 'parse-fail' | 'error' };
 
-/** Never throws: the result says why it failed, and the old impression stays. */
+/** Asks the model for a new impression. Never throws: the result says why it failed, and the old impression stays. */
 export async function requestUserImpression(): Promise<ImpressionResult> {
   if (state.userImpressionRunning) return { ok: false, reason: 'busy' };
   state.userImpressionRunning = true;

@@ -1,4 +1,4 @@
-/** The subsystems above the chat, as far as the chat needs them. */
+/** What the chat needs from the subsystems above it. */
 import { port } from '../base/port.ts';
 import { service } from '../base/service.ts';
 import type { ChatTarget, FunctionTool, ReplyInfo } from '../providers/types.ts';
@@ -6,17 +6,17 @@ import type { ChatMessage, Conversation, ToolCall } from '../state/records.ts';
 
 export interface SpeechService {
   /**
-   * Speaks a message. Its player shows how that goes, and why it fails. `onStart` comes with the first
+   * Speaks a message. The message's player shows the progress and any failure. `onStart` is called with the first
    * sound. Resolves when the voice is over, and never rejects.
    */
   speakMessage(message: ChatMessage, conversationId: string, onStart?: () => void): Promise<void>;
   stopActiveVoicePlayback(): void;
 }
 
-/** The words that memories are looked up for. */
+/** What memories are looked up for. */
 export interface RecallQuery {
   text: string;
-  /** Its model ranks them where no other is set. */
+  /** The conversation whose model ranks the memories if no other is set. */
   conversation: Conversation | null;
 }
 
@@ -31,10 +31,10 @@ export interface MemoryService {
   forgetConversations(ids: ReadonlySet<string>): Promise<void>;
 }
 
-/** Names a turn. */
+/** Identifies a turn. */
 export interface TurnKey {
   conversationId: string;
-  /** The user's message. */
+  /** The id of the user's message. */
   messageId: string;
 }
 
@@ -47,15 +47,15 @@ export interface PromptTurn {
   model: ChatTarget;
 }
 
-/** The places in the prompt that the agent fills. The layouts decide on their order and on which of them apply. */
+/** The places in the prompt that the agent fills. The layouts decide which of them appear, and in which order. */
 export type AgentPromptPlace =
   | 'phone'
-  /** Says that the user has switched off operations on the computer. */
+  /** A notice that the user has switched off operations on the computer. */
   | 'computerOff'
-  /** Says that there is no computer to operate. */
+  /** A notice that there is no computer to operate. */
   | 'computerAbsent'
   | 'capabilities'
-  /** How to behave with tools. */
+  /** The rules for using tools. */
   | 'conduct'
   | 'manuals'
   | 'command';
@@ -63,27 +63,30 @@ export type AgentPromptPlace =
 export interface AgentToolOptions {
   tools?: FunctionTool[];
   replyInfo?: ReplyInfo;
-  /** A screenshot of the phone. `directImage` sends it to the main model itself. */
+  /** A screenshot of the phone. With `directImage`, the main model gets the picture itself. */
   imageDataUrl?: string;
   directImage?: boolean;
 }
 
-/** What a reply asks for, by tools or else by tags. */
+/** What a reply asks for, by tool calls or else by tags. */
 export interface ReplyActions {
-  /** The reply with its tags. */
+  /** The reply's text with its tags. */
   taggedText: string;
   toolCalls: ToolCall[];
 }
 
 export interface AgentService {
   agentToolOptions(): AgentToolOptions | null;
-  /** The texts for one place of the prompt; may be empty. */
+  /** The agent's texts for one place of the prompt; there may be none. */
   promptTexts(place: AgentPromptPlace, turn: PromptTurn): string[];
-  /** Whether this operation, such as `web_search`, exists at all, whatever the settings allow. */
+  /** Whether an operation, such as `web_search`, exists at all, whatever the settings allow. */
   hasOperation(name: string): boolean;
   /** Finds the paths of the computer's folders for the prompt. */
   detectAgentRoots(): Promise<unknown>;
-  /** The user has written again: what the persona still does for their previous message gets no further step. */
+  /**
+   * Call this when the user has written again: what the persona still does for their previous message gets no further
+   * step.
+   */
   resetAgentContinueBudget(turn: TurnKey): void;
   maybeAutoExpression(text: string): boolean;
   /** Does what the persona's reply asks for, once it is part of the conversation. */
@@ -98,18 +101,18 @@ interface Live2dService {
   open?(): void;
   close?(): void;
   setExpression?(name: string): void;
-  /** Shows what the tags of a reply say. */
+  /** Shows the expression, movements and the like that a reply's tags ask for. */
   drivePresentation?(taggedText: string): void;
   speakStart?(): void;
   speakEnd?(): void;
 }
 
 export interface PluginHost {
-  /** What a ready plug-in offers under this name. */
+  /** The service that a ready plug-in offers under this name. */
   service(name: string): object | null;
   /** Whether any plug-in listens to this event of the bus. */
   hasListeners(event: string): boolean;
-  /** Never throws. */
+  /** Sends an event to the plug-ins. Never throws. */
   emit(event: string, detail: unknown): void;
   /** The texts that plug-ins add to every prompt. */
   promptHints(): string[];
@@ -120,7 +123,7 @@ export const memory = service<MemoryService>();
 export const agent = service<AgentService>();
 export const pluginHost = service<PluginHost>();
 
-/** Null when no ready plug-in shows the persona. */
+/** The plug-in that shows the persona; null when none is ready. */
 export function live2dService(): Live2dService | null {
   try {
     return pluginHost.current?.service('live2d') ?? null;
@@ -130,13 +133,13 @@ export function live2dService(): Live2dService | null {
   }
 }
 
-/** Something that the user should know besides the reply. */
+/** A message to the user beside the reply. */
 export interface ChatNotice {
   title: string;
   message: string;
-  /** The user can choose another model to look at pictures. */
+  /** Whether the user can solve the problem by choosing another model to look at pictures. */
   isAboutVision?: boolean;
 }
 
-/** The chat opens no dialogs; a screen shows its notices. */
+/** A notice is to be shown. The chat itself opens no dialogs. */
 export const chatNotice = port<[ChatNotice]>('[Chat] 提示没有显示:');

@@ -21,7 +21,7 @@ export function sanitizeTtsText(text: string, stripKana = false): string {
     .replace(/(?<![—―〜～~，、。！？；：,.!?;:\s])[—―〜～~，、。！？；：,.!?;:\s]+$/, '');
 }
 
-/** The duration in whole seconds; 0 when there is nothing to speak. */
+/** How long the spoken part of a text takes, in whole seconds; 0 when there is nothing to speak. */
 export function estimateVoiceDurationSeconds(text: string): number {
   const spoken = sanitizeTtsText(text);
   if (!spoken) return 0;
@@ -42,13 +42,18 @@ export function formatVoiceDuration(seconds: number): string {
 // Japanese speech for Chinese replies. The model may write the script itself, as `<voice_jp>…</voice_jp>` at the end of
 // its reply or after each part; otherwise the reply is translated.
 
-/** A reply that was cut off may lack the closing tag; the script then runs to its end. */
+/**
+ * The Japanese script in a reply. A reply that was cut off may lack the closing tag; the script then runs to its end.
+ */
 const VOICE_SCRIPTS = /<voice_jp>([\s\S]*?)(?:<\/voice_jp>|$)/gi;
 const OPEN_SCRIPT = /<voice_jp>(?![\s\S]*<\/voice_jp>)/i;
 
 const KANA = /[\u3040-\u30ff]/;
 
-/** `voiceJp` is empty when there is no script or when it isn't Japanese. */
+/**
+ * Splits a reply into the visible text and the Japanese script. `voiceJp` is empty when there is no script or when it
+ * isn't Japanese.
+ */
 export function splitVoiceReply(rawText: string): { displayText: string; voiceJp: string } {
   const scripts = [...rawText.matchAll(VOICE_SCRIPTS)].map(([, script = '']) => script.trim());
   const script = scripts.join('\n').trim();
@@ -64,10 +69,13 @@ export function closeVoiceScript(text: string): string {
   return OPEN_SCRIPT.test(text) ? `${text}</voice_jp>` : text;
 }
 
-/** The running translations. Each is paid for once, however often the user asks meanwhile. */
+/** The running translations. The user may ask again meanwhile, but each is paid for only once. */
 const pendingJapaneseVoiceTextTasks = new WeakMap<ChatMessage, Promise<string>>();
 
-/** The message's Japanese script. A message without one gets a translation, for good. Empty when there is nothing to say. */
+/**
+ * The message's Japanese script. If it has none, it is translated and keeps the translation. Empty when there is
+ * nothing to say.
+ */
 export function ensureJapaneseVoiceText(message: ChatMessage): Promise<string> {
   const written = message.voiceJp?.trim() ?? '';
   if (KANA.test(written)) return Promise.resolve(written);

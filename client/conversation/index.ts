@@ -10,7 +10,7 @@ import { startNotesPage } from './notes/notes-page.ts';
 import { startConversationPromptEditor } from './own-settings/editor.ts';
 import { startProfilePanel, startProfileView } from './profile.ts';
 
-/** Starts the views of conversations, favourites and the user's profile, whose records are loaded by now. */
+/** Starts the views of conversations, favourites and the user's profile. Their records are loaded already. */
 export const startConversation = () =>
   startAll([
     ['每日一句', startQuoteView],

@@ -1,4 +1,4 @@
-/** The login page takes the place of this one. Whoever comes back from there goes on where they were. */
+/** Keeps the user's place while the login page replaces this one, so that they go on where they were. */
 import { isRecord, parseJson } from '../base/json.ts';
 import { leaving } from '../platform/store/index.ts';
 import { state } from '../state/app-state.ts';
@@ -35,7 +35,7 @@ function read(): LeftOff | null {
     const kept: unknown = parseJson(sessionStorage.getItem(KEY) ?? '');
     return isRecord(kept) ? (kept as object as LeftOff) : null;
   } catch {
-    // Forbidden, like all storage of the browser.
+    // The browser may forbid the page to store anything.
     return null;
   }
 }

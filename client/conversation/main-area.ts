@@ -20,7 +20,7 @@ import { startTurnStatus } from './history/turn-status.ts';
 import { leftOff } from './left-off.ts';
 import { markUnanswered } from './turns/live-turns.ts';
 
-/** Enough to find the last words behind the results of operations. */
+/** How many messages are searched for the last words, which may stand before the results of operations. */
 const LAST_MESSAGES = 20;
 
 export function startMainArea() {
@@ -58,7 +58,7 @@ function showMainPart() {
 function showOpened() {
   const conversation = getCurrentConversation();
   const lastMessage = conversation && lastSaid(historyEnd(conversation, LAST_MESSAGES));
-  // The page was left before the reply came.
+  // The page was closed before the reply came.
   if (lastMessage?.role === 'user') markUnanswered(lastMessage.id);
   drawHistory();
   scrollChatToBottom();

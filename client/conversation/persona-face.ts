@@ -5,13 +5,13 @@ import { html, type TemplateResult } from '../ui/template.ts';
 
 const APP_ICON = '/icons/icon-192.png';
 
-/** Empty when the conversation follows the current card. */
+/** The initial of the conversation's own card; empty when it follows the current card. */
 export function boundCardInitial(conversation: Conversation | null): string {
   const card = conversationBoundCard(conversation);
   return card ? ([...(card.name ?? '').trim()][0] ?? '欧') : '';
 }
 
-/** `image` and `letter` are the classes of either. */
+/** The persona's face as markup. `image` and `letter` are the classes for a picture and for an initial. */
 export function personaFace(
   conversation: Conversation | null,
   { image = '', letter = '' },

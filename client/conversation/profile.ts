@@ -61,7 +61,7 @@ export function startProfilePanel() {
 
 function openProfilePanel() {
   panel ??= buildProfilePanel();
-  // A name that was typed and not saved is gone.
+  // Unsaved edits of the name are dropped.
   byId<HTMLInputElement>('profileNameInput').value = state.userProfile.name;
   panel.open();
 }
@@ -123,7 +123,7 @@ const profilePanel = (): TemplateResult =>
 function impressionView(): TemplateResult {
   const text = state.userProfile.impression;
   const { isRunning, status } = impression;
-  // A disabled button would lose the focus.
+  // The button isn't disabled meanwhile, since it would lose the focus.
   return html`<section class="field">
     <h3 class="field-label">欧丝翠对你的印象</h3>
     <p id="profileImpressionText" class="ruled${text ? '' : ' is-empty text-dim'}">${text || NO_IMPRESSION}</p>
@@ -147,7 +147,7 @@ function impressionView(): TemplateResult {
 
 function saveByEnter(event: KeyboardEvent) {
   if (event.key !== 'Enter' || isComposingKey(event)) return;
-  // The key would also press the button that gets the focus back, and open the panel again.
+  // Otherwise the same key press would also click the button that gets the focus back, and open the panel again.
   event.preventDefault();
   saveName();
 }
@@ -160,7 +160,7 @@ function saveName() {
 
 async function changeAvatar(file: File) {
   const avatar = await profileFileToAvatar(file);
-  // Read after the wait: another device may have replaced the record.
+  // The record is read after the wait, since another device may have replaced it.
   state.userProfile.avatar = avatar;
   saveUserProfile();
 }

@@ -62,5 +62,5 @@ try {
     showBackground(BOOT_BACKGROUND[matchMedia('(prefers-color-scheme: dark)').matches ? 'dark' : 'light']);
   }
 } catch {
-  // Rather start with the default look than not at all.
+  // If the last look can't be restored, the page starts with the default one.
 }

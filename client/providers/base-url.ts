@@ -1,4 +1,4 @@
-/** Where requests go, and how the key travels with them. */
+/** The addresses of requests to providers, and the headers that carry the key. */
 import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { state } from '../state/app-state.ts';
 
@@ -9,7 +9,10 @@ export function getChatBaseUrl(settings: { baseUrl: string } = state.settings): 
   return checkedAddress(baseUrl);
 }
 
-/** The URL, if it is complete. The browser would resolve a partial one against the page's own host and send the key there. */
+/**
+ * Returns the URL, or throws if it is incomplete: the browser would resolve it against the page's own host and send the
+ * key there.
+ */
 export function checkedAddress(url: string): string {
   if (!URL.canParse(url)) throw new ClientApiError('APP_BAD_URL', 'API Base URL 格式不正确');
   if (!/^https?:$/.test(new URL(url).protocol))
@@ -30,12 +33,12 @@ export function withVersion(baseUrl: string): string {
   return /\/v\d+$/i.test(baseUrl) ? baseUrl : `${baseUrl}/v1`;
 }
 
-/** Removes user name and password, for logs and error texts. */
+/** The address without user name and password, for logs and error texts. */
 export function withoutLogin(address: string): string {
   return address.replace(/\/\/[^/]*@/, '//');
 }
 
-/** Without a key there is no header: local services need none. */
+/** The header with the key; none without a key, since local services need none. */
 export function bearerHeaders(key: string): Record<string, string> {
   return key ? { Authorization: `Bearer ${key}` } : {};
 }

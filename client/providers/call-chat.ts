@@ -27,7 +27,7 @@ export async function callChatAPI(
 ): Promise<string> {
   const wire = wireOf(target);
   const merged = mergeLeadingSystemMessages(messages);
-  // Callers reuse the record and expect only what this call reports.
+  // Callers may reuse the record for several calls, and expect only what this one reports.
   if (options.replyInfo) Object.assign(options.replyInfo, freshReplyInfo());
   if (target.missing === 'provider')
     throw new ClientApiError('APP_KEY_MISSING', '还没有对话服务：先在 设置 → 模型 → 对话 里点「＋新增」添加一家', {
@@ -47,7 +47,7 @@ export async function callChatAPI(
   try {
     return await requestChat(wire, merged, { ...options, maxTokens, timeoutMs }, target);
   } catch (error) {
-    // Later, nobody knows which of the user's models was asked.
+    // The error names the provider, since later nobody knows which of the user's models was asked.
     if (error instanceof ClientApiError && target.providerId)
       error.provider ??= { kind: 'chat', id: target.providerId };
     throw error;
@@ -123,13 +123,16 @@ export function requestBody(
   return { ...wire.buildBody(messages, options, target), ...wire.thinkingFields(thinking, effort) };
 }
 
-/** In a reply that was cut off, the last call may lack its arguments. It must not run without them. */
+/** Marks the last call of a reply that was cut off: it may lack its arguments, and must not run without them. */
 function invalidateLastCall(calls: readonly ToolCall[]) {
   const last = calls.at(-1);
   if (last && Object.keys(last.args).length === 0) last.badArgs = true;
 }
 
-/** The error text for a failure that the provider doesn't explain. With 404 and 405 the endpoint is probably wrong. */
+/**
+ * The error text for a failure that the provider doesn't explain. The statuses 404 and 405 usually mean a wrong
+ * endpoint.
+ */
 function failureText({ texts }: WireFormat, status: number, endpoint: string): string {
   if (status !== 404 && status !== 405) return texts.failed;
   return `${texts.failed}：${withoutLogin(endpoint)} 不是对话接口（HTTP ${status}）。请检查接口地址，多半是少了或多了版本段，例如 /v1。`;

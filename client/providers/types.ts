@@ -3,7 +3,7 @@ import type { ToolCall } from '../state/records.ts';
 
 export type ContentPart = { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string } };
 
-/** A message in the shape of chat completions. The wire formats translate it. */
+/** A message in the shape of chat completions. Each wire format translates it. */
 export interface RequestMessage {
   role: 'system' | 'user' | 'assistant' | 'tool';
   content: string | ContentPart[];
@@ -11,7 +11,7 @@ export interface RequestMessage {
   tool_calls?: RequestToolCall[];
   /** On tool messages: the call that this answers. */
   tool_call_id?: string;
-  /** Its name in stored messages, which plug-ins may pass on unchanged. */
+  /** The same id under its name in stored messages, which plug-ins may pass on unchanged. */
   toolCallId?: string;
 }
 
@@ -31,7 +31,7 @@ export interface FunctionTool {
 export interface ReplyInfo {
   toolCalls: ToolCall[];
   finishReason: string;
-  /** The gateway refuses tools, so the request went without them. */
+  /** Whether the request went without tools, because the gateway refuses them. */
   toolsSkipped: boolean;
   reasoning: string;
 }
@@ -45,7 +45,7 @@ export interface ChatCallOptions {
   thinkingEffort?: string;
   temperature?: number;
   topP?: number;
-  /** Without a limit, the provider's default applies. */
+  /** The output limit; without one, the provider's default applies. */
   maxTokens?: number | null;
   timeoutMs?: number;
   signal?: AbortSignal | null;
@@ -56,15 +56,18 @@ export interface ChatCallOptions {
   stream?: boolean;
 }
 
-/** The model that a request goes to, and how it is reached. Named like the settings, since plug-ins may pass a whole settings record. */
+/**
+ * The model that a request goes to, with its address and key. The members are named like the settings, since plug-ins
+ * may pass a whole settings record.
+ */
 export interface ChatTarget {
   apiFormat: string;
   baseUrl: string;
   model: string;
   apiKey: string;
-  /** Missing for the single configuration of older versions. */
+  /** The provider's id. The single configuration of older versions has none. */
   providerId?: string;
-  /** What the user has to add or choose first. */
+  /** What the user has to add or choose before the model can be asked. */
   missing?: 'provider' | 'model';
 }
 

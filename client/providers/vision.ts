@@ -8,10 +8,10 @@ import { stripThinkTags } from './chat/thoughts.ts';
 import { chatProviderById } from './models/pairs.ts';
 import type { RequestMessage } from './types.ts';
 
-/** The limit is longer than for other requests: models that think before they answer are slow on pictures. */
+/** How long a description may take: models that think before they answer are slow on pictures. */
 const VISION_DESCRIBE_TIMEOUT_MS = 200_000;
 
-/** Incomplete without a URL or a model. */
+/** How the vision model is reached. Without a URL or a model, it can't be asked. */
 interface VisionConfig {
   baseUrl: string;
   apiKey: string;
@@ -21,7 +21,7 @@ interface VisionConfig {
 export function resolveVisionConfig(): VisionConfig {
   const { visionProviderId, visionModel, visionBaseUrl, visionApiKey } = state.settings;
   const model = visionModel.trim();
-  // Older versions had a separate service. It doesn't answer for a provider that is gone.
+  // Older versions had a separate service for pictures. It doesn't replace a provider that is gone.
   if (!visionProviderId) return { baseUrl: visionBaseUrl.trim(), apiKey: visionApiKey.trim(), model };
   const baseUrl = chatProviderById(visionProviderId)?.baseUrl.trim() ?? '';
   return { baseUrl, apiKey: getProviderSecret(visionProviderId).trim(), model };
@@ -60,7 +60,10 @@ export async function describeImageWithVision(
   return typeof content === 'string' ? stripThinkTags(content) : '';
 }
 
-/** Pictures are always sent as chat completions. Anthropic offers them too, below its version segment. */
+/**
+ * The endpoint for chat completions, in which pictures are always sent. Anthropic offers it too, below its version
+ * segment.
+ */
 function chatCompletionsBelow(address: string): string {
   const baseUrl = stripChatFunctionSuffix(getChatBaseUrl({ baseUrl: address }));
   return `${isVendorUrl('anthropic', baseUrl) ? withVersion(baseUrl) : baseUrl}/chat/completions`;

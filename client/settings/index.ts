@@ -66,7 +66,7 @@ function startSettingsPanel() {
   visionField.add(openVisionChoice);
 }
 
-/** The close button. On a narrow page it first leads from a provider or the wizard back to the list. */
+/** Handles the close button. On a narrow page it first leads from a provider or the wizard back to the list. */
 function stepBackOrClose() {
   if (!isNarrow() || !stepBackOnModelsPage()) closeSettingsPanel();
 }

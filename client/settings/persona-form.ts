@@ -70,7 +70,8 @@ export function startPersonaForm() {
   draw();
 }
 
-// Another device may replace the list while a dialog is open. What follows the answer therefore goes by the card's id.
+// Another device may replace the list while a dialog is open, so the code below finds the card by its id after each
+// answer.
 
 async function askForNewCard() {
   endEditing();

@@ -27,9 +27,9 @@ import { kindRow, modelProviderList } from './models/kinds.ts';
 import { autoSave, changeSettings, show } from './save.ts';
 
 interface PlainSetting<Value> {
-  /** What the record says, or the default if that is invalid. */
+  /** The value in the settings, or the default if that is invalid. */
   shows(): Value;
-  /** Puts the control's value into the record; invalid input becomes the nearest valid value. */
+  /** Puts the control's value into the settings; invalid input becomes the nearest valid value. */
   writes(value: Value): void;
 }
 
@@ -49,11 +49,11 @@ function numberOr(fallback: number, value: unknown): number {
   return Number.isNaN(number) ? fallback : number;
 }
 
-/** After how many rounds the memory is summarised: the typed number, or that number plus `step`. */
+/** The number of rounds after which the memory is summarised: the typed number plus `step`. */
 const memoryRounds = (text: string, step = 0) =>
   within(3, 50, (Number.parseInt(text, 10) || DEFAULT_SETTINGS.memoryEvery) + step);
 
-/** Texts, numbers and selects by the id of their control. */
+/** Text fields, number fields and selects by their id. */
 const FIELDS: Readonly<Record<string, PlainField>> = {
   settingTtsSpeed: {
     shows: () => String(state.settings.ttsSpeed),
@@ -90,14 +90,14 @@ const FIELDS: Readonly<Record<string, PlainField>> = {
   ),
 };
 
-/** Switches by the id of their control. */
+/** Switches by their id. */
 const SWITCHES: Readonly<Record<string, PlainSetting<boolean>>> = {
   settingThirdPerson: onOff('thirdPerson'),
   settingAgentPhoneEnabled: onOff('agentPhoneEnabled'),
   settingAgentBrowserEnabled: onOff('agentBrowserEnabled'),
 };
 
-/** Choices by the name of their radio buttons. */
+/** Groups of radio buttons by their name. */
 const RADIOS: Readonly<Record<string, PlainSetting<string>>> = {
   ttsLang: { shows: () => state.settings.ttsLang || DEFAULT_SETTINGS.ttsLang, writes: (ttsLang) => set({ ttsLang }) },
   replyDisplayMode: {
@@ -121,7 +121,9 @@ function thinkingModeHint(effort: string): string {
     : '已关闭思考：会显式请求服务商不要思考。';
 }
 
-/** Recall works with a chat model in place of an embedding or rerank model, but worse. */
+/**
+ * The choice of a model for recall. A chat model can take the place of an embedding or rerank model, but works worse.
+ */
 function recallStage(kind: 'embedding' | 'rerank', hintId: string, stopgapHint: string): PlainField {
   const { name } = kindRow(kind);
   const missing = `还没有${name}提供商 → 去「模型 → ${name}」添加一个，或从下拉里选对话模型兜底`;
@@ -155,7 +157,10 @@ function chooseAgentAccess(level: string) {
   else set({ agentAccess: level });
 }
 
-/** Keeps the current level until the user has confirmed. Other edits are saved meanwhile. */
+/**
+ * Asks before the persona gets full access. The old level stays until the user agrees, and other edits are saved
+ * meanwhile.
+ */
 async function askForFullAccess() {
   const isGranted = await showCustomConfirm(FULL_ACCESS_QUESTION, '⚠️ 开启「完全访问」');
   if (isGranted) changeSettings(() => set({ agentAccess: 'full' }));
@@ -201,7 +206,7 @@ function drawOnChanges(draw: () => void) {
   draw();
 }
 
-/** The change is dispatched as if it were typed, so that it is saved like any edit. */
+/** Changes a number by a button, with the events of a typed change, so that it is saved like any edit. */
 function step(field: HTMLInputElement, by: 1 | -1) {
   const next = String(memoryRounds(field.value, by));
   if (next === field.value) return;
@@ -217,10 +222,12 @@ function syncAgentSectionsByDevice() {
 
 type SamplingField = (typeof CHAT_SAMPLING_FIELDS)[number];
 
-/** An empty text stands for the provider's default. */
+/** The stored parameter; an empty text stands for the provider's default. */
 const storedSampling = (field: SamplingField) => normalizeSamplingInput(state.settings[field.setting], field);
 
-/** A sampling parameter has a slider, and a switch. While that is off, the provider's default applies. */
+/**
+ * Connects the slider and the switch of a sampling parameter. While the switch is off, the provider's default applies.
+ */
 function startSamplingField(field: SamplingField) {
   const toggle = byId<HTMLInputElement>(field.enableElement);
   const slider = byId<HTMLInputElement>(field.element);
@@ -257,7 +264,7 @@ function updateSamplingValueLabel({ valueElement, decimals }: SamplingField, val
   label.classList.toggle('text-dim', value === '');
 }
 
-/** The style sheet colours the track up to this point. */
+/** Tells the style sheet up to which point it colours the slider's track. */
 function updateSliderFill(slider: HTMLInputElement) {
   const min = Number(slider.min || 0);
   const max = Number(slider.max || 100);

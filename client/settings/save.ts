@@ -1,10 +1,9 @@
 /**
- * How the settings are saved. There is no save button: a choice is saved at once, and typed text
- * 300 ms after the last key. Pending edits are also saved before any other change to the settings,
- * when the panel closes, and when the page goes away.
+ * Saves the settings without a save button: a choice at once, and typed text 300 ms after the last key. Pending edits
+ * are also saved before any other change to the settings, when the panel closes, and when the page goes away.
  *
- * A control that saves itself has a writer, which puts its value into the record. `show` does the
- * opposite, and leaves alone what the user is editing.
+ * A control that saves itself has a writer, which puts its value into the record. `show` does the opposite, and leaves
+ * alone what the user is editing.
  */
 import { leaving } from '../platform/store/index.ts';
 import { state } from '../state/app-state.ts';
@@ -18,15 +17,18 @@ type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 const writers = new WeakMap<Element, () => void>();
 /** Controls whose edits aren't in the record yet. */
 const pending = new Set<Element>();
-/** The field in which the user is typing, and what the record held after its last edit was written. */
+/** The field in which the user is typing, and the value in the record after its last edit was written. */
 let edited: Element | null = null;
 let savedAs: string | boolean | undefined;
 let timer: ReturnType<typeof setTimeout> | undefined;
-/** The user has been in the settings of a plug-in, whose code changes the record without a writer, and maybe a while later. */
+/**
+ * Whether a plug-in may have changed the record: the user has been in its settings, and its code writes without a
+ * writer, perhaps a while later.
+ */
 let mayHaveChanged = false;
 let pressed = false;
 
-/** `write` puts the control's value into the record. It doesn't save. */
+/** Registers the writer of a control. `write` puts the control's value into the record, but doesn't save it. */
 export function autoSave(control: Control, write: () => void) {
   writers.set(control, write);
 }
@@ -49,25 +51,25 @@ export function show(control: Control | null, value: string | boolean) {
 /** Listens to all controls in the panel that have a writer, including those drawn later. */
 export function startAutoSave(panel: HTMLElement) {
   panel.addEventListener('input', ({ target }) => onEdit(target as Element, true), { capture: true });
-  // A field that loses the focus to another window isn't left: the user comes back to it.
+  // When the whole window loses the focus, the user will come back to the field.
   panel.addEventListener('change', ({ target }) => document.hasFocus() && onEdit(target as Element, false), {
     capture: true,
   });
   panel.addEventListener('focusout', ({ target }) => document.hasFocus() && target === edited && onLeave());
-  // Saving redraws the panel. That waits until a press has ended, which may have begun on something that moves.
+  // Saving redraws the panel. During a press, that would move the pressed element, so it waits.
   addEventListener('pointerdown', ({ button }) => (pressed = button === 0), { capture: true });
   for (const end of ['pointerup', 'pointercancel'])
     addEventListener(end, () => setTimeout(() => (pressed = false)), { capture: true });
   leaving.add(saveOnLeaving);
 }
 
-/** Saves what a plug-in has changed in the record. */
+/** Saves the record soon, because a plug-in may have changed it. */
 export function saveForPlugin() {
   mayHaveChanged = true;
   scheduleSave();
 }
 
-/** Whatever the user does in these settings of a plug-in, it may change the record. */
+/** Saves after everything that the user does in the settings of a plug-in, since the plug-in may change the record. */
 export function watchPluginSettings(panel: HTMLElement) {
   for (const act of ['input', 'change', 'click']) panel.addEventListener(act, saveForPlugin, { capture: true });
 }
@@ -93,7 +95,7 @@ function scheduleSave() {
   timer = setTimeout(() => (pressed || isTypingUrl() ? scheduleSave() : saveSettings()), SAVE_DELAY_MS);
 }
 
-/** Don't save a half-typed URL: the key would go to the wrong host. */
+/** Whether the user is typing a URL. A half-typed one isn't saved, since the key would go to the wrong host. */
 const isTypingUrl = () => edited !== null && pending.has(edited) && edited.matches('[type="url"]');
 
 /** Writes pending edits into the record, without saving it. */
@@ -119,7 +121,9 @@ export function saveSettings() {
   persistSettings();
 }
 
-/** Every change of the settings that isn't an edit of a control. Pending edits come first. */
+/**
+ * Changes and saves the settings, for every change that isn't an edit of a control. Pending edits are written first.
+ */
 export function changeSettings<Result>(change: () => Result): Result {
   writeEdits();
   const result = change();
@@ -132,7 +136,7 @@ export function flushAutoSave() {
   if (pending.size > 0) saveSettings();
 }
 
-/** The user leaves the settings, or the page. */
+/** Saves all edits when the user leaves the settings or the page. */
 export function saveOnLeaving() {
   if (pending.size > 0 || mayHaveChanged) saveSettings();
 }

@@ -34,5 +34,5 @@ function applyVisualPrefs() {
   glow.ariaChecked = String(backgroundGlow() !== 'off');
 }
 
-/** Plug-ins call this to show the stored preferences again. */
+/** For plug-ins, which call `apply` to show the stored preferences again. */
 export const OstrelRdVisual = { apply: applyVisualPrefs };

@@ -1,4 +1,6 @@
-/** What surrounds the screens: their look, the frame with its ways to each of them, and notices of the server. */
+/**
+ * Starts what surrounds the screens: their look, the frame with its ways to each of them, and notices of the server.
+ */
 import { startAll } from '../base/start.ts';
 import { firstModsLoaded, themeHost } from '../plugins/host/host.ts';
 import { startAnchors } from '../ui/anchors.ts';

@@ -34,7 +34,7 @@ test('the header says what keeps the page from its server, until that is over', 
   serverReached.call(true);
   expect(said()).toBe('');
 
-  // Without a break of the stream, any request tells.
+  // Even without a break of the stream, a refused request tells the page.
   answer.mockImplementation(refuses(403));
   await askServer('/api/skills');
   await vi.advanceTimersByTimeAsync(0);

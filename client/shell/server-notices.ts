@@ -10,9 +10,9 @@ import { goToLogin } from '../ui/error-alert.ts';
 import { draw, html, nothing } from '../ui/template.ts';
 import { showToast } from '../ui/toast.ts';
 
-/** The user needn't hear of a restart, which is over by then. */
+/** How long the server may be gone before the user hears of it. A restart takes less. */
 const RESTART_MS = 5000;
-/** Someone may have logged in meanwhile, in another tab. */
+/** The pause before the server is asked again. Someone may have logged in meanwhile, in another tab. */
 const AGAIN_MS = 10_000;
 
 export function startServerNotices() {
@@ -28,7 +28,7 @@ export function startServerNotices() {
   serverReached.add((isThere) => isThere && tellOfRescue().catch(() => {}));
 }
 
-/** Says for as long as it lasts what keeps this page from its server, and what the user can do. */
+/** Tells the user what keeps this page from its server, and what they can do, for as long as it lasts. */
 function followAdmission() {
   const line = document.getElementById('serverGone')!;
   let shown: Admission = 'admitted';
@@ -44,9 +44,9 @@ function followAdmission() {
   async function checkAdmission() {
     const asked = ++question;
     const admission = await askForAdmission();
-    // Something newer is known by now.
+    // A newer question has been asked meanwhile.
     if (asked !== question) return;
-    // What was refused waits in the browser.
+    // Refused changes wait in the browser, and are sent now.
     if (admission === 'admitted' && shown !== 'admitted') Store._flush();
     show(admission);
     clearTimeout(next);
@@ -77,7 +77,7 @@ function describe(admission: Admission) {
 }
 
 export function showStoreSaveAlert({ code, message = '' }: { code?: string; message?: string }) {
-  // The header says so, and the changes wait in the browser until the user has logged in.
+  // The header tells of the missing login, and the changes wait in the browser until the user has logged in.
   if (code === 'LOCAL_SERVER_UNAUTHORIZED') return;
   const title = code === 'KEY_TOO_LARGE' ? '数据太大，没能保存' : '没能保存';
   const reason = message.replace(/^保存失败[：:]\s*/, '');

@@ -22,6 +22,6 @@ function startVoices() {
   controls.replay.provide(replayAIMessage);
   startLoudspeaker();
   startVoiceCards();
-  // An earlier version kept all voices there.
+  // An earlier version kept all voices in this database.
   globalThis.indexedDB?.deleteDatabase('ostrel_open_tts_cache_v1');
 }

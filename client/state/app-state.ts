@@ -13,7 +13,7 @@ export interface AppState {
   conversations: Conversation[];
   currentConversationId: string | null;
   categories: ConversationCategory[];
-  /** The folder of a new conversation. No screen selects one yet. */
+  /** The folder for new conversations. No screen selects one yet. */
   activeCategoryId: string | null;
   favorites: Favorite[];
   userProfile: UserProfile;
@@ -36,7 +36,10 @@ export interface AppState {
   /** The tab that was last open in the settings' extensions. */
   _extTab: 'ext-mod' | 'ext-skill' | 'ext-mcp';
 
-  /** "error" stays after a failed recording or turn, until the next one starts. */
+  /**
+   * Whether the user speaks, or the persona thinks. "error" stays after a failed recording or turn, until the next one
+   * starts.
+   */
   voiceState: 'idle' | 'listening' | 'thinking' | 'error';
   /** The user message that is being answered. */
   thinkingMessageId: string | null;
@@ -48,7 +51,7 @@ export interface AppState {
   // Each alert about pictures is shown once, until the page is reloaded.
   _visionHintShown: boolean;
   _agentImageUnsupportedShown: boolean;
-  /** The model that was asked last refuses pictures. */
+  /** Whether the model that was asked last refuses pictures. */
   _agentImageUnsupported: boolean;
 }
 

@@ -11,6 +11,6 @@ export const changes = {
   profile: change('用户资料'),
   memory: change('记忆'),
   voiceState: change('语音状态'),
-  /** Navigation, see `view`. */
+  /** The user has gone to another screen, see `view`. */
   view: change('画面'),
 };

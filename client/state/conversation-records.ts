@@ -19,7 +19,7 @@ const readPart = (part: string, leaveOut?: string): unknown => parseJson(parts.r
 
 const readConversation = (part: string) => withLazyMessages(membersOf(part), messagesPart(part));
 
-/** Damage may have taken any member, but never the name of the part. */
+/** The members of a stored record. Damage may have taken any of them, but never the name of the part. */
 const membersOf = (part: string) =>
   withValidTypes({ ...(readPart(part, messagesPart(part)) as Conversation), id: nameOf(part) });
 
@@ -54,20 +54,20 @@ const hasDecodedMessages = (conversation: Conversation) =>
 export const historyArrived = (conversation: Conversation): Promise<void> =>
   parts.loadHistory(messagesPart(partOf(conversation)));
 
-/** How many messages the page has of it, without decoding them. */
+/** The number of a conversation's messages on this page. Counting doesn't decode them. */
 export const messageCount = (conversation: Conversation): number =>
   hasDecodedMessages(conversation)
     ? conversation.messages.length
     : parts.below(messagesPart(partOf(conversation))).length || conversation.messages.length;
 
-/** All messages that the page has, decoded one by one and not kept: for code that reads each only once. */
+/** All messages of a conversation on this page, decoded one by one and not kept: for code that reads each only once. */
 export function* eachMessage(conversation: Conversation): Generator<ChatMessage> {
   const apart = parts.below(messagesPart(partOf(conversation)));
   if (hasDecodedMessages(conversation) || apart.length === 0) yield* conversation.messages;
   else for (const part of apart) yield readMessage(part);
 }
 
-/** The last messages, without decoding those before. */
+/** The last messages of a conversation. The earlier ones aren't decoded. */
 export function historyEnd(conversation: Conversation, count: number): readonly ChatMessage[] {
   if (hasDecodedMessages(conversation)) return conversation.messages.slice(-count);
   return parts
@@ -76,13 +76,16 @@ export function historyEnd(conversation: Conversation, count: number): readonly 
     .map(readMessage);
 }
 
-/** The last messages, also where the page has fewer at first. */
+/** The last messages of a conversation. If the page has too few of them yet, waits for the others. */
 export async function loadHistoryEnd(conversation: Conversation, count: number): Promise<readonly ChatMessage[]> {
   await historyArrived(conversation);
   return historyEnd(conversation, count);
 }
 
-/** All messages. `conversation.messages` may only hold the last until this has completed. Without a server, completes with what there is. */
+/**
+ * All messages of a conversation. Until this has resolved, `conversation.messages` may hold only the last ones. Without
+ * a server, resolves with what the page has.
+ */
 export async function loadHistory(conversation: Conversation): Promise<ChatMessage[]> {
   const list = messagesPart(partOf(conversation));
   await parts.loadHistory(list);
@@ -101,7 +104,7 @@ async function decodeInSlices(conversation: Conversation, list: string) {
     for (const part of all.slice(start, start + SLICE))
       decoded.set(part, { text: parts.read(part), message: readMessage(part) });
     await nextTask();
-    // Something has read the messages meanwhile, and perhaps changed them.
+    // Other code has read the messages meanwhile, and perhaps changed them.
     if (hasDecodedMessages(conversation)) return;
   }
   conversation.messages = parts.below(list).map((part) => {
@@ -127,13 +130,13 @@ export function addEarlierMessages(conversations: readonly Conversation[], lists
       conversation.messages.push(known.get(part) ?? readMessage(part));
       known.delete(part);
     }
-    // The rest isn't saved yet.
+    // The remaining messages aren't saved yet.
     for (const message of known.values()) conversation.messages.push(message);
   }
   return decoded.length > 0;
 }
 
-/** The last message that shows, among those that the page has. */
+/** The last message that is shown, among those on this page. */
 export function lastMessage(
   conversation: Conversation,
   isShown: (message: ChatMessage) => boolean,
@@ -145,7 +148,9 @@ export const conversationTitle = (conversation: Conversation | null): string => 
 
 const TEXTS = ['title', 'botName', 'botAvatar', 'worldSetting', 'characterPrompt'] as const;
 
-/** Older versions and plug-ins may have stored other types. All code may rely on texts here. */
+/**
+ * Corrects members of other types, which older versions and plug-ins may have stored. All code may rely on texts here.
+ */
 export function withValidTypes(conversation: Conversation): Conversation {
   const wrong = TEXTS.filter((name) => !['string', 'undefined'].includes(typeof conversation[name]));
   const { providerId, model } = conversation.modelPair ?? {};
@@ -175,7 +180,7 @@ export function readConversations(known: readonly Conversation[], changed?: read
   });
 }
 
-/** A damaged message shows its raw text: left out, it would be deleted with the next save. */
+/** Reads a stored message. A damaged one shows its raw text: left out, it would be deleted with the next save. */
 function readMessage(part: string): ChatMessage {
   const stored = readPart(part);
   const message: Record<string, any> = isRecord(stored) ? stored : { role: 'ai', text: parts.read(part) };
@@ -184,7 +189,8 @@ function readMessage(part: string): ChatMessage {
 }
 
 function byPart<T extends { id: string }>(list: string, records: readonly T[]): Map<string, T> {
-  // Plug-ins add some without. To look at all takes a while where there are tens of thousands.
+  // Plug-ins add some messages without an id. The check comes first, since giving ids takes a while with tens of
+  // thousands of messages.
   const identified = records.some(({ id }) => !id) ? withOwnIds(records) : records;
   return new Map(identified.map((record) => [partKey(list, record.id), record]));
 }

@@ -22,7 +22,7 @@ export function releaseConversations(refers: (conversation: Conversation) => boo
   if (bound.length > 0) saveConversations();
 }
 
-/** Pictures in full size are kept only for the running turn. */
+/** A message without its picture in full size, which is kept only for the running turn. */
 const withoutRequestImage = (value: Partial<ChatMessage> | null) =>
   JSON.stringify(value?.imageRequestDataUrl ? { ...value, imageRequestDataUrl: undefined } : value);
 
@@ -45,13 +45,16 @@ export function loadConversations() {
   changes.conversations.call();
 }
 
-/** `changed` names the parts to read again; without it, all are. */
+/** Reads the conversations. `changed` names the parts to read again; without it, all are. */
 function readList(changed?: string[]) {
   const isApart = parts.below(CONVERSATIONS_KEY).length > 0;
   state.conversations = isApart ? readConversations(state.conversations, changed) : readWholeList();
 }
 
-/** Reads a list that isn't kept in parts, since its records lack ids. If it is unreadable, the list in memory stays. */
+/**
+ * Reads conversations that aren't stored in parts, because some lack ids. If the list is unreadable, the one in memory
+ * stays.
+ */
 function readWholeList(): Conversation[] {
   const stored = readStored(CONVERSATIONS_KEY, Array.isArray, { absent: [], unreadable: null });
   if (!stored) return state.conversations;

@@ -34,18 +34,18 @@ const SAYINGS = [
   '今天什么都没做成——那也是撑过来的一天。',
 ];
 
-/** Shown in this order, one a day. */
+/** The quotes in the order in which they are shown, one a day. */
 export const VORIN_QUOTES: readonly Quote[] = Object.freeze(SAYINGS.map((text) => ({ text, source: '《雾海夜札》' })));
 
 const DAY_MS = 86_400_000;
 
-/** Stays the same after midnight until the page is reloaded. */
+/** The quote of the day. It stays the same after midnight until the page is reloaded. */
 let todayQuote: Quote | undefined;
 
-/** 1 on the first of January. */
+/** The number of the day in its year; 1 on the first of January. */
 export function getDayOfYear(): number {
   const now = new Date();
-  // In UTC, where every day has 24 hours. Local days don't when daylight saving time begins or ends.
+  // In UTC every day has 24 hours. Local days don't when daylight saving time begins or ends.
   return (Date.UTC(now.getFullYear(), now.getMonth(), now.getDate()) - Date.UTC(now.getFullYear(), 0, 0)) / DAY_MS;
 }
 

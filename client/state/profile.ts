@@ -36,7 +36,7 @@ export function getUserProfileName(): string {
 /** The name on screens. A user without one is a traveller. */
 export const userDisplayName = () => getUserProfileName() || '旅人';
 
-/** Shown in place of a missing avatar. */
+/** The initial of the user's name, in place of a missing avatar. */
 export function userProfileInitial(): string {
   return getUserProfileName().match(/[\p{L}\p{N}]/u)?.[0] ?? '旅';
 }

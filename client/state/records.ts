@@ -13,23 +13,26 @@ export interface CardEntry extends CharacterCard {
   id: string;
 }
 
-/** A provider of chat models, speech output, speech input, embedding or rerank. Its key is in `settings.chatProviderKeys`. */
+/**
+ * A provider of chat models, speech output, speech input, embedding or rerank. The keys are in
+ * `settings.chatProviderKeys`.
+ */
 export interface ProviderProfile {
   id: string;
   name: string;
-  /** Chat: the wire format. Others: the id of the preset that it was made from. */
+  /** The wire format of a chat provider, or the id of the preset that any other was made from. */
   apiFormat: string;
   baseUrl: string;
   model: string;
-  /** Chat: every model that the service is known to offer. */
+  /** Every model that a chat provider is known to offer. */
   models?: string[];
-  /** Chat: the models that the user ticked for use. */
+  /** The models of a chat provider that the user ticked for use. */
   selectedModels?: string[];
   voice?: string;
   voiceDesignPrompt?: string;
 }
 
-/** A model of a chat provider. */
+/** A chat model, by its provider and its name. */
 export interface ChatModelPair {
   providerId: string;
   model: string;
@@ -40,7 +43,7 @@ export interface ToolCall {
   id: string;
   name: string;
   args: Record<string, unknown>;
-  /** The model sent invalid arguments: the call must not run. */
+  /** Whether the model sent invalid arguments. Such a call must not run. */
   badArgs: boolean;
   /** The arguments as the model sent them, to be sent back unchanged. JSON or empty. */
   raw: string;
@@ -52,30 +55,30 @@ export interface ChatMessage {
   text: string;
   /** The local time of day, for display only. */
   timestamp: string;
-  /** Sent to the model, but not shown. */
+  /** Whether only the model sees the message, and not the user. */
   hidden?: boolean;
-  /** User: the attached picture, small enough to keep. */
+  /** The attached picture of a user message, small enough to keep. */
   imageDataUrl?: string;
-  /** User: the picture's file name, for screen readers. */
+  /** The picture's file name, for screen readers. */
   imageName?: string;
-  /** User: the picture in full size, for the request. Never stored. */
+  /** The picture in full size, for the request. Never stored. */
   imageRequestDataUrl?: string;
-  /** User: the steps that led to the reply. */
+  /** The steps that led to the reply, on the user message. */
   turnTrace?: unknown;
-  /** Persona: the reply in Japanese, for speech output. */
+  /** The persona's reply in Japanese, for speech output. */
   voiceJp?: string;
   toolCalls?: ToolCall[];
-  /** Persona: the reply is incomplete. */
+  /** Whether the persona's reply is incomplete. */
   cutOff?: boolean;
-  /** Tool: the id of the call that this is the result of. */
+  /** The id of the tool call that this message is the result of. */
   toolCallId?: string;
-  /** Results of operations: whether others have written the text. Missing where that isn't certain. */
+  /** Whether others have written the text of an operation's result. Missing where that isn't certain. */
   foreign?: boolean;
 }
 
 export interface Conversation {
   id: string;
-  /** Oldest first. */
+  /** The messages, oldest first. */
   messages: ChatMessage[];
   title?: string;
   categoryId?: string | null;
@@ -83,9 +86,9 @@ export interface Conversation {
   isStarred?: boolean;
   createdAt?: string;
   updatedAt?: string;
-  /** Overrides the default model. */
+  /** The conversation's own model, in place of the default one. */
   modelPair?: ChatModelPair | null;
-  /** The card of its persona; empty for the current card. */
+  /** The id of the conversation's own card; empty for the current card. */
   cardId?: string;
   worldSetting?: string;
   characterPrompt?: string;
@@ -107,10 +110,10 @@ export interface Favorite {
   type: 'message' | 'quote';
   text: string;
   createdAt?: string;
-  /** Quotes: the day on which it was saved, at most one for each day. */
+  /** The day on which a quote was saved. There is at most one for each day. */
   quoteDate?: string;
   source?: string;
-  /** Messages: the original. */
+  /** The conversation that a favourite message comes from. */
   conversationId?: string;
   messageId?: string;
   role?: ChatMessage['role'];

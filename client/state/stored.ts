@@ -3,8 +3,8 @@ import { UNREADABLE } from '../../common/protocol/store-keys.ts';
 import { Store } from '../platform/store/index.ts';
 
 /**
- * The stored value. `absent` when there is none. A text that can't be read, or that holds
- * something else, gives `unreadable`, and is put aside first: the next save would replace it.
+ * Reads a value of the store. `absent` is returned when there is none. For a text that can't be read, or that holds
+ * something else, `unreadable` is returned, and the text is put aside first: the next save would replace it.
  */
 export function readStored<T, Absent, Unreadable>(
   key: string,
@@ -17,7 +17,7 @@ export function readStored<T, Absent, Unreadable>(
     const value: unknown = JSON.parse(text);
     if (fits(value)) return value;
   } catch {
-    // Put aside below, like a value of the wrong kind.
+    // Unreadable text is put aside below, like a value of the wrong kind.
   }
   putAside(key, text);
   return unreadable;

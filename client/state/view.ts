@@ -8,10 +8,10 @@ import { changes } from './changes.ts';
 import { writeStored } from './stored.ts';
 
 interface Place {
-  /** Shown in the main area while no page covers it. */
+  /** The view in the main area while no page covers it. */
   chat: 'home' | 'conversation';
   page: 'notes' | 'memory' | null;
-  /** Full-size layers above the main area, not short dialogs. The topmost is the last. */
+  /** Full-size layers above the main area, the topmost last. Short dialogs aren't among them. */
   overlays: readonly Overlay[];
 }
 
@@ -51,7 +51,7 @@ export function watchWidth() {
 
 function show(change: Partial<Place>) {
   Object.assign(place, change);
-  // Plug-ins read these.
+  // Plug-ins read these members of `state`.
   state.notesMode = place.page === 'notes';
   state.memoryPageMode = place.page === 'memory';
   changes.view.call();
@@ -73,7 +73,7 @@ export function setCurrentConversation(id: string) {
 
 /** Goes home after the open conversation was deleted. A page that covers it stays open. */
 export function leaveConversation() {
-  // A backup restored elsewhere may have brought another one.
+  // After a backup was restored on another device, the store may name another conversation.
   if (Store.getItem(OPEN_CONVERSATION_KEY) === state.currentConversationId) Store.removeItem(OPEN_CONVERSATION_KEY);
   state.currentConversationId = null;
   show({ chat: 'home' });
@@ -82,17 +82,20 @@ export function leaveConversation() {
 export const enterPage = (page: NonNullable<Place['page']>) => show({ page, overlays: [] });
 export const leavePage = () => show({ page: null, overlays: [] });
 
-/** The market lies above the settings, where its plug-ins are switched on. The others replace each other. */
+/**
+ * Opens an overlay. The market lies above the settings, where its plug-ins are switched on. The others replace each
+ * other.
+ */
 export const openOverlay = (overlay: Overlay) =>
   show({ overlays: overlay === 'market' && isOverlayOpen('settings') ? ['settings', 'market'] : [overlay] });
 
-/** Leads back to what lies below it. */
+/** Closes the topmost overlay, and shows what lies below it. */
 export const closeOverlay = () => show({ overlays: place.overlays.slice(0, -1) });
 
 /** Whether an overlay is open, perhaps below another one. */
 export const isOverlayOpen = (overlay: Overlay) => place.overlays.includes(overlay);
 
-/** Calls back when an overlay opens and closes. */
+/** Calls `opened` and `closed` when the overlay opens and closes. */
 export function whenOverlay(name: Overlay, opened: () => void, closed?: () => void) {
   let wasOpen = false;
   changes.view.add(() => {

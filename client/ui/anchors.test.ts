@@ -11,7 +11,7 @@ beforeAll(() => {
 
 const TEXT = '# 星纸\n## 用法\n## 🚀 Quick & **Easy** Start!\n## 用法\n### `a_b` 1.2\n## 100%\n## 用法-1';
 
-/** What the link scrolls to, or null. */
+/** The element that the link scrolls to, or null. */
 function follow(markup: string) {
   scrolled.mockClear();
   box.innerHTML = markup;

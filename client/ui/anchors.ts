@@ -3,7 +3,7 @@ import { prefersReducedMotion } from './motion.ts';
 
 /** Links within a text as our markdown renderer writes them. Plug-ins have links of their own. */
 const LINK = 'a[href^="#"][target="_blank"]';
-/** Opens the browser's menu. */
+/** The right button, which opens the browser's menu. */
 const RIGHT = 2;
 const BLOCK = '.rmd-p, .rmd-h, .rmd-list, .rmd-quote, .rmd-table-wrap';
 
@@ -17,14 +17,14 @@ export function startAnchors() {
     if (text) goTo(findHeading(text, anchor) ?? (anchor === '' || anchor === 'top' ? text.firstElementChild : null));
   };
   document.addEventListener('click', follow);
-  // The middle button.
+  // The middle button fires `auxclick`.
   document.addEventListener('auxclick', follow);
 }
 
 export const showHeading = (heading: Element) =>
   heading.scrollIntoView({ block: 'start', behavior: prefersReducedMotion() ? 'auto' : 'smooth' });
 
-/** The Tab key goes on from there. */
+/** Scrolls to a part of the text. The Tab key goes on from there. */
 function goTo(block: Element | null) {
   if (!(block instanceof HTMLElement)) return;
   block.tabIndex = -1;
@@ -40,7 +40,10 @@ function decode(anchor: string): string {
   }
 }
 
-/** The anchor of a heading with these words, as code hosts name it, but for the dashes that emoji and marks leave behind: few authors write those. */
+/**
+ * The anchor of a heading with these words. Code hosts name it in the same way, but also put dashes in place of emoji
+ * and marks, which few authors write.
+ */
 const anchorOf = (text: string) =>
   text
     .normalize()

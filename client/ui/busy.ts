@@ -1,7 +1,9 @@
-/** Buttons that do one thing at a time. A busy one isn't disabled, because it would lose the focus. */
+/**
+ * Prevents a button from doing its work twice at a time. A busy button isn't disabled, because it would lose the focus.
+ */
 import { showClientApiError } from './error-alert.ts';
 
-/** Does nothing while the button's last piece of work is under way. */
+/** Does the button's work, unless the last work is still under way. */
 export async function whileBusy(button: HTMLElement, work: () => Promise<unknown>) {
   if (button.ariaDisabled) return;
   button.ariaDisabled = 'true';
@@ -15,7 +17,7 @@ export async function whileBusy(button: HTMLElement, work: () => Promise<unknown
 /** The busy buttons, each with the function that makes it ready again. */
 const busy = new WeakMap<Element, () => void>();
 
-/** The same for requests: meanwhile the button shows `runningText`, and the user is told of a failure. */
+/** Sends a request by a button, which shows `runningText` meanwhile. The user is told of a failure. */
 export async function withSettingsTestButton(
   button: HTMLButtonElement,
   runningText: string,

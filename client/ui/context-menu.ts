@@ -1,4 +1,4 @@
-/** The menu of a row: what can be done with it. */
+/** The menu of a row with its actions. */
 import { openPopup } from './popup.ts';
 import { draw, html, icon, nothing } from './template.ts';
 
@@ -13,7 +13,7 @@ export interface MenuEntry {
   run(): void;
 }
 
-/** `subject` is what the entries act on; others find them by it, as in `data-conversation-action`. */
+/** Opens the menu. `subject` is what its entries act on, and names their attribute, as in `data-conversation-action`. */
 export function openContextMenu(
   row: HTMLElement,
   label: string,

@@ -2,7 +2,7 @@
 import { service } from '../base/service.ts';
 import { showToast } from './toast.ts';
 
-/** `name` is what the user reads when nothing is installed behind the button. */
+/** Declares a button. `name` is what the user reads when nothing is installed behind it. */
 function control<Args extends unknown[] = []>(name: string) {
   const action = service<(...args: Args) => unknown>();
   return {

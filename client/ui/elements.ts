@@ -16,7 +16,7 @@ const IDS = [
   'initialComposerMemoryBtn',
   'initialComposerMemoryStatus',
   'initialComposerPromptBtn',
-  // Reserved: no page has these two.
+  // Reserved ids: no page has these two elements.
   'initialEndBtn',
   'initialCancelBtn',
   // Conversation composer

@@ -1,4 +1,4 @@
-/** Calls `take` for each chosen file, also when the user chooses the same one again. */
+/** Calls `take` for each file that the user chooses, even for the same one again. */
 export function onFileChosen(input: HTMLInputElement, take: (file: File) => void) {
   input.addEventListener('change', () => {
     const file = input.files?.[0];

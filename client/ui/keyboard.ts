@@ -3,7 +3,7 @@ export function isComposingKey({ isComposing, keyCode }: Pick<KeyboardEvent, 'is
   return isComposing || keyCode === 229;
 }
 
-/** Escape empties a search field. Only in an empty one, it leaves the layer that the field is in. */
+/** Lets Escape empty a search field. In an empty field, Escape leaves the layer that the field is in. */
 export function emptyByEscape(field: HTMLInputElement, emptied: () => void) {
   field.addEventListener('keydown', (event) => {
     if (event.key !== 'Escape' || !field.value || isComposingKey(event)) return;

@@ -8,8 +8,8 @@ import { isComposingKey } from './keyboard.ts';
 export interface Layer {
   readonly element: Element;
   /**
-   * The user goes back. The layer closes, takes one step back within itself, asks first, or stays. Panels of plug-ins
-   * lack it: these have keys and buttons of their own.
+   * Called when the user goes back. The layer closes, takes one step back within itself, asks first, or stays. Panels
+   * of plug-ins lack this function: they have keys and buttons of their own.
    */
   leave?(): void;
   /** Whether Escape leaves the layer when it is pressed on this element. Without this, it always does. */
@@ -22,10 +22,10 @@ export interface Layer {
 export const layersChanged = port<[]>('[Layers] 界面层变化后更新时出错:');
 
 let layers: readonly Layer[] = [];
-/** The topmost is the last. */
+/** The open layers, the topmost last. */
 export const openLayers = () => layers;
 
-/** A layer that is open already comes to the top. */
+/** Opens a layer, or brings an open one to the top. */
 export function openLayer(layer: Layer) {
   layers = [...layers.filter((other) => other !== layer), layer];
   layersChanged.call();
@@ -61,5 +61,6 @@ window.addEventListener(
   },
   true,
 );
-// What has the focus comes first. It may stop the key, as a search field does, or have closed the layer itself.
+// The element with the focus hears the key first. It may stop the key, as a search field does, or close the layer
+// itself.
 document.addEventListener('keydown', () => hearing && layers.includes(hearing) && hearing.leave!());

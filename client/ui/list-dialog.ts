@@ -8,9 +8,9 @@ interface ListOption {
   text: string;
   icon: string;
   isCurrent?: boolean;
-  /** Adds something new to the list. */
+  /** Whether the option adds something new to the list. */
   isCreate?: boolean;
-  /** Called when the user chooses this. It has to close the dialog. */
+  /** Called when the user chooses this option. The function has to close the dialog. */
   choose: () => unknown;
 }
 
@@ -21,7 +21,7 @@ elements.conversationMoveCancel!.addEventListener('click', panel.close);
 
 export const closeListDialog = panel.close;
 
-/** `empty` is said when there is nothing to choose. */
+/** Opens the dialog. `empty` is its text when there is nothing to choose. */
 export function openListDialog(title: string, options: readonly ListOption[], empty = '') {
   elements.conversationMoveTitle!.textContent = title;
   // Tab leads to the current option, not to the last one of the previous list.

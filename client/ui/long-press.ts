@@ -3,10 +3,10 @@ import { isNarrow } from '../base/layout.ts';
 
 const LONG_PRESS_MS = 520;
 const MAX_MOVE_PX = 9;
-/** How long the click that follows a long press may take. It must not open the row. */
+/** How long the click that follows a long press may take. That click must not open the row. */
 const CLICK_DELAY_MS = 800;
 
-/** Calls `open` for the element that matches `selector` and was pressed. */
+/** Calls `open` with the row that was pressed long. `selector` matches the rows. */
 export function onLongPress(container: HTMLElement, selector: string, open: (row: HTMLElement) => void) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let start = { x: 0, y: 0 };
@@ -21,7 +21,7 @@ export function onLongPress(container: HTMLElement, selector: string, open: (row
   };
   const openMenu = (row: HTMLElement) => {
     clearTimeout(timer);
-    // The keyboard's menu key is followed by no click.
+    // No click follows the keyboard's menu key.
     isHeld = isPointerDown;
     if (isHeld) ignoreClicksUntil = Infinity;
     open(row);

@@ -1,10 +1,10 @@
-/** The user has switched animations off in the system's settings. */
+/** Whether the user has switched animations off in the system's settings. */
 export const prefersReducedMotion = () => matchMedia('(prefers-reduced-motion: reduce)').matches;
 
 /** Waits until the browser has shown what was drawn, and could react to the user. */
 export const painted = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
 
-/** A hidden tab plays no animation, so its end is never reported. */
+/** The longest wait for the end of a fade. A hidden tab plays no animation, and never reports its end. */
 const FADE_LIMIT_MS = 300;
 
 /** Fades an element out, then calls `done`. Returns a function that cancels this. */

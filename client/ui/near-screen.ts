@@ -2,10 +2,13 @@
 
 const VISIBILITY_EVENT = 'contentvisibilityautostatechange';
 
-/** Older browsers lack the event. There, every row must be complete from the start. */
+/**
+ * Whether the browser tells when an element comes near the screen. In older browsers, every row must be complete from
+ * the start.
+ */
 export const supportsVisibilityEvents = `on${VISIBILITY_EVENT}` in HTMLElement.prototype;
 
-/** For elements in `box` whose style is `content-visibility: auto`. */
+/** Calls back when an element in `box` comes near the screen. Its style must be `content-visibility: auto`. */
 export function whenNearScreen(
   box: HTMLElement,
   arrived: (element: Element) => void,

@@ -10,7 +10,7 @@ const THEMED =
 
 const list = document.getElementById('optionList')!;
 
-/** Serves all selects of the settings and some dialogs, also those that are drawn later. */
+/** Opens this list for all selects of the settings and some dialogs, even for those that are drawn later. */
 export function initSettingsDropdowns() {
   document.addEventListener('mousedown', (event) => {
     const select = (event.target as Element).closest<HTMLSelectElement>(THEMED);
@@ -19,7 +19,7 @@ export function initSettingsDropdowns() {
     drawOptions(select);
     togglePopup(list, select, { gap: 4, anchorClass: 'cselect-open' });
   });
-  // Typing finds an option in the closed select.
+  // After a letter, the closed select looks for an option by itself.
   list.addEventListener('keydown', ({ key }) => key.length === 1 && key !== ' ' && closePopup());
 }
 

@@ -3,7 +3,7 @@ import { elements } from './elements.ts';
 import { closeLayer, type Layer, layersChanged, openLayer, openLayers } from './layers.ts';
 import { fadeOut } from './motion.ts';
 
-/** By panel: cancels the fade-out that is under way. */
+/** The panels that are fading out, each with the function that cancels this. */
 const fading = new WeakMap<Element, () => void>();
 
 const panelLayers = new WeakMap<Element, Layer>();
@@ -14,7 +14,7 @@ export function layerOf(panel: Element): Layer {
   if (known) return known;
   const layer: Layer = { element: panel };
   panelLayers.set(panel, layer);
-  // Plug-ins may hide it by its class alone.
+  // Plug-ins may hide the panel by its class alone.
   new MutationObserver(() => {
     if (!panel.classList.contains('hidden') || !openLayers().includes(layer)) return;
     closeLayer(layer);
@@ -31,7 +31,7 @@ export function openOverlayPanel(panel: HTMLElement | null) {
   openLayer(layerOf(panel));
 }
 
-/** `onDone` is called once the panel is hidden; never, if it opens again before that. */
+/** Closes a panel. `onDone` is called once it is hidden; never, if it opens again before that. */
 export function closeOverlayPanel(panel: HTMLElement | null, onDone?: () => void) {
   if (!panel || panel.classList.contains('hidden')) return onDone?.();
   closeLayer(layerOf(panel));
@@ -51,7 +51,7 @@ export function focusDialog(panel: Element) {
 
 /** Returns the focus to what opened a layer or, if that is hidden or gone by now, to the header's first button. */
 export function giveFocusBack(to: Element | null) {
-  // First of all, so that a field in the layer fires its blur event even if nothing takes the focus.
+  // The focus leaves the layer first, so that its field fires a blur event even if nothing takes the focus.
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
   if (!(to instanceof HTMLElement) || to === document.body) return;
   to.focus();
@@ -71,7 +71,7 @@ function modalPanel(): Element | undefined {
 
 /**
  * Makes everything behind a modal panel inert, except for status messages, and popups, which lie above all panels.
- * Without one, that is only a page that another one covers.
+ * Without a modal panel, only a page that another one covers is inert.
  */
 layersChanged.add(() => {
   const modal = modalPanel();
@@ -92,8 +92,8 @@ new MutationObserver(() => {
 export type ClosablePanel = ReturnType<typeof closablePanel>;
 
 /**
- * A panel over the page, which takes the focus and gives it back. The user closes it by its button, by
- * Escape or by a click beside it. With `leave`, these call `leave` instead, which decides what happens.
+ * Makes a panel that takes the focus when it opens, and gives it back. The user closes it by its button, by Escape or
+ * by a click beside it. With `leave`, these call `leave` instead, which decides what happens.
  */
 export function closablePanel(overlay: HTMLElement, closeButton: HTMLElement, leave?: () => void) {
   const onLeave = () => (leave ?? close)();
@@ -111,7 +111,8 @@ export function closablePanel(overlay: HTMLElement, closeButton: HTMLElement, le
     if (!isOpen()) return;
     closeOverlayPanel(overlay);
     const focused = document.activeElement;
-    // It may be elsewhere by now: on a button beside the panel, or where a panel below this one has just given it back.
+    // The focus may be elsewhere by now: on a button beside the panel, or where a panel below this one has just given
+    // it back.
     if (overlay.contains(focused) || focused === document.body) giveFocusBack(focusedBefore);
   }
 

@@ -1,6 +1,6 @@
 /** Reads picture files, and draws them again at a size that is small enough to keep or to send. */
 
-/** `failures` are the messages of the errors, for the user. */
+/** Opens a picture file. `failures` are the messages of the errors, for the user. */
 export async function openPicture(
   file: File,
   failures: { unreadable: string; undecodable: string },
@@ -20,7 +20,10 @@ function ended(target: EventTarget, failure: string, begin: () => void): Promise
   });
 }
 
-/** What `paint` draws, as a data URL. On white, since transparent parts of a JPEG would turn black. */
+/**
+ * Draws a picture by `paint` and returns it as a data URL. The ground is white, since transparent parts of a JPEG would
+ * turn black.
+ */
 export function paintJpeg(
   width: number,
   height: number,

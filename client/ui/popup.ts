@@ -8,7 +8,7 @@
 import { closeLayer, type Layer, openLayer } from './layers.ts';
 
 interface PopupOptions {
-  /** The edge that popup and anchor have in common. */
+  /** The edge that the popup shares with its anchor. */
   align?: 'left' | 'right';
   gap?: number;
   /** A class that the anchor has while its popup is open. */
@@ -21,7 +21,7 @@ interface OpenPopup extends PopupOptions {
   layer: Layer;
 }
 
-/** What stays free between a popup and the edge of the window. */
+/** The free space between a popup and the edge of the window, in pixels. */
 const EDGE = 8;
 const STEPS: Readonly<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1 };
 
@@ -42,7 +42,7 @@ export function openPopup(popup: HTMLElement, anchor: HTMLElement, options: Popu
   (popup.querySelector<HTMLElement>('[aria-selected="true"]') ?? popup.querySelector('button'))?.focus();
 }
 
-/** For anchors that are pressed to open and to close. */
+/** Opens or closes a popup, for anchors that do both. */
 export function togglePopup(popup: HTMLElement, anchor: HTMLElement, options?: PopupOptions) {
   if (open?.anchor === anchor) closePopup();
   else if (dismissedBy !== anchor) openPopup(popup, anchor, options);
@@ -66,14 +66,14 @@ function setAnchorState({ anchor, anchorClass }: OpenPopup, isOpen: boolean) {
   if (anchor.ariaExpanded) anchor.ariaExpanded = String(isOpen);
 }
 
-/** Below its anchor, or above where there is more room. Where neither is enough, the popup scrolls. */
+/** Places the popup below its anchor, or above where there is more room. Where neither is enough, the popup scrolls. */
 function place() {
   if (!open) return;
   const { popup, anchor, align = 'right', gap = 6 } = open;
   const { left, right, top, bottom, width } = anchor.getBoundingClientRect();
   const above = top - gap - EDGE;
   const below = innerHeight - bottom - gap - EDGE;
-  // Style sheets decide what to do with these. On a narrow page some popups are sheets at its lower edge.
+  // Style sheets use these lengths. On a narrow page some popups are sheets at its lower edge.
   const set = (name: string, length: number) => popup.style.setProperty(`--popup-${name}`, `${length}px`);
   set('anchor-width', width);
   set('room', Math.max(above, below));
@@ -96,7 +96,7 @@ function onKey(event: KeyboardEvent) {
     entries.at((entries.indexOf(event.target as HTMLButtonElement) + step) % entries.length)?.focus();
     event.preventDefault();
   } else if (event.key === 'Tab' && entries.every(({ tabIndex }) => tabIndex < 0)) {
-    // The focus is back on the anchor, and Tab goes on from there.
+    // Closing the popup gives the focus back to the anchor, and Tab goes on from there.
     closePopup();
   }
 }
@@ -113,7 +113,7 @@ document.addEventListener(
 document.addEventListener(
   'click',
   (event) => {
-    // Before the entry does its work, which may open something else.
+    // The popup closes before its entry does its work, which may open something else.
     if (isIn(open?.popup, event) && (event.target as Element).closest('button')) closePopup();
   },
   true,
@@ -122,6 +122,6 @@ document.addEventListener('focusin', (event) => {
   if (!isIn(open?.popup, event) && !isIn(open?.anchor, event)) closePopup();
 });
 document.addEventListener('wheel', (event) => !isIn(open?.popup, event) && closePopup(), { passive: true });
-// A phone's keyboard that slides away moves the anchor.
+// The anchor moves when the page scrolls, or when a phone's keyboard slides away.
 document.addEventListener('scroll', place, true);
 addEventListener('resize', place);

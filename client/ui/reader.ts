@@ -8,7 +8,7 @@ import { draw, html, nothing, unsafeHTML } from './template.ts';
 interface Loaded {
   ok: boolean;
   text?: string;
-  /** The name of its file. */
+  /** The name of the text's file. */
   name?: string;
   /** Why there is no text. */
   message?: string;
@@ -17,16 +17,16 @@ const panel = closablePanel(byId('modReadmeOverlay'), byId('modReadmeClose'));
 const body = byId('modReadmeBody');
 const outline = byId('modReadmeToc');
 
-/** The last request: an earlier one may be answered later. */
+/** The last request. An earlier one may be answered later, and is then ignored. */
 let wanted: symbol | undefined;
 
-/** Opens at once, and shows the text when it is there, or else why there is none. */
+/** Opens the reader at once, and shows the text or the reason for its absence when `load` has answered. */
 export async function openReader(label: string, load: () => Promise<Loaded>) {
   const request = Symbol(label);
   wanted = request;
   showReadmeNotice(label, '正在读取…');
   panel.open();
-  // The arrow keys scroll what has the focus.
+  // The arrow keys scroll the element with the focus.
   byId('modReadmeScroll').focus();
   const reply = await load().catch((error) => ({ ok: false, message: `读取失败：${error.message}` }));
   if (wanted !== request) return;

@@ -1,4 +1,4 @@
-/** Some browsers begin to read only a while after the click. */
+/** How long the file stays available. Some browsers begin to read it only a while after the click. */
 const KEPT_MS = 10_000;
 
 /** Saves a file where the browser puts downloads. */

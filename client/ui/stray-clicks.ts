@@ -1,7 +1,6 @@
 /**
- * Ignores the second click of a double click that began in this box, when it hits another button.
- * After the first click something else may lie under the pointer: the next row of a list, or the
- * button that confirms a deletion.
+ * Ignores the second click of a double click in a box when it hits another button than the first. After the first click
+ * something else may lie under the pointer: the next row of a list, or the button that confirms a deletion.
  */
 export function dropStrayClicks(box: HTMLElement) {
   let first: Element | null = null;

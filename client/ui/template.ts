@@ -1,9 +1,9 @@
-/** How views are drawn. A view is a template of its records; `draw` renders it into a box and changes only what differs. */
+/** Draws views. A view is a template of its records; `draw` renders it into a box and changes only what differs. */
 import { html, render, type TemplateResult } from 'lit-html';
 
 export { html, nothing, type TemplateResult } from 'lit-html';
 export { repeat } from 'lit-html/directives/repeat.js';
-/** Puts markup into a template as it is: only what our own renderer made. */
+/** Puts markup into a template as it is. Use this only for markup of our own renderer. */
 export { unsafeHTML } from 'lit-html/directives/unsafe-html.js';
 
 export function draw(box: HTMLElement, view: unknown) {
@@ -12,7 +12,10 @@ export function draw(box: HTMLElement, view: unknown) {
 
 const REDRAW_MS = 120;
 
-/** For views of records that change faster than anybody reads: draws soon, and once for all calls until then. */
+/**
+ * Returns a function that draws soon, and once for all calls until then. For views of records that change faster than
+ * anybody reads.
+ */
 export function throttled(drawNow: () => void): () => void {
   let next: ReturnType<typeof setTimeout> | undefined;
   return () => {
@@ -39,7 +42,7 @@ export function keepFocus(box: HTMLElement, change: () => void) {
   if (!focused) return;
   if (document.activeElement !== focused) focused.focus({ preventScroll: true });
   if (place < 0 || (focused.isConnected && !focused.matches(':disabled'))) return;
-  // After a deletion, the next delete button: the user may want to go on.
+  // After a deletion, the focus goes to the next delete button: the user may want to go on.
   const isSameKind = ({ isConnected, className, dataset }: HTMLElement) =>
     isConnected && className === focused.className && dataset.action === focused.dataset.action;
   const next = stops.slice(place).find(isSameKind) ?? stops.slice(0, place).findLast(isSameKind);

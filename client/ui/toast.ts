@@ -10,7 +10,7 @@ interface ToastOptions {
   duration?: number;
 }
 
-/** Returns a function that hides it early. */
+/** Shows a message that disappears by itself. Returns a function that hides it early. */
 export function showToast(text: string, { kind = 'info', duration = 3200 }: ToastOptions = {}): () => void {
   if (!toast?.isConnected) toast = createToast();
   toast.textContent = text;

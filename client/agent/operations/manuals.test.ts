@@ -37,7 +37,7 @@ test.each<[AgentAccess, label: string, canDelete: boolean]>([
   expect(texts.map(Boolean)).toEqual([false, false, true, true, true, true]);
   expect(LABELS.filter((one) => all.includes(one))).toEqual([label]);
   expect([all.includes('delete_file'), all.includes('[操作:删除文件')]).toEqual([canDelete, canDelete]);
-  // These come with their operations.
+  // Texts about other operations come only with these.
   expect(all).not.toMatch(/手机|浏览器|搜索|记忆|技能|agent_help/);
 });
 

@@ -63,6 +63,6 @@ const wantedIn = ({ query, date, conversation }: Record<string, unknown>) => ({
   conversation: textOf(conversation),
 });
 
-/** Models also send numbers and null. */
+/** A text argument. Models also send numbers and null. */
 const textOf = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';

@@ -8,18 +8,18 @@ import type { OperationContext, OperationResult } from '../ops.ts';
 import type { AgentRun } from '../run.ts';
 
 export interface Question extends Approval {
-  /** Shown with the step while the user decides. */
+  /** The status of the step while the user decides. */
   waiting: string;
-  /** Shown once they have allowed it. */
+  /** The status of the step once the user has allowed it. */
   allowed: string;
-  /** For the model, when they haven't. */
+  /** What the model reads when the user has refused. */
   refused: string;
 }
 
-/** The user has refused. The message is for the model. */
+/** The user has refused the step. The message is for the model. */
 class NotAllowed extends Error {}
 
-/** What the model is told of an operation that threw this. */
+/** The result of an operation that threw this error. */
 export const failureOf = (error: unknown): OperationResult => ({
   ok: false,
   refused: error instanceof NotAllowed,
@@ -28,7 +28,7 @@ export const failureOf = (error: unknown): OperationResult => ({
 
 const OUTDATED = '用户允许以后，权限或目标又有了变化，所以这一步没有执行。仍然需要的话请重新来一次，用户会再确认。';
 
-/** Sends the request and, where the server leaves it to the user, once more with their consent. */
+/** Sends a request. If the server wants the user's consent, asks them and sends it once more. */
 export async function withConsent<Reply extends AgentReply>(
   { run, row }: OperationContext,
   send: (consent: Reply | null) => Promise<Reply>,
@@ -45,7 +45,7 @@ export async function withConsent<Reply extends AgentReply>(
   return succeeded(final);
 }
 
-/** The reply of a step that was done. Throws the reason of one that wasn't. */
+/** Returns the reply of a successful step. Throws the reason if the step failed. */
 export function succeeded<Reply extends AgentReply>(reply: Reply): Reply {
   if (!reply.ok) throw new Error(reply.message || '未知错误');
   return reply;
@@ -64,8 +64,8 @@ export const post = <Request, Reply extends AgentReply>(
 ): Promise<Reply> => answerOf(run, route, { access: currentAgentAccess(), ...request }, describeStatus);
 
 /**
- * A step takes as long as it takes, until the run is stopped. `describeStatus`: the reason for the model when the answer is
- * none of the server's own.
+ * Asks the server without a time limit, until the run is stopped. `describeStatus` words the failure for the model when
+ * the answer isn't the server's own.
  */
 async function answerOf<Reply extends AgentReply>(
   run: AgentRun,

@@ -5,7 +5,7 @@ import { byId } from '../../ui/elements.ts';
 import { startSkillPanel } from './panel.ts';
 import { syncSkillKnowledge } from './skills.ts';
 
-/** What the server has, and what it answers to a change. */
+/** The skills on the server; null when it can't tell. */
 let skills: SkillRecord[] | null = null;
 const change = vi.fn<(address: string, request: RequestInit) => Promise<Response>>();
 const words = (element: Element) => element.textContent.replace(/\s+/g, ' ').trim();

@@ -1,4 +1,4 @@
-/** The skills page of the settings: what is installed, its text, and packages of more. */
+/** The skills page of the settings: the installed skills, their texts, and the installation of more. */
 import type { SkillRecord } from '../../../common/protocol/plugins.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { renderInline } from '../../base/markdown/inline.ts';
@@ -75,7 +75,7 @@ function card(skill: SkillRecord) {
 
 const nameOf = ({ id, name }: SkillRecord) => name || id;
 
-/** For programs. Its card tells what it says. */
+/** The head of a skill's file, which only programs read. The skill's card shows what it says. */
 const HEAD = /^---[ \t]*\r?\n[^]*?\n---[ \t]*(?:\r?\n|$)/;
 
 const read = (skill: SkillRecord) =>
@@ -99,7 +99,7 @@ async function remove(skill: SkillRecord, button: HTMLElement) {
   await whileBusy(button, async () => {
     showHint(`正在卸载 ${name}…`);
     const { ok, message, code } = await askServer(addressOfSkill(skill.id), { method: 'DELETE' }).catch(unanswered);
-    // What is gone already counts as removed: another device may have been faster.
+    // A skill that is gone already counts as removed: another device may have been faster.
     if (!ok && code !== 'NO_SKILL') return showHint(`卸载失败：${message}`, 'danger');
     showHint(`已卸载 ${name}`, 'ok');
     const own = button.closest('article')!;

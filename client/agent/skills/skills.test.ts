@@ -5,7 +5,7 @@ import { OstrelOps } from '../ops.ts';
 import { AgentRun } from '../run.ts';
 import { syncSkillKnowledge } from './skills.ts';
 
-/** What the server answers, by address; otherwise nobody answers. */
+/** The server's answers by address. Any other request fails. */
 const replies = new Map<string, object>();
 vi.stubGlobal('fetch', async (address: string) => {
   if (!replies.has(address)) throw new TypeError('Failed to fetch');

@@ -7,7 +7,7 @@ import { cutText, inOneLine } from '../../base/text.ts';
 import { askServer } from '../../platform/server/ask.ts';
 import { OstrelOps } from '../ops.ts';
 
-/** Characters of a description, which goes out with every request. */
+/** The longest description of a skill, in characters. It is sent with every request. */
 const MAX_DESC = 400;
 
 /** The skills in the server's last answer. */
@@ -16,10 +16,10 @@ let skills: readonly SkillRecord[] | null = null;
 /** The skills on the server; null while it can't tell. */
 export const installedSkills = () => skills;
 
-/** The server has told which skills there are. */
+/** The server has sent the list of skills. */
 export const skillsChanged = port<[]>('[Agent] 技能列表没有更新:');
 
-/** Brings the server's skills into the list of what the persona can do. Without an answer, that list stays. */
+/** Puts the server's skills into the list of what the persona can do. Without an answer, that list stays as it is. */
 export const syncSkillKnowledge = shareNext(async () => {
   const reply = await askServer<SkillListReply>(ROUTES.skills).catch(() => null);
   if (!reply?.ok || !Array.isArray(reply.skills)) return;
@@ -29,7 +29,10 @@ export const syncSkillKnowledge = shareNext(async () => {
   skillsChanged.call();
 });
 
-/** Others have written it: without brackets, nothing in there is a tag that she could repeat. */
+/**
+ * A skill's description for the prompt. Others have written it: without brackets, it contains no tag that the persona
+ * could repeat.
+ */
 const teaser = (description: string) => cutText(inOneLine(description.replace(/[[\]]/g, ' ')), MAX_DESC);
 
 export const addressOfSkill = (id: string) => `${ROUTES.skills}/${encodeURIComponent(id)}`;
@@ -40,7 +43,7 @@ export const readSkill = (id: string) => askServer<SkillContentReply>(`${address
 const MORE_FILES =
   '（它的文件夹里还有别的文件，例如参考资料或脚本，你打不开，也运行不了。正文要你去看它们时，只用正文里已有的内容。）';
 
-/** The skill as the persona reads it; empty when it can't be had. `name`: as it stands in her list. */
+/** A skill's text as the persona reads it; empty when it can't be fetched. `name` is its name in her list. */
 export async function readSkillText(name: string): Promise<string> {
   const reply = await readSkill(name.replace(/^skill:/, '')).catch(() => null);
   if (!reply?.ok || !reply.text?.trim()) return '';

@@ -1,24 +1,24 @@
-/** Days as people name them, and when the next of them comes. All times are local. */
+/** Days as people name them, and the next time that such a day comes. All times are local. */
 
 export const DAY_MS = 24 * 60 * 60_000;
-/** 29 February comes every four years, or eight. */
+/** How far ahead a date is searched: 29 February comes every four years, or eight. */
 const SEARCHED_YEARS = 8;
-/** A date that passed less than this ago is a slip rather than one of the next year. */
+/** A date without a year that passed less than this ago is a slip, and doesn't mean the next year. */
 const SLIP_DAYS = 31;
 
 export interface Clock {
-  /** 24 is the end of the day. */
+  /** 24 means the end of the day. */
   hours: number;
   minutes: number;
 }
 
 export interface Days {
   fits(day: Date): boolean;
-  /** Only this one counts, in days from today. */
+  /** The only day that counts, as its distance from today. */
   only?: number;
-  /** How often they come; for months and years, about. */
+  /** The distance between two such days; for months and years an estimate. */
   intervalMs?: number;
-  /** For when nobody tells the time of day. */
+  /** The time of day, if the user names none. */
   clock?: Clock;
 }
 
@@ -34,7 +34,7 @@ export function inDays(days: number, now: Date): Days {
   return { only: days, fits: (each) => each.getTime() === day };
 }
 
-/** `month`: from 1. Without a year, it is the next such day, unless it has just passed. */
+/** The day with this date; `month` counts from 1. Without a year, the next such day, unless it has just passed. */
 export function onDate(year: number | null, month: number, day: number, now: Date): Days {
   const today = midnight(now).getTime();
   for (let each = year ?? now.getFullYear(); each <= (year ?? now.getFullYear() + SEARCHED_YEARS); each += 1) {
@@ -46,7 +46,7 @@ export function onDate(year: number | null, month: number, day: number, now: Dat
   return NO_DAY;
 }
 
-/** `weekday`: as `getDay` counts. `weeks`: from this one, which began on Monday. */
+/** A day of this week, which began on Monday, or of one that many weeks later. `weekday` counts as `getDay` does. */
 export const inWeeks = (weeks: number, weekday: number, now: Date): Days =>
   inDays(((weekday + 6) % 7) - ((now.getDay() + 6) % 7) + 7 * weeks, now);
 
@@ -55,7 +55,7 @@ export const everyWeek = (weekdays: readonly number[]): Days => ({
   intervalMs: 7 * DAY_MS,
 });
 
-/** Where a month is shorter, on its last day. */
+/** A day of every month; in a shorter month its last day. */
 export const everyMonth = (day: number): Days => ({
   fits: (each) => day <= 31 && each.getDate() === Math.min(day, lastDayOf(each)),
   intervalMs: 30 * DAY_MS,
@@ -68,7 +68,7 @@ export const everyYear = (month: number, day: number): Days => ({
 
 const lastDayOf = (day: Date) => new Date(day.getFullYear(), day.getMonth() + 1, 0).getDate();
 
-/** Such as 12月28日 and 周一. */
+/** The days that fit both names, such as 12月28日 and 周一. */
 export function both(one: Days, other: Days): Days {
   if (one.intervalMs || other.intervalMs) return NO_DAY;
   return {
@@ -77,13 +77,13 @@ export function both(one: Days, other: Days): Days {
   };
 }
 
-/** NaN when no such time is still to come. */
+/** The next time on one of these days; NaN when there is none. */
 export function nextTimeOn({ fits, only, intervalMs }: Days, { hours, minutes }: Clock, now: Date): number {
   const last = only ?? SEARCHED_YEARS * 366;
   for (let days = only ?? 0; days <= last; days += 1) {
     const day = midnight(now, days);
     const time = new Date(day.getFullYear(), day.getMonth(), day.getDate(), hours, minutes);
-    // Where summer time skips the hour, a task comes an hour later, but only if there is a next time.
+    // Where summer time skips the hour, a repeated task comes an hour later, and a single one doesn't exist.
     const exists = intervalMs || time.getHours() === hours % 24;
     if (fits(day) && time > now && exists) return time.getTime();
   }

@@ -2,7 +2,7 @@
 import { NUMBER, numberOf } from '../../base/chinese-numbers.ts';
 import type { Clock } from './calendar.ts';
 
-/** The hours that each may mean. */
+/** The hours that a part of the day covers. */
 const PERIODS: Readonly<Record<string, readonly [first: number, last: number]>> = {
   凌晨: [0, 5],
   清晨: [4, 11],
@@ -23,18 +23,21 @@ const PERIODS: Readonly<Record<string, readonly [first: number, last: number]>> 
 };
 export const PERIOD = `(?:${Object.keys(PERIODS).join('|')})`;
 
-/** Without 分: 二十 in 三点二十, but not the 一 in 三点一起走. */
+/** Minutes without 分: 二十 in 三点二十, but not the 一 in 三点一起走. */
 const BARE_MINUTES = '(?:\\d{2}|〇.|零.|[二三四五]?十[一二三四五六七八九]?)(?![\\d分个人])';
 const MINUTES = `(?<minutes>${NUMBER}(?=分(?!钟))|${BARE_MINUTES})分?`;
 
-/** The first that fits counts. */
+/** Patterns for a time of day. The first that fits counts. */
 export const CLOCKS = [
   `(?<period>${PERIOD})?\\s*(?<hours>\\d{1,2})(?<mark>:)(?<minutes>\\d{2})(?::00)?(?![\\d:])(?:\\s*(?<suffix>[ap]m)\\b)?`,
   `(?<period>${PERIOD})?\\s*(?<hours>${NUMBER})\\s*(?<mark>[点时])(?!候)(?:[钟整]|(?<half>半)(?!价)|(?<quarters>[一三])刻|${MINUTES})?`,
   '(?<noon>中午|正午)(?![饭餐])',
 ];
 
-/** `found`: the groups of one of these patterns. Null when there is no such time, or when it may be two. */
+/**
+ * The time of day in a match of these patterns; `found` holds its groups. Null when there is no such time, or when two
+ * are possible.
+ */
 export function clockOf(found: Readonly<Record<string, string | undefined>>): Clock | null {
   if (found.noon) return { hours: 12, minutes: 0 };
   const minutes = found.half ? 30 : found.quarters ? numberOf(found.quarters) * 15 : numberOf(found.minutes ?? '0');

@@ -9,7 +9,7 @@ import { startTaskSection } from './section.ts';
 
 const POLL_MS = 30_000;
 const TOAST_MS = 12_000;
-/** About three lines of a toast. */
+/** The longest text of a toast, about three lines. */
 const MAX_TOAST = 80;
 
 /** Draws the list in the settings, and from now on reminds the user while the page is open. */
@@ -31,6 +31,6 @@ function showReminder({ task, conversation, text }: Reminder) {
   try {
     if (Notification.permission === 'granted') new Notification(`DidevuRude · ${name}`, { body: task.content });
   } catch {
-    // Some browsers have none, or allow them only to service workers.
+    // Some browsers have no notifications, or allow them only to service workers.
   }
 }

@@ -22,7 +22,7 @@ const task = (id: string, nextAt = 1, intervalMs = 0): ScheduledTask => ({
   createdAt: 0,
 });
 
-/** What the server answers to each claim. */
+/** The server's answer to each claim. */
 const claim = vi.fn<(address: string, request: RequestInit) => Promise<Response>>();
 const granted = async () => Response.json({ ok: true, holdsMs: 180_000 });
 vi.stubGlobal('fetch', claim);

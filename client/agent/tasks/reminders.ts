@@ -25,12 +25,15 @@ export interface Reminder {
 /** A reminder has been added to its conversation. */
 export const reminded = port<[Reminder]>('[任务] 提醒没能显示:');
 
-/** The tasks that are due after it wait as well. */
+/** How long the server may take to answer a claim. Other due tasks wait meanwhile. */
 const CLAIM_TIMEOUT_MS = 10_000;
-/** A reminder should come on time, so after this the plain one must do. */
+/**
+ * How long the model may take to write a reminder. After that, the plain text must do, since a reminder should come on
+ * time.
+ */
 const WRITING_LIMIT_MS = 60_000;
 
-/** Reminds the user of all that is due, one after another: it may be much when the page starts. */
+/** Reminds the user of all due tasks, one after another: there may be many when the page starts. */
 export async function checkScheduledTasks() {
   const now = Date.now();
   let canAsk = true;
@@ -39,16 +42,16 @@ export async function checkScheduledTasks() {
     if (claimedUntil === 0) continue;
     const place = placeForReminder();
     const reply: string = canAsk ? await askForWords(task, place) : '';
-    // What has failed or taken too long just now would hold up the others as well.
+    // A model that has just failed or been too slow would hold up the other reminders as well.
     canAsk = reply !== '';
-    // While the computer slept, another device may have taken over.
+    // While the computer slept, another device may have claimed the task.
     if (Date.now() < claimedUntil) remind(task, place, reply);
   }
 }
 
 /**
- * Claims a task for this page, and tells until when no other page does it; 0 when this one may not. Without an answer,
- * the task waits for the next look.
+ * Claims a task for this page. Returns until when no other page may remind the user of it; 0 when this page may not.
+ * Without an answer, the task waits for the next check.
  */
 async function claimTask({ id, nextAt }: ScheduledTask): Promise<number> {
   const now = Date.now();
@@ -63,7 +66,7 @@ async function claimTask({ id, nextAt }: ScheduledTask): Promise<number> {
   }
 }
 
-/** The conversation for a reminder: the one on the screen, else the one last used. Null when there is none. */
+/** The conversation for a reminder: the open one, else the one that was used last. Null when there is none. */
 function placeForReminder(): Conversation | null {
   const open = view.chat === 'conversation' ? getCurrentConversation() : null;
   if (open) return open;
@@ -73,7 +76,7 @@ function placeForReminder(): Conversation | null {
   return candidates.toSorted((one, other) => (timeOf(one) < timeOf(other) ? 1 : -1))[0] ?? null;
 }
 
-/** The reminder in the persona's words; empty when the model can't be asked or says nothing in time. */
+/** The reminder in the persona's words; empty when the model can't be asked or gives no text in time. */
 async function askForWords({ content }: ScheduledTask, conversation: Conversation | null): Promise<string> {
   const notice = `（定时提醒任务）请以你的角色身份，用一两句话自然提醒我这件事，不要提及"定时任务"或"提醒"：${content}`;
   try {
@@ -94,7 +97,7 @@ function remind(task: ScheduledTask, place: Conversation | null, reply: string) 
   const conversation = findConversation(place?.id ?? null) ?? placeForReminder() ?? addConversation();
   const text = stripReplyTags(reply) || `到时间了：${task.content}`;
   conversation.messages.push({
-    // The same on each device, should two have written it after all.
+    // The id is the same on each device, in case two of them write the reminder after all.
     id: `${task.id}_${task.nextAt}`,
     role: 'ai',
     text,

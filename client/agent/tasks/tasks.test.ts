@@ -76,7 +76,7 @@ test('a task that is done goes; one that was cancelled or done meanwhile isn’t
   expect(listScheduledTasks()).toEqual([task('other', 5)]);
 });
 
-// The clocks change on the 29th.
+// The clocks change on 29 March.
 vi.stubEnv('TZ', 'Europe/Berlin');
 const march = (day: number, hours: number, minutes = 0) => new Date(2026, 2, day, hours, minutes).getTime();
 

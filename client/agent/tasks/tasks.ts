@@ -27,7 +27,7 @@ whenChangedElsewhere([TASK_STORE_KEY], scheduledTasksChanged.call);
 
 function loadScheduledTasks(): ScheduledTask[] {
   const stored = readStored(TASK_STORE_KEY, Array.isArray, { absent: [], unreadable: null });
-  // `readStored` has put the unreadable text aside. Left in place, it would do so again with each look.
+  // `readStored` has put the unreadable text aside. If it stayed, each check would put it aside again.
   if (!stored) writeStored(TASK_STORE_KEY, []);
   return (stored ?? []).filter(isTask);
 }
@@ -37,7 +37,7 @@ const isTask = (value: unknown): value is ScheduledTask =>
   [value.id, value.content, value.repeats ?? ''].every((text) => typeof text === 'string') &&
   [value.nextAt, value.intervalMs].every(Number.isFinite);
 
-/** Reads the list afresh and writes it at once. Of the stored list, only what differs is sent. */
+/** Changes the stored list as it is now, perhaps by another device. Only what differs is sent. */
 function changeScheduledTasks(change: (tasks: ScheduledTask[]) => ScheduledTask[]) {
   writeStored(TASK_STORE_KEY, change(loadScheduledTasks()));
   scheduledTasksChanged.call();
@@ -50,7 +50,7 @@ export const listScheduledTasks = (): ScheduledTask[] =>
 export const cancelScheduledTask = (id: string) =>
   changeScheduledTasks((tasks) => tasks.filter((task) => task.id !== id));
 
-/** Creates a task from each task tag of a reply, and tells the user. `failures`: why there is none for some. */
+/** Creates a task from each task tag of a reply, and tells the user. `failures` says why some tags made no task. */
 export function extractAndCreateTasks(text: string): { created: ScheduledTask[]; failures: TaskFailure[] } {
   const created: ScheduledTask[] = [];
   const refused: string[] = [];
@@ -79,7 +79,7 @@ function failureOf(body: string, hasOthers: boolean): TaskFailure {
   };
 }
 
-/** A time as the user reads it, such as "12/20 09:00", or "2027/1/5 09:00" in another year. */
+/** The time of a task in words for the user, such as "12/20 09:00", or "2027/1/5 09:00" in another year. */
 export const formatDueTime = (time: number): string =>
   new Date(time).toLocaleString('zh-CN', {
     ...(new Date(time).getFullYear() !== new Date().getFullYear() && { year: 'numeric' }),
@@ -90,7 +90,7 @@ export const formatDueTime = (time: number): string =>
     hourCycle: 'h23',
   });
 
-/** Removes a task that is done, or moves it on to its next time. False when it was cancelled or done meanwhile. */
+/** Removes a task that is done, or moves it to its next time. Returns false if it was cancelled or done meanwhile. */
 export function completeScheduledTask({ id, nextAt }: ScheduledTask, now = Date.now()): boolean {
   const isPlanned = (task: ScheduledTask) => task.id === id && task.nextAt === nextAt;
   if (!loadScheduledTasks().some(isPlanned)) return false;
@@ -104,8 +104,8 @@ export function completeScheduledTask({ id, nextAt }: ScheduledTask, now = Date.
 }
 
 /**
- * The next time by the task's own words, or else whole periods from the planned time, so that a late reminder moves
- * nothing. Whole days keep the time of day, also when the clocks change.
+ * The next time of a repeated task: by its own words, or else whole periods after the planned time, so that a late
+ * reminder moves nothing. Periods of whole days keep the time of day, also when the clocks change.
  */
 function nextTimeAfter(now: number, { nextAt, intervalMs, repeats }: ScheduledTask): number {
   const plan = repeats && parseTaskTag(repeats, now);

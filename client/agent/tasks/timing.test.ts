@@ -2,11 +2,11 @@ import { expect, test } from 'vitest';
 import { hostActionTagGuide } from '../../chat/prompt/texts.ts';
 import { parseTaskTag } from './timing.ts';
 
-// A Sunday.
+// A Sunday evening.
 const NOW = new Date(2026, 11, 20, 19, 0, 7).getTime();
 const HOUR = 60 * 60_000;
 const DAY = 24 * HOUR;
-/** Such as "2026-12-21 09:00". */
+/** A time in words, such as "2026-12-21 09:00". */
 const inWords = (time: number) => new Date(time).toLocaleString('sv-SE', { dateStyle: 'short', timeStyle: 'short' });
 
 test.each<[text: string, nextAt: string, content: string]>([

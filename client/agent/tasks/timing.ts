@@ -1,4 +1,7 @@
-/** Reads a task from the persona's words, such as "每天 09:00 提醒我喝水": first when it is due. All times are local. */
+/**
+ * Reads a task from the persona's words, such as "每天 09:00 提醒我喝水": when it is due, then what it is about. All times are
+ * local.
+ */
 import { NUMBER, numberOf } from '../../base/chinese-numbers.ts';
 import { findReplyTags } from '../../chat/roleplay/reply-tags.ts';
 import {
@@ -22,18 +25,18 @@ import { clockOf, CLOCKS, PERIOD } from './clock.ts';
 export interface TaskPlan {
   content: string;
   nextAt: number;
-  /** 0 for what comes once. */
+  /** The time between two reminders; 0 for a single one. */
   intervalMs: number;
-  /** The words, where the calendar decides on each next time. */
+  /** The words that say when the task is due, if each next time follows from the calendar. */
   repeats?: string;
 }
 
-/** What the words tell. */
+/** What a piece of the persona's words says about the time. */
 interface Told {
   days?: Days;
-  /** Null when it can't be told which time is meant. */
+  /** Null when more than one time of day is possible. */
   clock?: Clock | null;
-  /** From now on, whatever the day and the clock. */
+  /** A length of time from now on, regardless of day and clock. */
   span?: { nextAt: number; intervalMs: number };
 }
 
@@ -53,22 +56,22 @@ const UNITS: Readonly<Record<string, number>> = {
   礼拜: 7 * DAY_MS,
 };
 const UNIT = `(?:${Object.keys(UNITS).join('|')})`;
-/** Such as 3天, 半个小时 or 一个半小时. */
+/** A length of time, such as 3天, 半个小时 or 一个半小时. */
 const LENGTH = `(?:${NUMBER}\\s*个?半?|半个?)\\s*${UNIT}`;
 
 const WEEK = '(?:周|星期|礼拜)';
 const WEEKDAYS = '一二三四五六日';
-/** Rising, as in 每周一三五: in 每周一一起吃饭, only the first is a weekday. In 每周三次 and 每周三天, none is. */
+/** Weekdays in rising order, as in 每周一三五. In 每周一一起吃饭, only the first 一 is a weekday; in 每周三次 and 每周三天, none is. */
 const ROW = `(?:天|一?二?三?四?五?六?日?)(?<=[${WEEKDAYS}天])(?![点时]|[${WEEKDAYS}]?(?:[次遍回个]|天(?!气)))`;
 const ROWS = `${ROW}(?:\\s*(?:、|[,和与及]\\s*(?=每?${WEEK})|[到至~-])\\s*每?${WEEK}?${ROW})*`;
 
-/** `#`: a number. */
+/** A pattern for one piece of the persona's words. `#` stands for a number. */
 const piece = (source: string) =>
   new RegExp(`[\\s,()]*(?:[在于的]\\s*)?(?:${source.replaceAll('#', `(${NUMBER})`)})`, 'iy');
 
-/** The first that fits counts. */
+/** Patterns for all pieces that tell a time. The first that fits counts. */
 const PIECES: readonly [RegExp, (found: RegExpExecArray, now: Date) => Told][] = [
-  // How often is asked for before the time.
+  // The number of times may stand before the time.
   [piece('[单仅只]?一?次(?=[\\s,]|$)'), () => ({})],
   [piece(`每一?[天日]|天天|每(?=${PERIOD})`), () => ({ days: EVERY_DAY })],
   [piece('每?个?工作日'), () => ({ days: everyWeek(weekdaysIn('一到五')) })],
@@ -99,7 +102,7 @@ const PIECES: readonly [RegExp, (found: RegExpExecArray, now: Date) => Told][] =
   ...CLOCKS.map((clock): (typeof PIECES)[number] => [piece(clock), ({ groups }) => ({ clock: clockOf(groups!) })]),
 ];
 
-/** As `getDay` counts. */
+/** The weekdays that are named, numbered as `getDay` does. */
 function weekdaysIn(rows: string): number[] {
   const names = rows.replaceAll('天', '日').replace(/[^一二三四五六日到至~-]/g, '');
   const all = names.replace(/(.)[到至~-](.)/g, (_, first, last) =>
@@ -108,7 +111,7 @@ function weekdaysIn(rows: string): number[] {
   return [...all].map((name) => (WEEKDAYS.indexOf(name) + 1) % 7);
 }
 
-/** 周一 is the next one, 下周一 that of the next week. */
+/** The next day with this name, or with 下 the one in the next week. */
 function weekday(rows: string, which: string | undefined, now: Date): Days {
   const [day, ...others] = weekdaysIn(rows);
   if (others.length > 0) return NO_DAY;
@@ -141,7 +144,7 @@ function after(ms: number, now: Date): Told {
   return { days: { ...inDays(ms / DAY_MS, now), clock: clockAt(now) } };
 }
 
-/** `apart`: 每隔一天 is every other day, and nobody can tell what 每隔两天 is. */
+/** A repeated task. `apart` stands for 隔: 每隔一天 is every other day, and 每隔两天 could mean two things. */
 function every(ms: number, apart: string | undefined, now: Date): Told {
   if (!isWholeDays(ms)) return { span: { nextAt: now.getTime() + ms, intervalMs: ms } };
   if (apart && ms > DAY_MS) return { days: NO_DAY };
@@ -149,17 +152,17 @@ function every(ms: number, apart: string | undefined, now: Date): Told {
   return { days: { ...inDays(intervalMs / DAY_MS, now), intervalMs, clock: clockAt(now) } };
 }
 
-/** Right behind a time, these change it: 9点前, 三点过五分, 每天三次, 2026-12-28T09:00Z. */
+/** Words right behind a time that change it: 9点前, 三点过五分, 每天三次, 2026-12-28T09:00Z. */
 const CHANGES = new RegExp(
   `^(?:[之以]?[前后](?![往台院])|左右|[过差]${NUMBER}|[+-]\\d|z\\b|\\s*${NUMBER}次|\\s*[和及、到至]\\s*${PERIOD})`,
   'i',
 );
-/** What may stand before another time. */
+/** Words that may stand between two times. */
 const MORE = /[\s\p{P}\p{S}]*(?:以?及|或者?|开始|[和到至起])?/uy;
-/** Only on some of the days, as in 每天 08:00 喝水，直到周五. */
+/** Words that limit a repeated task to some of its days, as in 每天 08:00 喝水，直到周五. */
 const LIMITS = new RegExp(`直到|为止|除外|除了|从.{1,8}(?:开始|起)|(?:连续|共)${NUMBER}`);
 
-/** Whatever the time in front leaves open, the text mustn't name further on, as in 明天 开会 14:00. */
+/** Times of day further on in the text. Where the beginning names none, such a task is refused, as in 明天 开会 14:00. */
 const NAMES_CLOCK = new RegExp(
   [
     '\\d:\\d\\d',
@@ -181,15 +184,15 @@ const NAMES_DAY = new RegExp(
   ].join('|'),
 );
 
-/** What stands in the task tags of a reply. */
+/** The contents of a reply's task tags. */
 export const taskTags = (text: string): string[] =>
   findReplyTags(text).flatMap(({ name, isWhole, content }) => (name === '任务' && isWhole ? content : []));
 
-/** The text is a task tag or only what stands in it. Null when it doesn't tell exactly one time to come. */
+/** Reads a task from its tag or from the tag's content. Null when the words don't tell exactly one future time. */
 export function parseTaskTag(taskText: string, at = Date.now()): TaskPlan | null {
   const text = (taskTags(taskText)[0] ?? taskText).trim();
   const now = new Date(at);
-  // As long as the text, from which the rest is cut.
+  // Full-width characters become plain ones. The length stays the same, since `text` is cut at the same places.
   const words = text.replace(/[\uff01-\uff5e]/g, (wide) => String.fromCharCode(wide.charCodeAt(0) - 0xfee0));
   const all: Told = {};
   let end = 0;
@@ -226,7 +229,7 @@ function timingOf({ days, clock, span }: Told, rest: string, now: Date): { nextA
   if (span) return days || clock ? null : span;
   if ((!clock && NAMES_CLOCK.test(rest)) || (!days && NAMES_DAY.test(rest))) return null;
   if (days?.intervalMs && LIMITS.test(rest)) return null;
-  // Nobody has asked for a certain time.
+  // The persona has named no time at all.
   if (!days && !clock) return /^\s*提醒/.test(rest) ? { nextAt: now.getTime() + HOUR_MS, intervalMs: 0 } : null;
   const { intervalMs = 0 } = days ?? {};
   return { nextAt: nextTimeOn(days ?? ANY_DAY, clock ?? days?.clock ?? MORNING, now), intervalMs };

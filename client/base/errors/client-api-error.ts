@@ -6,11 +6,11 @@ interface ClientApiErrorDetails {
   /** The HTTP status, 0 when there was none. */
   status?: number;
   retryable?: boolean;
-  /** The failed request had an image, which may be the cause. */
+  /** Whether the failed request had an image, which may be the cause. */
   imageHint?: boolean;
-  /** What the provider's configuration lacks. The request was not sent. */
+  /** What the provider's configuration lacks. The request was then not sent. */
   gap?: Gap | null;
-  /** The field to change, where the code doesn't say so. */
+  /** The field that the user has to change, where the code doesn't say so. */
   field?: Gap | null;
   /** The provider that was to be asked, where the caller can't know. */
   provider?: ProviderRef;
@@ -35,7 +35,7 @@ export class ClientApiError extends Error {
   /** The field in which the user can mend it: the empty one, or the one that was refused. */
   readonly field: Gap | null;
   provider: ProviderRef | undefined;
-  /** Already logged in detail: error handlers must not log it again. */
+  /** Whether the error has been logged in detail. Error handlers must not log it again. */
   providerLogged = false;
 
   constructor(code = 'UNKNOWN_ERROR', message = '', details: ClientApiErrorDetails = {}) {
@@ -58,12 +58,12 @@ export class ClientApiError extends Error {
   }
 }
 
-/** True after an abort. Every layer rethrows such errors unchanged. */
+/** Whether an error comes from an abort. Every layer rethrows such errors unchanged. */
 export function isAbortError(error: unknown): boolean {
   return (error as Error | null | undefined)?.name === 'AbortError';
 }
 
-/** Wraps any failure, so that all are shown and handled alike. */
+/** Turns any failure into a `ClientApiError`, so that all are shown and handled alike. */
 export function toClientApiError(error: unknown): ClientApiError {
   if (error instanceof ClientApiError) return error;
   const failure = error as { message?: unknown; status?: unknown } | null | undefined;

@@ -54,11 +54,11 @@ const QUOTA_USED_UP =
   /token[\s_-]?plan|quota|insufficient|balance|credit|billing|payment|(?<!rate.?)limit.?exceed|resource.?exhaust/;
 const TOO_FREQUENT = /rate.?limit|too many requests|请求过于频繁/;
 
-/** Checks the text before the status, since it is more exact. */
+/** The code of an error response. The text is checked before the status, since it is more exact. */
 export function inferApiErrorCode(status: number, payload: any, rawText = ''): string {
   // Numeric codes differ between providers. Their meaning is in the text.
   const code = typeof payload?.code === 'string' ? cutText(payload.code.trim(), 100) : '';
-  // DashScope's word for it, with a message in English.
+  // DashScope's code for a wrong key, with a message in English.
   if (code === 'InvalidApiKey') return 'APP_KEY_INVALID';
   // This code opens the login page: only our own server may cause that, never the body of a response.
   if (code && code !== 'LOCAL_SERVER_UNAUTHORIZED') return code;
@@ -75,7 +75,7 @@ export function inferApiErrorCode(status: number, payload: any, rawText = ''): s
   return 'REQUEST_FAILED';
 }
 
-/** Codes are strings or numbers, and 0 means success. */
+/** A code as text. Codes are strings or numbers, and 0 means success. */
 function asText(value: unknown): string {
   if (typeof value === 'string') return value;
   return typeof value === 'number' && value !== 0 ? String(value) : '';

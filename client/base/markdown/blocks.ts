@@ -5,29 +5,30 @@ const RULE = /^\s{0,3}([-*_])(?:\s*\1){2,}\s*$/;
 const QUOTE = /^\s*>/;
 const ITEM = /^\s*(?:[-*+]|(\d{1,9})[.)])\s+(.*)$/;
 const TASK = /^\[([ xX])\]\s+(.*)$/;
-/** Ends the paragraph before it. */
+/** The start of a line that ends the paragraph before it. */
 const BREAKS_PARAGRAPH = /^\s*(?:#{1,6}\s|>|```|~~~|(?:[-*+]|\d+[.)])\s)/;
 
-// To skip code in other patterns. A code block that is never closed runs to the end of the text.
+// A code block in backquotes, for other patterns that must skip code. One that is never closed runs to the end of the
+// text.
 export const BACKQUOTED_CODE = '(?<!`)(?<fence>`{3,})(?!`)[\\s\\S]*?(?:(?<!`)\\k<fence>(?!`)|(?![\\s\\S]))';
 export const TILDED_CODE = '(?<![^\\n])~~~[\\w+-]*\\n[\\s\\S]*?(?:\\n~~~|(?![\\s\\S]))';
 
-/** Each row gets as many cells as the head, so a malicious head could create millions. */
+/** The most columns of a table. Each row gets as many cells as the head, so a malicious head could create millions. */
 const MAX_COLUMNS = 64;
 
 interface Block {
   markup: string;
-  /** The line after the block. */
+  /** The index of the line after the block. */
   end: number;
 }
 
-/** For boxes that scroll sideways: otherwise no key would reach their ends in Safari. */
+/** The attribute for boxes that scroll sideways: without it, no key would reach their ends in Safari. */
 const FOCUSABLE = 'tabindex="0"';
 
 /** Parses the block that starts at a line; null when another kind of block starts there. */
 type Reader = (lines: readonly string[], at: number) => Block | null;
 
-/** The first match wins. */
+/** The readers of all blocks. The first that finds its block wins. */
 const READERS: readonly Reader[] = [readCode, readHeading, readRule, readTable, readQuote, readList, readParagraph];
 
 export function renderBlocks(text: unknown): string[] {
@@ -41,7 +42,7 @@ export function renderBlocks(text: unknown): string[] {
   return blocks;
 }
 
-/** Splits at everything that `.` doesn't match; otherwise the patterns above would fail. */
+/** Splits a text into lines, at everything that `.` doesn't match; otherwise the patterns above would fail. */
 export const toLines = (text: unknown) => String(text ?? '').split(/\r\n?|[\n\u2028\u2029]/);
 
 function readBlock(lines: readonly string[], at: number): Block | null {
@@ -52,10 +53,13 @@ function readBlock(lines: readonly string[], at: number): Block | null {
   return null;
 }
 
-/** After tildes, only a language name may follow: "~~~好呀" is a drawn-out voice, not code. */
+/**
+ * The first line of a code block. After tildes, only a language name may follow: "~~~好呀" is a drawn-out voice, not
+ * code.
+ */
 const FENCE = /^(?:(`{3,})(?![^`]*`)\s*(\S*)|(~~~)\s*([\w+-]*)$)/;
 
-/** A code block that is never closed runs to the end of the text. */
+/** Reads a code block. One that is never closed runs to the end of the text. */
 export function readFence(lines: readonly string[], at: number): { label: string; code: string[]; end: number } | null {
   const [, backquotes, language, tildes, word] = FENCE.exec(lines[at]!.trim()) ?? [];
   const marker = backquotes ?? tildes;
@@ -131,7 +135,7 @@ function readQuote(lines: readonly string[], at: number): Block | null {
   return { markup: `<blockquote class="rmd-quote">${text}</blockquote>`, end: at + quoted.length };
 }
 
-/** `number` is empty for a bullet. */
+/** Reads an item of a list. `number` is empty for a bullet. */
 function readItem(lines: readonly string[], at: number): { number: string; text: string } | null {
   const line = lines[at];
   if (line === undefined || RULE.test(line) || isTable(lines, at)) return null;
@@ -139,7 +143,7 @@ function readItem(lines: readonly string[], at: number): { number: string; text:
   return text === undefined ? null : { number, text };
 }
 
-/** Nested lists are not supported: indentation is ignored. */
+/** Reads a list. Nested lists are not supported: indentation is ignored. */
 function readList(lines: readonly string[], at: number): Block | null {
   const first = readItem(lines, at);
   if (!first) return null;

@@ -10,13 +10,13 @@ const MAX_OUTLINE = 12;
 const MARKED_LINE = /^[^\S\n]{0,99}(?:#{1,6}\s|[-*+]\s|>\s|```|---|\d+\.\s|\|)/m;
 const MARKED_WORDS = /\*\*[^*]+\*\*|`[^`]+`|\[[^\]]{1,500}\]\([^)\s]{1,2048}\)/;
 
-/** Messages without any markdown are shown as plain text. */
+/** Whether a message contains markdown. Any other is shown as plain text. */
 export const isChatMarkdown = (text: string) => MARKED_LINE.test(text) || MARKED_WORDS.test(text);
 
 export const OstrelReadme = {
   render: (text: unknown): string => renderBlocks(text).join('\n'),
 
-  /** The first headings of level 2 and 3. */
+  /** The headings of level 2 and 3, for a table of contents. */
   outline(text: unknown): { level: number; text: string }[] {
     const lines = toLines(text);
     const headings: { level: number; text: string }[] = [];

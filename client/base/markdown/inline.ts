@@ -40,7 +40,7 @@ export function renderInline(text: unknown): string {
   return restore(emphasise(marked), finished);
 }
 
-/** Recursive, since a link may contain code. */
+/** Puts the finished HTML back in place of its placeholders. Recursive, since a link may contain code. */
 function restore(markup: string, finished: readonly string[]): string {
   return markup.replace(/\0(\d+)\0/g, (_, index: string) => restore(finished[Number(index)]!, finished));
 }

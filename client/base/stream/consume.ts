@@ -47,7 +47,7 @@ export interface StreamFormat {
 
 /** A stream read to its end. */
 interface StreamResult {
-  /** In the shape of the format's plain reply. */
+  /** The reply in the shape of the format's plain reply. */
   payload: any;
   text: string;
   reasoning: string;

@@ -22,10 +22,12 @@ export async function readJsonStream(reply: Response, maxBytes: number, tooLong:
   return JSON.parse(await document.text());
 }
 
-/** More than any real reply, even one with audio or pictures. */
+/** The largest body: more than any real reply, even one with audio or pictures. */
 const MAX_BYTES = 64 * 1024 * 1024;
 
-/** No data within the time-out. `toClientApiError` recognises it by the word "timeout" in its message. */
+/**
+ * Thrown when no data came within the time-out. `toClientApiError` recognises it by the word "timeout" in its message.
+ */
 export class StreamIdleTimeout extends Error {
   override readonly name = 'StreamIdleTimeout';
 

@@ -25,10 +25,10 @@ interface PartialToolCall {
 
 /** The calls by index, in the order in which each index first appeared. */
 export interface PartialToolCalls extends Map<number, PartialToolCall> {
-  /** The index of the call that began last. Kept, like `highest`, so that no fragment searches all calls. */
+  /** The index of the call that began last. It is kept, like `highest`, so that no fragment searches all calls. */
   newest?: number;
   highest?: number;
-  /** Where a gateway sends one index for several calls: the latest call of each such index. */
+  /** The latest call of each index that a gateway has sent for several calls. */
   latest?: Map<number, number>;
 }
 

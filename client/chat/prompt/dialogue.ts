@@ -6,19 +6,19 @@ import type { ChatMessage, Conversation, ToolCall } from '../../state/records.ts
 import { isAgentResult } from '../turn/tool-replies.ts';
 
 const HISTORY_LENGTH = 12;
-/** The characters that the results of operations get together, the newest first. Some are whole files. */
+/** How many characters the results of operations may have together, the newest first. Some results are whole files. */
 const RESULTS_LENGTH = 60_000;
 /** The length of a shortened result. Its beginning says what was done. */
 const RESULT_START = 300;
 const SHORTENED = '…（较早的结果，后面的部分这里省略了；还用得着就再取一次。）';
 const OBSERVATION = '【系统内部观察结果（不是用户发言）；只当判断下一步的依据，绝不要复述或转述给用户】';
 
-/** Takes the place of an empty text, such as that of a picture alone: some providers refuse empty messages. */
+/** The text of a message without words, such as a picture alone: some providers refuse empty messages. */
 export const NO_WORDS = ' ';
 
 /**
- * The newest messages without the one that is being answered, which the caller sends as the user's turn. It need not
- * be the last: the user may have written more since.
+ * The newest messages, without the answered one, which the caller sends as the user's turn. That need not be the last:
+ * the user may have written more since.
  */
 export function getRecentHistoryMessages(
   text: string,
@@ -34,8 +34,9 @@ export function getRecentHistoryMessages(
 }
 
 /**
- * The steps of a long task don't push out what was said before it. Otherwise, when the user asks her to go on, she
- * wouldn't know with what. Nor do the many results of one reply push out each other.
+ * The last messages with words, and the last steps of a long task. The steps don't push out what was said before them:
+ * if the user asks the persona to go on, she must still know with what. Nor do the many results of one reply push out
+ * each other.
  */
 function newest(groups: readonly ChatMessage[][]): ChatMessage[] {
   const messages = groups.flat();
@@ -46,13 +47,13 @@ function newest(groups: readonly ChatMessage[][]): ChatMessage[] {
   );
 }
 
-/** A reply of tags alone, which were carried out. */
+/** Whether a reply had nothing but tags, which were carried out. */
 const heldOnlyTags = ({ hidden, text, toolCalls = [] }: ChatMessage) =>
   Boolean(hidden) && !text && toolCalls.length === 0;
 
 /**
- * Each message with the results of its calls. The user may have written while a tool was running, but its result still
- * belongs directly behind its call.
+ * Groups each message with the results of its calls. The user may have written while a tool was running, but its result
+ * still belongs directly behind its call.
  */
 function resultsBehindCalls(messages: readonly ChatMessage[]): ChatMessage[][] {
   const groups: ChatMessage[][] = [];
@@ -81,8 +82,8 @@ const isResult = ({ role, hidden, toolCalls = [] }: ChatMessage) =>
   role === 'tool' || (role === 'ai' && Boolean(hidden) && toolCalls.length === 0);
 
 /**
- * The calls that are directly followed by their results, together with these results. Providers refuse requests with
- * a call without its result, or a result without its call.
+ * Finds the calls that are directly followed by their results, and these results. Providers refuse requests with a call
+ * without its result, or a result without its call.
  */
 function pairedCalls(messages: readonly ChatMessage[]): Set<ToolCall | ChatMessage> {
   const paired = new Set<ToolCall | ChatMessage>();
@@ -99,7 +100,7 @@ function historyMessage(message: ChatMessage, paired: Set<ToolCall | ChatMessage
   const { role, text, toolCalls = [], toolCallId } = message;
   if (role === 'user') return { role, content: text || NO_WORDS };
   if (paired.has(message)) return { role: 'tool', tool_call_id: toolCallId, content: text };
-  // The outcome of an operation. The model must not take it for the persona's own words.
+  // The model must not take an operation's result for the persona's own words.
   if (isResult(message) || isAgentResult(message))
     return { role: 'user', content: `${OBSERVATION}\n${extractTextContent(text)}` };
 
@@ -108,7 +109,7 @@ function historyMessage(message: ChatMessage, paired: Set<ToolCall | ChatMessage
   return { role: 'assistant', content, ...(calls.length > 0 && { tool_calls: calls.map(requestToolCall) }) };
 }
 
-/** Some providers parse the arguments of past calls and refuse the request when they are invalid. */
+/** A past call as it is sent again. Some providers parse its arguments and refuse the request when they are invalid. */
 function requestToolCall({ id, name, raw, badArgs }: ToolCall): RequestToolCall {
   return { id, type: 'function', function: { name, arguments: (!badArgs && raw) || '{}' } };
 }

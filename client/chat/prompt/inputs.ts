@@ -17,22 +17,22 @@ type PromptPlace = AgentPromptPlace | 'pluginHints';
 export interface PromptOptions {
   /** The model that is asked; by default the one that answers in the conversation. */
   model?: ChatTarget;
-  /** The user's words, when the text is a notice of the system. The memory and the agent go by them. */
+  /** The user's words, when the text is a notice of the system. The memory and the agent look for these words. */
   request?: string;
   /** The conversation of the turn; by default the current one. */
   conversation?: Conversation | null;
   /** The message that is being answered; by default the last one. */
   answered?: ChatMessage;
   imageDataUrl?: string;
-  /** The reply should bring a Japanese script to be spoken. */
+  /** Whether the reply should contain a Japanese script to be spoken. */
   includeVoiceJp?: boolean;
-  /** The narration that a two-stage reply begins with. */
+  /** Whether the reply is the narration that a two-stage reply begins with. */
   thirdPerson?: boolean;
 }
 
 /** Everything in a prompt except the memory, which each layout takes in its own form. */
 export interface PromptInputs {
-  /** What is to be answered: the user's words, or a notice of the system. */
+  /** The text to answer: the user's words, or a notice of the system. */
   text: string;
   conversation: Conversation | null;
   answered?: ChatMessage;
@@ -44,17 +44,17 @@ export interface PromptInputs {
   thinking: boolean;
   includeVoiceJp: boolean;
   thirdPerson: boolean;
-  /** How to set reminders and use the app by tags; empty without an agent to carry them out. */
+  /** Explains the tags for reminders and for the app's functions; empty without an agent to carry them out. */
   actionGuide: string;
-  /** Tags can move the persona's picture. */
+  /** Whether tags can move the persona's picture. */
   hasPresentation: boolean;
-  /** The full conversations can be searched. */
+  /** Whether the persona can search the full conversations. */
   canSearch: boolean;
-  /** False in the phone app, where the persona operates the phone. */
+  /** Whether the persona can operate a computer. In the phone app, she operates the phone. */
   hasComputer: boolean;
-  /** The user has switched off all operations. */
+  /** Whether the user has switched off all operations. */
   computerOff: boolean;
-  /** The texts of the agent or the plug-ins for one place. */
+  /** The texts of the agent or of the plug-ins for one place of the prompt. */
   ask(place: PromptPlace): string[];
 }
 
@@ -96,7 +96,7 @@ export function actionGuide(): string {
   return hostActionTagGuide([...calls, ...memory]);
 }
 
-/** A failure here must not keep the prompt from being built. */
+/** The texts for one place of the prompt. A failure here must not keep the prompt from being built. */
 function askPlace(place: PromptPlace, turn: PromptTurn): string[] {
   try {
     const texts = place === 'pluginHints' ? pluginHost.current?.promptHints() : agent.current?.promptTexts(place, turn);
@@ -107,7 +107,7 @@ function askPlace(place: PromptPlace, turn: PromptTurn): string[] {
   }
 }
 
-/** The persona's name in the rules. */
+/** The persona's name, as the rules of the prompt use it. */
 export function personaName({ name }: CharacterCard): string {
   return name.trim() || DEFAULT_CHARACTER_CARD.name;
 }
@@ -120,7 +120,7 @@ export function cardText({ name, title, characterPrompt }: CharacterCard): strin
   return `# 角色卡\n角色名：${name.trim()}\n称号：${title.trim()}\n${characterPrompt.trim()}`;
 }
 
-/** The settings of this conversation alone; may be empty. */
+/** The prompt's section about this conversation alone; may be empty. */
 export function getConversationPromptText(conversation: Conversation | null): string {
   const world = normalizeConversationPrompt(conversation?.worldSetting);
   const character = normalizeConversationPrompt(conversation?.characterPrompt);

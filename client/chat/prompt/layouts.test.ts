@@ -39,7 +39,7 @@ const FULL: PromptInputs = {
   ask: (place) => (place === 'pluginHints' ? ['hint 1', 'hint 2'] : [place]),
 };
 
-/** Each block's tier and first line. */
+/** The tier and the first line of each block. */
 function outline(text: string): string[] {
   return [...text.matchAll(/^【提示词层级 (\d)｜.+】\n(.*)$/gm)].map(([, tier, heading]) => `${tier} ${heading}`);
 }

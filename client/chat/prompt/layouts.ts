@@ -1,4 +1,4 @@
-/** The role-play prompt: what it holds, in which order, and which of its texts wins. */
+/** The role-play prompt: its parts, their order, and which of them wins when they conflict. */
 import type { RequestMessage } from '../../providers/types.ts';
 import { buildUserProfileSystemMessage } from '../../state/profile.ts';
 import type { CharacterCard } from '../../state/records.ts';
@@ -51,7 +51,7 @@ export function buildLegacyRoleplayMessages(text: string, options: PromptOptions
   });
 }
 
-/** The persona alone, for requests outside a turn. */
+/** The system messages that describe the persona alone, for requests outside a turn. */
 export function buildCharacterSystemMessages(card: CharacterCard, { tiered = false } = {}): RequestMessage[] {
   const blocks = promptTexts(
     [
@@ -66,7 +66,10 @@ export function buildCharacterSystemMessages(card: CharacterCard, { tiered = fal
   return systemMessages(blocks);
 }
 
-/** The layout of the prompt, row by row. `memory`: what the persona remembers about the user's words; may be empty. */
+/**
+ * The current layout of the prompt, row by row. `memory`: what the persona remembers about the user's words; may be
+ * empty.
+ */
 export function layeredPrompt({
   text,
   conversation,
@@ -172,13 +175,13 @@ export function legacyPrompt({
   ];
 }
 
-/** When instructions conflict, the lower number wins. */
+/** The rank of a text in the prompt: when instructions conflict, the lower number wins. */
 type PromptTier = 1 | 2 | 3 | 4 | 5;
 
-/** One row of a prompt's layout. Each text becomes a block; a row without text is left out. */
+/** One row of a prompt's layout. Each of its texts becomes a block; a row without text is left out. */
 type PromptRow = readonly [tier: PromptTier, text: string | false | readonly string[]];
 
-/** The blocks of a layout, in its order. */
+/** The blocks of a layout in their order. */
 export function promptTexts(rows: readonly PromptRow[], { tiered = true } = {}): string[] {
   return rows.flatMap(([tier, text]) => {
     const texts = [text || []].flat();
@@ -186,7 +189,7 @@ export function promptTexts(rows: readonly PromptRow[], { tiered = true } = {}):
   });
 }
 
-/** The tier is part of the text: strict gateways refuse messages with unknown fields. */
+/** A block with its tier. The tier is part of the text, since strict gateways refuse messages with unknown fields. */
 function promptTierText(tier: PromptTier, content: string): string {
   return `【提示词层级 ${tier}｜${PROMPT_TIER_LABELS[tier]}】\n${content}`;
 }

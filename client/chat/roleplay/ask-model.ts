@@ -1,4 +1,4 @@
-/** Asks the persona's model once, and again where the reply lacked room. */
+/** Asks the persona's model, and asks once more when the reply reached the output limit. */
 import { ClientApiError, isAbortError } from '../../base/errors/client-api-error.ts';
 import type { TextChunk } from '../../base/stream/consume.ts';
 import { callChatAPI, outputLimitFor } from '../../providers/call-chat.ts';
@@ -20,27 +20,30 @@ import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config
 import type { PromptOptions } from '../prompt/inputs.ts';
 import type { TurnPhase } from '../turn/trace.ts';
 
-/** A piece of the reply; in a two-stage reply with its stage. */
+/** A piece of the reply. In a two-stage reply, `phase` is its stage. */
 export type ReplyChunk = TextChunk & { phase?: number };
 
-/** A reply that reached the output limit, while it is requested once more. */
+/** A reply that was cut off at the output limit, and is requested once more. */
 export interface UnfinishedReply {
   text: string;
   info: ReplyInfo;
 }
 
 export interface RoleplayCallOptions extends Omit<PromptOptions, 'model'> {
-  /** The persona's model gets the picture itself, not a vision model's description. */
+  /** Whether the persona's model gets the picture itself, not a vision model's description. */
   directImage?: boolean;
-  /** By default, the limits of role-play replies apply. */
+  /** The output limit; by default that of role-play replies. */
   maxTokens?: number;
   signal?: AbortSignal | null;
   onDelta?: ((chunk: ReplyChunk) => void) | null;
-  /** The request is repeated, for this reason. Text streamed so far is void, except for that of an unfinished reply. */
+  /**
+   * Called when the request is repeated, with the reason. Text streamed so far is void, except for that of an
+   * unfinished reply.
+   */
   onNotice?: ((reason: string, unfinished: UnfinishedReply | null) => void) | null;
   onPhase?: ((phase: TurnPhase) => void) | null;
   tools?: FunctionTool[];
-  /** Whether a reply that asks for nothing to be done will be read. By default it is. */
+  /** Whether a narration that asks for no operation will be read. If not, it gets no retelling. */
   isRead?: (text: string) => boolean;
   replyInfo?: ReplyInfo;
 }
@@ -48,8 +51,8 @@ export interface RoleplayCallOptions extends Omit<PromptOptions, 'model'> {
 const CHAT_CALL_HARD_DEADLINE_MS = 8 * 60 * 1000;
 
 /**
- * One reply of a role-play call. If it reached the output limit or held only reasoning, it is requested once more with
- * a higher limit, unless the caller has set one. If the second reply is shorter, the first one is kept.
+ * Requests one reply. If it reached the output limit or held only reasoning, it is requested once more with a higher
+ * limit, unless the caller has set one. If the second reply is shorter, the first one is kept.
  */
 export async function askModel(
   messages: RequestMessage[],
@@ -87,7 +90,7 @@ export async function askModel(
   return reply;
 }
 
-/** Reasoning counts as output. */
+/** The output limit of a first request. With thinking it is higher, since reasoning counts as output. */
 function usualLimit({ includeVoiceJp }: RoleplayCallOptions): number {
   if (state.settings.thinkingMode) return EMPTY_OUTPUT_RETRY_TOKEN_LIMIT;
   return includeVoiceJp ? ROLEPLAY_OUTPUT_TOKEN_LIMITS.withVoice : ROLEPLAY_OUTPUT_TOKEN_LIMITS.text;
@@ -119,8 +122,8 @@ function chatSamplingOpts(): { temperature?: number; topP?: number } {
 }
 
 /**
- * Rejects once `ms` have passed and aborts the operation, so that its stream can't write into the next attempt.
- * `failure` names what has taken longer than so many minutes.
+ * Runs an operation for at most `ms` milliseconds, then aborts it and rejects. Its stream thus can't write into the
+ * next attempt. `failure` gets the minutes and returns the error's message.
  */
 export async function withChatDeadline<T>(
   operation: (signal: AbortSignal) => Promise<T>,
@@ -136,7 +139,7 @@ export async function withChatDeadline<T>(
   let timer: ReturnType<typeof setTimeout> | undefined;
   const deadline = new Promise<never>((_, fail) => {
     timer = setTimeout(() => {
-      // A plain `Error`: the turn doesn't retry it, since the user has waited long enough.
+      // A plain `Error` isn't retried by the turn: the user has waited long enough.
       fail(Object.assign(new Error(failure(Math.round(ms / 60_000))), { code: 'REQUEST_TIMEOUT_HARD' }));
       stop();
     }, ms);

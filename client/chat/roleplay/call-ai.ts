@@ -35,7 +35,9 @@ export async function callAI(
   return generate(words, { ...options, conversation, imageDataUrl: described ? '' : picture }, model);
 }
 
-/** The prompt is built synchronously, from caches that are filled here. Without them it is only less informed. */
+/**
+ * Fills the caches from which the prompt is built synchronously. Without them, the prompt only lacks some of its texts.
+ */
 async function prefetchForPrompt(query: RecallQuery) {
   await Promise.allSettled([agent.current?.detectAgentRoots(), memory.current?.prefetchMemoryVectorRecall(query)]);
 }
@@ -57,8 +59,8 @@ async function generateReply(text: string, options: RoleplayCallOptions, model: 
 }
 
 /**
- * A reply in two stages: first a narration in the third person, whose tags and tool calls are carried out, then its
- * retelling in the persona's own voice, which is what the user reads.
+ * Requests a reply in two stages: first a narration in the third person, whose tags and tool calls are carried out,
+ * then its retelling in the persona's own voice, which is what the user reads.
  */
 async function generateThirdPersonReply(
   text: string,

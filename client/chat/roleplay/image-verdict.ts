@@ -25,7 +25,7 @@ export function rememberModelImageVerdict(verdict: boolean | null, baseUrl: stri
   persistSettings();
 }
 
-/** Only a guess from the model's name, for a hint in the settings. */
+/** Guesses from a model's name whether it accepts pictures, for a hint in the settings. */
 export function visionModelLooksMultimodal(model: string): boolean {
   return /gpt-4o|gpt-4\.1|gpt-5|gemini|claude-3|claude-4|glm-4v|glm-4\.5v|pixtral|llava|internvl|minicpm-v|vision|multimodal|\bo[34]\b|qwen\S*vl/i.test(
     model,
@@ -44,7 +44,7 @@ const refusing = new Set<string>();
 
 const keyOf = ({ baseUrl, model }: ChatTarget) => modelVisionCacheKey(baseUrl, model);
 
-/** Tells the agent whether the model of the current request refuses pictures. */
+/** Notes for the agent whether the model of the current request refuses pictures. */
 export function noteAskedModel(model: ChatTarget) {
   state._agentImageUnsupported = refusing.has(keyOf(model));
 }

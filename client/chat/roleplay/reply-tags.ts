@@ -5,26 +5,29 @@ export const TAG_NAMES: readonly string[] = ['表情', '动作', '情绪', '位�
 interface ReplyTag {
   name: string;
   content: string;
-  /** The places of its opening bracket and behind its closing one. */
+  /** The index of the opening bracket. */
   start: number;
   end: number;
-  /** Whether the end of the tag is certain. Only then it may be carried out. */
+  /** Whether the end of the tag is certain. Only then the tag may be carried out. */
   isWhole: boolean;
 }
 
 const OPENER = `\\[(?:${TAG_NAMES.join('|')})[:：]`;
 const BRACKET = new RegExp(`${OPENER}|[[\\]]`, 'g');
-/** Within one line, where code has quotation marks. The closing mark may still be on its way. */
+/**
+ * Text in quotation marks, within one line of code. In a text that is still streaming, the closing mark may be missing.
+ */
 const QUOTED = new RegExp(`(?<=[\\s=(,:：|[{])(["'])(?:(?!\\1|${OPENER})[^\\n])*(?:\\1|$)`, 'g');
 
 /**
- * A tag ends where its brackets pair up, so it may hold commands, code and other tags. Brackets in quotation marks
- * need no partner. A tag that stays open reaches to the end of an unfinished text. In a finished one it has a bracket
- * too many and is taken to end at the first closing one, so that the words behind it aren't lost.
+ * Finds the tags in a reply. A tag ends where its brackets pair up, so it may hold commands, code and other tags.
+ * Brackets in quotation marks need no partner. In an unfinished text, an open tag reaches to the end. In a finished
+ * text, an open tag has a bracket too many, and is taken to end at the first closing one, so that the words behind it
+ * aren't lost.
  */
 export function findReplyTags(text: string, isUnfinished = false): ReplyTag[] {
   const tags: ReplyTag[] = [];
-  /** Plain brackets, too; these have no name. */
+  /** The open brackets, also those that begin no tag; these have no name. */
   const open: ReplyTag[] = [];
   let closed: ReplyTag | null = null;
   const unquoted = text.replace(QUOTED, (quoted) => quoted.replace(/[[\]]/g, ' '));
@@ -38,16 +41,16 @@ export function findReplyTags(text: string, isUnfinished = false): ReplyTag[] {
     const tag = open.pop();
     if (tag) tag.end = start + 1;
     if (tag?.name) closed = tag;
-    // Without a partner, this may be where the last tag was meant to end.
+    // A closing bracket without a partner may be where the last tag was meant to end.
     if (!tag && closed) closed.isWhole = false;
   }
 
   let end = 0;
   let isCertain = true;
   return tags.filter((tag) => {
-    if (tag.start < end) return false; // It is part of another tag.
+    if (tag.start < end) return false; // The tag is part of another one.
     if (!tag.end) {
-      isCertain = false; // What follows may belong to it.
+      isCertain = false; // The text behind an open tag may belong to it.
       tag.end = (!isUnfinished && text.indexOf(']', tag.start) + 1) || text.length;
     }
     end = tag.end;
@@ -57,7 +60,7 @@ export function findReplyTags(text: string, isUnfinished = false): ReplyTag[] {
   });
 }
 
-/** The visible text. */
+/** The reply without its tags, as the user reads it. */
 export function stripReplyTags(text: string, isUnfinished = false): string {
   let visible = '';
   let from = 0;
@@ -68,7 +71,7 @@ export function stripReplyTags(text: string, isUnfinished = false): string {
   return (visible + text.slice(from)).trim();
 }
 
-/** The tags and scenes that trigger something, such as "[表情:微笑]" or `<scene>卧室</scene>`, joined by blanks. */
+/** A reply's tags and scenes, such as "[表情:微笑]" or `<scene>卧室</scene>`, joined by blanks. */
 export function extractReplyTags(text: string): string {
   const whole = findReplyTags(text).filter(({ isWhole }) => isWhole);
   const tags = TAG_NAMES.flatMap((name) => whole.filter((tag) => tag.name === name));

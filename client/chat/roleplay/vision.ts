@@ -1,4 +1,4 @@
-/** The user's picture reaches the persona's model as words, if another model describes it. */
+/** Has another model describe the user's picture in words for the persona's model. */
 import { ClientApiError, isAbortError } from '../../base/errors/client-api-error.ts';
 import { cutText } from '../../base/text.ts';
 import { withoutLogin } from '../../providers/base-url.ts';

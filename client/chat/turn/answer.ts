@@ -33,10 +33,10 @@ export async function handleUserInput(
     const voice = configuredSpeech();
     const japanese = voice !== null && state.settings.ttsLang === 'japanese';
     const options = turnOptions(turn, conversation, japanese);
-    // Right after the start, the page may lack messages that belong into the prompt.
+    // Right after the start, the page may lack earlier messages that the prompt needs.
     await unlessStopped(turn.signal, () => loadHistory(conversation));
     const text = await runAttempts(turn, options);
-    // Without its conversation the reply must not act either.
+    // If the conversation was deleted, the reply must not act either.
     if (!findConversation(conversation.id)) return turn.settle('dropped');
 
     const reply = readReply(text, options);
@@ -69,11 +69,11 @@ const RETRYABLE_CHAT_CODES: readonly string[] = [
 interface TurnOptions extends RoleplayCallOptions {
   includeVoiceJp: boolean;
   replyInfo: ReplyInfo;
-  /** The first try of a reply that is asked for again. It stays if the user stops the second. */
+  /** A first reply that was cut off, while it is requested again. The user keeps it if they stop the second request. */
   unfinished: UnfinishedReply | null;
 }
 
-/** What all attempts of a turn share. */
+/** The options that all attempts of a turn share. */
 function turnOptions(turn: Turn, conversation: Conversation, includeVoiceJp: boolean): TurnOptions {
   const { message, signal } = turn;
   const options: TurnOptions = {
@@ -90,18 +90,18 @@ function turnOptions(turn: Turn, conversation: Conversation, includeVoiceJp: boo
     onPhase: (phase) => turn.tell({ type: 'phase', phase }),
     replyInfo: freshReplyInfo(),
   };
-  // A picture of the phone's screen takes the place of the user's.
+  // A screenshot of the phone takes the place of the user's picture.
   guarded(() => Object.assign(options, agent.current?.agentToolOptions()));
   return options;
 }
 
-/** Asks until an attempt succeeds or the plan is used up. */
+/** Asks the models in turn until one replies or all attempts have failed. */
 async function runAttempts(turn: Turn, options: TurnOptions): Promise<string> {
   const start = performance.now();
   const fallbacks = fallbackChatChainSettings(options.conversation);
   for (let failures = 0; ;) {
     try {
-      // The conversation's own model comes first, and again where there is no fallback.
+      // The first attempt goes to the conversation's own model, and so does the second where there is no fallback.
       const text = await attempt(turn, options, fallbacks[failures - 1] ?? null);
       console.log(`[TIMING] 文字模型完成: ${Math.round(performance.now() - start)}ms`);
       return text;
@@ -121,14 +121,14 @@ async function runAttempts(turn: Turn, options: TurnOptions): Promise<string> {
   }
 }
 
-/** The part of a stopped reply that the user has read. It stays, but does nothing more. */
+/** The part of a stopped reply that the user has read. It stays in the conversation, but its tool calls are dropped. */
 function unfinishedReply({ unfinished, replyInfo }: TurnOptions, stop: unknown): string {
   if (!unfinished) throw stop;
   Object.assign(replyInfo, unfinished.info, { toolCalls: [] });
   return unfinished.text;
 }
 
-/** Asks one model, without `settings` the conversation's own. */
+/** Asks one model; if `settings` is null, the conversation's own. */
 async function attempt(turn: Turn, options: TurnOptions, settings: ChatTarget | null): Promise<string> {
   let reasoned = false;
   const onDelta = ({ kind, text, phase }: ReplyChunk) => {
@@ -137,23 +137,24 @@ async function attempt(turn: Turn, options: TurnOptions, settings: ChatTarget | 
   };
   const reply = await unlessStopped(turn.signal, () => callAI(turn.message.text, { ...options, onDelta }, settings));
 
-  // A reply that didn't stream brings its thoughts all at once.
+  // A reply that wasn't streamed brings its thoughts all at once.
   const thoughts = options.replyInfo.reasoning.trim();
   if (thoughts && !reasoned) turn.tell({ type: 'reasoning', text: thoughts });
   return reply;
 }
 
 interface NextAttempt {
-  /** What is done now, for the log. */
+  /** The next attempt in words for the log. */
   step: string;
-  /** What the user reads meanwhile. */
+  /** The notice that the user reads meanwhile. */
   notice: string;
   waitMs: number;
 }
 
 /**
- * Without fallback models the same model is asked once more, and only where that may help; with them,
- * each is asked once, in the user's order. `failures` counts this one too. Null when it was the last.
+ * Decides what happens after a failed attempt. Without fallback models, the same model is asked once more, but only
+ * where that may help; with them, each is asked once, in the user's order. `failures` includes this failure. Null when
+ * there is nothing left to try.
  */
 export function planNextAttempt(failure: unknown, failures: number, fallbackModels: number): NextAttempt | null {
   const { code } = toClientApiError(failure);
@@ -165,13 +166,13 @@ export function planNextAttempt(failure: unknown, failures: number, fallbackMode
   return { step, notice: `${reason}正在${step}…`, waitMs: code === 'RATE_LIMITED' ? 2000 : 1000 };
 }
 
-/** What the turn's failure says once all attempts have failed. */
+/** The message of the turn's failure, once all attempts have failed. */
 export function finalMessage(failure: Error, failures: number, fallbackModels: number): string {
   if (fallbackModels) return `${describeFailure(failure)}（默认与回退模型共 ${failures} 套配置都失败）`;
   return failures > 1 ? `${describeFailure(failure)}（已自动重试 1 次，仍失败）` : failure.message;
 }
 
-/** Short enough for the notice to show what happens next. */
+/** The reason, cut so that the notice still has room for what happens next. */
 const shortened = (reason: string) => (reason.length > 60 ? `${cutText(reason, 60)}…` : reason);
 
 function describeFailure(failure: unknown): string {

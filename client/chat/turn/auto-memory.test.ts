@@ -10,7 +10,10 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** Each time, the user has written so many messages. Returns when a summary was asked for. */
+/**
+ * Runs `summariseWhenDue` after each of these numbers of messages. Returns the numbers at which a summary was
+ * requested.
+ */
 async function roundsNoted(rounds: readonly number[], answer: (round: number) => Promise<{ ok: boolean }>) {
   vi.useFakeTimers();
   vi.spyOn(console, 'log').mockImplementation(() => {});

@@ -5,15 +5,18 @@ import { DEFAULT_SETTINGS } from '../../state/settings/defaults.ts';
 import { memory } from '../services.ts';
 
 const LEAST_ROUNDS = 3;
-/** The reply comes first. */
+/** The pause before a summary, so that the reply comes first. */
 const DELAY_MS = 800;
-/** A failed summary is tried again after the next reply, but a model that never manages it costs money each time. */
+/**
+ * How often a summary is tried. It is repeated after the next reply, but a model that never manages it costs money each
+ * time.
+ */
 const ATTEMPTS = 3;
 
 /** The round up to which a conversation is summarised, and the attempts since then, by conversation. */
 const progress = new Map<string, { done: number; attempts: number }>();
 
-/** Every few messages of the user, the persona notes down what is worth remembering. */
+/** Requests a summary of the conversation after every few messages of the user. */
 export async function summariseWhenDue(conversation: Conversation) {
   const { autoMemory, memoryEvery } = state.settings;
   if (!autoMemory) return;

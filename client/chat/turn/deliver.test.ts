@@ -13,10 +13,10 @@ import { activeReplyAborts, turnEvents } from './turn.ts';
 
 vi.mock('../roleplay/call-ai.ts');
 
-/** All that the user notices, in order. */
+/** All that the user notices, in its order. */
 let course: string[];
 let conversation: Conversation;
-/** What the test's voice does once it is asked to speak. */
+/** What the fake voice does when it is asked to speak. */
 let play: (sound: () => void) => Promise<void>;
 
 const voice: SpeechService = {

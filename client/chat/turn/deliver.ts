@@ -1,4 +1,4 @@
-/** Takes a reply apart, and brings it to the user: into the conversation, and to their ears. */
+/** Adds a reply to the conversation, and has it shown and spoken. */
 import { generateId } from '../../base/ids.ts';
 import { leaving, Store } from '../../platform/store/index.ts';
 import { isCutOff } from '../../providers/chat/reply.ts';
@@ -17,13 +17,13 @@ import { holdToolReply, isPendingToolReply, AGENT_RESULT_HEADING } from './tool-
 import { guarded, type Turn } from './turn.ts';
 
 export interface Reply {
-  /** As it will stand in the conversation. */
+  /** The message for the conversation. */
   message: ChatMessage;
-  /** The text with the tags by which the persona acts. */
+  /** The reply's text with its tags. */
   taggedText: string;
 }
 
-/** Takes apart what the model wrote. */
+/** Splits the model's text into the visible message, the voice script and the tags. */
 export function readReply(
   text: string,
   { includeVoiceJp = false, replyInfo }: Pick<RoleplayCallOptions, 'includeVoiceJp'> & { replyInfo: ReplyInfo },
@@ -33,51 +33,48 @@ export function readReply(
   const message: ChatMessage = {
     id: generateId(),
     role: 'ai',
-    // Under this heading only the system speaks.
+    // Only the system may write under this heading.
     text: stripReplyTags(displayText.replaceAll(AGENT_RESULT_HEADING, ''), cutOff),
     voiceJp,
     timestamp: new Date().toLocaleTimeString(),
   };
   if (cutOff) message.cutOff = true;
   if (replyInfo.toolCalls.length > 0) message.toolCalls = replyInfo.toolCalls;
-  // A reply without text only acts.
+  // A reply without words consists of tags or tool calls, and isn't shown.
   if (!message.text) message.hidden = true;
   return { message, taggedText: displayText };
 }
 
-/** A slow or dead provider keeps a reply from the user no longer than this. */
+/** The longest time that a reply waits for its voice, in case the provider is slow or doesn't answer. */
 const LONGEST_WAIT_MS = 20_000;
 
-/** Replies that show with the first sound of their voice. After a reload they simply show. */
+/** Replies that are to show with the first sound of their voice. After a reload they are simply shown. */
 const awaitingVoice = new Map<string, () => void>();
 
 /**
- * Shows the replies that wait for their voice, before the user's next message is added: what they ask for, such as a
- * reminder, counts as overtaken once a newer message stands below them.
+ * Shows the replies that wait for their voice. Call this before the user's next message is added: what a reply asks
+ * for, such as a reminder, no longer counts once a newer message stands below it.
  */
 export function showWaitingReplies() {
   for (const show of awaitingVoice.values()) show();
 }
 
-// A reply that waits for its voice would be lost with the page.
+// With the page, a reply that waits for its voice would be lost.
 leaving.add(showWaitingReplies);
 
-/** Whether a message belongs on the screen by now. */
+/** Whether a message is visible by now. */
 export const isMessageShown = ({ id, hidden }: ChatMessage) =>
   !hidden && !awaitingVoice.has(id) && !isPendingToolReply(id);
 
-/** Null when nothing is to be spoken. */
+/** The speech service, if a voice is set up; otherwise null. */
 export function configuredSpeech(): SpeechService | null {
   return speech.current && isTtsConfigured() ? speech.current : null;
 }
 
-/** Whether the user wants to read a reply only when it is heard. */
+/** Whether replies show only with the first sound of their voice. */
 export const showsWithVoice = () => state.settings.replyDisplayMode === 'simultaneous' && configuredSpeech() !== null;
 
-/**
- * Puts a reply into its conversation, which must still be there. Speech is an addition and never a gate:
- * whatever becomes of it, the text stands.
- */
+/** Adds a reply to its conversation, which must still exist. Whatever becomes of the voice, the text stays. */
 export async function deliverReply(turn: Turn, reply: Reply, voice: SpeechService | null): Promise<void> {
   const { message } = reply;
   // The persona is silent while the user speaks: the microphone would hear her.
@@ -89,7 +86,7 @@ export async function deliverReply(turn: Turn, reply: Reply, voice: SpeechServic
   if (speaker) speak(speaker, turn, message);
 }
 
-/** Resolves when the reply shows. */
+/** Shows a reply with the first sound of its voice. Resolves when it shows. */
 function showWithVoice(turn: Turn, reply: Reply, voice: SpeechService): Promise<void> {
   const { message } = reply;
   return new Promise((resolve) => {
@@ -114,24 +111,24 @@ function keepReply(turn: Turn, message: ChatMessage) {
   conversation.updatedAt = new Date().toISOString();
   turn.keep(message, conversation);
   saveConversations();
-  // A reply has cost time and money: write it now, without the debounce.
+  // A reply has cost time and money, so it is saved now and not after the usual pause.
   Store._flush();
 }
 
-/** From here on the user reads the reply, and what it asks for is done. */
+/** Shows a reply to the user, and carries out what it asks for. */
 function showReply(turn: Turn, { message, taggedText }: Reply) {
   const conversation = findConversation(turn.conversationId);
   if (!conversation) return turn.settle('dropped');
   turn.tell({ type: 'commit', message, conversation });
   turn.settle('replied', { tools: Boolean(message.toolCalls) });
 
-  // What the user has stopped acts no more.
+  // A stopped reply carries out nothing.
   if (!turn.signal.aborted)
     guarded(() => agent.current?.carryOut(turn, { taggedText, toolCalls: message.toolCalls ?? [] }));
   void summariseWhenDue(conversation);
 }
 
-/** `show` is called with the first sound, and at the end, in case there was none. */
+/** Speaks a message. `show` is called with the first sound, and once more at the end, in case there was none. */
 function speak(voice: SpeechService, { conversationId }: Turn, message: ChatMessage, show = () => {}) {
   const onStart = () => {
     show();
@@ -143,7 +140,7 @@ function speak(voice: SpeechService, { conversationId }: Turn, message: ChatMess
   });
 }
 
-/** The plug-in that shows the persona moves its lips. */
+/** The plug-in that shows the persona and moves her lips; null while it is closed. */
 function presenter() {
   const service = live2dService();
   return service?.isOpen?.() ? service : null;

@@ -28,7 +28,7 @@ afterEach(async () => {
   await provider.close();
 });
 
-/** Time passes only here: while the turn pauses between two attempts, and while it waits for a silent provider. */
+/** The clock runs on only during the pause between two attempts, and while the turn waits for a silent provider. */
 turnEvents.add(({ type }) => void (type === 'notice' && setImmediate(() => vi.advanceTimersByTime(2000))));
 const saysNothing: Answer = () => void vi.advanceTimersByTime(CHAT_TIMEOUT_DEFAULT_MS);
 
@@ -36,7 +36,10 @@ const error = (status: number, message: string) => json({ error: { message } }, 
 const webPage: Answer = (_, response) =>
   void response.writeHead(200, { 'content-type': 'text/html' }).end('<h1>Welcome</h1>');
 
-/** How often the provider is asked, and what the user reads in the end; without a title it is the reply. */
+/**
+ * How often the provider is asked, and the title and text that the user reads in the end. Without a title, the text is
+ * the reply.
+ */
 test.each<[string, Answer | null, number, string, string]>([
   ['refuses the key', speaks({ key: 'another' }), 1, 'Key 无效', '当前 Key 错误或已失效，请在设置中更换新的 Key。'],
   [

@@ -18,7 +18,7 @@ const toolCalls = [{ id: 't', name: 'read', args: {}, badArgs: false, raw: '' }]
 
 let conversation: Conversation;
 
-/** A reply that asks for a tool stands in the conversation, out of sight. */
+/** The conversation contains a hidden reply that called a tool. */
 beforeEach(() => {
   const reply = message('reply', 'ai', { toolCalls });
   conversation = { id: 'c', messages: [message('asked', 'user'), reply] };

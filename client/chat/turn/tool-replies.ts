@@ -1,7 +1,7 @@
 /**
- * Replies that called tools. They stay out of the history until the agent has run the tools: a better
- * reply may replace them. What the user has read while it was typed stays until then. Opening the conversation
- * anew shows all of them. A turn is named by the user's message.
+ * Replies that called tools. They stay hidden until the agent has run the tools, since a better reply may replace them.
+ * If the user has read such a reply while it was typed, it stays visible until then. When the conversation is opened
+ * again, all of them show. Each belongs to the turn of a user message.
  */
 import { findConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
@@ -10,7 +10,7 @@ import type { ChatMessage } from '../../state/records.ts';
 import { conversationOpened } from '../../state/view.ts';
 import type { TurnKey } from '../services.ts';
 
-/** Begins what the system says about an operation in the persona's place. */
+/** The heading above what the system says about an operation. */
 export const AGENT_RESULT_HEADING = '【AI 操作结果】';
 
 export const isAgentResult = ({ text }: ChatMessage) => text.startsWith(AGENT_RESULT_HEADING);
@@ -58,7 +58,7 @@ export function settlePendingToolReply(messageId: string, hasNewReply: boolean) 
   if (hasNewReply || reply.succeeded) pending.delete(messageId);
   const message = findConversation(reply.conversationId)?.messages.findLast(({ id }) => id === reply.id);
   if (hasNewReply && message) {
-    // It stays for the model: without their call, the results of its tools would be the user's words.
+    // The hidden reply stays for the model: without its calls, the tools' results would look like the user's words.
     message.hidden = true;
     saveConversations();
   } else changes.conversations.call();

@@ -12,7 +12,7 @@ beforeEach(() => {
   state.conversations = [conversation];
 });
 
-/** A whole turn, with one thought. */
+/** A whole turn with one thought. */
 function take(asked: ChatMessage, reply = message(`${asked.id}-reply`, 'ai')) {
   const turn = new Turn(asked, 'c');
   turn.begin();
@@ -30,7 +30,7 @@ test('the thoughts stay with the question, in the order in which they came', () 
   turn.tell({ type: 'phase', phase: { index: 1, title: '旁白', text: '她翻开本子。', state: 'ok' } });
   turn.tell({ type: 'reasoning', text: '来得及', phase: 2 });
   turn.keep(message('reply', 'ai'), conversation);
-  // The caller saves now.
+  // The caller saves the message at this moment.
   const saved = JSON.stringify(asked.turnTrace);
   turn.end();
 

@@ -1,7 +1,7 @@
 /**
- * What happened behind a reply (thoughts, stages, tools) in the order in which it happened. The turn
- * records it and keeps it with the user's message that began it; screens only read. The agent goes on
- * recording after the reply, and names the turn by that message.
+ * What happened behind a reply (thoughts, stages, tools) in its order. The turn records it and stores it with the
+ * user's message that began it; screens only read it. The agent adds its steps after the reply, and names the turn by
+ * that message.
  */
 import { isRecord } from '../../base/json.ts';
 import { port } from '../../base/port.ts';
@@ -12,7 +12,7 @@ import type { ChatMessage, Conversation } from '../../state/records.ts';
 interface TurnReasoningItem {
   kind: 'reasoning';
   id: string;
-  /** Milliseconds since the epoch, as all times here. */
+  /** The time of the entry in milliseconds since the epoch, like all times here. */
   at: number;
   /** The stage of a two-stage reply. */
   phase: number | null;
@@ -36,20 +36,20 @@ export type ToolState = 'running' | 'ok' | 'error' | 'stopped';
 
 /** One operation that the persona ran for the turn. */
 export interface TurnToolItem {
-  /** Selects the icon. */
+  /** The kind of step, which selects the icon. */
   kind: string;
   title: string;
   summary: string;
-  /** Often a JSON object. */
+  /** The arguments as text, often a JSON object. */
   args: string;
   result: string;
   state: ToolState;
   key: string;
   at: number;
-  /** Counts the changes. */
+  /** The number of changes so far. */
   rev: number;
   startedAt: number;
-  /** How long it took; 0 until it ends. */
+  /** How long the step took; 0 until it ends. */
   ms: number;
 }
 
@@ -66,21 +66,24 @@ export interface TurnTrace {
   /** All thoughts joined. */
   reasoning: string;
   tools: TurnToolItem[];
-  /** Numbers the entries of a running turn; not stored. */
+  /** The number of the next entry in a running turn; not stored. */
   nextId?: number;
   startedAt: number;
   done?: boolean;
 }
 
-/** The agent may go on with a turn after its reply, so the latest stay in memory. Older ones are read from their messages. */
+/**
+ * How many traces stay in memory: the agent may go on with a turn after its reply. Older traces are read from their
+ * messages.
+ */
 const KEPT_TRACES = 50;
 
-/** The traces in memory by the user's message, oldest first. */
+/** The traces in memory by the id of the user's message, oldest first. */
 const traces = new Map<string, TurnTrace>();
 /** Stored traces that have been checked already. */
 const storedTraces = new WeakMap<object, TurnTrace | null>();
 
-/** The agent has recorded something after the reply. While a turn runs, `turnEvents` tells. */
+/** The agent has recorded something after the reply. Before the reply, `turnEvents` tells of changes. */
 export const turnTraceChanged = port<[messageId: string]>('[Chat] 显示回合时出错:');
 
 /** What happened behind the reply to a message; null when nothing is known. */
@@ -95,13 +98,13 @@ export function createTurnTrace(): TurnTrace {
   return { timeline: [], phases: [], reasoning: '', tools: [], nextId: 1, startedAt: Date.now() };
 }
 
-/** Makes a trace known to screens and the agent, by the user's message. */
+/** Puts the trace of a new turn into memory, where screens and the agent find it. */
 export function beginTurnTrace(messageId: string, trace: TurnTrace) {
   traces.set(messageId, trace);
   for (const [id, { done }] of traces) if (done && traces.size > KEPT_TRACES) traces.delete(id);
 }
 
-/** Thoughts that follow each other in one stage are one entry. */
+/** Adds a thought. Thoughts that follow each other in one stage become one entry. */
 export function appendTurnReasoning(trace: TurnTrace, text: string, phase: number | null = null) {
   if (!text) return;
   trace.reasoning += text;
@@ -123,7 +126,10 @@ export function recordTurnPhase(trace: TurnTrace, phase: TurnPhase) {
   trace.timeline.push({ kind: 'phase', id: item.key, at: item.at, ref: item });
 }
 
-/** The agent keeps the item to update it later. Null when the turn isn't in memory any more; the step is then not shown. */
+/**
+ * Records a step of the agent, which updates the returned item later. Null when the turn is no longer in memory; the
+ * step is then not shown.
+ */
 export function recordTurnTool(messageId: string, entry: TurnToolEntry): TurnToolItem | null {
   const trace = traces.get(messageId);
   if (!trace) return null;
@@ -147,7 +153,7 @@ export function recordTurnTool(messageId: string, entry: TurnToolEntry): TurnToo
   return item;
 }
 
-/** Changes a step. With `resetTimer` the time so far doesn't count, such as that of a question to the user. */
+/** Changes a step. With `resetTimer` its time starts anew, for instance after a question to the user. */
 export function updateTurnTool(
   item: TurnToolItem | null,
   { resetTimer, ...patch }: TurnToolEntry & { resetTimer?: boolean },
@@ -159,7 +165,7 @@ export function updateTurnTool(
   for (const [messageId, { tools }] of traces) if (tools.includes(item)) turnTraceChanged.call(messageId);
 }
 
-/** Stores the trace after each batch of the agent's tools. */
+/** Stores the trace. The agent calls this after each batch of tools. */
 export function finishTurnTrace(conversationId: string, messageId: string) {
   const conversation = findConversation(conversationId);
   if (!conversation) return;
@@ -172,7 +178,7 @@ export function keepTurnTrace({ messages }: Conversation, messageId: string) {
   const trace = traces.get(messageId);
   if (!trace?.timeline.length) return;
   const message = messages.findLast(({ id }) => id === messageId);
-  // The stored record shares its lists with the running one, which may still grow.
+  // The copy shares its lists with the running trace, which may still grow.
   const { timeline, reasoning, tools, phases, startedAt } = trace;
   if (message) message.turnTrace = { timeline, reasoning, tools, phases, done: true, startedAt };
 }
@@ -183,7 +189,7 @@ function nextId(trace: TurnTrace): number {
   return id;
 }
 
-/** A stored trace without its damaged entries; null when it is none at all. */
+/** A stored trace without its damaged entries; null for anything else. */
 function storedTrace(value: unknown): TurnTrace | null {
   if (!isRecord(value) || !Array.isArray(value.timeline)) return null;
   const timeline = value.timeline.filter(isRecord).flatMap((entry) => {
@@ -200,7 +206,7 @@ function storedTrace(value: unknown): TurnTrace | null {
 const soundItem = (item: Record<string, unknown>) => ({
   ...item,
   ...texts(item, 'key', 'kind', 'title', 'summary', 'args', 'result', 'text', 'state'),
-  // The page that ran it is gone.
+  // The page that ran the step is gone.
   ...(item.state === 'running' && { state: 'stopped' }),
 });
 

@@ -23,7 +23,7 @@ const PICTURE = 'data:image/png;base64,AAAA';
 let provider: FakeProvider;
 let conversation: Conversation;
 let events: TurnEvent[];
-/** How many turns could still be stopped when the last event was told. */
+/** How many turns could still be stopped when the last event was sent. */
 let stoppableAtEnd: number;
 
 turnEvents.add((event) => {
@@ -74,7 +74,7 @@ async function say(extra: Partial<ChatMessage> = {}) {
   return message;
 }
 
-/** The waits between attempts pass at once. */
+/** Lets the pauses between attempts pass at once, and returns their lengths. */
 function skipPauses(): number[] {
   const wait = setTimeout;
   const pauses: number[] = [];

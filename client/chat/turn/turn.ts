@@ -1,4 +1,4 @@
-/** A turn: one user message on its way to a reply, and what it tells about that. */
+/** A turn: from a user message to its reply, with the events that tell screens how it goes. */
 import { isAbortError } from '../../base/errors/client-api-error.ts';
 import { port } from '../../base/port.ts';
 import { state, setVoiceState } from '../../state/app-state.ts';
@@ -19,26 +19,35 @@ export type TurnOutcome = 'replied' | 'stopped' | 'failed' | 'dropped';
 export type TurnNews =
   | { type: 'begin' }
   /**
-   * A piece of the model's thoughts, or of the reply as the model wrote it, tags and voice script included.
-   * `phase`: the stage of a two-stage reply.
+   * A piece of the model's thoughts or of its reply, which still contains tags and the voice script. `phase` is the
+   * stage of a two-stage reply.
    */
   | { type: 'reasoning' | 'text'; text: string; phase?: number }
   | { type: 'phase'; phase: TurnPhase }
-  /** A retry, perhaps with another model: the text so far is void. `text` tells the user why it takes longer. */
+  /**
+   * The reply is requested again, perhaps from another model: the text so far is void. `text` tells the user why it
+   * takes longer.
+   */
   | { type: 'notice'; text: string }
   /** The reply is complete and will show with the first sound of its voice. It can't be stopped any more. */
   | { type: 'voice' }
-  /** The reply is part of the conversation, and shows from now on. */
+  /** The reply is part of the conversation and shows from now on. */
   | { type: 'commit'; message: ChatMessage; conversation: Conversation }
-  /** The last event of every turn. `tools`: the agent goes on from here. `failure`: what the user should read. */
+  /**
+   * The turn has ended; no other event follows. `tools`: the agent goes on from here. `failure`: what the user should
+   * read.
+   */
   | { type: 'end'; outcome: TurnOutcome; tools: boolean; failure?: unknown };
 
 export type TurnEvent = TurnKey & TurnNews;
 
-/** Screens listen here; the turn knows none of them. */
+/** The events of all turns, for screens. */
 export const turnEvents = port<[TurnEvent]>('[Chat] 显示回合时出错:');
 
-/** The abort handle of every running turn, by conversation and message. While there is one, the send buttons stop instead. */
+/**
+ * The abort handle of every running turn, by conversation and message. While there is one, the send buttons are stop
+ * buttons.
+ */
 export const activeReplyAborts = new Map<string, AbortController>();
 
 export function stopAiReply(): void {
@@ -48,19 +57,19 @@ export function stopAiReply(): void {
   console.log('[Chat] 用户停止了 AI 回复');
 }
 
-/** Stops the replies to a conversation that is deleted. */
+/** Stops the running replies of a deleted conversation. */
 export function stopRepliesOf(conversationId: string): void {
   for (const [key, turn] of activeReplyAborts) if (key.startsWith(`${conversationId}:`)) turn.abort();
 }
 
-/** A turn can be stopped until it is released, and ends once. */
+/** One turn. The user can stop it until it is released. */
 export class Turn implements TurnKey {
   readonly message: ChatMessage;
   readonly conversationId: string;
   readonly #key: string;
   readonly #abort = new AbortController();
   readonly #trace = createTurnTrace();
-  /** Screens have shown words of the reply while the model wrote it. */
+  /** Whether screens have shown words of the reply while the model wrote it. */
   isTyped = false;
   #outcome: TurnOutcome = 'dropped';
   #tools = false;
@@ -84,7 +93,7 @@ export class Turn implements TurnKey {
     return this.signal.aborted || isAbortError(failure);
   }
 
-  /** False while the same message is already being answered. */
+  /** Begins the turn. Returns false if the same message is already being answered. */
   begin(): boolean {
     if (activeReplyAborts.has(this.#key)) return false;
     activeReplyAborts.set(this.#key, this.#abort);
@@ -95,7 +104,7 @@ export class Turn implements TurnKey {
     return true;
   }
 
-  /** The trace holds the news before a screen hears of it. */
+  /** Records an event in the trace, then sends it to the screens. */
   tell(news: TurnNews) {
     if (news.type === 'reasoning') appendTurnReasoning(this.#trace, news.text, news.phase);
     if (news.type === 'text' || news.type === 'notice') this.isTyped = news.type === 'text';
@@ -110,21 +119,21 @@ export class Turn implements TurnKey {
     keepTurnTrace(conversation, this.message.id);
   }
 
-  /** The persona stops thinking, with a reply or without. */
+  /** Notes the outcome of the turn, and stops showing that the persona thinks. */
   settle(outcome: TurnOutcome, { tools = false, failure }: { tools?: boolean; failure?: unknown } = {}) {
     this.#outcome = outcome;
     this.#tools = tools;
     this.#failure = failure;
-    // The user may have written again meanwhile.
+    // The user may have written again, and another turn is still thinking.
     const isOvertaken = [...activeReplyAborts.values()].some((running) => running !== this.#abort);
     if (isOvertaken) return;
     state.thinkingMessageId = null;
     showInVoiceState(outcome === 'failed' ? 'error' : 'idle');
   }
 
-  /** From here on no stop reaches the turn, and the same message may be answered anew. */
+  /** Ends the user's chance to stop the turn. The same message may be answered anew. */
   release() {
-    // A retry by the user sends the picture again.
+    // After a failure or a stop, the picture stays for another try.
     if (this.#outcome !== 'failed' && this.#outcome !== 'stopped') delete this.message.imageRequestDataUrl;
     if (activeReplyAborts.get(this.#key) === this.#abort) activeReplyAborts.delete(this.#key);
   }
@@ -136,12 +145,12 @@ export class Turn implements TurnKey {
   }
 }
 
-/** While the user speaks, the state tells of the recording, which outlasts any turn. */
+/** Shows the turn's state to the user, except while they speak: then the state belongs to the recording. */
 function showInVoiceState(turn: 'thinking' | 'idle' | 'error') {
   if (state.voiceState !== 'listening') setVoiceState(turn);
 }
 
-/** Runs something that happens beside the reply: its failure must not cost the user the reply. */
+/** Runs an action beside the reply. Its failure must not cost the user the reply. */
 export function guarded(action: () => unknown) {
   try {
     action();

@@ -1,4 +1,4 @@
-/** The two composers, one on the home view and one below the conversation, and how a message leaves them. */
+/** The two composers, one on the home view and one below the conversation, and how messages are sent from them. */
 import { generateId } from '../../base/ids.ts';
 import { handleUserInput } from '../../chat/turn/answer.ts';
 import { showWaitingReplies } from '../../chat/turn/deliver.ts';
@@ -23,7 +23,10 @@ import {
 } from './picture.ts';
 import { startToolsMenu } from './tools-menu.ts';
 
-/** The send button becomes the stop button, and then the microphone. A click this soon was meant for the button before. */
+/**
+ * How long a click on the microphone is ignored after a reply: it may have been meant for the stop button, which was at
+ * the same place.
+ */
 const DOUBLE_TAP_MS = 500;
 let submittedAt = -DOUBLE_TAP_MS;
 let repliedAt = -DOUBLE_TAP_MS;
@@ -47,7 +50,7 @@ export function startComposer() {
       event.preventDefault();
       submit();
     });
-    // The field keeps the focus, and a phone its keyboard.
+    // The text field keeps the focus, and a phone its keyboard.
     for (const pressed of [button, microphone])
       pressed.addEventListener('mousedown', (event) => event.preventDefault());
     button.addEventListener('click', ({ timeStamp }) => {
@@ -63,7 +66,7 @@ export function startComposer() {
     dropStrayClicks(microphone.parentElement!);
     for (const event of ['pointerdown', 'focus']) input.addEventListener(event, unlock);
   }
-  // A shortcut for the keyboard, past all conversations and messages.
+  // This button leads the keyboard past all conversations and messages.
   document.getElementById('toComposerBtn')!.addEventListener('click', () => {
     leavePage();
     shown().input.focus();
@@ -72,7 +75,7 @@ export function startComposer() {
   pictureChanged.add(updateComposerSendVisibility);
   turnEvents.add((event) => {
     const { type } = event;
-    // After a failure a dialog lies above the buttons, and whoever stops a reply has pressed already.
+    // After a failure, a dialog covers the buttons, and whoever stops a reply has pressed already.
     if (type === 'voice' || (type === 'end' && event.outcome === 'replied')) repliedAt = performance.now();
     if (type === 'begin' || type === 'voice' || type === 'end') updateComposerSendVisibility();
   });
@@ -86,7 +89,7 @@ export function startComposer() {
   updateComposerSendVisibility();
 }
 
-/** Both fields are read-only until first used, so that no password manager fills them. */
+/** Makes both text fields writable. They are read-only until first used, so that no password manager fills them. */
 function unlock() {
   for (const { input } of [home, conversation]) input.readOnly = false;
 }
@@ -105,8 +108,8 @@ function submit() {
 }
 
 /**
- * Sends what the user has said to a conversation. What can't be sent now, or was said to another
- * conversation than the open one, is left in the text field, after what is typed there.
+ * Sends what the user has said, if that conversation is still open. Otherwise, or when nothing can be sent now, the
+ * words are added to the text field.
  */
 export function takeSpokenWords(words: string, conversationId: string | null) {
   const focused = document.activeElement;
@@ -122,14 +125,13 @@ export function takeSpokenWords(words: string, conversationId: string | null) {
 
 /** A text that is sent again within this time was sent twice by accident. */
 const REPEAT_MS = 900;
-/** Enough of a picture's data to tell two pictures apart. */
+/** How much of a picture's data is compared to tell two pictures apart. */
 const PICTURE_KEY_LENGTH = 96;
 
 const recentSubmitKeys = new Map<string, number>();
 
-/** Whether a text may be sent. Each channel counts by itself: the same text may be typed and spoken. */
+/** Whether a text may be sent, because it wasn't sent just now. Typed and spoken texts count separately. */
 export function claimMessageSubmission(text: string, channel = 'text'): boolean {
-  // Monotonic, unlike the time of day.
   const now = performance.now();
   for (const [key, time] of recentSubmitKeys) {
     if (now - time >= REPEAT_MS) recentSubmitKeys.delete(key);
@@ -140,7 +142,9 @@ export function claimMessageSubmission(text: string, channel = 'text'): boolean 
   return true;
 }
 
-/** Sends a text with the attached picture. False when nothing was sent, and the text should stay in its field. */
+/**
+ * Sends a text with the attached picture. Returns false when nothing was sent; the text should then stay in its field.
+ */
 export function submitText(text: string, channel = 'text'): boolean {
   const picture = pendingComposerImage()?.dataUrl ?? '';
   if (isProcessingPicture() || !(text.trim() || picture)) return false;
@@ -152,7 +156,7 @@ export function submitText(text: string, channel = 'text'): boolean {
 /** Sends recognised speech. Returns whether it was sent. */
 export const processVoiceInput = (text: string): boolean => text.trim() !== '' && submitText(text, 'voice');
 
-/** Sends to the open conversation, or to a new one. */
+/** Sends a message to the open conversation, or to a new one. */
 function sendMessage(text: string) {
   const message = attachComposerImageToMessage(userMessage(text), consumePendingComposerImage());
   postMessage(message, getCurrentConversation() ?? createConversation());
@@ -165,7 +169,7 @@ export const userMessage = (text: string): ChatMessage => ({
   timestamp: new Date().toLocaleTimeString(),
 });
 
-/** Adds a message of the user's, asks for the reply, and opens the conversation. */
+/** Adds a message of the user to a conversation, asks for the reply, and opens the conversation. */
 export function postMessage(message: ChatMessage, conversation: Conversation) {
   showWaitingReplies();
   conversation.messages.push(message);
@@ -184,7 +188,7 @@ function moveDraft() {
   queueMicrotask(updateComposerSendVisibility);
 }
 
-/** While a reply runs, the send buttons stop it. */
+/** Shows, hides and labels the send buttons. While a reply is on its way, they stop it. */
 function updateComposerSendVisibility() {
   const isReplying = activeReplyAborts.size > 0;
   for (const { input, button } of [home, conversation]) {

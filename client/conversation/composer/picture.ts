@@ -12,16 +12,16 @@ const QUALITIES = [0.84, 0.76, 0.68, 0.58];
 const PREVIEW = { side: 360, quality: 0.72 };
 
 interface ComposerImage {
-  /** Sent to the model. */
+  /** The picture for the model. */
   dataUrl: string;
-  /** Kept in the conversation. */
+  /** A smaller picture for the conversation. */
   previewDataUrl: string;
   name: string;
   width: number;
   height: number;
 }
 
-/** Fails with a text for the user. */
+/** Reduces a picture file to the size that is sent. Rejects with a message for the user. */
 async function compressComposerImage(file: File): Promise<ComposerImage> {
   if (!file.type.startsWith('image/')) throw new Error('请选择图片文件');
   if (file.size > MAX_COMPOSER_IMAGE_SOURCE_BYTES) throw new Error('图片不能超过 12 MB');
@@ -63,7 +63,7 @@ export const pictureChanged = port<[]>('[Composer] 待发送的图片没有显�
 export const pendingComposerImage = () => pending;
 export const isProcessingPicture = () => processing;
 
-/** Fails with a text for the user. Then no picture is attached. */
+/** Attaches a picture to the next message. Rejects with a message for the user; no picture is attached then. */
 export async function attachPicture(file: File) {
   processing = true;
   pictureChanged.call();

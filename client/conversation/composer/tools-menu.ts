@@ -1,4 +1,4 @@
-/** The menu behind the plus of each composer: a picture for the message, and what concerns the conversation. */
+/** The menu behind the plus button of each composer: a picture for the message, and actions on the conversation. */
 import { controls } from '../../ui/controls.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
@@ -54,7 +54,7 @@ export function closeComposerToolsMenu() {
   for (const { menu } of [home, conversation]) closePopup(menu);
 }
 
-/** The chosen picture stays in the composer until it is sent. */
+/** Shows the chosen picture in the composer until it is sent. */
 function drawPicture() {
   const image = pendingComposerImage();
   const chip = image

@@ -1,6 +1,6 @@
 /**
- * Below the messages: the reply that is to come (three stars first, then the words as they are typed
- * out), or a line that asks again for one that didn't come.
+ * What stands below the messages: the reply that is being written (first three stars, then its words), or a button to
+ * ask again when no reply came.
  */
 import { guard } from 'lit-html/directives/guard.js';
 import { cutText } from '../../base/text.ts';
@@ -23,12 +23,12 @@ interface Bubble {
   isPreview: boolean;
   /** How many characters are typed out. */
   revealed: number;
-  /** It is fading out, or has. */
+  /** Whether the bubble is fading out or has faded. */
   isLeaving?: boolean;
 }
 
 let bubble: Bubble | null = null;
-/** The line that asks again. */
+/** The line with the button to ask again. */
 let again: unknown = nothing;
 
 export const isReplyPreviewed = () => bubble?.isPreview === true;
@@ -38,7 +38,10 @@ export function clearHistoryEnd() {
   draw(box, nothing);
 }
 
-/** Draws what stands below the messages. True while words wait to be typed out; with `atOnce` they are there from the start. */
+/**
+ * Draws what stands below the messages. Returns true while words wait to be typed out; with `atOnce`, the words so far
+ * show without typing.
+ */
 export function drawHistoryEnd(
   conversation: Conversation,
   lastMessage: ChatMessage | undefined,
@@ -55,7 +58,7 @@ export function drawHistoryEnd(
 const drawBoth = () => draw(box, html`${bubble?.view ?? nothing}${again}`);
 
 function drawReplySoFar(conversation: Conversation, turn: LiveTurn, atOnce: boolean): boolean {
-  // The next bubble is another element, which doesn't fade.
+  // A new reply gets a new element, since the old one is fading.
   if (bubble?.isLeaving) clearHistoryEnd();
   const text = replySoFar(turn);
   const before = bubble?.messageId === turn.messageId ? bubble.revealed : atOnce ? text.length : 0;
@@ -67,7 +70,7 @@ function drawReplySoFar(conversation: Conversation, turn: LiveTurn, atOnce: bool
   return revealed < text.length;
 }
 
-/** The reply takes the place of its preview at once; without a reply the bubble fades. */
+/** Removes the preview of a reply. The reply replaces it at once; without a reply, the preview fades out. */
 function removeBubble(last: Bubble) {
   if (!isUnanswered(last.messageId)) return void (bubble = null);
   last.isLeaving = true;
@@ -108,7 +111,7 @@ const previewBubble = (conversation: Conversation, text: string) =>
 function resendLine(conversation: Conversation, message: ChatMessage): TemplateResult {
   const resend = () => {
     void handleUserInput(message, conversation);
-    // The line goes, and the focus with it.
+    // The line disappears while its button has the focus.
     elements.conversationHistory!.focus({ preventScroll: true });
   };
   return html`<div class="resend-line">

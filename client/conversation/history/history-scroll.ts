@@ -1,27 +1,33 @@
 /**
- * What the user reads stays where it is on the screen, whatever changes its height above: rows that are
- * drawn, pictures that load, lines that break anew in a narrower window. Whoever is at the end stays there.
- * Browsers do the former in their own ways or not at all, so the style sheet switches that off.
+ * Keeps what the user reads in its place on the screen when heights above it change: rows are drawn, pictures load,
+ * lines break anew in a narrower window. At the end of the history, the user stays at the end. Browsers have scroll
+ * anchoring of their own, but not all, so the style sheet switches it off.
  */
 import { elements } from '../../ui/elements.ts';
 
 const NEAR_PX = 80;
-/** After as long without a move, no scroll is under way. */
+/** The pause after which a scroll counts as finished. */
 const REST_MS = 150;
 
 const history = elements.conversationHistory!;
 
 let list: HTMLElement | undefined;
 let atEnd = true;
-/** Where the history was scrolled to when it was last looked at. */
+/** The scroll position at the last check. */
 let lastTop = 0;
-/** What stays in place, with its distance from the upper edge. The inner ones may be drawn anew, so the outer ones stand in. */
+/**
+ * The elements to keep in place, from the outermost to the innermost, with their distance from the upper edge. An inner
+ * one may be drawn anew; then the next outer one counts.
+ */
 let held: { element: Element; top: number }[] = [];
-/** False while what stands at the upper edge has yet to be laid out. Until then, what was held before tells where that goes. */
+/**
+ * Whether `held` contains the elements at the upper edge. False until these are laid out; the earlier ones count
+ * meanwhile.
+ */
 let isEdgeHeld = false;
 /**
- * The list's upper margin, which makes up for changed heights while the user scrolls: in some browsers a new
- * scroll position would end their scroll. It goes when the history comes to rest.
+ * The list's upper margin, which makes up for changed heights while the user scrolls: in some browsers, a new scroll
+ * position would end their scroll. When the scroll has ended, the margin goes back to 0.
  */
 let shift = 0;
 let restTimer = 0;
@@ -40,7 +46,7 @@ export function scrollChatToBottom() {
   if (list?.lastElementChild) hold(list.lastElementChild);
 }
 
-/** Leads to a row, which then stays there until the user scrolls on. */
+/** Scrolls to a row, which then stays there until the user scrolls on. */
 export function scrollToRow(row: HTMLElement) {
   shiftList(0);
   row.scrollIntoView({ block: row.offsetHeight > history.clientHeight ? 'start' : 'center' });
@@ -50,16 +56,19 @@ export function scrollToRow(row: HTMLElement) {
   isEdgeHeld = true;
 }
 
-/** Keeps what the user reads in its place. This runs by itself before each frame. Whoever changes heights calls it too if others may look before that. */
+/**
+ * Keeps what the user reads in its place. This runs before each frame; call it after a change of heights only if
+ * something reads positions before that.
+ */
 export function keepPlace() {
   followScroll();
   if (atEnd) scrollChatToBottom();
 }
 
 function followScroll() {
-  // Behind another page it has no scroll position.
+  // A hidden history has no scroll position.
   if (history.clientHeight === 0) return;
-  // Once it has become shorter, the browser has moved it too.
+  // If the history has become shorter, the browser has changed the scroll position, too.
   const scrolled = history.scrollTop - Math.min(lastTop, end());
   lastTop = history.scrollTop;
   if (scrolled < 0) atEnd = false;
@@ -73,23 +82,26 @@ function followScroll() {
   const isAtTop = lastTop <= Math.max(0, shift);
   if (isAtTop || !restTimer) settleShift();
 
-  // Any scroll upwards leaves the end, however slow.
+  // Any scroll upwards leaves the end, even a slow one.
   if (scrolled >= 0) atEnd ||= end() - lastTop < (scrolled > 0 ? NEAR_PX : 2);
   if (scrolled !== 0 || !kept) isEdgeHeld = false;
   if (!atEnd && !isEdgeHeld) holdUpperEdge();
 }
 
-/** The first that reaches below a height of the screen. */
+/** The first element that reaches below a height of the screen. */
 const reaching = (y: number, candidates: Iterable<Element> = []) =>
   [...candidates].find((element) => element.getBoundingClientRect().bottom > y);
 
-/** The row in the middle, where the browser's own search shows what it has found. Rows on the way to it have yet to be laid out, so nothing else tells its place. */
+/**
+ * The row in the middle of the screen, where the browser's own search scrolls to. The rows on the way there aren't laid
+ * out yet, so nothing else tells its place.
+ */
 function middleRow(): Element | undefined {
   const middle = history.getBoundingClientRect().top + history.clientHeight / 2;
   return reaching(middle, reaching(middle, list?.children)?.children);
 }
 
-/** The chunk at the upper edge, its row there, and the paragraph of a long message. */
+/** Holds the elements at the upper edge: a chunk, one of its rows, and a paragraph of it. */
 function holdUpperEdge() {
   const edge = history.getBoundingClientRect().top;
   const atEdge = (candidates: Iterable<Element> = []) => reaching(edge, candidates) ?? [...candidates].at(-1);
@@ -112,7 +124,7 @@ function settleShift() {
   const owed = -shift;
   shiftList(0);
   history.scrollBy(0, owed);
-  // Its new position may include what the user has scrolled since the last look, which has yet to be followed.
+  // The user may have scrolled since the last check. `followScroll` has yet to see that part.
   lastTop = Math.max(0, Math.min(lastTop + owed, end()));
 }
 
@@ -127,7 +139,7 @@ function settleSoon() {
 
 const resized = new ResizeObserver(keepPlace);
 
-/** Takes the list of the conversation that is opened. */
+/** Watches the list of a newly opened conversation. */
 export function watchList(opened: HTMLElement) {
   if (list) resized.unobserve(list);
   list = opened;
@@ -136,7 +148,10 @@ export function watchList(opened: HTMLElement) {
   resized.observe(list);
 }
 
-/** Leads to the first or the last row. When the browser does it, heights change on the way, and it ends elsewhere. */
+/**
+ * Scrolls to the first or the last row for the keys Home and End. The browser would end elsewhere, since heights change
+ * on the way.
+ */
 function goToEnd(event: KeyboardEvent) {
   const { target, key, altKey, shiftKey } = event;
   const first = list?.querySelector<HTMLElement>('.message-item');
@@ -146,7 +161,7 @@ function goToEnd(event: KeyboardEvent) {
   else scrollToRow(first);
 }
 
-/** Follows the user's scrolling from the start on. */
+/** Starts to follow the user's scrolling. */
 export function watchChatScroll() {
   history.addEventListener('scroll', () => {
     settleSoon();
@@ -157,13 +172,13 @@ export function watchChatScroll() {
     'touchstart',
     (event) => {
       followTouch(event);
-      // What is touched may be drawn anew, and the end of the touch is then told to it alone.
+      // The touched element may be drawn anew, and only it hears of the touch's end then.
       for (const type of ['touchend', 'touchcancel']) event.target!.addEventListener(type, followTouch);
     },
     { passive: true },
   );
   history.addEventListener('keydown', goToEnd);
-  // What the user opens stays where it is.
+  // When the user opens something in a message, it stays in its place.
   history.addEventListener('click', () => {
     atEnd &&= end() - history.scrollTop < NEAR_PX;
     if (!atEnd) holdUpperEdge();

@@ -1,6 +1,6 @@
 /**
- * The open conversation, drawn from the records at most once a frame. It opens at its end; the earlier
- * messages follow in slices, so that the page reacts meanwhile.
+ * Draws the open conversation from its records, at most once a frame. It opens at its end; the earlier messages follow
+ * in slices, so that the page can react meanwhile.
  */
 import { lastSaid } from '../../chat/turn/tool-replies.ts';
 import { turnTraceChanged } from '../../chat/turn/trace.ts';
@@ -19,13 +19,13 @@ import { scrollToRow } from './history-scroll.ts';
 import { beginList, drawSlice, findRow, messageAround, redrawMessage, setMessages } from './message-list.ts';
 import { typesetterArrived } from './message-text.ts';
 
-/** Enough to fill a tall screen. */
+/** The number of messages that are drawn first, enough to fill a tall screen. */
 const FIRST_MESSAGES = 24;
-/** As long as the style sheet's pulse. */
+/** The duration of the pulse in the style sheet. */
 const PULSE_MS = 2200;
 
 let openId = '';
-/** Settled once the earlier messages of the open conversation are there. */
+/** Settled once the page has the earlier messages of the open conversation. */
 let earlier: Promise<void> = Promise.resolve();
 let hasEarlier = false;
 let messages: readonly ChatMessage[] = [];
@@ -60,7 +60,7 @@ function drawTurnSoon(messageId: string) {
 
 const drawFrameSoon = () => void (nextFrame ||= requestAnimationFrame(drawFrame));
 
-/** Draws the open conversation at once, not with the next frame. */
+/** Draws the open conversation now and not with the next frame. */
 export function drawHistory() {
   areMessagesStale = true;
   cancelAnimationFrame(nextFrame);
@@ -77,14 +77,14 @@ function drawFrame() {
   if (areMessagesStale) {
     areMessagesStale = false;
     messages = hasEarlier ? conversation.messages : historyEnd(conversation, FIRST_MESSAGES);
-    // A reply takes the place of its preview without a move.
+    // New messages are animated, except for a reply that takes the place of its preview.
     setMessages(conversation, messages, !isOpening && !isReplyPreviewed());
   }
   for (const id of changedTurns) redrawMessage(id);
   changedTurns.clear();
   const isDrawn = drawSlice();
 
-  // Of several replies that are to come, the newest.
+  // If several replies are on their way, the newest shows.
   const isTyping = drawHistoryEnd(conversation, lastSaid(messages), runningTurns(conversation.id).at(-1), isOpening);
   if (isTyping || !isDrawn) drawFrameSoon();
 }
@@ -99,7 +99,7 @@ function open(conversation: Conversation | null) {
 }
 
 async function readEarlier(conversation: Conversation) {
-  // The end is on the screen before anything is read.
+  // The last messages are drawn before the earlier ones are read.
   await painted();
   await loadHistory(conversation).catch((error) => console.warn('[Chat] 较早的消息没有读到:', error));
   if (conversation.id !== openId) return;
@@ -107,7 +107,7 @@ async function readEarlier(conversation: Conversation) {
   drawHistorySoon();
 }
 
-/** Leads to a message of the open conversation, however far up. */
+/** Scrolls to a message of the open conversation, however far up, and marks it for a moment. */
 export function showMessage(id: string) {
   const row = findRow(id);
   if (row) return pointTo(row);
@@ -126,13 +126,16 @@ function pointTo(row: HTMLElement) {
   setTimeout(() => row.classList.remove('highlight-pulse'), PULSE_MS);
 }
 
-/** What the buttons in rows do. One listener serves all rows: with thousands of them, a listener for each button would cost memory. */
+/**
+ * Handles clicks on the buttons in rows. One listener serves all: with thousands of rows, a listener for each button
+ * would cost memory.
+ */
 export function startRowButtons() {
   elements.conversationHistory!.addEventListener('click', ({ target }) => {
     const button = (target as Element).closest('button');
     const message = button && messageAround(button);
     if (!message) return;
-    // Those that plug-ins add look the same.
+    // Buttons of plug-ins look the same, but stand elsewhere.
     if (button.matches('.msg-head > .message-action-btn')) toggleMessageFavorite(state.currentConversationId!, message);
     if (button.matches('.ai-voice-player')) controls.replay.press(message.id);
   });

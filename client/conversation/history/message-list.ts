@@ -1,7 +1,7 @@
 /**
- * The messages of the open conversation, in chunks of neighbours. The browser skips a chunk off the
- * screen as a whole, so a frame costs much the same with 20,000 messages as with 200. A chunk that isn't
- * drawn yet takes as much room as its rows will.
+ * The messages of the open conversation, grouped in chunks. The browser skips a chunk off the screen as a whole, so a
+ * frame costs much the same with 20,000 messages as with 200. A chunk that isn't drawn yet takes as much room as its
+ * rows will.
  */
 import { port } from '../../base/port.ts';
 import { isMessageShown } from '../../chat/turn/deliver.ts';
@@ -18,27 +18,36 @@ import { keepPlace, watchList } from './history-scroll.ts';
 import { messageRow, type RowLook } from './message-row.ts';
 import { typesetterArrived } from './message-text.ts';
 
-/** A row comes near the screen: plug-ins fill its slot, speech tells what went wrong. */
+/** A row comes near the screen. Plug-ins then fill their places in it, and speech shows failures. */
 export const messageRowShown = port<[row: HTMLElement, message: ChatMessage]>('[Chat] 消息行的附加内容出错:');
 
-/** A chunk is laid out as a whole when it comes near the screen: with a formula in every reply, some 45 ms of work. */
+/**
+ * The number of rows in a chunk. It is laid out as a whole when it comes near the screen, which takes some 45 ms with a
+ * formula in every reply.
+ */
 const CHUNK_ROWS = 40;
-/** How long a frame draws chunks. The browser needs about as long again to take them in. */
+/** How long chunks are drawn in one frame. The browser needs about as long again to lay them out. */
 const SLICE_MS = 12;
 
-/** Each conversation has a list of its own. */
+/** The list of the open conversation. Each conversation gets a new one. */
 let list = document.createElement('div');
-/** Lists of conversations that the user has left. Removing thousands of rows at once would block the page, so they go in slices too. */
+/**
+ * The lists of conversations that the user has left. They are removed in slices, since thousands of rows at once would
+ * block the page.
+ */
 const left: HTMLElement[] = [];
 
 let chunks: Chunk[] = [];
 let arePlaced = true;
-/** Chunks that differ from their messages, in the order in which they are drawn. */
+/** Chunks that must be drawn anew, in this order. */
 const stale = new Set<Chunk>();
-/** By message. A message keeps its chunk, so that what the user has opened or selected there stays. */
+/**
+ * The chunk of each message, by the message's id. A message keeps its chunk, so that what the user has opened or
+ * selected there stays.
+ */
 const chunkByMessage = new Map<string, Chunk>();
 const chunkOf = new WeakMap<Element, Chunk>();
-/** New messages at the end, whose rows rise into the page. */
+/** New messages at the end, whose rows are animated. */
 const newMessages = new Set<string>();
 
 let look: RowLook;
@@ -46,10 +55,7 @@ let favorites: ReturnType<typeof favoriteMessageIds>;
 let typesetterArrivals = 0;
 typesetterArrived.add(() => void (typesetterArrivals += 1));
 
-/**
- * Chunks take their true height, and their rows are completed, before they come into sight. Each browser has
- * a reach of its own, some as good as none, so this one is larger.
- */
+/** Draws chunks completely before they come into sight. Browsers do this by themselves, but some do it too late. */
 const nearby = new IntersectionObserver(
   (entries) => {
     for (const { target, isIntersecting } of entries) {
@@ -64,10 +70,13 @@ const nearby = new IntersectionObserver(
 
 class Chunk {
   readonly element = document.createElement('div');
-  /** At the end of the history all rows are complete from the start, so that a conversation opens exactly there. */
+  /**
+   * Whether the chunk is at the end of the history. There all rows are complete from the start, so that a conversation
+   * opens exactly at its end.
+   */
   readonly isAtEnd: boolean;
   messages: readonly ChatMessage[] = [];
-  /** What the rows showed when they were last drawn. */
+  /** The contents of the rows when they were last drawn. */
   #drawn: unknown[][] | null = null;
   /** The messages whose rows are complete. */
   readonly #complete = new Set<string>();
@@ -91,7 +100,7 @@ class Chunk {
     return this.#drawn !== null;
   }
 
-  /** Comparing takes far less time than drawing. */
+  /** Whether a row has changed since it was drawn. Comparing takes far less time than drawing. */
   get isStale(): boolean {
     const drawn = this.#drawn;
     return (
@@ -131,13 +140,13 @@ class Chunk {
   #rows = () => this.element.querySelectorAll<HTMLElement>('.message-item');
 }
 
-/** All that may change in a row. */
+/** Everything that may change in a row. */
 function contentOf(message: ChatMessage): unknown[] {
   const { id, text, turnTrace, cutOff, voiceJp } = message;
   return [look, id, text, turnTrace, cutOff, voiceJp, favorites.has(id)];
 }
 
-/** Takes over what the conversation holds now. `drawSlice` then draws what has changed. */
+/** Takes the conversation's messages. `drawSlice` then draws the changes. */
 export function setMessages(conversation: Conversation, messages: readonly ChatMessage[], animate: boolean) {
   favorites = favoriteMessageIds(conversation.id);
   const nextLook: RowLook = {
@@ -148,7 +157,7 @@ export function setMessages(conversation: Conversation, messages: readonly ChatM
     withReasoning: state.settings.thinkingMode,
     typesetterArrivals,
   };
-  // Chunks compare the object, so it stays the same until something differs.
+  // Chunks compare this object by identity, so it is replaced only when something differs.
   if (JSON.stringify(nextLook) !== JSON.stringify(look)) look = nextLook;
 
   const visible = messages.filter(isMessageShown);
@@ -156,12 +165,12 @@ export function setMessages(conversation: Conversation, messages: readonly ChatM
   arePlaced = false;
   stale.clear();
   const changed = chunks.filter(({ isStale }) => isStale).reverse();
-  // First what the user may be looking at.
+  // Chunks that the user may be looking at come first.
   for (const chunk of changed) if (chunk.isAtEnd || chunk.isDrawn) stale.add(chunk);
   for (const chunk of changed) stale.add(chunk);
 }
 
-/** Known messages stay in their chunks; those before, between and after them fill new ones. */
+/** Distributes the messages among chunks. Known messages stay in theirs; new ones fill new chunks. */
 function assignChunks(messages: readonly ChatMessage[], animate: boolean): Chunk[] {
   const arranged = new Map<Chunk, ChatMessage[]>();
   const end = chunks.at(-1);
@@ -186,11 +195,11 @@ function assignChunks(messages: readonly ChatMessage[], animate: boolean): Chunk
   return [...arranged.keys()];
 }
 
-/** Draws what has changed, for as long as a slice may take. True when nothing is left for the next frame. */
+/** Draws changed chunks for as long as a slice may take. Returns true when none is left for the next frame. */
 export function drawSlice(): boolean {
   const end = performance.now() + SLICE_MS;
   const hasTime = () => performance.now() < end;
-  // What the user waits for comes before the clean-up, and everything else after it.
+  // The first chunk is what the user waits for. Then old lists are removed, and the other chunks follow.
   const [first] = stale;
   first?.draw();
   while (left[0] && hasTime()) (left[0].lastChild ?? left.shift()!).remove();
@@ -208,13 +217,13 @@ export function drawSlice(): boolean {
   return stale.size + left.length === 0;
 }
 
-/** Draws a message anew whose turn has something new to tell. */
+/** Draws the row of a message anew, because something in its turn has changed. */
 export function redrawMessage(id: string) {
   const chunk = chunkByMessage.get(id);
   if (chunk?.isDrawn) chunk.draw();
 }
 
-/** The complete row of a message; null when it isn't in the history, or not yet. */
+/** The complete row of a message; null when the history doesn't contain it, or not yet. */
 export function findRow(messageId: string): HTMLElement | null {
   const chunk = chunkByMessage.get(messageId);
   const message = chunk?.messages.find(({ id }) => id === messageId);
@@ -229,7 +238,7 @@ export function messageAround(element: Element): ChatMessage | undefined {
   return row ? chunkOf.get(row.parentElement!)?.messageOf(row) : undefined;
 }
 
-/** Begins the list of a conversation that is opened. */
+/** Begins an empty list for a newly opened conversation. */
 export function beginList() {
   chunks = [];
   nearby.disconnect();
@@ -251,7 +260,10 @@ function showFace(avatar: string): boolean {
   return Boolean(avatar);
 }
 
-/** Lets a new row rise into the page. The class would play again whenever the history comes back, so it goes. */
+/**
+ * Animates a new row. The class is removed afterwards, since the animation would play again whenever the history is
+ * shown again.
+ */
 function animateEntrance(element: HTMLElement) {
   element.classList.add('animate-fade-in-up');
   element.addEventListener('animationend', () => element.classList.remove('animate-fade-in-up'), { once: true });

@@ -1,4 +1,4 @@
-/** The row of a message. Off the screen the bare words are enough: they can be found, selected and measured. */
+/** The row of a message. Off the screen, it contains only the words: these can be found, selected and measured. */
 import { guard } from 'lit-html/directives/guard.js';
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js';
 import { safeAttrId } from '../../base/html.ts';
@@ -12,7 +12,7 @@ import { CUT_OFF, isFormatted, messageDisplayText, renderMessageText } from './m
 
 const NOTICE_SPEAKER = AGENT_RESULT_HEADING.slice(1, -1);
 
-/** What the rows of a conversation say beside the messages' own words. */
+/** What the rows of a conversation show beside the messages' own words. */
 export interface RowLook {
   user: string;
   persona: string;
@@ -21,12 +21,12 @@ export interface RowLook {
   hasFace: boolean;
   /** Whether the persona's thoughts are shown. */
   withReasoning: boolean;
-  /** A formula is drawn anew when this changes. */
+  /** How often a typesetter for formulas has arrived. A change makes the formulas be drawn anew. */
   typesetterArrivals: number;
 }
 
 /**
- * `isComplete` is false off the screen, where the bare words do. `after` follows the row.
+ * The row as markup. Off the screen, `isComplete` is false, and the words are enough. `after` follows the row.
  *
  * No white space stands between the tags: with 20,000 rows it would be a third of the page's nodes.
  */
@@ -40,7 +40,7 @@ export function messageRow(
   const id = safeAttrId(message.id);
   const isUser = message.role === 'user';
   const by = isUser ? 'user' : 'ai';
-  // The system stands in the persona's place, but doesn't speak in her name.
+  // Notices of the system stand in the persona's place, but without her name.
   const isNotice = !isUser && isAgentResult(message);
   const speaker = isUser ? look.user : isNotice ? NOTICE_SPEAKER : look.persona;
   const face = isUser ? '' : `${look.initial && 'is-bound-card'} ${look.hasFace ? 'has-bot-avatar' : ''}`;
@@ -89,10 +89,10 @@ const cutOffNote = html`<div class="message-cut-off">${CUT_OFF.note}<span>${CUT_
 
 const waveform = Array.from({ length: 15 }, () => html`<span class="voice-wave-bar"></span>`);
 
-/** Plays the reply aloud, and says how long that takes. The speech subsystem marks what plays and what failed. */
+/** The player of a reply, with its duration. The speech subsystem marks what plays and what failed. */
 const voiceCard = ({ id, voiceJp, text }: ChatMessage) => {
   const player = `voice-player-${safeAttrId(id)}`;
-  // Its name is what a press does, which changes, and the duration.
+  // The player's name is what a press does, which changes, and the duration.
   return html`<div class="ai-voice-card">
     <button
       type="button"

@@ -1,4 +1,4 @@
-/** What of a message is shown, and its markup with formulas. */
+/** The visible text of a message, and its markup with formulas. */
 import { escapeHtml } from '../../base/html.ts';
 import { BACKQUOTED_CODE, renderBlocks, TILDED_CODE } from '../../base/markdown/blocks.ts';
 import { isChatMarkdown } from '../../base/markdown/index.ts';
@@ -7,15 +7,20 @@ import { port } from '../../base/port.ts';
 
 const CODE_OR_SCENE_LINE = new RegExp(`${BACKQUOTED_CODE}|^[ \\t]*<scene>[^<\\r\\n]{0,64}</scene>[ \\t]*$`, 'gim');
 
-/** Below a reply that ended before it was whole. The hint goes once something follows. */
+/** The note below a reply that is incomplete. The hint disappears once another message follows. */
 export const CUT_OFF = { note: '这条回复没有说完。', hint: '回一句「继续」，可以接着听。' };
 
-/** What of a message is shown. Lines that only set the scene are for plug-ins; in a code block they are code. */
+/**
+ * The visible part of a message's text. Lines that only set the scene are for plug-ins; in a code block they are code.
+ */
 export function messageDisplayText(text: string): string {
   return text.replace(CODE_OR_SCENE_LINE, (found) => (found.startsWith('`') ? found : '')).trim();
 }
 
-/** The markup of a message's text. Its box keeps line breaks, so nothing stands between the blocks. `early` marks up formulas that can't be typeset yet. */
+/**
+ * The markup of a message's text. No white space stands between its blocks, since the box around them keeps line
+ * breaks. `early` marks up formulas that can't be typeset yet.
+ */
 export function renderMessageText(text: unknown, early?: (source: string) => string): string {
   const shown = messageDisplayText(String(text ?? ''));
   // Plain text would keep the blank lines around a formula that stands on lines of its own.
@@ -27,17 +32,20 @@ export function renderMessageText(text: unknown, early?: (source: string) => str
   );
 }
 
-/** The words of a message without their markup, a block a line. */
+/** The words of a message without markup, each block on a line of its own. */
 export function plainText(text: string): string {
   const box = document.createElement('div');
   box.innerHTML = renderMessageText(text);
   return [...box.childNodes].map(({ textContent }) => textContent).join('\n');
 }
 
-/** Whether there is more to a text than its characters. */
+/** Whether a text contains markdown or formulas. */
 export const isFormatted = (text: string) => text.includes('$') || isChatMarkdown(text);
 
-/** Plug-ins put markup into the page and leave it there. A formula that came too early for the typesetter catches up by itself. */
+/**
+ * A formula in markup of a plug-in, which stays in the page as it is. If the typesetter isn't there yet, the formula is
+ * typeset later by itself.
+ */
 class LateFormula extends HTMLElement {
   async connectedCallback() {
     await arriving;
@@ -47,15 +55,18 @@ class LateFormula extends HTMLElement {
 
 customElements.define('late-formula', LateFormula);
 
-/** As `renderMessageText`, for markup that nobody draws anew. */
+/** Like `renderMessageText`, but for markup that isn't drawn anew later. */
 export const renderLastingText = (text: unknown): string =>
   renderMessageText(text, (source) => `<late-formula>${source}</late-formula>`);
 
-/** The typesetter of formulas is large, so it arrives with the first one. Before that, formulas stand in the page as they were written. */
+/**
+ * The typesetter has arrived. It is large, so it is loaded with the first formula. Before that, formulas show as they
+ * were written.
+ */
 export const typesetterArrived = port<[]>('[Math] 公式没有重新排版:');
 
 let typesetter: typeof import('./typeset.ts') | undefined;
-/** Completes when the typesetter that a formula has asked for is there, or can't be had. */
+/** Resolves when the requested typesetter is there or has failed to load. */
 let arriving: Promise<void> | undefined;
 
 interface Formula {
@@ -63,18 +74,21 @@ interface Formula {
   display: boolean;
 }
 
-// Code and addresses keep their dollars, and so do prices and names of variables.
+// Text whose dollars begin no formula: code and addresses.
 const KEPT = `(?<kept>${BACKQUOTED_CODE}|${TILDED_CODE}|\`[^\`\\n]+\`|${WEB_ADDRESS})`;
 const DISPLAY = String.raw`\$\$(?<display>[\s\S]+?)\$\$`;
-/** Before the next dollar come Chinese words, which a formula has only in commands, or it belongs to another price. */
+/**
+ * The rest of a price behind its dollar. Before the next dollar come Chinese words, which a formula has only in
+ * commands, or that dollar belongs to another price.
+ */
 const PRICE = String.raw`\d(?:[^$\n\\]{0,200}[\u3001-\u9fff\uff01-\uff5e]|[^$\n]{0,200}\$\d)`;
 const INLINE = String.raw`(?<![\\$])\$(?!${PRICE})(?<inline>[^$\s](?:[^$\n]{0,198}[^$\s])?| [^$\n]{1,198} )\$`;
 const FORMULA = new RegExp(`${KEPT}|${DISPLAY}|${INLINE}`, 'g');
 const PLACE = /<[^>]*>|\uE000(\d+)\uE001/g;
 
 /**
- * Renders a text whose formulas are out of the renderer's way: it sees only their places, so that
- * it can't take a star or an underline in them for emphasis. `early` marks up those that can't be typeset yet.
+ * Renders a text with formulas. The renderer sees only placeholders for them, so that it can't take a star or an
+ * underline in a formula for emphasis. `early` marks up formulas that can't be typeset yet.
  */
 function renderWithFormulas(
   text: string,
@@ -93,7 +107,7 @@ function renderWithFormulas(
 
   const at = (index: string) => formulas[Number(index)];
   return markup.replace(PLACE, (found: string, index?: string) => {
-    // Inside a tag, as in the address of a link, a formula is only text.
+    // Inside an HTML tag, as in the address of a link, a formula stays plain text.
     if (index === undefined)
       return found.replace(/\uE000(\d+)\uE001/g, (place, inTag: string) => formulaSource(at(inTag)) ?? place);
     const formula = at(index);

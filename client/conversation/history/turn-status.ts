@@ -1,4 +1,4 @@
-/** Tells users of screen readers how a turn goes, while the focus stays in the composer. */
+/** Tells screen readers how a turn goes, while the focus stays in the composer. */
 import { turnEvents, type TurnEvent } from '../../chat/turn/turn.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
@@ -18,7 +18,10 @@ export function startTurnStatus() {
   });
 }
 
-/** What a screen reader says; null when there is nothing new. A failure has its own dialog; the empty text only takes back that the persona is typing. */
+/**
+ * The text for screen readers; null when there is nothing new. A failure has its own dialog, so the text is only
+ * emptied.
+ */
 function statusAfter(event: TurnEvent): string | null {
   if (event.type === 'begin') return '正在输入…';
   if (event.type === 'notice') return event.text;

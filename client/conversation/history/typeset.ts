@@ -1,10 +1,10 @@
 import './formulas.css';
 import temml from 'temml';
 
-/** In em and in pt, which no mark of a formula exceeds. */
+/** The largest length in a formula, in em and in pt. */
 const LARGEST: [number, number] = [10, 100];
 
-/** TeX as markup. What is wrong in a formula is drawn where it stands. A long one breaks into lines. */
+/** Typesets a TeX formula. Errors are shown at their place in the formula. A long formula breaks into lines. */
 export function typeset(source: string, displayMode: boolean): string {
   return temml.renderToString(source, {
     displayMode,

@@ -7,7 +7,7 @@ import { view } from '../../state/view.ts';
 import { prefersReducedMotion } from '../../ui/motion.ts';
 
 const LETTER_MS = 45;
-/** Two lines of the large type. */
+/** The longest greeting: two lines of the large type. */
 const MAX_HEADING = 32;
 
 let greeting = '';
@@ -15,7 +15,7 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 
 const currentGreeting = () => state.characterCard.greeting || DEFAULT_CHARACTER_CARD.greeting;
 
-/** Types the greeting each time the home view shows, and when it has changed. */
+/** Types the greeting each time the home view is shown or the greeting has changed. */
 export function startGreeting() {
   let wasShown = false;
   changes.view.add(() => {

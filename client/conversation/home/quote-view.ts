@@ -11,7 +11,7 @@ export function startQuoteView() {
   quoteSource!.textContent = source;
   const chip = quoteText!.closest<HTMLElement>('.quote-chip')!;
   chip.title = source ? `${text} — ${source}` : text;
-  // Half a saying says nothing.
+  // A quote that doesn't fit is hidden, since half a saying says nothing.
   const hideIfCut = () => chip.classList.toggle('invisible', quoteText!.scrollWidth > quoteText!.clientWidth + 1);
   const resized = new ResizeObserver(hideIfCut);
   for (const part of [chip, quoteText!]) resized.observe(part);

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { refreshAutoConversationTitle, UNTITLED } from './auto-title.ts';
 
-/** Messages that the page has not received yet. */
+/** Earlier messages, which the page hasn't received yet. */
 const earlier: ChatMessage[] = [];
 vi.mock(import('../../state/conversation-records.ts'), async (original) => ({
   ...(await original()),
@@ -12,7 +12,7 @@ vi.mock(import('../../state/conversation-records.ts'), async (original) => ({
   },
 }));
 
-/** The titles that a conversation has after each message. */
+/** The conversation's title after each of these messages. */
 async function titles(texts: string[], title = UNTITLED) {
   const conversation: Conversation = { id: 'c', title, messages: [] };
   const seen: unknown[] = [];

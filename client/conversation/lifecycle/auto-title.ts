@@ -10,7 +10,7 @@ const MAX_TITLE = 12;
 const TRIVIAL_CONVERSATION_TEXT =
   /^(?:你好|您好|hi|hello|嗨|嗨喽|在吗|在不在|喂|测试|test|ok|好的|行|嗯+|哦+|啊+|哈+|早|早安|午安|晚安|拜拜|再见)[\s!！。.?？~～、,，]*$/i;
 
-/** A greeting or a filler, which says nothing about the conversation. */
+/** Whether a text is only a greeting or a filler, which says nothing about the conversation. */
 function isTrivialConversationText(text: string): boolean {
   const said = text.trim();
   return said.length < 3 || TRIVIAL_CONVERSATION_TEXT.test(said);
@@ -27,8 +27,8 @@ export function autoNameConversation(messages: readonly ChatMessage[]): string {
 }
 
 /**
- * After a new message: renews a title that is still the automatic one. Any other was chosen by the user
- * and stays. Completes with whether the title has changed.
+ * Renews the title after a new message, if it is still the automatic one. Any other was chosen by the user and stays.
+ * Resolves with whether the title has changed.
  */
 export async function refreshAutoConversationTitle(conversation: Conversation): Promise<boolean> {
   const newest = conversation.messages.at(-1);

@@ -59,7 +59,7 @@ export function removeConversations(ids: ReadonlySet<string>) {
     state.favorites = kept;
     saveFavorites();
   }
-  // Also an empty conversation, which is open behind the home view.
+  // The home view may show an empty conversation, which is open, too.
   if (ids.has(state.currentConversationId ?? '')) leaveConversation();
   for (const id of ids) stopRepliesOf(id);
   void memory.current?.forgetConversations(ids);

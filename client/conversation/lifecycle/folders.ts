@@ -51,7 +51,7 @@ export function removeCategory(id: string) {
   saveCategories();
 }
 
-/** `folderId` may be `UNFILED`. */
+/** Moves conversations to a folder. `folderId` may be `UNFILED`. */
 export function moveConversationsToCategory(conversationIds: readonly string[], folderId: string) {
   const moved = new Set(conversationIds);
   const categoryId = findFolder(folderId)?.id ?? null;

@@ -39,7 +39,7 @@ test('what belongs to a deleted conversation goes with it, without waiting for t
   expect(JSON.parse(values.get('ostrel_open_conversations')!)).toHaveLength(2);
   expect(state.favorites.map(({ id }) => id)).toEqual(['2', '3']);
   expect([running.signal.aborted, other.signal.aborted]).toEqual([true, false]);
-  // The page that covers the conversation stays.
+  // The page over the conversation stays open.
   expect([state.currentConversationId, values.get('ostrel_open_current_conv'), view.page, view.chat]).toEqual([
     null,
     undefined,

@@ -26,7 +26,7 @@ export async function deleteConversation(id: string) {
   if (findConversation(id) && (await showCustomConfirm('确认删除这个对话？'))) removeConversations(new Set([id]));
 }
 
-/** Asks for a name, and returns the new folder, or null. */
+/** Asks for a name and creates the folder; null when the user cancels. */
 export async function promptCreateCategory(question = '输入文件夹名称：'): Promise<ConversationCategory | null> {
   const name = await ask(question);
   return name ? createCategory(name) : null;
@@ -45,7 +45,9 @@ export async function deleteCategory(id: string) {
   if (await showCustomConfirm(question, '确认', { plain: true })) removeCategory(id);
 }
 
-/** Asks for the folder of one or several conversations. `onMoved` runs after the move, not when the user cancels. */
+/**
+ * Asks for the new folder of one or several conversations. `onMoved` runs after the move, not when the user cancels.
+ */
 export function openConversationMoveDialog(ids: readonly string[], onMoved?: () => void) {
   const conversations = ids.flatMap((id) => findConversation(id) ?? []);
   if (conversations.length === 0) return;

@@ -14,7 +14,10 @@ import { folderRecords, foldersOf, moveConversationsToCategory, type Folder } fr
 import { promptCreateCategory } from '../lifecycle/questions.ts';
 
 const catSelected = new Set<string>();
-/** The keyboard's place in the list follows this conversation into another folder. */
+/**
+ * The conversation that was selected last. When it moves to another folder, the keyboard's place in the list moves
+ * along.
+ */
 let lastSelected = '';
 
 const list = elements.categoriesModalList!;
@@ -50,7 +53,7 @@ export function startCategoriesDialog() {
 
 const isOpen = (folderId: string) => state.catModalExpanded[folderId] !== false;
 
-/** Conversations in collapsed folders keep their state. */
+/** The conversations that are visible. Those in collapsed folders aren't selected or deselected. */
 const shownIds = () =>
   foldersOf(state.conversations).flatMap(({ id, conversations }) =>
     isOpen(id) ? conversations.map((one) => one.id) : [],
@@ -80,7 +83,7 @@ function renderCategoriesModalList() {
   );
   elements.catSelectedCount!.textContent = `已选 ${catSelected.size} 个`;
   const stop = keys.settle(list.querySelector<HTMLElement>(`[data-conv-id="${CSS.escape(lastSelected)}"]`));
-  // The bar stays when it has nothing to act on, or the rows would move under the pointer.
+  // The bar stays even without a selection, or the rows would move under the pointer.
   const isIdle = catSelected.size === 0;
   const acting = [target, deleteButton];
   if (isIdle && acting.some((control) => control === document.activeElement)) stop?.focus();
@@ -120,7 +123,10 @@ function conversationRow({ id, title = '', updatedAt = '' }: Conversation): Temp
   </label>`;
 }
 
-/** A closed select takes an arrow or a letter for a choice, and this one acts on it at once. So these keys open its list. */
+/**
+ * Opens the list of a select for the keys that would choose an entry while it is closed: this select acts on a choice
+ * at once.
+ */
 function openByKey(event: KeyboardEvent) {
   const { key, ctrlKey, metaKey } = event;
   if (ctrlKey || metaKey || !/^(.|Arrow.+|Page.+|Home|End)$/u.test(key) || !('showPicker' in target)) return;

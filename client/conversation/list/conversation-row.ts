@@ -12,7 +12,7 @@ import { deleteConversation, openConversationMoveDialog, renameConversation } fr
 import { personaFace } from '../persona-face.ts';
 
 const MAX_PREVIEW = 56;
-/** Enough markup to contain that many visible characters. */
+/** How much markup is read for the preview: enough for its visible characters. */
 const MAX_READ = 2000;
 
 export function conversationRowContent(conversation: Conversation): TemplateResult {
@@ -69,10 +69,10 @@ export const actionButton = (action: string, name: string, label: string, run: (
     ${icon(name, 'icon icon-16')}
   </button>`;
 
-/** The last visible message, in one line. */
+/** The last visible message in one line. */
 function conversationPreviewText(conversation: Conversation): string {
   const last = lastMessage(conversation, isMessageShown);
-  // Of a long history the page may only have hidden messages so far.
+  // If the page has only hidden messages of a long history so far, the preview stays empty.
   if (!last && historyEnd(conversation, 1).length > 0) return '';
   const said = messageDisplayText(cutText(last?.text ?? '', MAX_READ));
   const line = said
@@ -83,7 +83,10 @@ function conversationPreviewText(conversation: Conversation): string {
   return cutText(line, MAX_PREVIEW) || (last?.imageDataUrl ? '[图片]' : '还没有消息');
 }
 
-/** Opens the menu of a conversation's row. `onMultiSelect` is for lists in which several can be chosen. */
+/**
+ * Opens the menu of a conversation's row. `onMultiSelect` belongs to lists in which several conversations can be
+ * selected.
+ */
 export function openConversationContextMenu(
   id: string,
   anchor: HTMLElement,

@@ -8,7 +8,7 @@ import { startFolderList } from './folder-list.ts';
 
 vi.mock('../../base/layout.ts', () => ({ isNarrow: () => false }));
 
-/** The test's DOM draws much more slowly than a browser. */
+/** A longer limit, since the test's DOM draws much more slowly than a browser. */
 const PATIENTLY = { timeout: 8000 };
 
 const list = elements.folderList!;
@@ -21,9 +21,9 @@ test('many conversations come in slices, and each row stays the same element', a
   startFolderList();
   expect(rows().length).toBeLessThan(60);
   await expect.poll(() => rows().length, PATIENTLY).toBe(60);
-  // Screen readers know no row without a cell, wherever it is.
+  // Screen readers ignore a row without a cell, wherever it is.
   expect([...rows()].filter((each) => !each.querySelector('[role="gridcell"]'))).toEqual([]);
-  // Tab leads to the open conversation, though it came late.
+  // Tab leads to the open conversation, even though its row was drawn late.
   expect([...list.querySelectorAll<HTMLElement>('[tabindex="0"]')]).toEqual([row('c50')]);
 
   const last = row('c59')!;

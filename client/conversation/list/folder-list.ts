@@ -14,7 +14,10 @@ import { findFolder, foldersOf, moveConversationsToCategory, UNFILED, type Folde
 import { deleteCategory, promptCreateCategory, renameCategoryPrompt } from '../lifecycle/questions.ts';
 import { actionButton, conversationRowContent, openConversationContextMenu } from './conversation-row.ts';
 
-/** As many rows as a tall screen shows are drawn at once. The others follow in slices, so that the page reacts meanwhile. */
+/**
+ * The number of rows that are drawn at once, as many as a tall screen shows. The others follow in slices, so that the
+ * page can react meanwhile.
+ */
 const FIRST_ROWS = 20;
 const SLICE_ROWS = 200;
 
@@ -29,8 +32,8 @@ let maxRows = FIRST_ROWS;
 let isSliceAwaited = false;
 
 /**
- * Conversations whose rows have been near the screen. Any other row holds only its title, for the browser's own
- * search. Right after the start that is each row: the first date alone costs more than all titles.
+ * Conversations whose rows have been near the screen. Any other row has only its title, for the browser's own search.
+ * Right after the start, no row has more: the first date alone costs more than all titles.
  */
 const near = new Set<string>();
 
@@ -73,20 +76,20 @@ function renderFolderList() {
       : html`<div role="row"><div class="side-empty" role="gridcell">${notice}</div></div>`,
   );
   if (rows.length > maxRows) return drawNextSlice();
-  // Not before all rows are there: Tab leads to the open conversation, wherever it is.
+  // The Tab stop is set once all rows are there: it is the open conversation, wherever that is in the list.
   keys.settle(list.querySelector('.sidebar-item-active') ?? list.querySelector('.conversation-item'));
 }
 
 const NO_CONVERSATIONS = html`<strong>还没有对话</strong>和欧丝翠开启一段旅途吧`;
 
-/** Draws more rows once those that are there have been painted. */
+/** Draws more rows after the browser has painted the first ones. */
 function drawNextSlice() {
   if (isSliceAwaited) return;
   isSliceAwaited = true;
   requestAnimationFrame(() =>
     setTimeout(() => {
       isSliceAwaited = false;
-      // Until the page is shown, more rows would only delay it.
+      // While the page is still hidden, more rows would only delay it.
       if ('uiBoot' in document.documentElement.dataset) return drawNextSlice();
       maxRows += SLICE_ROWS;
       renderFolderList();
@@ -99,7 +102,10 @@ interface Row {
   content(): TemplateResult;
 }
 
-/** Headers and conversations are one list, so that a row stays the same element wherever it is filed. */
+/**
+ * All rows of the list. Headers and conversations are one list, so that a conversation's row stays the same element in
+ * any folder.
+ */
 function listRows(): Row[] {
   const keyword = search.value.trim().toLowerCase();
   const matches = ({ title = '' }: Conversation) => title.toLowerCase().includes(keyword);
@@ -113,7 +119,7 @@ function listRows(): Row[] {
   const pinned = state.conversations.filter((conversation) => conversation.isPinned && matches(conversation));
   const sections = foldersOf(state.conversations).flatMap((folder) => {
     const shown = folder.conversations.filter((conversation) => !conversation.isPinned && matches(conversation));
-    // Empty sections are there to drop conversations on, so a search leaves them out.
+    // Empty folders are shown so that conversations can be dropped on them. A search leaves them out.
     const isShown = shown.length > 0 || (!keyword && (folder.id !== UNFILED || drag.id !== ''));
     return isShown ? [{ key: `folder/${folder.id}`, content: () => folderHeader(folder) }, ...rowsOf(shown)] : [];
   });
@@ -180,11 +186,14 @@ function conversationRow(conversation: Conversation, isActive: boolean, isDragga
 
 function openByKey(id: string) {
   switchConversation(id);
-  // On narrow pages the list closes.
+  // On narrow pages, focusing the text field closes the list.
   elements.textInput!.focus();
 }
 
-/** Buttons in a row take keys of their own, and selected text in it can be dragged too. */
+/**
+ * Whether an event belongs to the row itself. Buttons in it have keys of their own, and selected text in it can be
+ * dragged, too.
+ */
 const isOnRow = ({ target, currentTarget }: Event) => target === currentTarget;
 
 function startDrag({ dataTransfer }: DragEvent, id: string) {

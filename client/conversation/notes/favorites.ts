@@ -17,7 +17,7 @@ export function favoriteMessageIds(conversationId: string): ReadonlySet<string |
   );
 }
 
-/** A favourite is a copy of the message as it is now. */
+/** Adds or removes a favourite, which is a copy of the message as it is now. */
 export function toggleMessageFavorite(
   conversationId: string,
   { id, text, role, timestamp, voiceJp = '' }: ChatMessage,

@@ -64,7 +64,7 @@ function noteCard(note: Favorite): TemplateResult {
     event.stopPropagation();
     void removeFavoriteWithConfirm(note.id);
   };
-  // The whole card opens the note; for the keyboard, its text is the button.
+  // A click anywhere on the card opens the note. For the keyboard, the text is the button.
   return html`<article class="note-card" @click=${() => openFavoriteDetail(note.id)}>
     <div class="note-head">
       <span class="note-role-badge note-role-${speaker}"
@@ -106,7 +106,7 @@ function startFavoriteDetail(remove: (id: string) => void) {
     () => state.selectedFavoriteId && remove(state.selectedFavoriteId),
   );
   elements.detailJumpBtn!.addEventListener('click', () => jumpToOriginal(findFavorite(state.selectedFavoriteId)));
-  // The favourite was removed, here or on another device.
+  // The open favourite may have been removed, here or on another device.
   changes.favorites.add(
     () => state.selectedFavoriteId && !findFavorite(state.selectedFavoriteId) && collapseFavorite(),
   );

@@ -24,13 +24,22 @@ const world = elements.conversationWorldInput as HTMLTextAreaElement;
 const character = elements.conversationCharacterInput as HTMLTextAreaElement;
 const avatarInput = elements.conversationBotAvatarInput as HTMLInputElement;
 
-/** Each opening of the dialog has its own, so that a picture chosen in an earlier one doesn't end up here. */
+/**
+ * The unsaved edits. Each opening of the dialog has its own, so that a picture chosen in an earlier one doesn't end up
+ * here.
+ */
 interface Draft {
   conversation: Conversation;
-  /** Its card may be missing from the list, for instance until another device has sent it. It stays until the user chooses. */
+  /**
+   * The id of the chosen card. The list may lack that card, for instance until another device has sent it. The id stays
+   * until the user chooses another.
+   */
   cardId: string;
   avatar: string;
-  /** What was stored at the opening. Only what differs from it is written: another device may have changed the rest. */
+  /**
+   * The stored settings when the dialog was opened. Only what differs from them is written: another device may have
+   * changed the rest.
+   */
   stored: Choices;
 }
 
@@ -45,7 +54,7 @@ const storedChoices = ({ cardId, modelPair, worldSetting, characterPrompt, botNa
 
 type Choices = ReturnType<typeof storedChoices>;
 
-/** What the dialog shows now. */
+/** The settings as the dialog shows them now. */
 const choices = ({ cardId, avatar }: Draft): Choices => ({
   cardId,
   modelPair: model.value,
@@ -85,11 +94,11 @@ export function openConversationPromptEditor() {
   refreshConversationBotEditor();
   updateConversationPromptCount();
   panel.open();
-  // The dialog stays at its top.
+  // The focus must not scroll the dialog down.
   world.focus({ preventScroll: true });
 }
 
-/** Shows the first choice in place of one that is no longer offered. */
+/** Fills a select. Its first option replaces a choice that is no longer offered. */
 function fill(select: HTMLSelectElement, first: string, options: { key: string; label: string }[], chosen: string) {
   draw(
     select,
@@ -135,7 +144,7 @@ function saveConversationPrompt() {
   const chosen = choices(draft!);
   if (chosen.worldSetting.length + chosen.characterPrompt.length > MAX_TEXT) return showTooLong(true);
   panel.close();
-  // Another device may have deleted the conversation.
+  // Another device may have deleted the conversation meanwhile.
   if (!findConversation(conversation.id)) return;
   const isNew = ([member, value]: [string, string]) => value !== stored[member as keyof Choices];
   const { modelPair, ...others } = Object.fromEntries(Object.entries(chosen).filter(isNew));

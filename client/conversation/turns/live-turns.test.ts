@@ -87,5 +87,5 @@ test('a burst of text is typed out fast at first, then ever slower, to its last 
   }
   expect(steps.slice(0, 4)).toEqual([10, 9, 8, 7]);
   expect(steps.at(-1)).toBe(1);
-  expect(nextRevealedLength(30, 12)).toBe(12); // a tag closed, and the text got shorter
+  expect(nextRevealedLength(30, 12)).toBe(12); // the text became shorter, because a tag in it was closed
 });

@@ -1,4 +1,4 @@
-/** The running turns as screens show them, and the messages that got no reply. */
+/** The running turns for screens, and the messages that got no reply. */
 import { stripReplyTags, TAG_NAMES } from '../../chat/roleplay/reply-tags.ts';
 import type { TurnKey } from '../../chat/services.ts';
 import { showsWithVoice } from '../../chat/turn/deliver.ts';
@@ -6,14 +6,14 @@ import { turnEvents } from '../../chat/turn/turn.ts';
 import { stripThinkTags } from '../../providers/chat/thoughts.ts';
 
 export interface LiveTurn extends TurnKey {
-  /** As the model wrote it. */
+  /** The reply as the model has written it so far. */
   streamedReplyText: string;
-  /** What the user waits for; empty while the persona thinks. */
+  /** The reason for the wait; empty while the persona thinks. */
   notice: string;
   committed: boolean;
 }
 
-/** The running turns by the user's message. */
+/** The running turns by the id of the user's message. */
 const liveTurns = new Map<string, LiveTurn>();
 /** Messages without a reply, by id, and whether the user stopped it. */
 const unanswered = new Map<string, { stopped: boolean }>();
@@ -23,12 +23,12 @@ export function runningTurns(conversationId: string): LiveTurn[] {
   return [...liveTurns.values()].filter((turn) => turn.conversationId === conversationId && !turn.committed);
 }
 
-/** Whether a message got no reply and gets none any more. A turn that runs on another device is not known here. */
+/** Whether a message has no reply and no turn that could bring one. A turn on another device isn't known here. */
 export const isUnanswered = (messageId: string) => unanswered.has(messageId);
 
 export const isReplyStopped = (messageId: string) => unanswered.get(messageId)?.stopped === true;
 
-/** Marks the last message as unanswered after a reload, if it is the user's. */
+/** Marks the user's message at the end of a conversation as unanswered, after the page was loaded anew. */
 export function markUnanswered(messageId: string) {
   if (!liveTurns.has(messageId) && !unanswered.has(messageId)) unanswered.set(messageId, { stopped: false });
 }
@@ -54,7 +54,7 @@ turnEvents.add((event) => {
   if (!turn.committed) unanswered.set(messageId, { stopped: event.outcome === 'stopped' });
 });
 
-// While one of these is still open, it reaches to the end of the text.
+// Scenes and voice scripts. An open one reaches to the end of the text.
 const SCENES = /<scene>[^<\r\n]*(?:<\/scene>|(?:<\/?\w*)?$)/gi;
 const VOICE = /<voice_jp>[\s\S]*?(?:<\/voice_jp>|$)/gi;
 
@@ -67,14 +67,19 @@ export function sanitizeStreamingPreviewText(text: string): string {
   return stripReplyTags(written, true).replace(VOICE, '').replace(SCENES, '').trim();
 }
 
-/** A marker arrives in pieces; its first characters wait until it is clear what they are. */
+/**
+ * The text without the beginning of a marker at its end. More characters must arrive until it is clear what they are.
+ */
 function withoutPartialTag(text: string): string {
   const start = Math.max(text.lastIndexOf('<'), text.lastIndexOf('['));
   const end = text.slice(start).toLowerCase();
   return start >= 0 && MARKERS.some((marker) => marker.startsWith(end)) ? text.slice(0, start) : text;
 }
 
-/** How much is typed out after the next frame: an eighth of what waits, so a burst never falls far behind. */
+/**
+ * How many characters show after the next frame. An eighth of the waiting ones is added, so that the typing never falls
+ * far behind.
+ */
 export function nextRevealedLength(revealed: number, length: number): number {
   return revealed < length ? revealed + Math.ceil((length - revealed) / 8) : length;
 }

@@ -18,7 +18,7 @@ function begunTrace() {
   return trace;
 }
 
-/** As it is read from a message. */
+/** A trace as it is read from a stored message. */
 const storedTrace = (stored: unknown) =>
   turnTrace({ id: 'old', role: 'user', text: '', timestamp: '', turnTrace: stored });
 

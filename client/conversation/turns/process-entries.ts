@@ -1,4 +1,4 @@
-/** What the view of a turn's process says, row by row. */
+/** The texts in the view of a turn's process, row by row. */
 import { parseJson } from '../../base/json.ts';
 import { cutText } from '../../base/text.ts';
 import type { TimelineEntry, ToolState, TurnToolItem, TurnTrace } from '../../chat/turn/trace.ts';
@@ -7,9 +7,9 @@ const MAX_SUMMARY = 80;
 
 export interface ProcessEntry {
   key: string;
-  /** Changes whenever the row looks different. */
+  /** A text that changes whenever the row looks different. */
   version: string;
-  /** Selects the icon. */
+  /** The kind of step, which selects the icon. */
   kind: string;
   state: string;
   title: string;
@@ -17,7 +17,7 @@ export interface ProcessEntry {
   duration: string;
   /** The persona's thoughts, which may still grow. */
   reasoning?: string;
-  /** Lazy: only an open row needs them. */
+  /** The details of the row; a function, since only an open row needs them. */
   details: () => ProcessDetail[];
 }
 
@@ -32,7 +32,7 @@ export interface ProcessArg {
   value: string;
 }
 
-/** The line above the rows, in pieces. */
+/** The summary above the rows, in pieces. */
 export function processSummary(trace: TurnTrace, withReasoning: boolean): string[] {
   const count = (test: (entry: TimelineEntry) => boolean) => trace.timeline.filter(test).length;
   const thoughts = withReasoning ? count((entry) => entry.kind === 'reasoning' && /\S/.test(entry.text)) : 0;

@@ -15,7 +15,7 @@ import {
   type ProcessEntry,
 } from './process-entries.ts';
 
-/** What the user has opened, by key. */
+/** Remembers by key what the user has opened. */
 export interface Folds {
   isOpen(key: string): boolean;
   toggle(key: string): void;
@@ -39,7 +39,7 @@ const FILE_KINDS = ['search', 'read', 'write', 'file'];
 
 const BLOCK_VALUE_LENGTH = 80;
 
-/** Nothing for a message without steps to show. */
+/** The steps of a turn; `nothing` if there are none to show. */
 export function turnProcess(message: ChatMessage, folds: Folds): TemplateResult | typeof nothing {
   const trace = turnTrace(message);
   const withReasoning = state.settings.thinkingMode;
@@ -62,7 +62,7 @@ export function turnProcess(message: ChatMessage, folds: Folds): TemplateResult 
   </div>`;
 }
 
-/** Scrolls to what has opened, which may lie below the lower edge. */
+/** Opens or closes something, and scrolls to it: it may reach below the lower edge. */
 const keepVisible = (toggle: () => void) => (event: Event) => {
   const { parentElement } = event.currentTarget as Element;
   toggle();
@@ -85,7 +85,10 @@ function processRow(entry: ProcessEntry, isOpen: boolean, toggle: () => void): T
   </div>`;
 }
 
-/** The summary in two pieces. Where it is too long, its end is cut, or the folders of a path. */
+/**
+ * A summary in two pieces, so that style sheets can cut it. Of a long path the folders are cut, of any other text the
+ * end.
+ */
 function cuttable(text: string, kind: string) {
   const lastSlash = Math.max(...['/', '\\'].map((slash) => text.lastIndexOf(slash, text.length - 2)));
   const nameAt = FILE_KINDS.includes(kind) ? lastSlash + 1 : 0;

@@ -10,11 +10,14 @@ interface EmbeddingResult {
   embeddings: number[][];
   model: string;
   dims: number;
-  /** The vectors come from keywords that a chat model chose. */
+  /** Set when the vectors come from keywords that a chat model chose. */
   fallback?: 'chat-keywords';
 }
 
-/** With a chat model as the provider, each text costs one request. For many texts, use `chatKeywordVector`. */
+/**
+ * Turns texts into vectors. With a chat model as the provider, each text costs one request; for many texts, use
+ * `chatKeywordVector`.
+ */
 export async function callEmbeddingAPI(
   texts: string | string[],
   options: AuxiliaryOptions = {},
@@ -33,7 +36,7 @@ export async function callEmbeddingAPI(
   return { embeddings, model, dims: embeddings[0]!.length };
 }
 
-/** Throws when a vector is missing: the ones after it would be assigned to the wrong texts. */
+/** The vectors in a reply. Throws when one is missing: the ones after it would be assigned to the wrong texts. */
 function readVectors(payload: any, expected: number): number[][] {
   const entries: any[] = Array.isArray(payload?.data) ? payload.data : [];
   const vectors = entries.filter((entry) => Array.isArray(entry?.embedding));
@@ -87,7 +90,10 @@ export function chatKeywordVector(text: string): number[] {
   return length > 0 ? vector.map((count) => count / length) : vector;
 }
 
-/** Latin words as they are. Ideographs and kana in pairs, so that texts that differ in one character still share most words. */
+/**
+ * The words of a text: Latin words as they are, ideographs and kana in pairs, so that texts that differ in one
+ * character still share most words.
+ */
 function words(text: string): string[] {
   const latin = text.match(/[a-z\d][a-z\d_-]*/g) ?? [];
   const runs = text.match(/[\u3400-\u4DBF\u4E00-\u9FFF\uF900-\uFAFF\u3040-\u30FF]+/g) ?? [];

@@ -1,4 +1,4 @@
-/** Which provider embeds texts and reranks documents, and how it is asked. */
+/** Finds the provider that embeds texts or reranks documents, and asks it. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { reportsFailure } from '../../base/errors/reply-errors.ts';
 import { connectionGap, firstReady, type Gap } from '../../base/gap.ts';
@@ -19,7 +19,7 @@ interface ProviderModel {
 
 interface ModelTarget extends ProviderModel {
   kind: AuxiliaryKind;
-  /** A chat model takes the place of a dedicated provider. */
+  /** Whether a chat model takes the place of a dedicated provider. */
   isChat: boolean;
   baseUrl: string;
 }
@@ -39,7 +39,10 @@ function resolveCurrentChatPair(conversation: Conversation | null = getCurrentCo
   return null;
 }
 
-/** Null when there is none. `providerId` is a binding that replaces the one in the settings. */
+/**
+ * The provider in use and its model; null when there is none. `providerId` is a binding that replaces the one in the
+ * settings.
+ */
 export function resolveModelProvider(
   kind: AuxiliaryKind,
   providerId = '',
@@ -60,7 +63,7 @@ export function boundChatPair(binding: string, conversation?: Conversation | nul
   return provider && { provider, model: pinned.model };
 }
 
-/** An outdated id leads to the first complete provider. */
+/** The dedicated provider with this id. If it is gone, the first complete provider takes its place. */
 function dedicatedProvider(kind: AuxiliaryKind, id: string): ProviderModel | null {
   const providers = state.settings[SETTINGS[kind].providers];
   const provider = providers.find((entry) => entry.id === id) ?? firstReady(providers, auxiliaryGap);
@@ -71,7 +74,10 @@ function dedicatedProvider(kind: AuxiliaryKind, id: string): ProviderModel | nul
 export const auxiliaryGap = ({ id, baseUrl, model }: ProviderProfile): Gap | null =>
   connectionGap(getProviderSecret(id), baseUrl) ?? (model.trim() ? null : 'model');
 
-/** Vectors and scores may be compared only if their fingerprints are equal. Empty without a provider. */
+/**
+ * Identifies the model in use; empty without a provider. Vectors and scores may be compared only if their fingerprints
+ * are equal.
+ */
 export function resolveModelFingerprint(
   kind: AuxiliaryKind,
   providerId = '',
@@ -91,7 +97,7 @@ export interface AuxiliaryOptions {
 
 const NAMES: Record<AuxiliaryKind, string> = { embedding: '嵌入', rerank: '重排序' };
 
-/** Like `resolveModelProvider`, but throws when there is none. */
+/** Like `resolveModelProvider`, but throws when there is no provider. */
 export function requireTarget(kind: AuxiliaryKind, { providerId, conversation }: AuxiliaryOptions): ModelTarget {
   const target = resolveModelProvider(kind, providerId, conversation);
   if (target) return target;
@@ -133,7 +139,7 @@ export function chatCurrentBindingValue(): string {
   return CHAT_PREFIX;
 }
 
-/** The named chat model; null for every other binding. A model's name may contain colons. */
+/** The chat model that a binding names; null for every other binding. A model's name may contain colons. */
 export function parseChatModelBinding(binding: string): { providerId: string; model: string } | null {
   const [, providerId, model] = /^chat:([^:]+):(.+)$/s.exec(binding) ?? [];
   return providerId && model ? { providerId, model } : null;

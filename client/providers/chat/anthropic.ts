@@ -1,4 +1,4 @@
-/** Anthropic's messages: content comes and goes in blocks, and user and assistant take turns. */
+/** Anthropic's wire format: content comes and goes in blocks, and user and assistant take turns. */
 import { textChunk } from '../../base/stream/consume.ts';
 import { readPayload } from '../../base/stream/sse.ts';
 import { collectToolCalls, parseToolArgs } from '../../base/stream/tool-calls.ts';
@@ -65,7 +65,7 @@ export const anthropic: WireFormat = {
     malformed: 'Anthropic 返回格式异常',
   },
 
-  /** Each block of the reply is started once and then continued. */
+  /** Reads an event. Each block of the reply is started once and then continued. */
   readEvent(event) {
     const payload = readPayload(event);
     if (!payload) return [];
@@ -113,7 +113,7 @@ export const anthropic: WireFormat = {
   listModels: (endpoint, key) => [
     // Without a limit, Anthropic lists 20 models.
     { url: `${endpoint}?limit=1000`, headers: anthropic.headers(key) },
-    // Gateways in front of it often accept only a bearer key.
+    // Gateways for Anthropic often accept only a bearer key.
     { url: endpoint, headers: bearerHeaders(key) },
   ],
   detect(baseUrl, key) {
@@ -142,21 +142,30 @@ interface AnthropicMessage {
   content: AnthropicBlock[];
 }
 
-/** Because of one parameter with another name, such as a Chinese one, Anthropic refuses all tools. */
+/**
+ * Whether a tool has only plain parameter names. Because of one other name, such as a Chinese one, Anthropic refuses
+ * all tools.
+ */
 const hasPlainParameters = ({ function: { parameters } }: FunctionTool) =>
   Object.keys((parameters as { properties?: object } | undefined)?.properties ?? {}).every((name) =>
     /^[\w.-]{1,64}$/.test(name),
   );
 
-/** False for messages without text, pictures or calls, such as those of turns whose only picture is gone. Anthropic refuses requests with blank texts. */
+/**
+ * Whether a message has text, pictures or calls. Anthropic refuses requests with empty messages, such as those whose
+ * only picture is gone.
+ */
 function hasContent({ role, content, tool_calls }: RequestMessage): boolean {
   return role === 'tool' || typeof content !== 'string' || content.trim() !== '' || Boolean(tool_calls?.length);
 }
 
-/** The first message must be the user's. This one goes before an assistant message at the start. */
+/** Goes before an assistant message at the start, since the first message must be the user's. */
 const PLACEHOLDER: AnthropicMessage = { role: 'user', content: [{ type: 'text', text: '…' }] };
 
-/** System texts go into a field of their own, and neighbours with the same role become one message. */
+/**
+ * Translates the messages. System texts go into a field of their own, and neighbours with the same role become one
+ * message.
+ */
 export function convertOpenAIToAnthropicMessages(messages: RequestMessage[]): {
   system: string;
   messages: AnthropicMessage[];
@@ -194,7 +203,7 @@ function assistantBlocks(message: RequestMessage): AnthropicBlock[] {
   return text || calls.length === 0 ? [textBlock(text), ...calls] : calls;
 }
 
-/** Null for remote pictures and for types that Anthropic doesn't accept. */
+/** A picture as a block; null for remote pictures and for types that Anthropic doesn't accept. */
 function imageBlock(url: string): AnthropicBlock | null {
   const [, mediaType, data] = /^data:(image\/(?:png|jpeg|webp|gif));base64,(.+)$/is.exec(url) ?? [];
   return mediaType && data
@@ -202,7 +211,7 @@ function imageBlock(url: string): AnthropicBlock | null {
     : null;
 }
 
-/** Anthropic refuses empty texts. */
+/** A text as a block. Anthropic refuses empty texts. */
 function textBlock(text: string): AnthropicBlock {
   return { type: 'text', text: text || ' ' };
 }

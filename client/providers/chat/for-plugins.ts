@@ -1,4 +1,4 @@
-/** The wire formats as plug-ins and other scripts of the page find them, under `ChatProviders` and `ChatStream`. */
+/** The wire formats for plug-ins and other scripts of the page, as `ChatProviders` and `ChatStream`. */
 import { consumeStream, type OnDelta } from '../../base/stream/consume.ts';
 import { parseSseData, readSse } from '../../base/stream/sse.ts';
 import { accumulateToolCall, collectToolCalls, parseToolArgs } from '../../base/stream/tool-calls.ts';
@@ -45,12 +45,12 @@ export const ChatProviders = {
 export const ChatStream = {
   consumeStream: (response: Response, format: string, onDelta?: OnDelta | null, idleTimeoutMs?: number) =>
     consumeStream(response, wireFormatOf(format), onDelta, idleTimeoutMs),
-  /** All formats ask for a stream in the same way. */
+  /** Adds the field that asks for a stream, which is the same in all formats. */
   withStreamFlag: (body: object, _format: string, enabled: boolean) => (enabled ? { ...body, stream: true } : body),
   readSse,
   extractors: ofEachFormat((format) => format.readEvent),
   composers: ofEachFormat((format) => format.composeReply),
-  /** For inspection only. */
+  /** Functions for inspection only. */
   _internal: {
     parseSseData,
     extractOpenAICompatible: openAICompatible.readEvent,

@@ -2,21 +2,26 @@
 
 export const ROLEPLAY_OUTPUT_TOKEN_LIMITS = Object.freeze({ text: 900, withVoice: 1400 });
 
-/** The limit with thinking, since thoughts count as output, and for the retry of a reply that reached its limit. */
+/**
+ * The output limit with thinking, since thoughts count as output, and for the retry of a reply that reached its limit.
+ */
 export const EMPTY_OUTPUT_RETRY_TOKEN_LIMIT = 4096;
 
 export function higherTokenLimit(limit: number): number {
   return limit < EMPTY_OUTPUT_RETRY_TOKEN_LIMIT ? EMPTY_OUTPUT_RETRY_TOKEN_LIMIT : 4 * limit;
 }
 
-/** Below this limit, thinking models fail or stop early. */
+/** The lowest output limit with which thinking models work: below it, they fail or stop early. */
 export const ANTHROPIC_MIN_MAX_TOKENS = 4096;
 
-/** Idle time, not the duration of the whole request. */
+/** The longest pause in a reply, not the duration of the whole request. */
 export const CHAT_TIMEOUT_DEFAULT_MS = 120_000;
 export const CHAT_TIMEOUT_THINKING_MS = 300_000;
 
-/** Gateways enable thinking by the suffix of a model's name, such as "-thinking-8000". The limit must exceed this budget. */
+/**
+ * The lowest limit that leaves room for the thinking budget in a model's name, such as "-thinking-8000". Some gateways
+ * enable thinking by this suffix.
+ */
 function thinkingSuffixTokenFloor(modelName: unknown): number {
   const name = String(modelName ?? '').trim();
   if (!/-thinking(-|$)/i.test(name)) return 0;
@@ -24,7 +29,7 @@ function thinkingSuffixTokenFloor(modelName: unknown): number {
   return Math.max(ANTHROPIC_MIN_MAX_TOKENS, budget + 1);
 }
 
-/** Null leaves the limit to the provider. */
+/** The output limit of a request; null leaves it to the provider. */
 export function resolveOutputTokenLimit(model: unknown, requested?: number | null, required = false): number | null {
   const floor = Math.max(required ? ANTHROPIC_MIN_MAX_TOKENS : 0, thinkingSuffixTokenFloor(model));
   const wanted = Number.isFinite(requested) ? Math.max(1, Math.floor(requested as number)) : null;

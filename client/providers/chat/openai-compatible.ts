@@ -1,4 +1,4 @@
-/** Chat completions, which most providers, gateways and local model servers speak. */
+/** The wire format "chat completions", which most providers, gateways and local model servers speak. */
 import { textChunk, type StreamChunk } from '../../base/stream/consume.ts';
 import { readPayload } from '../../base/stream/sse.ts';
 import { collectToolCalls } from '../../base/stream/tool-calls.ts';
@@ -42,7 +42,7 @@ export const openAICompatible: WireFormat = {
   },
   texts: { keyMissing: '请先在设置中填写 API Key', failed: '对话服务请求失败', malformed: '对话服务返回格式异常' },
 
-  /** The events of this format have no names. */
+  /** Reads an event by its content, since the events of this format have no names. */
   readEvent(event) {
     const choice = readPayload(event)?.choices?.[0];
     if (!choice) return [];
@@ -77,7 +77,7 @@ export const openAICompatible: WireFormat = {
   detect: (baseUrl, key) => [{ url: `${baseUrl}/models`, headers: bearerHeaders(key) }],
 };
 
-/** DeepSeek's own service has dropped its old model names; gateways may still use them. */
+/** The model's name for the request. DeepSeek's own service has dropped its old names; gateways may still use them. */
 function modelName({ baseUrl, model }: { baseUrl: string; model: string }): string {
   const name = model.trim();
   const isOutdated = !name || /^deepseek-(chat|reasoner|coder)$/i.test(name);

@@ -1,4 +1,7 @@
-/** OpenAI's Responses interface. Nearly every name differs from chat completions, and a wrong one is refused. */
+/**
+ * The wire format of OpenAI's Responses interface. Nearly every name differs from chat completions, and a wrong one is
+ * refused.
+ */
 import { textChunk } from '../../base/stream/consume.ts';
 import { providerFailure, readPayload } from '../../base/stream/sse.ts';
 import { collectToolCalls } from '../../base/stream/tool-calls.ts';
@@ -37,7 +40,7 @@ export const openAIResponses: WireFormat = {
       max_output_tokens: options.maxTokens ?? undefined,
     };
   },
-  /** This format has no value for "off". */
+  /** The field for thinking. This format has no value for "off". */
   thinkingFields: (thinking, effort) => (thinking ? { reasoning: { effort: effort ?? 'medium' } } : {}),
   tolerant: false,
   needs: [],
@@ -88,7 +91,7 @@ export const openAIResponses: WireFormat = {
     }
   },
 
-  /** A complete reply has no status. */
+  /** Only incomplete replies have a status. */
   composeReply: ({ text, reasoning, toolCalls, finishReason }) => ({
     output: [
       ...(reasoning ? [{ type: 'reasoning', summary: [{ type: 'summary_text', text: reasoning }] }] : []),
@@ -119,7 +122,7 @@ type InputItem =
   | { type: 'function_call'; call_id: string; name: string; arguments: string }
   | { type: 'function_call_output'; call_id: string; output: string };
 
-/** System texts go into a field of their own, and each tool call becomes an item. */
+/** Translates the messages. System texts go into a field of their own, and each tool call becomes an item. */
 export function convertOpenAIToResponsesInput(messages: RequestMessage[]): {
   instructions: string;
   input: InputItem[];
@@ -143,7 +146,7 @@ function itemsOf(message: RequestMessage): InputItem[] {
 
 function messageItem(role: 'user' | 'assistant', content: string | ContentPart[]): InputItem {
   const type = role === 'assistant' ? 'output_text' : 'input_text';
-  // Empty texts are refused.
+  // A blank takes the place of an empty text, which the provider would refuse.
   const textPart = (text: string): InputPart => ({ type, text: text || ' ' });
   return { role, content: contentParts(content, textPart, imagePart) };
 }

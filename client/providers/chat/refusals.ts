@@ -1,6 +1,6 @@
 /**
- * No set of fields suits every gateway. A refused field is left out and the request retried; the page remembers the
- * refusal, so that later requests succeed at once.
+ * Leaves out the fields that a gateway refuses, since no set of fields suits all. The request is retried without such a
+ * field, and the page remembers the refusal, so that later requests succeed at once.
  */
 import { getApiErrorText } from '../../base/errors/reply-errors.ts';
 import type { EgressResult } from '../../platform/egress/index.ts';
@@ -9,10 +9,13 @@ import type { RequestBody } from './wire-format.ts';
 
 const MAX_RETRIES = 3;
 
-// In memory only: a single odd failure must not downgrade a gateway for good.
+// The refusals, in memory only: a single odd failure must not downgrade a gateway for good.
 const rejectedKeys = new Set<string>();
 
-/** A refusal of thinking holds for all models of a gateway, any other for one model. A number may be refused only for its size. */
+/**
+ * Identifies a refusal. One of thinking holds for all models of a gateway, any other for one model. A number may be
+ * refused only for its size.
+ */
 function rejectionKey(baseUrl: string, model: string, field: string, value: unknown): string {
   const size = typeof value === 'number' ? String(value) : '';
   return [stripChatFunctionSuffix(baseUrl), THINKING_FIELDS.includes(field) ? '' : model.trim(), field, size].join('|');
@@ -22,7 +25,7 @@ function isRejected(baseUrl: string, model: string, field: string, value?: unkno
   return rejectedKeys.has(rejectionKey(baseUrl, model, field, value));
 }
 
-/** False once the gateway has refused tools for this model. */
+/** Whether this model may get tools: its gateway hasn't refused them so far. */
 export const toolsAllowedFor = (baseUrl: string, model: string) => !isRejected(baseUrl, model, 'tools');
 
 function noteRejected(base: string, model: string, field: string, value: unknown) {
@@ -34,7 +37,10 @@ function noteRejected(base: string, model: string, field: string, value: unknown
     console.warn(`[Provider] 网关不接受思考参数 ${field}，本次会话内该地址不再发送 ${where}`);
 }
 
-/** Retries without refused fields, except for those that the format `needs`. `sent` is the body of the last request. */
+/**
+ * Sends a request, and retries without refused fields, except for those in `needs`. `sent` is the body of the last
+ * request.
+ */
 export async function sendWithoutRefusedFields(
   body: RequestBody,
   { baseUrl, model }: { baseUrl: string; model: string },
@@ -62,10 +68,10 @@ export async function sendWithoutRefusedFields(
   }
 }
 
-/** How llama.cpp and OpenRouter refuse tools, with a status that otherwise means something else. */
+/** How llama.cpp and OpenRouter refuse tools. Their status usually means something else. */
 const TOOLS_REFUSED = /tools param requires|support tool use/;
 
-/** Servers that validate requests against a schema answer 422 where others answer 400. */
+/** Changes the status of a refusal to 400. Servers that validate requests against a schema answer 422. */
 function asBadRequest(result: EgressResult): EgressResult {
   const isRefusal = result.status === 422 || (!result.ok && TOOLS_REFUSED.test(result.rawText));
   return isRefusal ? { ...result, status: 400 } : result;
@@ -92,14 +98,14 @@ const WORDINGS: readonly [field: RegExp, complaint: RegExp][] = [
 const PARAPHRASES: readonly [field: string, complaint: RegExp][] = [
   ['output_config', /not support the effort parameter/], // Anthropic's older models
   ['max_tokens', /use \W*max_completion_tokens/], // OpenAI's newer models
-  // The limit exceeds the model's own. Without one, the model's own applies.
+  // Without a limit, the model's own applies, which the refused one exceeds.
   [
     'max_tokens',
     /max_(completion_)?tokens\W+(is (not supported|too large)|must be less)|range of \W*max_tokens|max_tokens\W+参数非法/,
   ],
   ['tools', TOOLS_REFUSED],
   ['tools', /tool choice requires/], // vLLM started without a parser for tool calls
-  ['tools', /function call\w* is not (supported|enabled)|not support function call/], // by the model
+  ['tools', /function call\w* is not (supported|enabled)|not support function call/], // the model lacks tools
 ];
 
 /** The field that a reply with status 400 refuses; null when it names none that can be left out. */

@@ -14,13 +14,15 @@ function partText(part: any): string {
   return String(text ?? '');
 }
 
-// The finish reasons of incomplete replies, in the words of all formats and their gateways.
+// Finish reasons of incomplete replies, in all formats and their gateways.
 const LACKED_ROOM = /^(length|max_tokens|max_output_tokens|incomplete)$/i;
-/** A higher output limit wouldn't help. The last one comes from our own stream reader. */
+/**
+ * The reply was broken off, and a higher output limit wouldn't help. The last reason comes from our own stream reader.
+ */
 const BROKE_OFF =
   /^(content_filter|sensitive|safety|refusal|error|network_error|model_length|model_context_window_exceeded|insufficient_system_resource|unfinished)$/i;
 
-/** The reply reached the output limit. */
+/** Whether the reply reached the output limit. */
 export const reachedOutputLimit = (finishReason: string) => LACKED_ROOM.test(finishReason);
 export const isCutOff = (finishReason: string) => reachedOutputLimit(finishReason) || BROKE_OFF.test(finishReason);
 

@@ -22,7 +22,7 @@ const delta = (fields: object, finish_reason?: string) => ({ choices: [{ delta: 
 const STREAMS = [
   {
     format: 'openai-compatible',
-    // Line ends, heartbeats, split data and a missing last line feed as servers send them.
+    // Odd line ends, heartbeats, split data and a missing last line feed, as real servers send them.
     text:
       ': ping\r\n\r\nevent: message\r\ndata: {"choices":\r\ndata: [{"delta":{"reasoning_content":"想🤔","content":"你好"}}]}\r\n\r\n' +
       events(

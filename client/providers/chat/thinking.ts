@@ -8,7 +8,7 @@ export function isDeepSeekOfficial(baseUrl: string): boolean {
   return isVendorUrl('deepseek', baseUrl);
 }
 
-/** Whose conventions a request follows: the host decides, and behind a gateway the model's name. */
+/** The vendor whose conventions a request follows. The host decides or, behind a gateway, the model's name. */
 export function detectThinkingVendor({ baseUrl, model }: { baseUrl: string; model: string }): ThinkingVendor {
   const owner = (['deepseek', 'anthropic', 'openai'] as const).find((vendor) => isVendorUrl(vendor, baseUrl));
   if (owner) return owner;

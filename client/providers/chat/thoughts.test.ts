@@ -43,7 +43,7 @@ test('a missing opening tag is remembered, so that the next reply hides its reas
   expect(hear('m', thought)).toBe('');
   // A reply that reached the output limit may end before the closing tag.
   expect(stripThinkTags(withOpeningTag('https://thinking.test|m', '用户在问好，', true))).toBe('');
-  // That is assumed only once, in case it was wrong.
+  // The opening tag is assumed only once, in case the assumption was wrong.
   expect(stripThinkTags(withOpeningTag('https://thinking.test|m', '用户在问好，', true))).toBe('用户在问好，');
   withOpeningTag('https://thinking.test|m', '你好。', false);
   expect(hear('m', thought)).toBe('用户在问好，');

@@ -1,16 +1,18 @@
 /**
- * Some models write their reasoning into the reply, between tags such as <think>. The closing tag is missing when the
- * reply was cut off, the opening tag when the model's prompt template already contained it.
+ * Separates a reply from reasoning that the model writes into it, between tags such as <think>. The closing tag is
+ * missing when the reply was cut off, the opening tag when the model's prompt template already contained it.
  */
 import type { OnDelta } from '../../base/stream/consume.ts';
 
-/** Tags in code or in quotation marks are only mentioned. */
+/** Tags that are only mentioned, in code or in quotation marks. */
 const MENTIONED = /```[^]*?```|`[^`\n]+`|["'“‘「『][<[]\/?think(?:ing)?[>\]]["'”’」』]/;
 const BLOCK = /(?<opening>[<[]think(?:ing)?\s*[>\]])[^]*?(?<closing>[<[]\/think(?:ing)?\s*[>\]]|$)/;
 const LONE_CLOSING = /(?<loneClosing>[<[]\/think(?:ing)?\s*[>\]])/;
 const TAGGED = new RegExp([MENTIONED, BLOCK, LONE_CLOSING].map(({ source }) => source).join('|'), 'gi');
 
-/** Reasoning never begins in the middle of a sentence, so an unclosed tag there is only mentioned, too. */
+/**
+ * The end of an unfinished sentence. An unclosed tag behind it is only mentioned, since reasoning never begins there.
+ */
 const WITHIN_SENTENCE = /[\p{L}\p{N}，、,`“‘「『][ \t]*$/u;
 
 /** The reply without its reasoning. Also works on a reply that is still streaming. */
@@ -28,10 +30,10 @@ export function stripThinkTags(text: string): string {
   return (visible + text.slice(from)).trim();
 }
 
-/** Whether a source's replies begin with reasoning but without an opening tag. Learnt from lone closing tags. */
+/** The sources whose replies begin with reasoning but without an opening tag. A lone closing tag shows this. */
 const lacksOpeningTag = new Map<string, boolean>();
 
-/** Models with such names are assumed to do so until their first reply is complete. */
+/** Names of models whose replies are assumed to lack the opening tag, until the first one is complete. */
 const PROBABLY_LACKS_IT = /\b(r1|qwq)\b|thinking|reasoner/i;
 
 /**
@@ -42,7 +44,7 @@ export function withOpeningTag(source: string, reply: string, isCutOff: boolean)
   const hasLoneClosing = [...reply.matchAll(TAGGED)].some(({ groups }) => groups!.loneClosing);
   if (isCutOff && !hasLoneClosing) {
     const isReasoning = lacksOpeningTag.get(source);
-    // Assume it only once: if it was wrong, the next reply is visible again.
+    // The missing tag is assumed only once: if that was wrong, the next reply is visible again.
     lacksOpeningTag.delete(source);
     return isReasoning ? `<think>${reply}` : reply;
   }

@@ -4,8 +4,8 @@ import type { ToolCall } from '../../state/records.ts';
 import type { ChatCallOptions, ChatTarget, RequestMessage } from '../types.ts';
 
 /**
- * Everything that is specific to one wire format: requests, streaming, thinking, errors and the list of models.
- * Nothing in here sends; `call-chat.ts` and `models/model-list.ts` do.
+ * All that is specific to one wire format: requests, streaming, thinking, errors and the list of models. A format sends
+ * nothing; `call-chat.ts` and `models/model-list.ts` do.
  */
 export interface WireFormat extends StreamFormat {
   id: ChatApiFormat;
@@ -15,19 +15,21 @@ export interface WireFormat extends StreamFormat {
   /** The URL to which paths are appended, from the base URL that the user has entered. */
   root(baseUrl: string): string;
   chatPath: string;
-  /** The headers that carry the key. An empty key is not sent. */
+  /** The headers that carry the key. An empty key gives no header. */
   headers(key: string): Record<string, string>;
   buildBody(messages: RequestMessage[], options: ChatCallOptions, target: ChatTarget): RequestBody;
   /** The fields that switch thinking on or off. `effort` is the vendor's word for the level, null where none was chosen. */
   thinkingFields(thinking: boolean, effort: string | null): RequestBody;
-  /** Gateways differ in what they accept: a refused field is left out and the request repeated. */
+  /**
+   * Whether gateways differ in the fields that they accept. A refused field is then left out and the request repeated.
+   */
   tolerant: boolean;
   /** Required fields, which stay even when a gateway refuses them. */
   needs: readonly string[];
 
   // The reply
 
-  /** Reads a plain reply; a streamed one arrives in the same shape. */
+  /** Reads a complete reply. A streamed reply is first brought into the same shape. */
   readReply(payload: any): ModelReply;
   texts: { keyMissing: string; failed: string; malformed: string };
 
@@ -35,7 +37,10 @@ export interface WireFormat extends StreamFormat {
 
   /** Requests for the list at this endpoint, the preferred one first. */
   listModels(endpoint: string, key: string): ListRequest[];
-  /** Requests whose answers show that a service speaks this format. Without them it is never chosen for a new provider. */
+  /**
+   * Requests whose answers show that a service speaks this format. A format without them is never chosen for a new
+   * provider.
+   */
   detect?(baseUrl: string, key: string): ListRequest[];
 }
 

@@ -10,13 +10,13 @@ const TIMEOUT_MS = 15_000;
 export interface ProtocolVerdict {
   id: ChatApiFormat;
   label: string;
-  /** A list came back. Otherwise the service only answered, and `reason` says how. */
+  /** Whether the service sent its list of models. If it only answered, `reason` says how. */
   keyOk: boolean;
   reason?: 'empty' | 'auth' | 'rejected' | 'version';
   models?: string[];
 }
 
-/** Statuses that prove that the path exists. */
+/** Statuses with which a service refuses the request, but which prove that the path exists. */
 const REFUSALS: Readonly<Record<number, ProtocolVerdict['reason']>> = {
   401: 'auth',
   403: 'auth',
@@ -26,7 +26,10 @@ const REFUSALS: Readonly<Record<number, ProtocolVerdict['reason']>> = {
   429: 'rejected',
 };
 
-/** The first format that brings a list, else the first that brings an answer, else null. Never throws. */
+/**
+ * Tries the formats. The first that brings a list of models wins, else the first that brings any answer, else null.
+ * Never throws.
+ */
 export async function detectChatProtocolForCreate(baseUrl: string, apiKey: string): Promise<ProtocolVerdict | null> {
   const base = stripChatFunctionSuffix(baseUrl);
   if (!base) return null;
@@ -39,7 +42,7 @@ export async function detectChatProtocolForCreate(baseUrl: string, apiKey: strin
     if (!result) continue;
     const models = parseModelList(result.payload);
     if (result.ok && models.length > 0) {
-      // Its requests would go to another address than this list has come from.
+      // Chat requests would go to another address than the one that sent this list.
       const lacksVersion = id !== DEFAULT_CHAT_FORMAT && isOpenAIList(result.payload) && url !== `${base}/models`;
       return lacksVersion ? verdict(DEFAULT_CHAT_FORMAT, { reason: 'version' }) : verdict(id, { models });
     }
@@ -56,7 +59,10 @@ const verdict = (id: ChatApiFormat, found: Pick<ProtocolVerdict, 'reason' | 'mod
   ...found,
 });
 
-/** Gateways that speak several formats answer in that of the request. */
+/**
+ * Whether the answer is a list in OpenAI's format. Gateways that speak several formats answer in the format of the
+ * request.
+ */
 const isOpenAIList = (payload: any) => payload?.object === 'list';
 
 const ask = async (url: string, headers: Record<string, string>) =>

@@ -1,4 +1,4 @@
-/** Which models a provider offers, and what for. Unlike a chat request, asking costs nothing. */
+/** Fetches the models that a provider offers, and what each is for. Unlike a chat request, this costs nothing. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import type { Gap } from '../../base/gap.ts';
 import { asText } from '../../base/json.ts';
@@ -30,7 +30,7 @@ function readModelList(payload: any): OfferedModel[] {
     .filter((model) => model?.id)
     .map(({ id, type, task, supported_endpoint_types: endpoints }) => {
       const name = String(id);
-      // Some services say what a model is for, each in a member of its own.
+      // Some services say what a model is for, but each in another member.
       return { name, use: useOf(name, ...[type, task, endpoints].flat().map(asText)) };
     })
     .sort((a, b) => a.name.localeCompare(b.name));
@@ -41,7 +41,7 @@ const namesOf = (models: readonly OfferedModel[]) => models.map(({ name }) => na
 /** The model names in a reply, sorted. */
 export const parseModelList = (payload: any): string[] => namesOf(readModelList(payload));
 
-/** The names of at least one model. Otherwise throws an error that tells the user what to change. */
+/** Fetches the names of the provider's models. Throws an error that tells the user what to change if there are none. */
 export const fetchModelList = async (baseUrl: string, key: string, format: string): Promise<string[]> =>
   namesOf(await fetchOfferedModels(baseUrl, key, format));
 
@@ -63,7 +63,7 @@ export async function fetchOfferedModels(baseUrl: string, key: string, format: s
       describeFailure(result, url, endpoint, lacksKey),
       { field: fieldToChange(result) },
     );
-    // Another attempt helps only against a wrong path or key scheme.
+    // Another address or another header for the key helps only with these statuses.
     if (![401, 403, 404].includes(result.status)) break;
   }
   throw failure;
@@ -71,7 +71,7 @@ export async function fetchOfferedModels(baseUrl: string, key: string, format: s
 
 function fieldToChange({ ok, status, payload }: EgressResult): Gap | null {
   if (status === 401 || status === 403) return 'key';
-  // What isn't JSON comes from another address than the service's.
+  // An answer that isn't JSON comes from another address than the service's.
   return status === 404 || (ok && !payload) ? 'baseUrl' : null;
 }
 
@@ -97,7 +97,9 @@ function describeFailure(
   return `接口返回的 JSON 里没有模型列表（data 为空）${asked}\n· 如果这个服务确实有模型，可能是它的 /models 路径不同，或该账号下没有可用模型。`;
 }
 
-/** A web page in place of JSON usually means that the version segment is missing from the base URL. */
+/**
+ * Advice to add the version segment to the base URL, which is usually missing when a web page comes in place of JSON.
+ */
 function versionHint(endpoint: string): string {
   const base = endpoint.replace(/\/models$/i, '');
   if (/\/v\d+$/i.test(base)) return '';
@@ -107,7 +109,10 @@ function versionHint(endpoint: string): string {
 /** What a model is for, as far as its name and the provider's list show. */
 export type ModelUse = 'chat' | 'embedding' | 'rerank' | 'other';
 
-/** The first that fits. Names of rerankers often hold that of an embedding model. */
+/**
+ * Uses other than chat, by words in a model's name. The first that fits counts, since names of rerankers often contain
+ * that of an embedding model.
+ */
 const OTHER_USES: readonly [ModelUse, RegExp][] = [
   ['rerank', /rerank/i],
   ['embedding', /embed|similarity|minilm|\b(bce|bge|e5|gte|m3e|voyage)\b/i],
@@ -116,6 +121,6 @@ const OTHER_USES: readonly [ModelUse, RegExp][] = [
   ['other', /moderation|guard|music|\bocr\b|babbage|davinci|turbo-instruct/i],
 ];
 
-/** Models that chat bear all kinds of names, so whatever shows no other use is one. */
+/** What a model is for. Chat models have all kinds of names, so a model without a sign of another use is one. */
 export const useOf = (...words: string[]): ModelUse =>
   OTHER_USES.find(([, pattern]) => words.some((word) => pattern.test(word)))?.[0] ?? 'chat';

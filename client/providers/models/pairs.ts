@@ -1,4 +1,7 @@
-/** Which model a request goes to, and with which address and key. A model is chosen by its provider and its name. */
+/**
+ * The model that a request goes to, with its address and key. Users choose a model as a pair: its provider and its
+ * name.
+ */
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { DEFAULT_CHAT_FORMAT, isChatFormat } from '../../state/config/formats.ts';
 import type { ChatModelPair, Conversation, ProviderProfile } from '../../state/records.ts';
@@ -9,13 +12,16 @@ export function chatProviderById(id: string): ProviderProfile | null {
   return state.settings.chatProviders.find((provider) => provider.id === id) ?? null;
 }
 
-/** The pair when its provider exists, else null. The model need not be among the provider's ticked ones. */
+/** The pair if its provider exists, else null. The model need not be among those that the user has ticked. */
 function validChatModelPair(pair: ChatModelPair | null | undefined): ChatModelPair | null {
   const model = pair?.model?.trim();
   return pair && model && chatProviderById(pair.providerId) ? { providerId: pair.providerId, model } : null;
 }
 
-/** URL and key are the provider's own, even if empty: a key must never go to another provider's host. */
+/**
+ * A provider's model as the target of requests. URL and key are the provider's own, even if empty: a key must never go
+ * to another provider's host.
+ */
 export function chatProviderToSettings(provider: ProviderProfile, model: string): ChatTarget {
   const { settings } = state;
   return {
@@ -27,7 +33,7 @@ export function chatProviderToSettings(provider: ProviderProfile, model: string)
   };
 }
 
-/** Null when the pair is invalid, for instance after its provider was deleted. */
+/** The target of a pair; null when the pair is invalid, for instance after its provider was deleted. */
 function pairTarget(pair: ChatModelPair | null | undefined): ChatTarget | null {
   const valid = validChatModelPair(pair);
   return valid && chatProviderToSettings(chatProviderById(valid.providerId)!, valid.model);
@@ -38,7 +44,10 @@ export function activeChatSettings(): ChatTarget {
   return pairTarget(state.settings.defaultChatModel) ?? withoutDefault();
 }
 
-/** The single configuration of older versions answers until it is a provider. Afterwards the user may have deleted that. */
+/**
+ * The target when no default model is set. Until the single configuration of older versions has become a provider, it
+ * answers. After that, nothing does: the user may have deleted that provider.
+ */
 function withoutDefault(): ChatTarget {
   const { apiFormat, baseUrl, model, apiKey, chatProviders, ttsProviderMigrated } = state.settings;
   if (!ttsProviderMigrated) return { apiFormat, baseUrl, model, apiKey };
@@ -59,8 +68,8 @@ export function memoryChatSettings(): ChatTarget {
 }
 
 /**
- * The models to try after the conversation's first choice has failed, in the user's order. If that was the
- * conversation's own model, the default model comes first. Empty when the user has chosen no fallback models.
+ * The models to try after the conversation's model has failed, in the user's order. A conversation with a model of its
+ * own tries the default model first. Empty when the user has chosen no fallback models.
  */
 export function fallbackChatChainSettings(conversation?: Conversation | null): ChatTarget[] {
   const { fallbackChatModels, defaultChatModel } = state.settings;

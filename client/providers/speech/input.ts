@@ -11,19 +11,19 @@ import { bearerHeaders, checkedAddress } from '../base-url.ts';
 import { askMimo } from './mimo.ts';
 import { WAV_URL_PREFIX, float32ToWavBase64 } from './wav.ts';
 
-/** Samples per second of all recordings. */
+/** The sample rate of all recordings. */
 export const ASR_TARGET_SAMPLE_RATE = 16_000;
 
 const ASR_CLOUD_FINAL_TIMEOUT_MS = 20_000;
 
-/** Null when speech input is off. Unlike speech output, it can be. */
+/** The provider in use; null when speech input is off. */
 export function activeAsrProvider(): ProviderProfile | null {
   const { asrProviders, defaultAsrProviderId } = state.settings;
   return asrProviders.find(({ id }) => id === defaultAsrProviderId) ?? null;
 }
 
 export interface AsrTarget {
-  /** The service's name, for the user. */
+  /** The service's name for the user. */
   name: string;
   isMimo: boolean;
   key: string;
@@ -31,7 +31,7 @@ export interface AsrTarget {
   model: string;
 }
 
-/** Blank fields of the provider are filled from its template. */
+/** The service that a provider's settings describe. Blank fields are filled from its template. */
 export function asrTarget({ id, apiFormat, baseUrl, model }: ProviderProfile): AsrTarget {
   const preset = ASR_PROTOCOL_PRESETS.find((entry) => entry.id === apiFormat) ?? ASR_PROTOCOL_PRESETS[0]!;
   return {
@@ -45,16 +45,16 @@ export function asrTarget({ id, apiFormat, baseUrl, model }: ProviderProfile): A
 
 const MIN_SECONDS = 0.15;
 const ASR_MIN_RMS = 0.006;
-/** The share of samples that are louder than a quiet room. */
+/** The least share of samples that must be louder than a quiet room. */
 const ASR_MIN_ACTIVE_RATIO = 0.02;
 const ACTIVE_LEVEL = 0.01;
 
-/** Whether there is anything to recognise. From noise alone, recognisers invent words. */
+/** Whether a recording contains speech. From noise alone, recognisers invent words. */
 export function holdsSpeech(samples: Float32Array): boolean {
   if (samples.length < MIN_SECONDS * ASR_TARGET_SAMPLE_RATE) return false;
   let squares = 0;
   let active = 0;
-  // By index, since an iterator would take ten times as long for a full minute.
+  // An iterator would take ten times as long as the index for a full minute of speech.
   for (let at = 0; at < samples.length; at += 1) {
     const level = samples[at]!;
     squares += level * level;
@@ -63,7 +63,7 @@ export function holdsSpeech(samples: Float32Array): boolean {
   return Math.sqrt(squares / samples.length) >= ASR_MIN_RMS && active / samples.length >= ASR_MIN_ACTIVE_RATIO;
 }
 
-/** Empty when nothing was said. Fails with a `ClientApiError`. */
+/** Sends a recording and returns its words; empty when nothing was said. Fails with a `ClientApiError`. */
 export async function transcribeRecordedAudioWithCloud(samples: Float32Array, target: AsrTarget): Promise<string> {
   const { isMimo, model } = target;
   if (!isMimo && isStreamingAsrModel(model)) {
@@ -85,12 +85,12 @@ export async function transcribeRecordedAudioWithCloud(samples: Float32Array, ta
   return '';
 }
 
-/** Streaming models don't accept finished recordings. */
+/** Whether a model recognises only live speech. Such models don't accept finished recordings. */
 export function isStreamingAsrModel(model: string): boolean {
   return /streaming/i.test(model);
 }
 
-/** An HTTP failure is a result, too. */
+/** Sends a recording in the service's format. An HTTP failure is a result, too. */
 export async function sendRecording(
   { isMimo, key, baseUrl, model }: AsrTarget,
   wavBase64: string,
@@ -101,7 +101,7 @@ export async function sendRecording(
   return postJsonFromDevice(checkedAddress(baseUrl), buildAliyunAsrRequestBody(model, wavBase64), headers, options);
 }
 
-/** Alibaba has two families of models, each with a request format of its own. */
+/** The request for Alibaba's models. They come in two families, each with a format of its own. */
 export function buildAliyunAsrRequestBody(model: string, wavBase64: string) {
   const data = WAV_URL_PREFIX + wavBase64;
   const ask = (part: object, parameters: object) => ({
@@ -122,25 +122,25 @@ function buildMimoAsrRequestBody(model: string, wavBase64: string) {
   return { model, messages: [{ role: 'user', content: [recording] }], asr_options: { language: 'zh' }, stream: false };
 }
 
-/** Some refusals come with the status 200, and a code in the place of an answer. */
+/** Whether a service has refused the request. Some send the status 200, and a code in the place of an answer. */
 export function isAsrRefusal({ ok, payload }: EgressResult): boolean {
   if (!ok || !payload || reportsFailure(payload)) return true;
   return Boolean(payload.code && !payload.output && !payload.choices);
 }
 
-/** Alibaba answers a recording without speech with an error. */
+/** Whether a recording had no words. Alibaba answers such recordings with an error. */
 export function isAsrNoWordsError({ payload }: EgressResult): boolean {
   return /no[ _-]?words/i.test(JSON.stringify(payload));
 }
 
-/** Empty when the reply has no text. */
+/** The words in a reply; empty when it has none. */
 export function readTranscript(payload: any): string {
   const { choices, text } = payload?.output ?? {};
   const content = (payload?.choices ?? choices)?.[0]?.message?.content ?? text ?? '';
   return (Array.isArray(content) ? content.map((part) => part?.text ?? '').join(' ') : String(content)).trim();
 }
 
-/** What recognisers make of a breath or a cough. */
+/** Words that recognisers make of a breath or a cough. */
 const ASR_BAD_FINAL_TEXTS = new Set(['我想想', '嗯', '啊', '哦']);
 
 export function isBadCloudFinalText(text: string): boolean {

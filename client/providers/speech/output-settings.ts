@@ -1,4 +1,4 @@
-/** Which provider speaks, and with which key, model and voice. */
+/** The provider that speaks, with its key, model and voice. */
 import { firstReady, type Gap } from '../../base/gap.ts';
 import { lookupTable } from '../../base/json.ts';
 import { service } from '../../base/service.ts';
@@ -19,7 +19,7 @@ export const cloneSample = service<CloneSampleService>();
 
 type TextSetting = { [Name in keyof Settings]-?: Settings[Name] extends string ? Name : never }[keyof Settings];
 
-/** The names of the settings from which a request reads its provider's values. */
+/** The names of the settings from which requests read a provider's values. */
 interface SettingNames {
   key: TextSetting;
   baseUrl?: TextSetting;
@@ -46,16 +46,21 @@ const SETTING_NAMES = lookupTable<SettingNames>({
   dashscope: { key: 'dashscopeApiKey', model: 'dashscopeTtsModel', voice: 'dashscopeTtsVoice' },
 });
 
-/** Providers of any other format are asked as MiniMax is. */
+/** A provider's format. Any unknown format means MiniMax's. */
 const formatOf = ({ apiFormat }: ProviderProfile) => (SETTING_NAMES[apiFormat] ? apiFormat : 'minimax');
 
-/** Speech output can't be switched off: without a valid choice, the first complete provider speaks. */
+/**
+ * The provider in use. Speech output can't be switched off: without a valid choice, the first complete provider speaks.
+ */
 export function activeTtsProvider(): ProviderProfile | null {
   const { ttsProviders, defaultTtsProviderId } = state.settings;
   return ttsProviders.find(({ id }) => id === defaultTtsProviderId) ?? firstReady(ttsProviders, ttsGap);
 }
 
-/** The settings with this provider's values in them, for one request. They hold its key and are never saved. */
+/**
+ * The settings with this provider's values in them, for one request. This copy contains the provider's key and is never
+ * saved.
+ */
 export function ttsProviderSettings(provider: ProviderProfile): Settings {
   const settings = { ...state.settings };
   const values = { ...provider, key: getProviderSecret(provider.id) };
@@ -69,7 +74,7 @@ export function filled(settings: Settings, name: TextSetting): string {
   return settings[name].trim() || DEFAULT_SETTINGS[name];
 }
 
-/** Whether there is a provider that has everything it needs to speak. */
+/** Whether a provider has everything it needs to speak. */
 export function isTtsConfigured(): boolean {
   const provider = activeTtsProvider();
   return provider !== null && ttsGap(provider) === null;
@@ -84,7 +89,7 @@ export function ttsGap(provider: ProviderProfile): Gap | null {
   return !voice || settings[voice.setting].trim() ? null : voice.gap;
 }
 
-/** The setting that a voice needs, by format or MiMo model. The others have a default voice. */
+/** The setting that a voice needs, by format or by MiMo model. All others have a default voice. */
 const VOICES = lookupTable<{ gap: Gap; setting: TextSetting }>({
   minimax: { gap: 'voice', setting: 'minimaxVoice' },
   dashscope: { gap: 'voice', setting: 'dashscopeTtsVoice' },

@@ -1,4 +1,7 @@
-/** Text to speech: one function for each provider, which sends one request. The settings come from `ttsProviderSettings`. */
+/**
+ * Text to speech: one function for each provider, which sends one request. Its settings come from
+ * `ttsProviderSettings`.
+ */
 import { fromBase64 } from '../../base/base64.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { reportsFailure } from '../../base/errors/reply-errors.ts';
@@ -31,7 +34,7 @@ type Signal = AbortSignal | null;
 
 const TIMEOUT_MS = 120_000;
 
-/** The provider that speaks. Throws what the user has to fill in first. */
+/** The provider that speaks. Throws an error for the user when a setting is missing. */
 export async function readyTtsProvider(): Promise<ProviderProfile> {
   const provider = activeTtsProvider();
   if (!provider)
@@ -50,7 +53,7 @@ export async function generateTtsAudio(text: string, provider: ProviderProfile, 
   return generate(text, ttsProviderSettings(provider), signal);
 }
 
-/** The only thing that needn't come from the user is a sample for a cloned voice. */
+/** Throws when a setting is missing. Only the sample for a cloned voice needn't come from the user. */
 async function ensureComplete(provider: ProviderProfile) {
   if (ttsGap(provider) === 'cloneSample') await cloneSample.current?.ensureBuiltinMimoCloneSample();
   requireComplete(provider);
@@ -69,7 +72,7 @@ async function generateMimoTtsAudio(text: string, settings: Settings, signal?: S
   return audio.buffer;
 }
 
-/** A voice by its name, by a description, or by a recording of it. */
+/** The voice for MiMo: a name, a description, or a recording. */
 function mimoVoice(settings: Settings): { description?: string; voice?: string } {
   switch (filled(settings, 'mimoTtsModel')) {
     case MIMO_VOICE_DESIGN:
@@ -91,7 +94,7 @@ async function generateOpenaiTtsAudio(text: string, settings: Settings, signal?:
     voice: filled(settings, 'openaiTtsVoice'),
     response_format: 'mp3',
   };
-  // `postJsonFromDevice` reads every reply as text.
+  // The request is sent by `fetch` itself, since `postJsonFromDevice` reads every reply as text.
   const headers = { ...bearerHeaders(settings.openaiTtsApiKey.trim()), 'Content-Type': 'application/json' };
   const response = await fetchFromDevice(
     endpoint,
@@ -105,7 +108,7 @@ async function generateOpenaiTtsAudio(text: string, settings: Settings, signal?:
     const detail = parseJson(await audio.text())?.error?.message;
     throw unavailable(`通用 OpenAI TTS 失败（HTTP ${response.status}）${detail ? `：${detail}` : ''}`);
   }
-  // Even the shortest sound is larger.
+  // Even the shortest sound file is larger.
   if (audio.size < 200) throw unavailable('通用 OpenAI TTS 返回了空音频');
   return audio.arrayBuffer();
 }
@@ -125,7 +128,10 @@ interface MinimaxOptions {
   signal?: Signal;
 }
 
-/** An MP3 file as hexadecimal text; empty when the reply has none. Only MiniMax accepts speed and volume. */
+/**
+ * Requests a sound from MiniMax and returns the MP3 file as hexadecimal text; empty when the reply has none. Only
+ * MiniMax accepts speed and volume.
+ */
 export async function requestMinimaxAudio(
   text: string,
   settings: Settings,
@@ -215,7 +221,7 @@ function asText(value: unknown): string {
   return typeof value === 'string' ? value.trim() : '';
 }
 
-/** The reply's payload. MiniMax reports failures with the status 200. */
+/** The payload of a reply. Throws a failure, which MiniMax may send with the status 200. */
 function successful(result: EgressResult, failure: string): any {
   if (!result.ok || reportsFailure(result.payload)) throwProviderResponseError(result, failure);
   return result.payload ?? {};

@@ -6,11 +6,11 @@ export const WAV_URL_PREFIX = 'data:audio/wav;base64,';
 
 const HEADER_BYTES = 44;
 
-/** Sound between -1 and 1 as a WAV file with one channel of 16 bits, in base64. */
+/** Converts samples between -1 and 1 into a WAV file with one channel of 16 bits, in base64. */
 export function float32ToWavBase64(samples: Float32Array, sampleRate: number): string {
   const file = new DataView(new ArrayBuffer(HEADER_BYTES + 2 * samples.length));
   writeHeader(file, sampleRate);
-  // By index: `forEach` takes twice as long.
+  // `forEach` would take twice as long.
   for (let at = 0; at < samples.length; at += 1) {
     const level = Math.max(-1, Math.min(1, samples[at]!));
     file.setInt16(HEADER_BYTES + 2 * at, level * (level < 0 ? 0x8000 : 0x7fff), true);

@@ -1,13 +1,19 @@
-/** A search service that the user describes in the settings: how it is asked, and how its unknown reply is read. */
+/**
+ * A search service that the user describes in the settings. Its requests follow their template, and its replies may
+ * have any form.
+ */
 import { isRecord, parseJson, textOf } from '../../base/json.ts';
 import type { Settings } from '../../state/settings/defaults.ts';
 import { bearerHeaders } from '../base-url.ts';
 import { type SearchResult, type SearchResultSet } from './results.ts';
 
-// After a single-brace placeholder, a second closing brace ends the object around it.
+// Placeholders in the user's template. Behind one in single braces, a second closing brace ends the object around it.
 const PLACEHOLDER = /\{\{(query|count|key)\}\}?|\{(query|count|key)\}/g;
 
-/** The user's template with the placeholders filled in. A template that gives no valid JSON is ignored. */
+/**
+ * The body of a request: the user's template with the placeholders filled in. A template that gives no valid JSON is
+ * ignored.
+ */
 export function customBody(
   template: string,
   query: string,
@@ -45,7 +51,7 @@ const NAMES: Readonly<Record<keyof SearchResult, readonly string[]>> = {
   date: ['date', 'publishedDate', 'datePublished', 'published_date', 'published_at'],
 };
 
-/** Where services usually put their results; the first path is the reply itself. */
+/** The members in which services usually send their results. The empty path is the reply itself. */
 const PLACES = [
   '',
   'results',
@@ -63,10 +69,10 @@ const PLACES = [
   'response.docs',
 ];
 
-/** How deep the rest of the reply is searched. */
+/** How deep the rest of the reply is searched for results. */
 const DEPTH = 3;
 
-/** If the user's `path` leads to a list, that list counts, even when it is empty. */
+/** Finds the results in a reply. If the user's `path` leads to a list, that list counts, even when it is empty. */
 export function parseLooseSearchPayload(payload: any, path = ''): SearchResultSet {
   const chosen = path && follow(payload, path);
   const list = Array.isArray(chosen) ? chosen : findResults(payload);

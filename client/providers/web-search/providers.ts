@@ -1,4 +1,4 @@
-/** The search services: where each is reached, how it is asked and how its reply is read. */
+/** The search services: their addresses, requests and replies. */
 import { ADDRESSES } from '../../base/addresses.ts';
 import { textOf } from '../../base/json.ts';
 import { state } from '../../state/app-state.ts';
@@ -13,7 +13,7 @@ import { type SearchResultSet } from './results.ts';
 
 export interface SearchOptions {
   maxResults: number;
-  /** "advanced" finds more and costs more; any other value means "basic". */
+  /** How thorough the search is: "advanced" finds more and costs more, and any other value means "basic". */
   depth: string;
   key: string;
 }
@@ -23,11 +23,11 @@ export interface SearchProviderDef {
   maxResultsLimit: number;
   endpoint: string | (() => string);
   keyHint: string;
-  /** Where users get a key. */
+  /** The page on which users get a key. */
   keyUrl: string;
-  /** What the service costs. */
+  /** The price of the service, in words for the user. */
   freeNote: string;
-  /** What to do once the quota is used up. */
+  /** Advice for when the quota is used up. */
   quotaHint: string;
   buildBody(query: string, options: SearchOptions): unknown;
   buildHeaders(key: string): Record<string, string>;
@@ -91,5 +91,5 @@ export const alternateSearchProviderId = (primary: SearchProviderId) =>
 export const resolveSearchEndpoint = ({ endpoint }: SearchProviderDef) =>
   (typeof endpoint === 'string' ? endpoint : endpoint()).trim();
 
-/** The request carries the key, so it must be encrypted. */
+/** Whether an address is encrypted, which the key in the request requires. */
 export const isSafeSearchEndpoint = (endpoint: string) => /^https:\/\//i.test(endpoint);

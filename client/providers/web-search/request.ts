@@ -13,11 +13,11 @@ import type { SearchResultSet } from './results.ts';
 
 export interface SearchFailure {
   ok: false;
-  /** With the first three, nothing was sent. */
+  /** Why the search failed. The first three reasons mean that nothing was sent. */
   reason: 'no key' | 'no address' | 'unsafe address' | 'unreachable' | 'refused';
-  /** 0 when there was none. */
+  /** The HTTP status; 0 when there was no answer. */
   status: number;
-  /** The service's own error text, or that of the connection. */
+  /** The error text of the service or of the connection. */
   detail: string;
   hint: string;
   /** Whether another service may succeed. */
@@ -50,7 +50,7 @@ export async function requestSearch(
     return failed('unreachable', { detail: (error as Error).message, switchable: !signal?.aborted });
   }
   const refusal = readRefusal(result);
-  // A success in no known form comes from a network that wants a login first, or from a wrong address.
+  // A reply without JSON comes from a network that wants a login first, or from a wrong address.
   if (!refusal && !result.payload)
     return failed('unreachable', { detail: '回复的不是搜索结果，可能是网络的登录页，或地址填错了', switchable: true });
   if (!refusal) return { ok: true, results: provider.parse(result.payload) };
@@ -61,7 +61,7 @@ function failed(reason: SearchFailure['reason'], more: Partial<SearchFailure> = 
   return { status: 0, detail: '', hint: '', switchable: false, ...more, ok: false, reason };
 }
 
-/** Null for a success. Some services report failures with the status 200. */
+/** The refusal in a reply; null for a success. Some services send failures with the status 200. */
 function readRefusal({ ok, status, payload, rawText }: EgressResult): { status: number; detail: string } | null {
   const code = String(payload?.code ?? '').trim();
   if (ok && !/^[45]\d\d$/.test(code)) return null;
@@ -76,7 +76,7 @@ function readRefusal({ ok, status, payload, rawText }: EgressResult): { status: 
 const BAD_KEY = 'Key 无效或没有权限，检查一下填的 Key';
 const NOT_IN_PLAN = '当前套餐不支持这个参数，把搜索深度改成 basic 试试';
 
-/** Another service helps when the account was refused, not when the request was. */
+/** Advice by status. `switchable`: another service helps when the account was refused, not when the request was. */
 const REFUSALS: Readonly<Record<number, { hint: string; switchable: boolean }>> = {
   401: { hint: BAD_KEY, switchable: true },
   402: { hint: '额度用完了，或这个 Key 的花费上限被触发了。', switchable: true },

@@ -1,6 +1,6 @@
-/** What a search found. Any of the texts may be empty. */
+/** The results of a search. Any of the texts may be empty. */
 export interface SearchResultSet {
-  /** The service's own summary. */
+  /** The answer in the service's own words. */
   answer: string;
   items: SearchResult[];
 }

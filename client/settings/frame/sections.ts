@@ -22,7 +22,10 @@ export const settingsSections = {
   closing: port<[]>('[Settings] 关闭设置时出错:'),
 };
 
-/** Asks the server when the settings open, and anew whenever the user comes back to this part: what it says may be over. */
+/**
+ * Calls `refresh` when the settings open, and again whenever the user comes back to this part: the server's answer may
+ * have changed.
+ */
 export function keepUpToDate(part: Element, refresh: () => unknown) {
   settingsSections.opened.add(refresh);
   settingsSections.tabChosen.add(() => void (part.checkVisibility() && refresh()));

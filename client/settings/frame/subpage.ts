@@ -3,7 +3,7 @@
 /** The sections on this page and where each belongs, in the order in which they were moved. */
 let places: { section: HTMLElement; parent: Node; next: Node | null }[] = [];
 
-/** Returns false if the page has none of these sections. */
+/** Shows these sections on a page of their own. Returns false if there is none of them. */
 export function openSectionSubpage(sectionIds: string | readonly string[], title = ''): boolean {
   closeSettingsSubpage();
   const sections = [sectionIds].flat().flatMap((id) => document.getElementById(id) ?? []);
@@ -18,7 +18,7 @@ export function openSectionSubpage(sectionIds: string | readonly string[], title
 }
 
 export function closeSettingsSubpage() {
-  // In reverse order, so that each section finds its next sibling in place.
+  // The order is reversed, so that each section finds its next sibling in place.
   for (const { section, parent, next } of places.reverse())
     parent.insertBefore(section, next?.parentNode === parent ? next : null);
   places = [];

@@ -19,9 +19,10 @@ export function startSettingsTabs() {
     const wasShown = isExtTabShown();
     if (extTab) switchExtTab(extTab as ExtTab);
     if (settingsTab || extTab) switchSettingsTab(settingsTab ?? 'tab-mods');
-    // On a narrow page the tab itself shows the same buttons, so its menu opens only with the second press.
+    // On a narrow page the extensions tab shows the same buttons as its menu, which therefore opens only with the
+    // second press.
     if (settingsTab === 'tab-mods') toggleExtBranch(!wasBranchOpen && (wasShown || !isNarrow()));
-    // The menu of a narrow page covers the settings, and any other press closes it.
+    // On a narrow page the menu covers the settings, and any other press closes it.
     else if (isNarrow()) toggleExtBranch(false);
   });
   // The panel reopens at the tab where it was closed.
@@ -51,7 +52,7 @@ export function switchSettingsTab(name: string) {
   }
   syncSettingsTitle();
   settingsSections.tabChosen.call();
-  // Plug-ins listen to this.
+  // Plug-ins listen to this event.
   document.dispatchEvent(new CustomEvent('ostrel:settings-tab', { detail: { name } }));
 }
 
@@ -70,7 +71,9 @@ const MODEL_TITLES: Readonly<Record<ModelView, string>> = {
   add: '添加模型',
 };
 
-/** A narrow page shows the title of the open tab or detail beside the button that leads back. */
+/**
+ * Updates the title and the close button. A narrow page shows the title of the open tab or detail beside that button.
+ */
 function syncSettingsTitle() {
   document.getElementById('mobileSettingsTitle')!.textContent = settingsTitleText();
   const label = isNarrow() ? '返回' : '关闭设置';
@@ -89,8 +92,8 @@ function modelsTitle(): string {
   return open ? open.name || '提供商' : MODEL_TITLES[view];
 }
 
-// The extensions tab has three pages. Their buttons stand in a branch under the tab's own button. On a
-// narrow page the row of tabs would clip the branch, so it moves into the panel as a menu.
+// The extensions tab has three pages. Their buttons stand in a branch under the tab's own button. On a narrow page the
+// row of tabs would clip the branch, so it moves into the panel as a menu.
 
 /** Pixels between the button and the menu. */
 const EXT_BRANCH_OFF_Y = 6;
@@ -119,7 +122,7 @@ function switchExtTab(name: ExtTab) {
   for (const page of pages()) page.classList.toggle('active-panel', page.id === name);
 }
 
-/** A plug-in that rewrites the tab's markup may leave no page marked as active. */
+/** Marks a page of the extensions as active if none is, for instance after a plug-in has rewritten the tab's markup. */
 function ensureExtTab() {
   const all = pages();
   if (all.some((page) => page.classList.contains('active-panel'))) return;
@@ -135,7 +138,7 @@ export function toggleExtBranch(isOpen: boolean) {
   branch().classList.toggle('is-open', isOpen && isNarrow());
 }
 
-/** The style sheet places the menu by these properties. The button moves when the row of tabs scrolls. */
+/** Tells the style sheet where to place the menu. The button moves when the row of tabs scrolls. */
 function positionExtMenu() {
   const button = group().querySelector('.settings-tab-btn')!.getBoundingClientRect();
   const panel = elements.settingsPanel!.getBoundingClientRect();
@@ -149,7 +152,7 @@ function positionExtMenu() {
     branch().style.setProperty(`--ext-menu-${name}`, `${Math.round(pixels)}px`);
 }
 
-/** Moves the branch to where the page's width wants it, and folds it. */
+/** Moves the branch into the panel on a narrow page, or else back under its tab, and folds it. */
 function syncExtMenuParent() {
   const floats = isNarrow();
   const parent = floats ? elements.settingsPanel! : group();

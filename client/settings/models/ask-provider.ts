@@ -10,8 +10,8 @@ import { findProvider, type ModelKind } from './kinds.ts';
 import { modelsPage } from './navigation.ts';
 
 /**
- * Asks the provider as its detail describes it now. `ask` returns the function that shows the outcome.
- * It isn't called if the user has left the detail, since they would take it for the next provider's.
+ * Sends the provider a request by a button, with the edits in its detail. `ask` returns the function that shows the
+ * outcome. It isn't called if the user has left the detail, since they would take it for the next provider's.
  */
 export async function askByButton(
   button: HTMLButtonElement,

@@ -1,6 +1,6 @@
 /**
- * Which provider or model is used for what: for each kind, as a fallback, for images, for memory. For each use,
- * there are its options, the one in use, and a function that chooses another. That changes the settings in memory;
+ * Which provider or model is used for what: for each kind, as a fallback, for images, for memory. For each use, there
+ * are its options, the one in use, and a function that chooses another. These functions change the settings in memory;
  * `changeSettings` saves.
  */
 import { firstReady } from '../../base/gap.ts';
@@ -26,7 +26,7 @@ import { findProvider, kindRow, KINDS, type ModelKind, modelProviderList } from 
 export interface Choice {
   value: string;
   label: string;
-  /** Options of one group follow each other under its name. */
+  /** The heading of the option's group. Options of one group follow each other. */
   group?: string;
 }
 
@@ -87,7 +87,7 @@ export function applyModelBinding(kind: ModelKind, value: string) {
 
 /** The provider in use for a kind of models. */
 export interface CurrentProvider {
-  /** Differs from that kind if a chat model is used for embedding or rerank. */
+  /** The provider's kind. A chat model may be used for embedding or rerank. */
   kind: ModelKind;
   provider: ProviderProfile;
   model: string;
@@ -113,7 +113,7 @@ export const currentGap = ({ kind, provider }: CurrentProvider) => kindRow(kind)
 
 export const countProviders = () => KINDS.reduce((count, kind) => count + modelProviderList(kind).length, 0);
 
-/** One line about all kinds. */
+/** One line about the providers of all kinds. */
 export function describeModelOverview(): string {
   const count = countProviders();
   const configured = KINDS.map(modelCurrentProvider).filter((current) => current && !currentGap(current)).length;
@@ -123,7 +123,7 @@ export function describeModelOverview(): string {
 /** The option for the separate image service that older versions were set up with. It belongs to no provider. */
 const LEGACY_VISION = chatModelKey({ providerId: '__legacy_vision__', model: '' });
 
-/** The model of that separate service, or an empty text. */
+/** The model of the separate image service, or an empty text. */
 function legacyVisionModel(): string {
   const { visionProviderId, visionBaseUrl, visionApiKey, visionModel } = state.settings;
   return !visionProviderId && visionBaseUrl.trim() && visionApiKey.trim() ? visionModel.trim() : '';
@@ -138,7 +138,7 @@ export function visionChoices(): Choice[] {
   ];
 }
 
-/** The option in use. Older records hold only the model's name, without its provider. */
+/** The option in use for images. Older records hold only the model's name, without its provider. */
 export function visionChoice(): string {
   const { visionEnabled, visionProviderId, visionModel } = state.settings;
   const model = visionModel.trim();
@@ -152,7 +152,7 @@ export function visionChoice(): string {
   return models.find(({ value }) => parseChatModelKey(value).model === model)?.value ?? '';
 }
 
-/** Any other choice than the separate service also deletes its key. */
+/** Chooses the model for images. Any other choice than the separate service also deletes that service's key. */
 export function bindVision(choice: string) {
   const { settings } = state;
   if (choice === LEGACY_VISION) return void Object.assign(settings, { visionEnabled: true, visionProviderId: '' });
@@ -188,7 +188,10 @@ export function bindMemory(choice: string) {
 
 type RecallKind = 'embedding' | 'rerank';
 
-/** Chat models can stand in for either kind. One that is bound stays an option even if its provider is gone. */
+/**
+ * The options for embedding or rerank. Chat models can stand in for either. A chosen one stays an option even if its
+ * provider is gone.
+ */
 export function recallChoices(kind: RecallKind): Choice[] {
   const { inUse, noneLabel } = kindRow(kind);
   const bound = state.settings[inUse!];

@@ -70,7 +70,10 @@ function configuredModels({ id, selectedModels = [] }: ProviderProfile): unknown
   );
 }
 
-/** What doesn't match the filter is hidden and not removed: a relay offers hundreds of models, and rows are slow to build. */
+/**
+ * The models that the provider offers. Those that don't match the filter are hidden and not removed: a relay offers
+ * hundreds of models, and rows are slow to build.
+ */
 function availableModels({ id, models = [], selectedModels = [] }: ProviderProfile, filter: string): unknown {
   const candidates = models.filter((model) => !selectedModels.includes(model));
   if (candidates.length === 0)
@@ -123,7 +126,7 @@ const fetchModels = (button: HTMLButtonElement, id: string) =>
     }
   });
 
-/** Sends one small request. A model that thinks needs some tokens before it answers. */
+/** Tests a model with one small request. A model that thinks needs some tokens before it answers. */
 const testChatModel = (button: HTMLButtonElement, id: string, model: string) =>
   askByButton(button, '测试中…', 'chat', id, async (provider) => {
     if (!provider.baseUrl.trim()) throw new ClientApiError('APP_BAD_URL', '请先填写 API Base URL');

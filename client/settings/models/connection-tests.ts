@@ -59,7 +59,7 @@ export const TEST_CONNECTION: Readonly<
   },
 };
 
-/** Has a few words spoken. */
+/** Tests speech output with a few words. */
 async function testSpeechOutput(provider: ProviderProfile): Promise<TestResult> {
   const isMinimax = provider.apiFormat === 'minimax';
   if (isMinimax) await testMinimax(provider);
@@ -84,7 +84,10 @@ async function testMinimax(provider: ProviderProfile) {
 
 type TestStatus = Pick<TestResult, 'ok' | 'text'>;
 
-/** Sends half a second of silence. Returns the status line for all outcomes but a missing key, which throws. */
+/**
+ * Tests speech input with half a second of silence. Returns the status line for all outcomes but a missing key, which
+ * throws.
+ */
 async function testSpeechInput(provider: ProviderProfile): Promise<TestStatus> {
   const target = asrTarget(provider);
   if (!target.key) throw new ClientApiError('APP_KEY_MISSING', '请先填写 API Key');

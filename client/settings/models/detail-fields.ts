@@ -8,11 +8,11 @@ import type { ProviderMember } from './providers.ts';
 import { openModelAddPage } from './wizard/draft.ts';
 
 interface DetailField {
-  /** A selector within the detail. */
+  /** The field's selector within the detail. */
   control: string;
-  /** What it shows of the provider. */
+  /** The provider's member that the field shows. */
   member: ProviderMember;
-  /** The field belongs to providers of this template only. */
+  /** The template whose providers have this field; by default all have it. */
   template?: string;
 }
 

@@ -93,7 +93,7 @@ function fillForm(kind: ModelKind, provider: ProviderProfile) {
   if (badge) badge.textContent = isInUse(kind, provider) ? '✓ 当前默认' : '';
 }
 
-/** A model that the markup doesn't list becomes one more option. Otherwise the select would show, and save, another one. */
+/** Adds an option for a model that the markup doesn't list. Otherwise the select would show, and save, another one. */
 function offer(select: HTMLSelectElement, text: string) {
   select.querySelector('[data-own]')?.remove();
   if (!text || [...select.options].some(({ value }) => value === text)) return;
@@ -114,7 +114,7 @@ function drawSpeechOutput(provider: ProviderProfile) {
   updateMimoTtsModelUI(provider.model);
 }
 
-/** Each of the three models takes its voice from another field. */
+/** Shows the voice field of the chosen model. Each of the three models takes its voice from another field. */
 function updateMimoTtsModelUI(model: string) {
   const fields = { [MIMO_VOICE_DESIGN]: 'mimoTtsVoiceDesignFields', [MIMO_VOICE_CLONE]: 'mimoTtsVoiceCloneFields' }[
     model

@@ -28,14 +28,14 @@ const OLD = 'sk-old';
 const vendors = fakeVendors();
 beforeEach(() => vendors.answer(speaks()));
 
-/** Like a page that starts. */
+/** Starts the page anew. */
 async function start() {
   state.settings = freshSettings();
   loadSettings();
   await loadApiSecrets();
 }
 
-/** Every kind of request that the page makes. Those that lack a provider or a key fail. */
+/** Makes the page send every kind of request. Those that lack a provider or a key fail. */
 async function askEveryone() {
   vendors.requests.length = 0;
   const hear = async () => sendRecording(asrTarget(activeAsrProvider()!), 'AAAA');
@@ -60,7 +60,7 @@ const holders = () =>
 const entry = { id: 'p', name: '', apiFormat: 'openai-compatible', baseUrl: `${ADDRESSES.openai}/p`, model: 'm' };
 const DASHSCOPE_CHAT = { apiFormat: 'dashscope', baseUrl: `${ADDRESSES.dashscope}/compatible-mode/v1`, model: 'm' };
 
-/** As the oldest versions stored them, the key in the settings. */
+/** Settings as the oldest versions stored them, with the key among them. */
 const OLDEST: [string, ModelKind[], object][] = [
   ['a chat model', ['chat'], { baseUrl: `${ADDRESSES.openai}/p`, model: 'm', apiKey: OLD }],
   ['a chat model with the key of its vendor', ['chat', 'tts'], { ...DASHSCOPE_CHAT, dashscopeApiKey: OLD }],

@@ -57,7 +57,7 @@ export function startModelsPage() {
     const next = `${view} ${kind} ${isDetailOpen() && openId}`;
     if (next === shown) return;
     shown = next;
-    // A wide page shows the detail beside its list, which keeps its scroll position.
+    // A wide page shows the detail beside its list, so the scroll position stays.
     if (view !== 'providers' || !openId || isNarrow()) byId('settingsContent').scrollTop = 0;
     restartAnimation(byId('modelPaneDetail'), 'model-detail-in');
     recoverFocus(lastOpenId);

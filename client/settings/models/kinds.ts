@@ -24,9 +24,9 @@ export interface ServicePreset {
   url: string;
   model: string;
   models: readonly string[];
-  /** The wire format, or for other kinds than chat the template. */
+  /** The wire format of a chat service, or the template of any other. */
   protocol: string;
-  /** The address can't be changed. */
+  /** Whether the address can't be changed. */
   fixed?: boolean;
   hint?: string;
 }
@@ -43,7 +43,7 @@ interface KindRow {
     | 'defaultEmbeddingProviderId'
     | 'defaultRerankProviderId'
     | null;
-  /** Part of the ids of its providers. */
+  /** A part of the ids of the kind's providers. */
   idTag: string;
   services: readonly ServicePreset[];
   /** The templates of new providers. A chat provider has a wire format instead. */
@@ -53,9 +53,9 @@ interface KindRow {
   gap(provider: ProviderProfile): Gap | null;
   /** Whether an emptied field gets the template's value back. */
   refills: boolean;
-  /** Follows the question whether to delete a provider. */
+  /** A text below the question whether to delete a provider. */
   deletionNote: string;
-  /** Whether another provider replaces the one in use when that is deleted. */
+  /** Whether another provider takes over when the one in use is deleted. */
   replaces: boolean;
   /** The option of using no provider. Kinds without it always use one. */
   noneLabel?: string;
@@ -104,7 +104,7 @@ const CHAT_SERVICES: readonly ServicePreset[] = [
   chatService('mimo', '小米 MiMo', `${ADDRESSES.mimo}/v1`, ['mimo-v2.5']),
 ];
 
-/** All screens show the kinds in this order. */
+/** The kinds in the order in which all screens show them. */
 const MODEL_KINDS = {
   chat: {
     name: '对话',

@@ -30,16 +30,16 @@ function move(to: Partial<ModelsPage>) {
   modelsPageMoved.call();
 }
 
-/** A wide page shows list and detail side by side, so one detail is always open there. */
+/** Opens the first provider's detail on a wide page, which shows list and detail side by side. */
 function openFirst() {
   if (page.openId && !findProvider(page.kind, page.openId)) page.openId = '';
   if (page.view === 'providers' && !page.openId && !isNarrow()) page.openId = modelProviderList(page.kind)[0]?.id ?? '';
 }
 
-/** The page always opens with the overview. */
+/** Shows the overview, with which the page always opens. */
 export const resetModelSectionPage = () => move(START);
 
-/** A narrow page shows the list first. */
+/** Shows another view of the page. On a narrow page, the list of providers comes before any detail. */
 export function setModelSectionView(view: ModelView) {
   move(view === 'providers' && isNarrow() ? { view, openId: '' } : { view });
 }
@@ -50,7 +50,7 @@ export const openProviderDetail = (kind: ModelKind, id: string) => move({ view: 
 
 export const backFromModelDetail = () => move({ openId: '' });
 
-/** Where links from other screens lead, by the id of the element that they name. */
+/** The place on the models page for each id that links from other screens name. */
 const ANCHORS: Readonly<Record<string, Partial<ModelsPage>>> = {
   chatProviderList: { view: 'providers', kind: 'chat', openId: '' },
   ttsProviderHome: { view: 'providers', kind: 'tts', openId: '' },

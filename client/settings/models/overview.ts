@@ -25,7 +25,7 @@ import {
 import { openMissingField } from './detail-fields.ts';
 import { kindRow, KINDS, type ModelKind, modelProviderList } from './kinds.ts';
 
-/** The only choice where there is nothing to choose from. */
+/** The only option of a picker when there is nothing to choose from. */
 const NOTHING: Choice = { value: '', label: '未启用' };
 
 export function startModelOverview(box: HTMLElement) {
@@ -48,7 +48,7 @@ export function renderModelOverview(box: HTMLElement) {
 
 interface CardContent {
   current: CurrentProvider | null;
-  /** Shown while no provider is in use; empty when there is none to choose. */
+  /** The status while no provider is in use; empty when there is none to choose. */
   status: string;
   model: string;
   sub: string;
@@ -113,7 +113,7 @@ function chatCard(): TemplateResult {
 const describeChat = (provider: ProviderProfile) =>
   `${providerName(provider)} · ${kindRow('chat').protocolName(provider)} · ${provider.selectedModels?.length ?? 0} 个可用模型`;
 
-/** The models that are tried in this order when the default one fails. */
+/** The fallback models, in the order in which they are tried when the default one fails. */
 function fallbackRow(): TemplateResult {
   const { fallbackChatModels } = state.settings;
   const candidates = fallbackCandidates();
@@ -169,13 +169,13 @@ function kindCard(kind: ModelKind): TemplateResult {
 
 /** A button that shows what is chosen, with a list of the choices. */
 interface Picker {
-  /** What is chosen here; given back with the choice. */
+  /** The id of the picker, which `onPicked` gets with the choice. */
   kind: string;
   label: string;
   choices: readonly Choice[];
-  /** The value that is marked; none for a list of things to add. */
+  /** The value that is marked as chosen; none for a list of things to add. */
   chosen?: string;
-  /** What the button says in place of the chosen label. */
+  /** The button's text in place of the chosen option's label. */
   text?: string;
   isSmall?: boolean;
 }
@@ -217,7 +217,7 @@ const option = ({ value, label }: Choice, isChosen: boolean) =>
     ${isChosen ? html`<span class="mo-picker-check">✓</span>` : nothing}
   </button>`;
 
-/** Opens and closes the pickers in a box, and tells what was chosen. */
+/** Handles clicks on the pickers in a box. `picked` is called with each choice. */
 function onPicked(box: HTMLElement, picked: (kind: string, value: string) => void) {
   box.addEventListener('click', ({ target }) => {
     const pressed = target as Element;

@@ -33,7 +33,7 @@ export function startModelPreferences() {
     const models = chatModelChoices();
     const none = [{ value: chatModelKey(), label: '尚无可选模型（到「我的模型」添加提供商和模型）' }];
     const chosen = chatModelKey(state.settings.defaultChatModel);
-    // None is chosen where no model is known to chat.
+    // If no model is known to chat, none is chosen.
     const choices = isOffered(models, chosen) ? models : [{ value: chosen, label: '未指定' }, ...models];
     fillSelect(defaultModel, models.length > 0 ? choices : none, chosen);
     fillSelect(vision, visionChoices(), visionChoice());

@@ -14,7 +14,7 @@ import { removeProvider } from './providers.ts';
 
 const PROV_TONES = ['tone-a', 'tone-b', 'tone-c', 'tone-d', 'tone-e', 'tone-f'];
 
-/** The colour follows the id, so a provider keeps it when it is renamed. */
+/** The provider's icon. Its colour follows from the id, so it stays when the provider is renamed. */
 function provIcon({ id, name }: ProviderProfile): TemplateResult {
   const letter = /[\p{L}\p{N}]/u.exec(name)?.[0].toUpperCase() ?? '＋';
   let hash = 0;
@@ -52,7 +52,8 @@ function providerRow(kind: ModelKind, provider: ProviderProfile): TemplateResult
     event.stopPropagation();
     void askToDelete(kind, id);
   };
-  // Its own button to delete is for pointers. Screen readers know none within another; the detail has one for all.
+  // The row's delete button is for pointers only: screen readers know no button within another. The detail has one for
+  // everybody.
   return html`<button
     type="button"
     class="prov-row ${isActive ? 'is-active' : ''}"

@@ -1,4 +1,4 @@
-/** Adding, changing and deleting providers. All of it changes the settings in memory; `changeSettings` saves. */
+/** Adds, changes and deletes providers. These functions change the settings in memory; `changeSettings` saves. */
 import { firstReady, isLocalAddress } from '../../base/gap.ts';
 import { newProviderId } from '../../base/ids.ts';
 import { stripChatFunctionSuffix } from '../../providers/base-url.ts';
@@ -17,7 +17,7 @@ interface NewProvider {
   baseUrl?: string;
   apiKey?: string;
   model?: string;
-  /** For chat: the models that the service offers. */
+  /** The models that a chat service offers. */
   models?: readonly string[];
 }
 
@@ -74,7 +74,7 @@ export function memberText(kind: ModelKind, provider: ProviderProfile, member: P
   );
 }
 
-/** Does nothing if the provider has been deleted meanwhile. */
+/** Changes one value of a provider, unless it has been deleted meanwhile. */
 export function editMember(kind: ModelKind, id: string, member: ProviderMember, text: string) {
   const provider = findProvider(kind, id);
   if (!provider) return;
@@ -84,7 +84,7 @@ export function editMember(kind: ModelKind, id: string, member: ProviderMember, 
   provider[member] = (member === 'baseUrl' ? tidiedAddress(text) : text) || whenEmpty;
 }
 
-/** A text that can't be made a URL is kept as it was typed. */
+/** The URL in a text. If there is none, the text stays as it was typed. */
 function tidiedAddress(text: string): string {
   const address = tidyAddress(text);
   return isWebAddress(address) ? address : text;
@@ -122,7 +122,7 @@ export function tickModel(id: string, model: string) {
   if (provider) provider.selectedModels = [...new Set([...(provider.selectedModels ?? []), model])];
 }
 
-/** Adds to the models that the provider is known to offer. */
+/** Adds models to the list of those that the provider is known to offer. */
 export function addKnownModels(id: string, models: readonly string[]) {
   const provider = findProvider('chat', id);
   if (provider) provider.models = [...new Set([...(provider.models ?? []), ...models])];
@@ -145,11 +145,11 @@ export function removeChatProviderModelById(id: string, model: string) {
     state.settings.defaultChatModel = { providerId: id, model: next };
 }
 
-/** The name to begin with where the user has entered none; empty when no model is known to be of that kind. */
+/** The first model to suggest for a kind; empty when none is known to be of that kind. */
 export const firstModelFor = (kind: ModelKind, models: readonly OfferedModel[]): string =>
   models.find(({ use }) => use === kind)?.name ?? '';
 
-// What users type and paste.
+// Cleans up what users type and paste.
 
 /** Endpoint paths that users paste along with a base URL, besides those of the chat formats. */
 const OPERATION = /\/(embeddings|rerank|audio\/speech|models)$/i;
@@ -175,7 +175,7 @@ export const tidyKey = (typed: string) =>
     .replace(/^bearer\s+/i, '')
     .replace(/\s/g, '');
 
-/** Local services mostly use plain http. */
+/** Adds the scheme to an address: mostly plain http for local services, else https. */
 function withScheme(text: string): string {
   const lacksScheme = !text.includes('://') && /^[^/]*[.:]/.test(text);
   return lacksScheme ? `http${isLocalAddress(`http://${text}`) ? '' : 's'}://${text}` : text;

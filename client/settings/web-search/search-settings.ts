@@ -33,7 +33,7 @@ export function editSearchKey(id: SearchProviderId, key: string) {
   state.settings[`searchApiKey_${id}`] = key;
 }
 
-/** Each service has its own maximum. */
+/** The number of results within the limit of the chosen service. */
 export const resultCount = (wanted = state.settings.tavilyMaxResults) =>
   Math.min(currentSearchProvider().def.maxResultsLimit, Math.max(1, wanted));
 
@@ -41,7 +41,7 @@ export function editResultCount(text: string) {
   state.settings.tavilyMaxResults = resultCount(Number.parseInt(text, 10) || DEFAULT_SETTINGS.tavilyMaxResults);
 }
 
-/** Returns false, and changes nothing, if the address isn't safe. */
+/** Changes the custom service's address. Returns false, and changes nothing, if the address isn't safe. */
 export function editSearchAddress(address: string): boolean {
   const isTaken = !address || isSafeSearchEndpoint(address);
   if (isTaken) state.settings.searchCustomEndpoint = address;
@@ -78,7 +78,7 @@ export async function testSearchConnection(): Promise<Verdict> {
   return VERDICTS[outcome.reason](def.label, outcome, alternate && SEARCH_PROVIDERS[alternate].label);
 }
 
-/** `other` is the name of another service that is ready, or an empty text. */
+/** The texts about each failure. `other` is the name of another service that is ready, or an empty text. */
 const VERDICTS: Readonly<
   Record<SearchFailure['reason'], (label: string, failure: SearchFailure, other: string) => Verdict>
 > = {

@@ -16,7 +16,7 @@ import { testSearchConnection } from './search-settings.ts';
 
 vi.mock('../../ui/dialogs.ts', () => ({ showCustomAlert: vi.fn(async () => true) }));
 
-/** A choice is saved at once, a text a moment later. */
+/** Changes a control as the user does. A choice is saved at once, a text a moment later. */
 function enter(id: string, value: string) {
   if (control(id).matches('select')) return pick(id, value);
   type(id, value);
@@ -40,7 +40,7 @@ test('each service keeps its key, whatever is chosen and wherever', () => {
   enter('settingSearchProvider', 'custom');
   expect(control('settingTavilyApiKey').value).toBe('');
   type('settingTavilyApiKey', 'custom');
-  // Another device goes back while the key is being typed.
+  // Another device chooses the former service while the key is being typed.
   state.settings.searchProvider = 'tavily';
   changes.settings.call();
   expect(control('searchKeyLabel').textContent).toBe('自定义 API Key');

@@ -15,14 +15,14 @@ export interface AchievementContext {
 interface AchievementDefinition {
   id: string;
   title: string;
-  /** What earns it. */
+  /** What the user has to do for it. */
   desc: string;
   icon: string;
-  /** The drawing in place of `icon`, a `glyph` of the style sheet. */
+  /** A sign that the style sheet draws in place of `icon`. */
   glyph: string;
-  /** Unlocked by a plug-in when something happens. */
+  /** Whether a plug-in unlocks the achievement when something happens. */
   special?: true;
-  /** The plug-in may note something down with it. */
+  /** Whether the plug-in may add a note to the achievement. */
   memorial?: true;
   check?(done: AchievementContext): boolean;
 }

@@ -35,7 +35,7 @@ export function startAchievements() {
   void followAchievements();
 }
 
-/** Counting long histories takes a moment. What that unlocks shows as soon as it is known. */
+/** Opens the page. Counting long histories takes a moment, and what that unlocks shows as soon as it is known. */
 function openAchievements() {
   openOverlay('achievements');
   void evaluateSoon();
@@ -95,7 +95,7 @@ export const OstrelAchievements = {
   evaluate,
   open: openAchievements,
   close: () => void (view.overlay === 'achievements' && closeOverlay()),
-  /** True also while the page fades out. */
+  /** Whether the page is open. Also true while it fades out. */
   isOpen: (): boolean => !document.getElementById('achievementsOverlay')!.classList.contains('hidden'),
   refresh,
   esc: escapeHtml,

@@ -8,13 +8,13 @@ import { eachMessage, historyArrived, messageCount } from '../../state/conversat
 import type { Conversation } from '../../state/records.ts';
 import type { AchievementContext } from './definitions.ts';
 
-/** Adds the messages to `done`, in several tasks, so that the page reacts in between. */
+/** Adds the messages to `done`. Works in several tasks, so that the page can react in between. */
 export async function addMessages(done: AchievementContext) {
   for (const conversation of [...state.conversations]) await historyArrived(conversation);
   for await (const _message of inSlices(countMessages(done)));
 }
 
-/** Records and messages at once, for a plug-in, which can't wait. */
+/** Counts records and messages at once, for a plug-in, which can't wait. */
 export function snapshotNow(unlocked: readonly string[]): AchievementContext {
   completeNow();
   const done = countRecords(unlocked);
@@ -22,11 +22,11 @@ export function snapshotNow(unlocked: readonly string[]): AchievementContext {
   return done;
 }
 
-/** All but the messages. `unlocked` holds the ids of what the user has already. */
+/** Counts everything but the messages. `unlocked` holds the ids of the achievements that the user has. */
 export const countRecords = (unlocked: readonly string[]): AchievementContext => ({
   convCount: state.conversations.length,
   msgCount: 0,
-  // Whoever has it needn't be searched for another night.
+  // Once the achievement is unlocked, no night needs to be searched for.
   talkedInDeepNight: unlocked.includes('midnight_talk'),
   keepsakeCount: countOf(() => state.favorites.length),
   diaryCount: countOf(() => state.memoryCore.diary.length),
@@ -34,7 +34,7 @@ export const countRecords = (unlocked: readonly string[]): AchievementContext =>
   unlockedCount: unlocked.length,
 });
 
-/** Plug-ins write `state` too. What one of them breaks costs no other achievement. */
+/** A count, or 0 if it fails: plug-ins write `state` too, and what one of them breaks costs no other achievement. */
 function countOf(read: () => number): number {
   try {
     return read();
@@ -43,7 +43,7 @@ function countOf(read: () => number): number {
   }
 }
 
-/** Adds the messages to `done`. Pauses at each that it reads. */
+/** Adds the messages to `done`. Yields after each message, so that the caller can pause. */
 function* countMessages(done: AchievementContext) {
   for (const conversation of [...state.conversations]) {
     done.msgCount += countOf(() => messageCount(conversation));
@@ -59,7 +59,7 @@ function* hasDeepNight(conversation: Conversation) {
       yield;
     }
   } catch {
-    // Broken, as above.
+    // A plug-in may have broken the record.
   }
   return false;
 }

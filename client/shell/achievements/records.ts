@@ -14,7 +14,7 @@ import { type AchievementContext, DEFS } from './definitions.ts';
 import { addMessages, countRecords, snapshotNow } from './progress.ts';
 
 let unlocked: AchievementRecords = {};
-/** Until the server has answered, nothing is written: the page doesn't know what is there. */
+/** Whether the server has answered. Before that nothing is written, since the page doesn't know what is stored. */
 let isLoaded = false;
 
 export const achievementsChanged = port<[]>('[成就] 页面没有更新:');
@@ -26,13 +26,16 @@ export async function followAchievements() {
   refresh();
 }
 
-/** Joins what is stored and what plug-ins have unlocked before it was there. Returns how many there are. */
+/** Joins the stored achievements with those that plug-ins have unlocked earlier. Returns how many there are. */
 export function refresh(): number {
   if (isLoaded) change(joinAchievements(stored(), unlocked));
   return unlockedIds().length;
 }
 
-/** Another device may have unlocked the same later. What is gone from there was replaced by a backup. */
+/**
+ * Takes the stored achievements after a change on another device, which may have unlocked the same ones later. If some
+ * are gone there, a backup has replaced them.
+ */
 function takeFromElsewhere() {
   if (!isLoaded) return;
   const theirs = stored();
@@ -62,7 +65,7 @@ export const listAchievements = () =>
 
 export type Achievement = ReturnType<typeof listAchievements>[number];
 
-/** Whether it was unlocked by this call. A later call may still complete what is noted down. */
+/** Unlocks an achievement. Returns whether this call did it. A later call may still complete the note. */
 export function unlock(id: string, detail?: unknown): boolean {
   if (!DEFS.some((definition) => definition.id === id)) return false;
   const note = String(detail ?? '');
@@ -80,7 +83,9 @@ export async function evaluateSoon(): Promise<void> {
   unlockEarned(done);
 }
 
-/** The same for plug-ins, which can't wait. Returns the ids of what it has unlocked. */
+/**
+ * Unlocks what the user has earned at once, for plug-ins, which can't wait. Returns the ids of the new achievements.
+ */
 export const evaluate = (): string[] => unlockEarned(snapshotNow(unlockedIds()));
 
 function unlockEarned(done: AchievementContext): string[] {

@@ -11,7 +11,7 @@ declare global {
     beforeinstallprompt: InstallPromptEvent;
   }
   interface Navigator {
-    /** Safari sets it on pages that were opened from the home screen. */
+    /** Set by Safari on pages that were opened from the home screen. */
     readonly standalone?: boolean;
   }
 }
@@ -48,7 +48,7 @@ function isStandalone(): boolean {
   return matchMedia('(display-mode: standalone), (display-mode: minimal-ui)').matches || navigator.standalone === true;
 }
 
-/** Over HTTP from another device there is no service worker, and the page can't be installed. */
+/** Registers the service worker. Over HTTP from another device there is none, and the page can't be installed. */
 function registerWorker() {
   try {
     navigator.serviceWorker
@@ -59,5 +59,5 @@ function registerWorker() {
   }
 }
 
-// On import: the browser may offer to install before the page has started.
+// This runs on import, since the browser may offer to install before the page has started.
 if (OstrelRuntime.canInstallAsApp) startInstallEntry();

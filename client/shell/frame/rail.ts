@@ -21,7 +21,7 @@ function openChat() {
   if (wasShown && isCollapsed()) expandSidebarPanel();
 }
 
-/** The settings' button is never marked. */
+/** Marks the button of the page that is shown. The settings' button is never marked. */
 function syncRailActive() {
   const active = view.cover ?? view.page ?? 'chat';
   for (const button of elements.sidebar!.querySelectorAll<HTMLElement>('.sidebar-rail-btn')) {

@@ -12,7 +12,7 @@ const root = document.documentElement;
 const main = document.getElementById('mainContent')!;
 const toggle = elements.showSidebar!;
 
-/** The user has opened the panel in a conversation, so it stays open. */
+/** Whether the user has opened the panel in a conversation, where it then stays open. */
 let sidebarPinnedOpen = false;
 
 export function startSidePanel() {

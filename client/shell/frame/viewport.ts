@@ -3,7 +3,7 @@ import { isNarrow } from '../../base/layout.ts';
 import { scrollChatToBottom } from '../../conversation/history/history-scroll.ts';
 import { elements } from '../../ui/elements.ts';
 
-/** When to scroll to the focused field: the layout changes while the keyboard slides in. */
+/** The moments at which the page scrolls to the focused field: the layout changes while the keyboard slides in. */
 const KEYBOARD_MS = [0, 180, 360];
 
 export function followViewport() {

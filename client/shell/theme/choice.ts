@@ -17,7 +17,7 @@ export const choiceChanged = port<[here: boolean]>('[Theme] 外观没有跟上�
 
 export const darkMode = (): DarkMode => asMode(Store.getItem(MODE_KEY));
 
-/** Takes a mode, or a plain yes or no. */
+/** Stores the mode, which plug-ins may also give as a plain yes or no. */
 export function chooseDarkMode(choice: unknown) {
   Store.setItem(MODE_KEY, typeof choice === 'string' ? asMode(choice) : choice ? 'dark' : 'light');
   choiceChanged.call(true);
@@ -28,7 +28,7 @@ let temporary = '';
 
 export const chosenTemplate = (): string => knownTemplate(temporary || Store.getItem(TEMPLATE_KEY));
 
-/** Takes the id of a template; an unknown one means the default. */
+/** Stores the template with this id; an unknown id means the default. */
 export function chooseTemplate(id: string) {
   temporary = '';
   Store.setItem(TEMPLATE_KEY, knownTemplate(id));
@@ -41,7 +41,7 @@ export function useTemplate(id: string): string {
   return temporary;
 }
 
-/** Back to the user's own choice. */
+/** Shows the user's own choice again, in place of a plug-in's temporary template. */
 export function restoreTemplate(): string {
   temporary = '';
   choiceChanged.call(true);
@@ -54,7 +54,7 @@ export interface ThemeTemplate {
   /** The picker's three preview colours. */
   dots: string[] | null;
   desc?: string;
-  /** True for a plug-in's template. */
+  /** Whether a plug-in has brought the template. */
   mod?: true;
 }
 
@@ -69,7 +69,7 @@ export const TEMPLATES: readonly ThemeTemplate[] = [
   { id: 'glass', name: '石墨玻璃', dots: ['#0b0d12', '#a4b8ff', '#151d27'], desc: '深灰 · 玻璃 · 冷光' },
 ];
 
-/** Ids that mean something else, now or in older versions. */
+/** Ids that no plug-in may use, since they mean something else, now or in older versions. */
 const RESERVED = ['', 'ostrel', 'custom'];
 
 const modTemplates = new Map<string, { template: ThemeTemplate; style: HTMLStyleElement }>();
@@ -90,12 +90,12 @@ export function templates(): ThemeTemplate[] {
   return [...TEMPLATES, ...[...modTemplates.values()].map(({ template }) => template)];
 }
 
-/** The id itself when a template has it, else the default one. */
+/** The id if a template has it, else the default one. */
 export function knownTemplate(id: string | null | undefined): string {
   return id && templates().some((template) => template.id === id) ? id : DEFAULT_TEMPLATE;
 }
 
-/** What a plug-in brings. `vars` colours the light page; in the dark its template looks like the default one. */
+/** A template of a plug-in. `vars` colours the light page; in the dark it looks like the default one. */
 interface TemplateSpec {
   id: string;
   name?: string;
@@ -103,7 +103,7 @@ interface TemplateSpec {
   vars?: Record<string, string>;
 }
 
-/** False for an id that is taken and for an invalid template. */
+/** Adds a plug-in's template. Returns false for an id that is taken and for an invalid template. */
 export function registerTemplate(spec: TemplateSpec): boolean {
   try {
     return addTemplate(spec);
@@ -137,17 +137,20 @@ function dropRemembered() {
   remembered = '';
 }
 
-/** All plug-ins have loaded: a template that none of them has brought is gone. */
+/** Call this when all plug-ins have loaded: a remembered template that none of them has brought is gone. */
 export function forgetRemembered() {
   if (!remembered) return;
   dropRemembered();
   choiceChanged.call(false);
 }
 
-/** What the first frame needs of a plug-in's template. */
+/** The style sheet of a plug-in's template, for the first frame. */
 export const styleOfTemplate = (id: string): string => modTemplates.get(id)?.style.textContent ?? '';
 
-/** False for a built-in template and for one that isn't there. If the user had chosen it, the default becomes the choice. */
+/**
+ * Removes a plug-in's template. Returns false for a built-in one and for one that isn't there. If the user had chosen
+ * it, the default becomes the choice.
+ */
 export function unregisterTemplate(id: string): boolean {
   const known = modTemplates.get(id);
   if (!known) return false;

@@ -5,11 +5,11 @@ import { Store } from '../../platform/store/index.ts';
 const CUSTOM_KEY = 'ostrel_theme_custom';
 
 interface CustomThemeColors {
-  /** Buttons and whatever is active. */
+  /** The colour of buttons and whatever is active. */
   primary: string;
-  /** The page's ground; a dark one makes a dark theme. */
+  /** The colour of the page's ground. A dark one makes a dark theme. */
   canvas: string;
-  /** The text. */
+  /** The colour of the text. */
   ink: string;
 }
 
@@ -25,7 +25,7 @@ export function customTheme(): CustomThemeColors {
   return colours;
 }
 
-/** The template that is shown stays. */
+/** Changes the user's colours. The chosen template stays. */
 export function setCustomTheme(change: Partial<CustomThemeColors>): CustomThemeColors {
   const colours = { ...customTheme(), ...change };
   Store.setItem(CUSTOM_KEY, JSON.stringify(colours));
@@ -110,7 +110,7 @@ function hexToRgb(colour: unknown): Rgb | null {
 const rgbToHex = (channels: Rgb) =>
   `#${channels.map((channel) => Math.round(channel).toString(16).padStart(2, '0')).join('')}`;
 
-/** 0 gives `from`, 1 gives `to`. */
+/** Mixes two colours. A weight of 0 gives `from`, 1 gives `to`. */
 export function mix(from: string, to: string, weight: number): string {
   const [a, b] = [hexToRgb(from), hexToRgb(to)];
   return a && b ? rgbToHex(a.map((channel, index) => channel + (b[index]! - channel) * weight) as Rgb) : from;

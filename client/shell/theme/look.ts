@@ -7,7 +7,7 @@ import { prefersReducedMotion } from '../../ui/motion.ts';
 import { choiceChanged, chosenTemplate, darkMode, DEFAULT_TEMPLATE, knownTemplate, styleOfTemplate } from './choice.ts';
 
 const TOKENS_POLL_MS = 100;
-/** A background tab may never report the end of a transition. */
+/** The longest wait for the end of a transition. A background tab may never report it. */
 const LONGEST_TRANSITION_MS = 900;
 
 const root = document.documentElement;
@@ -21,7 +21,7 @@ export const isDark = () => root.dataset.theme === 'dark';
 /** Whether the user's choice means dark at this moment. */
 export const wantsDark = () => darkMode() === 'dark' || (darkMode() === 'system' && systemPrefersDark());
 
-/** The template on the page. Before the store has been read, that is the one of the first frame. */
+/** The template on the page. Before the store has been read, the first frame's template. */
 export const shownTemplate = () => knownTemplate(root.getAttribute('data-theme-template') || chosenTemplate());
 
 /** Shows the user's choice, and removes the start-up look once the style sheet is there. */
@@ -39,7 +39,7 @@ const tokensDefined = () => token('--rd-bg') !== '';
 
 let isWaiting = false;
 
-/** Until its style sheet has loaded, the page keeps the start-up look. */
+/** Waits for the theme's style sheet. Until it has loaded, the page keeps the start-up look. */
 function waitForTokens() {
   if (isWaiting) return;
   isWaiting = true;
@@ -71,7 +71,7 @@ function changeDarkness() {
   const dark = wantsDark();
   if (dark) root.dataset.theme = 'dark';
   else delete root.dataset.theme;
-  // Always set: on a dark system, option lists and scroll bars of a light page would be dark.
+  // `colorScheme` is set for light pages, too: on a dark system, their option lists and scroll bars would be dark.
   root.style.colorScheme = dark ? 'dark' : 'light';
   syncThemeColorMeta();
   saveBootSnapshot();
@@ -105,8 +105,8 @@ function syncThemeColorMeta() {
 }
 
 /**
- * Some phones' web views leave parts of the screen in the old colours after a change of the root's
- * attributes. Other browsers don't need it, and would play every entrance animation again.
+ * Makes the browser paint the page anew. Some phones' web views leave parts of the screen in the old colours after a
+ * change of the root's attributes. Other browsers don't need it, and would play every entrance animation again.
  */
 function forceRepaint() {
   if (!IS_MOBILE_DEVICE) return;

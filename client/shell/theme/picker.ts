@@ -1,4 +1,4 @@
-/** Where the user chooses the look: the cards of the templates, and two switches between light and dark. */
+/** The controls for the look: the cards of the templates, and two switches between light and dark. */
 import { markChosen } from '../../ui/choice.ts';
 import { draw, html, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
 import {
@@ -55,7 +55,7 @@ function previewColours(dots: string[] | null): string {
   return `--pv-bg: ${background}; --pv-list: ${list}; --pv-accent: ${accent}; --pv-rail: ${accent}; --pv-line: ${accent}`;
 }
 
-/** One switch is in the header, the other in the settings. */
+/** Starts both switches between light and dark: one is in the header, the other in the settings. */
 export function startModeSwitches() {
   const segments = document.querySelectorAll<HTMLElement>('.theme-seg, [data-rd-mode]');
   const modeOf = ({ dataset }: HTMLElement) => dataset.mode ?? dataset.rdMode;

@@ -1,4 +1,4 @@
-/** Where the user chooses the recording, in the details of a provider. */
+/** The controls with which the user chooses the recording, in the details of a provider. */
 import { settingsSections } from '../../settings/frame/sections.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
@@ -17,7 +17,7 @@ import {
 export function startCloneSampleControls() {
   const input = byId('settingMimoTtsCloneSample') as HTMLInputElement;
   const status = byId('mimoTtsCloneSampleStatus');
-  /** Why the last attempt failed. Stands until the next one, or until the sample changes. */
+  /** Why the last attempt failed. The text stays until the next attempt, or until the sample changes. */
   let failure = '';
   let shownSample = '';
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Settings } from '../../state/settings/defaults.ts';
 
-/** What the browser makes of each file, by the file's text. Others are no sound. */
+/** The browser's decoded sound for each file, by the file's text. Any other file is no sound. */
 let decoded: Record<string, PromiseWithResolvers<AudioBuffer>>;
 let sample: typeof import('./sample.ts');
 let state: { settings: Settings };

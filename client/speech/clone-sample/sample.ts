@@ -16,7 +16,7 @@ const BUILTIN_MIMO_CLONE_SAMPLE_NAME = '欧丝翠·日语参考（内置）';
 const MIMO_TTS_CLONE_SAMPLE_MAX_BYTES = 5 * 2 ** 20;
 /** The sample rate of the voice that the model returns. */
 const SAMPLE_RATE = 24_000;
-/** Four megabytes of text. A few seconds are enough for the model. */
+/** The longest sample. It makes four megabytes of text; a few seconds are enough for the model. */
 const MAX_SECONDS = 70;
 
 /** Why a file can't become the sample. */
@@ -25,7 +25,7 @@ export type Refusal = 'tooLarge' | 'tooLong' | 'unreadable';
 /** The built-in sample couldn't be loaded, perhaps while nobody looked at the settings. */
 export const builtinSampleFailed = port<[]>('[MiMo TTS] 内置样本的提示没能显示:');
 
-/** The user's choices are numbered, so that a slow one doesn't replace a later one. */
+/** The number of the user's latest choice, so that a slow one doesn't replace a later one. */
 let lastChoice = 0;
 let storedChoice = 0;
 
@@ -42,11 +42,14 @@ function replace(before: string, sample: string, name: string) {
 
 function store(mimoTtsCloneSample: string, mimoTtsCloneSampleName: string) {
   changeSettings(() => Object.assign(state.settings, { mimoTtsCloneSample, mimoTtsCloneSampleName }));
-  // Soon: it is too long for what a page can still send, or keep in the browser, while it is being closed.
+  // The sample is saved soon: it is too long for what a page can still send, or keep in the browser, while it is being
+  // closed.
   setTimeout(Store._flush);
 }
 
-/** Resolves with null when the file has become the sample. Otherwise the earlier one stays. */
+/**
+ * Makes a file the sample. Resolves with null when that was done, else with the reason. The earlier sample then stays.
+ */
 export async function chooseCloneSample(file: File): Promise<Refusal | null> {
   if (file.size > MIMO_TTS_CLONE_SAMPLE_MAX_BYTES) return 'tooLarge';
   const choice = ++lastChoice;
@@ -71,13 +74,15 @@ export function clearMimoTtsCloneSample() {
 let builtinCloneLoading: Promise<string> | null = null;
 let automaticLoad: Promise<boolean> | undefined;
 
-/** Puts the sample that comes with the product in the place of any other. Resolves with whether it could be loaded. */
+/** Replaces the sample by the built-in one. Resolves with whether it could be loaded. */
 export function loadBuiltinMimoCloneSample(): Promise<boolean> {
   const choice = ++lastChoice;
   return loadBuiltin((...sample) => storeChoice(choice, ...sample));
 }
 
-/** Loads the built-in sample if the user has none, once per page at most: after a clearing, none comes. Never rejects. */
+/**
+ * Loads the built-in sample if the user has none, but only once per page, so that the user can clear it. Never rejects.
+ */
 export async function ensureBuiltinMimoCloneSample(): Promise<boolean> {
   const { mimoTtsCloneSample: before } = state.settings;
   if (before.trim()) return false;
@@ -115,7 +120,10 @@ export async function repairMimoTtsCloneSamplePrefix(): Promise<void> {
   }
 }
 
-/** A data URL. Throws a `RangeError` for a sound that is too long, as the browser does for one that exceeds its memory. */
+/**
+ * The sound as a data URL. Throws a `RangeError` if it is too long, as the browser does for one that exceeds its
+ * memory.
+ */
 async function toWav(file: ArrayBuffer): Promise<string> {
   const samples = await decodeMono(file, SAMPLE_RATE);
   if (samples.length > MAX_SECONDS * SAMPLE_RATE) throw new RangeError('The sample is too long');

@@ -40,7 +40,7 @@ class FakeRecorder extends EventTarget {
     recorders.push(this);
     queueMicrotask(() => this.dispatchEvent(new Event('start')));
   }
-  /** By the page, or by itself when the device is gone. */
+  /** Called by the page, or by the recorder itself when the device is gone. */
   stop() {
     this.state = 'inactive';
     queueMicrotask(() => {
@@ -170,7 +170,7 @@ test.each(['aliyun', 'mimo'] as const)('%s never answers: it is given up after 2
   await beginRecording();
   handleMicClick();
   await vi.waitUntil(() => vendors.requests.length === 1);
-  // Meanwhile a press does nothing.
+  // While the recording is being recognised, a press does nothing.
   handleMicClick();
   expect([recorders.length, state.voiceState]).toEqual([1, 'thinking']);
   await vi.advanceTimersByTimeAsync(20_000);
@@ -213,7 +213,7 @@ test.each(['floatingCancelBtn', 'floatingEndBtn'])(
     control(button).click();
     await over();
 
-    // A new recording is none of the late one's business.
+    // The late recording doesn't touch a new one.
     permission = async () => microphone();
     await beginRecording();
     allow(microphone());

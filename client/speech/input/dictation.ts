@@ -1,4 +1,4 @@
-/** What the user says becomes a message. */
+/** Turns what the user says into a message. */
 import type { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { gapAction } from '../../base/gap.ts';
 import { nextTask } from '../../base/in-slices.ts';
@@ -24,10 +24,10 @@ import { decodeRecording, recordSpeech } from './recording.ts';
 const NOTHING_HEARD = '没有识别到清晰语音，请重试';
 const FULL = '已录满 60 秒，后面说的不会录进去了。点击麦克风发送';
 const FULL_TOAST_MS = 10_000;
-/** The toast lasts longer than any recognition, whose end hides it. */
+/** How long the toast shows at most. Recognition takes less time, and hides it at its end. */
 const RECOGNITION_TOAST_MS = 60_000;
 
-/** Whoever aborts it ends the recording, which is then sent unless the reason is `CANCELLED`. */
+/** The running recording. Aborting it ends the recording, which is then sent unless the reason is `CANCELLED`. */
 let recording: AbortController | null = null;
 const CANCELLED = 'cancelled';
 let isRecognising = false;
@@ -55,7 +55,7 @@ async function startListening() {
   if (!target?.key) return leadToService(provider?.id ?? '');
 
   const { signal } = (recording = new AbortController());
-  // The microphone would hear her.
+  // The persona stops speaking, since the microphone would hear her.
   stopActiveVoicePlayback();
   showRecording('opening');
   setVoiceState('listening');
@@ -106,7 +106,8 @@ async function submit(sound: Blob, target: AsrTarget) {
 
 async function recognise(sound: Blob, target: AsrTarget): Promise<string> {
   const samples = await decodeRecording(sound);
-  // For a minute of speech, each step takes as long as the page may be busy at a time.
+  // For a minute of speech, each step takes as long as the page may be busy at a time, so there is a pause between
+  // them.
   await nextTask();
   if (!holdsSpeech(samples)) return '';
   const hide = showToast(`正在用 ${target.name} 识别...`, { duration: RECOGNITION_TOAST_MS });

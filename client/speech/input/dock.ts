@@ -1,4 +1,4 @@
-/** Shows how speaking and thinking go: to the user by a dock on the composer, to plug-ins by an event. */
+/** Shows the state of speaking and thinking: to the user by a dock on the composer, to plug-ins by an event. */
 import { IS_MOBILE_DEVICE } from '../../platform/edition.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
@@ -30,7 +30,7 @@ let phase: keyof typeof PHASES = 'opening';
 
 /** The composer under the dock. */
 let covered: HTMLElement | null = null;
-/** Elsewhere in the page, Escape has other meanings. */
+/** The dock as a layer. Escape leaves it only from the composer, since the key has other meanings elsewhere. */
 const layer: Layer = {
   element: dock,
   hearsEscape: (target) => target === document.body || covered!.contains(target as Node),
@@ -51,7 +51,7 @@ export function startDock(end: () => void, cancel: () => void) {
 
 export function showRecording(next: keyof typeof PHASES) {
   phase = next;
-  // Only while the microphone hears the user, the dock moves.
+  // The dock moves only while the microphone hears the user.
   dock.classList.toggle('is-listening', phase === 'listening');
   if (covered) write(PHASES[phase]);
 }
@@ -84,7 +84,7 @@ function cover(composer: HTMLElement) {
   // Without the focus in a text field, a phone closes its keyboard.
   if (IS_MOBILE_DEVICE && focusedBefore instanceof HTMLTextAreaElement) return;
   elements.floatingMicBtn!.focus({ preventScroll: true });
-  // Tab doesn't lead to what the dock hides.
+  // The hidden parts of the composer are inert, so that Tab doesn't lead there.
   for (const part of composer.children) part.toggleAttribute('inert', part !== dock);
 }
 

@@ -15,7 +15,7 @@ test.each([
 ])('the same page is offered over HTTPS, and opened if the user wants it: %s', async (isWanted, opened) => {
   vi.stubGlobal('fetch', async () => Response.json({ ok: true, httpsPort: 4443 }));
   vi.mocked(showCustomConfirm).mockResolvedValue(isWanted);
-  // A double press.
+  // The user presses twice.
   await Promise.all([offerHttpsSwitch(), offerHttpsSwitch()]);
   expect(showCustomConfirm).toHaveBeenCalledTimes(1);
   expect(vi.mocked(showCustomConfirm).mock.lastCall![0]).toContain(`\n\n现在切换到：\n${TARGET}\n\n首次打开`);

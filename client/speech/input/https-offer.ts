@@ -3,14 +3,14 @@ import type { ServerInfo } from '../../../common/protocol/server.ts';
 import { askServer } from '../../platform/server/ask.ts';
 import { showCustomAlert, showCustomConfirm } from '../../ui/dialogs.ts';
 
-/** The user has pressed the microphone and sees nothing yet. */
+/** How long the server may take to answer. The user has pressed the microphone and sees nothing yet. */
 const SERVER_WAIT_MS = 5000;
 
 let offer: Promise<void> | null = null;
 
 /**
- * Browsers give the microphone to HTTPS pages only. The same server has such a page, too. Until the dialog
- * shows, the user may press again, and reads it only once.
+ * Offers to open the server's HTTPS page, since browsers give the microphone to no other. Until the dialog shows, the
+ * user may press again, but reads it only once.
  */
 export const offerHttpsSwitch = (): Promise<void> => (offer ??= offerOnce().finally(() => (offer = null)));
 
@@ -24,7 +24,7 @@ async function offerOnce(): Promise<void> {
   else if (await showCustomConfirm(message, title, { plain: true, confirmText: '切换' })) location.assign(target);
 }
 
-/** 0 when there is none, or no answer. */
+/** The port of the HTTPS page; 0 when there is none, or no answer. */
 const httpsPort = () =>
   askServer<ServerInfo>(ROUTES.serverInfo, { signal: AbortSignal.timeout(SERVER_WAIT_MS) }).then(
     ({ httpsPort: port }) => Number(port) || 0,

@@ -1,4 +1,4 @@
-/** What the microphone hears, from the browser's question for permission to the samples. */
+/** Records the user's speech, from the browser's question for permission to the samples. */
 import { lookupTable } from '../../base/json.ts';
 import { ASR_TARGET_SAMPLE_RATE } from '../../providers/speech/input.ts';
 import { decodeMono } from '../../providers/speech/wav.ts';
@@ -16,14 +16,14 @@ const SPEECH: MediaTrackConstraints = {
 const BITS_PER_SECOND = 64_000;
 
 interface RecordingNews {
-  /** From now on the microphone hears the user. */
+  /** Called when the microphone begins to hear the user. */
   onStart: () => void;
-  /** A minute is over: the microphone is off, and the recording waits for its end. */
+  /** Called after a minute: the microphone is off, and the recording waits for its end. */
   onFull: () => void;
 }
 
 /**
- * Records until `end` is aborted, or until the device is gone. Empty when the end comes before the
+ * Records until `end` is aborted, or until the device is gone. Returns an empty recording when the end comes before the
  * permission.
  */
 export async function recordSpeech(end: AbortSignal, { onStart, onFull }: RecordingNews): Promise<Blob> {
@@ -63,12 +63,12 @@ const NO_MICROPHONE = lookupTable<string>({
   NotReadableError: '麦克风打不开，可能正被别的程序占用。请关掉那个程序再试',
 });
 
-/** Null when `end` comes before the user has answered the browser's question. */
+/** Opens the microphone; null when `end` comes before the user has answered the browser's question. */
 function openMicrophone(end: AbortSignal): Promise<MediaStream | null> {
   const opening = navigator.mediaDevices.getUserMedia({ audio: SPEECH }).catch((error: Error) => {
     throw new Error(NO_MICROPHONE[error.name] ?? error.message, { cause: error });
   });
-  // Nobody waits for a late permission any more, but the microphone would listen on.
+  // If the permission comes too late, the microphone is closed again: it would listen on.
   opening.then(
     (microphone) => end.aborted && close(microphone),
     () => {},

@@ -6,15 +6,15 @@ import { unlessStopped } from '../../base/unless-stopped.ts';
 import { pluginHost } from '../../chat/services.ts';
 import { activeTtsProvider } from '../../providers/speech/output-settings.ts';
 
-/** A sound ends this much later at most in the user's ears, with wireless headphones. */
+/** The longest delay between a sound's end and the moment when the user hears it, as with wireless headphones. */
 const LATENCY_MS = 1000;
 
 let context: AudioContext | null = null;
-/** Voices that are to be heard: one, or for a moment none or two while one takes the other's place. */
+/** The number of voices to be heard: one, or for a moment none or two while one takes the other's place. */
 let voices = 0;
 let isPaused = false;
 
-/** The audio hardware rests while there is nothing to hear. */
+/** Switches the audio hardware on or, while there is nothing to hear, off. */
 function runOrRest() {
   const isHeard = voices > 0 && !isPaused;
   // Until the user touches the page, `resume` neither succeeds nor fails.
@@ -26,7 +26,7 @@ export function startLoudspeaker() {
   const unlock = () => {
     if (isUnlocked || !activeTtsProvider()) return;
     context ??= new AudioContext();
-    // Refused, say during a phone call, it is tried again with the next touch.
+    // A refused start, for instance during a phone call, is tried again with the next touch.
     const unlocked = () => {
       isUnlocked = true;
       runOrRest();
@@ -41,7 +41,10 @@ export function pauseSound(pause: boolean) {
   runOrRest();
 }
 
-/** Resolves when the sound has ended, and rejects as soon as it is stopped. `onStart` comes just before it is heard. */
+/**
+ * Plays a sound. Resolves when it has ended, and rejects as soon as it is stopped. `onStart` is called just before it
+ * is heard.
+ */
 export async function playSound(file: ArrayBuffer, signal: AbortSignal, onStart: () => void): Promise<void> {
   const output = (context ??= new AudioContext());
   voices += 1;
@@ -56,7 +59,7 @@ export async function playSound(file: ArrayBuffer, signal: AbortSignal, onStart:
       await unlessStopped(signal, () => {
         const ended = new Promise((resolve) => source.addEventListener('ended', resolve, { once: true }));
         source.start();
-        // Disconnecting it would do for the ears, but browsers keep all that plays, with its sound, in memory.
+        // The sound is stopped and not only disconnected: browsers keep all that plays in memory.
         signal.addEventListener('abort', () => source.stop(), { once: true });
         return ended;
       });
@@ -71,7 +74,7 @@ export async function playSound(file: ArrayBuffer, signal: AbortSignal, onStart:
 
 async function decode(output: AudioContext, file: ArrayBuffer): Promise<AudioBuffer> {
   try {
-    // Decoding empties its input, which may be played again.
+    // A copy is decoded, since decoding empties its input, which may be played again.
     return await output.decodeAudioData(file.slice(0));
   } catch (error) {
     throw new Error('收到的声音无法播放', { cause: error });
@@ -81,8 +84,8 @@ async function decode(output: AudioContext, file: ArrayBuffer): Promise<AudioBuf
 const ENERGY = 'voice-energy';
 
 /**
- * Tells plug-ins how loud the voice is, once a frame, so that a figure's mouth can move by it. The
- * returned function ends that, with the mouth closed.
+ * Tells plug-ins how loud the voice is, once a frame, so that a figure's mouth can move by it. Returns a function that
+ * ends this, with the mouth closed.
  */
 function tellVoiceEnergy(source: AudioNode): () => void {
   const bus = pluginHost.current;

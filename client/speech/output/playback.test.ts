@@ -14,7 +14,7 @@ import { gapField } from '../../ui/error-alert.ts';
 import { replayAIMessage, messageVoiceError, stopActiveVoicePlayback, voiceStatus } from './playback.ts';
 import { startVoiceCards } from './voice-card.ts';
 
-/** What is heard now. Each sound lasts until the test ends it. */
+/** The sounds that are heard now. Each lasts until the test ends it. */
 const heard = new Set<Sound>();
 let areSpeakersOn = false;
 
@@ -56,7 +56,7 @@ beforeAll(() => {
   startHistoryView();
 });
 let run = 0;
-/** Another one for each test, as voices are kept. */
+/** The words to speak. Each test has its own, since voices are kept. */
 let script = '';
 beforeEach(() => {
   run += 1;

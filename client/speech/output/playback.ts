@@ -28,7 +28,7 @@ export async function speakMessage(message: ChatMessage, conversationId: string,
   const { id, text } = message;
   const isJapanese = state.settings.ttsLang === 'japanese';
   const findWords = async () => (isJapanese ? ensureJapaneseVoiceText(message) : text);
-  // With the conversation goes the player, by which the user could stop the voice.
+  // A deleted conversation has no player any more, by which the user could stop the voice.
   const unfollow = changes.conversations.add(() => {
     if (!findConversation(conversationId)) stopActiveVoicePlayback();
   });
@@ -57,7 +57,7 @@ const REASONS = lookupTable<string>({
 });
 const LONGEST_REASON = 80;
 
-/** Short enough for the line under a message. */
+/** The reason of a failure, short enough for the line under a message. */
 function voiceErrorSummary({ code, message }: ClientApiError): string {
   const text = message.replace(/\s+/g, ' ').trim();
   const own = text.length > LONGEST_REASON ? `${cutText(text, LONGEST_REASON)}…` : text;
@@ -70,12 +70,12 @@ interface VoiceSession {
   readonly messageId: string;
   readonly stop: AbortController;
   status: VoiceStatus;
-  /** False when there was nothing to say. */
+  /** Resolves when the voice is over; with false when there was nothing to say. */
   task: Promise<boolean>;
 }
 
 interface VoiceError {
-  /** Empty when nothing has failed. */
+  /** The reason for the user; empty when nothing has failed. */
   text: string;
   cause?: ClientApiError | undefined;
 }
@@ -92,7 +92,7 @@ export const voiceStatus = (messageId: string): VoiceStatus =>
 
 export const messageVoiceError = (messageId: string): VoiceError => messageVoiceErrors.get(messageId) ?? { text: '' };
 
-/** For when the user has filled in what the persona's voice lacked. */
+/** Clears the failures, once the user has filled in what the persona's voice lacked. */
 export function forgetVoiceErrors() {
   for (const messageId of messageVoiceErrors.keys()) setMessageVoiceError(messageId, '');
 }
@@ -104,10 +104,9 @@ function setMessageVoiceError(messageId: string, text: string, cause?: ClientApi
 }
 
 /**
- * Stops whatever is heard and speaks. Finding the words may take time, and is part of the voice's loading.
- * `onStart` comes with the first sound, and `onEnd` when nobody has stopped the voice before its end. Resolves when
- * it is over or stopped, with false if there was nothing to say. While a message's voice lasts, further calls for it
- * join it.
+ * Speaks a text, and stops any other voice. `findWords` may take time, and is part of the voice's loading. `onStart` is
+ * called with the first sound, and `onEnd` at the end, unless the voice was stopped. Resolves when it is over or
+ * stopped, with false if there was nothing to say. While a message's voice lasts, further calls for it join it.
  */
 export function startVoicePlaybackOnce(
   messageId: string,
@@ -169,7 +168,7 @@ export function stopActiveVoicePlayback() {
   voiceChanged.call(session.messageId);
 }
 
-/** Pauses the message's voice, or goes on where it was paused. False when it isn't the one that is heard. */
+/** Pauses the message's voice, or goes on where it was paused. Returns false when another voice is heard, or none. */
 function toggleVoicePlayback(messageId: string): boolean {
   const session = activeVoiceSession;
   if (session?.messageId !== messageId) return false;
@@ -183,11 +182,11 @@ function toggleVoicePlayback(messageId: string): boolean {
 }
 
 /**
- * Text to sound: one of the last sounds, or else a new one from the provider. Resolves at the end of the sound, with
+ * Speaks a text with a kept sound, or else with a new one from the provider. Resolves at the end of the sound, with
  * false if there was nothing to say. `signal` ends every wait.
  */
 async function speakText(findWords: () => Promise<string>, signal: AbortSignal, onStart: () => void): Promise<boolean> {
-  // First: finding the words may mean to pay for a translation.
+  // The provider is checked first, since finding the words may mean to pay for a translation.
   const provider = await unlessStopped(signal, readyTtsProvider);
   const text = await unlessStopped(signal, findWords);
   const spoken = sanitizeTtsText(text, state.settings.ttsLang === 'chinese');
@@ -196,7 +195,7 @@ async function speakText(findWords: () => Promise<string>, signal: AbortSignal, 
   const audio =
     ttsMemoryCache.get(key) ?? (await unlessStopped(signal, () => generateTtsAudio(spoken, provider, signal)));
   await playSound(audio, signal, () => {
-    // Only now, since a sound that can't be decoded has to be made anew.
+    // The sound is kept only now: one that can't be decoded has to be made anew.
     keep(key, audio);
     onStart();
   });
@@ -205,7 +204,7 @@ async function speakText(findWords: () => Promise<string>, signal: AbortSignal, 
 
 const TTS_MEMORY_LIMIT = 5;
 
-/** Playing one of the last sounds again costs nothing. The least recently used comes first. */
+/** The last sounds, so that playing one again costs nothing. The least recently used comes first. */
 const ttsMemoryCache = new Map<string, ArrayBuffer>();
 
 function keep(key: string, audio: ArrayBuffer) {
@@ -215,10 +214,10 @@ function keep(key: string, audio: ArrayBuffer) {
   if (ttsMemoryCache.size > TTS_MEMORY_LIMIT) ttsMemoryCache.delete(oldest!);
 }
 
-/** The key holds all that the sound depends on. */
+/** The key of a kept sound, made of all that the sound depends on. */
 function cacheKey(spoken: string, { id, model, voice, voiceDesignPrompt }: ProviderProfile): string {
   const { ttsLang, ttsSpeed, ttsVolume, mimoTtsCloneSample, mimoTtsCloneSampleName } = state.settings;
-  // A sample is a recording of some megabytes.
+  // The name and length stand for the sample, a recording of some megabytes.
   const sample = [mimoTtsCloneSampleName, mimoTtsCloneSample.length];
   return JSON.stringify([id, model, voice, voiceDesignPrompt, sample, ttsLang, ttsSpeed, ttsVolume, spoken]);
 }

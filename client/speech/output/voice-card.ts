@@ -40,13 +40,13 @@ function drawPlayer(button: Element | null, messageId: string) {
   line.classList.toggle('hidden', !error);
 }
 
-/** A button, if something has to be filled in or changed before she can speak. */
+/** A button that leads to the missing or wrong setting, if there is one. */
 function fieldButton(cause?: ClientApiError) {
   const speaker = activeTtsProvider();
   const gap = speaker ? ttsGap(speaker) : 'key';
   const field = gap ?? cause?.field;
   if (!field) return nothing;
-  // It may also be a chat model that failed, at the translation.
+  // The translation may have failed, which a chat model makes.
   const place = (!gap && cause?.provider) || ({ kind: 'tts', id: speaker?.id ?? '' } as const);
   return html`<div class="mt-2">
     <button type="button" class="btn btn-quiet btn-sm" @click=${() => gapField.call(place, field)}>

@@ -4,7 +4,7 @@ import { getCurrentConversation, state } from '../app-state.ts';
 import type { CardEntry, CharacterCard, Conversation } from '../records.ts';
 import { DEFAULT_CHARACTER_CARD } from './default-card.ts';
 
-/** Null when the conversation has no card of its own, or it was deleted. */
+/** The conversation's own card; null when it has none, or when the card was deleted. */
 export function conversationBoundCard(conversation: Conversation | null | undefined): CardEntry | null {
   return state.characterCards.find(({ id }) => id === conversation?.cardId) ?? null;
 }
@@ -22,7 +22,7 @@ export function conversationBotName(conversation = getCurrentConversation()): st
   );
 }
 
-/** A data URL, or an empty string. */
+/** The persona's picture in a conversation, as a data URL; empty without one. */
 export function conversationBotAvatar(conversation = getCurrentConversation()): string {
   const avatar = conversation?.botAvatar?.trim();
   return isAvatarDataUrl(avatar) ? avatar : '';

@@ -68,7 +68,7 @@ test('a page that merely starts writes over nothing that the person does on anot
   load({ [CARDS]: [{ ...card('a'), greeting: '' }], [CURRENT]: 'a' });
   expect(written).toEqual([]);
 
-  // The server may only seem to hold nothing, because it is away.
+  // The server may be away, and only seem to have no cards.
   Object.assign(state, { characterCards: [], characterCard: { ...DEFAULT_CHARACTER_CARD } });
   load({});
   expect(written).toEqual([]);

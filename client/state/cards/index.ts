@@ -10,15 +10,15 @@ import { readStored, writeStored } from '../stored.ts';
 import { DEFAULT_CHARACTER_CARD } from './default-card.ts';
 import { newCardId, normalizeCardList, normalizeCharacterCard } from './normalize.ts';
 
-/** Built into older versions. A device that still runs one may store them again. */
+/** Ids of cards that were built into older versions. A device that still runs one may store them again. */
 const RETIRED_BUILTIN_CARD_IDS = ['builtin_deepseek_whale'];
 
-/** Falls back to the first card. */
+/** The current card, or the first one if that is gone. */
 export function currentCard(): CardEntry | null {
   return state.characterCards.find(({ id }) => id === state.currentCardId) ?? state.characterCards[0] ?? null;
 }
 
-/** A copy of the card without its id. The default persona is the fallback. */
+/** A copy of the card without its id; by default of the default persona. */
 export function cardContent(card?: CharacterCard | null): CharacterCard {
   const { name, title, worldSetting, characterPrompt, greeting } = card ?? DEFAULT_CHARACTER_CARD;
   return { name, title, worldSetting, characterPrompt, greeting };
@@ -49,8 +49,8 @@ export function loadCharacterCard() {
 }
 
 /**
- * An empty list gets the persona in use as its first card. Normalised cards are only saved if an id had to change:
- * a page that starts must not overwrite what the user is typing on another device.
+ * Reads the list of cards. An empty list gets the persona in use as its first card. Normalised cards are only saved if
+ * an id had to change: a page that starts must not overwrite what the user is typing on another device.
  */
 function loadCharacterCards() {
   const stored = readStored(CARDS_KEY, Array.isArray, { absent: [], unreadable: state.characterCards });
@@ -87,7 +87,7 @@ export function addCard(name: string, original?: CharacterCard | null) {
   persistCharacterCards();
 }
 
-/** A card that was deleted meanwhile stays deleted. */
+/** Changes the texts of a card. A card that was deleted meanwhile stays deleted. */
 export function editCard(id: string, texts: Partial<CharacterCard>) {
   const card = state.characterCards.find((entry) => entry.id === id);
   if (!card) return;
@@ -96,11 +96,11 @@ export function editCard(id: string, texts: Partial<CharacterCard>) {
   persistCharacterCards();
 }
 
-/** The last card stays. */
+/** Deletes a card, except for the last one. */
 export function deleteCard(id: string) {
   if (state.characterCards.length === 1) return;
   state.characterCards = state.characterCards.filter((card) => card.id !== id);
   persistCharacterCards();
-  // Its conversations follow the current card again.
+  // Conversations with this card follow the current card again.
   releaseConversations(({ cardId }) => cardId === id, { cardId: '' });
 }

@@ -39,7 +39,7 @@ const NOTES = [
   ['examples', '【示例对话】'],
 ] as const;
 
-/** The oldest cards had several notes. They are appended to the default persona's prompt. */
+/** Converts the oldest cards, which had several notes. These are appended to the default persona's prompt. */
 function fromSeparateNotes(card: StoredCard): StoredCard {
   const notes = NOTES.filter(([member]) => card[member]).map(([member, heading]) => `${heading}\n${card[member]}`);
   const isOld = !card.worldSetting && !card.characterPrompt && (card.world || notes.length > 0);
@@ -56,7 +56,7 @@ function fromSeparateNotes(card: StoredCard): StoredCard {
 
 const CONVERSATION_HEADING = '【面对面对话方式】';
 
-/** A prompt with at least three of these is a default prompt of an older version. */
+/** Parts of the default prompts of older versions. A prompt with at least three of them is such a prompt. */
 const MARKERS = ['你正在扮演18岁的欧丝翠本人', '【身份与外貌】', '【人格核心】', CONVERSATION_HEADING, '【保持角色】'];
 
 /** Adds the persona's likes and dislikes to older default prompts, or updates their text. */

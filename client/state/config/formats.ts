@@ -26,10 +26,10 @@ export function isChatFormat(value: unknown): value is ChatApiFormat {
   return typeof value === 'string' && Object.hasOwn(CHAT_API_FORMATS, value);
 }
 
-/** Falls back to the format that most services support. */
+/** The value as a wire format. Any other value becomes the format that most services support. */
 export const chatFormatOf = (value: unknown): ChatApiFormat => (isChatFormat(value) ? value : DEFAULT_CHAT_FORMAT);
 
-/** Names of older versions. */
+/** The names that older versions gave to formats. */
 export const LEGACY_API_FORMAT_ALIASES = lookupTable<ChatApiFormat>({
   openai: 'openai-compatible',
   dashscope: 'openai-compatible',
@@ -37,7 +37,7 @@ export const LEGACY_API_FORMAT_ALIASES = lookupTable<ChatApiFormat>({
   gemini: 'openai-compatible',
 });
 
-/** Older versions stored these base URLs; the OpenAI-compatible API has others. */
+/** Base URLs that older versions stored, with the ones that the OpenAI-compatible API needs. */
 export const LEGACY_BASE_URL_REWRITE = lookupTable({
   [`${ADDRESSES.gemini}/v1beta`]: `${ADDRESSES.gemini}/v1beta/openai`,
   'http://127.0.0.1:11434': 'http://127.0.0.1:11434/v1',

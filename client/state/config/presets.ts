@@ -7,7 +7,7 @@ export const DASHSCOPE_SYNC_URL = `${ADDRESSES.dashscope}/api/v1/services/aigc/m
 export interface ProtocolPreset {
   id: string;
   name: string;
-  /** Includes the version, such as "/v1". Empty when the service has only one URL. */
+  /** The base URL with its version, such as "/v1". Empty for a service with a fixed URL. */
   baseUrl: string;
   model: string;
   voice?: string;

@@ -30,7 +30,7 @@ export const CHAT_SAMPLING_FIELDS = Object.freeze([
   },
 ] as const);
 
-/** A valid number, or an empty string, which leaves the parameter to the provider. */
+/** The value as a valid number, or an empty string, which leaves the parameter to the provider. */
 export function normalizeSamplingInput(
   raw: unknown,
   field: { min: number; max: number; integer: boolean },

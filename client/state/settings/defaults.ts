@@ -13,7 +13,7 @@ const defaults = {
   chatProviders: [] as ProviderProfile[],
   defaultChatModel: { providerId: '', model: '' } as ChatModelPair,
   fallbackChatModels: [] as ChatModelPair[],
-  /** Provider id to key, for providers of every kind. */
+  /** The keys of all kinds of providers, by the provider's id. */
   chatProviderKeys: {} as Record<string, string>,
   apiProvider: 'byok',
   // The single configuration of older versions, migrated into a provider.
@@ -22,7 +22,7 @@ const defaults = {
   apiKey: '',
   model: 'deepseek-chat',
   thinkingEffort: 'off',
-  /** True exactly when the effort isn't "off". */
+  /** Whether the model thinks. True exactly when the effort isn't "off". */
   thinkingMode: false,
   thirdPerson: false,
   /** An empty string leaves the parameter to the provider. */
@@ -42,7 +42,10 @@ const defaults = {
   visionModel: '',
   visionBaseUrl: '',
   visionApiKey: '',
-  /** Whether the chat model accepts pictures; null when unknown. The key says for which model this was found out. */
+  /**
+   * Whether the chat model accepts pictures; null when unknown. `chatModelVisionKey` names the model that this was
+   * found out for.
+   */
   chatModelVision: null as boolean | null,
   chatModelVisionKey: '',
 
@@ -86,7 +89,7 @@ const defaults = {
   mimoApiKey: '',
   mimoBaseUrl: ADDRESSES.mimo as string,
   mimoAsrModel: 'mimo-v2.5-asr',
-  /** True once everything that older versions stored has been migrated. */
+  /** Whether everything that older versions stored has been migrated. */
   ttsProviderMigrated: false,
   asrProviderMigrated: false,
   mimoCredsSplitMigrated: false as false | number,

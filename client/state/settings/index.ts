@@ -45,7 +45,7 @@ export function loadSettings() {
 /** The only function that writes the stored record. */
 export function persistSettings() {
   state.settings.defaultChatProviderId = state.settings.defaultChatModel.providerId;
-  // In parts: a cloned voice's sample has some megabytes, and mostly stays the same.
+  // The record is stored in parts: a cloned voice's sample has some megabytes, and mostly stays the same.
   parts.write(SETTINGS_KEY, withoutSecrets(state.settings));
   changes.settings.call();
 }
@@ -148,8 +148,9 @@ export function setProviderSecret(id: string, key: string) {
 }
 
 /**
- * Migration leaves these copies, since older versions may read them. Earlier versions also left those of keys that the user
- * has replaced or deleted. Speech input that wasn't in use has never become a provider: its key is no copy.
+ * Erases the copies of a former key that older versions have left. Migration leaves copies of keys in their old places,
+ * since older versions may read them. The key of speech input that wasn't in use isn't such a copy: it has never become
+ * a provider's.
  */
 function emptyOldCopies(previous: string) {
   const { settings } = state;

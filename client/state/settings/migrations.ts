@@ -31,7 +31,10 @@ export function migrateEmbeddedLegacySecrets(stored: StoredSettings, table: Secr
   return moved;
 }
 
-/** Each step is idempotent. The last one makes speech providers from the keys that the first two have copied. */
+/**
+ * Brings settings up to date. Each step is idempotent. The last one makes speech providers from the keys that the first
+ * two have copied.
+ */
 export function migrateSettings(settings: Settings): Settings {
   const steps = [
     migrateLegacySharedMimoCredentials,
@@ -42,7 +45,10 @@ export function migrateSettings(settings: Settings): Settings {
   return steps.reduce((migrated, migrate) => migrate(migrated), settings);
 }
 
-/** The single configuration of older versions becomes the first provider. Later, the user may have deleted all. */
+/**
+ * Turns the single configuration of older versions into the first provider. This happens only once, since the user may
+ * delete all providers later.
+ */
 function migrateLegacyChatProviderSettings({
   fallbackChatProviderIds,
   ...settings
@@ -81,7 +87,7 @@ function sharedDashscopeKey(
   return made ? { [made.id]: dashscopeApiKey } : {};
 }
 
-/** Providers of older versions have a single model. */
+/** Adds lists of models to a provider of an older version, which has a single model. */
 function withModelLists(provider: ProviderProfile): ProviderProfile {
   const { model, models, selectedModels } = provider;
   return {
@@ -117,7 +123,7 @@ function firstModel(provider: ProviderProfile | null | undefined): ChatModelPair
 const MIMO_CREDS_MIGRATION_VERSION = 2;
 const ASR_KEY_MIGRATION_VERSION = 1;
 
-/** Speech output once shared its key and address with speech input. It gets copies of its own. */
+/** Gives speech output its own copy of the key and address that it once shared with speech input. */
 function migrateLegacySharedMimoCredentials(settings: Settings): Settings {
   if (settings.mimoCredsSplitMigrated === MIMO_CREDS_MIGRATION_VERSION) return settings;
   const { mimoTtsApiKey, mimoTtsBaseUrl, mimoApiKey, mimoBaseUrl } = settings;
@@ -137,7 +143,9 @@ function migrateLegacySharedAsrKey(settings: Settings): Settings {
   return { ...settings, asrApiKey, asrKeySplitMigrated: ASR_KEY_MIGRATION_VERSION };
 }
 
-/** Every speech output that has a key becomes a provider. Of the speech inputs, only the selected one does. */
+/**
+ * Turns every speech output that has a key into a provider. Of the speech inputs, only the selected one becomes one.
+ */
 function migrateLegacyTtsAsrProviders(settings: Settings): Settings {
   return migrateSpeechInput(migrateSpeechOutput(settings));
 }
@@ -187,7 +195,7 @@ function migrateSpeechInput(settings: Settings): Settings {
   };
 }
 
-/** By the id of the preset that the service belongs to. */
+/** The services of an older version, by the id of the preset that each belongs to. */
 type OldServices = Record<string, OldService | undefined>;
 
 interface OldService {

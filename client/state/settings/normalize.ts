@@ -98,13 +98,16 @@ function maxResults(value: unknown): number {
   return Number.isNaN(count) ? DEFAULT_SETTINGS.tavilyMaxResults : Math.min(100, Math.max(1, count));
 }
 
-/** Older versions saved some OpenAI-compatible providers as "anthropic". Their addresses tell. */
+/** Addresses of OpenAI-compatible providers. Older versions saved some of these providers as "anthropic". */
 const COMPATIBLE_ADDRESS = /compatible-mode|\/chat\/completions|\/responses|v1beta\/openai|openrouter/i;
 
 const text = (value: unknown) => asText(value).trim();
 const records = (list: unknown) => (Array.isArray(list) ? list.filter(isRecord) : []);
 
-/** Drops providers without an id: the user can't select them, and they can't have a key. */
+/**
+ * The valid providers in a list. Those without an id are dropped: the user can't select them, and they can't have a
+ * key.
+ */
 function providers(list: unknown): ProviderProfile[] {
   return records(list)
     .map(provider)

@@ -55,14 +55,14 @@ afterEach(() => {
 const told = vi.fn();
 secretsLost.add(told);
 
-/** Like a page that starts. */
+/** Starts the page anew. */
 async function start() {
   state.settings = freshSettings();
   loadSettings();
   await loadApiSecrets();
 }
 
-/** Like the settings panel after each change. */
+/** Saves the keys, as the settings panel does after each change. */
 const savePanel = () => saveApiSecrets(state.settings);
 
 test('keys in the web secrets move to the phone, and a deleted one does not come back', async () => {

@@ -98,7 +98,7 @@ async function moveFromWebSecrets(phone: ByokSecretsPlugin, names: SecretName[],
 
   const staying = [...unread, ...refusals.map(({ name }) => name)];
   deleteWebSecrets(names.filter((name) => !staying.includes(name)));
-  // Including refused keys: otherwise the next save would try them again, and fail.
+  // These keys count as known, even refused ones: otherwise the next save would try them again, and fail.
   Object.assign(known, onlyInTable);
 }
 
@@ -119,7 +119,7 @@ function noteKnown(name: SecretName, text: string) {
   unread = unread.filter((other) => other !== name);
 }
 
-/** Writes wait for the one before them, so that a slow, older one can't overwrite a newer key. */
+/** The last write. Each write waits for the one before it, so that a slow, older one can't overwrite a newer key. */
 let lastWrite: Promise<unknown> = Promise.resolve();
 
 /** Writes every key that it can, and resolves to the failures. */
@@ -128,7 +128,7 @@ export async function writePhoneSecrets(phone: ByokSecretsPlugin, texts: SecretT
   const refusals: { name: SecretName; error: unknown }[] = [];
   const write = async (name: SecretName) => {
     const value = texts[name] ?? '';
-    // Before the write ends, since the next save may start earlier.
+    // The key is noted before the write ends, since the next save may start earlier.
     noteKnown(name, value);
     try {
       await before;

@@ -75,12 +75,12 @@ export function parseKeyMap(text = ''): Record<string, string> {
   return isRecord(map) ? Object.fromEntries(Object.entries(map).map(([id, key]) => [id, secretText(key)])) : {};
 }
 
-/** False for an empty key, and for a key map that has only empty ones. */
+/** Whether a text contains a key. An empty text doesn't, nor does a key map that has only empty ones. */
 export function secretHasValue(name: SecretName, text = ''): boolean {
   return name === 'chatProviderKeys' ? Object.values(parseKeyMap(text)).some(Boolean) : text !== '';
 }
 
-/** Keys are never stored with the settings record. */
+/** A settings record without its keys, which are never stored with it. */
 export function withoutSecrets(record: object): object {
   return Object.fromEntries(Object.entries(record).filter(([name]) => !isSecretName(name)));
 }
@@ -89,7 +89,7 @@ function isSecretName(name: string): boolean {
   return (API_SECRET_NAMES as readonly string[]).includes(name);
 }
 
-/** May have members with unknown names, from a newer version. Every write keeps them. */
+/** The stored keys. Some may have unknown names, from a newer version. Every write keeps them. */
 export function readWebSecretsObject(): Record<string, unknown> {
   return readStored(SECRETS_KEY, isRecord, { absent: {}, unreadable: {} });
 }

@@ -30,7 +30,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.restoreAllMocks());
 
-/** Like a page that starts. */
+/** Starts the page anew. */
 async function start() {
   state.settings = freshSettings();
   written.length = 0;

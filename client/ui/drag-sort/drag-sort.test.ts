@@ -95,7 +95,7 @@ test('a press that moves nothing is a tap, and its click goes no further', () =>
   grip('b').dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }));
   expect(onTap).toHaveBeenCalledExactlyOnceWith(list.children[1]);
   expect([onClick.mock.calls, onDone.mock.calls, shown()]).toEqual([[], [], 'abc']);
-  // As a key does.
+  // The keyboard clicks without a press.
   grip('b').click();
   expect(onClick).toHaveBeenCalledOnce();
 });

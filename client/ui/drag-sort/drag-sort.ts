@@ -10,28 +10,34 @@ import { buildFlatDragSnapshot, hasLeft, pickDragInsertTarget } from './places.t
 export interface DragSortOptions {
   itemSelector?: string;
   handleSelector?: string;
-  /** The attribute with an item's id. Without it `data-model-name`, else `data-mod-id`. */
+  /** The attribute with an item's id; by default `data-model-name`, else `data-mod-id`. */
   idAttr?: string;
   placeholderClass?: string;
   draggingClass?: string;
   /** A container around that of the items, into which they may be moved. */
   outerContainer?: HTMLElement;
-  /** Beside which elements of the outer container an item may fall. */
+  /** Matches the elements of the outer container beside which an item may fall. */
   outerItemSelector?: string;
-  /** The items stand among others, for which `outerItemSelector` holds too. */
+  /** Whether the items stand among others, for which `outerItemSelector` holds too. */
   topLevelMixed?: boolean;
-  /** Elements beside the items on which one can be dropped: nothing makes way while it is over them. */
+  /**
+   * Matches elements on which an item can be dropped, beside the list. The others don't make way while the item is over
+   * them.
+   */
   dropSelector?: string;
-  /** Answers false when this press is meant for something else. */
+  /** Returns false when the press is meant for something else. */
   canStart?(event: PointerEvent): boolean;
-  /** The grip was pressed, and the item not moved. */
+  /** Called when the grip was pressed and the item not moved. */
   onTap?(item: HTMLElement): void;
 }
 
 type Done = (ids: string[], container: HTMLElement) => void;
 
 const MOVE_PX = 5;
-/** A little longer than the slide, whose end isn't reported in a hidden tab. */
+/**
+ * The longest wait for the end of the slide, a little longer than the slide itself. A hidden tab doesn't report the
+ * end.
+ */
 const LANDED_MS = 190;
 
 let isDragging = false;
@@ -64,12 +70,15 @@ export function bindFlatDragSort(container: HTMLElement | null, onDone: Done, op
   };
 }
 
-/** Until the next press, a click is the end of this one, and may land on whatever lies under the pointer by then. */
+/**
+ * Ignores clicks until the next press. They are the end of this one, and may land on whatever lies under the pointer by
+ * then.
+ */
 function dropClicks() {
   const nextPress = new AbortController();
   const options = { capture: true, signal: nextPress.signal };
   const drop = (event: MouseEvent) => {
-    // A key clicks too, without a press.
+    // Clicks by the keyboard come without a press, and count.
     if (event.detail === 0) return;
     event.preventDefault();
     event.stopImmediatePropagation();
@@ -84,7 +93,10 @@ const flatDragIdOf = (item: Element, idAttr?: string): string =>
 
 type Given = DragSortOptions & { itemSelector: string };
 
-/** From the press until the item lies in its place. `dropped` is called unless it was only tapped or put back. */
+/**
+ * Follows a drag from the press until the item lies in its place. `dropped` is called unless the item was only tapped
+ * or put back.
+ */
 function drag(item: HTMLElement, handle: HTMLElement, press: PointerEvent, options: Given, dropped: () => void) {
   land?.();
   isDragging = true;
@@ -184,7 +196,7 @@ function lift(item: HTMLElement, { placeholderClass = 'mod-placeholder', draggin
   Object.assign(item.style, { left: `${left}px`, top: `${top}px`, width: `${width}px`, height: `${height}px` });
   item.classList.add(draggingClass);
   document.body.classList.add('mod-dragging-active');
-  // Margins and transformed ancestors shift it.
+  // Margins and transformed ancestors may have shifted the item.
   const shifted = item.getBoundingClientRect();
   item.style.left = `${2 * left - shifted.left}px`;
   item.style.top = `${2 * top - shifted.top}px`;
@@ -200,7 +212,7 @@ function lift(item: HTMLElement, { placeholderClass = 'mod-placeholder', draggin
       item.style.transition = `transform ${SLIDE.duration}ms ${SLIDE.easing}`;
       moveBy(goal.left - left, goal.top - top);
     },
-    /** Into the place of its placeholder, if that is still there. */
+    /** Puts the item into the place of its placeholder, if that is still there. */
     putDown() {
       for (const name of ['transition', 'transform', 'left', 'top', 'width', 'height']) item.style.removeProperty(name);
       item.classList.remove(draggingClass);
@@ -213,11 +225,14 @@ function lift(item: HTMLElement, { placeholderClass = 'mod-placeholder', draggin
 
 interface Place {
   container: Element;
-  /** The item falls before this one; null for the end of the container. */
+  /** The element before which the item falls; null for the end of the container. */
   next: Element | null;
 }
 
-/** Returns a function that tells where the item would fall after it was moved so far; undefined where nothing makes way. */
+/**
+ * Returns a function that tells where the item would fall after a move by these distances; undefined where nothing
+ * makes way.
+ */
 function placeFinder(item: HTMLElement, box: DOMRect, { clientX, clientY }: PointerEvent, options: Given) {
   const { itemSelector, outerItemSelector = itemSelector, outerContainer, topLevelMixed, dropSelector } = options;
   const parent = item.parentElement!;

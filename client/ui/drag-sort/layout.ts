@@ -7,7 +7,7 @@ const SCROLL_ZONE_PX = 48;
 const slides = new WeakMap<Element, Animation>();
 export const slideOf = (element: Element) => slides.get(element);
 
-/** A list may be longer than the page, so it scrolls while the pointer is near its upper or lower edge. */
+/** Scrolls a list that is longer than the page while the pointer is near its upper or lower edge. */
 export function scrollNearEdges(
   scroller: Element,
   pointerY: () => number | null,
@@ -25,7 +25,7 @@ export function scrollNearEdges(
       const speed = (depth: number) => Math.min(Math.max(depth, 0), SCROLL_ZONE_PX) / 4;
       scroller.scrollTop += speed(below) - speed(above);
     }
-    // The user may have turned the wheel, too.
+    // The user may also have turned the wheel.
     if (scroller.scrollTop !== last) scrolled();
     last = scroller.scrollTop;
     requestAnimationFrame(look);
@@ -39,7 +39,10 @@ export function scrollerOf(element: Element): Element {
   return document.scrollingElement ?? document.documentElement;
 }
 
-/** A fixed item is placed and cut off by a panel that is transformed, or whose entry animation holds its last frame. */
+/**
+ * Keeps a panel from moving a fixed item in it. A panel that is transformed, or whose entry animation holds its last
+ * frame, would place the item and cut it off.
+ */
 export function holdPanel(panel: HTMLElement | null): () => void {
   if (!panel) return () => {};
   const { style } = panel;
@@ -56,7 +59,7 @@ export function holdPanel(panel: HTMLElement | null): () => void {
 export function flipDragLayout(containers: Element[], item: Element, change: () => void) {
   if (prefersReducedMotion()) return change();
   const measure = (element: Element) => [element, element.getBoundingClientRect()] as const;
-  // What holds the item stands still, since a transform would take the item along.
+  // The containers around the item stand still, since a transform would take the item along.
   const elements = [...new Set(containers)]
     .flatMap(({ children }) => [...children])
     .filter((one) => !one.contains(item));

@@ -1,6 +1,6 @@
 /**
- * Where a dragged item would fall. The answer goes by the places that all items had at the press, and not by the
- * page: there they make way for the item, and the answer would change with every one that moves.
+ * Decides where a dragged item would fall. The answer goes by the places that all items had at the press, and not by
+ * the page: there they make way for the item, and the answer would change with every one that moves.
  */
 
 interface Place {
@@ -11,7 +11,7 @@ interface Place {
   height: number;
 }
 
-/** Items side by side. `y` is the centre of the first one that was found. */
+/** Items side by side. `y` is the centre of the first one. */
 interface Row {
   y: number;
   places: Place[];

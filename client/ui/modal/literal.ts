@@ -1,7 +1,7 @@
 /** Characters that are invisible, that pass for a space, or that change how others are shown. */
 const HIDDEN_MARKS = /(?![\n\t ])[\p{Cc}\p{Cf}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]/gu;
 
-/** More than any text needs between paragraphs, or to line things up. */
+/** More blank lines or blanks than any text needs between paragraphs, or to line things up. */
 const BLANK_LINES = /\n(?:[ \t]*\n){3,}/g;
 const BLANKS = /[ \t]{80,}/g;
 

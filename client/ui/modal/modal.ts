@@ -1,4 +1,4 @@
-/** The page's one dialog for questions and notices: fills it, and waits for the answer. */
+/** The page's only dialog for questions and notices: fills it, and waits for the answer. */
 import { renderInline } from '../../base/markdown/inline.ts';
 import { elements } from '../elements.ts';
 import { isComposingKey } from '../keyboard.ts';
@@ -8,23 +8,23 @@ import { literalText } from './literal.ts';
 
 export interface ModalOptions {
   title?: string;
-  /** May hold emphasis, code and links, as in a message. */
+  /** The text of the dialog, which may have emphasis, code and links, as in a message. */
   message?: string;
   /** Shows the message as it is. For names and paths, in which an asterisk is an asterisk. */
   plain?: boolean;
   /** A command or a path that the user must see exactly, below the message. */
   literal?: string;
-  /** What the user should know about the literal, below it. In the markup of the message. */
+  /** What the user should know about the literal, shown below it. The same markup as in `message`. */
   note?: string;
-  /** Asks for a line of text, which then is the answer; null when it was cancelled. */
+  /** Whether the dialog asks for a line of text. The text is then the answer, or null when the user cancels. */
   input?: boolean;
   defaultValue?: string;
   placeholder?: string;
-  /** With `input`: several lines with numbers, for JSON and the like. */
+  /** Whether the field has several lines with numbers, for JSON and the like. Only with `input`. */
   editor?: boolean;
   rows?: number;
   presets?: { label: string; hint?: string; value: string }[];
-  /** With `input`: Enter alone does not answer. */
+  /** Whether the field has several lines. Enter alone then doesn't answer. Only with `input`. */
   multiline?: boolean;
   confirmText?: string;
   cancelText?: string;
@@ -41,11 +41,11 @@ export interface ModalOptions {
 interface ExtraControls {
   /** Changes the button's label until its work is done. */
   setText(text: string): void;
-  /** Answers with the text as it is. */
+  /** Answers the question with the text as it is. */
   close(): void;
 }
 
-/** Focusing the field at once would open a phone's keyboard while the dialog still moves. */
+/** The delay before the field gets the focus. At once, a phone's keyboard would open while the dialog still moves. */
 const FOCUS_DELAY_MS = 50;
 const MIN_ROWS = 3;
 const DEFAULT_ROWS = 12;
@@ -69,7 +69,7 @@ export async function openCustomModal(options: ModalOptions): Promise<unknown> {
   try {
     const field = fillModal(options);
     openOverlayPanel(modal);
-    // It may still show an earlier question, as far as that was scrolled.
+    // The dialog may still be scrolled as for an earlier question.
     for (const part of modal.querySelectorAll('*')) part.scrollTop = 0;
     // Only a long message is worth a Tab stop.
     const text = elements.customModalMessage!;
@@ -85,7 +85,7 @@ export async function openCustomModal(options: ModalOptions): Promise<unknown> {
 
 type Field = HTMLInputElement | HTMLTextAreaElement;
 
-/** Returns the field for the answer; null when only buttons answer. */
+/** Fills the dialog. Returns the field for the answer; null when only buttons answer. */
 function fillModal(options: ModalOptions): Field | null {
   const {
     title = '提示',
@@ -124,7 +124,7 @@ function fillModal(options: ModalOptions): Field | null {
   return isEditor ? editorField : plainField;
 }
 
-/** A part without a text is hidden. */
+/** Writes a text into a part of the dialog. A part without a text is hidden. */
 function fill(part: HTMLElement | null, text: string) {
   part!.textContent = text;
   show(part, text !== '');
@@ -155,7 +155,10 @@ function fillEditor(
   );
 }
 
-/** An example gives way to a whole text of the user's own. Pasted into its middle, a word or an address only adds to it. */
+/**
+ * Selects the example in the field before a paste, so that a whole text replaces it. A pasted word or address is only
+ * added to it.
+ */
 function selectExample(presets: readonly { value: string }[], pasted: string) {
   const { value, selectionStart, selectionEnd } = editorField;
   const isWhole = selectionStart === value.length || pasted.trimStart()[0] === value[0];
@@ -215,10 +218,10 @@ function nextAnswer(options: ModalOptions, field: Field | null, signal: AbortSig
     const layer = layerOf(modal);
     layer.leave = () => {
       if (field || showCancel) resolve(cancelled(options));
-      // A notice without buttons stays.
+      // A notice without buttons stays open.
       else if (confirmText) resolve(true);
     };
-    // Without a field, no key answers by accident.
+    // Escape answers only from the field, so that no key answers by accident.
     layer.hearsEscape = (target) => target === field;
     options.signal?.addEventListener('abort', () => resolve(cancelled(options)), { signal });
 
@@ -256,6 +259,6 @@ async function runExtraAction(
     console.warn('[Modal] 附加操作失败:', error);
   }
   label(action.text, false);
-  // A disabled button has lost it.
+  // While the button was disabled, it lost the focus.
   if (hadFocus && !settled.aborted && document.activeElement === document.body) extraButton.focus();
 }

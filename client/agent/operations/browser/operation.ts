@@ -10,7 +10,7 @@ import type { OperationDefinition } from '../../ops.ts';
 import { AGENT_DISABLED_NOTE, BROWSER_TAGS } from '../../tag-grammar.ts';
 import { failureOf, post, type Question, withConsent } from '../server-requests.ts';
 
-/** `action`, and what it needs of `url`, `ref` and `text`. */
+/** The arguments of a step: `action`, and what it needs of `url`, `ref` and `text`. */
 type BrowserArgs = Partial<Record<string, string>>;
 
 /** The persona has taken a step in her browser, which may have opened or closed her window. */
@@ -31,7 +31,7 @@ const SWITCHED_OFF = '浏览器功能没有打开。需要的话请在「设置 
 
 const NOT_JSON = (status: number) => `浏览器接口返回的不是 JSON（HTTP ${status}）`;
 
-/** `url`: where she wants to go first. */
+/** The question before the browser opens. `url` is the first page, if there is one. */
 const questionBeforeOpening = (url: string): Question => ({
   action: '浏览器',
   message: `AI 想在这台电脑上打开一个浏览器窗口，用来查资料或走一遍网页流程。
@@ -115,7 +115,7 @@ export const BROWSER: OperationDefinition = {
   },
 };
 
-/** Whatever the settings say, a tag leads here. */
+/** Why the browser can't be used now, or an empty text. Tags ask for it even when the settings forbid it. */
 function whatForbidsIt(): string {
   if (!HAS_COMPUTER) return ON_PHONE;
   if (agentAccessDisabled()) return AGENT_DISABLED_NOTE;
@@ -125,7 +125,7 @@ function whatForbidsIt(): string {
 const actionOf = ({ action = '' }: BrowserArgs) => action.trim();
 const labelOf = (args: BrowserArgs) => BROWSER_ACTION_LABEL[actionOf(args)] ?? actionOf(args);
 
-/** Models also send numbers, and null for what a step doesn't need. */
+/** The arguments as texts. Models also send numbers, and null for what a step doesn't need. */
 const textsOf = (given: Record<string, unknown>): BrowserArgs =>
   Object.fromEntries(
     Object.entries(given).flatMap(([name, value]) =>
@@ -149,7 +149,7 @@ const NUMBER = String.raw`\s*(?:\[\s*(\d+)\s*\]|(\d+))\s*`;
 const CLICK = new RegExp(`^(?:点击|点一下|点|click)${NUMBER}$`, 'i');
 const TYPE = new RegExp(String.raw`^(?:输入|填写|打字|type)${NUMBER}[|｜]\s*(.*)$`, 'is');
 
-/** The arguments that a tag such as "浏览器点击 3" asks for, from what follows its first word. Null when that isn't certain. */
+/** The arguments of a tag such as "浏览器点击 3", from the words after "浏览器". Null when their meaning isn't certain. */
 function readStep(words: string): BrowserArgs | null {
   const action = Object.keys(ACTION_WORDS).find((each) => ACTION_WORDS[each]!.includes(words.toLowerCase()));
   if (action) return { action };
@@ -161,7 +161,7 @@ function readStep(words: string): BrowserArgs | null {
   return url ? { action: 'goto', url } : null;
 }
 
-/** A web address, also without its scheme, unless the text is rather a sentence. */
+/** The text as a web address, also without its scheme; null for what looks more like a sentence. */
 function addressIn(text: string): string | null {
   if (/^https?:\/\//i.test(text)) return text;
   const address = `https://${text}`;

@@ -22,7 +22,7 @@ export function startBrowserSection() {
   changes.settings.add(() => {
     if (level === currentAgentAccess()) return;
     level = currentAgentAccess();
-    // The server goes by the stored one.
+    // The server goes by the stored access level.
     void saveNow().then(update);
   });
 }
@@ -32,7 +32,7 @@ async function refreshBrowserStatus() {
   await showStatus();
 }
 
-/** An answer that comes after a newer question doesn't count. */
+/** Shows the browser's status. If it is asked for again meanwhile, only the last answer counts. */
 async function showStatus() {
   const question = ++latest;
   const status = HAS_COMPUTER ? await askStatus() : '手机版浏览器功能只支持电脑侧。';

@@ -14,7 +14,7 @@ const ACCESS_PHRASES: Record<AgentAccess, string> = {
 
 const accessLine = () => `当前权限档：${ACCESS_PHRASES[currentAgentAccess()]}`;
 
-/** `usage`: what the operation does. */
+/** The manual of a file operation. `usage` says what it does. */
 export function fileManual(usage: string): string {
   const lines = [
     usage,

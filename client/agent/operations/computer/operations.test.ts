@@ -30,7 +30,7 @@ const invoke = (name: string, args: object) => OstrelOps.invoke(name, { ...args 
 const isAsked = () => !elements.customModal!.matches('.hidden, .animate-overlay-out');
 const shown = () => elements.customModalMessage!.textContent;
 
-/** What the server was sent, as "POST /path {body}" or "GET /path?query". */
+/** The requests to the server, as "POST /path {body}" or "GET /path?query". */
 const sent = () =>
   ask.mock.calls.map(([url, { method = 'GET', body }]) =>
     `${method} ${url} ${body ?? ''}`.replace('/api/agent/', '').trim(),
@@ -134,7 +134,7 @@ test.for<[string, object, object, string, string[]]>([
   expect(await refused).toMatchObject({ ok: false, refused: true, text: expect.stringMatching(/^用户没有允许/) });
   expect(sent()).toEqual(requests.slice(0, 1));
 
-  // The second request carries the level of its own moment.
+  // The second request carries the access level of its own moment.
   ask
     .mockReset()
     .mockImplementationOnce(needed)
@@ -147,7 +147,7 @@ test.for<[string, object, object, string, string[]]>([
   expect(sent()).toEqual(requests);
   expect(row.result).toMatch(/^用户已允许/);
 
-  // Meanwhile the user has changed the level, or the server has forgotten its question.
+  // While the user decided, they have changed the level, or the server has forgotten its question.
   setAccess('strict');
   ask.mockReset().mockImplementation(needed);
   const outdated = invoke(name, args);
@@ -164,7 +164,7 @@ test('the user sees a command to the letter', async () => {
   const literal = elements.customModalMessage!.querySelector('pre')!;
   expect(literal.textContent).toBe('# **安全**\n`ls` <b>x</b> [a](http://b)\\u{202e}\\u{200b} &amp;');
   expect(literal.childElementCount).toBe(0);
-  // Asked only because every command is, it isn't called dangerous.
+  // A command that was asked about only because every command is, isn't called dangerous.
   expect(shown()).not.toContain('危险');
   await answer('敏感操作确认：电脑命令', 'customModalCancelBtn');
   await result;

@@ -20,18 +20,18 @@ import { commandManual, commandPromptText, fileManual } from './manuals.ts';
 import { questionBeforeCommand, questionBeforeDeleting, questionBeforeWriting } from './questions.ts';
 import { DELETION, readCommand, readPath, readPathAndContent } from './tag-arguments.ts';
 
-/** As the model wrote them. The server refuses what it can't use. */
+/** The arguments as the model wrote them. The server refuses what it can't use. */
 type Args = Record<'path' | 'content' | 'command', string>;
 
 interface ComputerOperation extends OperationDefinition {
   tagWords: Required<TagWords>;
-  /** The kind of its steps in the view of the turn. */
+  /** The kind of the operation's steps in the view of the turn. */
   kind: string;
-  /** The user sees it with the file or the command. */
+  /** The title of a step. The user sees it with the file or the command. */
   title: string;
-  /** It returns what others have named, written or programmed. */
+  /** Whether the operation returns what others have named, written or programmed. */
   readsForeign?: boolean;
-  /** Completes with what the model reads. Throws when the step failed. */
+  /** Carries out a step, and returns what the model reads. Throws when the step failed. */
   step(args: Args, context: OperationContext): Promise<string>;
 }
 
@@ -149,7 +149,7 @@ export const COMPUTER_OPERATIONS: readonly OperationDefinition[] = OPERATIONS.ma
     ...definition,
     tagWords: { ...tagWords, read: (rest) => switchedOff() ?? tagWords.read(rest) },
     shownAs({ command, path }) {
-      // The bar has little room, and a file's name tells more than its folders.
+      // The run bar has little room, and a file's name tells more than its folders.
       const subject = command || String(path ?? '').replace(/^.*[\\/](?=.)/s, '');
       return { kind, title, summary: String(command || path || NO_PATH), action: `${title} ${subject}` };
     },
@@ -160,14 +160,15 @@ export const COMPUTER_OPERATIONS: readonly OperationDefinition[] = OPERATIONS.ma
         return { ok: true, text, ...(readsForeign && { foreign: true }) };
       } catch (error) {
         const failure = failureOf(error);
-        // Why a command failed, its output says. All other reasons are the server's, but may name files of others.
+        // A failed command explains itself in its output, which is foreign. All other reasons are the server's own, but
+        // may name files of others.
         return step === runCommand && !failure.refused ? { ...failure, foreign: true } : failure;
       }
     },
   }),
 );
 
-/** The schema of arguments that are all texts. */
+/** A schema for arguments that are all texts. */
 function texts(descriptions: Record<string, string>, required = Object.keys(descriptions)) {
   const properties = Object.entries(descriptions).map(([name, description]) => [name, { type: 'string', description }]);
   return { type: 'object', properties: Object.fromEntries(properties), required };

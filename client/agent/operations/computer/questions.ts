@@ -5,7 +5,10 @@ import type { Question } from '../server-requests.ts';
 
 const FEWER_QUESTIONS = '（想少打扰：设置 → 能力 → AI 权限，切到「自动通过」或「完全访问」。）';
 
-/** Null when the server needs no consent; so with the others. It may name the real place of a path such as "%DESKTOP%". */
+/**
+ * The question to the user, as in the functions below; null when the server needs no consent. It shows the real place
+ * of a path such as "%DESKTOP%".
+ */
 export function questionBeforeWriting(reply: AgentWriteReply, path: string): Question | null {
   const { needOverwrite, needCreate, reason: why = FEWER_QUESTIONS, path: literal = path } = reply;
   if (needOverwrite) {

@@ -5,13 +5,13 @@ import { HAS_COMPUTER } from '../../../platform/edition.ts';
 import { askServer } from '../../../platform/server/ask.ts';
 import { agentAccessDisabled, currentAgentAccess } from '../../../state/agent-access.ts';
 
-/** The prompt waits for it. */
+/** How long the first prompt waits for the folders. */
 const TIMEOUT_MS = 6000;
 
 let roots: AgentRoot[] | null = null;
 let probe: Promise<AgentRoot[] | null> | null = null;
 
-/** Asks the server until it has answered once; null when it doesn't. */
+/** The user's folders. Asks the server until it has answered once; null when it doesn't. */
 export function detectAgentRoots(): Promise<AgentRoot[] | null> {
   probe ??= askForRoots().then((found) => {
     roots = found;
@@ -29,10 +29,13 @@ async function askForRoots(): Promise<AgentRoot[] | null> {
   return reply?.ok && Array.isArray(reply.roots) ? reply.roots : null;
 }
 
-/** Whether commands run in PowerShell, as on Windows, and not in `sh`. The folders' paths tell; false while nothing is known. */
+/**
+ * Whether commands run in PowerShell, as on Windows, and not in `sh`. The paths of the folders tell; false while they
+ * aren't known.
+ */
 export const runsPowerShell = () => (roots ?? []).some(({ path }) => /^([a-z]:|\\\\)/i.test(path));
 
-/** For the prompt; empty while nothing is known. */
+/** The prompt's text about the user's folders; empty while they aren't known. */
 export function agentRootsText(): string {
   const places = (roots ?? []).filter(({ path }) => path);
   if (agentAccessDisabled() || places.length === 0) return '';

@@ -4,16 +4,18 @@ import { WRITING_TAG } from '../../tag-grammar.ts';
 
 type ReadTag = Required<TagWords>['read'];
 
-/** A path that can be told from the words before it. */
+/** The start of a path that can be told from the words before it. */
 const CERTAIN_PATH = String.raw`["'“‘\`~%]|[a-z]:[\\/]|(?<=\s)[\\/]`;
 const BEFORE_PATH = new RegExp(String.raw`^(?:到|在|至|于|文件)\s*(?=${CERTAIN_PATH})`, 'i');
 /** The words that ask for a deletion. 文件 belongs to the path in 删除文件备份. */
 export const DELETION = new RegExp(`^(?:删除|删掉|移除)(?:(?:文件夹|文件|目录)(?=\\s|${CERTAIN_PATH}|[:：]|$))?`, 'i');
-/** In quotation marks, or an absolute path up to its file's extension, or up to the first blank. */
+/**
+ * A path at the start of a text: in quotation marks, absolute and up to its file's extension, or up to the first blank.
+ */
 const LEADING_PATH = /^(?:"[^"]*"|'[^']*'|`[^`]*`|“[^”]*”|‘[^’]*’|(?:[a-z]:[\\/]|[\\/~%]).*?\.[a-z]\w*(?=\s|$)|\S*)/i;
-/** The path has a label or a preposition, is the placeholder of our examples, or names the desktop in words. */
+/** A doubtful path: with a label or a preposition, a placeholder from our examples, or the desktop in words. */
 const DOUBTFUL_PATH = /^(?:$|<|(?:路径|文件名|path)(?:$|\s*[=:：])|[到在至于][\s\\/]|[到在]?桌面[上\s\\/])/i;
-/** As in "a.txt，春眠": what is glued to the extension may be the content. */
+/** A path that may be glued to the content of the file, as in "a.txt，春眠". */
 const GLUED_CONTENT = /\.[a-z]\w*[^\w\s.\\/-]/i;
 
 export const readPath: ReadTag = (rest) => {
@@ -38,7 +40,7 @@ export const readPathAndContent: ReadTag = (rest) => {
 
 const unquoted = (path: string) => path.trim().replace(/^["'`“‘]|["'`”’]$/g, '');
 
-/** Models like to mark a command as code, which a shell would take for something else. */
+/** Reads a command. Models like to mark it as code, which a shell would take for something else. */
 export const readCommand: ReadTag = (rest) => {
   const command = rest.replace(/^(`{1,3})(?:\w*\n)?([^`]+)\1$/, '$2').trim();
   if (command) return { args: { command } };

@@ -1,4 +1,7 @@
-/** The editor's button that tries a connection. What comes of it stands in a line below the text, since the dialog stays open. */
+/**
+ * The button of the MCP editor that tries a connection. The outcome stands in a line below the text, since the dialog
+ * stays open.
+ */
 import type { McpServerConfig } from '../../../../common/mcp.ts';
 import { elements } from '../../../ui/elements.ts';
 import type { ModalOptions } from '../../../ui/modal/modal.ts';
@@ -7,7 +10,7 @@ import { testServer } from './requests.ts';
 
 type Outcome = [tone: 'ok' | 'danger', text: string];
 
-/** `closed`: the dialog is gone, and its line with it. */
+/** Makes the button. `closed` is aborted when the dialog closes, and the line with the outcome goes. */
 export function makeMcpTestAction(closed: AbortSignal): ModalOptions['extraAction'] {
   const line = makeTestStatusLine();
   closed.addEventListener('abort', () => line.remove());
@@ -20,7 +23,7 @@ export function makeMcpTestAction(closed: AbortSignal): ModalOptions['extraActio
       line.className = `mcp-test text-${tone}`;
       line.textContent = outcome;
       line.scrollTop = 0;
-      // With a phone's keyboard open, it may lie below.
+      // A phone's keyboard may cover the line.
       line.scrollIntoView({ block: 'nearest' });
     },
   };

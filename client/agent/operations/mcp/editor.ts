@@ -12,7 +12,10 @@ import { describeTools, mcpChanged, OstrelMcp } from './registration.ts';
 import { askForStates } from './requests.ts';
 import { addServers, putServer } from './servers.ts';
 
-/** After that, the user is busy with something else. */
+/**
+ * How long a new server may take until the dialog about its start no longer appears: the user is busy with something
+ * else by then.
+ */
 const PATIENCE_MS = 10_000;
 const EXAMPLE_URL = 'https://example.com/mcp';
 
@@ -36,7 +39,7 @@ const MCP_PRESETS = [
   },
 ];
 
-/** What the user has entered can't be taken over. */
+/** Why the user's entry can't be used. */
 class Refusal extends Error {
   readonly title: string;
 
@@ -46,7 +49,7 @@ class Refusal extends Error {
   }
 }
 
-/** `edited`: null for a new one. */
+/** Opens the editor. `edited` is null for a new server. */
 export async function editMcpServer(edited: McpServerConfig | null) {
   let text = mcpEditorDefaultValue(edited);
   for (;;) {
@@ -111,7 +114,10 @@ function checked(entered: unknown, edited: McpServerConfig | null): McpServerCon
   return { ...server, id };
 }
 
-/** Tells how many tools it has, or why it didn't start. Its card tells of one that takes longer. */
+/**
+ * Tells the user how many tools a new server has, or why it didn't start. If it takes longer, its card in the settings
+ * tells.
+ */
 async function tellAdded({ id, name }: McpServerConfig) {
   const server = await new Promise<McpServerTools | null>((tell) => {
     const leave = mcpChanged.add(() => {

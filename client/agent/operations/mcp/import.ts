@@ -4,18 +4,18 @@ import { isRecord, parseJson } from '../../../base/json.ts';
 
 type Pasted = { list: [name: string, entry: unknown][] } | { single: unknown };
 
-/** Throws the place of the first fault, for the user. */
+/** Reads the text. Throws an error that names the place of the first fault, for the user. */
 export function readPasted(source: string): Pasted {
   const config = parseConfig(source);
   const list = listIn(config);
   return list ? { list: Object.entries(list) } : { single: config };
 }
 
-/** Each also finds texts, which stay as they are. */
+/** Comments in JSON. The patterns also match quoted texts, so that a text with "//" stays as it is. */
 const COMMENTS = /("(?:[^"\\]|\\.)*")|\/\/.*|\/\*[^]*?\*\//g;
 const LAST_COMMAS = /("(?:[^"\\]|\\.)*")|,(?=\s*(?:[}\]]|$))/g;
 
-/** Also JSON as it stands in settings files and manuals: with comments and last commas, or an entry without its braces. */
+/** Reads JSON as settings files and manuals show it: with comments and last commas, or an entry without its braces. */
 function parseConfig(source: string): unknown {
   try {
     return JSON.parse(source);
@@ -29,7 +29,7 @@ function parseConfig(source: string): unknown {
   }
 }
 
-/** Browsers tell it in English, each in its own way. */
+/** The place of a JSON error, for the user. Browsers tell it in English, each in its own way. */
 function placeOf({ message }: Error): string {
   const [, line, column] = /line (\d+) column (\d+)/.exec(message) ?? [];
   if (line) return `第 ${line} 行第 ${column} 个字附近写错了`;
@@ -38,20 +38,23 @@ function placeOf({ message }: Error): string {
   return /end of/i.test(message) ? '它没有写完，可能少复制了结尾' : message;
 }
 
-/** An address, or a line for the terminal, as a list of one that is named after it. One with quotes isn't taken apart. */
+/** Reads an address or a command line as a list of one server. A line with quotes isn't taken apart. */
 function parseLine(line: string): object | null {
   if (/^https?:\/\/\S+$/i.test(line))
     return { mcpServers: { [URL.canParse(line) ? new URL(line).hostname : 'mcp']: { url: line } } };
   if (!/^(npx|uvx|bunx|node|python3?|docker) [^\n"']+$/.test(line)) return null;
   const [command, ...args] = line.split(/\s+/);
-  // Before docker's image may stand the values of its options.
+  // Docker's image comes last, after options that have values of their own.
   const program = command === 'docker' ? args.at(-1) : args.find((arg) => !arg.startsWith('-'));
-  // Without the package's owner and version
+  // The package's name without its owner and version.
   const name = /([^/@:]+)(?:[@:][^/]*)?$/.exec(program ?? '')?.[1] ?? 'mcp';
   return { mcpServers: { [name]: { command, args } } };
 }
 
-/** The servers by name. Programs wrap them in different ways. Null: this is one server, or nothing of the kind. */
+/**
+ * The servers by name. Programs wrap their lists in different ways. Null when the text describes a single server, or
+ * none.
+ */
 function listIn(config: unknown): Record<string, unknown> | null {
   if (!isRecord(config)) return null;
   const wrapped = [config.mcpServers, config.servers].find(isRecord) ?? listIn(config.mcp);
@@ -60,11 +63,11 @@ function listIn(config: unknown): Record<string, unknown> | null {
   return holdsServers && !normalizeImportedMcp('', config) ? config : null;
 }
 
-/** One entry of a published list. Null when it names neither an address nor a command. */
+/** Reads one entry of a published list. Null when it names neither an address nor a command. */
 export function normalizeImportedMcp(name: string, raw: unknown): McpServerConfig | null {
   if (!isRecord(raw)) return null;
   const url = [raw.url, raw.serverUrl, raw.baseUrl, raw.endpoint].map(text).find(Boolean) ?? '';
-  // Some give the whole line as one list.
+  // Some programs write the whole command line as one list.
   const [command, ...firstArgs] = [raw.command].flat().map(text);
   if (!url && !command) return null;
   const args = typeof raw.args === 'string' ? raw.args.split(/\s+/).filter(Boolean) : raw.args;

@@ -10,11 +10,13 @@ import { OstrelOps } from '../../ops.ts';
 import { startMcp } from './index.ts';
 import { OstrelMcp } from './registration.ts';
 
-/** By id: how many tools a tool server has, or why it doesn't start. One that is missing here is starting. */
+/**
+ * By id: how many tools an MCP server has, or why it doesn't start. A server that is missing here is still starting.
+ */
 const fates = new Map<string, number | string>();
 let isUp = true;
 let arrived = Promise.withResolvers<void>();
-/** What the page has asked, as "tools", "test {…}" and the like. */
+/** The page's requests, as "tools", "test {…}" and the like. */
 const asked: string[] = [];
 
 function settle(id: string, fate: number | string) {
@@ -28,7 +30,7 @@ async function answer(address: string, { body, signal }: RequestInit = {}): Prom
   const route = pathname.replace('/api/mcp/', '');
   if (route !== 'status') asked.push([route, body].filter(Boolean).join(' '));
   if (!isUp) throw new TypeError('Failed to fetch');
-  // The page knows of everything that has happened until now.
+  // A request that names a known state is answered once there is news.
   if (searchParams.get('known')) await arrived.promise;
   signal?.throwIfAborted();
   const running = state.settings.mcpServers.filter(({ enabled }) => enabled);
@@ -61,7 +63,7 @@ beforeEach(async () => {
 
 const server = (id: string, rest: Partial<McpServerConfig> = {}) => ({ id, command: 'run', enabled: true, ...rest });
 
-/** As after a change on another device. */
+/** Changes the list of servers as another device would. */
 async function setServers(...servers: ReturnType<typeof server>[]) {
   state.settings.mcpServers = mcpServersOf(servers);
   persistSettings();

@@ -5,13 +5,13 @@ import { changes } from '../../../state/changes.ts';
 import { startMcpPanel } from './panel.ts';
 import { OstrelMcp } from './registration.ts';
 
-/** What the server goes by. */
+/** The settings that decide which MCP servers run. */
 const currentWish = () => JSON.stringify([state.settings.mcpServers, agentAccessDisabled()]);
 
 export function startMcp() {
   startMcpPanel();
   let wish = currentWish();
-  // Also when another device has changed it.
+  // Changes on another device count, too.
   changes.settings.add(() => {
     if (wish === currentWish()) return;
     wish = currentWish();
@@ -19,7 +19,7 @@ export function startMcp() {
   });
   let wasAway = false;
   serverReached.add((isThere) => {
-    // It may have been started anew, and then has none of them running.
+    // The local server may have been restarted, and then runs none of the MCP servers.
     if (isThere && wasAway) void OstrelMcp.registerMcpOps();
     wasAway = !isThere;
   });

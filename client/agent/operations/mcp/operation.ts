@@ -9,14 +9,14 @@ import { failureOf, type Question, withConsent } from '../server-requests.ts';
 import { opName, opNameApart, token } from './names.ts';
 import { callTool } from './requests.ts';
 
-/** Characters of a description, which goes out with every request. */
+/** The longest description of a tool, in characters. It is sent with every request. */
 const MAX_DESC = 400;
-/** Characters of a name in a question to the user. */
+/** The longest name in a question to the user, in characters. */
 const MAX_NAME = 80;
-/** Characters of what stands behind the step's title. */
+/** The longest summary behind a step's title, in characters. */
 const MAX_SUMMARY = 300;
 
-/** Makes an operation of a tool and returns its name; null when it can't be one. */
+/** Turns a tool into an operation and returns its name; null when it can't be one. */
 export function defineTool(server: McpServerTools, tool: McpTool): string | null {
   const name = nameFor(server, tool);
   try {
@@ -62,26 +62,32 @@ ${tool.description ? `它自己的说明：${tool.description}` : '它没有给�
   };
 }
 
-/** Of the servers whose ids look the same in a name, the first in the user's list has the plain names, also while it is off. */
+/**
+ * The name of a tool's operation. If several servers' ids look the same in a name, the first in the user's list gets
+ * the plain names, even while it is off.
+ */
 function nameFor(server: McpServerTools, tool: McpTool): string {
   const first = state.settings.mcpServers.find(({ id }) => token(id) === token(server.id)) ?? server;
   const plain = opName(server.id, tool.name);
   return first.id === server.id && !OstrelOps.get(plain) ? plain : opNameApart(server.id, tool.name);
 }
 
-/** The values of the arguments alone: their names stand in the row's details. */
+/** The values of the arguments. Their names stand in the row's details. */
 function summarize(args: Record<string, unknown>): string {
   const values = Object.values(args).map((value) => (typeof value === 'string' ? value : JSON.stringify(value)));
   return cutText(inOneLine(values.join(' · ')), MAX_SUMMARY);
 }
 
-/** Names and arguments are written by others: they are shown to the letter, and none can pass for another line. */
+/**
+ * The question before a tool is called. Others have written names and arguments: they are shown to the letter, and none
+ * can pass for another line.
+ */
 function questionBeforeCall(source: string, tool: string, args: Record<string, unknown>): Question {
   const shortName = (name: string) => literalText(cutText(inOneLine(name), MAX_NAME));
   const lines = Object.entries(args).map(([name, value]) =>
     `${name}：${typeof value === 'string' ? value : JSON.stringify(value, null, 2)}`.replaceAll('\n', '\n    '),
   );
-  // A long one would push the others out of sight.
+  // The shortest arguments come first, so that a long one doesn't push them out of sight.
   lines.sort((one, other) => one.length - other.length);
   return {
     action: `MCP 工具 ${shortName(tool)}`,

@@ -1,4 +1,4 @@
-/** The MCP page of the settings: the user's servers, each with what has become of it. */
+/** The MCP page of the settings: the user's servers and their states. */
 import { live } from 'lit-html/directives/live.js';
 import type { McpServerConfig } from '../../../../common/mcp.ts';
 import type { McpServerState } from '../../../../common/protocol/mcp.ts';
@@ -19,9 +19,9 @@ import { removeServer, switchServer } from './servers.ts';
 const STARTING_MS = 1000;
 let nextLook: ReturnType<typeof setTimeout> | undefined;
 
-/** Null while the server can't tell. */
+/** The states of the MCP servers; null while the local server can't tell. */
 let states: McpServerState[] | null = [];
-/** What came of the button that connects anew, until the settings are opened again. */
+/** The outcome of the button that connects again, until the settings are opened anew. */
 let reconnected: McpRegistrationResult | null = null;
 
 export function startMcpPanel() {
@@ -33,7 +33,7 @@ export function startMcpPanel() {
   });
   keepUpToDate(byId('ext-mcp'), refreshMcpList);
   mcpChanged.add(() => {
-    // A failure is over with the next answer.
+    // The message about a failed connection goes with the next answer.
     if (!reconnected?.ok) reconnected = null;
     return refreshMcpList();
   });
@@ -44,7 +44,7 @@ async function refreshMcpList() {
   if (!isOverlayOpen('settings')) return;
   states = await askForStates();
   drawPanel();
-  // Another page may have had it started, and then nothing tells this one how it went.
+  // Another page may have started the server, and then no event tells this page how it went.
   clearTimeout(nextLook);
   if (states?.some((each) => each.state === 'starting')) nextLook = setTimeout(refreshMcpList, STARTING_MS);
 }
@@ -83,7 +83,8 @@ function card(server: McpServerConfig) {
     server,
     states?.find((each) => each.id === id),
   );
-  // It may have come with somebody else's backup, and wait here for the switch.
+  // The command is shown to the letter: the server may have come with somebody else's backup, and wait here to be
+  // switched on.
   const line = literalText(url ? `HTTP · ${url}` : [command, ...args].join(' '));
   return html`<article class="card mod-card" aria-label=${label}>
     <div class="card-head">

@@ -10,25 +10,25 @@ import { fetchTools } from './requests.ts';
 
 export interface McpRegistrationResult {
   ok: boolean;
-  /** How many tools there are now. */
+  /** The number of tools that are offered now. */
   count: number;
   message: string;
   servers?: McpServerTools[];
 }
 
-/** Whoever waits for the tools is answered by then, also while a server is still starting. */
+/** How long callers wait for the tools at most, even while a server is still starting. */
 const ANSWER_MS = 10_000;
 
-/** Some providers refuse any request with more than 128 tools, our own among them. */
+/** The most tools of MCP servers. Some providers refuse any request with more than 128 tools, our own included. */
 const MAX_TOOLS = 100;
 
 let registeredNames: string[] = [];
-/** For each tool beyond the limit, the id of its server. */
+/** The id of the server of each tool beyond the limit. */
 let leftOut: string[] = [];
 let lastServers: McpServerTools[] = [];
 let result: McpRegistrationResult;
 
-/** Ends the latest call of `registerMcpOps`. */
+/** Aborted by the next call of `registerMcpOps`. */
 let latest = new AbortController();
 let settled: Promise<unknown>;
 
@@ -36,8 +36,8 @@ let settled: Promise<unknown>;
 export const mcpChanged = port<[]>('[MCP] 面板没有更新:');
 
 /**
- * Asks for all tools anew, and follows the servers that are still starting. Each call takes the place of the one
- * before, which gets the same answer: once no server is starting any more, or after ten seconds.
+ * Asks for all tools, and follows the servers that are still starting. A new call takes over from the one before, and
+ * both get the same answer: once no server is starting any more, or after ten seconds.
  */
 async function registerMcpOps(): Promise<McpRegistrationResult> {
   latest.abort();
@@ -45,7 +45,7 @@ async function registerMcpOps(): Promise<McpRegistrationResult> {
   result = { ok: false, count: registeredNames.length, message: '本机服务没有回答' };
   settled = Promise.race([follow(latest.signal), new Promise((late) => setTimeout(late, ANSWER_MS))]);
   let awaited;
-  // Another call may take this one's place meanwhile.
+  // Another call may have taken over meanwhile.
   do await (awaited = settled);
   while (awaited !== settled);
   return result;
@@ -53,7 +53,7 @@ async function registerMcpOps(): Promise<McpRegistrationResult> {
 
 async function follow(signal: AbortSignal) {
   if (!state.settings.mcpServers.some(({ enabled }) => enabled)) return register([]);
-  // The server goes by the stored list.
+  // The server goes by the stored list of MCP servers.
   await saveNow();
   let known: string | undefined = '';
   while (known !== undefined && !signal.aborted) {
@@ -64,7 +64,9 @@ async function follow(signal: AbortSignal) {
   }
 }
 
-/** Replaces all tools at once, so that no turn finds half of them. Null: the list couldn't be had. */
+/**
+ * Replaces all tools at once, so that no turn finds half of them. `servers` is null when the list couldn't be fetched.
+ */
 function register(servers: McpServerTools[] | null, message = '') {
   for (const name of registeredNames) OstrelOps.undefine(name);
   lastServers = servers ?? lastServers;
@@ -81,7 +83,10 @@ function register(servers: McpServerTools[] | null, message = '') {
   mcpChanged.call();
 }
 
-/** For the user: how many tools a server has, and where all servers together have too many, how many she can use. */
+/**
+ * Tells the user how many tools a server has and, where all servers together have too many, how many of them the
+ * persona can use.
+ */
 export function describeTools(id: string, count: number): string {
   const unused = leftOut.filter((server) => server === id).length;
   return `${count} 个工具${unused > 0 ? `，能用 ${count - unused} 个（合计最多 ${MAX_TOOLS} 个）` : ''}`;
@@ -90,7 +95,7 @@ export function describeTools(id: string, count: number): string {
 export const OstrelMcp = {
   registerMcpOps,
   fetchTools: () => fetchTools(),
-  /** Of the last list that the server has sent. */
+  /** The servers in the last answer. */
   getServers: () => lastServers,
   get registered() {
     return [...registeredNames];

@@ -1,4 +1,4 @@
-/** What the page asks the server about the user's MCP servers. The server alone talks to them. */
+/** The page's requests about the user's MCP servers. Only the local server talks to them. */
 import type { McpServerConfig } from '../../../../common/mcp.ts';
 import type {
   McpCallReply,
@@ -12,7 +12,10 @@ import { ROUTES } from '../../../../common/protocol/routes.ts';
 import { askServer, fetchFromServer, recordIn } from '../../../platform/server/ask.ts';
 import { currentAgentAccess } from '../../../state/agent-access.ts';
 
-/** Asks for all tools; never rejects. `known`: the state that the page has already heard of; an answer comes once there is another. */
+/**
+ * Fetches all tools; never rejects. `known` is the state that the page knows already: the answer comes once there is
+ * another.
+ */
 export async function fetchTools(known = '', signal: AbortSignal | null = null) {
   const query = new URLSearchParams({ access: currentAgentAccess(), known });
   const reply = await askServer<McpToolsReply>(`${ROUTES.mcpTools}?${query}`, { signal }).catch(
@@ -21,13 +24,13 @@ export async function fetchTools(known = '', signal: AbortSignal | null = null) 
   return { message: '', servers: [], ...reply };
 }
 
-/** How the servers are doing; null when our server can't tell. */
+/** The states of the MCP servers; null when the local server can't tell. */
 export async function askForStates(): Promise<McpServerState[] | null> {
   const reply = await askServer<McpStatusReply>(ROUTES.mcpStatus).catch(() => null);
   return reply?.ok ? reply.servers : null;
 }
 
-/** `message` is what the model reads, whatever came of the call. */
+/** Calls a tool. `message` in the reply is what the model reads, whatever came of the call. */
 export async function callTool(request: Omit<McpCallRequest, 'access'>, signal: AbortSignal): Promise<McpCallReply> {
   try {
     const json: McpCallRequest = { access: currentAgentAccess(), ...request };
@@ -40,9 +43,9 @@ export async function callTool(request: Omit<McpCallRequest, 'access'>, signal: 
   }
 }
 
-/** Tries a connection. Rejects when our server doesn't answer. */
+/** Tries a connection. Rejects when the local server doesn't answer. */
 export const testServer = (server: McpServerConfig, signal: AbortSignal) =>
   askServer<McpTestReply>(ROUTES.mcpTest, { json: { server, access: currentAgentAccess() }, signal });
 
-/** Ends all MCP servers. They start anew with the next list of tools. */
+/** Stops all MCP servers. They start again with the next request for their tools. */
 export const stopServers = () => askServer(ROUTES.mcpStop, { json: {} }).catch(() => {});

@@ -1,4 +1,7 @@
-/** Changes to the user's list of MCP servers. Each names its server by id, since others may have changed the list meanwhile. */
+/**
+ * Changes to the user's list of MCP servers. Servers are named by id, since another device may have changed the list
+ * meanwhile.
+ */
 import { type McpServerConfig, mcpServersOf } from '../../../../common/mcp.ts';
 import { changeSettings } from '../../../settings/save.ts';
 import { state } from '../../../state/app-state.ts';
@@ -9,7 +12,10 @@ export function switchServer(id: string, enabled: boolean) {
 
 export const removeServer = (id: string) => change((servers) => servers.filter((server) => server.id !== id));
 
-/** Puts a server in the place of the server `replaces`, with its switch, or else at the end. */
+/**
+ * Puts a server into the list: in the place of the server with the id `replaces`, whose switch it keeps, or else at the
+ * end.
+ */
 export function putServer(server: McpServerConfig, replaces?: string) {
   change((servers) =>
     servers.some(({ id }) => id === replaces)
@@ -24,6 +30,6 @@ export function addServers(added: McpServerConfig[]): string[] {
   return state.settings.mcpServers.slice(-added.length).map(({ id }) => id);
 }
 
-/** Changes the list, which is at once as the server and the next start of the page read it. */
+/** Changes the list and brings it at once into the form in which the server and the next start of the page read it. */
 const change = (edit: (servers: McpServerConfig[]) => McpServerConfig[]) =>
   changeSettings(() => void (state.settings.mcpServers = mcpServersOf(edit(state.settings.mcpServers))));

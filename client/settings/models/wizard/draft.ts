@@ -49,7 +49,10 @@ unsavedKey.provide(() => latest?.key.trim() ?? '');
 
 export const draftChanged = port<[]>('[Settings] 添加模型页更新时出错:');
 
-/** Null if the user has left the wizard. After a request, compare: there may be another draft by then. */
+/**
+ * The draft; null if the user has left the wizard. After a request, compare it with the earlier one: there may be
+ * another draft by then.
+ */
 export const currentDraft = () => (modelsPage.view === 'add' ? latest : null);
 
 export function openModelAddPage(kind?: ModelKind) {
@@ -72,7 +75,7 @@ export function openModelAddPage(kind?: ModelKind) {
 
 export const closeModelAddPage = () => setModelSectionView(returnView);
 
-/** Forgets what was entered. For when the form is hidden without leaving its view of the models page. */
+/** Forgets the draft. Needed when the form is hidden without leaving its view of the models page. */
 export function dropDraft() {
   latest = null;
 }
@@ -85,17 +88,17 @@ export function changeDraft(change: Partial<Draft>) {
 }
 
 export function chooseKind(kind: ModelKind) {
-  // Another kind has other services.
+  // Each kind has its own services.
   changeDraft({ step: 2, ...(kind !== currentDraft()?.kind && { kind, service: undefined }) });
 }
 
-/** The user has chosen one of the known services or, without an id, to enter an address of their own. */
+/** Takes one of the known services or, without an id, a custom address. */
 export function chooseService(id = '') {
   const draft = currentDraft();
   if (!draft) return;
   const service = kindRow(draft.kind).services.find((preset) => preset.id === id) ?? null;
   if (id && !service) return;
-  // The user only went back to look: keep what they typed.
+  // The user only went back to look, so their entries stay.
   if (service === draft.service) return changeDraft({ step: 3 });
   const { name = '', url = '', model = '', models = [], protocol = '' } = service ?? {};
   changeDraft({
@@ -104,7 +107,7 @@ export function chooseService(id = '') {
     name,
     url,
     model,
-    // Don't send the key of one vendor to another.
+    // The key of one vendor must not go to another.
     key: '',
     isAddressComplete: true,
     known: new Map(service && [[url, { format: protocol, models }]]),
@@ -114,7 +117,7 @@ export function chooseService(id = '') {
 
 export function stepBack() {
   const { step, isSaving } = currentDraft() ?? {};
-  // What is being saved no longer changes.
+  // While the provider is being saved, the draft can't change.
   if (isSaving) return;
   if (step === 1) closeModelAddPage();
   else if (step) changeDraft({ step: step === 3 ? 2 : 1 });
@@ -124,14 +127,17 @@ const addressOf = ({ url }: Draft) => tidyAddress(url);
 
 const keyOf = ({ key }: Draft) => tidyKey(key);
 
-/** The models to choose from. Those of the vendor also stay when its address is replaced by a relay's. */
+/** The models to choose from. The vendor's models also stay when its address is replaced by a relay's. */
 export const candidatesOf = (draft: Draft) => draft.known.get(addressOf(draft))?.models ?? draft.service?.models ?? [];
 
-// The wire format follows from the address. For chat, the service is asked.
+// The wire format follows from the address. For chat providers, the service is asked.
 
 const TYPING_PAUSE_MS = 420;
 
-/** Matches only the vendor's own domains. A relay with "minimax" in its address would otherwise be added with the vendor's fixed address, which would get its key. */
+/**
+ * The addresses of the vendor MiniMax, and no others: a relay with "minimax" in its address would otherwise be added
+ * with the vendor's fixed address, which would get its key.
+ */
 const MINIMAX_HOST = /^https?:\/\/([^/]+\.)?minimaxi?\.[a-z]+(?=[:/]|$)/i;
 
 function detectTtsProtocolByHost(address: string): string {
@@ -151,7 +157,10 @@ function protocolOf(draft: Draft): string {
   return kindRow(kind).templates[0]!.id;
 }
 
-/** A refused key says nothing about the format, so a format that is known for the address comes first. */
+/**
+ * The wire format. One that is known for the address comes before the last detection, since a refused key says nothing
+ * about the format.
+ */
 function formatOf(draft: Draft): string {
   return draft.known.get(addressOf(draft))?.format ?? verdictOf(draft)?.id ?? draft.service?.protocol ?? '';
 }
@@ -162,8 +171,8 @@ const verdictOf = (draft: Draft) =>
 let timer: ReturnType<typeof setTimeout> | undefined;
 
 /**
- * Takes what was typed, and starts the detection when the typing pauses. It doesn't start while the
- * address is being typed: a half-typed URL may be another host, which would get the key.
+ * Takes what was typed, and detects the wire format when the typing pauses. There is no detection while the address is
+ * being typed: a half-typed URL may be another host, which would get the key.
  */
 export function modelAddInput(field: DraftText, text: string, isPasted = false) {
   changeDraft(field === 'url' ? { url: text, isAddressComplete: isPasted } : { [field]: text });
@@ -175,14 +184,14 @@ export function modelAddInput(field: DraftText, text: string, isPasted = false) 
   }, TYPING_PAUSE_MS);
 }
 
-/** The user has finished typing the address. The field now shows the URL that was made of it. */
+/** Call this when the user has finished typing the address. The field then shows the URL that was made of it. */
 export function settleAddress(draft: Draft) {
   const address = addressOf(draft);
   changeDraft({ isAddressComplete: true, url: isWebAddress(address) ? address : draft.url });
   void runModelAddDetect(draft);
 }
 
-/** Completes when the service has answered for the current address and key. */
+/** Detects the wire format. Resolves when the service has answered for the current address and key. */
 export function runModelAddDetect(draft: Draft): Promise<void> {
   clearTimeout(timer);
   const address = addressOf(draft);
@@ -221,7 +230,7 @@ export function protocolStatus(draft: Draft): string {
   }
   const format = formatOf(draft);
   if (!isChatFormat(format)) return '未能识别，将按「OpenAI 兼容」保存';
-  // Without a key, the service can't have refused it.
+  // Without a key, there was nothing to refuse.
   const reason = verdict?.reason === 'auth' && !draft.detection?.key ? undefined : verdict?.reason;
   return `识别为「${CHAT_API_FORMATS[format].label}」${reason ? REASONS[reason] : ''}`;
 }
@@ -236,7 +245,7 @@ const detectWithin = (draft: Draft, timeoutMs: number) =>
 export const modelAddSupportsFetch = ({ kind, service }: Draft) =>
   !service?.fixed && ['chat', 'embedding', 'rerank'].includes(kind);
 
-/** Returns the number of models, or 0 if the user has left the draft or changed the address. */
+/** Fetches the models. Returns their number, or 0 if the user has left the draft or changed the address. */
 export async function fetchModelAddModels(draft: Draft): Promise<number> {
   if (draft.isFetching) return 0;
   const address = addressOf(draft);
@@ -272,8 +281,8 @@ export function findGap(draft: Draft): { field: DraftText; text: string } | null
 }
 
 /**
- * Returns whether the provider was added. That waits for the detection of the wire format, which
- * can't be changed later. A second press adds no second provider: by then the draft is gone.
+ * Adds the provider, and returns whether that was done. First, the wire format must be detected, since it can't be
+ * changed later. A second press adds no second provider: by then the draft is gone.
  */
 export async function createModelFromAdd(draft: Draft): Promise<boolean> {
   if (findGap(draft)) return false;

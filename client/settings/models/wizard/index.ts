@@ -40,7 +40,7 @@ const INPUTS: Readonly<Record<DraftText, string>> = {
   key: '[data-ma-key]',
 };
 
-/** Relays offer hundreds of models. */
+/** How many models are shown for choice. Relays offer hundreds. */
 const CHIP_LIMIT = 60;
 
 const body = () => document.getElementById('modelAddBody')!;
@@ -72,7 +72,7 @@ export function startModelWizard() {
     });
 }
 
-/** The first empty field, or the new step itself. On a phone the keyboard would cover the form. */
+/** Focuses the first empty field, or the new step itself. On a phone the keyboard would cover the form. */
 function takeFocus() {
   const texts = Object.keys(INPUTS) as DraftText[];
   const empty = isNarrow() ? null : texts.map(inputOf).find((input) => input && !input.disabled && !input.value);
@@ -161,7 +161,7 @@ function field(draft: Draft, text: DraftText, { label, placeholder, hint, isDisa
   const onInput = ({ target, data, isComposing }: InputEvent) =>
     modelAddInput(text, (target as HTMLInputElement).value, !isComposing && Boolean(data?.includes('://')));
   const onBlur = ({ target }: Event) => {
-    // When another window takes the focus, the user will come back to the field.
+    // When another window takes the focus, the user will come back to the field, so they haven't left it.
     const isLeft = currentDraft() === draft && draft.step === 3 && document.activeElement !== target;
     if (text === 'url' && isLeft) settleAddress(draft);
   };

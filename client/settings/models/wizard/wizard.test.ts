@@ -33,7 +33,7 @@ import { startModelWizard } from './index.ts';
 // Without a local server, requests go straight to the service.
 vi.stubGlobal('location', new URL('file:///index.html'));
 
-/** Answers all requests, also those to a vendor's own address. */
+/** The fake service, which answers all requests, also those to a vendor's own address. */
 let service: FakeProvider;
 beforeAll(async () => {
   service = await startFakeProvider();
@@ -171,7 +171,7 @@ test.each<[string, string | undefined, string, string, Answer, string, string]>(
   if (path) modelAddInput('url', service.url + path);
   modelAddInput('key', key);
   changeDraft({ name: '甲', model: 'm' });
-  // Before the detection has an answer.
+  // The detection has no answer yet.
   const saving = createModelFromAdd(draft);
   await runModelAddDetect(draft);
   expect(protocolStatus(draft)).toBe(status);
