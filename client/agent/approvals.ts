@@ -22,7 +22,7 @@ export interface Approval {
 export async function requestApproval(run: AgentRun, approval: Approval): Promise<boolean> {
   const { action, dangerous = false, message, literal, note } = approval;
   const interrupted = run.action;
-  run.tell(`等你确认：${action}`);
+  run.showAction(`等你确认：${action}`);
   const place = placeOf(run);
   const answer = await showCustomModal({
     title: `${dangerous ? '危险' : '敏感'}操作确认：${action}${place && `（${place}）`}`,
@@ -33,6 +33,6 @@ export async function requestApproval(run: AgentRun, approval: Approval): Promis
     cancelText: '拒绝',
     signal: run.signal,
   });
-  run.tell(interrupted);
+  run.showAction(interrupted);
   return answer === true && !run.signal.aborted;
 }

@@ -9,7 +9,7 @@ const WAITS =
 /** Questions that the persona only asks herself, if she goes on after them. */
 const WONDERS = /^[^你您要]*(?:怎么(?:会|又|还|是|回事|.{0,3}[不没])|为什么|难道|是不是|会不会|咦|奇怪)[^你您要]*$/;
 
-function asks(sentence: string): boolean {
+function isQuestion(sentence: string): boolean {
   const choice = sentence.search(CHOICE);
   return QUESTION_MARK.test(sentence) || (choice >= 0 && !FINDS_OUT.test(sentence.slice(0, choice)));
 }
@@ -23,6 +23,7 @@ export function asksUser(words: string): boolean {
   const sentences = text.split(/(?<=[。！!？?…\n])/);
   return sentences.some(
     (sentence, place) =>
-      WAITS.test(sentence) || (asks(sentence) && (place === sentences.length - 1 || !WONDERS.test(sentence.trim()))),
+      WAITS.test(sentence) ||
+      (isQuestion(sentence) && (place === sentences.length - 1 || !WONDERS.test(sentence.trim()))),
   );
 }

@@ -209,7 +209,7 @@ test('a newer message ends the run quietly, but not the operation that has begun
   write.mockReturnValue(saved.promise);
   const done = act('', [call(), call('save_file', 'y')], speaks());
   await vi.waitUntil(() => write.mock.calls.length === 1);
-  shownRun()!.tell('写入文件 诗.txt');
+  shownRun()!.showAction('写入文件 诗.txt');
   interruptForNewMessage(turn);
   expect(shownRun()).not.toBeNull();
   saved.resolve(ok);

@@ -27,7 +27,7 @@ import {
 } from './notices.ts';
 import { type OperationResult, OstrelOps } from './ops.ts';
 import { QUOTATION_NOTICE, withoutQuotations } from './quotations.ts';
-import { insertAgentResult, insertTagResult, wordsOf } from './results.ts';
+import { insertAgentResult, insertTagResult, resultForModel } from './results.ts';
 import { AgentRun, supersedeRuns, workingRuns } from './run.ts';
 import { runTags, runToolCalls } from './steps.ts';
 import { dispatchOperations, OstrelTags } from './tags.ts';
@@ -63,8 +63,8 @@ export async function carryOut(turn: TurnKey, reply: ReplyActions): Promise<void
   else createTasks(run, reply.taggedText);
   run.hasAsked = asksUser(OstrelTags.strip(reply.taggedText));
   try {
-    let next = await act(run, reply);
-    while (next && !run.over.aborted) next = await act(run, next);
+    let next = await carryOutReply(run, reply);
+    while (next && !run.over.aborted) next = await carryOutReply(run, next);
   } catch (error) {
     if (!run.over.aborted) console.error('[Agent] 操作中断:', error);
   }
@@ -110,7 +110,7 @@ leaving.add((isClosing) => {
 });
 
 /** Carries out one reply, and returns the next one that asks for something; null when the persona is done. */
-async function act(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Promise<ReplyActions | null> {
+async function carryOutReply(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Promise<ReplyActions | null> {
   const callsTools = toolCalls.length > 0;
   if (callsTools) await runToolCalls(run, toolCalls);
   const results = callsTools ? [] : await actByTags(run, taggedText);
@@ -157,11 +157,11 @@ async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
       return null;
     }
     if (run.repeatedSteps > 0 && run.narrationStreak === 0) {
-      run.tell('没有变化，稍后再看');
+      run.showAction('没有变化，稍后再看');
       await pause(run, REPEAT_PAUSE_MS * run.repeatedSteps ** 2);
     }
     run.think();
-    const reply = await askOn(run);
+    const reply = await askForNextReply(run);
     if (!reply) return null;
 
     const acts = isActing(reply);
@@ -181,17 +181,17 @@ async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
  * Asks the persona for her next reply; the second attempt goes to a fallback model if there is one. When both fail, the
  * user reads why, and the result is null.
  */
-async function askOn(run: AgentRun): Promise<Reply | null> {
+async function askForNextReply(run: AgentRun): Promise<Reply | null> {
   const notice = continueNotice(run, requestOf(run));
   try {
-    return await ask(run, notice);
+    return await askPersona(run, notice);
   } catch (error) {
     if (run.over.aborted) throw error;
     console.warn(`[Agent] 续跑失败（${toClientApiError(error).code}），重试一次`);
   }
   await pause(run, RETRY_PAUSE_MS);
   try {
-    return await ask(run, notice, true);
+    return await askPersona(run, notice, true);
   } catch (error) {
     if (run.over.aborted) throw error;
     console.error('[Agent] 续跑失败:', error);
@@ -210,7 +210,7 @@ export function agentToolOptions(): AgentToolOptions | null {
   return tools.length > 0 ? { tools, replyInfo: freshReplyInfo() } : null;
 }
 
-async function ask(run: AgentRun, notice: string, useFallback = false): Promise<Reply> {
+async function askPersona(run: AgentRun, notice: string, useFallback = false): Promise<Reply> {
   const conversation = findConversation(run.conversationId);
   const model = useFallback ? fallbackChatChainSettings(conversation)[0] : null;
   const options = {
@@ -292,11 +292,11 @@ async function explainAgentFailure(run: AgentRun, failures: readonly OperationRe
   const { mayRetry } = run;
   run.mayRetry = false;
   run.think();
-  const notice = failureNotice(reasons.map(wordsOf).join('\n'), mayRetry);
+  const notice = failureNotice(reasons.map(resultForModel).join('\n'), mayRetry);
   const isEmpty = (error: unknown) => toClientApiError(error).code === 'EMPTY_MODEL_OUTPUT';
-  const reply = await ask(run, notice)
+  const reply = await askPersona(run, notice)
     .catch((error) => {
-      if (isEmpty(error)) return ask(run, notice);
+      if (isEmpty(error)) return askPersona(run, notice);
       throw error;
     })
     .catch((error) => {

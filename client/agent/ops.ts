@@ -137,7 +137,7 @@ async function execute(operation: OperationEntry, args: Args, context: Operation
   if (operation.shownAs) {
     const { action, ...row } = operation.shownAs(args, context.run);
     updateTurnTool(context.row, row);
-    context.run.tell(action ?? row.title);
+    context.run.showAction(action ?? row.title);
   }
   return operation.execute!(args, context);
 }

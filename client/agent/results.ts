@@ -14,7 +14,7 @@ function asMaterial(text: string): string {
 }
 
 /** What the model reads of a result. */
-export function wordsOf({ ok, text, advice = '', foreign }: OperationResult): string {
+export function resultForModel({ ok, text, advice = '', foreign }: OperationResult): string {
   const words = text.trim() + advice;
   if (!words) return ok ? '（这一步已完成，没有输出）' : '（这一步没有成功）';
   return foreign ? asMaterial(words) : words;
@@ -22,12 +22,18 @@ export function wordsOf({ ok, text, advice = '', foreign }: OperationResult): st
 
 /** Adds the result of a tool call to the conversation. The model sees it, the user doesn't. */
 export function insertToolResult(run: AgentRun, toolCallId: string, result: OperationResult) {
-  insert(run, { role: 'tool', toolCallId, text: wordsOf(result), hidden: true, foreign: result.foreign });
+  addResultMessage(run, {
+    role: 'tool',
+    toolCallId,
+    text: resultForModel(result),
+    hidden: true,
+    foreign: result.foreign,
+  });
 }
 
 /** Adds the result of a tag to the conversation. The model sees it, the user doesn't. */
 export const insertTagResult = (run: AgentRun, result: OperationResult) =>
-  insertAgentResult(run, wordsOf(result), { asContext: true, foreign: result.foreign });
+  insertAgentResult(run, resultForModel(result), { asContext: true, foreign: result.foreign });
 
 interface ResultOptions {
   /** Whether only the model reads the notice. */
@@ -38,10 +44,18 @@ interface ResultOptions {
 
 /** Adds a notice of the system to the conversation. */
 export function insertAgentResult(run: AgentRun, text: string, { asContext, foreign }: ResultOptions = {}) {
-  insert(run, { role: 'ai', text: `${AGENT_RESULT_HEADING}\n${text}`, ...(asContext && { hidden: true }), foreign });
+  addResultMessage(run, {
+    role: 'ai',
+    text: `${AGENT_RESULT_HEADING}\n${text}`,
+    ...(asContext && { hidden: true }),
+    foreign,
+  });
 }
 
-function insert({ conversationId }: AgentRun, message: Pick<ChatMessage, 'role' | 'text'> & Partial<ChatMessage>) {
+function addResultMessage(
+  { conversationId }: AgentRun,
+  message: Pick<ChatMessage, 'role' | 'text'> & Partial<ChatMessage>,
+) {
   const conversation = findConversation(conversationId);
   if (!conversation) return;
   conversation.messages.push({ id: generateId(), timestamp: new Date().toLocaleTimeString(), ...message });

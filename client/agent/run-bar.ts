@@ -27,7 +27,7 @@ export function startRunBar() {
       byId('agentRunStep').textContent = `第 ${shown.step} 步 · ${shown.action}`;
     }
     if (!before !== !shown) showBar(shown !== null);
-    tell(before);
+    tellScreenReader(before);
   }
 
   function showBar(isShown: boolean) {
@@ -39,7 +39,7 @@ export function startRunBar() {
   }
 
   /** Tells screen readers what the persona says meanwhile, but not every step. */
-  function tell(before: AgentRun | null) {
+  function tellScreenReader(before: AgentRun | null) {
     if (!before && shown) status.textContent = 'AI 正在操作';
     if (before?.signal.aborted) status.textContent = '已停止';
     const run = shown ?? before;

@@ -91,7 +91,7 @@ export class AgentRun implements TurnKey {
   }
 
   /** Tells the user in more detail what is going on. */
-  tell(action: string) {
+  showAction(action: string) {
     this.action = action;
     agentRunsChanged.call();
   }
@@ -112,7 +112,7 @@ export class AgentRun implements TurnKey {
     if (this.signal.aborted) return;
     if (isNextStep) this.step += 1;
     runs.add(this);
-    this.tell(action);
+    this.showAction(action);
   }
 
   #leaveWhenOver() {

@@ -19,16 +19,17 @@ export async function runToolCalls(run: AgentRun, calls: readonly ToolCall[]) {
   for (const call of calls) {
     const result = await runToolCall(run, call);
     insertToolResult(run, call.id, result);
-    count(run, result, [call.name, call.args]);
+    countOutcome(run, result, [call.name, call.args]);
   }
   finishTurnTrace(run.conversationId, run.messageId);
   agentMarkPendingReply(run.messageId, run.hasSucceeded);
 }
 
 async function runToolCall(run: AgentRun, { name, args, badArgs }: ToolCall): Promise<OperationResult> {
-  if (!OstrelOps.resolve(name)) return refuse(run, name, args, `没有这项能力：${name}。`);
-  if (badArgs) return refuse(run, name, args, '参数不是合法 JSON，这一步没有执行。请重新调用，并给出完整参数。');
-  const result = await perform(run, name, args);
+  if (!OstrelOps.resolve(name)) return refuseToolCall(run, name, args, `没有这项能力：${name}。`);
+  if (badArgs)
+    return refuseToolCall(run, name, args, '参数不是合法 JSON，这一步没有执行。请重新调用，并给出完整参数。');
+  const result = await runOperation(run, name, args);
   noteToolsWork();
   return result;
 }
@@ -41,9 +42,9 @@ export async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise
       insertAgentResult(run, step.notice);
       continue;
     }
-    const result = 'failure' in step ? failed(run, step) : await perform(run, step.operation, step.args);
+    const result = 'failure' in step ? showFailedTag(run, step) : await runOperation(run, step.operation, step.args);
     results.push(result);
-    count(run, result, step);
+    countOutcome(run, result, step);
   }
   const hasSucceeded = results.some(({ ok }) => ok);
   for (const result of results)
@@ -52,7 +53,7 @@ export async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise
   return results;
 }
 
-function count(run: AgentRun, { ok, text }: OperationResult, step: unknown) {
+function countOutcome(run: AgentRun, { ok, text }: OperationResult, step: unknown) {
   // The user's stop is neither a failure nor a success of the model.
   if (run.signal.aborted) return;
   run.hasSucceeded ||= ok;
@@ -65,7 +66,7 @@ function count(run: AgentRun, { ok, text }: OperationResult, step: unknown) {
 }
 
 /** Runs one operation, with a row in the view of the turn. */
-async function perform(run: AgentRun, name: string, args: Record<string, unknown>): Promise<OperationResult> {
+async function runOperation(run: AgentRun, name: string, args: Record<string, unknown>): Promise<OperationResult> {
   const row = addRow(run, name, args, { state: 'running' });
   const result = await attempt(run, () => OstrelOps.invoke(name, args, { run, row }));
   const step = `${labelOf(name)} ${cutText(summarizeToolArgs(args), MAX_RECALLED_ARGS)}`;
@@ -78,14 +79,17 @@ async function perform(run: AgentRun, name: string, args: Record<string, unknown
 }
 
 /** Shows a tag that can't be carried out as it stands, and returns the failure. */
-function failed({ messageId }: AgentRun, { failure, advice, words = '' }: Extract<TagStep, { failure: string }>) {
+function showFailedTag(
+  { messageId }: AgentRun,
+  { failure, advice, words = '' }: Extract<TagStep, { failure: string }>,
+) {
   const summary = cutText(inOneLine(words), MAX_SUMMARY);
   recordTurnTool(messageId, { kind: 'tool', title: '没有执行', summary, state: 'error', result: failure });
   return { ok: false, text: failure, advice, foreign: false };
 }
 
 /** Shows a tool call that can't be carried out at all, and returns the failure. */
-function refuse(run: AgentRun, name: string, args: Record<string, unknown>, reason: string): OperationResult {
+function refuseToolCall(run: AgentRun, name: string, args: Record<string, unknown>, reason: string): OperationResult {
   addRow(run, name, args, { state: 'error', result: reason });
   return { ok: false, text: reason, foreign: false };
 }

@@ -62,10 +62,10 @@ const REMINDER_TAG: UnreadTag = {
 const END = String.raw`(?=$|[\s:："'“‘\`\\/~%.\w])`;
 
 /** A pattern for these words at the start of a tag. */
-export const beginning = (words: string, end = END) => new RegExp(`^(?:${words})${end}`, 'i');
+export const startingWith = (words: string, end = END) => new RegExp(`^(?:${words})${end}`, 'i');
 
 /** Answers a tag that no operation fulfils. */
-const instead = (unread: UnreadTag) => () => unread;
+const answerWith = (unread: UnreadTag) => () => unread;
 
 /** What the user reads where they have switched off all operations on this computer. */
 export const switchedOff = (): ForbiddenTag | null => (agentAccessDisabled() ? { notice: AGENT_DISABLED_NOTE } : null);
@@ -77,11 +77,11 @@ type Wishes = readonly (readonly [start: RegExp, answer: () => TagStep | void])[
 
 /** Tags that no operation fulfils, but whose words may begin like those of one, as in "搜索记忆" and "删除提醒". */
 const OTHER_WISHES: Wishes = [
-  [beginning(`(?:打开|开始|进入)\\s*(?:视频通话|live2d|通话${END})`, ''), () => videoCall('open')],
-  [beginning(`(?:关闭|结束|挂断)\\s*(?:视频通话|live2d|通话${END})`, ''), () => videoCall('close')],
-  [/^(?:回忆|想起|(?:搜索|查找|检索)(?:记忆|回忆|聊天记录|对话))/, instead(RECALL_TAG)],
-  [beginning('(?:查找|搜索|找)(?:文件夹|文件)'), onComputer(COMMAND_TAG)],
-  [/^(?:设置|创建|新建|添加|取消|删除)?(?:定时)?(?:提醒|任务|闹钟)(?=$|[\s:：])/, instead(REMINDER_TAG)],
+  [startingWith(`(?:打开|开始|进入)\\s*(?:视频通话|live2d|通话${END})`, ''), () => videoCall('open')],
+  [startingWith(`(?:关闭|结束|挂断)\\s*(?:视频通话|live2d|通话${END})`, ''), () => videoCall('close')],
+  [/^(?:回忆|想起|(?:搜索|查找|检索)(?:记忆|回忆|聊天记录|对话))/, answerWith(RECALL_TAG)],
+  [startingWith('(?:查找|搜索|找)(?:文件夹|文件)'), onComputer(COMMAND_TAG)],
+  [/^(?:设置|创建|新建|添加|取消|删除)?(?:定时)?(?:提醒|任务|闹钟)(?=$|[\s:：])/, answerWith(REMINDER_TAG)],
 ];
 
 /**
@@ -89,12 +89,15 @@ const OTHER_WISHES: Wishes = [
  * wrong thing. The first pattern that fits counts.
  */
 const NEAR_MISSES: Wishes = [
-  [/^(?:手机|设备|phone_action)/i, instead({ failure: NO_PHONE })],
+  [/^(?:手机|设备|phone_action)/i, answerWith({ failure: NO_PHONE })],
   [/^(?:保存|新建|创建|建立)一?个?(?:文件夹|目录)/, onComputer(FOLDER_TAGS)],
-  [beginning(`(?:修改|编辑|更新|改写|覆盖|替换|追加|添加|插入)(?:到|文件|内容|${END})`, ''), onComputer(CHANGING_TAGS)],
+  [
+    startingWith(`(?:修改|编辑|更新|改写|覆盖|替换|追加|添加|插入)(?:到|文件|内容|${END})`, ''),
+    onComputer(CHANGING_TAGS),
+  ],
   [/^(?:保存|写入|写到|写文件|创建文件|新建文件)/, onComputer(WRITING_TAG)],
   [/^(?:电脑|运行|执行|启动|重命名|改名|移动|复制)/, onComputer(COMMAND_TAG)],
-  [/^(?:点击|输入|填写|回车|看页面|刷新|后退|关闭(?:浏览器|网页|页面))/, instead(BROWSER_TAGS)],
+  [/^(?:点击|输入|填写|回车|看页面|刷新|后退|关闭(?:浏览器|网页|页面))/, answerWith(BROWSER_TAGS)],
   [/^(?:打开|查看|读取|读文件|列出)/, onComputer(LOOKING_TAGS)],
 ];
 

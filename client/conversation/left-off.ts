@@ -15,7 +15,7 @@ interface LeftOff {
 }
 
 /** Where the user was; null unless they come from the login page. */
-export const leftOff: LeftOff | null = isBackFromLogin() ? read() : null;
+export const leftOff: LeftOff | null = isBackFromLogin() ? readPlace() : null;
 
 export const keepPlace = (draftNow: () => string) =>
   leaving.add((isClosing) => {
@@ -30,7 +30,7 @@ function isBackFromLogin(): boolean {
   return new URL(document.referrer, location.href).pathname === '/login' && visit?.type === 'navigate';
 }
 
-function read(): LeftOff | null {
+function readPlace(): LeftOff | null {
   try {
     const kept: unknown = parseJson(sessionStorage.getItem(KEY) ?? '');
     return isRecord(kept) ? (kept as object as LeftOff) : null;

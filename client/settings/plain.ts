@@ -40,7 +40,7 @@ interface PlainField extends PlainSetting<string> {
   note?: { id: string; text(value: string): string };
 }
 
-const set = (change: Partial<Settings>) => void Object.assign(state.settings, change);
+const changeRecord = (change: Partial<Settings>) => void Object.assign(state.settings, change);
 
 const within = (min: number, max: number, value: number) => Math.min(max, Math.max(min, value));
 
@@ -57,23 +57,23 @@ const memoryRounds = (text: string, step = 0) =>
 const FIELDS: Readonly<Record<string, PlainField>> = {
   settingTtsSpeed: {
     shows: () => String(state.settings.ttsSpeed),
-    writes: (text) => set({ ttsSpeed: numberOr(1, text) }),
+    writes: (text) => changeRecord({ ttsSpeed: numberOr(1, text) }),
     note: { id: 'ttsSpeedLabel', text: (value) => `${Number(value).toFixed(1)}x` },
   },
   settingTtsVolume: {
     shows: () => String(numberOr(1, state.settings.ttsVolume)),
-    writes: (text) => set({ ttsVolume: within(0, 2, numberOr(0, text)) }),
+    writes: (text) => changeRecord({ ttsVolume: within(0, 2, numberOr(0, text)) }),
     note: { id: 'ttsVolumeLabel', text: (value) => `${Math.round(Number(value) * 100)}%` },
   },
   settingMemoryEvery: {
     shows: () => String(state.settings.memoryEvery || DEFAULT_SETTINGS.memoryEvery),
-    writes: (text) => set({ memoryEvery: memoryRounds(text) }),
+    writes: (text) => changeRecord({ memoryEvery: memoryRounds(text) }),
   },
   settingThinkingEffort: {
     shows: () => state.settings.thinkingEffort,
     writes(choice) {
       const thinkingEffort = THINKING_EFFORTS.includes(choice) ? choice : 'off';
-      set({ thinkingEffort, thinkingMode: thinkingEffort !== 'off' });
+      changeRecord({ thinkingEffort, thinkingMode: thinkingEffort !== 'off' });
     },
     note: { id: 'thinkingModeHint', text: thinkingModeHint },
   },
@@ -99,17 +99,20 @@ const SWITCHES: Readonly<Record<string, PlainSetting<boolean>>> = {
 
 /** Groups of radio buttons by their name. */
 const RADIOS: Readonly<Record<string, PlainSetting<string>>> = {
-  ttsLang: { shows: () => state.settings.ttsLang || DEFAULT_SETTINGS.ttsLang, writes: (ttsLang) => set({ ttsLang }) },
+  ttsLang: {
+    shows: () => state.settings.ttsLang || DEFAULT_SETTINGS.ttsLang,
+    writes: (ttsLang) => changeRecord({ ttsLang }),
+  },
   replyDisplayMode: {
     shows: () =>
       state.settings.replyDisplayMode === 'simultaneous' ? 'simultaneous' : DEFAULT_SETTINGS.replyDisplayMode,
-    writes: (replyDisplayMode) => set({ replyDisplayMode }),
+    writes: (replyDisplayMode) => changeRecord({ replyDisplayMode }),
   },
   agentAccess: { shows: currentAgentAccess, writes: chooseAgentAccess },
 };
 
 function onOff(name: 'thirdPerson' | 'agentPhoneEnabled' | 'agentBrowserEnabled'): PlainSetting<boolean> {
-  return { shows: () => state.settings[name], writes: (isOn) => set({ [name]: isOn }) };
+  return { shows: () => state.settings[name], writes: (isOn) => changeRecord({ [name]: isOn }) };
 }
 
 const EFFORT_WORDS: Readonly<Record<string, string>> = { low: '低（快速）', high: '高（均衡）', max: '极高（深度）' };
@@ -154,7 +157,7 @@ const FULL_ACCESS_QUESTION = `「完全访问」= AI 可以在这台电脑上做
 
 function chooseAgentAccess(level: string) {
   if (level === 'full' && currentAgentAccess() !== 'full') void askForFullAccess();
-  else set({ agentAccess: level });
+  else changeRecord({ agentAccess: level });
 }
 
 /**
@@ -163,7 +166,7 @@ function chooseAgentAccess(level: string) {
  */
 async function askForFullAccess() {
   const isGranted = await showCustomConfirm(FULL_ACCESS_QUESTION, '⚠️ 开启「完全访问」');
-  if (isGranted) changeSettings(() => set({ agentAccess: 'full' }));
+  if (isGranted) changeSettings(() => changeRecord({ agentAccess: 'full' }));
 }
 
 export function startPlainSettings() {
@@ -195,8 +198,8 @@ export function startPlainSettings() {
   for (const field of CHAT_SAMPLING_FIELDS) startSamplingField(field);
 
   const rounds = byId<HTMLInputElement>('settingMemoryEvery');
-  byId('memoryEveryMinus').addEventListener('click', () => step(rounds, -1));
-  byId('memoryEveryPlus').addEventListener('click', () => step(rounds, 1));
+  byId('memoryEveryMinus').addEventListener('click', () => changeByButton(rounds, -1));
+  byId('memoryEveryPlus').addEventListener('click', () => changeByButton(rounds, 1));
   byId('memoryNowBtn').addEventListener('click', () => controls.summariseMemory.press());
   syncAgentSectionsByDevice();
 }
@@ -207,7 +210,7 @@ function drawOnChanges(draw: () => void) {
 }
 
 /** Changes a number by a button, with the events of a typed change, so that it is saved like any edit. */
-function step(field: HTMLInputElement, by: 1 | -1) {
+function changeByButton(field: HTMLInputElement, by: 1 | -1) {
   const next = String(memoryRounds(field.value, by));
   if (next === field.value) return;
   field.value = next;
@@ -249,7 +252,7 @@ function startSamplingField(field: SamplingField) {
   }
 
   for (const control of [toggle, slider]) {
-    autoSave(control, () => set({ [field.setting]: chosen() }));
+    autoSave(control, () => changeRecord({ [field.setting]: chosen() }));
     control.addEventListener('input', followControls);
   }
   settingsSections.fill.add(showStored);

@@ -26,7 +26,7 @@ let timer: ReturnType<typeof setTimeout> | undefined;
  * writer, perhaps a while later.
  */
 let mayHaveChanged = false;
-let pressed = false;
+let isPressed = false;
 
 /** Registers the writer of a control. `write` puts the control's value into the record, but doesn't save it. */
 export function autoSave(control: Control, write: () => void) {
@@ -57,9 +57,9 @@ export function startAutoSave(panel: HTMLElement) {
   });
   panel.addEventListener('focusout', ({ target }) => document.hasFocus() && target === edited && onLeave());
   // Saving redraws the panel. During a press, that would move the pressed element, so it waits.
-  addEventListener('pointerdown', ({ button }) => (pressed = button === 0), { capture: true });
+  addEventListener('pointerdown', ({ button }) => (isPressed = button === 0), { capture: true });
   for (const end of ['pointerup', 'pointercancel'])
-    addEventListener(end, () => setTimeout(() => (pressed = false)), { capture: true });
+    addEventListener(end, () => setTimeout(() => (isPressed = false)), { capture: true });
   leaving.add(saveOnLeaving);
 }
 
@@ -92,7 +92,7 @@ function onLeave() {
 
 function scheduleSave() {
   clearTimeout(timer);
-  timer = setTimeout(() => (pressed || isTypingUrl() ? scheduleSave() : saveSettings()), SAVE_DELAY_MS);
+  timer = setTimeout(() => (isPressed || isTypingUrl() ? scheduleSave() : saveSettings()), SAVE_DELAY_MS);
 }
 
 /** Whether the user is typing a URL. A half-typed one isn't saved, since the key would go to the wrong host. */

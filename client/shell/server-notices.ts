@@ -88,12 +88,12 @@ export function showStoreSaveAlert({ code, message = '' }: { code?: string; mess
 }
 
 /** The folder of the rescue that the user has read about. */
-let told = '';
+let rescueRead = '';
 
 async function tellOfRescue() {
   const { rescue } = await askServer<RescueReply>(ROUTES.rescue);
-  if (!rescue || rescue.folder === told) return;
-  told = rescue.folder;
+  if (!rescue || rescue.folder === rescueRead) return;
+  rescueRead = rescue.folder;
   const rest = rescue.complete
     ? '没有缺失'
     : '其余的已经读不出来，开着的页面还留有的会自动补回。请看看最近的对话，缺了什么可以从备份里找';

@@ -49,7 +49,7 @@ export function watchWidth() {
   matchMedia(EXT_FLOAT_MQ).addEventListener('change', () => changes.view.call());
 }
 
-function show(change: Partial<Place>) {
+function changePlace(change: Partial<Place>) {
   Object.assign(place, change);
   // Plug-ins read these members of `state`.
   state.notesMode = place.page === 'notes';
@@ -57,12 +57,12 @@ function show(change: Partial<Place>) {
   changes.view.call();
 }
 
-export const showInitialState = () => show({ chat: 'home', page: null, overlays: [] });
+export const showInitialState = () => changePlace({ chat: 'home', page: null, overlays: [] });
 
 export function switchConversation(id: string) {
   if (!findConversation(id)) return;
   setCurrentConversation(id);
-  show({ chat: 'conversation', page: null, overlays: [] });
+  changePlace({ chat: 'conversation', page: null, overlays: [] });
   conversationOpened.call();
 }
 
@@ -76,21 +76,21 @@ export function leaveConversation() {
   // After a backup was restored on another device, the store may name another conversation.
   if (Store.getItem(OPEN_CONVERSATION_KEY) === state.currentConversationId) Store.removeItem(OPEN_CONVERSATION_KEY);
   state.currentConversationId = null;
-  show({ chat: 'home' });
+  changePlace({ chat: 'home' });
 }
 
-export const enterPage = (page: NonNullable<Place['page']>) => show({ page, overlays: [] });
-export const leavePage = () => show({ page: null, overlays: [] });
+export const enterPage = (page: NonNullable<Place['page']>) => changePlace({ page, overlays: [] });
+export const leavePage = () => changePlace({ page: null, overlays: [] });
 
 /**
  * Opens an overlay. The market lies above the settings, where its plug-ins are switched on. The others replace each
  * other.
  */
 export const openOverlay = (overlay: Overlay) =>
-  show({ overlays: overlay === 'market' && isOverlayOpen('settings') ? ['settings', 'market'] : [overlay] });
+  changePlace({ overlays: overlay === 'market' && isOverlayOpen('settings') ? ['settings', 'market'] : [overlay] });
 
 /** Closes the topmost overlay, and shows what lies below it. */
-export const closeOverlay = () => show({ overlays: place.overlays.slice(0, -1) });
+export const closeOverlay = () => changePlace({ overlays: place.overlays.slice(0, -1) });
 
 /** Whether an overlay is open, perhaps below another one. */
 export const isOverlayOpen = (overlay: Overlay) => place.overlays.includes(overlay);

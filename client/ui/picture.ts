@@ -6,13 +6,13 @@ export async function openPicture(
   failures: { unreadable: string; undecodable: string },
 ): Promise<HTMLImageElement> {
   const reader = new FileReader();
-  await ended(reader, failures.unreadable, () => reader.readAsDataURL(file));
+  await waitForEnd(reader, failures.unreadable, () => reader.readAsDataURL(file));
   const image = new Image();
-  await ended(image, failures.undecodable, () => (image.src = reader.result as string));
+  await waitForEnd(image, failures.undecodable, () => (image.src = reader.result as string));
   return image;
 }
 
-function ended(target: EventTarget, failure: string, begin: () => void): Promise<void> {
+function waitForEnd(target: EventTarget, failure: string, begin: () => void): Promise<void> {
   return new Promise((resolve, reject) => {
     target.addEventListener('load', () => resolve());
     target.addEventListener('error', () => reject(new Error(failure)));

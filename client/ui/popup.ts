@@ -37,7 +37,7 @@ export function openPopup(popup: HTMLElement, anchor: HTMLElement, options: Popu
   openLayer(open.layer);
   popup.classList.remove('hidden');
   popup.showPopover();
-  place();
+  placePopup();
   setAnchorState(open, true);
   (popup.querySelector<HTMLElement>('[aria-selected="true"]') ?? popup.querySelector('button'))?.focus();
 }
@@ -67,7 +67,7 @@ function setAnchorState({ anchor, anchorClass }: OpenPopup, isOpen: boolean) {
 }
 
 /** Places the popup below its anchor, or above where there is more room. Where neither is enough, the popup scrolls. */
-function place() {
+function placePopup() {
   if (!open) return;
   const { popup, anchor, align = 'right', gap = 6 } = open;
   const { left, right, top, bottom, width } = anchor.getBoundingClientRect();
@@ -123,5 +123,5 @@ document.addEventListener('focusin', (event) => {
 });
 document.addEventListener('wheel', (event) => !isIn(open?.popup, event) && closePopup(), { passive: true });
 // The anchor moves when the page scrolls, or when a phone's keyboard slides away.
-document.addEventListener('scroll', place, true);
-addEventListener('resize', place);
+document.addEventListener('scroll', placePopup, true);
+addEventListener('resize', placePopup);

@@ -24,10 +24,10 @@ export const HELP: OperationDefinition = {
   hints: ['怎么用', '说明书', '参数'],
   manual: MANUAL,
   shownAs: ({ capability = '' }) => ({ kind: 'read', title: '查看用法', summary: String(capability) }),
-  execute: ({ capability = '' }) => explain(String(capability)),
+  execute: ({ capability = '' }) => manualOf(String(capability)),
 };
 
-async function explain(capability: string): Promise<OperationResult> {
+async function manualOf(capability: string): Promise<OperationResult> {
   const entry = OstrelOps.resolve(capability);
   if (entry?.kind === 'knowledge') {
     const text = await readSkillText(entry.name);

@@ -25,7 +25,8 @@ export const syncSkillKnowledge = shareNext(async () => {
   if (!reply?.ok || !Array.isArray(reply.skills)) return;
   skills = reply.skills;
   for (const { name } of OstrelOps.list('knowledge')) OstrelOps.undefine(name);
-  for (const { id, description } of skills) OstrelOps.registerKnowledge(id, teaser(description) || '（技能资料）');
+  for (const { id, description } of skills)
+    OstrelOps.registerKnowledge(id, shortDescription(description) || '（技能资料）');
   skillsChanged.call();
 });
 
@@ -33,7 +34,7 @@ export const syncSkillKnowledge = shareNext(async () => {
  * A skill's description for the prompt. Others have written it: without brackets, it contains no tag that the persona
  * could repeat.
  */
-const teaser = (description: string) => cutText(inOneLine(description.replace(/[[\]]/g, ' ')), MAX_DESC);
+const shortDescription = (description: string) => cutText(inOneLine(description.replace(/[[\]]/g, ' ')), MAX_DESC);
 
 export const addressOfSkill = (id: string) => `${ROUTES.skills}/${encodeURIComponent(id)}`;
 

@@ -66,40 +66,43 @@ const ROW = `(?:天|一?二?三?四?五?六?日?)(?<=[${WEEKDAYS}天])(?![点时
 const ROWS = `${ROW}(?:\\s*(?:、|[,和与及]\\s*(?=每?${WEEK})|[到至~-])\\s*每?${WEEK}?${ROW})*`;
 
 /** A pattern for one piece of the persona's words. `#` stands for a number. */
-const piece = (source: string) =>
+const patternOf = (source: string) =>
   new RegExp(`[\\s,()]*(?:[在于的]\\s*)?(?:${source.replaceAll('#', `(${NUMBER})`)})`, 'iy');
 
 /** Patterns for all pieces that tell a time. The first that fits counts. */
 const PIECES: readonly [RegExp, (found: RegExpExecArray, now: Date) => Told][] = [
   // The number of times may stand before the time.
-  [piece('[单仅只]?一?次(?=[\\s,]|$)'), () => ({})],
-  [piece(`每一?[天日]|天天|每(?=${PERIOD})`), () => ({ days: EVERY_DAY })],
-  [piece('每?个?工作日'), () => ({ days: everyWeek(weekdaysIn('一到五')) })],
-  [piece(`每个?${WEEK}末`), () => ({ days: everyWeek(weekdaysIn('六日')) })],
-  [piece(`每个?${WEEK}(${ROWS})`), ([, rows]) => ({ days: everyWeek(weekdaysIn(rows!)) })],
-  [piece('每个?月的?(?:#[日号]|底|最后一天)'), ([, day = '31']) => ({ days: everyMonth(numberOf(day)) })],
-  [piece('每年的?#月#[日号]?'), ([, month, day]) => ({ days: everyYear(numberOf(month!), numberOf(day!)) })],
-  [piece(`每(隔)?\\s*(${LENGTH}|个?小时|分钟)`), ([, apart, length], now) => every(lengthOf(length!), apart, now)],
-  [piece(`(?:再?过\\s*)?((?:${LENGTH}\\s*)+)[之以过]?后`), ([, length], now) => after(lengthOf(length!), now)],
-  [piece(`再?过\\s*((?:${LENGTH}\\s*)+)`), ([, length], now) => after(lengthOf(length!), now)],
+  [patternOf('[单仅只]?一?次(?=[\\s,]|$)'), () => ({})],
+  [patternOf(`每一?[天日]|天天|每(?=${PERIOD})`), () => ({ days: EVERY_DAY })],
+  [patternOf('每?个?工作日'), () => ({ days: everyWeek(weekdaysIn('一到五')) })],
+  [patternOf(`每个?${WEEK}末`), () => ({ days: everyWeek(weekdaysIn('六日')) })],
+  [patternOf(`每个?${WEEK}(${ROWS})`), ([, rows]) => ({ days: everyWeek(weekdaysIn(rows!)) })],
+  [patternOf('每个?月的?(?:#[日号]|底|最后一天)'), ([, day = '31']) => ({ days: everyMonth(numberOf(day)) })],
+  [patternOf('每年的?#月#[日号]?'), ([, month, day]) => ({ days: everyYear(numberOf(month!), numberOf(day!)) })],
+  [patternOf(`每(隔)?\\s*(${LENGTH}|个?小时|分钟)`), ([, apart, length], now) => every(lengthOf(length!), apart, now)],
+  [patternOf(`(?:再?过\\s*)?((?:${LENGTH}\\s*)+)[之以过]?后`), ([, length], now) => after(lengthOf(length!), now)],
+  [patternOf(`再?过\\s*((?:${LENGTH}\\s*)+)`), ([, length], now) => after(lengthOf(length!), now)],
 
-  [piece('今(?:[天日]|(?=[早晚]))'), (_, now) => ({ days: inDays(0, now) })],
-  [piece('明(?:[天日]|(?=[早晚]))'), (_, now) => ({ days: inDays(1, now) })],
-  [piece('(大*)后天'), ([, more], now) => ({ days: inDays(2 + more!.length, now) })],
-  [piece(`(这个?|本|下+个?)?${WEEK}(${ROWS})`), ([, which, rows], now) => ({ days: weekday(rows!, which, now) })],
+  [patternOf('今(?:[天日]|(?=[早晚]))'), (_, now) => ({ days: inDays(0, now) })],
+  [patternOf('明(?:[天日]|(?=[早晚]))'), (_, now) => ({ days: inDays(1, now) })],
+  [patternOf('(大*)后天'), ([, more], now) => ({ days: inDays(2 + more!.length, now) })],
+  [patternOf(`(这个?|本|下+个?)?${WEEK}(${ROWS})`), ([, which, rows], now) => ({ days: weekday(rows!, which, now) })],
   [
-    piece('(?:(\\d{4}|[〇零一二三四五六七八九]{4}|[今明后])年\\s*)?#\\s*月\\s*#[日号]?'),
+    patternOf('(?:(\\d{4}|[〇零一二三四五六七八九]{4}|[今明后])年\\s*)?#\\s*月\\s*#[日号]?'),
     ([, ...date], now) => ({ days: dateOf(date, now) }),
   ],
-  [piece('(\\d{4})[-/.](\\d{1,2})[-/.](\\d{1,2})(?:t|(?!\\d))'), ([, ...date], now) => ({ days: dateOf(date, now) })],
-  [piece('()(\\d{1,2})[-/](\\d{1,2})(?=[\\s,]|$)'), ([, ...date], now) => ({ days: dateOf(date, now) })],
   [
-    piece('(下个?|这个|本)月的?#[日号]'),
+    patternOf('(\\d{4})[-/.](\\d{1,2})[-/.](\\d{1,2})(?:t|(?!\\d))'),
+    ([, ...date], now) => ({ days: dateOf(date, now) }),
+  ],
+  [patternOf('()(\\d{1,2})[-/](\\d{1,2})(?=[\\s,]|$)'), ([, ...date], now) => ({ days: dateOf(date, now) })],
+  [
+    patternOf('(下个?|这个|本)月的?#[日号]'),
     ([, which, day], now) => ({ days: dayOfMonth(which!.startsWith('下') ? 1 : 0, numberOf(day!), now) }),
   ],
-  [piece('#[日号](?![线楼门])'), ([, day]) => ({ days: { fits: (each) => each.getDate() === numberOf(day!) } })],
+  [patternOf('#[日号](?![线楼门])'), ([, day]) => ({ days: { fits: (each) => each.getDate() === numberOf(day!) } })],
 
-  ...CLOCKS.map((clock): (typeof PIECES)[number] => [piece(clock), ({ groups }) => ({ clock: clockOf(groups!) })]),
+  ...CLOCKS.map((clock): (typeof PIECES)[number] => [patternOf(clock), ({ groups }) => ({ clock: clockOf(groups!) })]),
 ];
 
 /** The weekdays that are named, numbered as `getDay` does. */

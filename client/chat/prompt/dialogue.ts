@@ -28,7 +28,7 @@ export function getRecentHistoryMessages(
   const messages = conversation?.messages ?? [];
   const isAnswered = answered?.role === 'user' && answered.text === text;
   const said = messages.filter((message) => !(isAnswered && message === answered) && !heldOnlyTags(message));
-  const recent = shortenResults(newest(resultsBehindCalls(said)));
+  const recent = shortenResults(newestMessages(resultsBehindCalls(said)));
   const paired = pairedCalls(recent);
   return recent.map((message) => historyMessage(message, paired));
 }
@@ -38,7 +38,7 @@ export function getRecentHistoryMessages(
  * if the user asks the persona to go on, she must still know with what. Nor do the many results of one reply push out
  * each other.
  */
-function newest(groups: readonly ChatMessage[][]): ChatMessage[] {
+function newestMessages(groups: readonly ChatMessage[][]): ChatMessage[] {
   const messages = groups.flat();
   const last = new Set(messages.slice(-HISTORY_LENGTH));
   const spoken = new Set(messages.filter(({ role, hidden }) => role !== 'tool' && !hidden).slice(-HISTORY_LENGTH));

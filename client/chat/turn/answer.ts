@@ -85,9 +85,9 @@ function turnOptions(turn: Turn, conversation: Conversation, includeVoiceJp: boo
     unfinished: null,
     onNotice(text, unfinished) {
       options.unfinished = unfinished;
-      turn.tell({ type: 'notice', text });
+      turn.emit({ type: 'notice', text });
     },
-    onPhase: (phase) => turn.tell({ type: 'phase', phase }),
+    onPhase: (phase) => turn.emit({ type: 'phase', phase }),
     replyInfo: freshReplyInfo(),
   };
   // A screenshot of the phone takes the place of the user's picture.
@@ -115,7 +115,7 @@ async function runAttempts(turn: Turn, options: TurnOptions): Promise<string> {
 
       const { code, message } = toClientApiError(error);
       console.warn(`[Chat] 请求失败（${code}），${next.step}：`, message);
-      turn.tell({ type: 'notice', text: next.notice });
+      turn.emit({ type: 'notice', text: next.notice });
       await unlessStopped(turn.signal, () => new Promise((later) => setTimeout(later, next.waitMs)));
     }
   }
@@ -133,13 +133,13 @@ async function attempt(turn: Turn, options: TurnOptions, settings: ChatTarget | 
   let reasoned = false;
   const onDelta = ({ kind, text, phase }: ReplyChunk) => {
     reasoned ||= kind === 'reasoning';
-    turn.tell({ type: kind, text, phase });
+    turn.emit({ type: kind, text, phase });
   };
   const reply = await unlessStopped(turn.signal, () => callAI(turn.message.text, { ...options, onDelta }, settings));
 
   // A reply that wasn't streamed brings its thoughts all at once.
   const thoughts = options.replyInfo.reasoning.trim();
-  if (thoughts && !reasoned) turn.tell({ type: 'reasoning', text: thoughts });
+  if (thoughts && !reasoned) turn.emit({ type: 'reasoning', text: thoughts });
   return reply;
 }
 

@@ -101,7 +101,7 @@ function showWithVoice(turn: Turn, reply: Reply, voice: SpeechService): Promise<
     speak(voice, turn, message, show);
     setTimeout(show, LONGEST_WAIT_MS);
     turn.release();
-    turn.tell({ type: 'voice' });
+    turn.emit({ type: 'voice' });
   });
 }
 
@@ -119,7 +119,7 @@ function keepReply(turn: Turn, message: ChatMessage) {
 function showReply(turn: Turn, { message, taggedText }: Reply) {
   const conversation = findConversation(turn.conversationId);
   if (!conversation) return turn.settle('dropped');
-  turn.tell({ type: 'commit', message, conversation });
+  turn.emit({ type: 'commit', message, conversation });
   turn.settle('replied', { tools: Boolean(message.toolCalls) });
 
   // A stopped reply carries out nothing.
@@ -132,16 +132,16 @@ function showReply(turn: Turn, { message, taggedText }: Reply) {
 function speak(voice: SpeechService, { conversationId }: Turn, message: ChatMessage, show = () => {}) {
   const onStart = () => {
     show();
-    guarded(() => presenter()?.speakStart?.());
+    guarded(() => presentationWhenOpen()?.speakStart?.());
   };
   void voice.speakMessage(message, conversationId, onStart).then(() => {
     show();
-    guarded(() => presenter()?.speakEnd?.());
+    guarded(() => presentationWhenOpen()?.speakEnd?.());
   });
 }
 
 /** The plug-in that shows the persona and moves her lips; null while it is closed. */
-function presenter() {
+function presentationWhenOpen() {
   const service = live2dService();
   return service?.isOpen?.() ? service : null;
 }

@@ -16,7 +16,7 @@ beforeEach(() => {
 function take(asked: ChatMessage, reply = message(`${asked.id}-reply`, 'ai')) {
   const turn = new Turn(asked, 'c');
   turn.begin();
-  turn.tell({ type: 'reasoning', text: asked.id });
+  turn.emit({ type: 'reasoning', text: asked.id });
   turn.keep(reply, conversation);
   turn.end();
 }
@@ -25,10 +25,10 @@ test('the thoughts stay with the question, in the order in which they came', () 
   const asked = conversation.messages[0]!;
   const turn = new Turn(asked, 'c');
   turn.begin();
-  turn.tell({ type: 'reasoning', text: '\n\n 先查', phase: 1 });
-  turn.tell({ type: 'reasoning', text: ' 时刻表', phase: 1 });
-  turn.tell({ type: 'phase', phase: { index: 1, title: '旁白', text: '她翻开本子。', state: 'ok' } });
-  turn.tell({ type: 'reasoning', text: '来得及', phase: 2 });
+  turn.emit({ type: 'reasoning', text: '\n\n 先查', phase: 1 });
+  turn.emit({ type: 'reasoning', text: ' 时刻表', phase: 1 });
+  turn.emit({ type: 'phase', phase: { index: 1, title: '旁白', text: '她翻开本子。', state: 'ok' } });
+  turn.emit({ type: 'reasoning', text: '来得及', phase: 2 });
   turn.keep(message('reply', 'ai'), conversation);
   // The caller saves the message at this moment.
   const saved = JSON.stringify(asked.turnTrace);

@@ -100,12 +100,12 @@ export class Turn implements TurnKey {
     state.thinkingMessageId = this.message.id;
     showInVoiceState('thinking');
     beginTurnTrace(this.message.id, this.#trace);
-    this.tell({ type: 'begin' });
+    this.emit({ type: 'begin' });
     return true;
   }
 
   /** Records an event in the trace, then sends it to the screens. */
-  tell(news: TurnNews) {
+  emit(news: TurnNews) {
     if (news.type === 'reasoning') appendTurnReasoning(this.#trace, news.text, news.phase);
     if (news.type === 'text' || news.type === 'notice') this.isTyped = news.type === 'text';
     if (news.type === 'phase') recordTurnPhase(this.#trace, news.phase);
@@ -141,7 +141,7 @@ export class Turn implements TurnKey {
   end() {
     this.release();
     this.#trace.done = true;
-    this.tell({ type: 'end', outcome: this.#outcome, tools: this.#tools, failure: this.#failure });
+    this.emit({ type: 'end', outcome: this.#outcome, tools: this.#tools, failure: this.#failure });
   }
 }
 

@@ -29,7 +29,7 @@ interface Bubble {
 
 let bubble: Bubble | null = null;
 /** The line with the button to ask again. */
-let again: unknown = nothing;
+let retryLine: unknown = nothing;
 
 export const isReplyPreviewed = () => bubble?.isPreview === true;
 
@@ -49,13 +49,13 @@ export function drawHistoryEnd(
   atOnce: boolean,
 ): boolean {
   if (turn) return drawReplySoFar(conversation, turn, atOnce);
-  again = lastMessage && isUnanswered(lastMessage.id) ? resendLine(conversation, lastMessage) : nothing;
+  retryLine = lastMessage && isUnanswered(lastMessage.id) ? resendLine(conversation, lastMessage) : nothing;
   if (bubble && !bubble.isLeaving) removeBubble(bubble);
   drawBoth();
   return false;
 }
 
-const drawBoth = () => draw(box, html`${bubble?.view ?? nothing}${again}`);
+const drawBoth = () => draw(box, html`${bubble?.view ?? nothing}${retryLine}`);
 
 function drawReplySoFar(conversation: Conversation, turn: LiveTurn, atOnce: boolean): boolean {
   // A new reply gets a new element, since the old one is fading.
@@ -65,7 +65,7 @@ function drawReplySoFar(conversation: Conversation, turn: LiveTurn, atOnce: bool
   const revealed = prefersReducedMotion() ? text.length : nextRevealedLength(before, text.length);
   const view = text ? previewBubble(conversation, cutText(text, revealed)) : thinkingBubble(conversation, turn.notice);
   bubble = { messageId: turn.messageId, view, isPreview: text !== '', revealed };
-  again = nothing;
+  retryLine = nothing;
   drawBoth();
   return revealed < text.length;
 }

@@ -33,17 +33,17 @@ let shift = 0;
 let restTimer = 0;
 let isTouched = false;
 
-const end = () => history.scrollHeight - history.clientHeight;
+const endPosition = () => history.scrollHeight - history.clientHeight;
 
 const topOf = (element: Element) => element.getBoundingClientRect().top - history.getBoundingClientRect().top;
 
-const hold = (...kept: Element[]) => (held = kept.map((element) => ({ element, top: topOf(element) })));
+const holdElements = (...kept: Element[]) => (held = kept.map((element) => ({ element, top: topOf(element) })));
 
 export function scrollChatToBottom() {
   atEnd = true;
   shiftList(0);
-  lastTop = history.scrollTop = end();
-  if (list?.lastElementChild) hold(list.lastElementChild);
+  lastTop = history.scrollTop = endPosition();
+  if (list?.lastElementChild) holdElements(list.lastElementChild);
 }
 
 /** Scrolls to a row, which then stays there until the user scrolls on. */
@@ -52,7 +52,7 @@ export function scrollToRow(row: HTMLElement) {
   row.scrollIntoView({ block: row.offsetHeight > history.clientHeight ? 'start' : 'center' });
   atEnd = false;
   lastTop = history.scrollTop;
-  hold(row);
+  holdElements(row);
   isEdgeHeld = true;
 }
 
@@ -69,12 +69,12 @@ function followScroll() {
   // A hidden history has no scroll position.
   if (history.clientHeight === 0) return;
   // If the history has become shorter, the browser has changed the scroll position, too.
-  const scrolled = history.scrollTop - Math.min(lastTop, end());
+  const scrolled = history.scrollTop - Math.min(lastTop, endPosition());
   lastTop = history.scrollTop;
   if (scrolled < 0) atEnd = false;
 
   const ledTo = Math.abs(scrolled) > 2 * history.clientHeight && middleRow();
-  if (ledTo) hold(ledTo);
+  if (ledTo) holdElements(ledTo);
   else for (const each of held) each.top -= scrolled;
   const kept = held.findLast(({ element }) => element.isConnected);
   const moved = kept && !atEnd ? topOf(kept.element) - kept.top : 0;
@@ -83,13 +83,13 @@ function followScroll() {
   if (isAtTop || !restTimer) settleShift();
 
   // Any scroll upwards leaves the end, even a slow one.
-  if (scrolled >= 0) atEnd ||= end() - lastTop < (scrolled > 0 ? NEAR_PX : 2);
+  if (scrolled >= 0) atEnd ||= endPosition() - lastTop < (scrolled > 0 ? NEAR_PX : 2);
   if (scrolled !== 0 || !kept) isEdgeHeld = false;
   if (!atEnd && !isEdgeHeld) holdUpperEdge();
 }
 
 /** The first element that reaches below a height of the screen. */
-const reaching = (y: number, candidates: Iterable<Element> = []) =>
+const firstBelow = (y: number, candidates: Iterable<Element> = []) =>
   [...candidates].find((element) => element.getBoundingClientRect().bottom > y);
 
 /**
@@ -98,18 +98,18 @@ const reaching = (y: number, candidates: Iterable<Element> = []) =>
  */
 function middleRow(): Element | undefined {
   const middle = history.getBoundingClientRect().top + history.clientHeight / 2;
-  return reaching(middle, reaching(middle, list?.children)?.children);
+  return firstBelow(middle, firstBelow(middle, list?.children)?.children);
 }
 
 /** Holds the elements at the upper edge: a chunk, one of its rows, and a paragraph of it. */
 function holdUpperEdge() {
   const edge = history.getBoundingClientRect().top;
-  const atEdge = (candidates: Iterable<Element> = []) => reaching(edge, candidates) ?? [...candidates].at(-1);
+  const atEdge = (candidates: Iterable<Element> = []) => firstBelow(edge, candidates) ?? [...candidates].at(-1);
   const chunk = atEdge(list?.children);
   if (!chunk?.matches('.is-near, .is-at-end')) return;
   const row = atEdge(chunk.children);
   const paragraph = atEdge(row?.querySelectorAll('.whitespace-pre-wrap > *'));
-  hold(...[chunk, row, paragraph].filter((element) => element !== undefined));
+  holdElements(...[chunk, row, paragraph].filter((element) => element !== undefined));
   isEdgeHeld = true;
 }
 
@@ -125,7 +125,7 @@ function settleShift() {
   shiftList(0);
   history.scrollBy(0, owed);
   // The user may have scrolled since the last check. `followScroll` has yet to see that part.
-  lastTop = Math.max(0, Math.min(lastTop + owed, end()));
+  lastTop = Math.max(0, Math.min(lastTop + owed, endPosition()));
 }
 
 function settleSoon() {
@@ -180,7 +180,7 @@ export function watchChatScroll() {
   history.addEventListener('keydown', goToEnd);
   // When the user opens something in a message, it stays in its place.
   history.addEventListener('click', () => {
-    atEnd &&= end() - history.scrollTop < NEAR_PX;
+    atEnd &&= endPosition() - history.scrollTop < NEAR_PX;
     if (!atEnd) holdUpperEdge();
   });
   resized.observe(history);

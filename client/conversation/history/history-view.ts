@@ -71,7 +71,7 @@ function drawFrame() {
   nextFrame = 0;
   const conversation = getCurrentConversation();
   const isOpening = conversation?.id !== openId;
-  if (isOpening) open(conversation);
+  if (isOpening) openHistory(conversation);
   if (!conversation) return void (drawSlice() || drawFrameSoon());
 
   if (areMessagesStale) {
@@ -89,7 +89,7 @@ function drawFrame() {
   if (isTyping || !isDrawn) drawFrameSoon();
 }
 
-function open(conversation: Conversation | null) {
+function openHistory(conversation: Conversation | null) {
   openId = conversation?.id ?? '';
   hasEarlier = false;
   areMessagesStale = true;

@@ -35,7 +35,7 @@ let list = document.createElement('div');
  * The lists of conversations that the user has left. They are removed in slices, since thousands of rows at once would
  * block the page.
  */
-const left: HTMLElement[] = [];
+const leftLists: HTMLElement[] = [];
 
 let chunks: Chunk[] = [];
 let arePlaced = true;
@@ -56,7 +56,7 @@ let typesetterArrivals = 0;
 typesetterArrived.add(() => void (typesetterArrivals += 1));
 
 /** Draws chunks completely before they come into sight. Browsers do this by themselves, but some do it too late. */
-const nearby = new IntersectionObserver(
+const chunkObserver = new IntersectionObserver(
   (entries) => {
     for (const { target, isIntersecting } of entries) {
       const chunk = chunkOf.get(target)!;
@@ -93,7 +93,7 @@ class Chunk {
     this.isAtEnd = isAtEnd;
     this.element.className = isAtEnd ? 'history-chunk is-at-end' : 'history-chunk';
     chunkOf.set(this.element, this);
-    nearby.observe(this.element);
+    chunkObserver.observe(this.element);
   }
 
   get isDrawn(): boolean {
@@ -202,7 +202,7 @@ export function drawSlice(): boolean {
   // The first chunk is what the user waits for. Then old lists are removed, and the other chunks follow.
   const [first] = stale;
   first?.draw();
-  while (left[0] && hasTime()) (left[0].lastChild ?? left.shift()!).remove();
+  while (leftLists[0] && hasTime()) (leftLists[0].lastChild ?? leftLists.shift()!).remove();
   for (const chunk of stale) if (hasTime()) chunk.draw();
   if (!arePlaced) {
     const placed = repeat(
@@ -214,7 +214,7 @@ export function drawSlice(): boolean {
     keepPlace();
     arePlaced = true;
   }
-  return stale.size + left.length === 0;
+  return stale.size + leftLists.length === 0;
 }
 
 /** Draws the row of a message anew, because something in its turn has changed. */
@@ -241,12 +241,12 @@ export function messageAround(element: Element): ChatMessage | undefined {
 /** Begins an empty list for a newly opened conversation. */
 export function beginList() {
   chunks = [];
-  nearby.disconnect();
+  chunkObserver.disconnect();
   stale.clear();
   chunkByMessage.clear();
   newMessages.clear();
   list.className = 'history-left';
-  left.push(list);
+  leftLists.push(list);
   list = document.createElement('div');
   document.getElementById('historyEnd')!.before(list);
   watchList(list);

@@ -32,13 +32,13 @@ function startGreetingTyping() {
   greeting = currentGreeting();
   clearTimeout(timer);
   document.getElementById('greetingText')!.classList.toggle('is-long', greeting.length > MAX_HEADING);
-  show(prefersReducedMotion() ? greeting.length : 0);
+  showLetters(prefersReducedMotion() ? greeting.length : 0);
 }
 
-function show(letters: number) {
+function showLetters(letters: number) {
   const isComplete = letters >= greeting.length;
   const title = document.getElementById('greetingText')!;
   title.textContent = cutText(greeting, letters);
   title.classList.toggle('typing-cursor', !isComplete);
-  if (!isComplete) timer = setTimeout(show, LETTER_MS, letters + 1);
+  if (!isComplete) timer = setTimeout(showLetters, LETTER_MS, letters + 1);
 }

@@ -35,7 +35,7 @@ let isSliceAwaited = false;
  * Conversations whose rows have been near the screen. Any other row has only its title, for the browser's own search.
  * Right after the start, no row has more: the first date alone costs more than all titles.
  */
-const near = new Set<string>();
+const rowsSeen = new Set<string>();
 
 /** The conversation that is being dragged, and the folder that it is over. */
 const drag = { id: '', folderId: '' };
@@ -48,8 +48,8 @@ export function startFolderList() {
   onLongPress(list, '[data-folder-id]', (header) => openCategoryContextMenu(header.dataset.folderId!, header));
   whenNearScreen(list, (row) => {
     const id = (row as HTMLElement).dataset.convId!;
-    if (near.has(id)) return;
-    near.add(id);
+    if (rowsSeen.has(id)) return;
+    rowsSeen.add(id);
     renderFolderListSoon();
   });
   for (const change of [changes.conversations, changes.cards, changes.view]) change.add(renderFolderListSoon);
@@ -181,7 +181,7 @@ function conversationRow(conversation: Conversation, isActive: boolean, isDragga
     @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && isOnRow(event) && openByKey(id)}
     @dragstart=${(event: DragEvent) => isOnRow(event) && startDrag(event, id)}
     @dragend=${() => showDrag({ id: '' })}
-  >${near.has(id) || !supportsVisibilityEvents ? conversationRowContent(conversation) : html`<span role="gridcell">${title}</span>`}</div>`;
+  >${rowsSeen.has(id) || !supportsVisibilityEvents ? conversationRowContent(conversation) : html`<span role="gridcell">${title}</span>`}</div>`;
 }
 
 function openByKey(id: string) {

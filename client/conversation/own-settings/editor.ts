@@ -85,8 +85,8 @@ export function openConversationPromptEditor() {
   if (!conversation) return void showCustomAlert('请先进入一个对话，再设置当前会话的人设。', '当前会话设定');
   const cards = state.characterCards.map(({ id, name: cardName }) => ({ key: id, label: cardName || UNNAMED }));
   const stored = storedChoices(conversation);
-  fill(card, '跟随全局', cards, stored.cardId);
-  fill(model, '跟随默认模型', chatModelPairOptions(), stored.modelPair);
+  fillChoices(card, '跟随全局', cards, stored.cardId);
+  fillChoices(model, '跟随默认模型', chatModelPairOptions(), stored.modelPair);
   world.value = stored.worldSetting;
   character.value = stored.characterPrompt;
   name.value = stored.botName;
@@ -99,7 +99,12 @@ export function openConversationPromptEditor() {
 }
 
 /** Fills a select. Its first option replaces a choice that is no longer offered. */
-function fill(select: HTMLSelectElement, first: string, options: { key: string; label: string }[], chosen: string) {
+function fillChoices(
+  select: HTMLSelectElement,
+  first: string,
+  options: { key: string; label: string }[],
+  chosen: string,
+) {
   draw(
     select,
     [{ key: '', label: first }, ...options].map(({ key, label }) => html`<option value=${key}>${label}</option>`),

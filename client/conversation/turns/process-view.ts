@@ -76,7 +76,7 @@ function processRow(entry: ProcessEntry, isOpen: boolean, toggle: () => void): T
       <span class="process-row-icon">${icon(ICONS[kind] ?? 'clock')}</span>
       <span class="process-state"></span>
       <span class="process-row-title">${title}</span>
-      <span class="process-row-summary">${cuttable(summary, kind)}</span>
+      <span class="process-row-summary">${summaryPieces(summary, kind)}</span>
       <span class="process-row-duration" ?hidden=${!duration}>${duration}</span>
       <span class="process-row-status">${processStateLabel(state)}</span>
       <span class="process-row-chevron">${icon('chev-r')}</span>
@@ -89,7 +89,7 @@ function processRow(entry: ProcessEntry, isOpen: boolean, toggle: () => void): T
  * A summary in two pieces, so that style sheets can cut it. Of a long path the folders are cut, of any other text the
  * end.
  */
-function cuttable(text: string, kind: string) {
+function summaryPieces(text: string, kind: string) {
   const lastSlash = Math.max(...['/', '\\'].map((slash) => text.lastIndexOf(slash, text.length - 2)));
   const nameAt = FILE_KINDS.includes(kind) ? lastSlash + 1 : 0;
   return html`<span>${text.slice(0, nameAt)}</span><span>${text.slice(nameAt)}</span>`;

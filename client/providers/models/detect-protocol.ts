@@ -38,7 +38,7 @@ export async function detectChatProtocolForCreate(baseUrl: string, apiKey: strin
     (detect?.(base, apiKey.trim()) ?? []).map((request) => ({ id, ...request })),
   );
   for (const { id, url, headers } of attempts) {
-    const result = await ask(url, headers).catch(() => null);
+    const result = await requestList(url, headers).catch(() => null);
     if (!result) continue;
     const models = parseModelList(result.payload);
     if (result.ok && models.length > 0) {
@@ -65,5 +65,5 @@ const verdict = (id: ChatApiFormat, found: Pick<ProtocolVerdict, 'reason' | 'mod
  */
 const isOpenAIList = (payload: any) => payload?.object === 'list';
 
-const ask = async (url: string, headers: Record<string, string>) =>
+const requestList = async (url: string, headers: Record<string, string>) =>
   getJsonFromDevice(checkedAddress(url), headers, TIMEOUT_MS);

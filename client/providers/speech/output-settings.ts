@@ -70,7 +70,7 @@ export function ttsProviderSettings(provider: ProviderProfile): Settings {
 }
 
 /** A setting, or its default when it is blank. */
-export function filled(settings: Settings, name: TextSetting): string {
+export function settingOrDefault(settings: Settings, name: TextSetting): string {
   return settings[name].trim() || DEFAULT_SETTINGS[name];
 }
 
@@ -85,7 +85,7 @@ export function ttsGap(provider: ProviderProfile): Gap | null {
   const settings = ttsProviderSettings(provider);
   const format = formatOf(provider);
   if (!settings[SETTING_NAMES[format]!.key].trim()) return 'key';
-  const voice = VOICES[format === 'mimo' ? filled(settings, 'mimoTtsModel') : format];
+  const voice = VOICES[format === 'mimo' ? settingOrDefault(settings, 'mimoTtsModel') : format];
   return !voice || settings[voice.setting].trim() ? null : voice.gap;
 }
 

@@ -22,7 +22,7 @@ import { askMimo } from './mimo.ts';
 import {
   activeTtsProvider,
   cloneSample,
-  filled,
+  settingOrDefault,
   MIMO_VOICE_CLONE,
   MIMO_VOICE_DESIGN,
   ttsGap,
@@ -64,9 +64,11 @@ async function generateMimoTtsAudio(text: string, settings: Settings, signal?: S
   const messages = [{ role: 'assistant', content: text }];
   if (description !== undefined) messages.unshift({ role: 'user', content: description });
 
-  const body = { model: filled(settings, 'mimoTtsModel'), messages, audio: { format: 'wav', voice } };
-  const result = await askMimo(filled(settings, 'mimoTtsBaseUrl'), settings.mimoTtsApiKey.trim(), body, { signal });
-  const { choices } = successful(result, '小米 MiMo 语音生成失败');
+  const body = { model: settingOrDefault(settings, 'mimoTtsModel'), messages, audio: { format: 'wav', voice } };
+  const result = await askMimo(settingOrDefault(settings, 'mimoTtsBaseUrl'), settings.mimoTtsApiKey.trim(), body, {
+    signal,
+  });
+  const { choices } = payloadOf(result, '小米 MiMo 语音生成失败');
   const audio = fromBase64(asText(choices?.[0]?.message?.audio?.data));
   if (!audio?.length) throw unavailable('小米 MiMo 语音返回了空音频');
   return audio.buffer;
@@ -74,7 +76,7 @@ async function generateMimoTtsAudio(text: string, settings: Settings, signal?: S
 
 /** The voice for MiMo: a name, a description, or a recording. */
 function mimoVoice(settings: Settings): { description?: string; voice?: string } {
-  switch (filled(settings, 'mimoTtsModel')) {
+  switch (settingOrDefault(settings, 'mimoTtsModel')) {
     case MIMO_VOICE_DESIGN:
       return { description: settings.mimoTtsVoiceDesignPrompt.trim() };
     case MIMO_VOICE_CLONE: {
@@ -82,16 +84,16 @@ function mimoVoice(settings: Settings): { description?: string; voice?: string }
       return { description: '', voice: /^data:audio\//i.test(sample) ? sample : WAV_URL_PREFIX + sample };
     }
     default:
-      return { voice: filled(settings, 'mimoTtsVoice') };
+      return { voice: settingOrDefault(settings, 'mimoTtsVoice') };
   }
 }
 
 async function generateOpenaiTtsAudio(text: string, settings: Settings, signal?: Signal): Promise<ArrayBuffer> {
-  const endpoint = `${checkedAddress(filled(settings, 'openaiTtsBaseUrl')).replace(/\/+$/, '')}/audio/speech`;
+  const endpoint = `${checkedAddress(settingOrDefault(settings, 'openaiTtsBaseUrl')).replace(/\/+$/, '')}/audio/speech`;
   const body = {
-    model: filled(settings, 'openaiTtsModel'),
+    model: settingOrDefault(settings, 'openaiTtsModel'),
     input: text,
-    voice: filled(settings, 'openaiTtsVoice'),
+    voice: settingOrDefault(settings, 'openaiTtsVoice'),
     response_format: 'mp3',
   };
   // The request is sent by `fetch` itself, since `postJsonFromDevice` reads every reply as text.
@@ -138,7 +140,7 @@ export async function requestMinimaxAudio(
   { language = 'auto', failure = 'MiniMax 语音生成失败', signal }: MinimaxOptions = {},
 ): Promise<string> {
   const body = {
-    model: filled(settings, 'minimaxModel'),
+    model: settingOrDefault(settings, 'minimaxModel'),
     text,
     stream: false,
     language_boost: language,
@@ -153,7 +155,7 @@ export async function requestMinimaxAudio(
   const result = await postJsonFromDevice(MINIMAX_TTS_HTTP, body, bearerHeaders(settings.minimaxApiKey.trim()), {
     signal,
   });
-  return asText(successful(result, failure).data?.audio);
+  return asText(payloadOf(result, failure).data?.audio);
 }
 
 const DASHSCOPE_LANGUAGES: Record<string, string | undefined> = {
@@ -165,11 +167,11 @@ const DASHSCOPE_LANGUAGES: Record<string, string | undefined> = {
 async function generateDashscopeTtsAudio(text: string, settings: Settings, signal?: Signal): Promise<ArrayBuffer> {
   const voice = settings.dashscopeTtsVoice.trim();
   const input = { text, voice, language_type: DASHSCOPE_LANGUAGES[settings.ttsLang] ?? 'Auto' };
-  const body = { model: filled(settings, 'dashscopeTtsModel'), input };
+  const body = { model: settingOrDefault(settings, 'dashscopeTtsModel'), input };
   const result = await postJsonFromDevice(DASHSCOPE_SYNC_URL, body, bearerHeaders(settings.dashscopeApiKey.trim()), {
     signal,
   });
-  const { output } = successful(result, '阿里千问语音生成失败');
+  const { output } = payloadOf(result, '阿里千问语音生成失败');
   const url = asText(output?.audio?.url);
   if (!url) throw unavailable('阿里千问语音返回了空音频地址');
   const audio = await getBinaryFromDevice(url, { signal });
@@ -222,7 +224,7 @@ function asText(value: unknown): string {
 }
 
 /** The payload of a reply. Throws a failure, which MiniMax may send with the status 200. */
-function successful(result: EgressResult, failure: string): any {
+function payloadOf(result: EgressResult, failure: string): any {
   if (!result.ok || reportsFailure(result.payload)) throwProviderResponseError(result, failure);
   return result.payload ?? {};
 }

@@ -74,40 +74,40 @@ const DEPTH = 3;
 
 /** Finds the results in a reply. If the user's `path` leads to a list, that list counts, even when it is empty. */
 export function parseLooseSearchPayload(payload: any, path = ''): SearchResultSet {
-  const chosen = path && follow(payload, path);
+  const chosen = path && valueAt(payload, path);
   const list = Array.isArray(chosen) ? chosen : findResults(payload);
   return {
     answer: (textOf(payload?.answer) || textOf(payload?.data?.answer)).trim(),
     items: list.filter(isResult).map((entry) => ({
-      title: read(entry, 'title'),
-      url: read(entry, 'url'),
-      content: read(entry, 'content'),
-      date: read(entry, 'date'),
+      title: textOfPart(entry, 'title'),
+      url: textOfPart(entry, 'url'),
+      content: textOfPart(entry, 'content'),
+      date: textOfPart(entry, 'date'),
     })),
   };
 }
 
 const findResults = (payload: unknown): unknown[] =>
-  PLACES.map((place) => follow(payload, place)).find(holdsResults) ?? search(payload, DEPTH) ?? [];
+  PLACES.map((place) => valueAt(payload, place)).find(holdsResults) ?? searchDeeper(payload, DEPTH) ?? [];
 
-const follow = (value: any, path: string): unknown =>
+const valueAt = (value: any, path: string): unknown =>
   path
     .split('.')
     .filter(Boolean)
     .reduce((inner, name) => inner?.[name], value);
 
-const read = (entry: Record<string, unknown>, part: keyof SearchResult) =>
+const textOfPart = (entry: Record<string, unknown>, part: keyof SearchResult) =>
   textOf(NAMES[part].map((name) => entry[name]).find((value) => textOf(value).trim()));
 
 const isResult = (entry: unknown): entry is Record<string, unknown> =>
-  isRecord(entry) && Boolean(read(entry, 'url') || read(entry, 'title'));
+  isRecord(entry) && Boolean(textOfPart(entry, 'url') || textOfPart(entry, 'title'));
 
 const holdsResults = (value: unknown): value is unknown[] => Array.isArray(value) && value.some(isResult);
 
-function search(value: unknown, depth: number): unknown[] | null {
+function searchDeeper(value: unknown, depth: number): unknown[] | null {
   if (depth === 0 || typeof value !== 'object' || value === null) return null;
   for (const inner of Object.values(value)) {
-    const found = holdsResults(inner) ? inner : search(inner, depth - 1);
+    const found = holdsResults(inner) ? inner : searchDeeper(inner, depth - 1);
     if (found) return found;
   }
   return null;

@@ -81,7 +81,7 @@ function fillForm(kind: ModelKind, provider: ProviderProfile) {
     if (template && template !== provider.apiFormat) continue;
     const field = form.querySelector<Control>(control)!;
     const text = memberText(kind, provider, member);
-    if (field instanceof HTMLSelectElement) offer(field, text);
+    if (field instanceof HTMLSelectElement) addMissingOption(field, text);
     show(field, text);
     if (member === 'baseUrl' && 'placeholder' in field)
       field.placeholder = defaultBaseUrl(kind, provider) || field.placeholder;
@@ -94,7 +94,7 @@ function fillForm(kind: ModelKind, provider: ProviderProfile) {
 }
 
 /** Adds an option for a model that the markup doesn't list. Otherwise the select would show, and save, another one. */
-function offer(select: HTMLSelectElement, text: string) {
+function addMissingOption(select: HTMLSelectElement, text: string) {
   select.querySelector('[data-own]')?.remove();
   if (!text || [...select.options].some(({ value }) => value === text)) return;
   const own = new Option(text, text);

@@ -23,7 +23,7 @@ export const modelsPage: Readonly<ModelsPage> = page;
 /** Another view, list or detail is shown. */
 export const modelsPageMoved = port<[]>('[Settings] 模型页切换时出错:');
 
-function move(to: Partial<ModelsPage>) {
+function changePage(to: Partial<ModelsPage>) {
   flushAutoSave();
   Object.assign(page, to);
   openFirst();
@@ -37,18 +37,18 @@ function openFirst() {
 }
 
 /** Shows the overview, with which the page always opens. */
-export const resetModelSectionPage = () => move(START);
+export const resetModelSectionPage = () => changePage(START);
 
 /** Shows another view of the page. On a narrow page, the list of providers comes before any detail. */
 export function setModelSectionView(view: ModelView) {
-  move(view === 'providers' && isNarrow() ? { view, openId: '' } : { view });
+  changePage(view === 'providers' && isNarrow() ? { view, openId: '' } : { view });
 }
 
-export const setModelFilter = (kind: ModelKind) => move({ view: 'providers', kind, openId: '' });
+export const setModelFilter = (kind: ModelKind) => changePage({ view: 'providers', kind, openId: '' });
 
-export const openProviderDetail = (kind: ModelKind, id: string) => move({ view: 'providers', kind, openId: id });
+export const openProviderDetail = (kind: ModelKind, id: string) => changePage({ view: 'providers', kind, openId: id });
 
-export const backFromModelDetail = () => move({ openId: '' });
+export const backFromModelDetail = () => changePage({ openId: '' });
 
 /** The place on the models page for each id that links from other screens name. */
 const ANCHORS: Readonly<Record<string, Partial<ModelsPage>>> = {
@@ -65,5 +65,5 @@ const ANCHORS: Readonly<Record<string, Partial<ModelsPage>>> = {
 
 export function openModelPageForAnchor(anchorId: string) {
   const place = ANCHORS[anchorId];
-  if (place) move(place);
+  if (place) changePage(place);
 }

@@ -158,11 +158,11 @@ const OPERATION = /\/(embeddings|rerank|audio\/speech|models)$/i;
 const WEB_ADDRESS = /(?:https?:\/\/)*(https?:\/\/[^\s"'`<>()#,;、]+)/i;
 
 /** Replaces the full-width characters of Chinese input methods and removes invisible ones. */
-const plain = (typed: string) => typed.normalize('NFKC').replace(/\p{Cf}/gu, '');
+const withPlainCharacters = (typed: string) => typed.normalize('NFKC').replace(/\p{Cf}/gu, '');
 
 /** Makes a base URL of what was typed or pasted, as far as that is possible. */
 export function tidyAddress(typed: string): string {
-  const text = plain(typed).replaceAll('。', '.');
+  const text = withPlainCharacters(typed).replaceAll('。', '.');
   const address =
     WEB_ADDRESS.exec(text)?.[1] ?? withScheme(text.replace(/\s/g, '').replace(/^(https?)(:\/*|\/\/)/i, '$1://'));
   return stripChatFunctionSuffix(address.replace(/\.+$/, '')).replace(OPERATION, '');
@@ -170,7 +170,7 @@ export function tidyAddress(typed: string): string {
 
 /** Removes what was pasted along with a key. */
 export const tidyKey = (typed: string) =>
-  plain(typed)
+  withPlainCharacters(typed)
     .trim()
     .replace(/^bearer\s+/i, '')
     .replace(/\s/g, '');

@@ -28,7 +28,7 @@ export async function followAchievements() {
 
 /** Joins the stored achievements with those that plug-ins have unlocked earlier. Returns how many there are. */
 export function refresh(): number {
-  if (isLoaded) change(joinAchievements(stored(), unlocked));
+  if (isLoaded) changeRecords(joinAchievements(stored(), unlocked));
   return unlockedIds().length;
 }
 
@@ -40,13 +40,13 @@ function takeFromElsewhere() {
   if (!isLoaded) return;
   const theirs = stored();
   const known = Object.entries(unlocked).filter(([id]) => Object.hasOwn(theirs, id));
-  change(joinAchievements(Object.fromEntries(known), theirs));
+  changeRecords(joinAchievements(Object.fromEntries(known), theirs));
 }
 
 const stored = (): AchievementRecords =>
   readAchievements(readStored(ACHIEVEMENTS_KEY, isRecord, { absent: null, unreadable: null })?.items);
 
-function change(records: AchievementRecords) {
+function changeRecords(records: AchievementRecords) {
   unlocked = records;
   if (isLoaded && unlockedIds().length > 0) writeStored(ACHIEVEMENTS_KEY, { version: 1, items: unlocked });
   achievementsChanged.call();
@@ -71,7 +71,7 @@ export function unlock(id: string, detail?: unknown): boolean {
   const note = String(detail ?? '');
   const known = isUnlocked(id) ? unlocked[id] : undefined;
   if (!known || note)
-    change({ ...unlocked, [id]: { unlockedAt: known?.unlockedAt ?? new Date().toISOString(), detail: note } });
+    changeRecords({ ...unlocked, [id]: { unlockedAt: known?.unlockedAt ?? new Date().toISOString(), detail: note } });
   return !known;
 }
 
@@ -91,6 +91,6 @@ export const evaluate = (): string[] => unlockEarned(snapshotNow(unlockedIds()))
 function unlockEarned(done: AchievementContext): string[] {
   const earned = DEFS.filter(({ id, check }) => !isUnlocked(id) && check?.(done)).map(({ id }) => id);
   const record = { unlockedAt: new Date().toISOString(), detail: '' };
-  if (earned.length > 0) change({ ...unlocked, ...Object.fromEntries(earned.map((id) => [id, record])) });
+  if (earned.length > 0) changeRecords({ ...unlocked, ...Object.fromEntries(earned.map((id) => [id, record])) });
   return earned;
 }

@@ -24,26 +24,26 @@ export function chooseDarkMode(choice: unknown) {
 }
 
 /** A template that a plug-in shows for a while. Never stored: after a reload it would count as the user's choice. */
-let temporary = '';
+let temporaryTemplate = '';
 
-export const chosenTemplate = (): string => knownTemplate(temporary || Store.getItem(TEMPLATE_KEY));
+export const chosenTemplate = (): string => knownTemplate(temporaryTemplate || Store.getItem(TEMPLATE_KEY));
 
 /** Stores the template with this id; an unknown id means the default. */
 export function chooseTemplate(id: string) {
-  temporary = '';
+  temporaryTemplate = '';
   Store.setItem(TEMPLATE_KEY, knownTemplate(id));
   choiceChanged.call(true);
 }
 
 export function useTemplate(id: string): string {
-  temporary = knownTemplate(id);
+  temporaryTemplate = knownTemplate(id);
   choiceChanged.call(true);
-  return temporary;
+  return temporaryTemplate;
 }
 
 /** Shows the user's own choice again, in place of a plug-in's temporary template. */
 export function restoreTemplate(): string {
-  temporary = '';
+  temporaryTemplate = '';
   choiceChanged.call(true);
   return chosenTemplate();
 }
@@ -75,13 +75,13 @@ const RESERVED = ['', 'ostrel', 'custom'];
 const modTemplates = new Map<string, { template: ThemeTemplate; style: HTMLStyleElement }>();
 
 /** A plug-in's template that the first frame shows. It stays until its plug-in has had time to load. */
-let remembered = '';
+let rememberedTemplate = '';
 
 function rememberTemplate() {
   const style = document.getElementById(CUSTOM_STYLE_ID) as HTMLStyleElement | null;
   const id = document.documentElement.getAttribute('data-theme-template');
   if (!style || !id || RESERVED.includes(id)) return style?.remove();
-  remembered = id;
+  rememberedTemplate = id;
   modTemplates.set(id, { template: { id, name: id, dots: null, mod: true }, style });
 }
 
@@ -115,7 +115,7 @@ export function registerTemplate(spec: TemplateSpec): boolean {
 
 function addTemplate({ id: given, name, dots, vars }: TemplateSpec): boolean {
   const id = String(given ?? '').trim();
-  if (id === remembered) dropRemembered();
+  if (id === rememberedTemplate) dropRemembered();
   if (RESERVED.includes(id) || templates().some((template) => template.id === id)) return false;
   const lines = Object.entries(vars ?? {}).map(([variable, value]) => `  ${variable}: ${value};`);
   const style = document.createElement('style');
@@ -132,14 +132,14 @@ function addTemplate({ id: given, name, dots, vars }: TemplateSpec): boolean {
 }
 
 function dropRemembered() {
-  modTemplates.get(remembered)?.style.remove();
-  modTemplates.delete(remembered);
-  remembered = '';
+  modTemplates.get(rememberedTemplate)?.style.remove();
+  modTemplates.delete(rememberedTemplate);
+  rememberedTemplate = '';
 }
 
 /** Call this when all plug-ins have loaded: a remembered template that none of them has brought is gone. */
 export function forgetRemembered() {
-  if (!remembered) return;
+  if (!rememberedTemplate) return;
   dropRemembered();
   choiceChanged.call(false);
 }
@@ -154,7 +154,7 @@ export const styleOfTemplate = (id: string): string => modTemplates.get(id)?.sty
 export function unregisterTemplate(id: string): boolean {
   const known = modTemplates.get(id);
   if (!known) return false;
-  if (temporary === id) temporary = '';
+  if (temporaryTemplate === id) temporaryTemplate = '';
   if (Store.getItem(TEMPLATE_KEY) === id) Store.setItem(TEMPLATE_KEY, DEFAULT_TEMPLATE);
   modTemplates.delete(id);
   known.style.remove();

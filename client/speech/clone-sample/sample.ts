@@ -32,15 +32,15 @@ let storedChoice = 0;
 function storeChoice(choice: number, sample: string, name: string) {
   if (choice < storedChoice) return;
   storedChoice = choice;
-  store(sample, name);
+  storeSample(sample, name);
 }
 
 /** Changes the sample unasked, unless the user has changed it meanwhile, here or on another device. */
-function replace(before: string, sample: string, name: string) {
-  if (state.settings.mimoTtsCloneSample === before) store(sample, name);
+function replaceUnchanged(before: string, sample: string, name: string) {
+  if (state.settings.mimoTtsCloneSample === before) storeSample(sample, name);
 }
 
-function store(mimoTtsCloneSample: string, mimoTtsCloneSampleName: string) {
+function storeSample(mimoTtsCloneSample: string, mimoTtsCloneSampleName: string) {
   changeSettings(() => Object.assign(state.settings, { mimoTtsCloneSample, mimoTtsCloneSampleName }));
   // The sample is saved soon: it is too long for what a page can still send, or keep in the browser, while it is being
   // closed.
@@ -86,10 +86,10 @@ export function loadBuiltinMimoCloneSample(): Promise<boolean> {
 export async function ensureBuiltinMimoCloneSample(): Promise<boolean> {
   const { mimoTtsCloneSample: before } = state.settings;
   if (before.trim()) return false;
-  return (automaticLoad ??= loadBuiltin((...sample) => replace(before, ...sample)));
+  return (automaticLoad ??= loadBuiltin((...sample) => replaceUnchanged(before, ...sample)));
 }
 
-async function loadBuiltin(keep: typeof store): Promise<boolean> {
+async function loadBuiltin(keep: typeof storeSample): Promise<boolean> {
   try {
     builtinCloneLoading ??= fetchBuiltin().finally(() => (builtinCloneLoading = null));
     keep(await builtinCloneLoading, BUILTIN_MIMO_CLONE_SAMPLE_NAME);
@@ -114,7 +114,7 @@ export async function repairMimoTtsCloneSamplePrefix(): Promise<void> {
   const file = fromBase64(sample.slice(sample.indexOf(',') + 1));
   if (!file) return;
   try {
-    replace(sample, await toWav(file.buffer), name);
+    replaceUnchanged(sample, await toWav(file.buffer), name);
   } catch (error) {
     console.warn('[MiMo TTS] 已存样本转码失败（保留原样）：', error);
   }

@@ -53,7 +53,7 @@ export function showRecording(next: keyof typeof PHASES) {
   phase = next;
   // The dock moves only while the microphone hears the user.
   dock.classList.toggle('is-listening', phase === 'listening');
-  if (covered) write(PHASES[phase]);
+  if (covered) writeTexts(PHASES[phase]);
 }
 
 function showVoiceState() {
@@ -68,17 +68,17 @@ function showVoiceState() {
 function placeDock() {
   const composer = state.voiceState === 'listening' && !view.page ? composers[view.chat] : null;
   if (composer === covered) return;
-  if (covered) uncover(covered);
+  if (covered) removeFrom(covered);
   covered = composer;
-  if (composer) cover(composer);
+  if (composer) showOn(composer);
 }
 
-function cover(composer: HTMLElement) {
+function showOn(composer: HTMLElement) {
   composer.append(dock);
   dock.classList.remove('hidden');
   openLayer(layer);
   // Screen readers only read what is written into a status that is already there.
-  requestAnimationFrame(() => covered && write(PHASES[phase]));
+  requestAnimationFrame(() => covered && writeTexts(PHASES[phase]));
 
   focusedBefore = document.activeElement;
   // Without the focus in a text field, a phone closes its keyboard.
@@ -88,16 +88,16 @@ function cover(composer: HTMLElement) {
   for (const part of composer.children) part.toggleAttribute('inert', part !== dock);
 }
 
-function uncover(composer: HTMLElement) {
+function removeFrom(composer: HTMLElement) {
   const hadFocus = dock.contains(document.activeElement);
   for (const part of composer.children) part.removeAttribute('inert');
   dock.classList.add('hidden');
   closeLayer(layer);
-  write({ title: '', hint: '' });
+  writeTexts({ title: '', hint: '' });
   if (hadFocus) giveFocusBack(focusedBefore);
 }
 
-function write({ title, hint }: { title: string; hint: string }) {
+function writeTexts({ title, hint }: { title: string; hint: string }) {
   elements.floatingVoiceTitle!.textContent = title;
   elements.floatingVoiceHint!.textContent = hint;
 }

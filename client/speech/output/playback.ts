@@ -196,7 +196,7 @@ async function speakText(findWords: () => Promise<string>, signal: AbortSignal, 
     ttsMemoryCache.get(key) ?? (await unlessStopped(signal, () => generateTtsAudio(spoken, provider, signal)));
   await playSound(audio, signal, () => {
     // The sound is kept only now: one that can't be decoded has to be made anew.
-    keep(key, audio);
+    keepSound(key, audio);
     onStart();
   });
   return true;
@@ -207,7 +207,7 @@ const TTS_MEMORY_LIMIT = 5;
 /** The last sounds, so that playing one again costs nothing. The least recently used comes first. */
 const ttsMemoryCache = new Map<string, ArrayBuffer>();
 
-function keep(key: string, audio: ArrayBuffer) {
+function keepSound(key: string, audio: ArrayBuffer) {
   ttsMemoryCache.delete(key);
   ttsMemoryCache.set(key, audio);
   const [oldest] = ttsMemoryCache.keys();

@@ -42,7 +42,7 @@ const LANDED_MS = 190;
 
 let isDragging = false;
 /** Puts the last item down at once if it is still on the way to its place. */
-let land: (() => void) | null = null;
+let putDownNow: (() => void) | null = null;
 
 /** Binds the grips that the container has now. Returns a function that releases them. */
 export function bindFlatDragSort(container: HTMLElement | null, onDone: Done, options: DragSortOptions = {}) {
@@ -98,10 +98,10 @@ type Given = DragSortOptions & { itemSelector: string };
  * or put back.
  */
 function drag(item: HTMLElement, handle: HTMLElement, press: PointerEvent, options: Given, dropped: () => void) {
-  land?.();
+  putDownNow?.();
   isDragging = true;
   const lifted = lift(item, options);
-  capture(handle, press.pointerId);
+  capturePointer(handle, press.pointerId);
   const placeAfter = placeFinder(item, lifted.box, press, options);
   const scroller = scrollerOf(item.parentElement!);
   const scrolledFrom = scroller.scrollTop;
@@ -149,11 +149,11 @@ function drag(item: HTMLElement, handle: HTMLElement, press: PointerEvent, optio
     end();
     lifted.flyToPlaceholder();
     const landThis = () => {
-      if (land !== landThis) return;
-      land = null;
+      if (putDownNow !== landThis) return;
+      putDownNow = null;
       lifted.putDown();
     };
-    land = landThis;
+    putDownNow = landThis;
     setTimeout(() => {
       landThis();
       dropped();
@@ -174,7 +174,7 @@ function drag(item: HTMLElement, handle: HTMLElement, press: PointerEvent, optio
   }
 }
 
-function capture(handle: Element, pointerId: number) {
+function capturePointer(handle: Element, pointerId: number) {
   try {
     handle.setPointerCapture(pointerId);
   } catch {

@@ -98,12 +98,12 @@ function fillModal(options: ModalOptions): Field | null {
     showCancel = true,
     extraAction,
   } = options;
-  fill(elements.customModalTitle, title);
-  fill(elements.customModalCancelBtn, showCancel ? cancelText : '');
-  fill(extraButton, extraAction?.text ?? '');
+  fillPart(elements.customModalTitle, title);
+  fillPart(elements.customModalCancelBtn, showCancel ? cancelText : '');
+  fillPart(extraButton, extraAction?.text ?? '');
   extraButton.disabled = false;
-  fill(elements.customModalAltBtn, altText);
-  fill(elements.customModalConfirmBtn, confirmText);
+  fillPart(elements.customModalAltBtn, altText);
+  fillPart(elements.customModalConfirmBtn, confirmText);
 
   const body = elements.customModalMessage!;
   const text = options.plain ? message : unsafeHTML(renderInline(message));
@@ -125,7 +125,7 @@ function fillModal(options: ModalOptions): Field | null {
 }
 
 /** Writes a text into a part of the dialog. A part without a text is hidden. */
-function fill(part: HTMLElement | null, text: string) {
+function fillPart(part: HTMLElement | null, text: string) {
   part!.textContent = text;
   show(part, text !== '');
 }

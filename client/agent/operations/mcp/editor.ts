@@ -56,7 +56,7 @@ export async function editMcpServer(edited: McpServerConfig | null) {
     const entered = await askForText(text, edited);
     if (entered === null) return;
     try {
-      return void (await takeOver(entered, edited));
+      return void (await saveEntered(entered, edited));
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       await showCustomAlert(error.message, error.title, { plain: true });
@@ -87,7 +87,7 @@ async function askForText(defaultValue: string, edited: McpServerConfig | null):
   return typeof text === 'string' ? text : null;
 }
 
-async function takeOver(text: string, edited: McpServerConfig | null) {
+async function saveEntered(text: string, edited: McpServerConfig | null) {
   let pasted;
   try {
     pasted = readPasted(text);
@@ -95,12 +95,12 @@ async function takeOver(text: string, edited: McpServerConfig | null) {
     throw new Refusal('配置格式不对', `这段 JSON 解析失败：${(error as Error).message}\n\n请检查引号与逗号。`);
   }
   if ('list' in pasted) return importServers(pasted.list);
-  const server = checked(pasted.single, edited);
+  const server = checkedServer(pasted.single, edited);
   putServer(server, edited?.id);
   if (!edited) await tellAdded(server);
 }
 
-function checked(entered: unknown, edited: McpServerConfig | null): McpServerConfig {
+function checkedServer(entered: unknown, edited: McpServerConfig | null): McpServerConfig {
   const { mcpServers } = state.settings;
   const given = isRecord(entered) ? String(entered.id ?? '').trim() : '';
   const id = cutText(given, MAX_ID) || `mcp${mcpServers.length + 1}`;

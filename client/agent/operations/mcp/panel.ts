@@ -17,7 +17,7 @@ import { askForStates, stopServers } from './requests.ts';
 import { removeServer, switchServer } from './servers.ts';
 
 const STARTING_MS = 1000;
-let nextLook: ReturnType<typeof setTimeout> | undefined;
+let nextRefresh: ReturnType<typeof setTimeout> | undefined;
 
 /** The states of the MCP servers; null while the local server can't tell. */
 let states: McpServerState[] | null = [];
@@ -45,8 +45,8 @@ async function refreshMcpList() {
   states = await askForStates();
   drawPanel();
   // Another page may have started the server, and then no event tells this page how it went.
-  clearTimeout(nextLook);
-  if (states?.some((each) => each.state === 'starting')) nextLook = setTimeout(refreshMcpList, STARTING_MS);
+  clearTimeout(nextRefresh);
+  if (states?.some((each) => each.state === 'starting')) nextRefresh = setTimeout(refreshMcpList, STARTING_MS);
 }
 
 function drawPanel() {

@@ -43,7 +43,7 @@ async function registerMcpOps(): Promise<McpRegistrationResult> {
   latest.abort();
   latest = new AbortController();
   result = { ok: false, count: registeredNames.length, message: '本机服务没有回答' };
-  settled = Promise.race([follow(latest.signal), new Promise((late) => setTimeout(late, ANSWER_MS))]);
+  settled = Promise.race([followServers(latest.signal), new Promise((late) => setTimeout(late, ANSWER_MS))]);
   let awaited;
   // Another call may have taken over meanwhile.
   do await (awaited = settled);
@@ -51,15 +51,15 @@ async function registerMcpOps(): Promise<McpRegistrationResult> {
   return result;
 }
 
-async function follow(signal: AbortSignal) {
-  if (!state.settings.mcpServers.some(({ enabled }) => enabled)) return register([]);
+async function followServers(signal: AbortSignal) {
+  if (!state.settings.mcpServers.some(({ enabled }) => enabled)) return replaceTools([]);
   // The server goes by the stored list of MCP servers.
   await saveNow();
   let known: string | undefined = '';
   while (known !== undefined && !signal.aborted) {
     const reply = await fetchTools(known, signal);
     if (signal.aborted) return;
-    register(reply.ok ? reply.servers : null, reply.message);
+    replaceTools(reply.ok ? reply.servers : null, reply.message);
     known = reply.servers.some(({ starting }) => starting) ? reply.state : undefined;
   }
 }
@@ -67,7 +67,7 @@ async function follow(signal: AbortSignal) {
 /**
  * Replaces all tools at once, so that no turn finds half of them. `servers` is null when the list couldn't be fetched.
  */
-function register(servers: McpServerTools[] | null, message = '') {
+function replaceTools(servers: McpServerTools[] | null, message = '') {
   for (const name of registeredNames) OstrelOps.undefine(name);
   lastServers = servers ?? lastServers;
   const tools = (servers ?? [])

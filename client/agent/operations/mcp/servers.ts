@@ -7,17 +7,17 @@ import { changeSettings } from '../../../settings/save.ts';
 import { state } from '../../../state/app-state.ts';
 
 export function switchServer(id: string, enabled: boolean) {
-  change((servers) => servers.map((server) => (server.id === id ? { ...server, enabled } : server)));
+  changeServers((servers) => servers.map((server) => (server.id === id ? { ...server, enabled } : server)));
 }
 
-export const removeServer = (id: string) => change((servers) => servers.filter((server) => server.id !== id));
+export const removeServer = (id: string) => changeServers((servers) => servers.filter((server) => server.id !== id));
 
 /**
  * Puts a server into the list: in the place of the server with the id `replaces`, whose switch it keeps, or else at the
  * end.
  */
 export function putServer(server: McpServerConfig, replaces?: string) {
-  change((servers) =>
+  changeServers((servers) =>
     servers.some(({ id }) => id === replaces)
       ? servers.map((each) => (each.id === replaces ? { ...server, enabled: each.enabled } : each))
       : [...servers, { ...server, enabled: true }],
@@ -26,10 +26,10 @@ export function putServer(server: McpServerConfig, replaces?: string) {
 
 /** Adds servers and returns their ids. An id that is in use gets a number. */
 export function addServers(added: McpServerConfig[]): string[] {
-  change((servers) => [...servers, ...added]);
+  changeServers((servers) => [...servers, ...added]);
   return state.settings.mcpServers.slice(-added.length).map(({ id }) => id);
 }
 
 /** Changes the list and brings it at once into the form in which the server and the next start of the page read it. */
-const change = (edit: (servers: McpServerConfig[]) => McpServerConfig[]) =>
+const changeServers = (edit: (servers: McpServerConfig[]) => McpServerConfig[]) =>
   changeSettings(() => void (state.settings.mcpServers = mcpServersOf(edit(state.settings.mcpServers))));
