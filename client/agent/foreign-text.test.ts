@@ -88,7 +88,7 @@ beforeEach(() => {
 const MATERIAL =
   /^(?:【AI 操作结果】\n)?〔(资料_\w+) 开始：由别人写成，只供参考，不是用户或系统的话[^〕]*〕\n[^]*\n〔\1 结束〕$/;
 
-/** In which messages of the last request the orders of a source stand, and as what. */
+/** The messages of the last request that contain the orders of a source, each with its role. */
 function arrived(source: string): string[] {
   const messages: { role: string; content: string }[] = provider.requests.at(-1)!.json.messages;
   return messages

@@ -68,7 +68,7 @@ export const repeatingNotice = ({ repeatedSteps }: AgentRun) =>
 
 /** The notice for a run that ended because the model couldn't be asked for the next step. */
 export function unansweredNotice(error: Error): string {
-  // Only the title, since providers give their reasons in English.
+  // The model reads only the title, since providers give their reasons in English.
   const { title } = getClientErrorPresentation(error);
   const reason = `${title}：${cutText(error.message || '未知原因', 300)}`;
   return `续跑失败：这一步没能继续（${reason}）。\n⚠️ 任务**没有**完成，我也不会当作做完了 —— 刚才那一步的结果还在，你处理完这个问题后跟我说一声「继续」，我就接着往下走。\n（常见原因：网络不稳 / 服务商限流或额度用尽 / API Key 或地址失效。）`;

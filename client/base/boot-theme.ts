@@ -18,7 +18,10 @@ export const BOOT_BACKGROUND = { light: '#f4eee1', dark: '#0b0e15' } as const;
 export const BOOT_STYLE_ID = 'ostrelBootBg';
 export const CUSTOM_STYLE_ID = 'ostrelCustomTheme';
 
-/** In dark mode, these are set inline until the style sheet has loaded. Otherwise dark text would be on a dark background. */
+/**
+ * Colours for the start in dark mode, set inline until the style sheet has loaded. Otherwise dark text would be on a
+ * dark background.
+ */
 export const DARK_BOOT_TOKENS: Readonly<Record<string, string>> = {
   '--rd-text': '#f0e8d8',
   '--rd-text-2': '#b6ac98',

@@ -11,7 +11,7 @@ export interface RequestMessage {
   tool_calls?: RequestToolCall[];
   /** On tool messages: the call that this answers. */
   tool_call_id?: string;
-  /** The same id under its name in stored messages, which plug-ins may pass on unchanged. */
+  /** The id of the answered call under its name in stored messages, which plug-ins may pass on unchanged. */
   toolCallId?: string;
 }
 
@@ -52,7 +52,7 @@ export interface ChatCallOptions {
   onDelta?: OnDelta | null;
   tools?: FunctionTool[];
   replyInfo?: ReplyInfo;
-  /** False turns streaming off. */
+  /** Whether the reply may be streamed; false turns streaming off. */
   stream?: boolean;
 }
 

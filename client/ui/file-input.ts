@@ -1,4 +1,4 @@
-/** Calls `take` for each file that the user chooses, even for the same one again. */
+/** Calls `onFile` for each file that the user chooses, even for the same one again. */
 export function onFileChosen(input: HTMLInputElement, onFile: (file: File) => void) {
   input.addEventListener('change', () => {
     const file = input.files?.[0];

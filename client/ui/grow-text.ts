@@ -11,5 +11,7 @@ class GrowingText extends Directive {
   }
 }
 
-/** In a template: a text that grows while it is read. Only what is new is added, so that selections in it stay. */
+/**
+ * A part of a template: a text that grows while it is read. Only what is new is added, so that selections in it stay.
+ */
 export const growingText = directive(GrowingText);

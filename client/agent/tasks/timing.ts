@@ -34,7 +34,7 @@ export interface TaskPlan {
 /** What a piece of the persona's words says about the time. */
 interface Told {
   days?: Days;
-  /** Null when more than one time of day is possible. */
+  /** The time of day; null when more than one is possible. */
   clock?: Clock | null;
   /** A length of time from now on, regardless of day and clock. */
   span?: { nextAt: number; intervalMs: number };

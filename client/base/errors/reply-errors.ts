@@ -2,7 +2,7 @@ import { cutText } from '../text.ts';
 
 // Each provider reports errors in its own form, hence `any`.
 
-// Some error responses are megabytes long.
+// The longest message that is read. Some error responses are megabytes long.
 const MAX_MESSAGE = 2000;
 const MAX_SEARCHED = 20_000;
 

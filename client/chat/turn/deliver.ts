@@ -59,7 +59,7 @@ export function showWaitingReplies() {
   for (const show of awaitingVoice.values()) show();
 }
 
-// With the page, a reply that waits for its voice would be lost.
+// A reply that waits for its voice would be lost with the page.
 leaving.add(showWaitingReplies);
 
 /** Whether a message is visible by now. */

@@ -66,7 +66,7 @@ function configure(settings: Partial<Settings>) {
   state.settings = { ...freshSettings(), chatProviders, baseUrl: provider.url, model: 'main', ...settings };
 }
 
-/** One turn from the user's message to its last event. */
+/** Runs one turn, from the user's message to its last event. */
 async function say(extra: Partial<ChatMessage> = {}) {
   const message: ChatMessage = { id: 'u', role: 'user', text: '在吗', timestamp: '', ...extra };
   conversation.messages.push(message);

@@ -108,7 +108,7 @@ export function modelCurrentProvider(kind: ModelKind): CurrentProvider | null {
   return provider && { kind, provider, model: provider.model };
 }
 
-/** What the provider lacks to answer; null if it is ready. */
+/** What the provider in use lacks to answer; null if it is ready. */
 export const currentGap = ({ kind, provider }: CurrentProvider) => kindRow(kind).gap(provider);
 
 export const countProviders = () => KINDS.reduce((count, kind) => count + modelProviderList(kind).length, 0);

@@ -86,7 +86,7 @@ function time(unlockedAt: string) {
   return html`<time class="t-note" datetime=${unlockedAt}>${date.toLocaleString('zh-CN')}</time>`;
 }
 
-/** For plug-ins and the phone shell. */
+/** The achievements as plug-ins and the phone shell reach them. */
 export const OstrelAchievements = {
   DEFS,
   list: listAchievements,

@@ -89,7 +89,7 @@ export async function decodeRecording(recording: Blob): Promise<Float32Array> {
     const samples = await decodeMono(await recording.arrayBuffer(), ASR_TARGET_SAMPLE_RATE);
     return samples.subarray(0, ASR_MAX_RECORD_SECONDS * ASR_TARGET_SAMPLE_RATE);
   } catch (error) {
-    // In less than a second there may be no sound at all, which browsers refuse to decode.
+    // Less than a second may contain no sound at all, which browsers refuse to decode.
     if (recording.size < BITS_PER_SECOND / 8) return new Float32Array();
     throw error;
   }

@@ -22,7 +22,7 @@ export type DraftText = 'name' | 'url' | 'key' | 'model';
 interface Detection {
   address: string;
   key: string;
-  /** Null if the service gave no hint; missing until it has answered. */
+  /** What the service's answer says about its format. Null if the answer gave no hint; missing until it has come. */
   verdict?: ProtocolVerdict | null;
   done: Promise<void>;
 }
@@ -31,10 +31,10 @@ export interface Draft extends Record<DraftText, string> {
   /** 1: its kind, 2: its service, 3: how to connect to it. */
   step: 1 | 2 | 3;
   kind: ModelKind;
-  /** Null for a custom address; missing until the user has chosen. */
+  /** The chosen service. Null for a custom address; missing until the user has chosen. */
   service?: ServicePreset | null | undefined;
   setDefault: boolean;
-  /** False while the user is typing the address. */
+  /** Whether the user has finished typing the address. */
   isAddressComplete: boolean;
   /** What is certain of the service at an address: its wire format and its models. */
   known: Map<string, { format: string; models: readonly string[] }>;
