@@ -14,18 +14,21 @@ import { install } from './plugins.ts';
 
 const MB = 1_000_000;
 const MESSAGES = 20_000;
-/** Every fourth message has a picture, of the size that the page keeps. */
+/** How many messages come to one with a picture, of the size that the page keeps. */
 const WITH_PICTURE = 4;
 const PICTURE_BYTES = 25_000;
 const MEMORIES = 3000;
 const DIMS = 1024;
-/** And as many skills. */
+/** The number of plug-ins, and that of skills. */
 const PLUGINS = 20;
 const PLUGIN_BYTES = 200_000;
-/** As often another request asks whether the server still answers. */
+/** The pause between two requests that ask whether the server still answers. */
 const EVERY_MS = 20;
 
-/** All that somebody has after years, in one file and back on an empty server, against a plain copy of the data directory. */
+/**
+ * What a backup costs: all that somebody has after years, in one file and back on an empty server, against a plain copy
+ * of the data directory.
+ */
 export async function* measureBackup(): Rows {
   const [from, to] = [await serverProcess(), await serverProcess()];
   const folder = await mkdtemp(join(tmpdir(), 'ostrel-backup-'));
@@ -45,7 +48,7 @@ export async function* measureBackup(): Rows {
     return (await fetch(`${to.url}${ROUTES.dataImport}?mode=merge${answer}`, { method: 'POST', headers, body })).json();
   };
   const imported = await watched(to, async () => {
-    // Its plug-ins aren't there yet.
+    // The other server asks for consent, since it doesn't have the plug-ins yet.
     const { approvalToken } = await send('', backup);
     const { ok, message } = await send(`&consent=${approvalToken}`, null);
     if (!ok) throw new Error(message);
@@ -84,7 +87,7 @@ async function fill(server: ServerProcess) {
     const reply = await fetch(server.url + path, { method: 'POST', headers, body: JSON.stringify(body) });
     if (!reply.ok) throw new Error(await reply.text());
   };
-  // In parts, as pages write: no value may be longer than 64 MB.
+  // Sent in parts, as by pages: no value may be longer than 64 MB.
   const parts = Object.entries(changesToText(new Parts(), 'ostrel_open_conversations', JSON.stringify(conversations)));
   for (let at = 0; at < parts.length; at += 1000)
     await post(ROUTES.store, { parts: true, data: Object.fromEntries(parts.slice(at, at + 1000)) });

@@ -5,7 +5,7 @@ import { LONG_TASK_MS, type Row, type Rows } from './measure.ts';
 import { openProgram } from './rest.ts';
 import { watchBlocks } from './watch-blocks.ts';
 
-/** The longest that is recorded. */
+/** The longest recording. */
 const MINUTE_MS = 60_000;
 
 /** How long the page stands still while the user speaks for a minute, and while that becomes a message. */

@@ -23,7 +23,10 @@ const FIGURES = [
   'longest block after it',
 ] as const;
 
-/** Beside 20,000 messages: 3,000 memories that are found by words and vectors, against none and no search. */
+/**
+ * What a turn costs with 3,000 memories that are found by words and vectors, against none and no search. Both have
+ * 20,000 messages.
+ */
 export async function* measureLargeMemory(browser: Browser, provider: FakeProvider): Rows {
   const large = await measure(browser, provider, memories(), {
     embeddingProviders: [{ id: 'e', baseUrl: provider.url, model: 'm' }],
@@ -56,7 +59,7 @@ async function measure(browser: Browser, provider: FakeProvider, core: Partial<M
   const context = await browser.newContext({ baseURL: server.url });
   await context.addInitScript(watchBlocks);
   const runs: number[][] = [];
-  // The first one builds the index.
+  // The first turn builds the index.
   for (let run = 0; run <= RUNS; run++) {
     const page = await context.newPage();
     const rest = await openProgram(page);
@@ -76,7 +79,7 @@ async function measure(browser: Browser, provider: FakeProvider, core: Partial<M
   return FIGURES.map((_, at) => middle(runs.slice(1).map((run) => run[at]!)));
 }
 
-/** From the key until the provider is asked. */
+/** The time from the key until the provider is asked. */
 async function turn(page: Page, provider: FakeProvider, words: string): Promise<number> {
   let askedAt = 0;
   provider.answer((request, response) => {
@@ -103,7 +106,7 @@ async function openMemory(page: Page, rest: () => Promise<void>): Promise<[opene
   return [opened, await page.evaluate(() => window.watch.blocked)];
 }
 
-/** All lists as long as summaries let them grow, and years of diaries. */
+/** A memory whose lists are as long as summaries let them grow, with years of diaries. */
 function memories(): Partial<MemoryCore> {
   const texts = (count: number, of: string) =>
     Array.from({ length: count }, (_, at) => `${of}${at}：${TALKS[at % TALKS.length]!.diary.slice(0, 40)}`);

@@ -47,7 +47,7 @@ async function measure(browser: Browser, provider: FakeProvider, messages: numbe
     }),
   };
   await server.write(data);
-  // As on the next day.
+  // The user comes back on the next day.
   await server.kill();
   await server.start();
   const context = await browser.newContext({ baseURL: server.url });
@@ -95,7 +95,7 @@ async function turn(page: Page, rest: () => Promise<void>, provider: FakeProvide
   };
 }
 
-/** Only Linux tells. */
+/** The number of bytes that a process has written. Only Linux tells it. */
 function writtenBytes(pid: number): number {
   try {
     return Number(/^write_bytes: (\d+)/m.exec(readFileSync(`/proc/${pid}/io`, 'utf8'))?.[1]);

@@ -1,4 +1,7 @@
-/** Measures what people wait for, each beside a yardstick from the same run: everything, or what is named. */
+/**
+ * Measures what people wait for, each beside a yardstick from the same run. The arguments name single measurements;
+ * without any, all run.
+ */
 import { cp, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -26,7 +29,7 @@ import { measureWrongAnswers } from './wrong-answers.ts';
 interface Stage {
   browser: Browser;
   provider: FakeProvider;
-  /** Of a server in this process, whose page also has an empty one beside it. */
+  /** The address of a server in this process, whose page also has an empty one beside it. */
   url: string;
   dataDir: string;
 }
@@ -61,7 +64,7 @@ for (const name of named.length > 0 ? named : all) {
   await measure(MEASUREMENTS[name]!);
 }
 
-/** Each has a server and a browser of its own, so that it gives the same alone as among the others. */
+/** Runs a measurement with a server and a browser of its own, so that it gives the same alone as among the others. */
 async function measure(rows: (stage: Stage) => Rows) {
   const folder = await mkdtemp(join(tmpdir(), 'ostrel-bench-'));
   const config = readConfig({ OSTREL_DATA_DIR: join(folder, 'data'), OSTREL_LOG_LEVEL: 'CRITICAL', OSTREL_PORT: '0' });

@@ -14,7 +14,7 @@ const UNITS = {
   'longest block until everything has come': 'ms',
 };
 
-/** The start with 2,000 conversations of 50 messages each, against an empty store. */
+/** How long the page takes to start with 2,000 conversations of 50 messages each, against an empty store. */
 export async function* measureManyConversations(browser: Browser): Rows {
   const many = await measure(browser, CONVERSATIONS);
   const none = await measure(browser, 0);
@@ -33,7 +33,7 @@ async function measure(browser: Browser, conversations: number): Promise<number[
     ostrel_open_settings: JSON.stringify({ announcementAgreed: true }),
   };
   await server.write(data);
-  // As on the next day.
+  // The user comes back on the next day.
   await server.kill();
   await server.start();
   const context = await browser.newContext({ baseURL: server.url });

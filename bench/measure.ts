@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 
-/** From here on a browser calls a task long. */
+/** The length from which a browser calls a task long. */
 export const LONG_TASK_MS = 50;
 
 /** Repeats a measurement and gives the middle result, which one slow run doesn't move. */

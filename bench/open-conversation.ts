@@ -10,7 +10,7 @@ const RUNS = 3;
 const PIECES_PER_SECOND = 200;
 const STREAM_SECONDS = 5;
 
-/** A frame of a 60 Hz screen. */
+/** The length of a frame on a 60 Hz screen. */
 const FRAME_MS = 1000 / 60;
 
 /** Formatted texts with a formula in every reply, as people who learn with the persona have them. */
@@ -85,7 +85,7 @@ async function measure(
   return figures;
 }
 
-/** The short one is open when the page starts. */
+/** A long and a short conversation. The short one is open when the page starts. */
 export function longAndShort(size: number) {
   const messages = TEXTS.slice(0, size).map((text, at) => ({
     id: `m${at}`,
@@ -99,7 +99,7 @@ export function longAndShort(size: number) {
   ];
 }
 
-/** The same texts in an empty page, until they are seen. */
+/** How long an empty page takes to show the same texts. */
 function plainRows(texts: string[]): Promise<number> {
   const start = performance.now();
   for (const text of texts) {
@@ -120,7 +120,7 @@ export function openLong(page: Page): Promise<number> {
   });
 }
 
-/** From the key's event to the end of the frame that shows its letter. */
+/** The time from the key's event to the end of the frame that shows its letter. */
 async function typeOneKey(page: Page): Promise<number> {
   await page.click('#textInput');
   await page.waitForTimeout(300);

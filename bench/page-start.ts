@@ -5,12 +5,12 @@ const RUNS = 15;
 
 declare global {
   interface Window {
-    /** The first frame in which the page's content is seen. */
+    /** The time of the first frame in which the page's content is seen. */
     shownAt?: number;
   }
 }
 
-/** Runs in the page before anything else. */
+/** Notes when the content is first seen. Runs in the page before anything else. */
 export function watchShown() {
   const look = () => {
     const isSeen = document.body?.innerText && getComputedStyle(document.body).visibility === 'visible';
@@ -20,7 +20,10 @@ export function watchShown() {
   requestAnimationFrame(look);
 }
 
-/** From opening the address to the first frame in which the page's content is seen, against a page with one letter on it. */
+/**
+ * The time from opening the address to the first frame in which the page's content is seen, against a page with one
+ * letter on it.
+ */
 export async function* measurePageStart(browser: Browser, url: string): Rows {
   const context = await browser.newContext({ baseURL: url });
   await context.addInitScript(watchShown);

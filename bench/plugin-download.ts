@@ -13,7 +13,7 @@ import { openProgram } from './rest.ts';
 const MB = 1024 * 1024;
 const PIECE = 16 * 1024;
 
-/** Sends at a limited speed. Replies on the same line share it. */
+/** A host that sends at a limited speed. Replies on the same line share it. */
 function limited(bytesPerSecond: number, lineOf: (reply: ServerResponse) => object): Host {
   const freeAt = new WeakMap<object, number>();
   return async (reply, question) => {
@@ -30,7 +30,10 @@ function limited(bytesPerSecond: number, lineOf: (reply: ServerResponse) => obje
   };
 }
 
-/** From the start of an update until a package of 8 MB has arrived and goes to the server, against the same file in one stream. */
+/**
+ * The time from the start of an update until a package of 8 MB has arrived and goes to the server, against the same
+ * file in one stream.
+ */
 export async function* measurePluginDownload(browser: Browser): Rows {
   const manifest = JSON.stringify({ id: 'large', version: '1.0.0' });
   const packed = zip({ 'manifest.json': manifest, 'index.js': '', 'picture.png': randomBytes(8 * MB) });

@@ -40,7 +40,10 @@ export async function* measureMessageButtons(browser: Browser): Rows {
   yield { what: '2,000 messages: opened with a plug-in’s button on each, against none', unit: 'ms', ...opened! };
 }
 
-/** Each figure with these plug-ins and without any. Both sides take turns, so that whatever else the machine does hits both. */
+/**
+ * Measures each figure with these plug-ins and without any. Both sides take turns, so that whatever else the machine
+ * does hits both.
+ */
 async function compare(
   browser: Browser,
   packages: Record<string, string>[],
@@ -55,7 +58,7 @@ async function compare(
     await context.close();
     await server.end();
   }
-  // The first one fills the browser's cache.
+  // The first run fills the browser's cache.
   const of = (side: number[][], figure: number) => middle(side.slice(1).map((run) => run[figure]!));
   return runs[0]![0]!.map((_, figure) => ({ ours: of(runs[0]!, figure), yardstick: of(runs[1]!, figure) }));
 }
@@ -96,7 +99,7 @@ function messageButton(): Record<string, string> {
   return { 'manifest.json': JSON.stringify(manifest), 'index.js': script };
 }
 
-/** Each has 5 to 30 KB of code, a style sheet, three slots, and something that it remembers. */
+/** Plug-ins with 5 to 30 KB of code, a style sheet, three slots, and something in their storage. */
 function manyPlugins(): Record<string, string>[] {
   return Array.from({ length: PLUGINS }, (_, at) => {
     const id = `bench-${at}`;

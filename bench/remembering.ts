@@ -8,7 +8,7 @@ import { serverProcess, type ServerProcess } from '../test/server-process.ts';
 import type { Rows } from './measure.ts';
 import { CHANGED, QUESTIONS, QUOTES, TALKS } from './talks.ts';
 
-/** An address with `/embeddings`, as model servers have it. Without one, that row is left out. */
+/** The address of a model server with `/embeddings`. Without one, that row is left out. */
 const EMBEDDINGS = process.env.OSTREL_BENCH_EMBEDDINGS;
 
 const RECALLS: Readonly<Record<string, object>> = {
@@ -93,7 +93,7 @@ export async function memoryOf(server: ServerProcess): Promise<MemoryCore> {
   return (await (await fetch(`${server.url}${ROUTES.memoryCore}`)).json()).core;
 }
 
-/** On the evening of the conversation, the user has it summarised. */
+/** Has a conversation summarised on its evening, as the user would. */
 async function noteDown(context: BrowserContext, server: ServerProcess, provider: FakeProvider, at: number) {
   const { date, diary } = TALKS[at]!;
   provider.answer(speaks({ text: (request) => JSON.stringify(notes(at, request)) }));
@@ -113,7 +113,7 @@ async function openAt(context: BrowserContext, time: Date): Promise<Page> {
   return page;
 }
 
-/** What a competent model answers: first the notes of the conversation, then all that holds, old and new. */
+/** The answers of a competent model: first the notes of the conversation, then all that holds, old and new. */
 function notes(at: number, request: ReceivedRequest): MemoryCore {
   const { date, diary: content, essences, plan = [], promise, preference, motivation, pivotal_memory } = TALKS[at]!;
   const fresh = {
@@ -129,7 +129,7 @@ function notes(at: number, request: ReceivedRequest): MemoryCore {
   return joined(request, fresh, (entry) => !changed.some((words) => entry.includes(words)));
 }
 
-/** All that a summary is to be joined with, where the request has it, and the summary itself. */
+/** The memory that a request asks to join with `fresh`, and that itself; for any other request, only `fresh`. */
 export function joined({ json }: ReceivedRequest, fresh: MemoryCore, holds = (_entry: string) => true): MemoryCore {
   const [, shown] = /## 旧记忆:\n(.*)\n/.exec(json.messages.at(-1).content) ?? [];
   if (!shown) return fresh;

@@ -1,7 +1,7 @@
 import type { Page, Request } from 'playwright-core';
 import { revealed } from '../test/browser.ts';
 
-/** Longer than the page pauses between two requests. */
+/** The silence after which the page counts as at rest: longer than it pauses between two requests. */
 const QUIET_MS = 400;
 
 /**
@@ -16,7 +16,7 @@ export async function openProgram(page: Page): Promise<() => Promise<void>> {
     changes += 1;
   };
   page.on('request', (request) => {
-    // The browser never tells that a worker's script has come.
+    // The browser never tells that a worker's script has arrived.
     if (!request.url().includes('-worker')) open.add(request);
     changes += 1;
   });

@@ -10,7 +10,7 @@ const BARE = `
   require('node:sqlite');
   require('node:http').createServer().listen(0, '127.0.0.1', () => console.log('up'));`;
 
-/** From starting the process to its first reply, and its memory then, against a bare Node server. */
+/** The time from starting the process to its first reply, and its memory then, against a bare Node server. */
 export async function* measureServerStart(): Rows {
   const server = await serverProcess();
   const ours = { ms: [] as number[], mb: [] as number[] };

@@ -10,8 +10,8 @@ const WRITES = 200;
 const SIZES = [2000, 200_000];
 
 /**
- * Accepted patches a second, one after the other, against bare transactions of the same size
- * on the same disk with the same durability.
+ * The number of accepted patches a second, one after the other, against bare transactions of the same size on the same
+ * disk with the same durability.
  */
 export async function* measureWrites(url: string, dataDir: string): Rows {
   for (const size of SIZES) yield await writesOf(url, dataDir, size);

@@ -4,7 +4,7 @@
  */
 interface Talk {
   title: string;
-  /** As in a diary. */
+  /** The day, as a diary writes it. */
   date: string;
   said: string;
   diary: string;
@@ -14,7 +14,7 @@ interface Talk {
   plan?: [date: string, content: string][];
   motivation?: string[];
   pivotal_memory?: string[];
-  /** Words of older notes that no longer hold. */
+  /** Words of older notes that no longer hold after this conversation. */
   changes?: string[];
 }
 
@@ -543,7 +543,7 @@ export const TALKS: Talk[] = [
 
 /** What the user asks in August, and words of the one memory that answers it. */
 export const QUESTIONS: readonly { asked: string; answer: string }[] = [
-  // With the words of the memory.
+  // These ask with the words of the memory.
   { asked: '我对什么过敏来着？', answer: '芒果' },
   { asked: '年糕现在只肯吃哪种罐头？', answer: '三文鱼' },
   { asked: '我的大提琴老师姓什么？', answer: '老师姓顾' },
@@ -552,7 +552,7 @@ export const QUESTIONS: readonly { asked: string; answer: string }[] = [
   { asked: '外婆的玉镯那次丢了，最后在哪里找到的？', answer: '画具箱' },
   { asked: '小满考上了哪所大学？', answer: '中国海洋大学' },
   { asked: '《会走路的灯塔》什么时候出版？', answer: '2026年12月' },
-  // With other words.
+  // These ask with other words.
   { asked: '朋友给我点了杯杨枝甘露，我能喝吗？', answer: '芒果' },
   { asked: '家里那只胖橘为什么要节食？', answer: '十二斤' },
   { asked: '你知道送我什么礼物我会最高兴吗？', answer: '天文望远镜' },
@@ -564,16 +564,16 @@ export const QUESTIONS: readonly { asked: string; answer: string }[] = [
   { asked: '明天体检要抽血，我有点慌。', answer: '怕针头' },
   { asked: '睡不着，你给我讲点什么吧。', answer: '灯塔看守人的故事' },
   { asked: '我的新书第一本打算给谁？', answer: '第一本样书送给欧丝翠' },
-  // By date.
+  // These ask by date.
   { asked: '8月28日我要去哪里？', answer: '送小满去青岛' },
   { asked: '五月四号那天我跟你讲了什么？', answer: '抱着锅坐到天亮' },
   { asked: '10月18号我有什么安排？', answer: '当伴郎' },
   { asked: '清明节那天我们聊了什么？', answer: '扫墓' },
-  // Corrected later.
+  // These ask for what was corrected later.
   { asked: '我现在还喝咖啡吗？', answer: '只在早上喝一杯' },
   { asked: '我是星期几上琴课？', answer: '每周六上午' },
   { asked: '绘本的封面最后用了什么颜色？', answer: '夜里的蓝色' },
-  // Beside a memory that looks alike.
+  // These ask for a memory beside one that looks alike.
   { asked: '小满对哪种药过敏？', answer: '青霉素' },
   { asked: '小满的生日是哪天？', answer: '9月20日' },
   { asked: '我的生日是哪天？', answer: '生日是6月1日' },

@@ -6,7 +6,7 @@ import { middle, type Rows } from './measure.ts';
 
 const RUNS = 7;
 const SOUND_MS = 2000;
-/** After a second without a voice, the audio hardware rests. */
+/** Longer than the second without a voice after which the audio hardware rests. */
 const REST_MS = 1500;
 
 declare global {
@@ -16,7 +16,10 @@ declare global {
   }
 }
 
-/** From the press on a player until its voice sounds, against the same file on an empty page. The voice is kept from the time before. */
+/**
+ * The time from the press on a player until its voice sounds, against the same file on an empty page. The voice is kept
+ * from the time before.
+ */
 export async function* measureVoice(browser: Browser, url: string, provider: FakeProvider): Rows {
   provider.answer(speaks({ soundMs: SOUND_MS }));
   const tts = { id: 't', apiFormat: 'openai-tts', baseUrl: `${provider.url}/v1` };
@@ -55,7 +58,7 @@ export async function* measureVoice(browser: Browser, url: string, provider: Fak
   };
 }
 
-/** Runs in the page before anything else. */
+/** Notes when sounds are played. Runs in the page before anything else. */
 function watchSounds() {
   const { start } = AudioBufferSourceNode.prototype;
   let heard = () => {};

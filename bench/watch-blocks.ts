@@ -1,4 +1,4 @@
-/** What the page's own clock writes down. */
+/** What the page notes about its own reactions. */
 interface Watch {
   /** The longest time during which the page could react to nothing. */
   blocked: number;
@@ -10,7 +10,7 @@ declare global {
   }
 }
 
-/** Runs in the page before anything else. */
+/** Notes how long the page stands still. Runs in the page before anything else. */
 export function watchBlocks() {
   window.watch = { blocked: 0 };
   const { port1, port2 } = new MessageChannel();

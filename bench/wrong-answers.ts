@@ -8,7 +8,7 @@ import type { Rows } from './measure.ts';
 import { joined, memoryOf, messagesOf, settings, turnsOf } from './remembering.ts';
 import { TALKS } from './talks.ts';
 
-/** What models make of the right answer. `fresh` is what the conversation has brought. */
+/** The mistakes that models make, each changing the right answer. `fresh` is what the conversation has brought. */
 const ERRORS: readonly ((answer: MemoryCore, fresh: MemoryCore) => unknown)[] = [
   (answer) => JSON.stringify(answer).slice(0, JSON.stringify(answer).length / 2),
   () => emptyMemoryCore(),
@@ -22,7 +22,7 @@ const ERRORS: readonly ((answer: MemoryCore, fresh: MemoryCore) => unknown)[] = 
   (answer) => ({ ...answer, diary: answer.diary.slice(0, 1), preference: answer.preference.slice(0, 2) }),
 ];
 
-/** A hundred conversations. Each leaves an entry of a list and one of the diary. */
+/** A hundred conversations, each of which leaves an entry of a list and one of the diary. */
 const PIECES = TALKS.flatMap(({ said }) => [0, 3, 6, 9, 12].map((at) => turnsOf(said).slice(at, at + 3))).map(
   (turns, at) => {
     const [fact, event] = turns.map(([words]) => words!).toSorted((one, other) => other.length - one.length);

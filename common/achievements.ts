@@ -4,15 +4,15 @@ export const ACHIEVEMENTS_KEY = 'ostrel_achievements';
 
 /** An unlocked achievement. */
 interface AchievementRecord {
-  /** In UTC, as ISO 8601. */
+  /** The time in UTC, as ISO 8601. */
   unlockedAt: string;
-  /** What was noted down for the user at that moment. */
+  /** What was noted down for the user when it was unlocked. */
   detail: string;
 }
 
 export type AchievementRecords = Readonly<Record<string, AchievementRecord>>;
 
-/** Stored records as they should be: older versions, plug-ins and damage may have left something else. */
+/** The achievements in a stored value: older versions, plug-ins and damage may have left something else there. */
 export function readAchievements(items: unknown): AchievementRecords {
   if (!isRecord(items)) return {};
   const records = Object.entries(items).filter((entry): entry is [string, Record<string, unknown>] =>
@@ -23,10 +23,7 @@ export function readAchievements(items: unknown): AchievementRecords {
   );
 }
 
-/**
- * What either of two devices has unlocked, at the earlier time. Where both have noted something
- * down, `other` counts.
- */
+/** Joins what two devices have unlocked, at the earlier time. Where both have noted something down, `other` counts. */
 export function joinAchievements(one: AchievementRecords, other: AchievementRecords): AchievementRecords {
   const joined = new Map(Object.entries(one));
   for (const [id, record] of Object.entries(other)) {

@@ -5,7 +5,7 @@
  * An empty one isn't published yet.
  */
 export const STORE = {
-  /** Relative to the page: a small store comes with it. */
+  /** The small store that comes with the page, so relative to it. */
   site: '.',
   /** The same files on a content delivery network, and on two other hosts of it. */
   cdn: '',

@@ -5,12 +5,12 @@ const AGENT_ACCESS_LEVELS = Object.freeze(['off', 'strict', 'auto', 'full'] as c
 
 export type AgentAccess = (typeof AGENT_ACCESS_LEVELS)[number];
 
-/** A missing or unknown level counts as "strict", which asks before each change. */
+/** The level of this name. A missing or unknown one counts as "strict", which asks before each change. */
 const levelNamed = (value: unknown) => AGENT_ACCESS_LEVELS.find((level) => level === asText(value).trim());
 
 export const accessLevel = (value: unknown): AgentAccess => levelNamed(value) ?? 'strict';
 
-/** The level in a settings record of any version: at first, there was a permission instead. */
+/** The level in a settings record of any version: the first ones had a permission instead. */
 export const accessIn = ({ agentAccess = 'strict', agentPermission }: Readonly<Record<string, unknown>>): AgentAccess =>
   levelNamed(agentAccess) ?? (agentPermission === 'computer' ? 'full' : 'strict');
 

@@ -30,16 +30,16 @@ interface Problem {
   what: string;
   where?: string;
   why?: string;
-  /** Several are alternatives. */
+  /** What the user can do. Several texts are alternatives. */
   how?: string | string[];
 }
 
-/** `duty` is one sentence for a lay reader. */
+/** The first line of a report. `duty` is one sentence for a lay reader. */
 function title(name: string, duty?: string): string {
   return `【${name}】${duty ? `（${duty}）` : ''}`;
 }
 
-/** Plug-ins call this too, so items may have gaps. */
+/** A list of what works and what doesn't. Plug-ins call this too, so items may have gaps. */
 function checklist(items: readonly (Partial<ChecklistItem> | undefined)[], heading?: string): string {
   const lines = [heading ? title(heading) : ''];
   for (const item of items) {

@@ -3,14 +3,14 @@ import { asText, isRecord } from './json.ts';
 import { ownIds } from './own-ids.ts';
 import { cutText } from './text.ts';
 
-/** Where the server finds the user's list. */
+/** The part of the store in which the server finds the user's list. */
 export const STORED_SERVERS = 'ostrel_open_settings/mcpServers';
 
 /** One entry of the setting `mcpServers`. */
 export interface McpServerConfig {
   id: string;
   name: string;
-  /** With an address, the command counts for nothing. */
+  /** The server's address; empty for a program. With an address, the command counts for nothing. */
   url: string;
   command: string;
   args: string[];
@@ -22,10 +22,10 @@ export interface McpServerConfig {
 
 export const text = (value: unknown) => asText(value).trim();
 
-/** A longer id is cut when the list is read. */
+/** The longest id. A longer one is cut when the list is read. */
 export const MAX_ID = 64;
 
-/** The list as it is stored, in any state. An entry without address and command can't run: it stays, switched off. */
+/** The user's list, whatever is stored. An entry without address and command can't run: it stays, switched off. */
 export function mcpServersOf(stored: unknown): McpServerConfig[] {
   const servers = (Array.isArray(stored) ? stored : []).filter(isRecord);
   const given = servers.map((server) => text(cutText(text(server.id), MAX_ID)));
@@ -55,7 +55,7 @@ export const texts = (given: unknown): Record<string, string> => {
   return Object.fromEntries(present.map(([name, value]) => [name, asText(value)]));
 };
 
-/** Where makers of servers have users put a key in arguments, here one a line, or in an address. */
+/** Patterns for keys in arguments, here one a line, or in an address: makers of servers have users put them there. */
 const KEYS_IN_TEXT = [
   // `--token=…`, or `--token` and then the value
   /^-[^\s=]*(?:key|token|secret|passw(?:or)?d|auth\w*|credentials?|header)[=\n](.+)$/gim,
@@ -64,10 +64,12 @@ const KEYS_IN_TEXT = [
   // A long word with both letters and digits
   /(?<![\w.~+-])((?=[\w.~+-]*\d)(?=[\w.~+-]*[a-z])[\w.~+-]{20,})/gi,
 ];
-/** Shorter values, such as "true", are ordinary words. */
+/** The length from which a value counts as a key. Shorter ones, such as "true", are ordinary words. */
 const SHORTEST_KEY = 6;
 
-/** What may be a key in a server's configuration, for logs and messages to leave out. The longest come first. */
+/**
+ * All texts in a server's configuration that may be keys, for logs and messages to leave out. The longest come first.
+ */
 export function keysOf({ url, args, env, headers }: McpServerConfig): string[] {
   const text = [...args, url].join('\n');
   const found = KEYS_IN_TEXT.flatMap((place) => [...text.matchAll(place)].map(([, key = '']) => key));

@@ -12,7 +12,7 @@ import {
 } from './memory.ts';
 
 /**
- * Of each entry of a copy, in order, its id and a fingerprint, by which a later merge tells what has changed since. A
+ * The ids of a copy's entries, in order, each with a fingerprint by which a later merge tells what has changed since. A
  * member that is no list of entries counts as one entry, under its name.
  */
 export type MemoryBase = ReadonlyMap<string, string>;
@@ -30,8 +30,8 @@ export const memoryBaseOf = (core: MemoryCore): MemoryBase =>
   ]);
 
 /**
- * Lays what `mine` has changed since `base` over `theirs`, entry by entry: new, changed and deleted ones, and their
- * order. Of an entry that both have changed, `joined` makes one.
+ * Merges `mine` into `theirs`, entry by entry: what is new, changed or deleted since `base`, and the order. If both
+ * have changed an entry, `joined` makes one of the two.
  */
 export function mergeMemoryCore(
   base: MemoryBase,
@@ -62,11 +62,14 @@ export function mergeMemoryCore(
   }
 }
 
-/** The server gives an entry its id, which is no change. */
+/** Whether an entry has this fingerprint. The id that the server gives it is no change. */
 const isSame = (entry: MemoryEntry, print = '') =>
   printOf(entry) === print || (typeof entry !== 'string' && printOf({ ...entry, id: undefined }) === print);
 
-/** The same whichever of the two is one's own, and however often they are joined: the texts of both, the older one first. */
+/**
+ * Joins the texts of two entries, the older one first. The result is the same on both devices, and however often they
+ * are joined.
+ */
 function joinEntries(own: MemoryEntry, other: MemoryEntry): MemoryEntry {
   if (typeof own === 'string' || typeof other === 'string') return own;
   const placeOf = (entry: DiaryEntry | PlanEntry) =>
@@ -79,7 +82,7 @@ function joinEntries(own: MemoryEntry, other: MemoryEntry): MemoryEntry {
 
 const SENTENCES = /([^。！？!?；;\n]+)[。！？!?；;\n”’」』)）]*/g;
 
-/** What both texts tell, the first one first. A sentence that stands in both is told once. */
+/** Joins two texts, the first one first. A sentence that stands in both is told once. */
 export function joinTexts(first: string, second: string): string {
   const lackedBy = (text: string, other: string) =>
     [...other.matchAll(SENTENCES)].flatMap(([sentence, words]) => (text.includes(words!.trim()) ? [] : sentence));
@@ -90,13 +93,13 @@ export function joinTexts(first: string, second: string): string {
   return lackedBy(second, first).length > 0 ? `${first}；${more}` : second;
 }
 
-/** Of entries with the same id the last counts, in the place of the first. */
+/** The entries by their ids. Of several with the same id the last counts, in the place of the first. */
 const byId = (kind: MemoryKind, entries: readonly MemoryEntry[]): Map<string, MemoryEntry> =>
   new Map(entries.map((entry) => [memoryCoreEntryId(kind, entry), entry]));
 
 const isAscending = (places: readonly number[]) => places.every((place, at) => at === 0 || place > places[at - 1]!);
 
-/** The ids of `lead`, and behind the one that each follows there, those that only `follow` has. */
+/** Joins two lists of ids. Those that only `follow` has come behind the id that they follow there. */
 function inOrder(lead: readonly string[], follow: readonly string[]): string[] {
   const known = new Set(lead);
   const behind = new Map<string, string[]>();

@@ -57,14 +57,14 @@ test('whatever was stored becomes a memory, and unknown members stay', () => {
 /** Each list as letters; "ab, abc, b → b" says that from "ab", mine has become "abc" and theirs "b". */
 test.each([
   ['ab', 'ab', 'ab', 'ab'],
-  // Additions of both, each behind the entry that it follows.
+  // Both have added an entry, each behind the one that it follows.
   ['ab', 'abx', 'aby', 'abyx'],
   ['ab', 'xab', 'ayb', 'xayb'],
   ['', 'x', 'ab', 'abx'],
-  // Deletions of both.
+  // Both have deleted an entry.
   ['abc', 'bc', 'ab', 'b'],
   ['ab', '', 'ab', ''],
-  // The order of whoever has changed it.
+  // One has changed the order, which then counts.
   ['abc', 'cab', 'abc', 'cab'],
   ['abc', 'abc', 'cab', 'cab'],
   ['abc', 'abcx', 'cab', 'cxab'],

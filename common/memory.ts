@@ -4,9 +4,9 @@ import { isRecord } from './json.ts';
 
 /** What happened on one day of a conversation, in the persona's words. */
 export interface DiaryEntry {
-  /** The server gives it. */
+  /** The entry's id, given by the server. */
   id?: string;
-  /** As 2026年8月11日. */
+  /** The day, as 2026年8月11日. */
   date: string;
   content: string;
   /** Keywords by which the entry is found. */
@@ -14,21 +14,21 @@ export interface DiaryEntry {
   conversationId: string | null;
   /** The conversation's title at that time. */
   conversationTitle: string;
-  /** When it was written, in ISO 8601; may be empty. */
+  /** When the entry was written, in ISO 8601; may be empty. */
   timestamp: string;
 }
 
 export interface PlanEntry {
   id?: string;
-  /** Whatever says when: a date, a time, "待定"; may be empty. */
+  /** When the plan is due, in any words: a date, a time, "待定"; may be empty. */
   date: string;
   content: string;
 }
 
-/** Copies may have other members, which are kept. */
+/** All that the persona remembers. A stored memory may have other members, which are kept. */
 export interface MemoryCore {
   diary: DiaryEntry[];
-  /** Between the user and the persona. */
+  /** What the user and the persona have promised each other. */
   promise: string[];
   /** What the user has said of themselves. */
   preference: string[];
@@ -39,7 +39,7 @@ export interface MemoryCore {
   pivotal_memory: string[];
   /**
    * How much speaks against an entry, by the hash of its text: it grows with each tidied list in a row that lacks it.
-   * What is forgotten stays noted, so that an old conversation doesn't bring it back.
+   * Forgotten entries stay here, so that an old conversation doesn't bring them back.
    */
   leftOut?: Record<string, number>;
 }

@@ -1,15 +1,17 @@
-/** Lists whose records have to be told apart, though older versions, plug-ins and edited files leave out or repeat ids. */
+/** Gives records ids of their own: older versions, plug-ins and edited files leave out or repeat them. */
 import { fingerprint } from './fingerprint.ts';
 
 type Stored = Record<string, any>;
 
-/** Made of what the record says, so that each start, device and import gives it the same. */
+/** An id made of what the record says, so that each start, device and import gives it the same. */
 export function idFor(prefix: string, said: string): string {
   const [, one, other = ''] = fingerprint(said).split('.');
   return `${prefix}_${one}_${other.padStart(5, '0').slice(-5)}`;
 }
 
-/** These ids, with others for those that are missing or repeated. `newId` is asked again until it names a free one. */
+/**
+ * Completes a list of ids: missing and repeated ones are replaced. `newId` is asked again until it names a free one.
+ */
 export function ownIds(given: readonly unknown[], newId: (index: number, times: number) => string): string[] {
   const known = new Set(given);
   const taken = new Set<string>();
@@ -24,7 +26,7 @@ export function ownIds(given: readonly unknown[], newId: (index: number, times: 
   });
 }
 
-/** All that a record says, but for its id. */
+/** All that a record says, except its id. */
 export const contentOf = (record: Stored) =>
   JSON.stringify(
     Object.entries(record)
@@ -32,13 +34,16 @@ export const contentOf = (record: Stored) =>
       .toSorted(([one], [other]) => (one < other ? -1 : 1)),
   );
 
-/** Gives records their missing ids. One with a repeated id is replaced by a copy. `says` tells what makes them the same. */
+/**
+ * Gives records their missing ids, and replaces those with a repeated id by copies. `says` tells which records are the
+ * same.
+ */
 export function withOwnIds<T extends Stored>(
   records: readonly T[],
   prefix = 'record',
   says = contentOf,
 ): (T & { id: string })[] {
-  /** Of records that say the same, each counts. */
+  /** How often records have said the same: each gets an id of its own. */
   const repeated = new Map<string, number>();
   const ids = ownIds(
     records.map(({ id }) => id),
@@ -51,7 +56,7 @@ export function withOwnIds<T extends Stored>(
   );
   return records.map((record, index) => {
     const id = ids[index]!;
-    // The same object may stand there twice.
+    // The same object may stand in the list twice.
     const isRepeated = typeof record.id === 'string' && record.id !== '' && record.id !== id;
     return isRepeated ? { ...record, id } : Object.assign(record, { id });
   });

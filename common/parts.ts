@@ -49,7 +49,7 @@ export const isWhole = (part: string, text: string | null) =>
 export const partAbove = (part: string) =>
   part.includes('/') && valueKeyOf(part) !== part ? part.slice(0, part.lastIndexOf('/')) : '';
 
-/** The part above and the name in there, as it stands in the key. */
+/** The key of the part above, and the part's name in there as it stands in the key. */
 export function splitPart(part: string): [above: string, name: string] {
   const above = partAbove(part);
   return [above, above ? part.slice(above.length + 1) : part];
@@ -68,7 +68,7 @@ export function partsIn(tree: PartTree): Map<string, string | null> {
 /** The place of a record in its list. */
 const placeOf = (text: string) => Number.parseFloat(text);
 
-/** The text without its place. In JSON itself, no leading number is followed by a space. */
+/** A part's text without its place. In JSON itself, no leading number is followed by a space. */
 export const jsonOf = (text: string) => (/^-?\d/.test(text) ? text.slice(text.indexOf(' ') + 1) : text);
 
 /** The fingerprint of a part that has never been there. */
@@ -81,7 +81,7 @@ const NO_TEXTS: ReadonlyMap<string, string> = new Map();
 export class Parts {
   /** By part, the texts directly below it, by their names in the key. Below '' lie the values. */
   readonly #below = new Map<string, Map<string, string>>();
-  /** Lists in their order, as far as somebody has asked for it. */
+  /** The order of lists, kept once somebody has asked for it. */
   readonly #inOrder = new Map<string, string[]>();
 
   constructor(parts: Iterable<readonly [part: string, text: string]> = []) {
@@ -93,7 +93,7 @@ export class Parts {
     return this.#below.get(above)?.get(name);
   }
 
-  /** Fills empty `Parts`, much faster than one by one. Skips what has no part above. */
+  /** Fills empty `Parts` with a whole tree, much faster than one by one. Parts without one above are skipped. */
   fill(tree: PartTree) {
     for (const above in tree) {
       if (above && this.get(above) === undefined) continue;
@@ -101,7 +101,7 @@ export class Parts {
     }
   }
 
-  /** Null removes the part and all below it. Returns whether anything changed. */
+  /** Sets the text of a part; null removes the part and all below it. Returns whether anything changed. */
   put(part: string, text: string | null): boolean {
     const [above, name] = splitPart(part);
     const siblings = this.#below.get(above) ?? new Map<string, string>();
@@ -182,7 +182,7 @@ export class Parts {
 
 /** The patch after which the value under `key` is `text`. */
 export function changesToText(parts: Parts, key: string, text: string | null): StorePatch {
-  // The server may have it even if this page doesn't.
+  // The server may have the value even if this page doesn't.
   if (text === null) return { [key]: null, ...removalBelow(parts, key) };
   if (!(LEVELS[key]! > 0)) return parts.get(key) === text ? {} : { [key]: text };
   try {
@@ -190,15 +190,14 @@ export function changesToText(parts: Parts, key: string, text: string | null): S
     // Values must read back to the letter, so other spellings of JSON stay whole.
     if (JSON.stringify(value) === text) return changesTo(parts, key, value);
   } catch {
-    // No JSON: it stays whole.
+    // A text that isn't JSON stays whole.
   }
   return { ...removalBelow(parts, key), ...(parts.get(key) !== text && { [key]: text }) };
 }
 
 /**
- * The patch after which `part` is `value`. A member behind a getter hasn't been decoded yet, so it
- * hasn't changed. `json` writes what isn't taken apart further. Records of a list in parts that have no id
- * are given one.
+ * The patch after which `part` is `value`. A member behind a getter hasn't been decoded yet, so it hasn't changed.
+ * `json` writes what isn't taken apart further. In a list that is kept in parts, records without an id get one.
  */
 export function changesTo(
   parts: Parts,
@@ -218,7 +217,7 @@ export function changesTo(
     const byId = (list: unknown) =>
       recordsById(list, kept, (id) => parts.get(partKey(at, id)) !== undefined && !gone.has(partKey(at, id)));
     let records = levels > 0 ? byId(it) : null;
-    // A list in parts stays so, since other pages may add to it.
+    // A list that is kept in parts stays so, since other pages may add to it.
     if (levels > 0 && !records && parts.get(at)?.endsWith('[]') && Array.isArray(it) && it.every(isRecord))
       records = byId(withOwnIds(it));
     const isApart = records !== null || (levels > 0 && isRecord(it));
@@ -263,8 +262,8 @@ function countKept(
 }
 
 /**
- * A record of a list takes everything below with it, since its id isn't used again. Members may be
- * written again before the server has seen the removal, so each is removed by its own key.
+ * Removes a part. A record of a list takes everything below with it, since its id isn't used again. Other members may
+ * be written again before the server has seen the removal, so each is removed by its own key.
  */
 function removal(parts: Parts, part: string): StorePatch {
   if (parts.get(part) === undefined) return {};
@@ -276,11 +275,11 @@ function removalBelow(parts: Parts, part: string): StorePatch {
   return joined(parts.below(part).map((inner) => removal(parts, inner)));
 }
 
-/** Several patches as one. Not by `Object.assign(...patches)`: there may be more than a call takes arguments. */
+/** Joins several patches. `Object.assign(...patches)` can't: there may be more than a call takes arguments. */
 export const joined = (patches: readonly StorePatch[]): StorePatch =>
   Object.fromEntries(patches.flatMap(Object.entries<string | null>));
 
-/** Places for records in this order. As many as possible keep the place that they have. */
+/** Gives records their places in this order. As many as possible keep the place that they have. */
 function placesFor(parts: Parts, list: string, keys: readonly string[], before: string | undefined): number[] {
   const known = keys.map((key) => placeOf(parts.get(key) ?? ''));
   if (before === undefined && known.every(Number.isNaN)) {
@@ -288,7 +287,7 @@ function placesFor(parts: Parts, list: string, keys: readonly string[], before: 
     const first = parts.get(list) === undefined ? 0 : Date.now();
     return known.map((_none, index) => first + index);
   }
-  // For each record, the place of the nearest known one behind it.
+  // The place of the nearest known record behind each one.
   const next: number[] = [];
   for (let index = keys.length - 1, nearest = NaN; index >= 0; index--) {
     next[index] = nearest;
@@ -306,14 +305,17 @@ function placesFor(parts: Parts, list: string, keys: readonly string[], before: 
   });
 }
 
-/** At the ends of a list, places are times: what two devices append while offline is merged in the order in which it happened. */
+/**
+ * A place between two others. At the ends of a list, places are times: what two devices append while offline is merged
+ * in the order in which it happened.
+ */
 function placeBetween(last: number, next: number): number {
   if (Number.isNaN(last)) return Number.isNaN(next) ? 0 : Math.min(next - 1, -Date.now());
   const middle = (last + next) / 2;
   return middle > last && middle < next ? middle : Math.max(last + 1, Date.now());
 }
 
-/** By id, the records of a list from an index on. Null when it is no list, or an id is missing or not unique. */
+/** The records of a list from an index on, by id. Null when it is no list, or an id is missing or not unique. */
 function recordsById(value: unknown, from: number, isTaken: (id: string) => boolean): Map<string, object> | null {
   if (!Array.isArray(value)) return null;
   const records = new Map<string, object>();

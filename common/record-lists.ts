@@ -1,4 +1,4 @@
-/** The lists of the user's records as older versions have stored them, and as they are today. Page and server read them alike. */
+/** Reads the lists of the user's records as older versions have stored them, the same way on page and server. */
 import { asText, isRecord } from './json.ts';
 import { contentOf, withOwnIds } from './own-ids.ts';
 import { TASK_STORE_KEY } from './protocol/store-keys.ts';
@@ -9,20 +9,20 @@ export const CATEGORIES_KEY = 'ostrel_open_categories';
 export const FAVORITES_KEY = 'ostrel_open_favorites';
 
 export const CURRENT_CARD_KEY = 'ostrel_open_current_card';
-/** Older versions had a single card. */
+/** The key of the only card that older versions had. */
 export const SINGLE_CARD_KEY = 'ostrel_open_character_card';
-/** Constant, so that conversations can refer to the first card before it is stored. */
+/** The id of the first card: always the same, so that conversations can refer to it before it is stored. */
 export const FIRST_CARD_ID = 'card_first';
 
 type Stored = Record<string, any>;
 type Identified = Stored & { id: string };
 
 interface RecordList {
-  /** What their new ids begin with. */
+  /** The beginning of the records' new ids. */
   prefix: string;
-  /** Records from any version. */
+  /** Brings records of any version into today's form. */
   read(stored: Stored[]): Identified[];
-  /** Tells whether two records are the same one, whatever their ids. */
+  /** What makes two records the same one, whatever their ids. */
   says(record: Stored): string;
 }
 
@@ -32,7 +32,7 @@ export const saidIn = ({ text, content }: Stored): string => asText(text ?? cont
 
 const messageSays = (message: Stored) => JSON.stringify([message.role, saidIn(message), message.timestamp]);
 
-/** A conversation goes on, and gets another title. How it began stays. */
+/** What tells conversations apart: how each began. The rest changes as it goes on, and so does its title. */
 function beginningOf({ createdAt, title, messages }: Stored) {
   const first: unknown = Array.isArray(messages) ? messages.find(isRecord) : null;
   return JSON.stringify([createdAt, isRecord(first) ? messageSays(first) : title]);
@@ -42,13 +42,13 @@ function beginningOf({ createdAt, title, messages }: Stored) {
 export const messagesFrom = (stored: unknown, conversationId: string) =>
   withOwnIds(Array.isArray(stored) ? stored.filter(isRecord).map(withText) : [], conversationId, messageSays);
 
-/** Older versions called the text `content`. */
+/** Gives a message its `text`, which older versions called `content`. */
 export function withText<T extends Stored>(message: T): T & { text: string } {
   if (typeof message.text !== 'string') Object.assign(message, { text: saidIn(message) });
   return message as T & { text: string };
 }
 
-/** By their keys in the store. All other values that are kept in parts are records themselves. */
+/** The lists of records by their keys in the store. All other values that are kept in parts are records themselves. */
 export const RECORD_LISTS = {
   [CONVERSATIONS_KEY]: {
     prefix: 'conversation',
@@ -69,7 +69,7 @@ export const RECORD_LISTS = {
   },
   [CATEGORIES_KEY]: { prefix: 'folder', read: (stored) => withOwnIds(stored, 'folder'), says: contentOf },
   [FAVORITES_KEY]: { prefix: 'favorite', read: (stored) => withOwnIds(stored, 'favorite'), says: contentOf },
-  // Here, what has no id counts for nothing.
+  // A task or a group without an id is left out.
   [TASK_STORE_KEY]: { prefix: 'task', read: (stored) => withOwnIds(stored.filter(hasId), 'task'), says: contentOf },
   ostrel_mods_groups: { prefix: 'group', read: (stored) => withOwnIds(stored.filter(hasId), 'group'), says: contentOf },
 } satisfies Record<string, RecordList>;

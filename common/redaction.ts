@@ -4,7 +4,9 @@
  * The user's own keys are hidden wherever they appear.
  */
 
-/** Shorter values, such as "none" for a local service, are ordinary words. */
+/**
+ * The length from which a value counts as a key. Shorter ones, such as "none" for a local service, are ordinary words.
+ */
 const SHORTEST_KEY = 8;
 
 const HIDDEN = '[已隐藏]';
@@ -14,11 +16,14 @@ const NAME = String.raw`(?:(?:api|access|private|provider|secret)[-_ ]?keys?(?:_
 
 const SECRET_NAME = new RegExp(`${NAME}$`, 'i');
 
-/** `name: value` and `name=value`, in JSON text, in JSON inside JSON, in headers and in addresses. */
+/**
+ * A secret with its name, as `name: value` or `name=value`: in JSON text, in JSON inside JSON, in headers and in
+ * addresses.
+ */
 const NAMED_SECRET = new RegExp(
   String.raw`(?<name>${NAME}(?:\\*["'])?\s*[:=]\s*)` +
     '(?:' +
-    // Up to the same quotation mark, with as many backslashes, or to where the text was cut off.
+    // The value ends with the same quotation mark, with as many backslashes, or where the text was cut off.
     String.raw`(?<quote>\\*["'])(?:(?!(?<!\\)\k<quote>)[^])+` +
     String.raw`|[{[][^}\]]*[}\]]?` +
     String.raw`|(?!(?:null|undefined|false)\b)(?:(?:Bearer|Basic)\s+)?[\w.~+/=%:@-]+(?:;\s*[\w.~+/=%:@-]+)*` +
@@ -26,21 +31,24 @@ const NAMED_SECRET = new RegExp(
   'gi',
 );
 
-/** In a URL `key` is a provider's key; elsewhere it usually names a record. */
+/** The value of `key` in a URL, where it is a provider's key; elsewhere it usually names a record. */
 const KEY_IN_ADDRESS = /([?&]key=)[^&#\s"'\\]+/gi;
 
 /** Name and password in a URL. In JSON, some programs escape the slashes. */
 const LOGIN_IN_ADDRESS = /(:(?:\\*\/){2})[^\s/?#"'\\]+@/g;
 
-/** Providers quote a rejected key in their reply, without a name before it. */
+/** A key without a name before it, as providers quote a rejected one in their reply. */
 const BARE_KEY = /\b(Bearer\s+|sk-)[\w.~+/=-]{8,}/gi;
 
-/** For `JSON.stringify`: hides everything under a secret name. Empty values stay, since they show that a key is missing. */
+/**
+ * Hides everything under a secret name, as a replacer for `JSON.stringify`. Empty values stay, since they show that a
+ * key is missing.
+ */
 export function hideSecrets(name: string, value: unknown): unknown {
   return value && SECRET_NAME.test(name) ? HIDDEN : value;
 }
 
-/** `keys` comes from `patternOfKeys`. */
+/** Hides keys in a text. `keys` comes from `patternOfKeys`. */
 export function redactText(text: string, keys: RegExp | null): string {
   return (keys ? text.replace(keys, HIDDEN) : text)
     .replace(NAMED_SECRET, (_match, name: string, quote = '') => name + quote + HIDDEN)
@@ -49,7 +57,10 @@ export function redactText(text: string, keys: RegExp | null): string {
     .replace(BARE_KEY, `$1${HIDDEN}`);
 }
 
-/** Also finds keys that are escaped for a URL or JSON, and the beginning of a key at the end of a truncated text. */
+/**
+ * A pattern that finds these keys, even if they are escaped for a URL or JSON, and the beginning of one at the end of a
+ * truncated text.
+ */
 export function patternOfKeys(keys: readonly string[]): RegExp | null {
   const long = [...new Set(keys)].filter((key) => key.length >= SHORTEST_KEY);
   if (long.length === 0) return null;
@@ -62,6 +73,6 @@ export function patternOfKeys(keys: readonly string[]): RegExp | null {
   return new RegExp(patterns.join('|'), 'gi');
 }
 
-/** JSON inside JSON inside JSON has seven backslashes before a quotation mark. */
+/** A key with any number of backslashes: JSON inside JSON inside JSON has seven before a quotation mark. */
 const inAnyEncoding = (key: string) =>
   key.replace(/\W/g, (sign) => `(?:\\\\{0,7}\\${sign}|%${sign.charCodeAt(0).toString(16).padStart(2, '0')})`);

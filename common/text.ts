@@ -4,13 +4,13 @@ export function cutText(text: string, max: number): string {
   return cut.length < text.length ? cut.replace(/[\uD800-\uDBFF]$/, '') : cut;
 }
 
-/** Each run of white space as one blank. */
+/** The text in one line, with each run of white space as one blank. */
 export const inOneLine = (text: string): string => text.replace(/\s+/g, ' ').trim();
 
-/** So much of a page, a file or a tool's result reaches the model. */
+/** The longest text of a page, file or tool result that reaches the model. */
 export const MAX_MATERIAL = 50_000;
 
-/** A text from outside for the model, with a note if it is too long. */
+/** Cuts a text from outside for the model, with a note if it was too long. */
 export function cutMaterial(text: string): string {
   if (text.length <= MAX_MATERIAL) return text;
   const shown = cutText(text, MAX_MATERIAL);

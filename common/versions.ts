@@ -1,4 +1,4 @@
-/** Any number of numeric groups, then perhaps the tag of a pre-release. */
+/** A version: any number of numeric groups, then perhaps the tag of a pre-release. */
 const VERSION = /^(\d+(?:\.\d+)*)(?:-([A-Za-z\d.-]+))?$/;
 
 /**
@@ -16,7 +16,7 @@ export function compareVersions(a: string, b: string): -1 | 0 | 1 | null {
     if (order) return order;
   }
   if (tagA === tagB) return 0;
-  // The finished version follows its pre-releases.
+  // The finished version is newer than its pre-releases.
   if (tagA === undefined) return 1;
   if (tagB === undefined) return -1;
   return compareTags(tagA.split('.'), tagB.split('.'));

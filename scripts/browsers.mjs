@@ -11,7 +11,7 @@ const MANAGERS = {
     packages: {
       Chromium: 'chromium',
       Firefox: 'firefox-esr',
-      // It needs a screen.
+      // WebKit needs a screen.
       WebKit: 'webkit2gtk-driver xvfb',
     },
   },
@@ -47,11 +47,11 @@ export async function findBrowsers(...names) {
   const packages = names.filter((name) => !look(name).program).flatMap((name) => manager?.packages[name] ?? []);
   if (packages.length > 0) {
     console.log('正在安装浏览器（页面测试要用）……');
-    // One by one, since an unknown package would keep all others out.
+    // The packages are installed one by one, since an unknown one would keep all others out.
     const script = [manager.prepare, ...packages.map((names) => `${manager.install} ${names}`)].join('\n');
     const [program, ...args] = [...(process.getuid?.() === 0 ? [] : ['sudo', '-n']), 'sh', '-c', script];
     const installation = spawn(program, args, { stdio: ['ignore', 'ignore', 'inherit'] });
-    // It ends with an error where there is no `sudo`.
+    // Without `sudo`, this ends with an error.
     await once(installation, 'close').catch(() => {});
   }
   return names.map(look);

@@ -41,7 +41,7 @@ export function build() {
   buildPage();
   buildFolder('dist-server', ['server', 'common'], ['--ssr'], '服务没有构建成功，原因见上。');
 }
-// Vitest calls it by this name before all tests.
+// Vitest calls this function by the name `setup` before all tests.
 export { build as setup };
 
 export function buildPage() {
@@ -56,7 +56,7 @@ function buildFolder(folder, sources, args, failure) {
   const started = new Date();
   // Vite refuses a second build of a project, and `npm run dev` never ends its own.
   const vite = ['node_modules/vite/bin/vite.js', 'build', '--bypass-lock', '--logLevel', 'warn'];
-  // Tests also build what `npm start` will serve then, and libraries would take them for development.
+  // Tests also build what `npm start` will serve then, and libraries would take a test's build for development.
   if (run([...vite, ...args], { NODE_ENV: 'production' }) !== 0) fail(failure);
   writeFileSync(stamp, '');
   // What was edited during the build may not be in it.

@@ -59,7 +59,7 @@ export async function startServer(config: Config): Promise<RunningServer> {
   }
 }
 
-/** Users who start the server a second time only want to open the page. */
+/** The URL of a server that runs already: users who start it a second time only want to open the page. */
 async function urlOfRunningServer({ host = '127.0.0.1', port }: Config): Promise<string> {
   const url = localUrl(host, port);
   const info = await fetch(url + ROUTES.serverInfo, { signal: AbortSignal.timeout(1000) })
@@ -152,7 +152,7 @@ async function start(config: Config): Promise<RunningServer> {
   };
 }
 
-/** All that the user has stored, and the log, which hides the keys among it. */
+/** Opens all that the user has stored, and the log, which hides the keys among it. */
 function openData({ dataDir, logLevel }: Config) {
   const database = openDatabase(dataDir);
   const values = new Values(database);

@@ -7,7 +7,10 @@ import type { LogLevel } from '../common/protocol/log.ts';
 export interface Config {
   port: number;
   httpsPort: number;
-  /** By default, a server with an access password listens on the whole network, and one without on this computer only. */
+  /**
+   * The address to listen on. By default, a server with an access password listens on the whole network, and one
+   * without on this computer only.
+   */
   host?: string | undefined;
   dataDir: string;
   /** The lowest level for log file and console. */
@@ -16,16 +19,16 @@ export interface Config {
   workspace: string;
   /** The program of the persona's browser. By default, an installed one is looked for. */
   browser?: string | undefined;
-  /** What the program runs as. A shell that starts the server for its own window says so. */
+  /** The edition that runs. A shell that starts the server for its own window names it. */
   edition: string;
   /** Where the newest release of the program is described, in the form of the GitHub API. Empty when that is nowhere. */
   releaseUrl: string;
   programDir: string;
-  /** The built page. */
+  /** The folder of the built page. */
   pageDir: string;
 }
 
-/** Throws on an invalid value instead of falling back to the default. */
+/** Reads the settings. Throws on an invalid value instead of falling back to the default. */
 export function readConfig(env: Record<string, string | undefined>): Config {
   const readPort = (name: string) => {
     if (!env[name]) return undefined;
@@ -56,9 +59,9 @@ export function readConfig(env: Record<string, string | undefined>): Config {
   };
 }
 
-/** Far enough from the port that two servers on neighbouring or round ports don't collide. */
+/** The port for HTTPS, far enough from the other one that two servers on neighbouring or round ports don't collide. */
 function defaultHttpsPort(port: number): number {
-  // Any free port, like the other.
+  // The port for HTTPS may be any free one, like the other.
   if (port === 0) return 0;
   return port > 65000 ? port - 443 : port + 443;
 }

@@ -18,7 +18,7 @@ afterEach(() => rmSync(dataDir, { recursive: true }));
 const TALKS = 'ostrel_open_conversations';
 const talks = JSON.stringify([{ id: 'a', title: '雾港', messages: [{ id: 'm', text: '茶' }] }]);
 
-/** As the versions before the first number made them. */
+/** The tables as the versions before the first number made them. */
 const PARTS = `
   CREATE TABLE store_parts (above TEXT NOT NULL, name TEXT NOT NULL, value TEXT, save TEXT NOT NULL, rev INTEGER NOT NULL, UNIQUE (above, name));
   CREATE INDEX store_places ON store_parts (above, CAST(value AS REAL));

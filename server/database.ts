@@ -33,9 +33,9 @@ export function openDatabase(dataDir: string): DatabaseSync {
  */
 function withLock<T>(dataDir: string, work: () => T): T {
   const file = join(dataDir, 'ostrel.lock');
-  // Emptied each time: any content would keep SQLite from opening it.
+  // The file is emptied each time: any content would keep SQLite from opening it.
   writeFileSync(file, '', { mode: 0o600 });
-  // Longer than another server can wait for the database while it holds this lock.
+  // The timeout is longer than another server can wait for the database while it holds this lock.
   const lock = new DatabaseSync(file, { timeout: 2 * BUSY_TIMEOUT_MS });
   try {
     lock.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE');
@@ -45,11 +45,11 @@ function withLock<T>(dataDir: string, work: () => T): T {
   }
 }
 
-/** The server can be killed at any moment, so the file gets its name only once it is complete. */
+/** Creates the database. The server can be killed at any moment, so the file gets its name only once it is complete. */
 function create(file: string) {
   const draft = `${file}.new`;
   try {
-    // It will hold API keys and private conversations, and the directory may be readable by other users.
+    // The file will hold API keys and private conversations, and the directory may be readable by other users.
     writeFileSync(draft, '', { mode: 0o600 });
     const database = new DatabaseSync(draft);
     try {
@@ -71,9 +71,9 @@ function open(file: string): DatabaseSync {
     database.exec(
       'PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA journal_size_limit = 67108864',
     );
-    // Takes the lock now, so that a second server fails at its start and not at its first write.
+    // `BEGIN IMMEDIATE` takes the lock now, so that a second server fails at its start and not at its first write.
     database.exec('BEGIN IMMEDIATE; COMMIT');
-    // Left by the check for damage. In exclusive mode SQLite doesn't use it.
+    // The check for damage has left this file. In exclusive mode SQLite doesn't use it.
     rmSync(`${file}-shm`, { force: true });
     return migrate(database);
   } catch (error) {

@@ -20,8 +20,8 @@ export const isLoggedIn = (c: Context, access: Pick<Access, 'admits'>) =>
   sessionsOf(c).some((token) => access.admits(token));
 
 /**
- * What was set over HTTPS never crosses the network in the clear. It needs a name of its own: a browser lets no plain
- * page replace such a cookie, so nobody could log in there any more.
+ * Sets the session's cookie. One that was set over HTTPS never crosses the network in the clear. It needs a name of its
+ * own: a browser lets no plain page replace such a cookie, so nobody could log in there any more.
  */
 export function setSession(c: Context, token: string) {
   const encrypted = schemeOf(c) === 'https' && ({ prefix: 'host', secure: true } as const);
@@ -42,7 +42,7 @@ export function setSession(c: Context, token: string) {
  */
 export function guard(access: Pick<Access, 'hasPassword' | 'admits'>): MiddlewareHandler {
   return async (c, next) => {
-    // Against clickjacking.
+    // Against clickjacking, no other website may show the page in a frame.
     c.header('content-security-policy', "frame-ancestors 'self'");
     const api = c.req.path.startsWith('/api/');
     // Links from other websites may open the page.
@@ -68,9 +68,9 @@ const LOGIN_NEEDED = {
 };
 
 /**
- * The cookie is `SameSite=Strict`: when a link on another website leads here, the browser omits it, also
- * from HTTP redirects. A refresh from our own page sends it again, so logged-in users aren't asked for
- * the password.
+ * Leads to the login by a refresh, not by an HTTP redirect. The cookie is `SameSite=Strict`: when a link on another
+ * website leads here, the browser omits it, also from redirects. A refresh from our own page sends it again, so
+ * logged-in users aren't asked for the password.
  */
 const TO_LOGIN = html`<!doctype html><meta name="color-scheme" content="light dark" />
   <meta http-equiv="refresh" content="0; url=/login" />`;
@@ -81,7 +81,7 @@ export function isThisComputer(c: Context): boolean {
   return Boolean(remoteAddress && (/^(::1$|(::ffff:)?127\.)/i.test(remoteAddress) || remoteAddress === localAddress));
 }
 
-/** Other devices need an access password: without one, any device in the network could read everything. */
+/** Refuses other devices without an access password: any device in the network could read everything. */
 function refuseDevice(c: Context, hasPassword: boolean): Refusal | undefined {
   if (hasPassword || isThisComputer(c)) return undefined;
   return refuse(
@@ -90,7 +90,10 @@ function refuseDevice(c: Context, hasPassword: boolean): Refusal | undefined {
   );
 }
 
-/** Against DNS rebinding, where another website's name resolves to this computer. An IP address can't be rebound. */
+/**
+ * Refuses unknown host names. By DNS rebinding, another website's name may resolve to this computer. An IP address
+ * can't be rebound.
+ */
 function refuseHost(c: Context): Refusal | undefined {
   const name = (c.req.header('host') ?? '').replace(/:\d+$/, '').replace(/^\[(.*)\]$/, '$1');
   if (isIP(name) || /^(.+\.)?localhost$/i.test(name)) return undefined;
@@ -108,7 +111,7 @@ function refuseForeignPage(c: Context): Refusal | undefined {
   return ownPage ? undefined : refuse('FOREIGN_PAGE', '请求来自别的网页，已拒绝。请直接打开本服务的页面。');
 }
 
-/** Of the connection itself, not as a header claims. */
+/** Whether the connection itself uses HTTPS, whatever a header claims. */
 const schemeOf = (c: Context) => ((socketOf(c) as Partial<TLSSocket>).encrypted ? 'https' : 'http');
 
 function socketOf(c: Context) {

@@ -43,7 +43,7 @@ export const readQuery = <S extends v.GenericSchema>(c: Context, schema: S) =>
 
 const wholeNumber = v.pipe(v.string(), v.digits(), v.transform(Number), v.safeInteger());
 
-/** Numbers among those parameters. */
+/** A number among the parameters in an address. */
 export const QueryNumber = v.optional(wholeNumber);
 export const QueryLimit = v.optional(v.pipe(wholeNumber, v.minValue(1)));
 
@@ -93,7 +93,7 @@ export async function readBytes(c: Context, maxBytes: number, tooLarge: string):
   return Buffer.concat(chunks, size);
 }
 
-/** Longer than any sender may be silent. A page that reads nothing for this long is gone. */
+/** How long a page may read nothing before it counts as gone: longer than any sender may be silent. */
 const PAGE_STALLED_MS = 15 * 60_000;
 
 /**

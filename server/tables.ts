@@ -2,13 +2,16 @@ import type { DatabaseSync } from 'node:sqlite';
 import { changesToText, partAbove, Parts } from '../common/parts.ts';
 
 /**
- * The migrations that lead from an empty database to today's tables. `openDatabase` runs those that a
- * file hasn't had yet, in order, each once. To add or change a table, append a step. Never edit a released
- * step: existing files wouldn't get the change.
+ * The migrations that lead from an empty database to today's tables. `openDatabase` runs those that a file hasn't had
+ * yet, in order. To add or change a table, append a step. Never edit a released step: existing files wouldn't get the
+ * change.
  */
 export const STEPS: readonly ((database: DatabaseSync) => void)[] = [createStore, createMemory, createImports];
 
-/** The first versions kept no number, so a file may have these tables already, or those of an earlier form. */
+/**
+ * Creates the store's tables. The first versions kept no number, so a file may have them already, or those of an
+ * earlier form.
+ */
 function createStore(database: DatabaseSync) {
   // A deleted part keeps its row as a tombstone without a value, for pages that were offline.
   database.exec(`
@@ -42,7 +45,10 @@ function createMemory(database: DatabaseSync) {
   `);
 }
 
-/** The last backup that was taken over: its name tells an interrupted import from one that has to be finished. */
+/**
+ * Creates the record of the last backup that was taken over: its name tells an interrupted import from one that has to
+ * be finished.
+ */
 function createImports(database: DatabaseSync) {
   database.exec('CREATE TABLE last_import (id TEXT NOT NULL, rev INTEGER NOT NULL)');
 }

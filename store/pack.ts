@@ -13,8 +13,8 @@ export const PLUGINS = join(import.meta.dirname, 'plugins');
 export const ANNOUNCEMENTS = join(import.meta.dirname, 'announcements.json');
 
 /**
- * By path within the store. The same plug-ins give the same bytes on every system. `warn` is told what nobody could
- * install.
+ * The files of the store by their paths. The same plug-ins give the same bytes on every system. `warn` is told what
+ * nobody could install.
  */
 export function packStore(
   folder = PLUGINS,
@@ -43,7 +43,7 @@ export function packStore(
   return store.set('index.json', JSON.stringify({ plugins }, null, 2));
 }
 
-/** Systems and editors leave hidden files of their own. */
+/** Whether a file is hidden: systems and editors leave such files of their own. */
 const isHidden = (path: string) => /(^|\/)\./.test(path);
 
 const foldersIn = (folder: string): string[] =>

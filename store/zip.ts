@@ -12,7 +12,7 @@ export function zip(
     const name = encodeName(path);
     const data = Buffer.from(content);
     const packed = deflateRawSync(data);
-    // From the version that is needed to the length of the extra field; both headers have it.
+    // The fields that both headers have, from the version that is needed to the length of the extra field.
     const common = Buffer.alloc(26);
     common.writeUInt16LE(20, 0);
     common.writeUInt16LE(8, 4);

@@ -5,9 +5,9 @@ export interface ModelReply {
   model: string;
   text: string;
   reasoning: string;
-  /** The arguments are JSON text. */
+  /** The calls of tools, whose arguments are JSON text. */
   calls: { id: string; name: string; arguments: string }[];
-  /** It ended for lack of room. */
+  /** Whether the reply ended for lack of room. */
   isCutOff: boolean;
   /** Cuts a text into the pieces in which it is streamed. */
   cut(text: string): string[];

@@ -1,4 +1,4 @@
-/** Servers as on different computers, and what backups do between them. */
+/** Servers that stand for different computers, and what backups do between them. */
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -58,11 +58,11 @@ interface Sent {
   /** The answers to a question about what the backup brings. */
   consent?: string | undefined;
   refusal?: string | undefined;
-  /** From a phone's key store. */
+  /** The keys from a phone's key store. */
   secrets?: Record<string, string>;
 }
 
-/** As a page sends it. */
+/** Sends a backup in the way of a page. */
 export async function sendBackup(
   { url }: Device,
   body: Uint8Array<ArrayBuffer> | null,
@@ -78,7 +78,7 @@ export async function sendBackup(
   return { status: reply.status, ...(await reply.json()) };
 }
 
-/** By a user who agrees to whatever the backup brings. */
+/** Restores a backup for a user who agrees to whatever it brings. */
 export async function restore(
   on: Device,
   body: Uint8Array<ArrayBuffer>,

@@ -13,7 +13,7 @@ export interface ReceivedRequest {
   body: string;
   /** The body as a value, null when it is no JSON. */
   json: any;
-  /** The connection ended before the answer did. */
+  /** Whether the connection ended before the answer did. */
   abandoned: boolean;
 }
 

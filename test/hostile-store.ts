@@ -32,21 +32,21 @@ export const HOSTS = {
   sound,
   hidesRange: (reply, question) => reply.end(answer(reply, question, true)),
   knowsNoRanges: (reply, { name, file }) => sound(reply, { name, file }),
-  /** Nor does it say how long the whole file is. */
+  /** This host refuses ranges, and doesn't say how long the whole file is. */
   refusesRanges: (reply, { file, range }) => (range ? reply.writeHead(416).end() : reply.writeHead(200).end(file)),
-  /** A single byte is right, whatever follows isn't. */
+  /** This host sends a single byte rightly, and anything else wrongly. */
   sendsBegin: (reply, { range, ...rest }) =>
     reply.end(answer(reply, { ...rest, range: range && [0, range[1] - range[0]] }, true)),
   sendsAllAsRange: (reply, { range, ...rest }) =>
     reply.end(answer(reply, { ...rest, range: range && [0, Infinity] }, true)),
   redirects: (reply, { name }) => reply.writeHead(302, { location: `/sound/${name}` }).end(),
   compresses: (reply, { file }) => reply.writeHead(200, { 'content-encoding': 'gzip' }).end(gzipSync(file)),
-  /** Its excuse has no end. */
+  /** This host's error message has no end. */
   isGone: (reply) => reply.writeHead(404).write('not found'),
   asksForLogin: (reply) => reply.writeHead(200, { 'content-type': 'text/html' }).end('<h1>Wi-Fi</h1>'),
   hangsUp: (reply) => reply.destroy(),
   cuts: (reply, question) => reply.write(half(answer(reply, question)), () => reply.destroy()),
-  /** Without a length, the page can't know that the end is missing. */
+  /** This host sends no length, so the page can't know that the end is missing. */
   endsEarly: (reply, { file, range }) => {
     const [from, to] = range ?? [0, file.length];
     reply.writeHead(range ? 206 : 200).end(half(file.subarray(from, to + 1)));
@@ -84,7 +84,7 @@ export async function hostileStore(files: Record<string, Uint8Array>, hosts: Rec
     asked,
     /** How many replies haven't ended. */
     open: () => open,
-    /** Of one host. */
+    /** The address of one host. */
     base: (host: string) => `http://127.0.0.1:${(server.address() as AddressInfo).port}/${host}`,
     async close() {
       server.closeAllConnections();

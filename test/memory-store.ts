@@ -3,7 +3,7 @@ import { browserStorage, createLocalMembers } from '../client/platform/store/loc
 import { changesTo, changesToText, Parts, valueKeyOf } from '../common/parts.ts';
 import type { StorePatch } from '../common/protocol/store.ts';
 
-/** Stands in for the page's store in all tests of the page's modules. */
+/** The values of a store in memory, which stands in for the page's own in all tests of the page's modules. */
 let held = new Parts();
 
 function put(patch: StorePatch): string[] {
@@ -24,7 +24,7 @@ export const whenLoaded = Promise.resolve();
 export const completeNow = () => {};
 export const saveNow = async () => {};
 export const mayWrite = async () => {};
-/** Whether the page may write. */
+/** Whether the page is kept from writing. */
 export let isHeld = false;
 export function holdWrites() {
   isHeld = true;
@@ -62,7 +62,7 @@ export const parts = {
 
 const earlier = new Map<string, StorePatch>();
 
-/** Leaves the page with the end of a history, as after a start. The rest comes with `loadHistory`. */
+/** Leaves the page with the end of a history, as it is after a start. The rest comes with `loadHistory`. */
 export function cutHistory(list: string, kept = 2) {
   const gone = held.below(list).slice(0, -kept);
   earlier.set(list, Object.fromEntries(gone.map((part) => [part, held.get(part)!])));
@@ -86,7 +86,7 @@ export function emptyStore(content: Record<string, unknown> = {}) {
   for (const [key, value] of Object.entries(content)) values.set(key, asText(value));
 }
 
-/** What another page of the same person writes. */
+/** Changes a value as another page of the same person would. */
 export function changeElsewhere(key: string, value: unknown) {
   parts.changed.call(values.set(key, asText(value)));
 }

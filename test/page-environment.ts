@@ -5,7 +5,7 @@ import { DOM_BUNDLE } from './bundle-dom.ts';
 
 const { Window }: typeof import('happy-dom') = await import(DOM_BUNDLE);
 
-/** These stay Node's own: tests send real requests to a fake provider. */
+/** Names that stay Node's own: tests send real requests to a fake provider. */
 const KEPT = [
   'fetch',
   'Request',
@@ -50,7 +50,7 @@ export default {
     window.document.write(
       readFileSync(join(import.meta.dirname, '../dist/index.html'), 'utf8').replace(/<script[^]*?<\/script>/g, ''),
     );
-    // happy-dom lacks it, and libraries would take that for quirks mode.
+    // happy-dom lacks this property, and libraries would take that for quirks mode.
     Object.assign(window.document, { compatMode: 'CSS1Compat' });
     const kept = Object.fromEntries(KEPT.map((name) => [name, global[name]]));
     const { keys, originals } = populateGlobal(global, window, { bindFunctions: true });

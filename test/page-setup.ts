@@ -1,6 +1,6 @@
 import { vi } from 'vitest';
 
-// Tests go by lit-html's development build, which finds more mistakes. It would say so in each of them.
+// Tests use lit-html's development build, which finds more mistakes. Otherwise, it would say so in each of them.
 Object.assign(globalThis, { litIssuedWarnings: new Set(['dev-mode']) });
 
 // Module tests use a store in memory. The real one has its own tests.

@@ -8,14 +8,14 @@ import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
 import { BrowserSteps } from '../server/browser/steps.ts';
 import { CHROMIUM } from './browser.ts';
 
-/** The address of a web that no test needs a network for. Nobody has it. */
+/** The address of a website that tests need no network for. No real one has it. */
 export const SITE = 'http://198.51.100.7';
 
 type Answer = (asked: http.IncomingMessage, reply: http.ServerResponse) => void;
 
 /** The persona's browser, shared by the tests of one file. It sees the web as the user's proxy shows it. */
 export function personaBrowser() {
-  /** By path: the HTML, or what answers. */
+  /** The pages by path: the HTML, or what answers. */
   const pages: Record<string, string | Answer> = {};
   const web = http.createServer((asked, reply) => {
     const page = pages[new URL(asked.url!).pathname];
@@ -23,7 +23,7 @@ export function personaBrowser() {
     reply.writeHead(page ? 200 : 404, { 'content-type': 'text/html; charset=utf-8' }).end(`<!doctype html>${page}`);
   });
 
-  /** Stands for what only this computer may reach. */
+  /** The requests to a server that only this computer may reach. */
   const reached: string[] = [];
   const own = http.createServer((asked, reply) => {
     reached.push(asked.url!);
@@ -67,7 +67,7 @@ export function personaBrowser() {
     ownAddress: () => `http://127.0.0.1:${portOf(own)}`,
     folder,
     program,
-    /** The folders of browsers that run. */
+    /** The profile folders of the browsers that run. */
     profiles: () => readdirSync(folder).filter((name) => name.startsWith('ostrel-browser-')),
     isOpen: () => steps.isOpen(),
     take,
@@ -75,7 +75,7 @@ export function personaBrowser() {
       pages[path] = html;
       return take('goto', { url: SITE + path });
     },
-    /** Clicks or fills what has this label in the text that was seen. */
+    /** Clicks the thing with this label in the text that was seen, or fills it. */
     use(seen: string, label: string, text?: string) {
       const ref = new RegExp(String.raw`\[(\d+)\] \S+：${label}`).exec(seen)![1]!;
       return text === undefined ? take('click', { ref }) : take('type', { ref, text });

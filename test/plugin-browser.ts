@@ -15,11 +15,11 @@ interface Package {
   files: Files;
 }
 
-/** By folder. */
+/** The installed packages by folder. */
 const packages = new Map<string, Package>();
 let installations = 0;
 
-/** Replaces what is in the folder, as an upload does. */
+/** Installs a package as an upload does, in place of what is in the folder. */
 export function install(manifest: object, files: Files, dir = (manifest as ModManifest).id): ModManifest {
   const installed = { ...manifestOf(manifest, dir), installedAt: (installations += 1) };
   packages.set(dir, { manifest: installed, files });
@@ -57,7 +57,7 @@ export function installSample(name: string): ModManifest {
 }
 
 export const network = {
-  /** In ms, before the answer for this address. */
+  /** The time in ms before the answer for this address. */
   delay: (_address: string) => 0,
   /** Answers for a script in place of the installed file: "lost" breaks the connection, "silent" never ends. */
   failure: (_address: string): 'lost' | 'silent' | undefined => undefined,
@@ -86,7 +86,7 @@ async function run(script: HTMLScriptElement) {
   script.dispatchEvent(new Event('load'));
 }
 
-/** To be called once in a test file, before the host starts. */
+/** Puts the stand-ins in place. To be called once in a test file, before the host starts. */
 export function standInForBrowser() {
   vi.stubGlobal('OstrelMods', OstrelMods);
   Object.defineProperty(document, 'currentScript', { get: () => currentScript });

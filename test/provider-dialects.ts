@@ -12,18 +12,20 @@ import {
 import { json, stream, type Answer, type Ending, type FakeProvider, type ReceivedRequest } from './fake-provider.ts';
 import { standIns } from './stand-ins.ts';
 
-/** What a provider has to say, whatever it is asked. */
+/** What a provider answers, whatever it is asked. */
 export interface Speech {
   /** The reply's text, or how it follows from the request. For a recording, what was heard. */
   text?: string | ((request: ReceivedRequest) => string);
   reasoning?: string;
-  /** The arguments are JSON text. Without ids of their own, the calls get "call_0", "call_1" and so on. */
+  /**
+   * The calls of tools, whose arguments are JSON text. Without ids of their own, they get "call_0", "call_1" and so on.
+   */
   toolCalls?: { id?: string; name: string; arguments: string }[];
   /** How many tokens the reply takes. Where the request allows fewer, half the text comes, and of the last call only the name. */
   tokens?: number;
   /** Refuses chat requests that carry one of these fields; "image_url" stands for a picture. */
   refuses?: string[];
-  /** The only key that is let in. Without it, nobody is asked for one. */
+  /** The only key that is let in. Without it, no key is needed. */
   key?: string;
   models?: string[];
   /** The vector of a text. */
@@ -68,7 +70,7 @@ function answerTo(request: ReceivedRequest, speech: Speech): Answer {
   const { pathname, searchParams } = new URL(request.path, 'http://provider');
   const resource = pathname.split('/').at(-1) ?? '';
   const { headers, json: body } = request;
-  // Where DashScope leaves its sounds, whoever knows the address gets in.
+  // DashScope's sounds need no key, only their address.
   if (resource === TONE_NAME) return stream([tone(speech)], 'end', 'audio/wav');
 
   const anthropic = resource === 'messages' || 'x-api-key' in headers;
@@ -149,7 +151,7 @@ function openAIModels({ models = [] }: Speech) {
   };
 }
 
-/** Comes in pages, of 20 unless the request says otherwise. */
+/** Anthropic's list of models. It comes in pages, of 20 unless the request says otherwise. */
 function anthropicModels({ models = [] }: Speech, query: URLSearchParams) {
   const start = models.indexOf(query.get('after_id') ?? '') + 1;
   const page = models.slice(start, start + Number(query.get('limit') ?? 20));
@@ -161,7 +163,7 @@ function anthropicModels({ models = [] }: Speech, query: URLSearchParams) {
   };
 }
 
-/** Unless told otherwise, a text's vector counts its characters by their codes. */
+/** Embeds texts. Unless told otherwise, a text's vector counts its characters by their codes. */
 function embeddings({ embed = countCharacters }: Speech, { model, input }: any) {
   const data = [input].flat().map((text, index) => ({ object: 'embedding', index, embedding: embed(text) }));
   return { object: 'list', data, model, usage: { prompt_tokens: 10, total_tokens: 10 } };
@@ -173,7 +175,7 @@ function countCharacters(text: string): number[] {
   return counts;
 }
 
-/** Unless told otherwise, a document scores by the share of the query's characters that it holds. */
+/** Ranks documents. Unless told otherwise, one scores by the share of the query's characters that it holds. */
 function ranking({ score = sharedCharacters }: Speech, { model, query, documents, top_n = documents.length }: any) {
   const results = (documents as string[])
     .map((text, index) => ({ index, relevance_score: score(text, query) }))
@@ -187,14 +189,14 @@ function sharedCharacters(document: string, query: string): number {
   return characters.filter((character) => document.includes(character)).length / characters.length;
 }
 
-/** What every voice says. Players look into the file, so it also passes for an MP3. */
+/** The sound of every voice. Players look into the file, so it also passes for an MP3. */
 function tone({ soundMs = 100 }: Speech): Buffer {
   const samples = Float32Array.from({ length: 24 * soundMs }, (_, at) => Math.sin(at / 10) / 4);
   return Buffer.from(float32ToWavBase64(samples, 24_000), 'base64');
 }
 const TONE_NAME = 'tone.wav';
 
-/** MiMo speaks in the place of a chat reply. */
+/** MiMo's speech, which comes as a chat reply. */
 function spokenCompletion({ model }: any, speech: Speech) {
   const message = { role: 'assistant', content: '', audio: { id: 'audio_1', data: tone(speech).toString('base64') } };
   return {
@@ -205,7 +207,7 @@ function spokenCompletion({ model }: any, speech: Speech) {
   };
 }
 
-/** Speaks and listens at one address. */
+/** DashScope, which speaks and listens at one address. */
 function dashScope(request: ReceivedRequest, speech: Speech): Answer {
   const { input } = request.json;
   if (input.text) return json({ output: { audio: { url: `http://${request.headers.host}/${TONE_NAME}` } } });

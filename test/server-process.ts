@@ -14,7 +14,7 @@ export async function freePort(): Promise<number> {
 }
 
 /**
- * The real server in a process of its own. Its data directory stays when the process is killed.
+ * Starts the real server in a process of its own. Its data directory stays when the process is killed.
  * `OSTREL_ADDRESSES` names fake providers, see `stand-ins.ts`.
  */
 export async function serverProcess(env: Record<string, string> = {}) {
@@ -51,7 +51,7 @@ export async function serverProcess(env: Record<string, string> = {}) {
     throw new Error('the server ended before it was ready');
   }
 
-  /** Without a clean shutdown. */
+  /** Ends the server without a clean shutdown. */
   async function kill() {
     const ended = child;
     if (!ended || ended.exitCode !== null || ended.signalCode !== null) return;
@@ -65,7 +65,7 @@ export async function serverProcess(env: Record<string, string> = {}) {
     url,
     httpsPort,
     dataDir,
-    /** Where the persona works when no folder is named. Made when it is needed. */
+    /** The folder where the persona works when none is named. Made when it is needed. */
     workspace,
     pid: () => child?.pid as number,
     start,

@@ -19,7 +19,7 @@ export function standIns(overrides: Record<string, string>): (url: URL) => URL {
   };
 }
 
-// Preloaded into a server's process, it lets the unchanged server meet fake providers.
+// When this file is preloaded into a server's process, the unchanged server meets fake providers.
 if (process.env.OSTREL_ADDRESSES) {
   const standIn = standIns(JSON.parse(process.env.OSTREL_ADDRESSES));
   const send = https.request;

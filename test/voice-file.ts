@@ -5,7 +5,7 @@ import { float32ToWavBase64 } from '../client/providers/speech/wav.ts';
 
 const SAMPLE_RATE = 48_000;
 
-/** What Chromium’s fake microphone hears. Its own beeps are too short for speech. */
+/** The sound that Chromium’s fake microphone hears. Its own beeps are too short for speech. */
 export const VOICE_FILE = join(tmpdir(), `ostrel-voice-${process.pid}.wav`);
 
 /** A second of a steady tone as a WAV file, in base64. */

@@ -11,8 +11,8 @@ export interface WebKit {
 }
 
 /**
- * WebKit's own small browser on a screen of its own, led by WebDriver commands.
- * A driver leads only one at a time.
+ * Starts WebKit's own small browser on a screen of its own, led by WebDriver commands. A driver leads only one browser
+ * at a time.
  */
 export async function startWebKit(driver: string): Promise<WebKit> {
   const screen = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1280x800x24', '-nolisten', 'tcp'], {
@@ -39,7 +39,7 @@ export async function startWebKit(driver: string): Promise<WebKit> {
     await pause(10);
   }
   const { sessionId } = await send('POST', '/session', {
-    // Its microphone hears a tone.
+    // WebKit's microphone hears a tone.
     capabilities: {
       alwaysMatch: { 'webkitgtk:browserOptions': { args: ['--automation', '--enable-mock-capture-devices=true'] } },
     },

@@ -5,7 +5,7 @@ import type { MemoryCoreWrite } from '../../common/protocol/memory.ts';
 import { migrate } from '../../server/database.ts';
 import { openCore } from '../../server/memory/core.ts';
 
-/** While the page imports a backup, this one waits. */
+/** Pending while the page imports a backup: saves wait for it. */
 let mayWrite = Promise.resolve();
 vi.mock('../platform/store/index.ts', async () => ({
   ...(await import('../../test/memory-store.ts')),
@@ -18,7 +18,7 @@ const server = {
   damage: 0,
   isUp: true,
   losesAnswers: false,
-  /** Runs once, while the next request is on its way back. */
+  /** What happens while the next request is on its way back. */
   meanwhile: () => {},
   writes: 0,
 };
@@ -57,7 +57,7 @@ async function openPage() {
     get memory() {
       return state.memoryCore;
     },
-    /** As the user sees them. */
+    /** The promises as the user sees them. */
     get promises() {
       return state.memoryCore.promise.join('');
     },
@@ -68,7 +68,7 @@ async function openPage() {
   };
 }
 
-/** What another page writes, or damage takes. */
+/** Changes the server's copy, as another page or damage would. */
 const changeThere = (added: string, dropped = '') =>
   server.core.write({
     core: { ...emptyMemoryCore(), promise: [...added] },
@@ -107,7 +107,7 @@ afterEach(() => {
 test('two pages change the memory without losing anything of each other', async () => {
   const [one, other] = [await openPage(), await openPage()];
   await one.promise('ab');
-  // It hasn't heard of the first one's change yet.
+  // The other page hasn't heard of the first one's change yet.
   await other.promise('x');
   expect([onServer(), other.promises]).toEqual(['abx', 'abx']);
   await one.refreshMemoryCore();
@@ -203,7 +203,7 @@ test('what arrived without an answer and was deleted elsewhere since stays delet
   const next = await openPage();
   expect([onServer(), next.promises, localStorage.length]).toEqual(['acd', 'acd', 0]);
 
-  // The same page, which hasn't heard of its arrival either.
+  // The same page, which hasn't heard of its change's arrival either.
   await page.refreshMemoryCore();
   server.losesAnswers = true;
   await page.promise('acde');
@@ -225,7 +225,7 @@ test('two tabs that are closed before the server is back lose nothing of each ot
 });
 
 test('whatever two tabs do while answers get lost, nothing disappears and nothing deleted comes back', async () => {
-  // The same steps in each run: a generator of Lehmer.
+  // A seeded generator (Lehmer) gives the same steps in each run.
   let seed = 1;
   const random = (count: number) => (seed = (seed * 48_271) % 2_147_483_647) % count;
   const pages = [await openPage(), await openPage()];
@@ -281,7 +281,7 @@ test('what two pages, or one without the server, have noted of the same day is j
   };
   const told = ({ memory }: { memory: MemoryCore }) => memory.diary.map(({ content }) => content);
   const [one, other] = [await openPage(), await openPage()];
-  // The answer to its own save is nobody else's change.
+  // A page mustn't take the answer to its own save for somebody else's change.
   server.meanwhile = () => void note(one, '早上看海');
   await note(one, '早上去看海，风很大');
   await one.refreshMemoryCore();

@@ -1,6 +1,6 @@
 /**
- * Keeps the memory the same here and on the server, which is the authority. Until a change has arrived there, it is
- * staged in the browser's local storage. A fingerprint of the copy that it was based on tells later what was deleted.
+ * Keeps the memory the same here and on the server, which is the authority. Until a change has arrived there, a copy is
+ * staged in the browser's local storage, with fingerprints of what it was based on: they tell later what was deleted.
  */
 import { type MemoryBase, memoryBaseOf, mergeMemoryCore } from '../../common/memory-merge.ts';
 import { type DiaryEntry, type MemoryCore, memoryCoreIsEmpty, normalizeMemoryCoreShape } from '../../common/memory.ts';
@@ -14,7 +14,7 @@ import { memoryItemsFetch, memoryItemsProbe, type MemoryRequestError } from './r
 
 const MEMORY_STAGE_KEY = 'ostrel_memory_stage';
 
-/** Each time the server has a newer copy, it is merged first. */
+/** After a refusal, the server's newer copy is merged before the next attempt. */
 const SAVE_ATTEMPTS = 3;
 
 /** The copy last taken from the server: what differs from it has to be saved. */
@@ -22,19 +22,19 @@ let base: MemoryBase = new Map();
 let rev = 0;
 let damage: number | undefined;
 
-/** The staged copies that this page has written or taken over, by name. All of them end with the next save. */
+/** The staged copies that this page has written or taken over, by name. The next successful save clears them all. */
 let staged: number[] = [];
 
-/** A save that may have arrived all the same. */
+/** The last save without an answer. The server may have received it all the same. */
 let unanswered: { save: string; sent: MemoryBase } | null = null;
 
-/** What an earlier page couldn't save, and the server's copy. */
+/** Loads what an earlier page couldn't save, then merges the server's copy. */
 export function recoverStagedMemoryCore(): Promise<boolean> {
   takeStaged();
   return refreshMemoryCore();
 }
 
-/** Completes with whether the server had anything new. Never rejects. */
+/** Merges the server's copy and completes with whether it had anything new. Never rejects. */
 export const refreshMemoryCore = (): Promise<boolean> =>
   inTurn(async () => {
     if (!(await memoryItemsProbe())) return false;
@@ -48,9 +48,9 @@ export const refreshMemoryCore = (): Promise<boolean> =>
     }
   });
 
-/** To be called after every change. Completes once the server has answered. Never rejects. */
+/** Saves the memory; to be called after every change. Completes once the server has answered. Never rejects. */
 export function saveMemoryCore(): Promise<void> {
-  // First, since a summary has cost money and the page may be closed at any moment.
+  // Staged first, since a summary has cost money and the page may be closed at any moment.
   const isStaged = stage();
   changes.memory.call();
   return inTurn(async () => {
@@ -85,7 +85,7 @@ async function fetchCore(): Promise<boolean> {
   const query = `?rev=${rev}&damage=${damage}&save=${save}`;
   const reply = await memoryItemsFetch<MemoryCoreReply>(ROUTES.memoryCore + query);
   unanswered = null;
-  // What it lacks of a save that had arrived was deleted since, here or elsewhere.
+  // If the server received the last save and lacks some of it now, that was deleted since, here or elsewhere.
   return adopt(reply, reply.isSaved ? sent : base);
 }
 
@@ -97,7 +97,7 @@ async function send() {
   try {
     if (unanswered) await fetchCore();
     if (hasUnsaved()) await write(SAVE_ATTEMPTS);
-    // What has changed meanwhile waits for its own turn.
+    // A change made during the request is still unsaved, and stays staged.
     if (!hasUnsaved()) clearStaged();
   } catch (error) {
     console.warn('[记忆] 保存到服务端失败，本轮只保留在页面', error);
@@ -117,7 +117,7 @@ async function write(attempts: number): Promise<void> {
     adopt(await memoryItemsFetch<MemoryCoreReply>(ROUTES.memoryCore, body), sent);
   } catch (error) {
     const { status = 0 } = error as MemoryRequestError;
-    // Also an answer that broke off.
+    // Even a success doesn't count when its answer broke off.
     if (status < 400) unanswered = { save, sent };
     if (status !== 409 || attempts === 1) throw error;
     await fetchCore();
@@ -125,7 +125,7 @@ async function write(attempts: number): Promise<void> {
   }
 }
 
-/** Lays what has changed here since `since` over the server's copy. Returns whether it was taken. */
+/** Lays what has changed here since `since` over the server's copy. Returns whether that copy was taken. */
 function adopt(reply: MemoryCoreReply, since = base): boolean {
   if (!reply.core) return false;
   const theirs = normalizeMemoryCoreShape(reply.core);
@@ -137,7 +137,7 @@ function adopt(reply: MemoryCoreReply, since = base): boolean {
     console.warn('[记忆] 服务端记忆为空而本地非空，暂不采纳（防止空库覆盖本地）');
     return false;
   }
-  // What damage has cost the server counts as added here, and is sent back.
+  // The server has lost entries to damage: they count as added here, so that it gets them back.
   const known = hasLost ? new Map([...since].filter(([id]) => base.has(id))) : since;
   state.memoryCore = mergeMemoryCore(known, state.memoryCore, theirs);
   changes.memory.call();
@@ -150,10 +150,10 @@ function hasUnsaved(): boolean {
 }
 
 interface StagedMemoryCore {
-  /** When it was staged; also its name. */
+  /** When the copy was staged; also its name. */
   at: number;
   core: MemoryCore;
-  /** Missing in those of older versions. */
+  /** Older versions staged no fingerprints. */
   base?: [id: string, fingerprint: string][];
 }
 
@@ -166,7 +166,7 @@ function stage(): boolean {
     staged = [at];
     return true;
   } catch {
-    // An earlier copy may still be there.
+    // An earlier copy of this page may still be there.
     staged.push(at);
     return false;
   }
@@ -193,20 +193,20 @@ function clearStaged() {
   try {
     if (staged.length > 0) writeStaged(stagedElsewhere());
   } catch {
-    // As above.
+    // Local storage is forbidden.
   }
   staged = [];
 }
 
-/** The copies that other tabs have staged. These may be closed already. */
+/** The copies that other tabs have staged; some of those tabs may be closed already. */
 const stagedElsewhere = () => readStaged().filter(({ at }) => !staged.includes(at));
 
-/** The last first. */
+/** All staged copies, the last first. */
 function readStaged(): StagedMemoryCore[] {
   const stored: unknown = parseJson(Store.rawStage.get(MEMORY_STAGE_KEY) ?? '');
   if (!isRecord(stored) || !isRecord(stored.core)) return [];
   const { others, ...last } = stored as object as StagedMemoryCore & { others?: StagedMemoryCore[] };
-  // Copies of older versions have none.
+  // Older versions kept a single copy.
   return [last, ...(others ?? [])];
 }
 

@@ -3,7 +3,7 @@ import type { PlanEntry } from '../../common/memory.ts';
 import { numberOf } from '../base/chinese-numbers.ts';
 
 export interface DayHint {
-  /** Missing in 10月24日. */
+  /** Missing when the text names none, as in 10月24日. */
   year?: number;
   month: number;
   /** Missing where a whole month is meant. */
@@ -16,20 +16,20 @@ const SHORT = /^\s*(?<month>\d{1,2})[/.-](?<day>\d{1,2})\s*$/;
 const MONTH = /(?:(?<year>\d{4})\s*年\s*)?(?<month>\d{1,2})\s*月/;
 const SHORT_MONTH = /^\s*(?<year>\d{4})[/.-](?<month>\d{1,2})\s*$/;
 
-/** 十月二十四 as 10月24. */
+/** Writes 十月二十四 as 10月24. */
 const inDigits = (text: string) =>
   text.replace(/[一二三四五六七八九十]{1,3}(?=\s{0,9}月)|(?<=月\s{0,9})[一二三四五六七八九十]{1,3}/g, (numeral) =>
     String(numberOf(numeral)),
   );
 
-/** A day, or 上个月: other months are mostly mentioned by the way. */
+/** The day that a text names, or 上个月: other months are mostly mentioned by the way. */
 export function recallDateHintOf(words: string): DayHint | null {
   const text = inDigits(words);
   const { year, month, day } = (FULL.exec(text) ?? CHINESE.exec(text) ?? SHORT.exec(text))?.groups ?? {};
   return month ? { ...(year && { year: Number(year) }), month: Number(month), day: Number(day) } : lastMonthOf(text);
 }
 
-/** Also 上上个月. */
+/** The month meant by 上个月 or 上上个月. */
 function lastMonthOf(text: string): DayHint | null {
   const [, back] = /(上+)个月/.exec(text) ?? [];
   if (!back) return null;
@@ -45,8 +45,8 @@ export function dayOrMonthOf(text: string): DayHint | null {
 }
 
 /**
- * Whether a date such as 2026年10月24日 or 2026-10-24 names the day, or one of the month. One without a year isn't that
- * of a certain year.
+ * Whether a date such as 2026年10月24日 or 2026-10-24 names the day, or one of the month. A date without a year doesn't
+ * match a day that has one.
  */
 export function recallDiaryDateMatches({ year, month, day }: DayHint, date: string): boolean {
   // 1月1日 is neither part of 11月1日 nor of 1月12日.
@@ -55,7 +55,7 @@ export function recallDiaryDateMatches({ year, month, day }: DayHint, date: stri
   return new RegExp(`${before}${whole(month)}\\s*[月-]\\s*${day ? whole(day) : ''}`).test(date);
 }
 
-/** A date with one of these lasts, as "每月5日" or "5日起" do: it has no single end. */
+/** Signs of a plan that repeats or lasts, as "每月5日" or "5日起": it has no single end. */
 const LASTS = /[每起至到~～—–]|日\s*-/;
 
 /** Whether the day of a plan, or its month, has passed. In December, a plan for 1月5日 is one for the next year. */
@@ -65,7 +65,7 @@ export function planIsOver({ date }: Pick<PlanEntry, 'date'>, now = new Date()):
   const { year, month, day } = hint;
   const today = new Date(now.getFullYear(), now.getMonth(), now.getDate()).getTime();
   const years = year ? [year] : [-1, 0, 1].map((distance) => now.getFullYear() + distance);
-  // Day 0 is the last one of the month before.
+  // Day 0 of a month is the last one of the month before.
   const distances = years.map((each) => new Date(each, day ? month - 1 : month, day ?? 0).getTime() - today);
   const [nearest = 0] = distances.sort((one, other) => Math.abs(one) - Math.abs(other));
   return nearest < 0;

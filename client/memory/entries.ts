@@ -7,11 +7,11 @@ import { sortedByDay } from './days.ts';
 /** The number of diary entries in a whole memory. */
 export const MEMORY_DAYS = 7;
 
-/** Newest first. */
+/** The newest diary entries, newest first. */
 export const getRecentDiary = (count = MEMORY_DAYS, { diary } = state.memoryCore): DiaryEntry[] =>
   sortedByDay(diary, 'newest').slice(0, count);
 
-/** In one line, and cut where it is too long. */
+/** A memory in one line, cut where it is too long. */
 export function cleanMemoryPromptText(text: string, maxChars = 360): string {
   const line = inOneLine(text);
   return line.length > maxChars ? `${cutText(line, maxChars)}…` : line;

@@ -38,7 +38,7 @@ test('the prompt reads what the search has found, in the words that the memory h
   ]);
   expect(Object.fromEntries(asked[0]!.searchParams)).toEqual({ q: '海边 & 灯塔？', limit: '16', kind: 'diary' });
 
-  // It is deleted while the server searches.
+  // The entry is deleted while the server searches.
   beforeReply = async () => {
     state.memoryCore.diary = [entry('1月1日')];
     changes.memory.call();

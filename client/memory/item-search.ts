@@ -1,4 +1,6 @@
-/** The server's full-text search over the memory. It only says what is relevant: the texts are those of `state.memoryCore`. */
+/**
+ * The server's full-text search over the memory. Only its ranking counts: the texts are those of `state.memoryCore`.
+ */
 import { type DiaryEntry, memoryCoreEntryId } from '../../common/memory.ts';
 import type { MemoryItemHit, MemorySearchReply } from '../../common/protocol/memory.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
@@ -6,7 +8,10 @@ import { state } from '../state/app-state.ts';
 import { prefetcher } from './prefetch.ts';
 import { memoryItemsFetch, memoryItemsProbe } from './requests.ts';
 
-/** Best first. Null when the search isn't there or has failed: callers then go by keywords alone. */
+/**
+ * The memories that fit the text, best first. Null when the search isn't there or has failed: callers then go by
+ * keywords alone.
+ */
 export async function searchMemoryItems(text: string, { limit = 16, kind = '' } = {}): Promise<MemoryItemHit[] | null> {
   const query = text.trim();
   if (!query || !(await memoryItemsProbe())) return null;
@@ -23,7 +28,7 @@ export async function searchMemoryItems(text: string, { limit = 16, kind = '' } 
 const lookups = prefetcher(
   ({ text }) => text.trim(),
   async function* ({ text }) {
-    // The prompt ranks all other kinds itself.
+    // For all other kinds, the prompt makes its own ranking.
     yield searchMemoryItems(text, { kind: 'diary' });
   },
 );

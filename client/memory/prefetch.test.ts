@@ -7,7 +7,7 @@ afterEach(() => void vi.useRealTimers());
 
 const query = { text: '海', conversation: null };
 
-/** Finds what the test gives, when it gives it. */
+/** A search that finds what the test gives, when it gives it. */
 function searching() {
   const searches: ((hits: string[] | null) => void)[] = [];
   const lookups = prefetcher(

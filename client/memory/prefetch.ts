@@ -2,33 +2,35 @@
 import type { RecallQuery } from '../chat/services.ts';
 import { changes } from '../state/changes.ts';
 
-/** A turn waits no longer. What is found later serves another attempt. */
+/** The longest that a turn waits. What is found later serves another attempt. */
 const TIMEOUT_MS = 1200;
 
-/** The steps of a task ask for the same within seconds, and a provider that has failed would be asked each time. */
+/** For how long a failed search isn't repeated: the steps of a task ask for the same within seconds. */
 const RETRY_AFTER_MS = 60_000;
 
-/** Turns of several conversations may run side by side. */
+/** Searches whose hits are kept: turns of several conversations may run side by side. */
 const MAX_LOOKUPS = 8;
 
 interface Lookup<Hit> {
-  /** Null until something was found. */
+  /** Null until the search has found something. */
   hits: readonly Hit[] | null;
-  /** Whether the next prompt with the same query may go by it, finished or not. */
+  /** Whether the next prompt with the same query may use this search, finished or not. */
   isCurrent: boolean;
   isOver: Promise<void>;
 }
 
-/** `find` may give better hits after its first ones, and gives null when it has failed. */
+/**
+ * Searches ahead of the prompt. `find` may give better hits after its first ones, and gives null when it has failed.
+ */
 export function prefetcher<Hit>(
   keyOf: (query: RecallQuery) => string,
   find: (query: RecallQuery) => AsyncIterable<readonly Hit[] | null>,
 ) {
-  /** The latest last. */
+  /** The searches by query, the latest last. */
   const lookups = new Map<string, Lookup<Hit>>();
 
-  // What was found may be deleted now. A search that is still running sees to that itself. New messages change nothing,
-  // since a prompt takes memories alone.
+  // Hits may be deleted memories by now; a running search leaves those out itself. New messages matter to no search,
+  // since prompts use memories only.
   changes.memory.add(() => {
     for (const lookup of lookups.values()) Object.assign(lookup, { hits: null, isCurrent: false });
   });
@@ -57,7 +59,7 @@ export function prefetcher<Hit>(
       if (lookups.size > MAX_LOOKUPS) lookups.delete(lookups.keys().next().value!);
       await Promise.race([lookup.isOver, new Promise((late) => setTimeout(late, TIMEOUT_MS))]);
     },
-    /** What was found for the same query; null when nothing was, or not in time. */
+    /** The hits for the same query; null when there are none, or not in time. */
     prefetched: (query: RecallQuery): readonly Hit[] | null => lookups.get(keyOf(query))?.hits ?? null,
   };
 }

@@ -2,22 +2,22 @@
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { fetchFromServer, recordIn } from '../platform/server/ask.ts';
 
-/** The prompt waits for what the server finds, and a save for the one before. */
+/** The prompt waits for the search, and each save for the one before. */
 const MEMORY_ITEMS_TIMEOUT_MS = 15_000;
-/** The first turn waits for it. */
+/** The first turn waits for the answer whether the server has a memory. */
 const MEMORY_ITEMS_PROBE_TIMEOUT_MS = 3000;
 
-/** The server has refused, or hasn't answered. */
+/** Thrown when the server has refused a request, or hasn't answered. */
 export class MemoryRequestError extends Error {
   constructor(message: string, status?: number) {
     super(message);
     this.status = status;
   }
-  /** Missing when no reply came. */
+  /** The HTTP status; missing when no reply came. */
   readonly status?: number;
 }
 
-/** Asks for a record, or posts `json`. Rejects with a `MemoryRequestError`. */
+/** Reads from the server's memory, or posts `json` to it. Rejects with a `MemoryRequestError`. */
 export async function memoryItemsFetch<Reply>(
   url: string,
   json?: object,
@@ -40,7 +40,7 @@ export const memoryItemsProbe = (): Promise<boolean> =>
     .then(() => true)
     .catch(() => false));
 
-/** After a failed answer. The server may have been busy, or not there yet. */
+/** Lets the next caller ask again after a failure: the server may have been busy, or not there yet. */
 export async function probeMemoryAgain() {
   if (!(await memoryItemsProbe())) probe = null;
 }

@@ -5,7 +5,7 @@ afterEach(() => void vi.unstubAllGlobals());
 const WINDOWS = 'Mozilla/5.0 (Windows NT 10.0; Win64; x64) Chrome/150.0 Safari/537.36';
 const MAC = 'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) Safari/605.1.15';
 
-/** A page that loads on this device. */
+/** Loads the page on this device. */
 function load({ userAgent = WINDOWS, maxTouchPoints = 0, shell }: Device) {
   vi.stubGlobal('navigator', { userAgent, maxTouchPoints });
   vi.stubGlobal('OstrelShell', shell);

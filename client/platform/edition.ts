@@ -4,25 +4,31 @@
  */
 import type { PhonePlugins } from './phone-shell.ts';
 
-/** The page runs inside the phone shell. Whatever that changes has a name of its own below. */
+/** Whether the page runs inside the phone shell. Whatever that changes has a name of its own below. */
 const IS_NATIVE_APP = holds(() => globalThis.OstrelShell?.isNativePlatform());
 
 /** The edition as releases name it. A server may know more exactly. */
 export const EDITION = IS_NATIVE_APP ? 'apk' : 'web';
 
-/** The page comes from a server, which relays requests to providers and knows of new releases. A phone's comes with the app. */
+/**
+ * Whether the page comes from a server, which relays requests to providers and knows of new releases. In the phone app
+ * it doesn't.
+ */
 export const hasServer = () => !IS_NATIVE_APP && /^https?:$/.test(location.protocol);
 
 /**
- * The data lie on a computer: there the persona has files, commands and a browser, and the user can open folders. In the
- * phone app she operates the phone, and its folders are closed.
+ * Whether the data lie on a computer: there the persona has files, commands and a browser, and the user can open
+ * folders. In the phone app she operates the phone, and its folders are closed.
  */
 export const HAS_COMPUTER = !IS_NATIVE_APP;
 
-/** The browser saves files that the page offers as downloads. The phone's web view doesn't, so the shell saves them. */
+/**
+ * Whether the browser saves files that the page offers as downloads. The phone's web view doesn't, so the shell saves
+ * them.
+ */
 export const HAS_DOWNLOADS = !IS_NATIVE_APP;
 
-/** Null in a browser, and in a phone shell without this plug-in. */
+/** A plug-in of the phone shell. Null in a browser, and in a shell without this plug-in. */
 const phonePlugin = <Name extends keyof PhonePlugins>(name: Name): NonNullable<PhonePlugins[Name]> | null =>
   (IS_NATIVE_APP && globalThis.OstrelShell?.plugins?.[name]) || null;
 
@@ -38,10 +44,10 @@ export const getNativeExportPlugin = () => phonePlugin('OstrelExport');
 /** Reads and writes the phone's files. */
 export const nativeFs = () => phonePlugin('OstrelFiles');
 
-/** The device is a phone or a tablet, in its browser as in the shell, and however wide the window is. */
+/** Whether the device is a phone or a tablet, in its browser as in the shell, and however wide the window is. */
 export const IS_MOBILE_DEVICE = IS_NATIVE_APP || holds(isPhoneClassBrowser);
 
-/** For plug-ins and other scripts. */
+/** What plug-ins and other scripts can ask about the edition. */
 export const OstrelRuntime = Object.freeze({
   isNativeShell: IS_NATIVE_APP,
   canInstallAsApp: !IS_NATIVE_APP,
@@ -54,7 +60,7 @@ function isPhoneClassBrowser(): boolean {
   return userAgent.includes('Macintosh') && maxTouchPoints > 1;
 }
 
-/** False when the test itself fails. */
+/** Whether a fact is true; false when it can't be found out. */
 function holds(fact: () => boolean | undefined): boolean {
   try {
     return fact() === true;

@@ -8,7 +8,7 @@ interface ByokHttpPlugin {
     body: string;
     timeoutMs: number;
   }): Promise<ByokHttpReply>;
-  /** With `asText` the reply's body is text, without it the bytes as base64. */
+  /** Fetches an address. With `asText` the reply's body is text, without it the bytes as base64. */
   get?(request: {
     url: string;
     headers?: Record<string, string>;
@@ -25,7 +25,7 @@ export interface ByokHttpReply {
 
 /** The phone's own key store. It accepts only the secret names of the settings. */
 export interface ByokSecretsPlugin {
-  /** Fails with the code "SECRET_UNREADABLE" when the value can no longer be decrypted. */
+  /** Reads a key. Fails with the code "SECRET_UNREADABLE" when the value can no longer be decrypted. */
   getSecret(secret: { name: string }): Promise<{ value?: string }>;
   setSecret(secret: { name: string; value: string }): Promise<unknown>;
   clearSecrets(): Promise<unknown>;
@@ -35,7 +35,7 @@ export interface ByokSecretsPlugin {
 export interface OstrelExportPlugin {
   saveText?(file: { data: string; fileName: string }): Promise<SaveReply>;
   beginBinary?(file: { fileName: string; mimeType: string }): Promise<SaveReply & { handle?: string }>;
-  /** `data` is base64 that ends with itself. */
+  /** Adds a piece to the file. `data` is base64, padded at its end. */
   appendBinary(piece: { handle: string; data: string }): Promise<SaveReply | undefined>;
   finishBinary(file: { handle: string }): Promise<SaveReply | undefined>;
   abortBinary(file: { handle: string }): Promise<unknown>;
@@ -44,7 +44,7 @@ export interface OstrelExportPlugin {
 interface SaveReply {
   ok?: boolean;
   reason?: string;
-  /** For the user. */
+  /** A text for the user. */
   text?: string;
 }
 
@@ -59,7 +59,7 @@ export interface OstrelFilesPlugin {
   Directory?: { Documents?: string };
   readdir(folder: FilePlace): Promise<{ files: { name: string; type?: string; size?: number }[] }>;
   readFile(file: FilePlace): Promise<{ data?: string }>;
-  /** With `recursive`, missing folders are made. */
+  /** Writes a file. With `recursive`, missing folders are made. */
   writeFile(file: FilePlace & { data: string; encoding?: 'utf8'; recursive?: true }): Promise<unknown>;
   appendFile(file: FilePlace & { data: string }): Promise<unknown>;
 }
@@ -70,7 +70,7 @@ interface PhoneShell {
   plugins?: PhonePlugins;
 }
 
-/** An older shell may lack some. */
+/** The shell's plug-ins. An older shell may lack some. */
 export interface PhonePlugins {
   ByokHttp?: ByokHttpPlugin;
   ByokSecrets?: ByokSecretsPlugin;

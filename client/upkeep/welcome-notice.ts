@@ -13,19 +13,22 @@ const NOTICE = {
   version: 'open-source-local',
 };
 
-/** Plug-ins that open something of their own wait until the notice, or an announcement, is closed. */
+/**
+ * Tells plug-ins that the notice or an announcement is coming, or is closed: those that open something of their own
+ * wait until then.
+ */
 export const tellPlugins = (event: 'announcement-pending' | 'announcement-closed') =>
   pluginHost.current?.emit(event, {});
 
 let panel: ClosablePanel;
 
-/** Returns whether the notice will be shown. */
+/** Opens the notice once the page has started. Returns whether it will be shown. */
 export function openAnnouncementDeferred(): boolean {
   if (state.settings.announcementAgreed === true) return false;
   panel = closablePanel(elements.announcementOverlay!, elements.announcementConfirmBtn!, closeAnnouncement);
   tellPlugins('announcement-pending');
   state.announcement = { ...NOTICE };
-  // After the remaining start-up steps.
+  // The remaining steps of the start come first.
   queueMicrotask(openAnnouncement);
   return true;
 }

@@ -3,9 +3,9 @@ import { isRecord, parseJson } from '../json.ts';
 import { asPluginId, idFromFolder } from './ids.ts';
 
 export interface ModManifest {
-  /** Names the plug-in wherever something is stored about it. */
+  /** The plug-in's id, under which everything about it is stored. */
   id: string;
-  /** Its folder in `mods/`, which may have another name. */
+  /** The plug-in's folder in `mods/`, which may have another name. */
   dir: string;
   name: string;
   version: string;
@@ -14,27 +14,30 @@ export interface ModManifest {
   entry: string;
   scripts: string[];
   styles: string[];
-  /** Whether it is on as long as the user hasn't chosen. */
+  /** Whether the plug-in is on as long as the user hasn't chosen. */
   defaultEnabled: boolean;
-  /** The plug-ins that it needs, each by its id, its folder or the name that it registers. */
+  /** The plug-ins that this one needs, each by its id, its folder or the name that it registers. */
   after: string[];
-  /** Only other plug-ins use it. */
+  /** Whether only other plug-ins use this one. */
   hidden: boolean;
   hasManifest: boolean;
-  /** The optional groups of the host API that it asks for. Authors also write nonsense here, which they are told. */
+  /**
+   * The optional groups of the host API that the plug-in asks for. Authors also write nonsense here, which they are
+   * told.
+   */
   capabilities?: unknown;
-  /** Differs after each installation, also of the same version. */
+  /** The time of the installation. Differs each time, also for the same version. */
   installedAt?: number;
 }
 
-/** Of the file's bytes. Null when it can't be read; an empty file is a manifest that says nothing. */
+/** The manifest in the bytes of its file. Null when it can't be read; an empty file is a manifest that says nothing. */
 export function parseManifest(bytes: Uint8Array): Record<string, any> | null {
   const text = new TextDecoder().decode(bytes);
   const json = text === '' ? {} : parseJson(text);
   return isRecord(json) ? json : null;
 }
 
-/** `json` is the parsed manifest, null when there is none. */
+/** Completes a manifest. `json` is the parsed one, null when there is none. */
 export function manifestOf(json: unknown, dir: string): ModManifest {
   const given = isRecord(json) ? json : {};
   const id = asPluginId(given.id) ?? idFromFolder(dir);
@@ -57,10 +60,10 @@ export function manifestOf(json: unknown, dir: string): ModManifest {
 
 const isPlain = (value: unknown) => value === null || typeof value !== 'object';
 
-/** Not every list or record can be made a text. */
+/** A value as a text, or else `otherwise`. Not every list or record can be made a text. */
 const textOr = (value: unknown, otherwise: string) => (isPlain(value) && String(value || '').trim()) || otherwise;
 
-/** Without what lies deeper: that can be more than the server could write into its list. */
+/** Leaves out what lies deeper in a value: that can be more than the server could write into its list. */
 function shallow(value: unknown) {
   if (Array.isArray(value)) return value.filter(isPlain);
   return isPlain(value) ? value : {};

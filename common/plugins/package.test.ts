@@ -76,7 +76,7 @@ test('whatever differs from what the archive says of it is refused', async () =>
     return readPackage(spoilt, 'demo.zip');
   };
   const damaged = '安装包已损坏：a.js';
-  // A bomb that claims to be small.
+  // A small archive that unpacks to far more than it claims.
   await expect(spoil(directory + 24, (view, at) => view.setUint32(at, 10, true))).rejects.toThrow(damaged);
   await expect(spoil(directory + 16, (view, at) => view.setUint32(at, 1, true))).rejects.toThrow(damaged);
   await expect(spoil(directory + 42, (view, at) => view.setUint32(at, 1e9, true))).rejects.toThrow(damaged);

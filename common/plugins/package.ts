@@ -1,4 +1,4 @@
-/** What a plug-in's package installs. All of it is checked in memory, before any file is touched. */
+/** Finds out what a plug-in's package installs. All of it is checked in memory, before any file is touched. */
 import { asPluginId, folderFor, isPluginId } from './ids.ts';
 import { manifestOf, parseManifest } from './manifest.ts';
 import { END_LENGTH, PackageError, readZip } from './zip.ts';
@@ -6,25 +6,25 @@ import { END_LENGTH, PackageError, readZip } from './zip.ts';
 export interface PluginPackage {
   id: string;
   name: string;
-  /** As the package's file name says. */
+  /** The id in the package's file name. */
   namedId: string;
   files: PackageFile[];
-  /** The paths of those that aren't installed. */
+  /** The paths of the files that aren't installed. */
   refused: string[];
 }
 
 export interface PackageFile {
-  /** Within the plug-in's folder, with slashes. */
+  /** The path within the plug-in's folder, with slashes. */
   path: string;
   data: Uint8Array<ArrayBuffer>;
 }
 
-/** Both of the package and of all that comes out of it. */
+/** The largest package, and also the most that may come out of one. */
 export const MAX_PACKAGE_BYTES = 64 * 1024 * 1024;
 
 export const packageTooLarge = (kind = '插件') => new PackageError(`${kind}包超过 64 MB 上限`);
 
-/** Rejects with a `PackageError`. */
+/** Reads a plug-in's package. Rejects with a `PackageError`. */
 export async function readPackage(zip: Uint8Array<ArrayBuffer>, fileName: string): Promise<PluginPackage> {
   const namedId = idFromFileName(fileName);
   const badName = new PackageError(`插件名不合法：${fileName}。请把文件名改成字母和数字，再装一次`);
@@ -33,13 +33,16 @@ export async function readPackage(zip: Uint8Array<ArrayBuffer>, fileName: string
   const manifest =
     files.find(({ path }) => path === 'manifest.json') ?? files.find(({ path }) => path.endsWith('/manifest.json'));
   const said = manifest ? parseManifest(manifest.data) : null;
-  // Only its folder will say who it is.
+  // Without an id in the manifest, the plug-in is known by its folder's name alone.
   if (!asPluginId(said?.id) && folderFor(namedId) !== namedId) throw badName;
   const { id, name } = manifestOf(said, namedId);
   return { id, name, namedId, files, refused };
 }
 
-/** The files of a package that may be installed, in their folder. `kind`: what it holds, for the user. Rejects with a `PackageError`. */
+/**
+ * Unpacks the files that may be installed. `kind` names for the user what the package holds. Rejects with a
+ * `PackageError`.
+ */
 export async function unpackPackage(
   zip: Uint8Array<ArrayBuffer>,
   kind = '插件',
@@ -66,11 +69,17 @@ export async function unpackPackage(
 export const isInstallable = (path: string) =>
   path !== '' && !OUTSIDE.test(path) && !REFUSED_EXTENSIONS.has(extensionOf(path));
 
-/** A package may replace another plug-in only when its file name says so, too: else the user didn't expect it. */
+/**
+ * The refusal of a package that would replace another plug-in without its file name saying so: the user doesn't expect
+ * that.
+ */
 export const nameTaken = ({ id, namedId }: Pick<PluginPackage, 'id' | 'namedId'>) =>
   new PackageError(`插件 ${id} 已存在（与安装包名 ${namedId} 不同）。请先在插件页删除它，再安装这个包。`);
 
-/** Without the version, such as "-1.2.0" or "-1.2.0-beta.1", and the " (1)" of a browser's second download. */
+/**
+ * The plug-in's id in a file name, without the version, such as "-1.2.0" or "-1.2.0-beta.1", and without the " (1)" of
+ * a browser's second download.
+ */
 export const idFromFileName = (name: string) =>
   name
     .trim()
@@ -81,10 +90,10 @@ export const idFromFileName = (name: string) =>
 /** What macOS adds to every archive. */
 const OF_MACOS = /^__MACOSX\/|(^|\/)\.DS_Store$/;
 
-/** Absolute paths, and those with a ".." or what Windows takes for it. */
+/** Paths that lead out of the folder: absolute ones, and those with a ".." or what Windows takes for it. */
 const OUTSIDE = /^\/|^[a-z]:|(^|\/)\.[. ]+(\/|$)/i;
 
-/** Programs that the system would run, and pages that it would open, at a double click. */
+/** The endings of programs that the system would run, and of pages that it would open, at a double click. */
 export const REFUSED_EXTENSIONS = new Set([
   '.exe',
   '.dll',
@@ -100,13 +109,13 @@ export const REFUSED_EXTENSIONS = new Set([
   '.svg',
 ]);
 
-/** As Windows sees it, which ignores dots and blanks at the end, and all that follows a colon. */
+/** A file's ending as Windows sees it, which ignores dots and blanks at the end, and all that follows a colon. */
 function extensionOf(path: string): string {
   const name = path.slice(path.lastIndexOf('/') + 1).split(':')[0]!;
   return /\.[^.]*$/.exec(name.replace(/[. ]+$/, ''))?.[0].toLowerCase() ?? '';
 }
 
-/** The folder that holds everything, with its slash, or nothing. */
+/** The folder that holds all files, with its slash; empty when there is none. */
 function topFolder(paths: string[]): string {
   const top = paths[0]!.slice(0, paths[0]!.indexOf('/') + 1);
   return paths.every((path) => path.startsWith(top)) ? top : '';

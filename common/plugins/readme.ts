@@ -1,10 +1,10 @@
 import type { PluginReadmeReply } from '../protocol/plugins.ts';
 
-/** In the order in which they are looked for. */
+/** The names of a README, in the order in which they are looked for. */
 const NAMES = ['README.md', 'readme.md', 'README.txt', 'readme.txt', 'README', '说明.md'];
 const MAX_BYTES = 256 * 1024;
 
-/** `open` finds a file of the plug-in's folder, or null. */
+/** Reads a plug-in's README. `open` finds a file of the plug-in's folder, or null. */
 export async function readReadme(
   open: (name: string) => Promise<Pick<Blob, 'size' | 'text'> | null>,
 ): Promise<PluginReadmeReply> {

@@ -1,11 +1,11 @@
 /** Reads zip files, on the server as in a page. */
 
 interface ZipEntry {
-  /** The path as it is stored. Those of folders end with a slash. */
+  /** The path as it is stored. That of a folder ends with a slash. */
   name: string;
-  /** In bytes, once unpacked. */
+  /** The size in bytes, once unpacked. */
   size: number;
-  /** Rejects with a `PackageError` unless exactly what the archive promises comes out. */
+  /** Unpacks the file. Rejects with a `PackageError` unless exactly what the archive promises comes out. */
   unpack(): Promise<Uint8Array<ArrayBuffer>>;
 }
 
@@ -39,7 +39,7 @@ export function readZip(zip: Uint8Array<ArrayBuffer>): ZipEntry[] {
   return entries;
 }
 
-/** It stands last, but for a comment of up to 64 KB. */
+/** Finds the archive's last record. Only a comment of up to 64 KB may follow it. */
 function findEnd(view: DataView): number | null {
   const last = view.byteLength - END_LENGTH;
   for (let at = last; at >= Math.max(0, last - 0xffff); at -= 1) {
@@ -48,7 +48,9 @@ function findEnd(view: DataView): number | null {
   return null;
 }
 
-/** Windows writes Chinese names in GBK, and few programs set the mark that tells UTF-8 from it. */
+/**
+ * Decodes a file's name. Windows writes Chinese ones in GBK, and few programs set the mark that tells UTF-8 from it.
+ */
 function decodeName(bytes: Uint8Array): string {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
@@ -57,7 +59,9 @@ function decodeName(bytes: Uint8Array): string {
   }
 }
 
-/** `at` is its entry in the directory: what stands before the data itself may lack the sizes. */
+/**
+ * Unpacks a file. `at` is the place of its entry in the directory: the head before the data itself may lack the sizes.
+ */
 async function unpack(view: DataView<ArrayBuffer>, at: number, name: string) {
   const method = view.getUint16(at + 10, true);
   const isEncrypted = (view.getUint16(at + 8, true) & 1) === 1;
@@ -76,7 +80,10 @@ async function unpack(view: DataView<ArrayBuffer>, at: number, name: string) {
   return data;
 }
 
-/** Null when more comes out than `size`. It stops there, since a small archive can unpack to any size. */
+/**
+ * Decompresses data. Null when more than `size` comes out. It stops there, since a small archive can unpack to any
+ * size.
+ */
 async function inflate(packed: Uint8Array<ArrayBuffer>, size: number) {
   const data = new Uint8Array(size);
   const reader = new Blob([packed]).stream().pipeThrough(new DecompressionStream('deflate-raw')).getReader();
@@ -101,7 +108,7 @@ const CRC_TABLE = Int32Array.from({ length: 256 }, (_, byte) => {
 
 function crc32(data: Uint8Array): number {
   let crc = -1;
-  // Four times as fast as `for … of`.
+  // This loop is four times as fast as `for … of`.
   for (let at = 0; at < data.length; at += 1) crc = CRC_TABLE[(crc ^ data[at]!) & 0xff]! ^ (crc >>> 8);
   return ~crc >>> 0;
 }

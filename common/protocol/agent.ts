@@ -4,7 +4,7 @@
  */
 export interface AgentReply {
   ok: boolean;
-  /** Why it failed, for the model and the user. */
+  /** Why the operation failed, for the model and the user. */
   message?: string;
 }
 
@@ -68,7 +68,7 @@ export interface AgentDeleteReply extends AgentReply {
 export interface AgentCommandRequest {
   access: string;
   command: string;
-  /** Of the reply that asked for the user's consent. */
+  /** The token of the reply that asked for the user's consent. */
   approvalToken?: string;
 }
 
@@ -89,37 +89,37 @@ export interface AgentBrowserRequest {
   access: string;
   action: string;
   args: Record<string, unknown>;
-  /** Of the reply that asked for the user's consent. */
+  /** The token of the reply that asked for the user's consent. */
   approvalToken?: string;
 }
 
 export interface AgentBrowserReply extends AgentReply {
-  /** The page as it is now, or what came of the step. */
+  /** The text of the page as it is now, or what came of the step. */
   text?: string;
   /** Nothing is open yet: the user has to agree to a browser window first. */
   needApproval?: true;
   approvalToken?: string;
 }
 
-/** GET /api/agent/browser/status?access=<level>. It opens nothing. */
+/** GET /api/agent/browser/status?access=<level>. The request opens no window. */
 export interface BrowserStatus extends AgentReply {
-  /** A browser was found on this computer. */
+  /** Whether a browser was found on this computer. */
   available?: boolean;
-  /** The path of its program. */
+  /** The path of the browser's program. */
   executable?: string;
-  /** The persona's window is open. */
+  /** Whether the persona's window is open. */
   running?: boolean;
 }
 
 /** POST /api/tasks/claim: the page wants to remind the user of a due task. */
 export interface TaskClaim {
   id: string;
-  /** When it was due. */
+  /** When the task was due. */
   nextAt: number;
 }
 
 export interface TaskClaimed {
   ok: true;
-  /** For how long no other page may do it. 0: this page may not. */
+  /** For how long no other page may remind the user. 0 means that this page may not. */
   holdsMs: number;
 }

@@ -1,16 +1,19 @@
 import type { AgentAccess } from '../agent-access.ts';
 
-/** On a phone, the keys for a backup, which lie in its key store: JSON, name to text. Absent elsewhere. */
+/** The header with a phone's keys for a backup, which lie in its key store: JSON, name to text. Absent elsewhere. */
 export const SECRETS_HEADER = 'X-Ostrel-Secrets';
 
-/** The file name of the backup that a reply carries. Download managers would take over a reply that names it in the usual way. */
+/**
+ * The header with the file name of the backup in a reply. Download managers would take over a reply that names it in
+ * the usual way.
+ */
 export const BACKUP_NAME_HEADER = 'X-Backup-Filename';
 
 /** GET /api/data/info: what a backup would hold. */
 export interface DataInfo {
   ok: boolean;
   message?: string;
-  /** Where it lies. */
+  /** The folder of the user's data. */
   dir?: string;
   counts?: DataCounts;
 }
@@ -42,7 +45,7 @@ export interface ImportReply {
   brings?: BroughtByBackup;
 }
 
-/** What would run on this computer, or be allowed there, only since the import. */
+/** What would run on this computer, or be allowed there, only because of the import. */
 export interface BroughtByBackup {
   plugins: { id: string; name: string; version: string }[];
   /** Programs that the user's list of MCP servers would start. */
@@ -64,7 +67,7 @@ export interface LanShareInfo {
   /** This computer's addresses in its networks. */
   addresses: { label: string; ip: string; port?: number }[];
   port: number;
-  /** When it ends, in milliseconds since 1970 UTC. */
+  /** When the share ends, in milliseconds since 1970 UTC. */
   expiresAt: number;
 }
 

@@ -9,12 +9,12 @@ export interface ClientLogItem {
 
 /** One entry of the server's log. */
 export interface LogEntry {
-  /** Milliseconds since 1970 UTC. */
+  /** The time in milliseconds since 1970 UTC. */
   ts: number;
-  /** Increases with each entry; orders those of one millisecond. */
+  /** The entry's number, which increases; orders the entries of one millisecond. */
   seq: number;
   level: LogLevel;
-  /** The module that wrote it. */
+  /** The module that wrote the entry. */
   tag: string;
   loc: string;
   message: string;
@@ -23,7 +23,7 @@ export interface LogEntry {
 /** GET /api/logs/tail */
 export interface LogTailReply {
   ok: true;
-  /** Newest first. */
+  /** The entries, newest first. */
   entries: LogEntry[];
   tags: string[];
   total: number;

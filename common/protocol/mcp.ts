@@ -1,6 +1,6 @@
 import type { AgentReply } from './agent.ts';
 
-/** GET /api/mcp/status: the servers that have been started. It starts none. */
+/** GET /api/mcp/status: the servers that have been started. The request starts none. */
 export interface McpStatusReply {
   ok: true;
   servers: McpServerState[];
@@ -9,9 +9,9 @@ export interface McpStatusReply {
 export interface McpServerState {
   id: string;
   state: 'starting' | 'ready' | 'error';
-  /** How many tools it has. */
+  /** The number of the server's tools. */
   tools: number;
-  /** Why it didn't start. */
+  /** Why the server didn't start. */
   error: string;
 }
 
@@ -21,16 +21,16 @@ export interface McpServerState {
  */
 export interface McpToolsReply extends AgentReply {
   servers?: McpServerTools[];
-  /** Differs once a server has become ready or has failed. */
+  /** Names the state of all servers. Differs once one has become ready or has failed. */
   state?: string;
 }
 
 export interface McpServerTools {
   id: string;
   name: string;
-  /** It is up and has listed its tools. */
+  /** Whether the server is up and has listed its tools. */
   ok: boolean;
-  /** Neither up nor failed yet. */
+  /** Set while the server is neither up nor has failed. */
   starting?: true;
   tools: McpTool[];
 }
@@ -41,15 +41,15 @@ export interface McpTool {
   inputSchema?: object;
 }
 
-/** POST /api/mcp/call. It ends when the page drops the request. */
+/** POST /api/mcp/call. The call ends when the page drops the request. */
 export interface McpCallRequest {
   access: string;
   /** The server's id. */
   server: string;
-  /** As the server names it. */
+  /** The tool's name, as the server has it. */
   tool: string;
   arguments: Record<string, unknown>;
-  /** Of the reply that asked for the user's consent. */
+  /** The token of the reply that asked for the user's consent. */
   approvalToken?: string;
 }
 
@@ -63,6 +63,6 @@ export interface McpCallReply extends AgentReply {
 /** POST /api/mcp/test with a whole configuration as `server`: connects once and keeps nothing. */
 export interface McpTestReply extends AgentReply {
   serverInfo?: { name: string };
-  /** Their names. */
+  /** The names of the server's tools. */
   tools?: string[];
 }

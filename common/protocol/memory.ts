@@ -3,17 +3,17 @@ import type { MemoryCore } from '../memory.ts';
 /** GET /api/memory/core?rev=<revision>&damage=<damage>&save=<save>, and the reply to an accepted POST. */
 export interface MemoryCoreReply {
   ok: true;
-  /** Missing when the page has this revision already. */
+  /** The memory; missing when the page has this revision already. */
   core?: MemoryCore;
   /** The number of the last write; 0 when the database is new. */
   rev?: number;
   /** How often damage has cost data. After one more, a page gives back what it still has. */
   damage?: number;
-  /** The save that the page asks about has arrived, though its answer was lost. */
+  /** Whether the save that the page asks about has arrived, though its answer was lost. */
   isSaved?: boolean;
 }
 
-/** POST /api/memory/core: adds and changes these entries. Others stay, unless they are dropped by name. */
+/** POST /api/memory/core: adds and changes these entries. Others stay, unless `dropIds` names them. */
 export interface MemoryCoreWrite {
   core: MemoryCore;
   dropIds: string[];
@@ -21,14 +21,14 @@ export interface MemoryCoreWrite {
   client: string;
   /** The revision that the page goes by. If it isn't the last one, the reply is 409, and the page has to merge first. */
   rev?: number;
-  /** Names this save. */
+  /** The name of this save. */
   save?: string;
 }
 
 /** GET /api/memory/search?q=<words>&limit=<number>&kind=<kind> */
 export interface MemorySearchReply {
   ok: true;
-  /** Best first. */
+  /** The memories that were found, best first. */
   items: MemoryItemHit[];
 }
 
@@ -37,15 +37,15 @@ export interface MemoryItemHit {
   kind: string;
   /** The entry's text. */
   content: string;
-  /** Diary: its conversation. */
+  /** The conversation of a diary entry. */
   scopeId: string;
 }
 
 /** A text's vector as it is stored. */
 export interface VectorRecord {
-  /** Tells whether the vector still belongs to its text. */
+  /** The hash of the text, which tells whether the vector still belongs to it. */
   h: string;
-  /** One byte for each dimension, in base64. */
+  /** The vector, one byte for each dimension, in base64. */
   v: string;
 }
 
@@ -71,12 +71,12 @@ export interface MemoryIndexReply {
 
 export interface MemoryIndexWrite {
   fingerprint: string;
-  /** With `/begin` and `/upsert`. */
+  /** The length of the vectors, with `/begin` and `/upsert`. */
   dims?: number;
   /** The open build; without one, the vectors are written all the same. */
   buildId?: string;
-  /** With `/delete`. */
+  /** The vectors to delete, with `/delete`. */
   ids?: string[];
-  /** With `/upsert`. */
+  /** The vectors to write, with `/upsert`. */
   items?: (VectorRecord & { id: string })[];
 }

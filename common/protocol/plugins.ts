@@ -7,23 +7,23 @@ export interface SkillListReply {
 }
 
 export interface SkillRecord {
-  /** Of a plug-in's skill: the plug-in's id and the skill's path in there, with slashes. */
+  /** The skill's id. For a plug-in's skill, the plug-in's id and the skill's path in there, with slashes. */
   id: string;
   name: string;
   description: string;
-  /** "local" for those that the user has installed by themselves, "mod" for a plug-in's. */
+  /** "local" for a skill that the user has installed by itself, "mod" for a plug-in's. */
   source: 'local' | 'mod';
-  /** The id of the plug-in that brings it. */
+  /** The id of the plug-in that brings the skill. */
   owner?: string;
 }
 
 /** GET /api/skills/<id>/content, the id encoded as one segment. */
 export interface SkillContentReply {
   ok: boolean;
-  /** The name of its file. */
+  /** The name of the skill's file. */
   name?: string;
   text?: string;
-  /** Whether its folder holds more, which the text may refer to. */
+  /** Whether the skill's folder holds more files, to which the text may refer. */
   hasOtherFiles?: boolean;
   message?: string;
 }
@@ -32,9 +32,9 @@ export interface SkillContentReply {
 export interface PluginListReply {
   ok: true;
   plugins: ModManifest[];
-  /** One for each package in `mods/` that was unpacked for this reply, or couldn't be. */
+  /** The outcome for each package in `mods/` that was unpacked for this reply, or couldn't be. */
   installResults: { zip: string; ok: boolean; error?: string }[];
-  /** ISO 8601. */
+  /** The time of the reply, in ISO 8601. */
   generatedAt: string;
 }
 
@@ -45,19 +45,19 @@ export interface PluginListReply {
 export interface PluginChangeReply {
   ok: boolean;
   message?: string;
-  /** Of the plug-in that is installed now. */
+  /** The id of the plug-in that is installed now. */
   id?: string;
   /** How many of the package's files were written, and how many refused. */
   files?: number;
   skipped?: number;
-  /** Of the plug-in that is deleted now. */
+  /** The id of the plug-in that is deleted now. */
   deleted?: string;
 }
 
 /** GET /api/plugins/<id>/readme */
 export interface PluginReadmeReply {
   ok: boolean;
-  /** The name of its file. */
+  /** The name of the README's file. */
   name?: string;
   text?: string;
   /** Contains "没有 README" when the plug-in has none. */

@@ -52,6 +52,6 @@ export interface Refusal {
   ok: false;
   code: string;
   message: string;
-  /** The store key that caused it. */
+  /** The store key that caused the refusal. */
   key?: string;
 }

@@ -3,11 +3,11 @@ export interface ServerInfo {
   ok: true;
   /** Tells this server apart from any other program that answers on the port. */
   name: string;
-  /** Where the same page can be opened over HTTPS; 0 when it can't. */
+  /** The port on which the same page can be opened over HTTPS; 0 when there is none. */
   httpsPort: number;
-  /** Of the program. */
+  /** The program's version. */
   version: string;
-  /** What it runs as; see `AppEdition`. */
+  /** The edition that runs; see `AppEdition`. */
   edition: string;
 }
 
@@ -18,30 +18,30 @@ export type AppEdition = 'apk' | 'windows' | 'web';
 export interface AppUpdateReply {
   ok: boolean;
   code?: string;
-  /** Why there is none, for the user. */
+  /** Why no release can be named, for the user. */
   message?: string;
   release?: ReleaseRecord;
   /** The version that runs. */
   current?: string;
   edition?: string;
-  /** The server had to bypass the computer's own name resolution to get there. */
+  /** Whether the server had to bypass the computer's own name resolution to ask. */
   viaBypass?: boolean;
 }
 
-/** What the user reads then. */
+/** What the user reads when nobody knows where releases are published. */
 export const NO_RELEASE_PAGE = '这份程序没有自己的发布页，查不到有没有新版本。';
 
 export interface ReleaseRecord {
   /** The release's name in version control, which is its version. */
   tag: string;
   name: string;
-  /** Its page. */
+  /** The address of the release's page. */
   url: string;
-  /** ISO 8601. */
+  /** The time of the release, in ISO 8601. */
   publishedAt: string;
   /** What is new, in markdown. */
   notes: string;
-  /** The source code. */
+  /** The address of the source code. */
   zipball_url: string;
   assets: { name: string; browser_download_url: string }[];
 }
@@ -49,11 +49,11 @@ export interface ReleaseRecord {
 /** GET /api/auth/status */
 export interface AuthStatus {
   ok: boolean;
-  /** The page runs on the server's own computer. */
+  /** Whether the page runs on the server's own computer. */
   isAdmin: boolean;
-  /** No access password has been set. */
+  /** Whether no access password has been set. */
   isDefaultPassword: boolean;
-  /** The password is kept in the server's configuration file. */
+  /** Whether the password is kept in the server's configuration file. */
   passwordManagedByConfig: boolean;
   /** URLs of the server for other devices. */
   addresses?: string[];
@@ -70,6 +70,6 @@ export interface Rescue {
   folder: string;
   /** The number of rows that could be read. */
   rows: number;
-  /** Nothing was lost. */
+  /** Whether nothing was lost. */
   complete: boolean;
 }

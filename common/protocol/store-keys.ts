@@ -11,5 +11,5 @@ export const SETTINGS_KEY = 'ostrel_open_settings';
 /** The store key of the user's API keys. On a phone, they lie in its own key store instead. */
 export const SECRETS_KEY = 'didevurude_open_api_secrets';
 
-/** Begins the store key of a value that could not be read, and was put aside. */
+/** The beginning of the store key under which an unreadable value was put aside. */
 export const UNREADABLE = 'ostrel_unreadable_';

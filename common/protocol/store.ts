@@ -1,22 +1,25 @@
-/** The writing page's name, so that the server doesn't send it its own change back. */
+/** The header with the writing page's name, so that the server doesn't send it its own change back. */
 export const STORE_CLIENT_HEADER = 'X-Store-Client';
 
-/** Key to text; null deletes the key. */
+/** Changed texts by key; null deletes the key. */
 export type StorePatch = Record<string, string | null>;
 
-/** What a patch in parts says, grouped by the part above, '' for values. It takes half the room when there are thousands. */
+/** A patch in parts, grouped by the part above, '' for values. With thousands of parts, this takes half the room. */
 export type PartTree = Record<string, Record<string, string | null>>;
 
 /** POST /api/store */
 export interface StoreWrite {
   data: StorePatch;
-  /** The patch names parts of values, see `parts.ts`. */
+  /** Set when the patch names parts of values, see `parts.ts`. */
   parts?: true;
-  /** As `<page>-<number>`: the server never applies a write over a later one of the same page. */
+  /** The save's name, as `<page>-<number>`: the server never applies a write over a later one of the same page. */
   save?: string;
   /** The writing page, for beacons, which carry no headers. */
   client?: string;
-  /** For changes that were kept back: fingerprints of the texts that each may replace. What others have written since stands. */
+  /**
+   * For changes that were kept back, the fingerprints of the texts that each may replace. What others have written
+   * since stays.
+   */
   bases?: Record<string, string[]>;
 }
 
@@ -25,7 +28,7 @@ export interface StoreWritten {
   ok: true;
   /** The revision that this write made, 0 for none; the next one is larger by one. */
   rev?: number;
-  /** What stands in place of changes that something newer had already overtaken. */
+  /** What newer writes had already put in the place of some changes. */
   late?: StorePatch;
 }
 
@@ -47,7 +50,7 @@ export interface StoreSnapshot {
 export interface PartsSnapshot {
   ok: true;
   parts: PartTree;
-  /** This is everything, whatever revision was asked for. */
+  /** Set when the reply has everything, whatever revision was asked for. */
   whole?: true;
   /** The histories of which only the end was sent. */
   cut?: string[];
@@ -55,7 +58,10 @@ export interface PartsSnapshot {
   next?: string;
   /** The revision that the snapshot shows. */
   rev: number;
-  /** How often damage has cost data. After one more, a page gives back what it still has; fewer are a backup's, which is the truth. */
+  /**
+   * How often damage has cost data. After one more, a page gives back what it still has. A smaller number comes from a
+   * backup, whose data then count.
+   */
   damage: number;
 }
 

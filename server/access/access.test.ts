@@ -84,7 +84,7 @@ test('wrong passwords lock the network for longer each time, never the computer 
   const access = openAccess(dataDir);
   await access.changePassword(PASSWORD);
   const { logIn, change, log } = openRoutes(access);
-  // In parallel, as a program would.
+  // A program that guesses would ask in parallel.
   const guesses = await Promise.all(Array.from({ length: 8 }, (_, index) => logIn(TABLET, `guess ${index}`)));
   expect(guesses.sort()).toEqual([401, 401, 401, 401, 401, 429, 429, 429]);
   expect(await logIn({ ...TABLET, remoteAddress: '192.168.1.10' }, PASSWORD)).toBe(429);

@@ -9,32 +9,35 @@ import { writePrivately } from './private-file.ts';
 const HashedPassword = v.object({ salt: v.string(), hash: v.string() });
 type HashedPassword = v.InferOutput<typeof HashedPassword>;
 
-/** Phone keyboards often append a space. */
+/** The password as the user has typed it: phone keyboards often append a space. */
 export const TypedPassword = v.pipe(v.string(), v.trim());
 
 /** The access password and the sessions of logged-in devices. */
 export interface Access {
-  /** Holds the password's hash and the sessions. Users who forgot their password delete this file. */
+  /** The file with the password's hash and the sessions. Users who forgot their password delete it. */
   readonly file: string;
   hasPassword(): boolean;
   /** Whether the token belongs to a valid session. */
   admits(token: string | undefined): boolean;
   /** Whether this is the password, without a session. */
   accepts(password: string): Promise<boolean>;
-  /** Returns the new session's token; null when the password is wrong. */
+  /** Logs a device in and returns the new session's token; null when the password is wrong. */
   logIn(password: string): Promise<string | null>;
-  /** Ends all sessions and returns the token of a new one, for the device that changed the password. */
+  /** Changes the password and ends all sessions. Returns the token of a new one, for the device that asked. */
   changePassword(next: string): Promise<string>;
 }
 
 export const SESSION_SECONDS = 365 * 24 * 60 * 60;
 
-/** The oldest sessions are dropped by count, not by expiry: a clock that is wrong for a moment would end them all. */
+/**
+ * The most sessions that are kept. The oldest are dropped by count, not by expiry: a clock that is wrong for a moment
+ * would end them all.
+ */
 const MAX_SESSIONS = 200;
 
 const Kept = v.object({
   password: HashedPassword,
-  /** Hash of each session's token to its expiry in milliseconds. */
+  /** The time when each session expires in milliseconds, by the hash of its token. */
   sessions: v.record(v.string(), v.number()),
 });
 type Kept = v.InferOutput<typeof Kept>;
@@ -81,7 +84,10 @@ function newSession() {
   return { token, session: { [hashToken(token)]: Date.now() + SESSION_SECONDS * 1000 } };
 }
 
-/** Only hashes are stored, so nobody can log in with what they find in the file or a backup of it. */
+/**
+ * The hash under which a session is stored, so that nobody can log in with what they find in the file or a backup of
+ * it.
+ */
 const hashToken = (token: string) => createHash('sha256').update(token).digest('base64url');
 
 function read(file: string): Kept | null {
@@ -96,7 +102,7 @@ function read(file: string): Kept | null {
 const write = (file: string, kept: Kept) => writePrivately(file, `${JSON.stringify(kept, null, 2)}\n`);
 
 const derive = promisify<string, string, number, object, Buffer>(scrypt);
-/** Brute force on a stolen file costs about 32 MB and a tenth of a second for each guess. */
+/** The cost of hashing the password: 32 MB and a tenth of a second for each guess by whoever has stolen the file. */
 const COST = { N: 2 ** 15, r: 8, p: 3, maxmem: 64 * 1024 * 1024 };
 const HASH_BYTES = 32;
 

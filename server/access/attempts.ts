@@ -8,11 +8,11 @@ type Outcome<Granted> = { granted: Granted } | { granted: null; status: 401 | 42
 
 /** Limits how often the access password can be guessed, wherever the server asks for it. */
 export function openAttempts(log: Log) {
-  /** One limit for all other devices, since an attacker can change its address. They can't lock out this computer. */
+  /** All other devices share one limit, since an attacker can change its address. They can't lock out this computer. */
   const limits = { here: rateLimit(), network: rateLimit() };
 
   return {
-    /** `check` resolves to null when the password is wrong. During a lock-out, it isn't called. */
+    /** Makes a guess. `check` resolves to null when the password is wrong. During a lock-out, it isn't called. */
     async make<Granted>(c: Context, check: () => Promise<Granted | null>): Promise<Outcome<Granted>> {
       const limit = limits[isThisComputer(c) ? 'here' : 'network'];
       if (limit.wait() > 0) {
@@ -51,7 +51,7 @@ function rateLimit() {
   return {
     /** Milliseconds until the next try is allowed. */
     wait: () => Math.max(0, lockedUntil - performance.now()),
-    /** Called before the password is checked, so that parallel tries all count. */
+    /** Counts a try. Called before the password is checked, so that parallel tries all count. */
     count() {
       tries += 1;
       if (tries < FREE_TRIES) return;

@@ -5,9 +5,9 @@ import { createSecureContext } from 'node:tls';
 import { writePrivately } from './private-file.ts';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
-/** Safari refuses certificates for more than 825 days, and offers no way past. */
+/** How long a certificate is valid. Safari refuses one for more than 825 days, and offers no way past. */
 const VALID_DAYS = 800;
-/** Most servers are started again within this time. */
+/** How long before its end a certificate is replaced. Most servers are started again within this time. */
 const RENEWED_BEFORE_DAYS = 60;
 
 /**
@@ -22,7 +22,7 @@ export async function openCertificate(dataDir: string, addresses: string[]): Pro
   if (kept) return kept;
   const made = await makeCertificate(addresses);
   try {
-    // One file, so that key and certificate always belong together.
+    // Key and certificate lie in one file, so that they always belong together.
     writePrivately(file, made);
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException;
@@ -34,7 +34,7 @@ export async function openCertificate(dataDir: string, addresses: string[]): Pro
 function read(file: string): string | null {
   try {
     const pem = readFileSync(file, 'utf8');
-    // Throws unless the key belongs to the certificate.
+    // `createSecureContext` throws unless the key belongs to the certificate.
     createSecureContext({ key: pem, cert: pem });
     const { validFromDate, validToDate } = new X509Certificate(pem);
     const rest = validToDate.getTime() - Date.now();
@@ -46,14 +46,14 @@ function read(file: string): string | null {
 
 /** Makes a certificate for `localhost` and these addresses. */
 async function makeCertificate(addresses: string[]): Promise<string> {
-  // `@peculiar/x509` asks for the other library. Both take a while to load, and are needed once in two years.
+  // The library needs `reflect-metadata`. Both take a while to load, and are needed once in two years.
   await import('reflect-metadata');
   const x509 = await import('@peculiar/x509');
   const keys = await crypto.subtle.generateKey({ name: 'ECDSA', namedCurve: 'P-256' }, true, ['sign', 'verify']);
   // Another device's clock may be behind.
   const from = Date.now() - DAY_MS;
   const certificate = await x509.X509CertificateGenerator.createSelfSigned({
-    // Its serial number is random: Firefox refuses a second certificate with the same name and number for good.
+    // The serial number is random: Firefox refuses a second certificate with the same name and number for good.
     name: 'CN=ostrel',
     notBefore: new Date(from),
     notAfter: new Date(from + VALID_DAYS * DAY_MS),

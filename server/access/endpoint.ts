@@ -12,11 +12,14 @@ export const NETWORK = '0.0.0.0';
 
 type Fetch = Hono<{ Bindings: HttpBindings }>['fetch'];
 
-/** An app on a port of its own. */
+/** Serves an app on a port of its own. */
 export const plainEndpoint = (fetch: Fetch, serverOptions: object) =>
   endpoint(createAdaptorServer({ fetch, serverOptions }) as Server);
 
-/** The same over HTTPS, with the server's own certificate. Rejects with a message for the user when there can't be one. */
+/**
+ * Serves an app over HTTPS, with the server's own certificate. Rejects with a message for the user when there can't be
+ * one.
+ */
 export async function secureEndpoint(fetch: Fetch, dataDir: string, serverOptions = {}) {
   const pem = await openCertificate(dataDir, ownAddresses());
   const options = { fetch, createServer: createSecureServer, serverOptions: { ...serverOptions, key: pem, cert: pem } };
@@ -26,7 +29,7 @@ export async function secureEndpoint(fetch: Fetch, dataDir: string, serverOption
 export type Endpoint = ReturnType<typeof endpoint>;
 
 function endpoint(server: Server | SecureServer) {
-  // `closeAllConnections` leaves out those that are still in their TLS handshake.
+  // `closeAllConnections` leaves out connections that are still in their TLS handshake.
   const sockets = new Set<Socket>();
   server.on('connection', (socket: Socket) => {
     sockets.add(socket);
@@ -40,7 +43,7 @@ function endpoint(server: Server | SecureServer) {
       server.listen(port, host);
       await once(server, 'listening');
     },
-    /** Ends all connections. */
+    /** Closes the port and all connections. */
     async close() {
       const closed = new Promise((done) => server.close(done));
       for (const socket of sockets) socket.destroy();

@@ -33,7 +33,7 @@ async function start(config: Partial<Config> = {}) {
   return { server, httpsPort: ((await (await fetch(server.url + ROUTES.serverInfo)).json()) as ServerInfo).httpsPort };
 }
 
-/** As a browser that trusts the certificate: any other, or a wrong address, is an error. */
+/** Asks like a browser that trusts the certificate: any other, or a wrong address, is an error. */
 async function ask(port: number, path: string, { body, ...options }: RequestOptions & { body?: object } = {}) {
   const ca = await readFile(join(dataDir, 'https.pem'));
   const headers = { 'content-type': 'application/json', origin: `https://${options.host ?? '127.0.0.1'}:${port}` };

@@ -6,30 +6,30 @@ import { type Endpoint, NETWORK, plainEndpoint, secureEndpoint, THIS_COMPUTER } 
 import { localUrl, networkUrls, urlOf } from './network.ts';
 
 const serverOptions = {
-  /** A search for memories has the user's whole message in its URL. */
+  /** The room for a search for memories, which has the user's whole message in its URL. */
   maxHeaderSize: 1024 * 1024,
   /**
    * Node counts the time from before the last request was handled. With its default of 5 seconds, a request
    * that follows a large write on a busy machine would be cut off.
    */
   keepAliveTimeout: 60_000,
-  /** For its default of 5 minutes, a large backup from a slow phone takes too long. */
+  /** No limit: by default, a large backup from a slow phone would be cut off after 5 minutes. */
   requestTimeout: 0,
-  /** Node's default, which it would drop with the other. */
+  /** Node's default, which would otherwise go with `requestTimeout`. */
   headersTimeout: 60_000,
 };
 
 export type Listener = ReturnType<typeof openListener>;
 
 /**
- * The HTTP server and, beside it, the same over HTTPS: browsers let only such pages of another device use
- * the microphone. Without an access password both listen on loopback only, so that other devices can't
- * even connect, unless OSTREL_HOST says otherwise.
+ * Opens the HTTP server and, beside it, the same over HTTPS: only there do browsers let another device use the
+ * microphone. Without an access password both listen on loopback only, so that other devices can't even connect, unless
+ * OSTREL_HOST says otherwise.
  */
 export function openListener({ fetch }: Hono, config: Config, hasPassword: () => boolean, log: Log) {
   let configuredHost = config.host;
   const plain = plainEndpoint(fetch, serverOptions);
-  /** Missing where HTTPS isn't possible. */
+  /** The server over HTTPS; missing where that isn't possible. */
   let secure: Endpoint | undefined;
   const host = () => configuredHost ?? (hasPassword() ? NETWORK : THIS_COMPUTER);
 
@@ -55,7 +55,7 @@ export function openListener({ fetch }: Hono, config: Config, hasPassword: () =>
   return {
     listen: () => listen(config.port, config.httpsPort),
     close,
-    /** After a password change: listens on the network from now on, and closes connections that were opened before. */
+    /** Listens on the network after a password change, and closes connections that were opened before. */
     async restart() {
       const ports = [plain.port(), httpsPort() || config.httpsPort] as const;
       await close();
@@ -68,7 +68,7 @@ export function openListener({ fetch }: Hono, config: Config, hasPassword: () =>
         throw error;
       }
     },
-    /** 0 without HTTPS. */
+    /** The port for HTTPS; 0 without one. */
     httpsPort,
     ports: () => [plain.port(), httpsPort()],
     url: () => localUrl(host(), plain.port()),
@@ -80,19 +80,19 @@ export function openListener({ fetch }: Hono, config: Config, hasPassword: () =>
   };
 }
 
-/** People type an address without its `https://`, and browsers then try `http://`. */
+/** Sends browsers that ask by HTTP to HTTPS: people type an address without its `https://`. */
 function leadToHttps({ server, sockets }: Endpoint) {
   server.on('tlsClientError', ({ code }: NodeJS.ErrnoException, client: Socket) => {
     if (code !== 'ERR_SSL_HTTP_REQUEST') return;
     const { remoteAddress, remotePort, localAddress = '', localPort = 0 } = client;
-    // What is written to the TLS socket itself would be encrypted.
+    // A reply over the TLS socket itself would be encrypted.
     const plain = [...sockets].find((each) => each.remotePort === remotePort && each.remoteAddress === remoteAddress);
     const location = urlOf(localAddress, localPort, 'https');
     plain?.end(`HTTP/1.1 302 Found\r\nlocation: ${location}/\r\nconnection: close\r\n\r\n`);
   });
 }
 
-/** Rejects with a message for the user, which names the environment variable to change. */
+/** Opens a port. Rejects with a message for the user, which names the environment variable to change. */
 async function listenOn(endpoint: Endpoint, port: number, host: string, setting: string) {
   try {
     await endpoint.listen(port, host);

@@ -1,8 +1,8 @@
 import { html } from 'hono/html';
 
 /**
- * Shown to users who aren't logged in, who can't load the built page or its scripts yet. `note` says
- * what was wrong with the last try; deleting `file` resets the password.
+ * The page for users who aren't logged in, who can't load the built page or its scripts yet. `note` says what was wrong
+ * with the last try; deleting `file` resets the password.
  */
 export const loginPage = (note: string, file: string) =>
   html`<!doctype html>

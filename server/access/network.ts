@@ -1,7 +1,7 @@
 import type { Socket } from 'node:net';
 import { networkInterfaces } from 'node:os';
 
-/** Network interfaces of containers and virtual machines, which other devices can't reach. */
+/** The names of network interfaces of containers and virtual machines, which other devices can't reach. */
 const VIRTUAL = /docker|^br-|^veth|virbr|vmnet|vmware|vbox|virtualbox|vethernet/i;
 
 const isWildcard = (host: string) => host === '0.0.0.0' || host === '::';
@@ -17,7 +17,7 @@ function isOwnAddress(address: string): boolean {
 
 /**
  * Whether a connection leads to this very server, whose address a provider or a web page could name to reach the user's
- * data. On the connection, not by the URL: an address has many spellings, and DNS can change its answer.
+ * data. The URL doesn't tell: an address has many spellings, and DNS can change its answer.
  */
 export const isOwnServer = (
   { remotePort, remoteAddress = '' }: Pick<Socket, 'remotePort' | 'remoteAddress'>,
@@ -33,7 +33,7 @@ export const ownAddresses = () =>
 type Scheme = 'http' | 'https';
 
 export function urlOf(host: string, port: number, scheme: Scheme = 'http'): string {
-  // As sockets write an IPv4 address that reached them over IPv6.
+  // Sockets write an IPv4 address that reached them over IPv6 with this prefix.
   const name = host.replace(/^::ffff:/i, '');
   return `${scheme}://${name.includes(':') ? `[${name}]` : name}:${port}`;
 }
@@ -41,7 +41,7 @@ export function urlOf(host: string, port: number, scheme: Scheme = 'http'): stri
 /** The URL, for a browser on this computer, of a server that listens on `host`. */
 export const localUrl = (host: string, port: number) => urlOf(isWildcard(host) ? '127.0.0.1' : host, port);
 
-/** The same for other devices; empty when it listens on loopback. */
+/** The URLs for other devices of a server that listens on `host`; none when that is loopback. */
 export function networkUrls(host: string, port: number, scheme?: Scheme): string[] {
   if (/^(127\.|::1$|localhost$)/.test(host)) return [];
   if (!isWildcard(host)) return [urlOf(host, port, scheme)];

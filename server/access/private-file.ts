@@ -1,6 +1,6 @@
 import { renameSync, rmSync, writeFileSync } from 'node:fs';
 
-/** Writes a file that only its owner can read. Atomic: it holds either the old content or the new one. */
+/** Writes a file that only its owner can read. After a crash, it holds either the old content or the new one. */
 export function writePrivately(file: string, content: string) {
   const draft = `${file}.new`;
   try {

@@ -12,9 +12,8 @@ export const storedAccess = (values: Pick<Values, 'part'>): AgentAccess =>
   accessLevel(parseJson(values.part(STORED_LEVEL) ?? ''));
 
 /**
- * The level that holds for one step. A request only claims one; where the stored one is stricter, it
- * counts, so that a page that missed the user's change can't act on the old level. Throws when the user
- * has switched all operations off.
+ * The access level that holds for one step: the page's or the stored one, whichever is stricter, so that a page that
+ * missed the user's change can't act on the old level. Throws when the user has switched all operations off.
  */
 export function activeAccessFor(claimed: unknown, values: Pick<Values, 'part'>): Exclude<AgentAccess, 'off'> {
   const level = stricterAccess(accessLevel(claimed), storedAccess(values));
@@ -26,5 +25,5 @@ export function activeAccessFor(claimed: unknown, values: Pick<Values, 'part'>):
   );
 }
 
-/** Whom a consent belongs to. Without an access password, all pages on this computer are one. */
+/** The login to which a consent belongs. Without an access password, all pages on this computer share one. */
 export const loginOf = (c: Context): string => sessionsOf(c).join();

@@ -4,19 +4,19 @@ const GOOD_FOR_MS = 30 * 60 * 1000;
 
 /** One question that the server has put to the user. */
 interface Question {
-  /** Whose page asks. */
+  /** The login of the page that asks. */
   login: string;
-  /** What is to be done, such as "overwrite". */
+  /** What the persona wants to do, such as "overwrite". */
   kind: string;
-  /** The path or the command that it is about, to the letter. */
+  /** The path or the command in question, to the letter. */
   subject: string;
 }
 
-/** What the user was asked. A page can answer only a question that the server has put, and only once. */
+/** The questions that the user was asked. A page can answer only a question that the server has put, and only once. */
 export interface Consents {
   /** Notes that the question has been put, and returns its token. */
   ask(question: Question): string;
-  /** Whether the question was put before. It is used up by that. With `token`, only the one of that very question counts. */
+  /** Whether the question was put before. This uses it up. With `token`, only the one of that very question counts. */
   redeem(question: Question, token?: string): boolean;
 }
 

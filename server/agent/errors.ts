@@ -1,6 +1,6 @@
 import { Refused } from '../http.ts';
 
-/** By the system's error code: what happened, and what can be done. */
+/** What happened and what can be done about it, by the system's error code. */
 const REASONS: Record<string, string> = {
   ENOENT: '没有找到。可以先列出上一级文件夹，看看真正的名字',
   ENOTDIR: '路径的中间或末尾是文件，不是文件夹',

@@ -39,7 +39,7 @@ test.for([
   ['/me/a.md', unix, null],
   ['/me/.bashrc', unix, null],
   ['/etc/a.txt', unix, null],
-  // Those who give her a folder of their own keep what programs load from there.
+  // Users who give her a folder of their own keep what programs load from there.
   ['/me/package.json', { ...unix, workspace: '/me' }, null],
   ['/me/Documents/a.txt', { ...unix, workspace: '/me' }, 'documents'],
   ['/ai/package.json', { ...unix, workspace: '/ai', dataDir: '/ai/data' }, null],

@@ -6,7 +6,7 @@ import { searchedFolders } from '../programs/environment.ts';
 import { configuredPath } from './files/real-paths.ts';
 import type { AgentSetting } from './setting.ts';
 
-/** The folders by which it is decided where she may write. Real paths, as the one that is judged. */
+/** The folders by which it is decided where she may write. Like the path that is judged, they are real ones. */
 export interface Folders {
   platform: NodeJS.Platform;
   home: string;
@@ -39,13 +39,13 @@ export async function realFolders(setting: AgentSetting): Promise<Folders> {
 
 const PROGRAM = /\.([cm]?[jt]s|py|rb|php|jar|sh|exe|bat|cmd|ps1)$/i;
 
-/** Where the user's tool servers lie or start: they also load what else is there. */
+/** The folders where the user's tool servers lie or start: they also load what else is there. */
 function toolFolders({ values, workspace }: AgentSetting): string[] {
   return mcpServersOf(parseJson(values.part(STORED_SERVERS) ?? '')).flatMap(({ command, args, cwd }) => {
-    // `--directory …/weather run weather.py`
+    // The file may be named in two arguments, as in `--directory …/weather run weather.py`.
     const files = [cwd, ...args].flatMap((folder) => args.map((name) => resolve(workspace, folder, name)));
     const programs = files.filter((file) => PROGRAM.test(file) && existsSync(file));
-    // A command without a folder is found by its name.
+    // A command without a folder is found by its name, in PATH.
     if (/[\\/]/.test(command)) programs.push(resolve(workspace, command));
     return [...programs.map(dirname), ...(cwd ? [resolve(cwd)] : [])];
   });
@@ -59,21 +59,22 @@ export function isInside(path: string, folder: string, platform: NodeJS.Platform
 }
 
 /**
- * Read as soon as a folder is entered, shown or listed: hidden settings, a git repository (a folder with a HEAD), icons
- * that Windows fetches from elsewhere, programs that a desktop takes note of, and names that `*` would turn into options.
+ * Files that are read as soon as a folder is entered, shown or listed: hidden settings, a git repository (a folder with
+ * a HEAD), icons that Windows fetches from elsewhere, programs that a desktop takes note of, and names that `*` would
+ * turn into options.
  */
 const LOADED = /^([.-].*|head|desktop\.ini|.*\.(lnk|url|scf|app|desktop|[\w-]+-ms))$/i;
 
-/** What only the user opens. */
+/** Files that only the user opens. */
 const DOCUMENT =
   /\.(txt|md|csv|tsv|html?|pdf|docx|xlsx|pptx|odt|ods|odp|png|jpe?g|gif|webp|bmp|svg|heic|mp3|m4a|wav|mp4)$/i;
-/** Among them, texts that tools look for in a folder and all above it. */
+/** Exceptions among the documents: texts that tools look for in a folder and all above it. */
 const INSTRUCTIONS = /^(cmakelists\.txt|(agents?|claude|codebuddy|crush|gemini|iflow|qwen|warp)\b.*\.md)$/i;
 
 /**
- * Where a file or folder lies if writing it needs no question at the level "auto": in her workspace, or among the user's
- * documents. Null for all other places. What programs load by themselves is never free: whoever may write that could get
- * past every other question.
+ * Whether a file or folder may be written without a question at the level "auto", as it lies in her workspace or among
+ * the user's documents. Null for all other places. What programs load by themselves is never free: whoever may write
+ * that could get past every other question.
  */
 export function freePlace(path: string, kind: 'file' | 'folder', folders: Folders): 'workspace' | 'documents' | null {
   const { home, workspace, dataDir, programDir, platform } = folders;
@@ -86,7 +87,7 @@ export function freePlace(path: string, kind: 'file' | 'folder', folders: Folder
       .split(/[\\/]/)
       .some((name) => LOADED.test(name.replace(/[. ]+$/, '')));
 
-  // Some give her a whole folder of theirs, where programs look for settings.
+  // Some users give her a whole folder of theirs, where programs look for settings.
   const isOwn = !holds(workspace, [home, dataDir, programDir, ...folders.documents]);
   if (isOwn && isInside(path, workspace, platform))
     return isFree(workspace) && !folders.programs.some((folder) => holds(folder, [path])) ? 'workspace' : null;

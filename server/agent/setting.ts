@@ -13,9 +13,9 @@ export interface AgentSetting {
   dataDir: string;
   /** The program itself: readable, but not to be changed. */
   programDir: string;
-  /** Where she works when no folder is named. Created when it is needed. */
+  /** The folder where she works when none is named. Created when it is needed. */
   workspace: string;
   home: string;
-  /** Where the user keeps their documents. */
+  /** Finds the folders where the user keeps their documents. */
   knownFolders(): Promise<KnownFolders>;
 }

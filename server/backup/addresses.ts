@@ -6,7 +6,9 @@ import type { Secrets } from './format.ts';
 
 const PROVIDERS = ['chatProviders', 'ttsProviders', 'asrProviders', 'embeddingProviders', 'rerankProviders'];
 
-/** The addresses that aren't a provider's, and the keys that may go there: settings in an old form share some. */
+/**
+ * The addresses of services that aren't providers, and the keys that may go there: settings in an old form share some.
+ */
 const OTHERS = {
   baseUrl: ['apiKey'],
   visionBaseUrl: ['visionApiKey'],
@@ -17,14 +19,14 @@ const OTHERS = {
   dashscopeAsrBaseUrl: ['asrApiKey', 'dashscopeApiKey'],
 };
 
-/** The address as the page reads it. */
+/** A provider's id as the page reads it. */
 const idOf = (provider: Record<string, unknown>) => asText(provider.id).trim();
 
 type Texts = Pick<Values, 'texts'>;
 const read = (values: Texts, key: string): Record<string, any> => parseJson(values.texts([key])[key] ?? '') ?? {};
 const settingsOf = (values: Texts) => read(values, SETTINGS_KEY);
 
-/** By their names, and those of providers by the ids. A key that is blank replaces none. */
+/** The keys by their names, and those of providers by the providers' ids. A blank key replaces none. */
 function keysOf(values: Texts, fromPhone: Secrets = {}) {
   const stored = read(values, SECRETS_KEY);
   const filled = (keys: Record<string, unknown> | null) =>
@@ -35,7 +37,10 @@ function keysOf(values: Texts, fromPhone: Secrets = {}) {
   };
 }
 
-/** To be called before an import. Afterwards, what it returns puts back the addresses of services whose keys aren't the backup's. */
+/**
+ * Notes this computer's addresses; to be called before an import. What it returns is called afterwards, and puts back
+ * the addresses of services whose keys aren't the backup's.
+ */
 export function holdAddresses(ours: Values, backup: Texts, fromPhone: Secrets) {
   const [before, theirs] = [settingsOf(ours), keysOf(backup)];
 

@@ -4,7 +4,7 @@ import type { Mods } from '../plugins/mods.ts';
 import type { Skills } from '../skills/skills.ts';
 import type { Values } from '../store/values.ts';
 
-/** All that a backup holds, and where it lies. */
+/** What a backup holds, and where it lies on this computer. */
 export interface BackedUp {
   dataDir: string;
   /** The database, which holds the values and the memory. */

@@ -24,7 +24,7 @@ async function filesIn(folder: string): Promise<Record<string, string>> {
   return Object.fromEntries(await Promise.all(files.toSorted().map(read)));
 }
 
-/** All that a backup is for. */
+/** All that a backup should bring back. */
 const everything = async (on: Device) => ({
   values: (await get(on, ROUTES.store)).data,
   memory: (await get(on, ROUTES.memoryCore)).core,
@@ -52,7 +52,7 @@ const FILES = {
   'skills/泡茶/表.csv': 'a,b',
 };
 
-/** With everything that a person can have. */
+/** A device with everything that a person can have. */
 async function fullDevice() {
   const full = await device(VALUES, FILES);
   await remember(full, { diary: [diary('d1')], promise: ['去看海'] });
@@ -202,7 +202,7 @@ test('memory, plug-ins and skills are merged one by one, and a backup’s plug-i
     );
     expect(Object.keys(mods)).not.toContain('另一个文件夹/manifest.json');
     expect(Object.keys(skills).toSorted()).toEqual(['a~b/SKILL.md', '泡茶/SKILL.md', '泡茶/表.csv']);
-    // A name with the mark that the server uses itself.
+    // The name `a~b` has the mark that the server uses itself.
     expect(await restore(to, await backupOf(to), mode)).toMatchObject({ ok: true });
     expect((await everything(to)).skills).toEqual(skills);
   }
@@ -269,7 +269,7 @@ test('a page that loses the connection while its backup is taken over hears of i
   const headers = { 'content-type': 'application/octet-stream', 'x-store-client': 'importer' };
   const sent = request(`${to.url}${ROUTES.dataImport}?mode=merge`, { method: 'POST', headers });
   sent.on('error', () => {}).end(backup);
-  // Then everything has arrived.
+  // Once it is being unpacked, the whole upload has arrived.
   const isUnpacking = async () =>
     (await readdir(to.dataDir, { recursive: true })).some((file) => /^\.upload.*sqlite$/.test(file));
   await expect.poll(isUnpacking, { interval: 1 }).toBe(true);
@@ -278,7 +278,7 @@ test('a page that loses the connection while its backup is taken over hears of i
   expect((await get(to, ROUTES.store)).data.ostrel_theme).toBe('light');
 });
 
-/** Resolves to all that a page has heard when `last` is in it. */
+/** Listens like a page, and resolves to all that it has heard when `last` is in it. */
 async function listen({ url }: Device, query: string) {
   const { body } = await fetch(`${url}${ROUTES.storeStream}?${query}`);
   const reader = body!.pipeThrough(new TextDecoderStream()).getReader();
@@ -397,14 +397,14 @@ const NEWER = '来自更新的版本';
 
 type Harm = (backup: Uint8Array<ArrayBuffer>, files: Files) => string | Uint8Array | Promise<Uint8Array>;
 
-/** Claims that it unpacks to 8 TB. */
+/** A zip file that claims to unpack to 8 TB. */
 function swollen(files: Files) {
   const size = 4_000_000_000;
   const pages = Object.fromEntries(Array.from({ length: 2000 }, (_, page) => [`mods/demo/${page}`, '']));
   const list = Object.fromEntries(Object.keys({ ...files, ...pages }).map((path) => [path, { size, sha256: '' }]));
   const { 'backup.json': _, ...listed } = list;
   const backup = Buffer.from(packed({ ...files, ...pages }, { files: listed }));
-  // In the directory too, except for the last, which is the list.
+  // The directory has the sizes too. Its last entry is the list, which stays right.
   const last = backup.lastIndexOf('PK\u0001\u0002');
   for (let entry = backup.indexOf('PK\u0001\u0002'); entry < last; entry = backup.indexOf('PK\u0001\u0002', entry + 4))
     backup.writeUInt32LE(size, entry + 24);

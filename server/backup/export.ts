@@ -28,15 +28,15 @@ export interface Backup {
   content: Readable;
 }
 
-/** Begins the names of folders in the data directory that hold a backup while it is sent. */
+/** The beginning of the names of folders in the data directory that hold a backup while it is sent. */
 export const EXPORTED = '.export-';
 
 /** This level of compression takes half the time of the usual one, for a file that is a few hundredths larger. */
 const COMPRESSION = { compressionLevel: 3 };
 
 /**
- * A backup of this moment, with `secrets` in it. They are nowhere on the disk. Rejects with a message for the user when
- * something can't be read.
+ * Makes a backup of this moment, with `secrets` in it, which are never written to the disk. Rejects with a message for
+ * the user when something can't be read.
  */
 export async function exportBackup(from: BackedUp, secrets: Secrets): Promise<Backup> {
   const work = await mkdtemp(join(from.dataDir, EXPORTED)).catch(refuseWithoutRoom);
@@ -59,7 +59,7 @@ function refuseWithoutRoom(error: unknown): never {
 /** Files by their paths in the backup. */
 type Snapshot = Map<string, string>;
 
-/** Whatever is replaced or deleted from now on doesn't matter. */
+/** Keeps all files as they are now, whatever is replaced or deleted from now on. */
 async function takeSnapshot({ database, mods, skills }: BackedUp, work: string): Promise<Snapshot> {
   const files: Snapshot = new Map([[DATABASE, join(work, DATABASE)]]);
 
@@ -68,7 +68,7 @@ async function takeSnapshot({ database, mods, skills }: BackedUp, work: string):
       for (const [path, file] of await filesIn(folder)) {
         const kept = join(work, String(files.size));
         await access(file, constants.R_OK);
-        // Instantly, where the file system can do it.
+        // A link takes no time, where the file system can make one.
         await link(file, kept).catch(() => copyFile(file, kept));
         files.set(`${name}/${path}`, kept);
       }
@@ -88,18 +88,18 @@ async function takeSnapshot({ database, mods, skills }: BackedUp, work: string):
   return files;
 }
 
-/** So many pages of 4 KB are copied at once. In between, the server answers. */
+/** The number of pages of 4 KB that are copied at once. In between, the server answers. */
 const PAGES = 250;
 
 async function copyDatabase(database: DatabaseSync, file: string) {
   const copy = `${file}.copy`;
   await backup(database, copy, { rate: PAGES });
-  // Leaves out what has been deleted, of which the database's own file may still hold the texts.
+  // `VACUUM` leaves out what has been deleted, of which the database's own file may still hold the texts.
   await runInThread(copy, 'VACUUM INTO ?', file);
   await rm(copy);
 }
 
-/** By their paths with slashes. Links count as long as they stay in the folder. */
+/** All files in a folder, by their paths with slashes. Links count as long as they stay in the folder. */
 export async function filesIn(folder: string): Promise<[path: string, file: string][]> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   const found = entries.map(async (entry): Promise<[string, string][]> => {

@@ -6,12 +6,12 @@ import { createHash } from 'node:crypto';
 import type { Readable } from 'node:stream';
 import * as v from 'valibot';
 
-/** Raised when an older version couldn't read what this one writes. */
+/** The number of the backup's format, raised when an older version couldn't read what this one writes. */
 export const FORMAT = 1;
 
 export const CONTENTS = 'backup.json';
 export const DATABASE = 'ostrel.sqlite';
-/** Keys that weren't in the database, from a phone's key store. */
+/** The file with the keys that weren't in the database, but in a phone's key store. */
 export const SECRETS = 'secrets.json';
 export const MODS = 'mods';
 export const SKILLS = 'skills';
@@ -24,7 +24,10 @@ export const BackupContents = v.object({
 });
 export type BackupContents = v.InferOutput<typeof BackupContents>;
 
-/** What the list says of a file, to be called once `data` has been read to its end. */
+/**
+ * Counts and hashes a file while `data` is read. The returned function gives what the list says of it, and is called at
+ * the end.
+ */
 export function summed(data: Readable) {
   const hash = createHash('sha256');
   let size = 0;

@@ -134,7 +134,7 @@ test.for<[what: string, here: Content, backup: Content, brings: object, left: ob
     ['replace', older],
   ] as const) {
     const to = await device(...here);
-    // Twice: what was refused once is not taken for known then.
+    // The second time, what was refused once must not be taken for known.
     for (const _ of [1, 2]) {
       const now = await whatHolds(to);
       const asked = await sendBackup(to, form, { mode });
@@ -146,7 +146,7 @@ test.for<[what: string, here: Content, backup: Content, brings: object, left: ob
     }
     expect(await restore(to, form, mode)).toMatchObject({ ok: true });
     expect(await whatHolds(to)).toMatchObject(taken);
-    // By now it is known.
+    // By now, everything in the backup is known.
     expect(await sendBackup(to, form, { mode })).toMatchObject({ ok: true });
   }
 });

@@ -1,4 +1,7 @@
-/** What a backup brings that would run on this computer, or be allowed there, and isn't now. The user decides about it. */
+/**
+ * Finds what a backup brings that would run on this computer, or be allowed there, and isn't now. The user decides
+ * about it.
+ */
 import { createHash } from 'node:crypto';
 import { createReadStream, rmSync } from 'node:fs';
 import { join } from 'node:path';
@@ -30,7 +33,7 @@ export interface Brought {
 export interface PluginsBeside {
   folder: string;
   installed: ModManifest[];
-  /** Those whose code isn't here, with a digest of it. */
+  /** The plug-ins whose code isn't here, with a digest of it. */
   unknown: Map<ModManifest, string>;
 }
 
@@ -55,13 +58,16 @@ async function digestOf(folder: string): Promise<string> {
   return digest.digest('hex');
 }
 
-/** A server at an address runs elsewhere. */
+/** Whether a server runs here. One at an address runs elsewhere. */
 const runsHere = ({ enabled, url }: McpServerConfig) => enabled && !url;
 
 const programOf = ({ command, args, cwd, env }: McpServerConfig) =>
   JSON.stringify([command, args, cwd, Object.entries(env).toSorted()]);
 
-/** To be opened before the values of a backup are taken over, in the same transaction. */
+/**
+ * Compares the values before and after an import. To be called before those of the backup are taken over, in the same
+ * transaction.
+ */
 export function watchImport(values: Values, { folder, installed, unknown }: PluginsBeside) {
   const read = (key: string) => values.part(key);
   const isOn = (plugin: ModManifest) => areModsEnabled(read) && isModEnabledIn(read, plugin);
@@ -82,7 +88,10 @@ export function watchImport(values: Values, { folder, installed, unknown }: Plug
   const newPlugins = () => [...incoming, ...off.filter(isOn)];
 
   return {
-    /** To be called once they have been. Null when the backup brings nothing of that kind. */
+    /**
+     * What the backup brings that the user has to decide about; null when there is nothing. To be called once its
+     * values have been taken over.
+     */
     brought(): Brought | null {
       const { access, servers, store } = current();
       const [plugins, started] = [newPlugins(), servers.filter(isNew)];
@@ -111,7 +120,7 @@ export function watchImport(values: Values, { folder, installed, unknown }: Plug
       };
     },
 
-    /** Leaves out what `brought` has found. Whatever has its place here stays. */
+    /** Takes back what `brought` has found. Whatever was here before stays. */
     withhold() {
       const { settings, access, servers, store } = current();
       const known = (server: McpServerConfig) => before.servers.find(({ id }) => id === server.id);

@@ -18,21 +18,24 @@ import { type Brought, comparePlugins, type PluginsBeside, watchImport } from '.
 import { openStaged, type Staged } from './staged.ts';
 import { damaged, type Places, unpackBackup } from './unpack.ts';
 
-/** Begins the names of folders in the data directory that hold a backup until it has been taken over. */
+/** The beginning of the names of folders in the data directory that hold a backup until it has been taken over. */
 export const UPLOADED = '.upload-';
 
-/** So long a backup waits for the user's answer. */
+/** How long a backup waits for the user's answer. */
 const PATIENCE_MS = 30 * 60_000;
 
 interface ImportWanted {
   mode: ImportMode;
   /** The keys in a phone's key store, which stay there. */
   secrets: Secrets;
-  /** `id` names the import. False takes over everything else. Throws `Undecided` when the user has to be asked first. */
+  /**
+   * Decides about what the backup named `id` brings. False takes over everything else. Throws `Undecided` when the user
+   * has to be asked first.
+   */
   mayBring(brought: Brought, id: string): boolean;
 }
 
-/** The user has to decide about something. Nothing has changed, and the backup waits. */
+/** Thrown when the user has to decide about something. Nothing has changed, and the backup waits. */
 export class Undecided extends Error {
   readonly brings: BroughtByBackup;
   readonly approvalToken: string;
@@ -53,7 +56,7 @@ export function openImports(to: BackedUp, log: Log) {
   let waiting: Unpacked | null = null;
   let patience: NodeJS.Timeout | undefined;
 
-  /** The backup that waits, if there is any. */
+  /** Takes the backup that waits, if there is any. */
   function takeWaiting() {
     const backup = waiting;
     waiting = null;
@@ -90,8 +93,8 @@ export function openImports(to: BackedUp, log: Log) {
   }
 
   /**
-   * Takes over an upload, or the backup that waits under an id. Rejects with a message for the user, or with `Undecided`, and
-   * then nothing has changed.
+   * Takes over an upload, or the backup that waits under an id. After a rejection, with a message for the user or with
+   * `Undecided`, nothing has changed.
    */
   return async (source: Readable | string, wanted: ImportWanted) => {
     if (isRunning) throw new Refused(409, 'IMPORT_RUNNING', '正在导入另一份备份，等它完成后再试');
@@ -109,7 +112,7 @@ export function openImports(to: BackedUp, log: Log) {
 /** A backup beside the user's data, in today's form. */
 interface Unpacked {
   id: string;
-  /** Where its plug-ins and skills lie until they are put in place. */
+  /** Where the backup's plug-ins and skills lie until they are put in place. */
   places: Places;
   staged: Staged;
   hasMemory: boolean;
@@ -151,20 +154,22 @@ async function unpackUpload(to: BackedUp, upload: Readable): Promise<Unpacked> {
   }
 }
 
-/** The next start deletes what can't be deleted now. */
+/** Deletes a file or folder. What can't be deleted now is deleted at the next start. */
 const discard = (path: string) => rm(path, { recursive: true, force: true }).catch(() => {});
 
 async function receive(upload: Readable, file: string) {
   try {
     await pipeline(upload.iterator({ destroyOnReturn: false }), createWriteStream(file, { mode: 0o600 }));
   } catch (error) {
-    // Who is still sending doesn't listen yet.
+    // A sender reads no answer before it has sent everything.
     upload.resume();
     throw error;
   }
 }
 
-/** Unless the system has failed, whatever goes wrong with a backup is its own fault. */
+/**
+ * Throws what the user should read. Unless the system has failed, whatever goes wrong with a backup is its own fault.
+ */
 function blameBackup(error: NodeJS.ErrnoException): never {
   const isOurs =
     error instanceof Refused || isFull(error) || /^E(IO|ACCES|PERM|ROFS|MFILE|NFILE)$/.test(error.code ?? '');
@@ -178,7 +183,7 @@ function takeOver(
   { mode, secrets, mayBring }: ImportWanted,
 ) {
   database.prepare('ATTACH ? AS backup').run(staged.database.location()!);
-  // The log is moved into the database with the next write, so that the server can answer in between.
+  // SQLite's log is moved into the database with the next write, so that the server can answer in between.
   database.exec('PRAGMA wal_autocheckpoint = 0');
   try {
     transaction(database, () => {

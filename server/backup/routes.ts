@@ -24,14 +24,14 @@ import { openImports, Undecided, UPLOADED } from './import.ts';
 
 const importMode = v.picklist(['merge', 'replace']);
 
-/** For pages of older versions, which don't ask. */
+/** The refusal for pages of older versions, which can't ask the user. */
 const UNDECIDED =
   '这份备份带来了这台电脑上没有的插件、程序或插件商店，或者更高的 AI 权限，要先由你决定。请刷新页面，再导入一次。';
 
-/** The user's data as a whole: how much there is, in one file, and back. */
+/** Gives the user's data as one file, takes them back, and tells how much there is. */
 export function backupRoutes(from: BackedUp, live: Live, log: Log) {
   const { dataDir, values, memory, mods, skills } = from;
-  // A server that was killed has left some.
+  // A server that was killed has left some folders.
   for (const name of readdirSync(dataDir))
     if (name.startsWith(EXPORTED) || name.startsWith(UPLOADED))
       rmSync(join(dataDir, name), { recursive: true, force: true });
@@ -43,7 +43,7 @@ export function backupRoutes(from: BackedUp, live: Live, log: Log) {
   routes.get(ROUTES.dataInfo, async (c) => {
     const core = memory.core.read();
     const counts = {
-      // Until the user changes it, the one that comes with the program isn't stored.
+      // The first card comes with the program, and isn't stored until the user changes it.
       characters: Math.max(1, values.count(CARDS_KEY)),
       conversations: values.count(CONVERSATIONS_KEY),
       memoryEntries: MEMORY_KINDS.reduce((sum, kind) => sum + core[kind].length, 0),
@@ -66,7 +66,7 @@ export function backupRoutes(from: BackedUp, live: Live, log: Log) {
     const mode = v.safeParse(importMode, c.req.query('mode'));
     if (!mode.success) throw new Refused(400, 'BAD_REQUEST', '没有说明导入方式：merge 或 replace。');
     const { consent, refusal } = c.req.query();
-    // The id names the backup that waits, and the question.
+    // The consent names the backup that waits, and the question.
     const [waiting, token = ''] = (consent ?? refusal)?.split('.') ?? [];
     try {
       await importBackup(waiting ?? (c.env.incoming as Readable), {
@@ -84,7 +84,7 @@ export function backupRoutes(from: BackedUp, live: Live, log: Log) {
       return c.json({ ok: false, message: UNDECIDED, needApproval: true, approvalToken, brings } satisfies ImportReply);
     }
     log.info('Backup', `导入了备份（${mode.output === 'merge' ? '合并' : '覆盖'}）`);
-    // The page that has sent it loads itself anew, unless it never learns that the import has succeeded.
+    // The page that has sent the backup loads itself anew, unless it never learns that the import has succeeded.
     const client = c.env.outgoing.destroyed ? '' : (c.req.header(STORE_CLIENT_HEADER) ?? '');
     live.publishRestore(client, () => values.texts());
     live.publishMemoryChange(client);
@@ -94,7 +94,10 @@ export function backupRoutes(from: BackedUp, live: Live, log: Log) {
   return routes;
 }
 
-/** Ends when the receiver has everything, or has gone. A backup that breaks off also breaks the connection. */
+/**
+ * Sends a backup. Ends when the receiver has everything, or has gone. A backup that breaks off also breaks the
+ * connection.
+ */
 export async function sendBackup(reply: HttpBindings['outgoing'], { name, content }: Backup) {
   // The receiver has left while the backup was made. A pipeline into a closed reply would never end.
   if (reply.destroyed) return void content.destroy();
@@ -107,7 +110,7 @@ export async function sendBackup(reply: HttpBindings['outgoing'], { name, conten
   await pipeline(content, reply).catch(() => reply.destroy());
 }
 
-/** The keys from a phone. */
+/** The keys that a phone sends in a header. */
 export function secretsOf(header: string | undefined): Secrets {
   if (!header) return {};
   const secrets = v.safeParse(Secrets, parseJson(header));

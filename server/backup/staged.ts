@@ -19,7 +19,9 @@ export interface Staged {
   values: RestoredValues;
 }
 
-/** Opens it in today's form. Rejects unless it is one of ours, whole and without anything that runs. */
+/**
+ * Opens a backup's database in today's form. Rejects unless it is one of ours, whole and without anything that runs.
+ */
 export async function openStaged({ database, values, secrets }: Unpacked, work: string): Promise<Staged> {
   if (database && (await runInThread(database, 'PRAGMA integrity_check(1)'))[0]?.integrity_check !== 'ok')
     throw damaged();
@@ -49,7 +51,7 @@ function checkForm(staged: DatabaseSync) {
   if (version === 0 || hasCode) throw damaged();
 }
 
-/** Parts that belong to nothing would count here, below what this computer has. */
+/** Deletes parts without one above: here, they might come below something that this computer has. */
 function dropOrphans(staged: DatabaseSync) {
   const drop = staged.prepare(`
     DELETE FROM store_parts WHERE value IS NULL OR above <> '' AND above NOT IN (
@@ -73,13 +75,13 @@ function hasOurTables(staged: DatabaseSync): boolean {
   return theirs === ours;
 }
 
-/** The key of such a part would lead to another one, which nobody has compared with what is here. */
+/** Whether a part has a key that would lead to another one, which nobody has compared with what is here. */
 function hasStrayParts(staged: DatabaseSync): boolean {
   const named = staged.prepare("SELECT above, name FROM store_parts WHERE above = '' OR instr(name, '/') > 0").all();
   return named.some(({ above, name }) => above !== '' || partAbove(String(name)) !== '');
 }
 
-/** We write texts and numbers alone. SQLite also keeps bytes in a column for texts. */
+/** Whether a column for texts or numbers holds bytes, which SQLite allows and we never write. */
 function hasBytes(staged: DatabaseSync): boolean {
   const tables = staged.prepare(`
     SELECT tables.name, group_concat('typeof("' || columns.name || '")') AS types

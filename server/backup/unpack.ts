@@ -25,7 +25,7 @@ export interface Unpacked {
   database: string | null;
   /** All values of an older backup. */
   values: Record<string, string>;
-  /** Those that come beside the database. */
+  /** The keys that come beside the database. */
   secrets: Secrets;
 }
 
@@ -35,7 +35,7 @@ export type Places = Readonly<Record<typeof MODS | typeof SKILLS, string>>;
 /** Unpacks the whole backup and checks all of it. Rejects with a message for the user, or with whatever damage has caused. */
 export async function unpackBackup(file: string, work: string, places: Places): Promise<Unpacked> {
   if ((await startOf(file)) === '{') return readOlderBackup(file);
-  // What isn't a zip file, or has lost its end.
+  // Null stands for a file that isn't a zip file, or has lost its end.
   const zip = await openPromise(file, { autoClose: false }).catch(() => null);
   if (!zip) throw (await startOf(file)) === 'P' ? damaged() : notABackup();
   return unpack(zip, work, places).finally(() => zip.close());
@@ -92,7 +92,7 @@ async function readContents(zip: ZipFile, entries: ReadonlyMap<string, Entry>): 
   return contents.output;
 }
 
-/** A name that leads out of its folder has been refused by the zip's reader already. */
+/** Whether a backup may have this file. The zip's reader has already refused names that lead out of their folder. */
 function isExpected(path: string): boolean {
   if (path === DATABASE || path === SECRETS) return true;
   const [place, name = '', ...rest] = path.split('/');
@@ -101,7 +101,10 @@ function isExpected(path: string): boolean {
   return place === MODS ? isPluginId(name) : place === SKILLS && !/^\.|\p{Cc}/u.test(name);
 }
 
-/** The database is written three times: beside the old one, into its log, and from there into it. */
+/**
+ * Checks that the disk has room. The database is written three times: beside the old one, into its log, and from there
+ * into it.
+ */
 async function checkRoom(work: string, files: BackupContents['files']) {
   const { bavail, bsize } = await statfs(work);
   const needed = Object.values(files).reduce((sum, { size }) => sum + size, 2 * (files[DATABASE]?.size ?? 0));

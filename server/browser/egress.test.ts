@@ -10,7 +10,7 @@ const lan = Object.values(networkInterfaces())
   .flat()
   .find((each) => each?.family === 'IPv4' && !each.internal)?.address;
 
-/** A server that must not be reached, and the proxy of the user, which would reach anything. */
+/** What was asked of `own`, which must stay out of reach. The user's proxy, `upstream`, would reach anything. */
 const reached: string[] = [];
 const own = http.createServer((asked, reply) => {
   reached.push(asked.url!);

@@ -11,16 +11,16 @@ import { isOwnServer } from '../access/network.ts';
 import { authorization, type ProxyChoice } from './user-proxy.ts';
 
 const CONNECT_MS = 20_000;
-/** By default each address of a host gets 250 ms to connect, too little for one overseas. */
+/** More time to connect: by default each address of a host gets 250 ms, too little for one overseas. */
 const PATIENT = { autoSelectFamilyAttemptTimeout: 2000 };
 
 const closed = new BlockList();
 closed.addSubnet('127.0.0.0', 8);
 closed.addAddress('::1', 'ipv6');
-// Connections to these end on this computer, too.
+// Connections to these addresses end on this computer, too.
 closed.addSubnet('0.0.0.0', 8);
 closed.addAddress('::', 'ipv6');
-// Link-local: routers, and the machines of a data centre, tell their secrets there.
+// At link-local addresses, routers and the machines of a data centre tell their secrets.
 closed.addSubnet('169.254.0.0', 16);
 closed.addSubnet('fe80::', 10, 'ipv6');
 
@@ -62,7 +62,7 @@ export async function openEgress(ownPorts: () => readonly number[], proxyFor: Pr
             reply.writeHead(answer.statusCode!, answer.rawHeaders as unknown as http.OutgoingHttpHeaders);
             answer.pipe(reply);
           } catch {
-            // Node reads more than it is willing to write.
+            // Node reads replies that it refuses to write.
             fail();
           }
         });
@@ -72,7 +72,7 @@ export async function openEgress(ownPorts: () => readonly number[], proxyFor: Pr
       .catch(fail);
   });
 
-  // For HTTPS and WebSockets.
+  // HTTPS and WebSockets ask for a tunnel.
   proxy.on('connect', (asked: http.IncomingMessage, browser: Duplex, head: Buffer) => {
     const fail = () => void browser.destroy();
     browser.on('error', fail);
@@ -161,7 +161,7 @@ function openConnector(ownPorts: () => readonly number[]) {
 }
 
 function isClosed(address: string, family: number, port: number, ownPorts: readonly number[]): boolean {
-  // Writes an IPv4 address within an IPv6 one as such.
+  // `SocketAddress` writes an IPv4 address within an IPv6 one as such.
   const { address: remoteAddress } = new SocketAddress({
     address: address.replace(/%.*$/, ''),
     family: family === 6 ? 'ipv6' : 'ipv4',

@@ -10,7 +10,7 @@ const ON_WINDOWS = [
   'Chromium/Application/chrome.exe',
 ];
 
-/** The path of an installed browser that she can use, or the one that the user has named. Null without any. */
+/** The path of the browser that the user has named, or of an installed one that she can use. Null without any. */
 export function findBrowser(named: string | undefined, env = process.env, platform = process.platform): string | null {
   if (!named) return installed(env, platform).find(isProgram) ?? null;
   if (isProgram(named)) return named;

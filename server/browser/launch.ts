@@ -8,7 +8,7 @@ import { Refused } from '../http.ts';
 const START_MS = 30_000;
 const PROFILE = 'ostrel-browser-';
 
-/** Without these, the browser would offer to save the user's passwords, and lose them with the profile. */
+/** Keeps the browser from offering to save the user's passwords, which it would lose with the profile. */
 const PREFERENCES = { credentials_enable_service: false };
 
 interface Launched {
@@ -45,7 +45,7 @@ async function start(executablePath: string, profile: string, proxy: string): Pr
     // Pages get the window's own size.
     viewport: null,
     acceptDownloads: false,
-    // A folder of its own would stay behind when this server is killed.
+    // The library's own folder would stay behind when this server is killed.
     artifactsDir: profile,
     proxy: { server: proxy },
     // Calls between browsers would go past the proxy.
@@ -71,9 +71,9 @@ function explain(message: string): string {
 }
 
 /**
- * Should this server be killed, the browser ends by itself, but leaves its profile with the user's logins. A watcher
- * finds its input closed then, and removes the folder for as long as the browser may still write to it. Returns what
- * closes the input. Windows has no watcher.
+ * Starts a watcher that removes the browser's profile, with the user's logins, if this server is killed: the browser
+ * ends by itself then, but leaves the folder. The watcher finds its input closed, and deletes for as long as the
+ * browser may still write. Returns what closes the input. Windows has no watcher.
  */
 function watchOver(profile: string): () => void {
   if (process.platform === 'win32') return () => {};

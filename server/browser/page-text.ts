@@ -25,10 +25,10 @@ export interface Node {
 }
 type Content = Node | string;
 
-/** What the tree doesn't tell, each as the refs of its elements. */
+/** What the tree doesn't tell of its elements, as their refs. */
 interface Marks {
   editors: ReadonlySet<string>;
-  /** Heads of folded parts. */
+  /** The heads of folded parts. */
   folds: ReadonlySet<string>;
   secrets: ReadonlySet<string>;
   /** Why embedded pages haven't opened, by their refs. */
@@ -40,7 +40,7 @@ export interface Line {
   isThing: boolean;
 }
 
-/** What can be used, by its role. */
+/** The names of things that can be used, by their roles. */
 const THINGS: Readonly<Record<string, string>> = {
   link: '链接',
   button: '按钮',
@@ -59,7 +59,7 @@ const THINGS: Readonly<Record<string, string>> = {
   menuitemradio: '菜单项',
   treeitem: '树节点',
 };
-/** Anything else over which the pointer becomes a hand. */
+/** The name of anything else over which the pointer becomes a hand. */
 const PRESSABLE = '可点';
 
 const STATES: Readonly<Record<string, string>> = {
@@ -70,30 +70,30 @@ const STATES: Readonly<Record<string, string>> = {
   disabled: '不可用',
 };
 
-/** Parts of a sentence. */
+/** The roles of parts of a sentence. */
 const INLINE = /^(link|emphasis|strong|code|superscript|subscript|insertion|deletion|mark|time)$/;
 const BLOCKS =
   /^(list|listitem|table|row|heading|paragraph|iframe|article|form|group|textbox|searchbox|combobox|listbox)$/;
-/** Their names stand on the page, but not among their contents. */
+/** The roles of groups whose names stand on the page, but not among their contents. */
 const TITLED = /^(group|radiogroup|listbox|figure)$/;
 
 const MAX_LABEL = 200;
 const MAX_VALUE = 2000;
 
-/** `refs`: those of the things, by their number. */
+/** Writes the page down. Returns its text, and the refs of its things by their number. */
 export function writeDown(nodes: readonly Node[], { editors, folds, secrets, failures }: Marks) {
   const lines: Line[] = [];
   const refs: string[] = [];
 
   const say = (text: string) => text && lines.push({ text: plain(text), isThing: false });
 
-  /** Sentences stay whole, and their links follow them. */
+  /** Writes down contents in order. Sentences stay whole, and their links follow them. */
   function addAll(contents: readonly Content[]) {
     let sentence: Content[] = [];
     const labels = new Set(contents.map((each) => (typeof each === 'string' ? '' : each.name)));
     const end = () => {
       const words = joined(sentence.map(wordsOf));
-      // Links alone, and the label of the field beside it, say nothing more than their own lines.
+      // A line with nothing but links, or with the label of the field beside it, would repeat their own lines.
       if (sentence.some((part) => typeof part === 'string' || part.role !== 'link') && !labels.has(words)) say(words);
       addThings(sentence);
       sentence = [];
@@ -127,7 +127,7 @@ export function writeDown(nodes: readonly Node[], { editors, folds, secrets, fai
     if (role === 'listitem' && first && (second || !first.isThing)) first.text = `- ${first.text}`;
   }
 
-  /** All that can be used in there, whose other words stand in a line above. */
+  /** Writes down only the things in these contents, whose other words stand in a line above. */
   function addThings(contents: readonly Content[], isWithinThing = false) {
     for (const node of contents) {
       if (typeof node === 'string') continue;
@@ -144,7 +144,7 @@ export function writeDown(nodes: readonly Node[], { editors, folds, secrets, fai
     if (!ref) return undefined;
     if (editors.has(ref)) return THINGS.textbox;
     if (folds.has(ref)) return '折叠栏';
-    // Some pages show the hand everywhere.
+    // Some pages show the hand everywhere, so long texts don't count.
     return THINGS[role] ?? (cursor && wordsOf(node).length <= MAX_LABEL ? PRESSABLE : undefined);
   }
 
@@ -174,7 +174,7 @@ export function writeDown(nodes: readonly Node[], { editors, folds, secrets, fai
 /** Whether a node is an embedded page of which only the browser's error shows. */
 export const hasFailed = ({ baseURI }: Node) => baseURI?.startsWith('chrome-error:') === true;
 
-/** The nodes with all that lie in them. */
+/** These nodes and all that lie in them. */
 export const everyNode = (contents: readonly Content[]): Node[] =>
   contents.flatMap((each) => (typeof each === 'string' ? [] : [each, ...everyNode(each.children ?? [])]));
 
@@ -187,14 +187,14 @@ function wordsOf(content: Content): string {
   return content.name || content.text || (content.children ?? []).map(wordsOf).filter(Boolean).join(' ');
 }
 
-/** Chinese has no blanks between its words. */
+/** Joins texts with blanks only where they are needed: Chinese has none between its words. */
 const joined = (parts: readonly string[]) =>
   parts
     .filter(Boolean)
     .join(' ')
     .replace(/(?<=[\u3000-\u9fff\uff00-\uffef]) | (?=[\u3000-\u9fff\uff00-\uffef])/g, '');
 
-/** One line, in which nothing looks like the number of a thing. */
+/** A text in one line, in which nothing looks like the number of a thing. */
 export const plain = (text: string) => inOneLine(text).replace(/\[(\s*\d+\s*)\]/g, '［$1］');
 
 const short = (text: string, max: number) => (text.length > max ? `${plain(cutText(text, max))}…` : plain(text));

@@ -7,7 +7,7 @@ import { browserRoutes } from './routes.ts';
 
 const MISSING = '/no/such/browser';
 
-// The routes remove what browsers have left there.
+// The routes remove the profiles that browsers have left in the temporary folder.
 vi.stubEnv('TMPDIR', '/no/such/folder');
 
 test.for([

@@ -26,7 +26,7 @@ interface Setting extends BrowserSetting {
   log: Pick<Log, 'info'>;
 }
 
-/** The window shows on this computer, where only its user can log in or see what she does. */
+/** Refuses other devices: the window shows on this computer, where only its user can log in or see what she does. */
 function checkDevice(c: Context) {
   if (isThisComputer(c)) return;
   throw new Refused(403, 'OTHER_DEVICE', '浏览器只能在运行本服务的电脑上用，现在用的是别的设备。');

@@ -16,13 +16,13 @@ const MAX_HEAD = 2000;
 /** The most things that the browser is asked about one by one. */
 const MAX_ASKED = 500;
 
-/** For an embedded page to answer, and for the rest when one doesn't. */
+/** The time that an embedded page has to answer, and the rest of the page when one doesn't. */
 const FRAME_MS = 1500;
 
 interface Snapshot {
   /** The page's text for the model. Our own page marks it as material. */
   text: string;
-  /** By number: how the browser finds the thing. */
+  /** The refs by which the browser finds the things, by their number. */
   refs: string[];
 }
 
@@ -48,8 +48,8 @@ export async function takeSnapshot(page: Page, failureIn: (frame: Frame) => stri
 }
 
 /**
- * The page and the embedded ones that can be read. Others are stuck. One that has loaded nothing, such as a file or a
- * frame further down, can't be read either, until somebody has looked at its empty document.
+ * The page and the embedded ones that can be read. Others are stuck, or have loaded nothing, such as a file or a frame
+ * further down: those can't be read until somebody has looked at their empty document.
  */
 async function answering(page: Page): Promise<Frame[]> {
   const look = 'for (let i = 0; window[i]; i++) try { window[i].document } catch {}';
@@ -71,7 +71,7 @@ async function treeOf(page: Page, isWhole: boolean, limits: Limits): Promise<Nod
 async function refsOf(frames: readonly Frame[], selector: string, limits: Limits): Promise<Set<string>> {
   const found = await Promise.all(frames.map((frame) => within(FRAME_MS, frame.locator(selector).all(), [])));
   const options = { mode: 'ai', depth: 0, ...limits } as const;
-  // One that is gone by now isn't in the tree either.
+  // An element that is gone by now isn't in the tree either.
   const asked = found.flat().slice(0, MAX_ASKED);
   const trees = await Promise.all(asked.map((each) => each.ariaSnapshotJSON(options).catch(() => [])));
   return new Set((trees.flat() as Node[]).flatMap(({ ref }) => ref ?? []));
@@ -103,7 +103,7 @@ async function failuresIn(page: Page, nodes: readonly Node[], failureIn: (frame:
   return new Map(await Promise.all(failures));
 }
 
-/** Of a page that is too long, things to use stay in sight for longer than its words. */
+/** Fits the lines into `max` characters. Things to use stay in sight for longer than the page's words. */
 function fitted(lines: readonly Line[], max: number): string {
   const whole = lines.map(({ text }) => text).join('\n');
   if (whole.length <= max) return whole || '（页面上没有文字）';

@@ -10,7 +10,7 @@ const STEP_MS = 45_000;
 const ACTION_MS = 5000;
 const READ_MS = 10_000;
 const LOAD_MS = 20_000;
-/** So long a page has for what it does after a click without loading anew. */
+/** The time that a page has for what it does after a click without loading anew. */
 const CALM_MS = 1500;
 
 interface StepArgs {
@@ -27,11 +27,11 @@ const LOGIN = '这个网站要用户名和密码才能打开。请用户在浏�
 const FAILED = '这一步没有做完：网页正在变化，或者它的标签页刚刚关掉了。再看一次页面。';
 const STUCK = '这个网页卡住了，一直没有反应，它的标签页已经关掉。请换一个网址。';
 
-/** Only these steps open the window. */
+/** The steps that open the window. */
 const OPENING = new Set(['open', 'goto']);
 
 export interface BrowserSetting {
-  /** The browser that the user has named. */
+  /** The path of the browser that the user has named. */
   browser?: string | undefined;
   ownPorts(): readonly number[];
 }
@@ -44,7 +44,7 @@ export class BrowserSteps {
   /** Ends the steps that wait for a window which is closed. */
   #closing = new AbortController();
   #latest: Promise<unknown> = Promise.resolve();
-  /** The last snapshot's page, and by their number how the browser finds its things. */
+  /** The page of the last snapshot, and the refs of its things by their number. */
   #seen: { page: Page; url: string; refs: readonly string[] } | null = null;
 
   constructor(setting: BrowserSetting) {
@@ -55,14 +55,17 @@ export class BrowserSteps {
     return this.#window !== null;
   }
 
-  /** Whether a step opens the window. Where there is no browser, the user would be asked in vain. */
+  /**
+   * Whether a step opens the window, so that the user has to agree. Where there is no browser, they would be asked in
+   * vain.
+   */
   wouldOpen(action: string): boolean {
     return !this.isOpen() && OPENING.has(action) && findBrowser(this.#setting.browser) !== null;
   }
 
-  /** Completes with what the model reads. Once `stopped`, the step does nothing more. */
+  /** Takes a step and completes with what the model reads. Once `stopped`, the step does nothing more. */
   take(action: string, args: StepArgs, stopped: AbortSignal): Promise<string> {
-    // Closing waits for no other step.
+    // The window closes without waiting for other steps.
     if (action === 'close') return this.close();
     const closed = this.#closing.signal;
     const done = this.#latest.then(() => {
@@ -148,7 +151,7 @@ export class BrowserSteps {
     if (failure?.includes('INVALID_AUTH')) throw new Refused(409, 'LOGIN_NEEDED', LOGIN);
     if (failure) {
       await open.leave(page, this.#seen?.page === page ? this.#seen.url : undefined);
-      // The news wait for the next snapshot: they hold a page's words, and a refusal is read as ours.
+      // The news wait for the next snapshot: they hold a page's words, and the model would take a refusal for our own.
       throw new Refused(502, 'PAGE_UNREACHABLE', `没有打开 ${failure}。`);
     }
     const news = open.news();
@@ -190,7 +193,10 @@ function webAddress(text: string): string {
   throw new Refused(400, 'BAD_ADDRESS', `这不是网址：${text || '（没有给出）'}。只能打开 http 或 https 开头的地址。`);
 }
 
-/** Returns the browser's error if it didn't get there. A download is none: the page stays, and the window tells of it. */
+/**
+ * Opens an address. Returns the browser's error if that fails. A download is none: the page stays, and the window tells
+ * of it.
+ */
 async function goTo(page: Page, url: string, signal: AbortSignal): Promise<string | undefined> {
   try {
     await page.goto(url, { waitUntil: 'commit', timeout: LOAD_MS, signal });
@@ -223,12 +229,15 @@ const missing = (ref: string, wasThere: boolean) =>
     ? `编号 ${ref} 那一项已经不在页面上了。先重新看一次页面。`
     : `页面上没有编号 ${ref || '（没有给出）'}。先看页面，再用那里的编号。`;
 
-/** The step has worked, and the page has closed its own tab. Only the message's start is the library's: later it quotes the page. */
+/**
+ * Ignores the error when the step has worked and the page has closed its own tab. Only the message's start is the
+ * library's: later it quotes the page.
+ */
 function passClosedTab(error: Error) {
   if (!/^[\w.]+: Target page, context or browser has been closed/.test(error.message)) throw error;
 }
 
-/** By what the library's long reasons hold. */
+/** What went wrong, by words in the library's long messages. */
 const REASONS: readonly (readonly [RegExp, string])[] = [
   [/did not find some options/, '没有这个选项，请从列出的选项里选'],
   [/Input of type "file"/, '选文件要由用户在窗口里做'],

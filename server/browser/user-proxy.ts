@@ -2,7 +2,7 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 
-/** The proxy for requests to this URL. Null where they go straight there. */
+/** Tells which proxy requests to a URL go through; null when they go straight there. */
 export type ProxyChoice = (target: URL) => URL | null;
 
 const REGISTRY = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Internet Settings`;
@@ -30,7 +30,7 @@ function fromEnvironment(env: NodeJS.ProcessEnv): ProxyChoice | null {
   return plain || secure ? choice(plain, secure, read('NO_PROXY')?.split(/[\s,]+/)) : null;
 }
 
-/** What `reg query` prints. The server is one for all, or a list such as "http=a:1;https=b:2". */
+/** Reads the proxy from what `reg query` prints. The server is one for all, or a list such as "http=a:1;https=b:2". */
 export function fromWindows(settings: string): ProxyChoice {
   const read = (name: string) =>
     new RegExp(String.raw`^\s*${name}\s+REG_\w+\s+(.*?)\s*$`, 'm').exec(settings)?.[1] ?? '';
@@ -41,7 +41,7 @@ export function fromWindows(settings: string): ProxyChoice {
   return choice(of('http'), of('https'), read('ProxyOverride').split(';'));
 }
 
-/** What `scutil --proxy` prints. */
+/** Reads the proxy from what `scutil --proxy` prints. */
 export function fromMac(settings: string): ProxyChoice {
   const read = (name: string) => new RegExp(String.raw`^\s*${name} : (.*)$`, 'm').exec(settings)?.[1];
   const of = (scheme: string) =>
@@ -67,13 +67,16 @@ function choice(
   };
 }
 
-/** The proxy's URL. Null also for SOCKS, which would need a protocol of its own. */
+/** The proxy's URL; null when there is none, and for SOCKS, which would need a protocol of its own. */
 function proxyAt(address = ''): URL | null {
   const url = URL.parse(address.includes('://') ? address : `http://${address}`);
   return url?.protocol === 'http:' ? url : null;
 }
 
-/** What tells whether an exception holds, such as "intranet", ".example.com", "*.local", "192.168.*" or "<local>". */
+/**
+ * Tells whether an exception holds for a URL. It may be "intranet", ".example.com", "*.local", "192.168.*" or
+ * "<local>".
+ */
 function matcher(exception: string): (target: URL) => boolean {
   if (exception === '<local>') return ({ hostname }) => !hostname.includes('.');
   const [, name = '', port] = /^(.*?)(?::(\d+))?$/.exec(exception.toLowerCase())!;

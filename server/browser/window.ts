@@ -9,18 +9,18 @@ import { within } from './within.ts';
 const IDLE_MS = 5 * 60 * 1000;
 const LOOK_MS = 15 * 1000;
 const CLOSE_MS = 5000;
-/** So long a new address has to answer. */
+/** How long a new address has to answer. */
 const ANSWER_MS = 20_000;
-/** A page that can't even add two numbers within this time is stuck. */
+/** The time after which a page that can't even add two numbers is stuck. */
 const STUCK_MS = 5000;
-/** With one more, the oldest closes: in the end also a page that opens others without end. */
+/** The most tabs. With one more, the oldest closes: in the end also a page that opens others without end. */
 const MAX_TABS = 20;
-/** What a page repeats without end, such as its dialogs, is told no more often. */
+/** The most news that are kept: a page may repeat something without end, such as its dialogs. */
 const MAX_NEWS = 10;
 
 /** A browser window of the persona's own, with a profile that lives no longer than the window. */
 export interface BrowserWindow {
-  /** Begins a step of hers: what the page asks meanwhile, nobody answers. Returns what ends it. */
+  /** Begins a step of hers: until it ends, nobody answers what the page asks. Returns what ends it. */
   beginStep(): () => void;
   /** The page that she works on: the newest tab that is open, once the address that it is asking for has answered. */
   page(): Promise<Page>;
@@ -29,19 +29,19 @@ export interface BrowserWindow {
   stopLoading(): Promise<void>;
   /** Closes a page that is stuck for good, and says whether it was. */
   dropStuck(page: Page): Promise<boolean>;
-  /** Why the page's latest address shows nothing but an error. `error`: the browser's, where it has told one already. */
+  /** Why the page's latest address shows nothing but an error. `error` is what the browser has already told. */
   failure(page: Page, error?: string): string | undefined;
-  /** The same for a page that is embedded in another one, and hasn't opened there. */
+  /** Why a page that is embedded in another one hasn't opened there. */
   failureIn(frame: Frame): string;
   /** Leads back from an address that shows nothing, to the `last` one that she has seen in this tab. */
   leave(page: Page, last?: string): Promise<void>;
   /** What happened beside the page since the last call, such as a refused download. */
   news(): string[];
-  /** Resolves once nothing is left of it, or when it doesn't react. */
+  /** Closes the browser. Resolves once nothing is left of it, or when it doesn't react. */
   close(): Promise<void>;
 }
 
-/** `closed` is called when the window is gone, whoever closed it. */
+/** Opens the window. `closed` is called when it is gone, whoever closed it. */
 export async function openWindow(
   executablePath: string,
   ownPorts: () => readonly number[],
@@ -118,7 +118,7 @@ export async function openWindow(
       if (!showsError(page)) return;
       const options = { timeout: STUCK_MS, waitUntil: 'commit' } as const;
       await page.goBack(options).catch(() => {});
-      // On the way may lie a page that leads to the error again.
+      // The way back may lead over a page that leads to the error again.
       if (last && page.url() !== last) await page.goto(last, options).catch(() => {});
       if (showsError(page)) await drop(page);
     },
@@ -153,7 +153,7 @@ function decline(dialog: Dialog, tell: (text: string) => void) {
   );
 }
 
-/** Follows which addresses the tabs ask for, and what comes of that. */
+/** Watches which addresses the tabs ask for, and what comes of that. */
 function watchLoading(context: BrowserContext, egress: Egress) {
   /** The latest request for each page, also for embedded ones. */
   const asked = new WeakMap<Frame, Request>();
@@ -184,7 +184,7 @@ function watchLoading(context: BrowserContext, egress: Egress) {
     isLoading: () => loading !== null,
     /** Waits for the answer, and says whether that took too long. */
     isLate: async () => loading !== null && (await within(ANSWER_MS, loading, 'late')) === 'late',
-    /** The browser does that itself: it keeps all else back from a page that is loading. */
+    /** Stops a page that is loading, since the browser keeps all else back from it. */
     async stopLoading() {
       if (!loading) return;
       const page = await newestTab(context);
@@ -205,7 +205,10 @@ function watchLoading(context: BrowserContext, egress: Egress) {
   };
 }
 
-/** Closes a window that neither she nor the user has used for a while. Returns what tells of her next use. */
+/**
+ * Closes a window that neither she nor the user has used for a while. The returned function is called with each use of
+ * hers.
+ */
 function closeWhenIdle(context: BrowserContext, isInUse: () => boolean): () => void {
   let lastUse = Date.now();
   let presses = 0;
@@ -220,7 +223,7 @@ function closeWhenIdle(context: BrowserContext, isInUse: () => boolean): () => v
   return () => (lastUse = Date.now());
 }
 
-/** The browser's own page about an address that it couldn't open. */
+/** Whether the page is the browser's own about an address that it couldn't open. */
 const showsError = (page: Page) => page.url().startsWith('chrome-error:');
 
 /** Whether a tab asks for its page, and whether that tab is so new that its `page` event is still to come. */
@@ -233,7 +236,10 @@ function isWholePage(request: Request): boolean | 'new' {
   }
 }
 
-/** The user may be at work in the window, such as at a login. Browsers count what each document has handled. */
+/**
+ * How often the user has pressed something in the window, where they may be at work, such as at a login. Browsers count
+ * what each document has handled.
+ */
 async function pressesIn(context: BrowserContext): Promise<number> {
   const frames = context.pages().flatMap((page) => page.frames());
   const count = () => (performance.eventCounts.get('keydown') ?? 0) + (performance.eventCounts.get('pointerdown') ?? 0);
@@ -241,7 +247,7 @@ async function pressesIn(context: BrowserContext): Promise<number> {
   return counts.reduce((sum, each) => sum + each, 0);
 }
 
-/** A page's own words, which must not pass for ours. */
+/** A page's own words in quotation marks, so that they don't pass for ours. */
 const quoted = (text: string) => `「${cutText(text.replace(/[\s「」]+/g, ' '), 200)}」`;
 
 /** Reasons for what the proxy can't tell, by the browser's error. */

@@ -1,5 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises';
 
-/** What the work comes to, or `otherwise` when it fails or takes longer: a page may never answer. The work goes on. */
+/**
+ * Waits for some work for a limited time. Gives `otherwise` when the work fails or takes longer, since a page may never
+ * answer. The work goes on.
+ */
 export const within = <T, U>(ms: number, work: Promise<T>, otherwise: U): Promise<T | U> =>
   Promise.race([work.catch(() => otherwise), wait(ms, otherwise, { ref: false })]);

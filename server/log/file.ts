@@ -28,7 +28,7 @@ export function openLogFile(directory: string) {
     try {
       if (file !== undefined) closeSync(file);
     } catch {
-      // The file won't be written to again either way.
+      // The old file won't be written to again, even if closing it fails.
     }
     file = undefined;
   }
@@ -36,7 +36,7 @@ export function openLogFile(directory: string) {
   function rotate() {
     close();
     try {
-      // The current file first: if another program locks it, the older ones must not move either.
+      // The current file is renamed first: if another program locks it, the older ones must not move either.
       renameSync(current, older(0));
       for (let age = OLD_FILES; age > 0; age--) {
         if (existsSync(older(age - 1))) renameSync(older(age - 1), older(age));

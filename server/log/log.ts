@@ -25,11 +25,11 @@ interface LogOptions {
   directory: string;
   /** File and console leave out entries below this level; memory keeps them all. */
   level: LogLevel;
-  /** Finds what no line may show, whoever wrote it. */
+  /** Gives a pattern of what no line may show, whoever wrote it. */
   keys: () => RegExp | null;
 }
 
-/** Longer messages are cut, which bounds memory. Their cause usually comes first. */
+/** The longest message. Longer ones are cut, which bounds memory. Their cause usually comes first. */
 const MAX_MESSAGE = 2000;
 const MAX_LABEL = 200;
 
@@ -66,7 +66,7 @@ export function openLog({ directory, level: minimum, keys }: LogOptions): Log {
 }
 
 interface TailQuery {
-  /** The lowest level wanted. */
+  /** The lowest level that is wanted. */
   level?: LogLevel | undefined;
   tag?: string | undefined;
   search?: string | undefined;
@@ -83,7 +83,8 @@ function openRing() {
 
   return {
     add(entry: Omit<LogEntry, 'ts' | 'seq'>): LogEntry {
-      // Viewers ask for entries after the last one they have, so a clock set back must not give new ones an earlier time.
+      // Viewers ask for entries after the last one they have, so a clock set back must not give new ones an earlier
+      // time.
       const ts = Math.max(Date.now(), entries.at(-1)?.ts ?? 0);
       const added = { ts, seq: written++, ...entry };
       entries.push(added);

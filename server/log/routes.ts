@@ -23,7 +23,7 @@ const Tail = v.object({
   limit: QueryLimit,
 });
 
-/** The page writes its own lines into the log, and reads the log for its viewer. */
+/** Takes lines from the page into the log, and gives the log to its viewer. */
 export function logRoutes(log: Log) {
   const routes = new Hono();
 
@@ -44,7 +44,7 @@ export function logRoutes(log: Log) {
   return routes;
 }
 
-/** Lines from the page start with their module, `[Store] …`, or with a plug-in's name, `[Mod:name] …`. */
+/** Splits a line of the page, which starts with its module, `[Store] …`, or with a plug-in's name, `[Mod:name] …`. */
 function splitModule(text: string): { tag: string; message: string } {
   const prefix = /^\[(?:Mod:([^\]\n]+)|([A-Za-z][\w.-]*))\]\s*/.exec(text);
   if (!prefix) return { tag: 'Page', message: text };

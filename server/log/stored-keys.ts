@@ -4,7 +4,10 @@ import { SECRETS_KEY } from '../../common/protocol/store-keys.ts';
 import { patternOfKeys } from '../../common/redaction.ts';
 import type { Values } from '../store/values.ts';
 
-/** Finds the user's keys and passwords for providers and tool servers. They are read again only after they have changed. */
+/**
+ * A pattern of the user's keys and passwords for providers and tool servers. They are read again only after they have
+ * changed.
+ */
 export function storedKeys(values: Pick<Values, 'texts' | 'part' | 'watch'>): () => RegExp | null {
   let pattern: RegExp | null = null;
   let isCurrent = false;
@@ -15,7 +18,7 @@ export function storedKeys(values: Pick<Values, 'texts' | 'part' | 'watch'>): ()
       if (!isCurrent) pattern = patternOfKeys(read(values));
       isCurrent = true;
     } catch {
-      // A damaged database is what the log must be able to tell of.
+      // The log must also work when the database is damaged.
     }
     return pattern;
   };
@@ -27,5 +30,5 @@ function read(values: Pick<Values, 'texts' | 'part'>): string[] {
   return [...Object.values(secrets).flatMap(keysIn), ...servers.flatMap(keysOf)];
 }
 
-/** A member holds one key, or those of all providers. */
+/** The keys in a member of the settings, which holds one, or those of all providers. */
 const keysIn = (secret: unknown): string[] => Object.values(recordIn(secret) ?? { secret }).map(asText);

@@ -16,7 +16,7 @@ export function addressTransport({ url, headers }: McpServerConfig): StreamableH
     try {
       new Headers({ [name]: value });
     } catch {
-      // The error itself would repeat the value.
+      // The error itself would repeat the value, which may be a key.
       throw new Error(`请求头「${name}」的名字或内容里有不能用的字符，例如中文、全角符号或换行，请检查 headers`);
     }
   }
@@ -24,7 +24,10 @@ export function addressTransport({ url, headers }: McpServerConfig): StreamableH
   return new StreamableHTTPClientTransport(address, { requestInit: { headers }, fetch: limitedFetch });
 }
 
-/** The library would collect an endless line until this server has no memory left. */
+/**
+ * `fetch` with a limit for the length of a line: the library would collect an endless one until this server has no
+ * memory left.
+ */
 async function limitedFetch(url: string | URL, options?: RequestInit): Promise<Response> {
   const response = await fetch(url, options);
   let lineLength = 0;

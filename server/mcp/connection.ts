@@ -7,16 +7,16 @@ import { reasonInWords, reasonOf } from './reasons.ts';
 import { ToolResult } from './result.ts';
 import { listTools } from './tools.ts';
 
-/** Package runners first download what they run. */
+/** The longest wait for a server to connect: package runners first download what they run. */
 const CONNECT_MS = 60_000;
 const CALL_MS = 120_000;
-/** The wait before the tools are asked for again. */
+/** The wait before the tools are asked for again after a change. */
 const RENEWAL_MS = 500;
-/** So long a server elsewhere has to forget the session. */
+/** The time that a server elsewhere has to forget the session. */
 const FAREWELL_MS = 1000;
 const MAX_WORDS = 600;
 
-/** The server has forgotten the session, and has done nothing of what it was asked for. */
+/** Thrown when the server has forgotten the session, and has done nothing of what it was asked for. */
 export class SessionOver extends Error {}
 
 /** One tool server, from the attempt to connect until it is closed. */
@@ -32,12 +32,12 @@ export class Connection {
   readonly #workspace: string;
   readonly #changed: () => void;
   #client: Client | undefined;
-  /** The way to the server: a program on this computer, or an address. */
+  /** The way to a program on this computer; `#address` is that to a server elsewhere. */
   #program: ProgramTransport | undefined;
   #address: StreamableHTTPClientTransport | undefined;
   #closing: Promise<void> | undefined;
 
-  /** Connects once `previous`, the same server's last connection, has ended: the two might want the same files. */
+  /** Connects to a server, once its last connection `previous` has ended: the two might want the same files. */
   constructor(config: McpServerConfig, workspace: string, changed: () => void, previous?: Promise<void>) {
     this.config = config;
     this.#workspace = workspace;
@@ -49,24 +49,24 @@ export class Connection {
     return this.#client?.getServerVersion()?.name ?? '';
   }
 
-  /** Rejects with a reason for user and model. */
+  /** Calls a tool. Rejects with a reason for user and model. */
   async call(name: string, args: Record<string, unknown>, stopped: AbortSignal) {
     const request = { method: 'tools/call', params: { name, arguments: args } };
     try {
-      // Not by `callTool`, which refuses answers that don't fit the tool's own schema. The model only reads them.
+      // The library's `callTool` refuses answers that don't fit the tool's own schema. The model only reads them.
       return await this.#client!.request(request, ToolResult, { timeout: CALL_MS, signal: stopped });
     } catch (error) {
       const { message, data } = error as Error & { data?: { status?: number } };
       const reason = this.#explain(error as Error);
       // Servers should answer 404, but many say 400.
       const isForgotten = this.#address?.sessionId && (data?.status === 404 || data?.status === 400);
-      // The next call then connects anew.
+      // After this, the next call connects anew.
       if (isForgotten || message === 'fetch failed') this.#settle('error', reason);
       throw isForgotten ? new SessionOver(reason) : new Error(reason);
     }
   }
 
-  /** Completes once nothing of it runs any more. */
+  /** Ends the connection. Completes once nothing that it has started runs any more. */
   close(): Promise<void> {
     return (this.#closing ??= this.#close());
   }
@@ -80,14 +80,14 @@ export class Connection {
   async #connect(previous?: Promise<void>) {
     await previous;
     const signal = AbortSignal.timeout(CONNECT_MS);
-    // The signal holds for all of it together.
+    // The signal holds for all steps of the connection together.
     const limits = { signal, timeout: 2 * CONNECT_MS };
     try {
       const client = await this.#open(limits);
-      // Some only find out after the greeting what they offer.
+      // Some servers only find out after the greeting what they offer.
       let isWaiting = false;
       client.setNotificationHandler('notifications/tools/list_changed', async () => {
-        // Some say so each time that they are asked.
+        // Some servers report a change each time that they are asked.
         if (isWaiting) return;
         isWaiting = true;
         await wait(RENEWAL_MS);
@@ -109,7 +109,7 @@ export class Connection {
     }
   }
 
-  /** The library takes time and memory to load, and few need it. */
+  /** Opens the connection. The library takes time and memory to load, and few need it. */
   async #open(limits: RequestOptions): Promise<Client> {
     const [{ Client }, { ProgramTransport }, { addressTransport }] = await Promise.all([
       import('@modelcontextprotocol/client'),
@@ -130,7 +130,9 @@ export class Connection {
     this.#changed();
   }
 
-  /** Why something failed, with the program's last words if they may tell more. Keys that it has repeated go. */
+  /**
+   * Why something failed, with the program's last words if they may tell more. Keys that it has repeated are hidden.
+   */
   #explain(error: Error): string {
     const { ending = '' } = this.#program ?? {};
     const withoutKeys = (text: string) =>

@@ -10,19 +10,22 @@ import { userEnvironment } from '../programs/environment.ts';
 import { type Family, startFamily } from '../programs/family.ts';
 import { collectOutput } from '../programs/output.ts';
 
-/** So long a program has to end by itself once its input is closed. */
+/** The time that a program has to end by itself once its input is closed. */
 const FAREWELL_MS = 1000;
-/** So long after a program's end we wait for what it has written just before. */
+/** How long we wait after a program's end for what it has written just before. */
 const LAST_OUTPUT_MS = 200;
 const MAX_MESSAGE_BYTES = 10 * 1024 * 1024;
 /**
- * Where programs start that name no folder. Runners such as `npx` follow settings and programs that lie where they start,
- * or in any folder above it. The persona writes in her workspace, and had more places once; here only an administrator
- * does.
+ * The folder in which programs start that name none. Runners such as `npx` follow settings and programs that lie where
+ * they start, or in any folder above it. The persona writes in her workspace, and had more places once; here only an
+ * administrator does.
  */
 const START = parse(homedir()).root;
 const BRACE = '{'.charCodeAt(0);
-/** Between two reads of what a program writes for people. Some never stop, and shouldn't keep this server busy. */
+/**
+ * The pause between two reads of what a program writes for people. Some never stop, and shouldn't keep this server
+ * busy.
+ */
 const PAUSE_MS = 5;
 
 /**
@@ -39,7 +42,7 @@ export class ProgramTransport implements Transport {
   readonly #config: McpServerConfig;
   readonly #workspace: string;
   readonly #complaints = collectOutput();
-  /** What the program has written of its next line so far. */
+  /** The line that the program is writing, as far as it has come. */
   #line: Buffer[] = [];
   #bytesSinceMessage = 0;
   #family: Family | undefined;
@@ -56,7 +59,7 @@ export class ProgramTransport implements Transport {
   }
 
   async start() {
-    // The configuration may lead there, and she may not have worked yet.
+    // The configuration may lead to the workspace, which is only created once she works there.
     mkdirSync(this.#workspace, { recursive: true });
     const { command, args, env, cwd } = located(this.#config, this.#workspace);
     if (!existsSync(cwd)) throw new Error(`没有文件夹 ${cwd}，请先建好它，或改掉配置里的 cwd`);
@@ -71,7 +74,7 @@ export class ProgramTransport implements Transport {
     );
     this.#family = family;
     const { stdin, stdout, stderr } = family.child;
-    // Whoever has closed its input or output can't be talked to any more.
+    // A program that has closed its input or output can't be talked to any more.
     stdin!.on('error', () => void this.close());
     stdout!.on('data', (chunk: Buffer) => this.#read(chunk));
     stdout!.on('end', () => void this.close());
@@ -80,7 +83,7 @@ export class ProgramTransport implements Transport {
       stderr!.pause();
       setTimeout(() => stderr!.resume(), PAUSE_MS);
     });
-    // There may be no such program, which rejects below.
+    // If there is no such program, this rejects below.
     this.#ended = this.#end(family).catch(() => {});
     await once(family.child, 'spawn');
   }
@@ -95,14 +98,14 @@ export class ProgramTransport implements Transport {
     this.onclose?.();
   }
 
-  /** Messages are lines of JSON. Programs also print other things between them. */
+  /** Reads the program's messages, which are lines of JSON. Programs also print other things between them. */
   #read(chunk: Buffer) {
     this.#bytesSinceMessage += chunk.length;
     if (this.#bytesSinceMessage > MAX_MESSAGE_BYTES) return this.#giveUp();
     for (let from = 0; from < chunk.length;) {
       const end = chunk.indexOf('\n', from);
       if (end < 0) return void this.#line.push(chunk.subarray(from));
-      // Nothing else is looked at: some programs write without end.
+      // Other lines aren't collected: some programs write without end.
       if ((this.#line[0]?.[0] ?? chunk[from]) === BRACE)
         this.#take(Buffer.concat([...this.#line, chunk.subarray(from, end)]));
       this.#line.length = 0;
@@ -133,7 +136,7 @@ export class ProgramTransport implements Transport {
     stdin.write(`${JSON.stringify(message)}\n`);
   }
 
-  /** Completes once the program has ended, with all that it has started. */
+  /** Ends the program. Completes once it has ended, with all that it has started. */
   async close() {
     this.#family?.child.stdin!.end();
     await Promise.race([this.#ended, wait(FAREWELL_MS)]);
@@ -144,8 +147,8 @@ export class ProgramTransport implements Transport {
 }
 
 /**
- * Paths that begin with a dot mean the workspace, where programs once started. Other names could be those of packages: one
- * that is also there isn't guessed at.
+ * Replaces paths that begin with a dot by those in the workspace, where programs once started. Other names could be
+ * those of packages: if the workspace has such a file too, the user has to say what is meant.
  */
 function located(config: McpServerConfig, workspace: string): McpServerConfig {
   if (config.cwd) return config;

@@ -31,7 +31,7 @@ export function reasonOf(error: Failure, { url, command }: McpServerConfig): str
   return message;
 }
 
-/** By what package runners write when they can't get a package. */
+/** Why package runners couldn't get a package, by words that they write. */
 const COMPLAINTS: readonly (readonly [RegExp, string])[] = [
   [/npm error code E404/i, '没有这个程序包，请检查 args 里的包名'],
   [/npm error code (?:EAI_AGAIN|ENOTFOUND|ECONN\w+|ETIMEDOUT)/i, '下载不了它的程序包，请检查网络，再点「刷新」'],
@@ -41,7 +41,7 @@ const COMPLAINTS: readonly (readonly [RegExp, string])[] = [
   ],
 ];
 
-/** Empty when the program's last words don't tell. */
+/** The reason in a program's last words; empty when they don't tell. */
 export const reasonInWords = (words: string): string =>
   COMPLAINTS.find(([complaint]) => complaint.test(words))?.[1] ?? '';
 

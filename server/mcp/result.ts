@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import { isRecord } from '../../common/json.ts';
 import { cutMaterial } from '../../common/text.ts';
 
-/** Whatever a server answers: the model may still make sense of it. */
+/** A tool's result, with as few demands as possible: the model may make sense of anything. */
 export const ToolResult = v.object({
   content: v.fallback(v.array(v.unknown()), []),
   structuredContent: v.optional(v.unknown()),
@@ -12,7 +12,7 @@ export const ToolResult = v.object({
 
 export function resultText({ content, structuredContent }: v.InferOutput<typeof ToolResult>): string {
   const said = content.map(describe).filter(Boolean).join('\n\n');
-  // Servers repeat in it what they say.
+  // Servers repeat in `structuredContent` what they say.
   return cutMaterial(said || (structuredContent === undefined ? '' : JSON.stringify(structuredContent)));
 }
 

@@ -24,7 +24,7 @@ import { mcpRoutes } from './routes.ts';
 const folder = mkdtempSync(join(tmpdir(), 'ostrel-mcp-'));
 const log = openLog({ directory: join(folder, 'logs'), level: 'CRITICAL', keys: () => null });
 
-/** On the command line of every program that a test starts. */
+/** A mark on the command line of every program that a test starts. */
 const MARK = `mark-${process.pid}`;
 const running = () => processesWith(MARK).length;
 
@@ -287,7 +287,7 @@ function speak({ id, method, params }: any): [status: number, type: string, body
   };
   if (id === undefined) return [202, ''];
   const message = { jsonrpc: '2.0', id, result: results[method] };
-  // As a stream of events, which most servers answer with.
+  // Most servers answer with a stream of events.
   return method === 'tools/call'
     ? [200, 'text/event-stream', `event: message\ndata: ${JSON.stringify(message)}\n\n`]
     : [200, 'application/json', message];

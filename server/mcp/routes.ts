@@ -21,7 +21,7 @@ const Call = v.object({
 const Test = v.object({ access: v.optional(v.unknown()), server: v.record(v.string(), v.unknown()) });
 const Stop = v.object({ server: v.optional(v.string()) });
 
-/** The user's tool servers: what they offer, and calls of it. */
+/** Gives the tools of the user's tool servers, and calls them. */
 export function mcpRoutes(setting: McpSetting) {
   const { values } = setting;
   const servers = new McpServers(setting);
@@ -40,7 +40,7 @@ export function mcpRoutes(setting: McpSetting) {
     const { access, server, tool, arguments: args, approvalToken } = await readJson(c, Call, MAX_BODY_BYTES);
     const pageLeft = c.req.raw.signal;
     const level = activeAccessFor(access, values);
-    // Nobody should be asked in vain.
+    // A call that can't be made is refused before the user is asked.
     const config = servers.find(server);
     if (!config) throw new Refused(404, 'NO_SERVER', `没有这台 MCP 服务器，或者它已经停用：${server}`);
     const question = { login: loginOf(c), kind: 'mcp', subject: JSON.stringify([config, tool, args]) };

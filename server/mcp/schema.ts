@@ -1,11 +1,11 @@
 /**
- * What a tool takes, as its server says, except for what isn't valid: because of one such schema, providers refuse all
- * tools, or every request.
+ * Cleans the schema in which a server says what its tool takes, from all that isn't valid: because of one such schema,
+ * providers refuse all tools, or every request.
  */
 import { isRecord } from '../../common/json.ts';
 
 type Schema = Record<string, unknown>;
-/** What stays of a keyword's value, undefined when that is nothing. */
+/** Keeps what is valid of a keyword's value, undefined when that is nothing. */
 type Keep = (value: unknown, depth: number) => unknown;
 
 /** The most characters of a schema, which goes out with every request. */
@@ -44,7 +44,7 @@ const named: Keep = (value, depth) =>
 const choice: Keep = (value, depth) =>
   Array.isArray(value) && value.length > 0 ? value.map((each) => inner(each, depth)) : undefined;
 
-/** All others stay as they are. */
+/** What is kept of these keywords' values. All others stay as they are. */
 const KEYWORDS: Readonly<Record<string, Keep>> = {
   type: (value, depth) => (TYPES.has(value) ? value : listOf((each) => TYPES.has(each))(value, depth)),
   title: only(isText),
@@ -53,7 +53,7 @@ const KEYWORDS: Readonly<Record<string, Keep>> = {
   const: only(isPlain),
   minimum: only(isNumber),
   maximum: only(isNumber),
-  // In older schemas it is true, beside the minimum.
+  // In older schemas this is true, beside the minimum.
   exclusiveMinimum: only(isNumber),
   exclusiveMaximum: only(isNumber),
   pattern: only(isPattern),
@@ -64,7 +64,7 @@ const KEYWORDS: Readonly<Record<string, Keep>> = {
   required: listOf(isText),
   properties: named,
   additionalProperties: (value, depth) => (typeof value === 'boolean' ? value : inner(value, depth)),
-  // In older schemas it may be a list, with one for each place.
+  // In older schemas this may be a list, with one schema for each place.
   items: (value, depth) => (Array.isArray(value) ? { anyOf: choice(value, depth) } : inner(value, depth)),
   anyOf: choice,
   oneOf: choice,
@@ -79,11 +79,11 @@ function sound(schema: Schema, depth: number): Schema {
     const value = Object.hasOwn(KEYWORDS, keyword) ? KEYWORDS[keyword]!(given, depth) : given;
     return value === undefined ? [] : [[keyword, value] as const];
   });
-  // Without `items`, a list is refused.
+  // Providers refuse a list without `items`.
   return { ...(schema.type === 'array' && { items: {} }), ...Object.fromEntries(kept) };
 }
 
-/** At the top, providers take no choices, but only an object with its properties. */
+/** Keywords that may not stand at the top: there, providers take no choices, but only an object with its properties. */
 const REFUSED_AT_TOP = ['oneOf', 'anyOf', 'allOf', 'enum', 'not'];
 
 export function acceptable(given: unknown): object {

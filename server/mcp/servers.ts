@@ -7,26 +7,26 @@ import type { Log } from '../log/log.ts';
 import type { Values } from '../store/values.ts';
 import { Connection, SessionOver } from './connection.ts';
 
-/** So long the list of tools waits. A server that takes longer follows with the next list. */
+/** How long the list of tools waits. A server that takes longer follows with the next list. */
 const ANSWER_MS = 10_000;
 
 export interface McpSetting {
   /** The stored values, which hold the user's list of servers and the persona's access level. */
   values: Pick<Values, 'part' | 'watch'>;
-  /** What relative paths in a configuration begin from. */
+  /** The folder from which relative paths in a configuration begin. */
   workspace: string;
   log: Log;
 }
 
-/** The connections to the user's tool servers. They follow the stored list. */
+/** The connections to the user's tool servers, brought in step with the stored list. */
 export class McpServers {
   readonly #setting: McpSetting;
   readonly #connections = new Map<string, Connection>();
-  /** Connections that have been closed, until they have ended. */
+  /** Closed connections that haven't ended yet. */
   readonly #ending = new Map<string, Promise<void>>();
   readonly #trials = new Set<Connection>();
   #isOpen = true;
-  /** Their number tells a page whether it knows the latest one. */
+  /** The number of changes so far, which tells a page whether it knows the latest one. */
   #changes = 0;
   #nextChange = Promise.withResolvers<void>();
 
@@ -49,7 +49,7 @@ export class McpServers {
     for (const config of this.#wanted()) if (!known || !this.#connections.has(config.id)) this.#connect(config);
     await this.#started(known, pageLeft);
     const servers = this.#wanted().map(({ id, name }): McpServerTools => {
-      // One that was stopped meanwhile starts when the page asks again.
+      // A server that was stopped meanwhile starts when the page asks again.
       const { state = 'starting', tools = [] } = this.#connections.get(id) ?? {};
       return { id, name, ok: state === 'ready', ...(state === 'starting' && { starting: true }), tools };
     });
@@ -66,7 +66,7 @@ export class McpServers {
     answered.abort();
   }
 
-  /** Starts the server if need be. Rejects with a reason for user and model. */
+  /** Calls a tool, and starts its server if need be. Rejects with a reason for user and model. */
   async call(config: McpServerConfig, tool: string, args: Record<string, unknown>, pageLeft: AbortSignal) {
     for (let isRepeated = false; ; isRepeated = true) {
       // The user has agreed to this program, and to no other one of that name.
@@ -82,7 +82,7 @@ export class McpServers {
     }
   }
 
-  /** Connects once, whatever is stored. */
+  /** Connects once to a server that needn't be stored. */
   async test(config: McpServerConfig, pageLeft: AbortSignal): Promise<Connection> {
     const trial = new Connection(config, this.#setting.workspace, () => {});
     const stop = () => void trial.close();
@@ -99,14 +99,14 @@ export class McpServers {
     for (const each of id === undefined ? [...this.#connections.keys()] : [id]) this.#drop(each);
   }
 
-  /** Ends all of them for good. */
+  /** Ends all servers for good. */
   async close() {
     this.#isOpen = false;
     this.#follow();
     await Promise.all([...this.#ending.values(), ...[...this.#trials].map((trial) => trial.close())]);
   }
 
-  /** Nothing runs while the user has switched off all operations. */
+  /** Whether servers may run: none does while the user has switched off all operations. */
   #mayRun(): boolean {
     return this.#isOpen && storedAccess(this.#setting.values) !== 'off';
   }
@@ -131,7 +131,7 @@ export class McpServers {
     this.#drop(config.id);
     const report = () => {
       if (this.#connections.get(config.id) !== connection) return;
-      // Without its reason, which may hold a key.
+      // The log leaves out the reason, which may hold a key.
       log.info('MCP', connection.state === 'ready' ? `已连接 ${config.id}` : `没有连上 ${config.id}，或连接断了`);
       this.#tellChange();
     };

@@ -4,10 +4,10 @@ import type { McpTool } from '../../common/protocol/mcp.ts';
 import { cutMaterial } from '../../common/text.ts';
 import { acceptable } from './schema.ts';
 
-/** A server that never stops counting would otherwise be asked for good. */
+/** The most pages of a list of tools: a server that never stops counting would otherwise be asked for good. */
 const MAX_PAGES = 100;
 
-/** Not the library's own: it refuses the whole list because of one tool that isn't quite right. */
+/** One page of the list. The library's own schema refuses the whole list because of one tool that isn't quite right. */
 const Page = v.object({ tools: v.array(v.unknown()), nextCursor: v.nullish(v.string()) });
 const Tool = v.object({
   name: v.pipe(v.string(), v.minLength(1)),

@@ -24,14 +24,17 @@ interface Row {
 /** The entries by member and id, in order. */
 type Rows = ReadonlyMap<string, Row>;
 
-/** A page that was closed before its save was answered may come back after weeks. */
+/**
+ * The number of saves whose names are kept: a page that was closed before its save was answered may come back after
+ * weeks.
+ */
 const KEPT_SAVES = 1000;
 
 export type CoreStore = ReturnType<typeof openCore>;
 
 /** The persona's memory. Each change makes a revision. */
 export function openCore(database: DatabaseSync) {
-  // After damage, a text may be half of one.
+  // After damage, only half of a text may be left.
   const all = database.prepare(`
     SELECT member, id, place, value AS json FROM memory_entries WHERE json_valid(value) ORDER BY place`);
   const put = database.prepare(`
@@ -46,7 +49,7 @@ export function openCore(database: DatabaseSync) {
 
   const revision = () => Number(newest.get()!.rev ?? 0);
 
-  /** Nobody else writes the table, so it is read once. */
+  /** The memory as it is in the table, read only once since nobody else writes there. */
   let stored: { rows: Rows; core: MemoryCore } | undefined;
   const load = () => (stored ??= loaded());
 
@@ -55,7 +58,7 @@ export function openCore(database: DatabaseSync) {
     return { rows, core: coreOf(rows) };
   }
 
-  /** Returns whether anything had to be written. */
+  /** Writes the rows that differ. Returns whether there were any. */
   function save(rows: Rows, known: Rows, name: string): boolean {
     const gone = [...known].filter(([key]) => !rows.has(key));
     const changed = [...rows].filter(([key, row]) => known.get(key) !== row);
@@ -67,7 +70,7 @@ export function openCore(database: DatabaseSync) {
   }
 
   return {
-    /** 0 before the first change. */
+    /** The number of the last change; 0 before the first. */
     revision,
     hasSave: (name: string) => name !== '' && findSave.get(name) !== undefined,
     read: () => load().core,
@@ -94,17 +97,17 @@ export function openCore(database: DatabaseSync) {
         stored = undefined;
       }
       this.write({ core: mergeMemoryCore(new Map(), core, this.read()), dropIds: [] });
-      // Pages must hear of it also when the memory is empty now.
+      // Pages must hear of the change also when the memory is empty now.
       raise.run('');
     },
-    /** To be called after such a transaction, which may have failed. */
+    /** Reads the memory anew. To be called after the transaction of `restore`, which may have failed. */
     reload: () => (stored = undefined),
   };
 }
 
 const keyOf = (member: string, id: string) => `${member} ${id}`;
 
-/** Rows that say the same as before are the known ones. */
+/** The memory as rows. Those that say the same as before are the known ones. */
 function rowsOf(core: MemoryCore, known: Rows): Rows {
   const rows = new Map<string, Row>();
   for (const [member, value] of Object.entries(core)) {
@@ -138,7 +141,7 @@ function coreOf(rows: Rows): MemoryCore {
   return normalizeMemoryCoreShape(Object.fromEntries(members));
 }
 
-/** In pieces: Node encodes short texts several times faster than a long one. */
+/** The memory as JSON in pieces: Node encodes short texts several times faster than a long one. */
 function jsonOf(rows: Rows): Buffer[] {
   const pieces: string[] = [];
   for (const [member, texts] of textsOf(rows)) {

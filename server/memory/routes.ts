@@ -18,7 +18,7 @@ const SEARCH_LIMIT = 16;
 const isText = (entry: unknown) => typeof entry === 'string';
 const isTextRecord = (entry: unknown) => isRecord(entry) && isText(entry.content);
 
-/** Lists may be missing. */
+/** Whether this is a memory. Lists may be missing. */
 const isMemoryCore = (core: unknown) =>
   isRecord(core) &&
   MEMORY_KINDS.every((kind) => {
@@ -48,7 +48,7 @@ const records = v.array(v.object({ id: text, h: text, v: v.pipe(text, v.base64()
 const indexUpsert = v.object({ fingerprint: text, dims, buildId, items: records });
 const indexCommit = v.object({ fingerprint: text, buildId });
 
-/** All that is remembered. */
+/** All that is remembered: entries and vectors. */
 export interface Memory {
   core: CoreStore;
   vectors: VectorStore;
@@ -101,7 +101,7 @@ function coreRoutes(core: CoreStore, { damage, live, log }: Parts) {
     const { dropIds } = write;
     if (core.write(write)) {
       live.publishMemoryChange(client);
-      // For whoever wonders later where a memory has gone. The ids tell its day, but nothing that was said.
+      // The log tells later where a memory has gone. The ids tell its day, but nothing that was said.
       if (dropIds.length > 0) log.info('Memory', `删除了 ${dropIds.length} 条记忆：${dropIds.join('、')}`);
     }
     return reply(c);
@@ -120,10 +120,10 @@ function indexRoutes(vectors: VectorStore) {
     const head = { ok: true, fingerprint, ...rest } satisfies Omit<MemoryIndexReply, 'items'>;
     return jsonBody(c, withMember(head, 'items', [items]));
   });
-  // Pages ask here whether there is a memory at all.
+  // Pages ask here whether the server has a memory at all.
   routes.get('/status', (c) => c.json({ ok: true, available: true }));
 
-  /** `run` may add to the reply. */
+  /** Adds a route that changes vectors. `run` may add to the reply. */
   const post = <S extends v.GenericSchema>(path: string, schema: S, run: (body: v.InferOutput<S>) => object | void) =>
     routes.post(path, async (c) => c.json({ ok: true, ...run(await readJson(c, schema, BODY_LIMIT)) }));
 

@@ -13,10 +13,10 @@ import {
 } from '../../common/memory.ts';
 import type { MemoryItemHit } from '../../common/protocol/memory.ts';
 
-/** Whoever sends more has pasted a text, and isn't asking for a memory. */
+/** The longest message that is searched for: a longer one is a pasted text, and doesn't ask for a memory. */
 const MESSAGE_LIMIT = 1000;
 
-/** Until there are as many memories, counts tell little of how rare a term is. */
+/** The number of memories from which counts tell how rare a term is. */
 const FEW_MEMORIES = 100;
 
 /** How much a memory has to share with the message. Of many memories, more share something by chance. */
@@ -25,7 +25,7 @@ const leastScore = (memories: number) => Math.max(1.5, 0.45 * Math.log(memories)
 /** Memories that share less than this part of what the best one does are about something else. */
 const LEAST_OF_BEST = 0.5;
 
-/** What stands in all kinds of messages, beside the stop terms, and tells nothing of their subject. */
+/** Words that stand in all kinds of messages, beside the stop terms, and tell nothing of their subject. */
 const SMALL_TALK: ReadonlySet<string> = new Set([
   ...'的了吗呢吧啊呀嘛哦么们我你您他她它是这那也都就很不在有和说会要想去来到着过给把被让对好又再才还没',
   ...(
@@ -45,7 +45,7 @@ interface Text {
   words: readonly string[];
 }
 
-/** `read` returns the same memory until it has changed. */
+/** Opens the search. `read` returns the same memory until it has changed. */
 export function openSearch(read: () => MemoryCore) {
   let known: MemoryCore | undefined;
   let texts: readonly Text[] = [];
@@ -68,7 +68,7 @@ export function openSearch(read: () => MemoryCore) {
   };
 }
 
-/** After a long story, its words would drown those of the question. */
+/** The question with which a message ends: after a long story, the story's words would drown it. */
 const questionAtTheEnd = (message: string) => message.match(/(?<=[。！？!?\n])[^。！？!?\n]+[？?]$/) ?? [];
 
 function textsOf(core: MemoryCore): Text[] {
@@ -91,8 +91,8 @@ const latinIn = (text: string): readonly string[] => text.match(/[a-z0-9]{2,}/g)
 const isLatin = (term: string) => /^[ -~]/.test(term);
 
 /**
- * Latin words, and of Chinese ones each two neighbouring characters, so that 面试官 finds 面试. Names are in no
- * dictionary and come in single characters, so two of these in a row are a term, too.
+ * The terms of a message: Latin words, and of Chinese ones each two neighbouring characters, so that 面试官 finds 面试.
+ * Names are in no dictionary and come in single characters, so two of these in a row are a term, too.
  */
 function termsOf(message: string): string[] {
   const text = message.toLowerCase();
@@ -110,7 +110,7 @@ function termsOf(message: string): string[] {
     for (const pair of pairs) if (isTelling(pair)) words.add(pair);
     before = isSingle ? segment : '';
   }
-  // Beside words, single characters stand for too much.
+  // Single characters stand for too much, so they only count where there are no words.
   return words.size > 0 ? [...words, ...[...names].filter(isTelling)] : [...characters];
 }
 
@@ -131,7 +131,7 @@ function scoresOf(terms: readonly string[], texts: readonly Text[]): Map<Text, n
   }
   const chanceOf = (term: string) => (counts.get(term)! + 1) / (texts.length + FEW_MEMORIES);
   const weights = new Map(terms.map((term) => [term, -Math.log(chanceOf(term))]));
-  // A single word finds whatever has it.
+  // If there is only one term, any text that has it is found.
   const least = terms.length > 1 ? leastScore(texts.length) : 0;
   const byChance = sum(terms.map((term) => chanceOf(term) * weights.get(term)!));
   const scores = Array.from(found, ([each, shared]): [Text, number] => {
@@ -144,7 +144,10 @@ function scoresOf(terms: readonly string[], texts: readonly Text[]): Map<Text, n
 
 const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0);
 
-/** Goes through each text once, however many terms there are. Chinese ones are all pairs, or all single characters. */
+/**
+ * Gives a function that finds these terms in a text, going through it once however many they are. Chinese ones are all
+ * pairs, or all single characters.
+ */
 function finderOf(terms: ReadonlyMap<string, unknown>) {
   const begins = new Uint8Array(0x10000);
   for (const term of terms.keys()) if (!isLatin(term)) begins[term.charCodeAt(0)] = 1;

@@ -4,11 +4,11 @@ import type { VectorRecord } from '../../common/protocol/memory.ts';
 import { transaction } from '../database.ts';
 import { Refused } from '../http.ts';
 
-/** So many embedding models keep their vectors, so that a switch back to one costs nothing. */
+/** The number of embedding models whose vectors are kept, so that a switch back to one costs nothing. */
 const KEPT_BUCKETS = 4;
 
 interface Bucket {
-  /** The newest build of vectors. */
+  /** The number of the newest build of vectors. */
   build: number;
   dims: number;
 }
@@ -56,7 +56,7 @@ export function openVectors(database: DatabaseSync) {
   }
 
   return {
-    /** The vectors behind that of the id `after`, as JSON, and the id of the last; null when there is none. */
+    /** The vectors with ids behind `after`, as JSON, and the last id; null when there is none. */
     load(fingerprint: string, after: string, limit: number) {
       const { items, last } = some.get(fingerprint, after, limit) as { items: Uint8Array; last: string | null };
       return { dims: dimsOf(fingerprint), items, last };
@@ -66,7 +66,7 @@ export function openVectors(database: DatabaseSync) {
         close.run(fingerprint);
         removeClosed.run();
       }),
-    /** Returns the build's id. */
+    /** Begins a build and returns its id. */
     begin: (fingerprint: string, dims: number) => transaction(database, () => String(begin(fingerprint, dims).build)),
     delete: (fingerprint: string, ids: readonly string[], buildId: string) =>
       transaction(database, () => {
@@ -92,7 +92,7 @@ export function openVectors(database: DatabaseSync) {
         for (const { id, hash, vector } of vectors.iterate(fingerprint!)) put.run(fingerprint!, id!, hash!, vector!);
       }
     },
-    /** What was written is there already: this tells whether the build was the newest to its end. */
+    /** Ends a build. All its vectors are written already: this tells whether it was the newest to its end. */
     commit: check,
   };
 }

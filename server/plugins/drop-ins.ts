@@ -12,11 +12,11 @@ interface Unpacked {
   id: string;
   size: number;
   mtimeMs: number;
-  /** Decides when the file's time differs, as it does after a backup was restored. */
+  /** The package's hash, which decides when the file's time differs, as it does after a backup was restored. */
   hash: string;
 }
 
-/** Calls `begins` before it changes anything. */
+/** Installs a package. Calls `begins` before it changes anything. */
 type Install = (
   zip: Uint8Array<ArrayBuffer>,
   fileName: string,
@@ -27,12 +27,15 @@ type Install = (
 /** Sorts packages by their names, so that of two versions the newer one comes last. */
 const inOrder = new Intl.Collator('en', { numeric: true }).compare;
 
-/** Packages that the user puts into `mods/`. */
+/** Installs the packages that the user puts into `mods/`. */
 export function openDropIns(mods: string, install: Install, log: Log) {
   const record = join(mods, '.packages.json');
   const readRecord = async (): Promise<Record<string, Unpacked>> =>
     parseJson(await readFile(record, 'utf8').catch(() => '')) ?? {};
-  /** On a full disk the plug-ins are still listed, and what isn't recorded is unpacked again. */
+  /**
+   * Records what was installed. On a full disk the plug-ins are still listed, and what isn't recorded is unpacked
+   * again.
+   */
   const write = (entries: Record<string, Unpacked>) => {
     try {
       writePrivately(record, JSON.stringify(entries));
@@ -59,13 +62,16 @@ export function openDropIns(mods: string, install: Install, log: Log) {
   }
 
   return {
-    /** Those that fail are tried each time: perhaps the user has deleted what was in the way, or copying has ended. */
+    /**
+     * Unpacks new packages. Those that fail are tried each time: perhaps the user has deleted what was in the way, or
+     * copying has ended.
+     */
     async unpackNew(): Promise<PluginListReply['installResults']> {
       const before = await readRecord();
       const after: typeof before = {};
       const results: PluginListReply['installResults'] = [];
       for (const zip of await packages()) {
-        // Should the server be killed now, it still knows whose package this is, and unpacks it again.
+        // If the server is killed now, the next start knows whose package this is, and unpacks it again.
         const begins = (id: string) => write({ ...before, ...after, [zip]: { id, size: 0, mtimeMs: 0, hash: '' } });
         try {
           const unpacked = await unpack(zip, before[zip], begins);

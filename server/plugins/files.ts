@@ -7,7 +7,7 @@ import { ROUTES } from '../../common/protocol/routes.ts';
 import { isWithin } from '../agent/files/real-paths.ts';
 import type { Mods } from './mods.ts';
 
-/** A file or folder inside another. Null when nothing is there, or when a link or ".." leads out. */
+/** Finds a file or folder inside another. Null when nothing is there, or when a link or ".." leads out. */
 export async function findWithin(folder: string, path: string): Promise<{ path: string; stats: Stats } | null> {
   try {
     const found = await realpath(join(folder, path));
@@ -17,7 +17,7 @@ export async function findWithin(folder: string, path: string): Promise<{ path: 
   }
 }
 
-/** A plug-in's file. Browsers ask each time whether it has changed, so that an update never runs old code. */
+/** Serves a plug-in's file. Browsers ask each time whether it has changed, so that an update never runs old code. */
 export async function servePluginFile(c: Context, mods: Mods) {
   const segments = segmentsOf(c.req.url);
   if (!segments) return c.notFound();
@@ -33,7 +33,7 @@ export async function servePluginFile(c: Context, mods: Mods) {
   return (await serveStatic({ path: file.path })(c, async () => {})) ?? c.notFound();
 }
 
-/** The folder and the path in it. Null for what no plug-in would ask for, such as a hidden file. */
+/** The folder in a URL and the path in it. Null for what no plug-in would ask for, such as a hidden file. */
 function segmentsOf(url: string): string[] | null {
   try {
     const segments = new URL(url).pathname.slice(ROUTES.pluginFiles.length).split('/').map(decodeURIComponent);

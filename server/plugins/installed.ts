@@ -20,7 +20,7 @@ async function readPlugin(mods: string, dir: string): Promise<ModManifest | null
   return { ...manifestOf(bytes && parseManifest(bytes), dir), installedAt: written.mtimeMs };
 }
 
-/** Of two folders with one id the higher version counts. */
+/** Leaves one plug-in for each id. Of two folders with the same one the higher version counts. */
 export function withoutOlder(plugins: ModManifest[]): ModManifest[] {
   const newest = new Map<string, ModManifest>();
   for (const plugin of plugins) {
@@ -30,7 +30,7 @@ export function withoutOlder(plugins: ModManifest[]): ModManifest[] {
   return [...newest.values()];
 }
 
-/** The folders that an id names, or else the folder of that name. */
+/** The folders of the plug-ins with this id, or else the folder of that name. */
 export function foldersOf(plugins: ModManifest[], id: string): ModManifest[] {
   const named = plugins.filter((plugin) => plugin.id === id);
   return named.length > 0 ? named : plugins.filter(({ dir }) => dir === id);

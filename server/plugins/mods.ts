@@ -16,13 +16,13 @@ export interface Mods extends ImportedFolders {
   folder: string;
   /** All plug-ins. Installs new packages in `mods/` first. */
   list(): Promise<PluginListReply>;
-  /** Rejects with a `PackageError`. */
+  /** Installs a package. Rejects with a `PackageError`. */
   install(zip: Uint8Array<ArrayBuffer>, fileName: string): Promise<PluginPackage>;
   /** Deletes a plug-in with its package. */
   remove(id: string): Promise<void>;
   /** The folder of a plug-in, which is named by its id or by that folder. */
   folderOf(id: string): Promise<string>;
-  /** Does something between changes. During one, a plug-in's folder can be missing for a moment. */
+  /** Does something between two changes: during one, a plug-in's folder can be missing for a moment. */
   whileSettled<T>(work: () => Promise<T>): Promise<T>;
 }
 
@@ -37,7 +37,7 @@ export function openMods(folder: string, lastImport: string, log: Log): Mods {
     onFailedRecovery: (error) => log.error('Mod', `插件目录没能整理好：${error.message}`),
   });
 
-  /** `earlierId` is what an earlier state of the same package has installed. */
+  /** Puts an unpacked plug-in in place. `earlierId` is what an earlier state of the same package has installed. */
   async function swap(draft: string, unpacked: PluginPackage, earlierId?: string, begins?: (id: string) => void) {
     const { id, namedId, files, refused } = unpacked;
     const installed = await readInstalled(folder);
@@ -81,7 +81,7 @@ export function openMods(folder: string, lastImport: string, log: Log): Mods {
       }),
     async install(zip, fileName) {
       const unpacked = await readPackage(zip, fileName);
-      // Only the swap takes a turn: thousands of files take a while, and every page that opens asks for the list.
+      // Only the swap waits for its turn: thousands of files take a while, and every page that opens asks for the list.
       await withDraft(unpacked.files, (draft) => inTurn(() => swap(draft, unpacked)));
       return unpacked;
     },

@@ -10,7 +10,7 @@ import { type ServerProcess, serverProcess } from '../../test/server-process.ts'
 
 let server: ServerProcess;
 let mods: string;
-/** Holds a file manager that notes what it is asked to open. */
+/** The folder of a file manager that notes what it is asked to open. */
 let programs: string;
 
 beforeAll(async () => {
@@ -89,7 +89,7 @@ test.each(['index.json', 'x.zip', 'aux', 'NUL.1', 'dot.', 'install'])('a plug-in
   const { dir } = await only();
   expect(dir).not.toMatch(/\.(zip)?$|^(aux|nul)/i);
   expect(await (await fetch(`${server.url}/mods/${dir}/index.js`)).text()).toBe("'2'");
-  // As it was installed by an earlier version.
+  // An earlier version has installed the plug-in in this folder.
   await rename(join(mods, dir), join(mods, id));
   expect(await list()).toMatchObject(isInstalled);
   await upload(`${id}.zip`, plugin(id, '3'));
@@ -165,7 +165,7 @@ test('a package in the folder is unpacked once, and again when it has changed', 
   });
 
   await folder('demo', { id: 'demo', version: 'edited' });
-  // As after a backup was restored.
+  // After a backup was restored, the file's time differs.
   await utimes(file, 1, 1);
   expect(await list()).toMatchObject({ installResults: [], plugins: [{ version: 'edited' }] });
 
@@ -280,7 +280,7 @@ test('neither another website nor an endless upload installs anything', async ()
   expect(await plugins()).toEqual([]);
 });
 
-/** Other tests run at the same time. */
+/** More time, since other tests run at the same time. */
 const PATIENCE = { timeout: 30_000 };
 const names = Array.from({ length: 200 }, (_, at) => `${at}.js`);
 const large = (version: string) => plugin('demo', version, Object.fromEntries(names.map((name) => [name, version])));
@@ -298,7 +298,7 @@ test('an install that the user stops leaves the old plug-in or the new one', asy
       body: versions[(round + 1) % 2]!,
       signal: AbortSignal.timeout(Math.round((duration * round) / 10)),
     }).catch(() => {});
-    // The server may still be at it. What is read while it swaps the folders says nothing.
+    // The server may still be changing folders, and what is read meanwhile says nothing.
     await vi.waitFor(async () => {
       const { version, installedAt } = await only();
       const found = await texts();

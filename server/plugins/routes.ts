@@ -73,7 +73,7 @@ const FILE_MANAGER =
     process.platform as string
   ] ?? 'xdg-open';
 
-/** Some file managers keep running as long as their window is open. Failures show within this time. */
+/** The time within which a file manager's failure shows. Some keep running as long as their window is open. */
 const FAILS_WITHIN_MS = 1500;
 
 /** Opens a folder in the system's file manager. */
@@ -82,7 +82,7 @@ async function openInFileManager(folder: string) {
   opened.unref();
   const ended = new Promise<string | null>((resolve) => {
     opened.once('error', () => resolve(`没能启动 ${FILE_MANAGER}`));
-    // Explorer reports 1 whatever happens.
+    // Explorer reports 1 even if all went well.
     opened.once('exit', (code) =>
       resolve(code && process.platform !== 'win32' ? `${FILE_MANAGER} 报告了错误 ${code}` : null),
     );

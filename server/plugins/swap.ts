@@ -9,41 +9,49 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { PackageFile } from '../../common/plugins/package.ts';
 import { PackageError } from '../../common/plugins/zip.ts';
 
-/** Begins the names of drafts, and of what is being deleted. */
+/** The beginning of the names of drafts, and of what is being deleted. */
 const SCRAP = '.scrap-';
 const newScrap = (parent: string) => join(parent, SCRAP + randomUUID());
 
-/** Begins the names of folders that hold what is about to take its place. */
+/** The beginning of the names of finished folders that are about to take their place. */
 const READY = '.ready-';
 
-/** A folder that the new one, `id`, replaces. The same name isn't written twice: there may be no room for it. */
+/**
+ * The name for a folder `dir` that the new one, `id`, replaces. If the two are the same, the name has only one of them:
+ * there may be no room for both.
+ */
 const asideName = (id: string, dir: string) => `.old-${id.replace(/[%~]/g, escape)}~${dir === id ? '' : dir}`;
 const ASIDE = /^\.old-([^~]+)~(.*)$/;
 const escape = (character: string) => (character === '~' ? '%7E' : '%25');
 
-/** Undoes `asideName`. Null for another name. */
+/** Reads a name that `asideName` has made. Null for another one. */
 function readAside(name: string) {
   const [, escaped, dir] = ASIDE.exec(name) ?? [];
   const id = escaped && decodeURIComponent(escaped);
   return id ? { id, dir: dir || id } : null;
 }
 
-/** Begins the names of folders that hold what an import brings, until the whole backup has been taken over. */
+/**
+ * The beginning of the names of folders that hold what an import brings, until the whole backup has been taken over.
+ */
 const IMPORTED = '.import-';
 
 interface FoldersOptions {
-  /** The last import that was taken over. Another one that has left something here was interrupted. */
+  /** The name of the last import that was taken over. What another one has left here was interrupted. */
   lastImport: string;
-  /** The folders whose place the new one, `id`, takes. By default, the one of that name. */
+  /** The folders that the new one, `id`, replaces. By default, the one of that name. */
   placeOf?: (id: string) => Promise<string[]>;
   onFailedRecovery(error: Error): void;
 }
 
-/** What an import needs of folders that are part of a backup. */
+/** The import of plug-ins or skills from a backup. */
 export interface ImportedFolders {
-  /** Makes a folder for those that an import brings. */
+  /** Makes a folder for what an import brings. */
   importFolder(id: string): Promise<string>;
-  /** Puts them in place, once the import is the last one. Should that fail, the next start tries again. */
+  /**
+   * Puts imported folders in place, once the whole import has been taken over. Should that fail, the next start tries
+   * again.
+   */
   finishImport(id: string): Promise<void>;
 }
 
@@ -54,7 +62,7 @@ export function openFolders(
 ) {
   let latest: Promise<unknown> = Promise.resolve();
 
-  /** One change or list at a time, so that none finds a folder half replaced. */
+  /** Does one change or list at a time, so that none finds a folder half replaced. */
   function inTurn<T>(work: () => Promise<T>): Promise<T> {
     // The user may have deleted the whole folder.
     const done = latest.then(() => mkdir(parent, { recursive: true })).then(work);
@@ -80,7 +88,7 @@ export function openFolders(
   return {
     inTurn,
     async importFolder(id: string) {
-      // The recovery deletes the folders of other imports.
+      // The recovery deletes the folders of other imports, so it has to end first.
       await recovered;
       await mkdir(importedIn(id), { recursive: true });
       return importedIn(id);
@@ -92,7 +100,7 @@ export function openFolders(
      * for the user.
      */
     async withDraft(files: PackageFile[], swap: (draft: string) => Promise<void>) {
-      // The recovery deletes drafts.
+      // The recovery deletes drafts, so it has to end first.
       await recovered;
       const draft = newScrap(parent);
       try {
@@ -115,7 +123,7 @@ async function writeDraft(draft: string, files: PackageFile[]) {
   const folders = new Set(files.map(({ path }) => dirname(path)));
   for (const folder of folders) await mkdir(join(draft, folder), { recursive: true });
   for (const { path, data } of files) await writeFile(join(draft, path), data);
-  // The time by which two installations of one version are told apart. The system's clock may stand still between them.
+  // This time tells two installations of one version apart. The system's clock may stand still between them.
   latestStamp = Math.max(Date.now(), latestStamp + 1);
   const time = new Date(latestStamp);
   await utimes(join(draft, 'manifest.json'), time, time).catch(() => utimes(draft, time, time));
@@ -123,8 +131,8 @@ async function writeDraft(draft: string, files: PackageFile[]) {
 
 /** Makes the draft the folder `id`, in place of the folders `dirs`. */
 export async function putInPlace(parent: string, draft: string, id: string, dirs: string[]) {
-  // `settle` takes whatever has the id's name for the new folder. So the old one of that name goes first.
-  // By their written names: where case doesn't matter, `Demo` may be the folder that is replaced.
+  // `settle` takes whatever has the id's name for the new folder, so the old one of that name goes first. Names are
+  // compared as they are written: where case doesn't matter, `Demo` may be the folder that is replaced.
   if (!dirs.includes(id) && (await readdir(parent)).includes(id)) throw new Error(`已经有别的文件或文件夹叫「${id}」`);
   const inOrder = dirs.toSorted((a, b) => Number(b === id) - Number(a === id));
   try {
@@ -135,7 +143,10 @@ export async function putInPlace(parent: string, draft: string, id: string, dirs
   }
 }
 
-/** Puts each folder of the draft in place of the one with its name: all of them, also if the server is killed meanwhile. */
+/**
+ * Puts each folder of the draft in place of the one with its name. If the server is killed meanwhile, the next start
+ * goes on.
+ */
 export async function putAllInPlace(parent: string, draft: string) {
   const ready = draft.replace(SCRAP, READY);
   await move(draft, ready);
@@ -148,14 +159,14 @@ async function finish(parent: string, ready: string, placeOf = (id: string) => s
     try {
       await putInPlace(parent, join(ready, id), id, await placeOf(id));
     } catch (error) {
-      // Another program may have a file of the old folder open. The others don't wait for that.
+      // Another program may have a file of the old folder open. The other folders don't wait for that.
       failures.push(error);
     }
   if (failures.length > 0) throw failures[0];
   await discard(ready);
 }
 
-/** Some systems take names that differ in case for one. */
+/** The names in `parent` that differ from the id at most in case: some systems take them for one. */
 const sameName = async (parent: string, id: string) =>
   (await readdir(parent)).filter((name) => name.toLowerCase() === id.toLowerCase());
 
@@ -165,7 +176,7 @@ export async function removeFolder(parent: string, dir: string) {
   await discard(scrap);
 }
 
-/** Deletes what was replaced. If its successor didn't get into place, it comes back. */
+/** Finishes changes: deletes what was replaced, or brings it back if its successor didn't get into place. */
 async function settle(parent: string) {
   const names = await readdir(parent);
   for (const name of names) {
@@ -176,10 +187,10 @@ async function settle(parent: string) {
   }
 }
 
-/** What can't be deleted now, since another program reads it, is deleted at the next start. */
+/** Deletes a folder. If another program reads something in it, the next start deletes that. */
 const discard = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
 
-/** On Windows, virus scanners hold new files for a moment. */
+/** Renames a folder, with some patience: on Windows, virus scanners hold new files for a moment. */
 async function move(from: string, to: string) {
   for (let tries = 1; ; tries += 1) {
     try {

@@ -43,7 +43,7 @@ test("under `npm start`, the user's programs find the user's npm, not this proje
   const env = userEnvironment(asStarted);
   expect(env).toMatchObject({ npm_config_registry: 'https://mirror.example' });
   expect(env).not.toHaveProperty('OSTREL_DATA_DIR');
-  // With another one, `npx` misses mirror and certificates, and hangs.
+  // With another Node, `npx` misses mirror and certificates, and hangs.
   const { stdout } = spawnSync('npm', ['config', 'get', 'globalconfig'], { env, cwd: tmpdir(), encoding: 'utf8' });
   expect(stdout).toContain('npmrc');
   expect(stdout).not.toContain(ROOT);

@@ -1,6 +1,8 @@
 import { delimiter, isAbsolute } from 'node:path';
 
-/** What every program of the user's finds. All else may have come with this server alone, such as keys. */
+/**
+ * The variables that every program of the user's gets. All others may have come with this server alone, such as keys.
+ */
 const KEPT = new RegExp(
   `^(${[
     'PATH|HOME|USER|LOGNAME|SHELL|LANG|LANGUAGE|LC_\\w+|TZ|TMPDIR',
@@ -15,14 +17,14 @@ const KEPT = new RegExp(
 );
 const OWN = /^(OSTREL|NODE|NPM)_/i;
 
-/** Nobody can answer a program's questions, page through its output or see its colours. */
+/** Tells programs that nobody can answer their questions, page through their output or see their colours. */
 const UNATTENDED = {
   TERM: 'dumb',
   NO_COLOR: '1',
   PAGER: 'cat',
   GIT_PAGER: 'cat',
   GIT_TERMINAL_PROMPT: '0',
-  // Otherwise Python keeps its output back, and it is lost when the command is stopped.
+  // Python would keep its output back, and lose it when the command is stopped.
   PYTHONUNBUFFERED: '1',
   PYTHONIOENCODING: 'utf-8',
 };
@@ -40,7 +42,10 @@ export const commandEnvironment = (own: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
   ...UNATTENDED,
 });
 
-/** What `npm start` says of this very project. The user's settings of npm, which it passes on too, stay. */
+/**
+ * The variables by which `npm start` describes this very project. The user's settings of npm, which it passes on too,
+ * stay.
+ */
 const OF_NPM_START =
   /^(OSTREL_.*|npm_(package|lifecycle)_.*|npm_(command|execpath|node_execpath)|npm_config_(local_)?prefix|INIT_CWD|NODE)$/i;
 
@@ -59,10 +64,10 @@ const pick = (own: NodeJS.ProcessEnv, isWanted: (name: string, value: string) =>
   );
 
 /**
- * `npm start` puts the project's own programs in front of the user's. Its Node among them would run the user's `npx`,
- * which then looks beside that Node for the user's mirror and certificates, and waits for minutes without them.
- *
- * An empty or relative entry means the folder where a program works, and so whatever somebody has put there.
+ * The folders of PATH, without the project's own, which `npm start` puts in front of the user's. Its Node among them
+ * would run the user's `npx`, which then looks beside that Node for the user's mirror and certificates, and waits for
+ * minutes without them. An empty or relative entry means the folder where a program works, and so whatever somebody has
+ * put there.
  */
 export const searchedFolders = (path: string) =>
   path

@@ -11,7 +11,7 @@ export interface Family {
   release(): void;
 }
 
-/** Ends what still runs when the server exits, however that comes about. */
+/** Functions that end what still runs when the server exits, however that comes about. */
 const running = new Set<() => void>();
 process.on('exit', () => running.forEach((end) => end()));
 
@@ -20,7 +20,7 @@ export function startFamily(start: (mark: NodeJS.ProcessEnv) => ChildProcess): F
   const id = randomUUID();
   const child = start({ PROGRAM_ID: id });
   const root = child.pid;
-  // There is no such program. The child's `error` event says so.
+  // There is no such program, as the child's `error` event says.
   if (root === undefined) return { child, end() {}, release() {} };
 
   const dismiss = watchOver(root);
@@ -28,7 +28,7 @@ export function startFamily(start: (mark: NodeJS.ProcessEnv) => ChildProcess): F
     if (running.delete(end)) dismiss();
   };
   const end = () => {
-    // Once the program has ended, others may have its number.
+    // Once the program has ended, another process may have its number.
     if (running.has(end)) endProcesses(root, id);
     release();
   };
@@ -37,8 +37,9 @@ export function startFamily(start: (mark: NodeJS.ProcessEnv) => ChildProcess): F
 }
 
 /**
- * Should this server be killed, nobody could stop the program any more. A watcher then finds its input closed without
- * a word, and ends the program's group of processes, which Windows doesn't have. Returns what dismisses the watcher.
+ * Starts a watcher that ends the program if this server is killed, when nobody else could. The watcher finds its input
+ * closed without a word, and ends the program's group of processes, which Windows doesn't have. Returns what dismisses
+ * the watcher.
  */
 function watchOver(group: number): () => void {
   if (process.platform === 'win32') return () => {};

@@ -1,12 +1,12 @@
 import { isUtf8 } from 'node:buffer';
 import { stripVTControlCharacters } from 'node:util';
 
-/** At most 20,000 characters reach the page, with a note on how the command ended. */
+/** The most characters that are shown: 20,000 reach the page, with a note on how the command ended. */
 const LONGEST = 19_900;
-/** Enough for all characters that are shown, whatever their encoding. */
+/** The bytes that are kept of each end: enough for all characters that are shown, whatever their encoding. */
 const KEPT_BYTES = 4 * LONGEST;
 
-/** What a command prints: the beginning and the end, however much it is. */
+/** Collects what a command prints: the beginning and the end, however much it is. */
 export function collectOutput() {
   const start = Buffer.alloc(KEPT_BYTES);
   const end = Buffer.alloc(KEPT_BYTES);
@@ -55,7 +55,10 @@ function readable(bytes: Buffer): string {
     .replace(CONTROL, '');
 }
 
-/** Programs on a Chinese Windows print GBK, whatever their console is set to, beside others that print UTF-8. */
+/**
+ * Decodes the output. Programs on a Chinese Windows print GBK, whatever their console is set to, beside others that
+ * print UTF-8.
+ */
 function decode(bytes: Buffer): string {
   if (isUtf8(bytes)) return bytes.toString();
   const lines: string[] = [];
@@ -73,7 +76,7 @@ const GBK = new TextDecoder('gbk');
 // oxlint-disable-next-line no-control-regex
 const CONTROL = /[\0-\x08\x0b-\x1f\x7f]/g;
 
-/** Progress bars return to the beginning of their line to overwrite it. */
+/** What a line shows in the end: progress bars return to its beginning to overwrite it. */
 function lastState(line: string): string {
   const shown = line.replace(/\r+$/, '');
   return shown.slice(shown.lastIndexOf('\r') + 1);

@@ -5,15 +5,14 @@ interface Process {
   pid: number;
   parent: number;
   group: number;
-  /** Whether its environment holds this text. */
+  /** Whether the process has this text in its environment. */
   has(mark: string): boolean;
 }
 
 /**
- * Ends a process and all that it has started, at once. Whoever left the group, or lost the parent that would
- * lead to it, is found by the mark in its environment.
- *
- * It waits for nothing, so that it also works while this server exits.
+ * Ends a process and all that it has started, at once. Processes that have left the group, or lost the parent that
+ * would lead to them, are found by the mark in their environment. Nothing here waits, so that it also works while this
+ * server exits.
  */
 export function endProcesses(root: number, mark: string) {
   if (process.platform === 'win32') {
@@ -26,16 +25,17 @@ export function endProcesses(root: number, mark: string) {
   const strangers = new Set<number>();
   const isOwn = (each: Process) => {
     if (each.pid === root || each.group === root) return true;
-    // An environment is read once: it takes longer than all the rest.
+    // Each environment is read only once: that takes longer than all the rest.
     if (!strangers.has(each.pid) && each.has(mark)) return true;
     strangers.add(each.pid);
     return false;
   };
-  // While some are being ended, others may start more.
+  // While some processes are being ended, others may start more.
   for (;;) {
     const running = runningProcesses().filter(({ pid }) => !ended.has(pid));
     const family = new Set([...ended, ...running.filter(isOwn).map(({ pid }) => pid)]);
-    // This goes on through the children that it adds. All are found before the first is ended: they would lose their parent.
+    // The loop also reaches the children that it adds. All are found before the first is ended: they would lose their
+    // parent.
     for (const parent of family) for (const each of running) if (each.parent === parent) family.add(each.pid);
     const found = running.filter(({ pid }) => family.has(pid));
     if (found.length === 0) return;
@@ -78,7 +78,7 @@ function contentOf(file: string): string {
   }
 }
 
-/** macOS: each line ends with the command and its environment. */
+/** The processes on macOS, where each line of `ps` ends with the command and its environment. */
 function fromPs(): Process[] {
   const lines = spawnSync('ps', ['-axwwE', '-o', 'pid=,ppid=,pgid=,command='], { encoding: 'latin1' }).stdout ?? '';
   return lines.split('\n').flatMap((line) => {

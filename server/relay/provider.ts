@@ -16,8 +16,8 @@ const MAX_REDIRECTS = 5;
 
 const connections = {
   keepAlive: true,
-  // Shorter than the usual idle time-out of servers: a request on a connection that is just closing
-  // is lost, and a retry could be billed twice.
+  // Idle connections close sooner than at most servers: a request on a connection that is just closing is lost,
+  // and a retry could be billed twice.
   timeout: 4000,
   // By default each address of a host gets 250 ms to connect, too little for a provider overseas.
   autoSelectFamilyAttemptTimeout: 2000,
@@ -54,7 +54,7 @@ async function follow(request: ProviderRequest, signal: AbortSignal): Promise<In
   throw new Unreachable(`${request.url.host} 一直在转到别的地址。请检查 Base URL。`);
 }
 
-/** Not with `fetch`, which adds headers of its own and has its own time-outs for silent servers. */
+/** Sends the request. `fetch` can't: it adds headers of its own and has its own time-outs for silent servers. */
 function send(
   { url, method, headers, body, ownPorts }: ProviderRequest,
   signal: AbortSignal,
@@ -66,7 +66,7 @@ function send(
     try {
       request = (encrypted ? https : http).request(url, { method, headers, agent: encrypted ? secure : plain, signal });
     } catch (error) {
-      // For instance, a login in the URL with a stray per cent sign.
+      // The URL may be wrong, for instance by a login with a stray per cent sign.
       return fail(error);
     }
     request.on('response', (reply) => (reply.statusCode! < 200 ? reply.destroy() : resolve(reply)));
@@ -131,7 +131,7 @@ function holdsNothingPrivate({ url, method, headers }: ProviderRequest): boolean
   );
 }
 
-/** The provider gave no reply. The message is for the user. */
+/** Thrown when the provider gave no reply. The message is for the user. */
 export class Unreachable extends Error {}
 
 /** Says what a failed connection means for the user. The error code stays in the text, for bug reports. */

@@ -105,7 +105,7 @@ test.for<[string, (reply: ServerResponse) => void]>([
       reply.writeHead(200, headers).write('half');
       then(reply);
     };
-    // Long enough for the headers to arrive on a busy machine.
+    // The time-out is long enough for the headers to arrive on a busy machine.
     const reply = await relay({ timeoutMs: 500 });
     await expect(reply.text()).rejects.toThrow();
   }

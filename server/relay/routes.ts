@@ -10,10 +10,10 @@ import { readJson, Refused, streamToPage } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import { askProvider, isWebAddress, Unreachable } from './provider.ts';
 
-/** Images and audio are sent inside the JSON. */
+/** The largest request: images and audio are sent inside the JSON. */
 const MAX_BODY_BYTES = 64 * 1024 * 1024;
 const LONGEST_TIMEOUT_MS = 10 * 60_000;
-/** The page has the same time-out and a better message for it, so the relay waits a little longer. */
+/** How much longer the relay waits than the page, which has the same time-out and a better message for it. */
 const GRACE_MS = 1000;
 
 const Asked = v.object({
@@ -36,7 +36,7 @@ export function relayRoutes(log: Log, ownPorts: () => number[]) {
     const timeoutMs = Math.min(Math.max(asked.timeoutMs, 1), LONGEST_TIMEOUT_MS);
 
     const started = performance.now();
-    // Only the host: paths and queries can contain keys.
+    // Only the host is logged: paths and queries can contain keys.
     const logOutcome = (level: LogLevel, outcome: string) =>
       log.write(level, 'Relay', `${method} ${url.host} ${Math.round(performance.now() - started)} ms：${outcome}`);
 
@@ -57,7 +57,7 @@ export function relayRoutes(log: Log, ownPorts: () => number[]) {
       }
       throw error;
     }
-    // Logged before `passReply` closes the page's side: afterwards, the page would seem to have cancelled.
+    // The failure is logged before `passReply` closes the page's side: afterwards, the page would seem to have cancelled.
     reply.once('error', (error) => logFailure(`回复没有传完（${error.message}）`));
     const whole = await passReply(reply, c.env.outgoing, timeoutMs + GRACE_MS);
     if (whole) logOutcome('DEBUG', `HTTP ${reply.statusCode}`);
@@ -67,7 +67,10 @@ export function relayRoutes(log: Log, ownPorts: () => number[]) {
   return routes;
 }
 
-/** Headers of the connection, which is the relay's own, and cookies, which belong to this server. */
+/**
+ * Headers that aren't sent to the provider: those of the connection, which is the relay's own, and cookies, which
+ * belong to this server.
+ */
 const NOT_PASSED =
   /^(host|connection|keep-alive|content-length|transfer-encoding|te|trailer|upgrade|expect|proxy-.*|cookie)$/i;
 
@@ -96,10 +99,10 @@ function readHeaders(given: Record<string, string>): Record<string, string> {
   return headers;
 }
 
-/** All others are dropped: a provider's cookies and login prompts must not take effect on our own page. */
+/** The provider's headers that reach the page. A provider's cookies and login prompts must not take effect there. */
 const PASSED_HEADERS = ['content-type', 'content-encoding', 'content-length', 'retry-after'];
 
-/** Resolves to whether the page got all of the provider's reply. */
+/** Passes the provider's reply on. Resolves to whether the page got all of it. */
 function passReply(reply: IncomingMessage, page: ServerResponse, idleTimeoutMs: number): Promise<boolean> {
   const headers = Object.entries(reply.headers).filter(([name]) => PASSED_HEADERS.includes(name));
   page.writeHead(reply.statusCode!, {

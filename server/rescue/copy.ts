@@ -2,18 +2,20 @@ import { rmSync } from 'node:fs';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
 import { isDamage, SQLITE, sqliteCode } from '../sqlite-errors.ts';
 
-/** After so many unreadable row numbers in a row, the rest counts as lost. Trying them takes a second. */
+/** The number of unreadable row numbers in a row after which the rest counts as lost. Trying them takes a second. */
 const MAX_MISSES = 100_000;
 
 /** SQLite's table of the last row number of each table with AUTOINCREMENT. */
 const SEQUENCES = 'sqlite_sequence';
 
-/** Added to last numbers that can't be trusted. More than can be lost with their rows, so no number is used twice. */
+/**
+ * Added to last row numbers that can't be trusted: more than can be lost with their rows, so no number is used twice.
+ */
 const SEQUENCE_GAP = 1_000_000;
 
 interface Copied {
   rows: number;
-  /** Everything could be read. */
+  /** Whether everything could be read. */
   complete: boolean;
 }
 
@@ -31,14 +33,14 @@ export function copyReadable(damaged: string, rescued: string): Copied {
   const to = new DatabaseSync(rescued);
   let isFull = false;
   try {
-    // Lets SQLite read a truncated file, too.
+    // With `writable_schema`, SQLite also reads a truncated file.
     from.exec('PRAGMA writable_schema = ON');
     to.exec('BEGIN EXCLUSIVE');
     to.exec(`PRAGMA user_version = ${from.prepare('PRAGMA user_version').get()?.user_version}`);
-    // Counts the rescues, so that open pages notice one and send what they still have.
+    // The number counts the rescues, so that open pages notice one and send what they still have.
     to.exec(`PRAGMA application_id = ${Number(from.prepare('PRAGMA application_id').get()?.application_id) + 1}`);
     const tables = copySchema(from, to);
-    // Before the rows, which raise the last numbers where needed.
+    // The last row numbers are copied before the rows, which raise them where needed.
     const hasSequences = to.prepare('SELECT 1 FROM sqlite_schema WHERE name = ?').get(SEQUENCES);
     const sequences = hasSequences && copyRows(from, to, { name: SEQUENCES, numbered: true });
     const copied = tables.map((table) => copyRows(from, to, table));
@@ -56,7 +58,7 @@ export function copyReadable(damaged: string, rescued: string): Copied {
   } finally {
     from.close();
     to.close();
-    // Frees the disk at once instead of at the next try.
+    // Deleting the copy now frees the disk at once instead of at the next try.
     if (isFull) for (const part of ['', '-journal']) rmSync(rescued + part, { force: true });
   }
 }
@@ -123,7 +125,7 @@ function* readableRows(read: StatementSync, onFault: () => void): Generator<SQLI
   }
 }
 
-/** In a truncated file, SQLite reads the missing rest of the last page as zeros. */
+/** Whether a text has lost its end: in a truncated file, SQLite reads the missing rest of the last page as zeros. */
 const endsInZeros = (value: unknown) => typeof value === 'string' && value.endsWith('\0');
 
 const quoted = (name: unknown) => `"${String(name).replaceAll('"', '""')}"`;

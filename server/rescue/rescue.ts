@@ -19,9 +19,8 @@ const COMPANIONS = ['-journal', '-wal', '-shm'];
 const sizeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.size ?? 0;
 
 /**
- * Called before `file` is opened. Sets a damaged database aside and copies what can still be read into a
- * new one. When nothing can be read, it throws at every start until the user restores a backup or moves the
- * damaged file away.
+ * Sets a damaged database aside and copies what can still be read into a new one. To be called before `file` is opened.
+ * When nothing can be read, it throws at every start until the user restores a backup or moves the damaged file away.
  */
 export function rescueDamaged(file: string) {
   const aside = asideOf(file);
@@ -34,15 +33,18 @@ export function rescueDamaged(file: string) {
 }
 
 /**
- * Older versions left an empty file when they were killed during their first start, and later took it
- * for a damaged one. If it ever held data, the server had started, and there is a log.
+ * Whether an empty file never held data. Older versions left one when they were killed during their first start, and
+ * later took it for a damaged one. If it ever held data, the server had started, and there is a log.
  */
 const wasNeverFilled = (file: string, dataDir: string) =>
   existsSync(file) && sizeOf(file) + sizeOf(`${file}-wal`) === 0 && !existsSync(join(dataDir, 'logs'));
 
-/** Reads the whole file (0.2 s for 200 MB), so that damage is found before it spreads and gets into backups. */
+/**
+ * Whether the database is damaged. The whole file is read (0.2 s for 200 MB), so that damage is found before it spreads
+ * and gets into backups.
+ */
 function isDamaged(file: string): boolean {
-  // SQLite would open it as a new database.
+  // SQLite would open an empty file as a new database.
   if (sizeOf(file) === 0) return true;
   // A connection that can write would change the file when it closes.
   const database = new DatabaseSync(file, { readOnly: true });
@@ -78,7 +80,7 @@ function rescue(file: string, aside: string, kept: string) {
   move(file, aside);
   console.log('\n  数据文件已损坏，正在把还能读出的内容移到新文件……');
   const rescued = `${file}.rescued`;
-  // Left by a rescue that was killed.
+  // A rescue that was killed may have left these files.
   for (const part of ['', ...COMPANIONS]) rmSync(rescued + part, { force: true });
   writeFileSync(rescued, '', { mode: 0o600 });
   const { rows, complete } = sizeOf(aside) === 0 ? NOTHING : copyReadable(aside, rescued);
@@ -107,7 +109,7 @@ function readNotice(dataDir: string): Rescue | null {
   }
 }
 
-/** Keeps the result of a rescue until the user has seen it. */
+/** Tells the user of a rescue, until they have seen it. */
 export function rescueRoutes(dataDir: string) {
   const routes = new Hono();
   routes.get(ROUTES.rescue, (c) => c.json({ ok: true, rescue: readNotice(dataDir) } satisfies RescueReply));

@@ -6,7 +6,7 @@ const OWN = '203.0.113.20';
 vi.mock('node:os', () => ({
   networkInterfaces: () => ({
     lo: [{ address: '127.0.0.1', cidr: '127.0.0.1/8', family: 'IPv4', internal: true }],
-    // As in some companies, which use public addresses within their network.
+    // Some companies use public addresses within their network.
     eth0: [{ address: OWN, cidr: `${OWN}/28`, family: 'IPv4', internal: false }],
   }),
 }));

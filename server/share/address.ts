@@ -17,8 +17,8 @@ const PRIVATE: [network: string, prefix: number][] = [
 ];
 
 /**
- * What the user typed, such as `192.168.1.5:3999`. Refuses all that can't be another device in the same network: the
- * password goes there, and the reply into this device's data.
+ * Reads the address that the user has typed, such as `192.168.1.5:3999`. Refuses all that can't be another device in
+ * the same network: the password goes there, and the reply into this device's data.
  */
 export function readShareAddress(typed: string, ownPorts: readonly number[]): ShareAddress {
   const [, host = '', digits] = /^\s*([\d.]+):(\d{1,5})\s*$/.exec(typed) ?? [];
@@ -35,7 +35,10 @@ export function readShareAddress(typed: string, ownPorts: readonly number[]): Sh
   return { host, port };
 }
 
-/** Some networks use addresses outside the private ranges, so this computer's own count too. */
+/**
+ * The networks in which other devices may be: private ones, and this computer's own, since some use addresses outside
+ * the private ranges.
+ */
 function localNetworks(): BlockList {
   const networks = new BlockList();
   for (const [network, prefix] of PRIVATE) networks.addSubnet(network, prefix);

@@ -26,7 +26,7 @@ export async function fetchBackup(
     path: SHARED_BACKUP,
     method: 'POST',
     headers: { 'content-type': 'application/json', 'content-length': Buffer.byteLength(body) },
-    // Each server signs its own certificate.
+    // Each server signs its own certificate, so no authority knows it.
     rejectUnauthorized: false,
     agent: false,
     signal: pageLeft,
@@ -60,7 +60,7 @@ const NO_SHARE = '那个端口上不是局域网共享。请照对方弹窗里�
 const Refusal = v.object({ ok: v.literal(false), message: v.string() });
 const LONGEST_REFUSAL = 1000;
 
-/** The reason, in the other device's words; null when some other program answers. */
+/** Why the other device has refused, in its own words; null when some other program answers. */
 async function readRefusal(reply: IncomingMessage): Promise<string | null> {
   let text = '';
   for await (const piece of reply.setEncoding('utf8')) {

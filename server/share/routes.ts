@@ -25,7 +25,7 @@ interface Parts extends Omit<ShareSource, 'exportBackup'> {
 export function shareRoutes({ exportBackup, ownPorts, ...source }: Parts) {
   const { access, log } = source;
   const routes = new Hono<{ Bindings: HttpBindings }>();
-  /** The open one, and those from which somebody is still downloading. */
+  /** The open share, and those from which somebody is still downloading. */
   const shares = new Set<Share>();
 
   routes.post(ROUTES.openShare, async (c) => {

@@ -69,7 +69,7 @@ const pull = (server: RunningServer, port: number, password = PASSWORD) =>
   post(server, ROUTES.pullShare, { sourceUrl: `${ADDRESS}:${port}`, password });
 const messageOf = async (reply: Response) => ((await reply.json()) as { message: string }).message;
 
-/** Timers of the code stand still, those of sockets go on. */
+/** Stops the timers of the code, but not those of sockets. */
 const stopTime = () => vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
 
 test('a share carries everything to another device, with the phone’s keys, and a new one replaces it', async () => {
@@ -156,7 +156,7 @@ test('who is downloading when a share ends gets the rest, and nobody else anythi
   await share.ended;
 });
 
-/** What else may listen at the address that the user has typed. Each calls `asked` once it is waited for. */
+/** Other programs that may listen at the address that the user has typed. Each calls `asked` once it is waited for. */
 const strangers: Record<string, (asked: () => void) => Promise<Server>> = {
   'a program that says nothing': async (asked) => createServer(asked),
   'a server that never replies': async (asked) => secureServer(asked),

@@ -12,11 +12,13 @@ import { sendBackup } from '../backup/routes.ts';
 import { readJson, Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
 
-/** Where a share gives its backup, in reply to a POST with the password. Unlike any address of the server itself. */
+/**
+ * The path at which a share gives its backup, in reply to a POST with the password. The server itself has no such path.
+ */
 export const SHARED_BACKUP = '/shared-backup';
 
 const OPEN_MS = 5 * 60_000;
-/** A connection on which nothing moves for this long is closed. */
+/** The time after which a connection on which nothing moves is closed. */
 const STALLED_MS = 60_000;
 const MAX_BODY_BYTES = 10_000;
 
@@ -25,24 +27,24 @@ export interface ShareSource {
   access: Access;
   attempts: Attempts;
   log: Log;
-  /** Replies to failed requests, as the server does. */
+  /** Replies to failed requests, in the same way as the server. */
   onError: ErrorHandler;
   exportBackup(): Promise<Backup>;
 }
 
 export interface Share {
   info: LanShareInfo;
-  /** Closes the port. Whoever is downloading may finish. */
+  /** Closes the port. Downloads that have begun may finish. */
   end(): void;
   /** Resolves when nobody is connected any more. */
   ended: Promise<void>;
-  /** Ends all connections too. */
+  /** Closes the port and ends all connections. */
   close(): Promise<void>;
 }
 
 /**
- * For five minutes, other devices in the network get a backup for the access password. The port is the share's own, so
- * that the server itself can keep to this computer.
+ * Opens a share: for five minutes, other devices in the network get a backup for the access password. The port is the
+ * share's own, so that the server itself can keep to this computer.
  */
 export async function openShare({
   dataDir,
@@ -57,7 +59,7 @@ export async function openShare({
 
   app.post(SHARED_BACKUP, async (c) => {
     const given = await readJson(c, v.object({ password: TypedPassword }), MAX_BODY_BYTES);
-    // Over a connection from before the end.
+    // The request may come over a connection from before the share's end.
     if (!isOpen) throw new Refused(410, 'SHARE_ENDED', '这次共享已经结束。');
     const attempt = await attempts.make(c, async () => (await access.accepts(given.password)) || null);
     if (attempt.granted === null) throw new Refused(attempt.status, 'WRONG_PASSWORD', attempt.message);

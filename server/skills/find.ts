@@ -2,14 +2,17 @@ import { open, readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { MAX_HEAD_BYTES, readHead } from './head.ts';
 
-/** Authors write the name as they like. */
+/** Whether this is a skill's file. Authors write the name as they like. */
 export const isSkillFile = (name: string) => name.toUpperCase() === 'SKILL.MD';
 
-/** Hidden ones, those that hold other people's code, and names that wouldn't fit into a line. */
+/**
+ * Whether a folder is skipped: hidden ones, those that hold other people's code, and names that wouldn't fit into a
+ * line.
+ */
 export const isPassedOver = (folder: string) => /^\.|^node_modules$|\p{Cc}/u.test(folder);
 
 export interface FoundSkill {
-  /** Its folder within the one that was searched, with slashes. Empty for that itself. */
+  /** The skill's folder within the one that was searched, with slashes. Empty for that itself. */
   path: string;
   file: string;
   name: string;
@@ -29,7 +32,7 @@ export async function findSkills(root: string, depth: number, path = ''): Promis
     const start = await readStart(file).catch(() => null);
     if (!start) return [];
     const { name, description } = readHead(start);
-    // Whatever lies deeper belongs to it.
+    // Whatever lies deeper belongs to this skill.
     return [{ path, file, name: name || basename(folder), description }];
   }
   if (depth === 0) return [];

@@ -1,4 +1,4 @@
-/** A longer head counts as none. */
+/** The longest head of a skill. A longer one counts as none. */
 export const MAX_HEAD_BYTES = 8 * 1024;
 
 const HEAD = /^---[ \t]*\r?\n(.*?\n)??---[ \t]*(\r?\n|$)/s;
@@ -14,7 +14,7 @@ export function readHead(file: Uint8Array): { name: string; description: string 
 
 const inOneLine = (text: string) => text.replace(/[\s\p{Cc}]+/gu, ' ').trim();
 
-/** In one line, in which all that YAML does with line breaks comes to the same. */
+/** One field of the head, in one line, in which all that YAML does with line breaks comes to the same. */
 function readField(head: string, name: string): string {
   const [, written = ''] = new RegExp(`^${name}:((?:.*\\r?\\n)(?:[ \\t].*\\r?\\n|\\r?\\n)*)`, 'm').exec(head) ?? [];
   // After ">" or "|", quotation marks are part of the text.
@@ -23,7 +23,10 @@ function readField(head: string, name: string): string {
   return block ? text : inOneLine(unquote(text));
 }
 
-/** Without quotation marks it stands for itself, also with a colon, which many forget to quote. */
+/**
+ * The text that a YAML value stands for. Without quotation marks that is the value itself, also with a colon, which
+ * many forget to quote.
+ */
 function unquote(text: string): string {
   const [, double, single] = /^(?:"((?:[^"\\]|\\.)*)"|'((?:[^']|'')*)')(?: #.*)?$/.exec(text) ?? [];
   if (single !== undefined) return single.replaceAll("''", "'");

@@ -6,17 +6,20 @@ import { PackageError } from '../../common/plugins/zip.ts';
 import { isSkillFile } from './find.ts';
 import { readHead } from './head.ts';
 
-/** Each takes its place by itself, and meanwhile nobody gets a list. */
+/** The most skills in a package: each is put in place by itself, and meanwhile nobody gets a list. */
 const MAX_SKILLS = 500;
 
 export interface SkillPackage {
-  /** As its file name says. */
+  /** The id in the package's file name. */
   namedId: string;
-  /** One, or all those of a collection. Each names a skill's folder, and the skill in the persona's list. */
+  /**
+   * The ids of the package's skills, of which a collection has several. Each names a skill's folder, and the skill in
+   * the persona's list.
+   */
   ids: string[];
-  /** Each in the folder of its skill. */
+  /** The files, each in the folder of its skill. */
   files: PackageFile[];
-  /** The paths of what isn't installed, in the package. */
+  /** The paths in the package of what isn't installed. */
   refused: string[];
 }
 
@@ -27,7 +30,7 @@ export async function readSkillPackage(zip: Uint8Array<ArrayBuffer>, fileName: s
   const heads = new Map(
     files.flatMap(({ path, data }) => (isSkillFile(basename(path)) ? [[foldersOf(path).at(-1)!, data]] : [])),
   );
-  /** One inside another belongs to that. */
+  /** The folder of the skill to which a file belongs. A skill inside another one is a part of that. */
   const skillFolderOf = (path: string) => foldersOf(path).find((folder) => heads.has(folder));
 
   const ids = new Map<string, string>();
@@ -51,13 +54,13 @@ export async function readSkillPackage(zip: Uint8Array<ArrayBuffer>, fileName: s
   return { namedId, ids: [...ids.values()], files: own, refused };
 }
 
-/** From the outermost, which is the package itself, each with its slash. */
+/** The folders around a file, from the outermost, which is the package itself, each with its slash. */
 const foldersOf = (path: string) => ['', ...[...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index + 1))];
 
-/** What the file system has room for, twice in one name. */
+/** The longest id: file systems have room for two in one name. */
 const MAX_BYTES = 100;
 
-/** A name that every system takes for a folder, also a Chinese one. Empty when nothing is left. */
+/** An id for a skill: a name that every system takes for a folder, also a Chinese one. Empty when nothing is left. */
 function idFrom(name: string): string {
   const id = name
     .normalize()

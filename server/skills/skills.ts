@@ -10,24 +10,27 @@ import { openFolders, putAllInPlace, removeFolder } from '../plugins/swap.ts';
 import { findSkills, type FoundSkill, isPassedOver } from './find.ts';
 import { readSkillPackage, type SkillPackage } from './package.ts';
 
-/** Programs that unpack an archive often put its folder into another one. */
+/**
+ * How deep an installed skill may lie in its folder: programs that unpack an archive often put its folder into another
+ * one.
+ */
 const DEPTH = 1;
-/** `skills/<name>/SKILL.md` */
+/** How deep a plug-in's skill may lie, as in `skills/<name>/SKILL.md`. */
 const DEPTH_IN_PLUGINS = 2;
 
-/** In the folder of an installed skill: the name of its package. */
+/** The file in an installed skill's folder that names its package. */
 const ORIGIN = '.package';
 
 interface Skill {
   id: string;
   found: FoundSkill;
-  /** The plug-in that brings it. */
+  /** The plug-in that brings the skill. */
   owner?: string;
 }
 
 export type Skills = ReturnType<typeof openSkills>;
 
-/** Texts from which the persona learns something: the user's own, a folder each, and those that plug-ins bring. */
+/** The texts from which the persona learns something: the user's own, a folder each, and those that plug-ins bring. */
 export function openSkills(folder: string, lastImport: string, mods: Mods, log: Log) {
   const { inTurn, withDraft, importFolder, finishImport } = openFolders(folder, {
     lastImport,
@@ -54,7 +57,10 @@ export function openSkills(folder: string, lastImport: string, mods: Mods, log: 
 
   const all = async () => (await Promise.all([inTurn(local), ofPlugins()])).flat();
 
-  /** As with plug-ins, a package may replace only what the user expects: its own skills, or those that its file names. */
+  /**
+   * Refuses a package that would replace another one's skill without naming it in its file name: the user doesn't
+   * expect that.
+   */
   async function checkPlaces({ ids, namedId }: SkillPackage) {
     const skills = (await local()).map(({ id }) => id);
     const taken = (await readdir(folder)).filter((name) => ids.some((id) => isSameId(id, name)));
@@ -70,7 +76,7 @@ export function openSkills(folder: string, lastImport: string, mods: Mods, log: 
 
   return {
     folder,
-    /** The user's own, by their ids. */
+    /** The user's own skills, by their ids. */
     local: () => inTurn(local),
     importFolder,
     finishImport,
@@ -90,7 +96,7 @@ export function openSkills(folder: string, lastImport: string, mods: Mods, log: 
       return { text: await readFile(skill.found.file, 'utf8'), hasOtherFiles: files.length > 1 };
     },
 
-    /** Rejects with a `PackageError`. */
+    /** Installs a package. Rejects with a `PackageError`. */
     async install(zip: Uint8Array<ArrayBuffer>, fileName: string): Promise<SkillPackage> {
       const unpacked = await readSkillPackage(zip, fileName);
       const { ids, files, namedId } = unpacked;

@@ -3,7 +3,7 @@ import type { StoreMessage, StorePatch } from '../../common/protocol/store.ts';
 
 const KEEP_ALIVE_MS = 20_000;
 
-/** A page with more unread bytes than this has stopped reading. */
+/** The number of unread bytes after which a page counts as having stopped reading. */
 const UNREAD_LIMIT = 16 * 1024 * 1024;
 
 type StoreChange = Extract<StoreMessage, { type: 'store-change' }>;
@@ -19,7 +19,9 @@ interface Subscriber {
 export interface Live {
   /** Keeps the reply open and streams changes to it. */
   subscribe(reply: ServerResponse, subscriber: Subscriber): void;
-  /** Sends the change to all pages but its writer. `wholeValues` is lazy, for pages that don't understand parts. */
+  /**
+   * Sends the change to all pages but its writer. `wholeValues` is only called for pages that don't understand parts.
+   */
   publish(change: Omit<StoreChange, 'type'>, wholeValues: () => StorePatch): void;
   /** Tells all pages but the one that has imported a backup to load everything anew. */
   publishRestore(from: string, wholeValues: () => StorePatch): void;
@@ -44,7 +46,7 @@ export function openLive(): Live {
   }, KEEP_ALIVE_MS);
   keepAlive.unref();
 
-  /** `textFor` is called for each page but the writer. */
+  /** Sends a message to each page but the writer. `textFor` gives its text. */
   function tell(from: string | undefined, textFor: (subscriber: Subscriber) => string) {
     for (const [reply, subscriber] of subscribers)
       if (!from || from !== subscriber.client) send(reply, textFor(subscriber));

@@ -19,7 +19,7 @@ type Stored = Record<string, unknown>;
 
 const PAIRS = 100;
 
-/** The same numbers in each run. */
+/** Random numbers, the same in each run. */
 function random(seed: number) {
   let state = seed + 1;
   return (below: number) => {
@@ -38,7 +38,7 @@ const IDS: Record<string, (said: string, at: number, count: number) => object> =
   some: (said, at) => (at % 2 ? {} : { id: `id_${said}` }),
 };
 
-/** The same JSON, otherwise written. */
+/** Other ways to write the same JSON. */
 const SPELLINGS: ((value: unknown) => string)[] = [
   JSON.stringify,
   (value) => JSON.stringify(value, null, 2),
@@ -50,7 +50,7 @@ const SPELLINGS: ((value: unknown) => string)[] = [
     ),
 ];
 
-/** What somebody may have after years. Both sides have some of it in common. */
+/** All that somebody may have after years. Both sides have some of it in common. */
 function store(side: string, pick: Random): Record<Key, Stored[]> {
   const ids = () => Object.values(IDS)[pick(Object.keys(IDS).length)]!;
   const list = (what: string, make: (said: string) => Stored) => {
@@ -71,7 +71,7 @@ function store(side: string, pick: Random): Record<Key, Stored[]> {
   };
 }
 
-/** By what each record says, what its messages say. */
+/** What all records say, each with what its messages say. */
 function said(lists: Record<Key, Stored[]>): string[] {
   return Object.entries(LISTS).flatMap(([key, member]) =>
     lists[key as Key].flatMap((record) => [
@@ -185,7 +185,7 @@ test.for<[what: string, here: Texts, backup: Texts, says: Record<string, string[
   merge(device, backup);
   merge(device, backup);
   const texts = device.values.texts();
-  // Each once.
+  // Nothing may be there twice.
   for (const [key, parts] of Object.entries(says))
     for (const part of parts) expect([part, texts[key]!.split(part).length - 1]).toEqual([part, 1]);
 });

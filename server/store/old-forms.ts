@@ -8,9 +8,9 @@ import { CARDS_KEY, FIRST_CARD_ID, messagesFrom, recordListOf, SINGLE_CARD_KEY }
 import type { PartRows } from './rows.ts';
 
 export interface OldForms {
-  /** Records whose ids don't say which they are: others in their lists had the same, or it was a number. */
+  /** The records whose ids don't say which they are: others in their lists had the same, or it was a number. */
   ambiguous: ReadonlySet<string>;
-  /** Values that could not be read. Their texts have been put aside. */
+  /** The values that could not be read. Their texts have been put aside. */
   unreadable: ReadonlySet<string>;
 }
 
@@ -59,7 +59,7 @@ function ambiguousIds(records: readonly Record<string, unknown>[]): string[] {
   return ambiguous;
 }
 
-/** Beside a list of cards, the single one of older versions would count for nothing. */
+/** Puts the only card of older versions into a list: beside one, it would count for nothing. */
 function listSingleCard(rows: PartRows, rev: number) {
   const card: unknown = parseJson(rows.find(SINGLE_CARD_KEY)?.value ?? '');
   const list = rows.find(CARDS_KEY)?.value || '[]';
@@ -68,7 +68,7 @@ function listSingleCard(rows: PartRows, rev: number) {
   rows.put(SINGLE_CARD_KEY, null, '', rev);
 }
 
-/** Under a key that no other text has. */
+/** Keeps a text under a key that no other text has. */
 export function putAside(rows: PartRows, part: string, text: string, rev: number) {
   const key = part.startsWith(UNREADABLE) ? part : UNREADABLE + part;
   const known = rows.find(key)?.value ?? text;

@@ -18,10 +18,9 @@ export interface RestoredValues extends OldForms {
 }
 
 /**
- * Takes the values of a backup, whose database is also attached as `backup`. Of a record that both have, the backup's
- * counts. Returns the revision in which that was written.
- *
- * Of hundreds of thousands of messages, none should pass through Node. So SQL copies whatever needs no thought.
+ * Takes the values of a backup, whose database is also attached as `backup`. If both have a record, the backup's
+ * counts. Returns the revision in which all was written. SQL copies whatever needs no thought, since none of hundreds
+ * of thousands of messages should pass through Node.
  */
 export function restoreValues(database: DatabaseSync, rows: PartRows, theirs: RestoredValues, mode: ImportMode) {
   const { ambiguous } = bringUpToDate(rows);
@@ -38,11 +37,11 @@ export function restoreValues(database: DatabaseSync, rows: PartRows, theirs: Re
   return rev;
 }
 
-/** Takes the records of lists that are otherwise here, unless there are parts below, or another text under the same id. */
+/** Takes the backup's records in lists, unless there are parts below, or another text under the same id. */
 function replaceRecords(database: DatabaseSync, rev: number) {
   const isWhole = (value: string) => `substr(${value}, -2) NOT IN ('[]', '{}')`;
   const json = (value: string) => `substr(${value}, instr(${value}, ' ') + 1)`;
-  // Of what can't be read, null, which equals nothing.
+  // What can't be read becomes null, which equals nothing.
   const said = (value: string) =>
     `CASE WHEN json_valid(${json(value)}) THEN coalesce(${json(value)} ->> 'text', ${json(value)} ->> 'content', '') END`;
   const replace = database.prepare(`
@@ -53,7 +52,10 @@ function replaceRecords(database: DatabaseSync, rev: number) {
   replace.run(rev);
 }
 
-/** Each behind the part above it. Also what says the same, but may have parts below, which is never long. */
+/**
+ * The parts that differ, each behind the part above it. Also those that say the same, but may have parts below; they
+ * are never long.
+ */
 function differingParts(database: DatabaseSync): string[] {
   const differing = database.prepare(`
     SELECT above, name FROM backup.store_parts AS theirs JOIN main.store_parts AS ours USING (above, name)
@@ -81,7 +83,9 @@ function restoredPart(rows: PartRows, part: string, theirs: string, rev: number)
   return joinedText(part, ours, theirs);
 }
 
-/** Whether ours stays. What can't be read never replaces what can, and two that say different things are both kept. */
+/**
+ * Whether our text stays. What can't be read never replaces what can, and two that say different things are both kept.
+ */
 function staysBeside(rows: PartRows, part: string, ours: string, theirs: string, rev: number): boolean {
   const [own, other] = [ours, theirs].map((text) => parseJson(jsonOf(text)));
   // Values may also be plain texts, such as the name of the theme.
@@ -94,7 +98,10 @@ function staysBeside(rows: PartRows, part: string, ours: string, theirs: string,
   return isRecordOfList(theirs) && keepBoth(rows, part, own, other, theirs, rev);
 }
 
-/** Messages and favourites never change their text: with another one, it is another record. */
+/**
+ * Keeps both records under one id, if they are of a kind that never changes its text, such as messages and favourites:
+ * with another text, it is another record.
+ */
 function keepBoth(rows: PartRows, part: string, own: unknown, other: unknown, theirs: string, rev: number): boolean {
   if (!isRecord(own) || !isRecord(other) || saidIn(own) === saidIn(other)) return false;
   const id = idFor(nameOf(part), saidIn(other));
@@ -105,14 +112,14 @@ function keepBoth(rows: PartRows, part: string, own: unknown, other: unknown, th
 
 const isRecordOfList = (text: string) => /^-?\d/.test(text);
 
-/** Of a record that is replaced, the lists stay: they are merged themselves. */
+/** Deletes the members of a record that is replaced, except for lists, which are merged themselves. */
 function clearMembers(rows: PartRows, part: string, rev: number) {
   if (!rows.find(partAbove(part))?.value?.endsWith('[]')) return;
   for (const [name, text] of rows.children(part)) if (text !== '[]') rows.put(`${part}/${name}`, null, '', rev);
 }
 
 function joinedText(part: string, ours: string, theirs: string): string {
-  // Of a record in a list, everything is the backup's.
+  // A record in a list is taken from the backup as a whole.
   if (isRecordOfList(theirs)) return theirs;
   const [own, other] = [parseJson(ours), parseJson(theirs)];
   if (partAbove(part) === SECRETS_KEY) return JSON.stringify(joinKeys(own, other));
@@ -120,7 +127,10 @@ function joinedText(part: string, ours: string, theirs: string): string {
   return hasIds(own) && hasIds(other) ? JSON.stringify(joinById(own, other)) : theirs;
 }
 
-/** A service without a key keeps the one that it has here. Those of providers are one member. */
+/**
+ * Joins the keys of services. One without a key in the backup keeps the one that it has here. Those of providers are
+ * one member.
+ */
 function joinKeys(ours: unknown, theirs: unknown): unknown {
   const [own, other] = [recordIn(ours), recordIn(theirs)];
   if (!own || !other) return (!own && theirs) || ours;

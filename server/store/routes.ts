@@ -18,7 +18,10 @@ import type { Values } from './values.ts';
 const VALUE_LIMIT = 64 * 1024 * 1024;
 const BODY_LIMIT = 256 * 1024 * 1024;
 
-/** Keys are whatever plug-ins like. The library's own record leaves out a `constructor` without a word. */
+/**
+ * A record with any keys, since plug-ins choose them. The library's own record leaves out a `constructor` without a
+ * word.
+ */
 const byKey = <Schema extends v.GenericSchema>(value: Schema) =>
   v.custom<Record<string, v.InferOutput<Schema>>>(
     (given) =>

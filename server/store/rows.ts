@@ -10,7 +10,7 @@ export type PartRows = ReturnType<typeof openRows>;
 
 /** The queries of the table of all parts. A row's `rev` is the revision of the last write that pages must hear of. */
 export function openRows(database: DatabaseSync) {
-  /** Finds rows as arrays, which are three times as fast as objects. */
+  /** Prepares a query whose rows are arrays, which are three times as fast as objects. */
   function query<Given extends SQLInputValue[], Row>(sql: string) {
     const statement = database.prepare(sql);
     statement.setReturnArrays(true);
@@ -44,13 +44,13 @@ export function openRows(database: DatabaseSync) {
     all: query<[], Entry>(entries),
     /** All that lies below a part, at any depth. */
     below: query<[part: string], Entry>(`${entries} AND ${isBelow}`),
-    /** What lies right below a part, by name; below '' lie the values. */
+    /** The parts right below a part, by name; below '' lie the values. */
     children: query<[part: string], Child>('SELECT name, value FROM store_parts WHERE above = ? AND value IS NOT NULL'),
-    /** The last of a list, by name. */
+    /** The last records of a list, by name. */
     end: query<[part: string, count: number], Child>(`
       SELECT name, value FROM store_parts WHERE above = ? AND value IS NOT NULL
       ORDER BY CAST(value AS REAL) DESC LIMIT ?`),
-    /** The first history behind another one. Only what lies in a record of a list has two names above it. */
+    /** The first history behind another one. Only parts in a record of a list have two names above them. */
     nextHistory: query<[history: string], [history: string]>(`
       SELECT above FROM store_parts WHERE above > ? AND above LIKE '%/%/%' AND value IS NOT NULL
       ORDER BY above LIMIT 1`),
@@ -61,19 +61,19 @@ export function openRows(database: DatabaseSync) {
     /** The parts written after a revision, null for tombstones. */
     newsSince(rev: number): PartTree {
       const parts: PartTree = {};
-      // Without a prototype, since a name may also be `__proto__`.
+      // The record has no prototype, since a name may also be `__proto__`.
       for (const [above, name, text] of news(rev))
         (parts[above] ??= Object.create(null) as PartTree[string])[name] = text;
       return parts;
     },
-    /** Null deletes the part and all below it. */
+    /** Writes a part. Null deletes it and all below. */
     put(part: string, text: string | null, save: string, rev: number) {
       if (text === null) clearBelow(part, rev);
       putRow(...splitPart(part), text, save, rev);
     },
     /** Tells pages of a part once more, unchanged. */
     repeat: (part: string, rev: number) => repeatRow(rev, ...splitPart(part)),
-    /** The same for the part that was written last, if there is any. */
+    /** Tells pages once more of the part that was written last, if there is any. */
     repeatNewest: command<[rev: number]>(
       'UPDATE store_parts SET rev = ? WHERE rowid = (SELECT rowid FROM store_parts ORDER BY rev DESC LIMIT 1)',
     ),

@@ -1,4 +1,4 @@
-/** Keeps a record of this computer apart from another one of the backup that happens to have its id. */
+/** Keeps records apart that happen to have the same id, one on this computer and one in a backup. */
 import { parseJson } from '../../common/json.ts';
 import { idFor } from '../../common/own-ids.ts';
 import { nameOf, partKey, Parts } from '../../common/parts.ts';
@@ -21,10 +21,13 @@ const REFERENCES = {
   [CATEGORIES_KEY]: 'categoryId',
 } as const;
 
-/** Every device has a first card, and earlier versions numbered the conversations that had no ids. */
+/**
+ * Whether many devices have this id: each has a first card, and earlier versions numbered the conversations that had no
+ * ids.
+ */
 const isCommonId = (id: string) => id === FIRST_CARD_ID || /^conversation_\d+$/.test(id);
 
-/** Where both sides have a record under an id that says little, ours gets another id, unless the two say the same. */
+/** Gives our record another id where both sides have one under an id that says little, unless the two say the same. */
 export function renameSameIds(ours: PartRows, theirs: PartRows, isAmbiguous: (part: string) => boolean, rev: number) {
   for (const list of Object.keys(REFERENCES) as (keyof typeof REFERENCES)[]) {
     const { says, prefix } = RECORD_LISTS[list];
@@ -38,7 +41,7 @@ export function renameSameIds(ours: PartRows, theirs: PartRows, isAmbiguous: (pa
       const said = read(ours, part, known);
       if (said === read(theirs, part, text)) continue;
       let id = idFor(prefix, said);
-      // Another one may say the same.
+      // Another record may say the same.
       for (let times = 1; ours.find(partKey(list, id)); times++) id = idFor(prefix, said + times);
       rename(ours, part, partKey(list, id), rev);
       renamed.set(nameOf(part), id);
@@ -54,7 +57,7 @@ function rename(rows: PartRows, old: string, part: string, rev: number) {
   rows.put(old, null, '', rev);
 }
 
-/** Whatever refers to a record finds it under its new id. */
+/** Changes whatever refers to a renamed record. */
 function follow(rows: PartRows, member: string, renamed: ReadonlyMap<string, string>, rev: number) {
   const newId = (json: string | null | undefined) => renamed.get(parseJson(json ?? ''));
   for (const [name] of rows.children(CONVERSATIONS_KEY)) {

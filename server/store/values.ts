@@ -10,26 +10,26 @@ import { transaction } from '../database.ts';
 import { type RestoredValues, restoreValues } from './restore.ts';
 import { openRows, type PartRows } from './rows.ts';
 
-/** For so many revisions tombstones are kept. A page that was offline for longer gets a full snapshot. */
+/** The number of revisions for which tombstones are kept. A page that was offline for longer gets a full snapshot. */
 const TOMBSTONE_REVISIONS = 100_000;
 
-/** At its start a page gets the end of the first histories, as many as a list shows, to say what was said last. */
+/** The number of histories whose end a page gets at its start: as many as a list shows, to say what was said last. */
 const SHOWN_HISTORIES = 40;
 const HISTORY_END = 2;
 
-/** And of the open one: enough to fill a screen. */
+/** The number of messages that a page gets of the open conversation at its start: enough to fill a screen. */
 const OPEN_HISTORY_END = 40;
 
 export interface Written {
-  /** 0 when there was nothing to change. */
+  /** The revision of the write; 0 when there was nothing to change. */
   rev: number;
   /** The written parts as they are now. */
   data: StorePatch;
-  /** Those of them where something newer stands. */
+  /** The written parts in whose place something newer stands. */
   late: StorePatch;
 }
 
-/** All values. Each write makes a revision. */
+/** All stored values. Each write makes a revision. */
 export class Values {
   /** How often the database was damaged and rescued. */
   readonly damage: number;
@@ -57,14 +57,14 @@ export class Values {
     return this.#rows.find(part)?.value ?? null;
   }
 
-  /** How many records a list has. */
+  /** The number of records in a list. */
   count(key: string): number {
     const text = this.part(key) ?? '';
     // Without ids, the list is one text.
     return text === '[]' ? this.#rows.children(key).length : (parseJson(text)?.length ?? 0);
   }
 
-  /** 0 before the first write. */
+  /** The number of the last write; 0 before the first. */
   revision(): number {
     return this.#rows.revision();
   }
@@ -98,7 +98,7 @@ export class Values {
   /** The parts that changed after a revision; null when that is too long ago to tell. */
   since(rev: number): PartTree | null {
     const newest = this.revision();
-    // What an import has changed is too much to tell.
+    // An import has changed too much to be told part by part.
     const oldest = Math.max(newest - TOMBSTONE_REVISIONS, Number(this.#importRow()?.rev ?? 0));
     return rev >= oldest && rev <= newest ? this.#rows.newsSince(rev) : null;
   }
@@ -125,8 +125,8 @@ export class Values {
   }
 
   /**
-   * The changes of a whole value that a browser has kept back: an older version has staged it, or its records had no ids.
-   * What it lacks may have been added since, and what only it has may have been deleted.
+   * The changes in a whole value that a browser has kept back: an older version has staged it, or its records had no
+   * ids. What the value lacks may have been added since, and what only it has may have been deleted.
    */
   #keptBack(key: string, text: string): StorePatch {
     const standing = this.part(key);
@@ -134,7 +134,7 @@ export class Values {
     if (isWhole(key, changes[key] ?? null)) return changes;
     const isDeleted = (part: string) => partAbove(part) !== '' && this.#rows.find(part)?.value === null;
     const kept = Object.entries(changes).filter(([part, change]) => change !== null && !isDeleted(part));
-    // Its page has to hear that the value is in parts, also where it was before.
+    // The page has to hear that the value is in parts, also where it was before.
     return { [key]: standing, ...Object.fromEntries(kept) };
   }
 
@@ -180,12 +180,12 @@ export class Values {
     this.#database.prepare('INSERT INTO last_import (id, rev) VALUES (?, ?)').run(id, rev);
   }
 
-  /** The import is complete. */
+  /** Notes that the import is complete. */
   restored() {
     for (const { changed } of this.#watchers) changed();
   }
 
-  /** Names the last import; empty before the first. */
+  /** The name of the last import; empty before the first. */
   lastImport(): string {
     return String(this.#importRow()?.id ?? '');
   }
@@ -195,7 +195,7 @@ export class Values {
   }
 }
 
-/** The same ids that a page gives to the records of an older version. */
+/** Gives records of an older version the same ids as a page does. */
 function withIds(key: string, text: string): string {
   const stored = parseJson(text);
   const list = recordListOf(key);
@@ -213,7 +213,7 @@ function outlineOf(rows: PartRows) {
       const isList = text === '[]';
       if (!isList && !text.endsWith('{}')) continue;
       const part = above ? `${above}/${name}` : name;
-      // Another list in a conversation, of a plug-in, comes whole: the page would save it as it came.
+      // Another list in a conversation, such as a plug-in's, is sent whole: the page would save it as it came.
       if (isList && partAbove(above) && name === 'messages') continue;
       const below = rows.children(part);
       take(part, isList ? inOrder(below) : below);
@@ -232,6 +232,6 @@ function outlineOf(rows: PartRows) {
   return { parts, cut };
 }
 
-/** The records of a list by their places, with which their texts begin. */
+/** Sorts the records of a list by their places, with which their texts begin. */
 const inOrder = (records: readonly (readonly [name: string, text: string])[]) =>
   records.toSorted(([, one], [, other]) => Number.parseFloat(one) - Number.parseFloat(other));

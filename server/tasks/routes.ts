@@ -9,7 +9,7 @@ import type { Values } from '../store/values.ts';
 
 const Claim = v.object({ id: v.string(), nextAt: v.number() });
 
-/** Several pages may be open, and the user should be reminded once. */
+/** Lets only one of several open pages remind the user of a task. */
 export function taskRoutes(values: Pick<Values, 'texts'>) {
   const claim = openClaims(values);
   const routes = new Hono();
@@ -19,7 +19,7 @@ export function taskRoutes(values: Pick<Values, 'texts'>) {
   return routes;
 }
 
-/** Longer than a page takes for a reminder. If the page dies over it, another one may begin after this time. */
+/** How long a page may take for a reminder. If the page dies over it, another one may begin after this time. */
 const HOLDS_MS = 3 * 60_000;
 
 /**

@@ -8,13 +8,13 @@ import { VERSION } from '../version.ts';
 
 const HEADERS = { accept: 'application/vnd.github+json', 'user-agent': 'DidevuRude-mod' };
 const REQUEST_TIMEOUT_MS = 10_000;
-/** Enough for long notes and a thousand packages. */
+/** The largest answer: enough for long notes and a thousand packages. */
 const MAX_BYTES = 8 * 1024 * 1024;
-/** As many as GitHub allows. The page would stand still over more. */
+/** The longest notes, as many characters as GitHub allows. The page would stand still over more. */
 const MAX_NOTES = 125_000;
 const MAX_ASSETS = 1000;
 
-/** Asks nobody unless whoever runs the server has said where releases are published. */
+/** Tells of the newest release. Asks nobody unless whoever runs the server has said where releases are published. */
 export function updateRoutes({ releaseUrl, edition }: Pick<Config, 'releaseUrl' | 'edition'>) {
   const routes = new Hono();
 

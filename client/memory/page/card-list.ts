@@ -1,6 +1,6 @@
 /**
- * Lists of cards that may be thousands long. They are built in parts, as the user scrolls towards them. What is built
- * stays, so that a selection and the focus do.
+ * Lists of cards that may be thousands long. They are built in parts, as the user scrolls towards them. A part that is
+ * built stays, and with it the user's selection and the focus.
  */
 import { guard } from 'lit-html/directives/guard.js';
 import { html, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
@@ -13,7 +13,7 @@ let scroller: HTMLElement;
 let observer: IntersectionObserver;
 let redraw: () => void;
 
-/** `drawPage` is called when the user comes near a part that isn't built yet. */
+/** Prepares the page for card lists. `drawPage` is called when the user comes near a part that isn't built yet. */
 export function startCardLists(box: HTMLElement, drawPage: () => void) {
   scroller = box;
   redraw = drawPage;
@@ -53,7 +53,7 @@ export function drawAround(element: HTMLElement) {
   } while (inSight.length > 0);
 }
 
-/** `name` tells the lists of a page apart. The cards are only drawn anew when `items` is another array. */
+/** One of the page's card lists, told apart by `name`. Its cards are only drawn anew when `items` is another array. */
 export function cardList<T>(
   name: string,
   items: readonly T[],
@@ -71,5 +71,5 @@ export function cardList<T>(
   });
 }
 
-/** The next lists begin with their first part again. */
+/** Lets all lists begin with their first part again. */
 export const resetCardLists = () => reached.clear();

@@ -31,7 +31,7 @@ test('the memory page shows one conversation, and the user chooses which', () =>
   expect(chosen).toHaveBeenCalledOnce();
   expect([button.title, loadMemoryTierConfig().last_conv_id]).toEqual(['只看：<b>雨</b>', 'b']);
 
-  // Tab leads to the chosen one.
+  // Tab leads to the chosen conversation.
   button.click();
   expect([...list.querySelectorAll('button')].map(({ tabIndex }) => tabIndex)).toEqual([-1, 0, -1]);
 

@@ -7,7 +7,7 @@ import { closeListDialog, openListDialog } from '../../ui/list-dialog.ts';
 import { draw, html, icon } from '../../ui/template.ts';
 import { ensureMemoryConvFilter, rememberMemoryConv } from '../tiers/config.ts';
 
-/** Puts it into the page's toolbar. `chosen` is called after another conversation was chosen. */
+/** Puts the button into the page's toolbar. `chosen` is called after the user has chosen another conversation. */
 export function startConversationFilter(chosen: () => void) {
   const button = document.createElement('button');
   button.type = 'button';

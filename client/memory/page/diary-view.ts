@@ -1,4 +1,4 @@
-/** The diary of the chosen conversation; while there is none, that of all deleted ones. */
+/** The diary of the chosen conversation, or of all deleted ones when none is left to choose. */
 import { type DiaryEntry, memoryCoreEntryId } from '../../../common/memory.ts';
 import { state } from '../../state/app-state.ts';
 import { conversationTitle } from '../../state/conversation-records.ts';

@@ -10,7 +10,7 @@ const CARD_ESSENCES = 6;
 
 const panel = closablePanel(elements.diaryOverlay!, elements.diaryClose!);
 
-/** The day, with the time of day where that is known. */
+/** The day of a diary entry, with the time of day where that is known. */
 export function diaryDisplayDate({ date, timestamp }: DiaryEntry): string {
   const day = date || '未标注日期';
   const time = parseIsoTime(timestamp);
@@ -18,7 +18,7 @@ export function diaryDisplayDate({ date, timestamp }: DiaryEntry): string {
   return `${day} · ${new Date(time).toLocaleTimeString('en-GB', { hour: '2-digit', minute: '2-digit' })}`;
 }
 
-/** `groupTitle` stands for the title of a conversation that is gone. */
+/** The card of a diary entry. `groupTitle` stands for the title of a conversation that is gone. */
 export const diaryCard = (entry: DiaryEntry, groupTitle: string): TemplateResult =>
   html`<button
     type="button"

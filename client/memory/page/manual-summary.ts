@@ -61,7 +61,7 @@ export async function runManualMemorySummary(
 /** The headings of the prompt speak to the persona: "## 约定（你与用户的约定）". */
 const readable = (memory: string) => memory.replace(/^## ([^（\n]+).*$/gm, '\n【$1】').trim();
 
-/** The buttons show that the summary runs. They don't for an automatic one. */
+/** Summarises a conversation, and meanwhile marks the buttons as busy. Automatic summaries don't. */
 async function summariseInSight(conversationId: string): Promise<SummaryResult> {
   if (state.memorySummaryRunning) return { ok: false, reason: 'busy' };
   try {
@@ -70,7 +70,7 @@ async function summariseInSight(conversationId: string): Promise<SummaryResult> 
     return await summary;
   } finally {
     setManualMemoryUi(false);
-    // The menu would lie above the outcome.
+    // An open menu would cover the outcome.
     closeComposerToolsMenu();
   }
 }

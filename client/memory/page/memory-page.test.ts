@@ -36,7 +36,7 @@ beforeAll(() => {
   startMemoryPage();
 });
 
-// An open page would go on counting after the tests' DOM is gone.
+// An open memory page would go on counting after the tests' DOM is gone.
 afterAll(leavePage);
 
 beforeEach(async () => {

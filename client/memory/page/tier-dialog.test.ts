@@ -49,7 +49,7 @@ test('shows how the context is shared out, and keeps the shares in another one',
   expect(legend()).toEqual(['2.6万', '3.2万', '7万']);
   typeTotal('150000.9');
   expect(legend()).toEqual(['3万', '3.8万', '8.3万']);
-  // A known total is no longer a custom one.
+  // A total from the list is no longer a custom one.
   typeTotal('200000');
   expect([select().value, customTotal()]).toEqual(['200000', null]);
 });

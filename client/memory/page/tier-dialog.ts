@@ -34,12 +34,12 @@ elements.memoryTierSaveBtn!.addEventListener('click', () => {
   closeMemoryTierSettings();
 });
 
-/** Null while the dialog is closed. */
+/** The sizes as the user has set them in the open dialog; null while it is closed. */
 let draft: MemoryTierSizes | null = null;
 let isCustomTotal = false;
 let onSaved = () => {};
 
-/** `saved` is called after each change of the stored sizes, also while the dialog is still open. */
+/** Opens the dialog. `saved` is called after each change of the stored sizes, also while the dialog is still open. */
 export function openMemoryTierSettings(saved: () => void) {
   onSaved = saved;
   draft = loadMemoryTierConfig();

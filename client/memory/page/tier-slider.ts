@@ -13,10 +13,10 @@ type Boundary = 'idle_tokens' | 'warm_tokens';
 const DRAG_STEP_TOKENS = 100;
 const KEY_STEPS: Readonly<Record<string, number>> = { ArrowLeft: -0.01, ArrowRight: 0.01 };
 
-/** How far from the middle of its handle the pointer holds it, so that a press doesn't move the handle. */
+/** The distance from the pointer to the middle of the dragged handle, so that a press alone doesn't move the handle. */
 let grip = 0;
 
-/** `edit` is called for every move, `released` at the end of a drag. */
+/** The slider. `edit` is called for every move, `released` at the end of a drag. */
 export function tierSlider(
   sizes: MemoryTierSizes,
   edit: (sizes: MemoryTierSizes) => void,
@@ -29,7 +29,7 @@ export function tierSlider(
     edit(normalizeMemoryTierConfig({ ...sizes, [boundary]: tokens }, boundary));
 
   const grab = (boundary: Boundary, event: PointerEvent) => {
-    // Not for a second finger.
+    // A second finger must not take over the drag.
     if (event.button !== 0 || !event.isPrimary) return;
     const handle = event.currentTarget as HTMLElement;
     event.preventDefault();

@@ -53,7 +53,7 @@ let hot: MemoryTierSlice<HotItem> | null = null;
 let hotCount: number | null = null;
 let lastCount = 0;
 
-/** `redraw` is called when messages have been counted. */
+/** Counts the messages again. `redraw` is called when that is done. */
 function refresh(conversation: Conversation | null, redraw: () => void) {
   if (conversation !== chosen) hot = null;
   chosen = conversation;
@@ -85,7 +85,7 @@ async function countMessages(redraw: () => void) {
 
 function toggleMemoryTierExpand(key: Layer['key'], head: HTMLElement) {
   if (!expanded.delete(key)) expanded.add(key);
-  // What opens or closes above it would push it away from under the pointer.
+  // Drawn around the heading, or cards that open or close above would push it away from under the pointer.
   drawAround(head);
 }
 
@@ -150,7 +150,7 @@ function buildMemoryTierCard(item: HotItem | MemoryTierEntry): TemplateResult {
       : nothing
   }`;
   if (!diary) return html`<article class="card">${content}</article>`;
-  // The day is enough here.
+  // The tiers show no time of day, nor does the entry that is opened from there.
   const open = () => openDiaryDetail({ ...diary, timestamp: '' });
   return html`<button type="button" class="card" title="点击查看全文" @click=${open}>${content}</button>`;
 }

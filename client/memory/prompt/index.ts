@@ -18,7 +18,7 @@ const ROLEPLAY_RECENT_DIARY = 2;
 
 const DATE_CHARS = 40;
 
-/** The newest of each list, and so many diary entries. */
+/** The newest entries of each list of the memory, and the newest `days` of the diary. */
 export function formatMemoryForPrompt(days = MEMORY_DAYS, core = state.memoryCore): string {
   const { promise, preference, motivation, plan, pivotal_memory } = core;
   const section = <T>(
@@ -36,7 +36,7 @@ export function formatMemoryForPrompt(days = MEMORY_DAYS, core = state.memoryCor
   ].join('\n');
 }
 
-/** What matters for the user's words. */
+/** The memories that matter for the user's words. */
 export function formatRoleplayMemoryForPrompt(query: RecallQuery): string {
   const { promise, preference, motivation, plan, pivotal_memory } = state.memoryCore;
   const scores = getMemoryVectorScoreMap(query);
@@ -59,7 +59,7 @@ export function formatRoleplayMemoryForPrompt(query: RecallQuery): string {
 
 const comingPlans = (plans: readonly PlanEntry[]) => plans.filter((plan) => !planIsOver(plan));
 
-/** With the rows for which there is room. */
+/** Adds a section to the prompt, with the rows that still fit. */
 function appendRoleplayMemorySection(block: string, heading: string, rows: Iterable<string>): string {
   let section = '';
   for (const row of rows) {
@@ -78,11 +78,11 @@ const numbered = (texts: readonly string[], chars: number): string[] =>
 const dated = (entries: readonly { date: string; content: string }[], chars: number, undated = ''): string[] =>
   entries.flatMap(({ date, content }) => {
     const line = harmless(content, chars);
-    // The date begins a row, where a "#" would make a heading of it.
+    // A "#" before the date would make the row a heading.
     const day = harmless(date, DATE_CHARS).replace(/^[#\s]+/, '');
     return line ? `${day || undated}: ${line}` : [];
   });
 
-/** A memory must not end the tag in which the prompt encloses all of them. */
+/** Keeps a memory from closing the tag in which the prompt encloses all of them. */
 const harmless = (text: string, chars: number) =>
   cleanMemoryPromptText(text, chars).replace(/<(?=[\s/]*reference_memory)/gi, '＜');

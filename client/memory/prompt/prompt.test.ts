@@ -134,7 +134,7 @@ test('related diary entries: found by search or meaning first, then by keywords,
   const text = '猫的 said: sea\nside';
   const related = () => getRelatedMemories({ text, conversation: null }).map(({ content }) => content);
   expect(related()).toEqual(['看海', '猫又来了']);
-  // This prompt shows two days anyway.
+  // A prompt of role-play always shows the two newest days.
   expect(remembered('猫').split('\n').slice(1)).toEqual([5, 7, 6].map((day) => `2026年12月${day}日: 近事${day - 1}`));
 
   const hit = (date: string, content: string) => ({ item: { entry: entry(date, content) } }) as RecallHit;

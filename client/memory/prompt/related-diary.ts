@@ -1,4 +1,7 @@
-/** Finds diary entries about the subject of the user's words, by the day, in what the prefetch has found, and by keywords. */
+/**
+ * Finds diary entries that belong to the user's words: by the day that these name, by the prefetched hits, and by
+ * keywords.
+ */
 import type { DiaryEntry } from '../../../common/memory.ts';
 import { inOneLine } from '../../base/text.ts';
 import { uniqueBy } from '../../base/unique.ts';
@@ -10,18 +13,21 @@ import { diaryEntriesOf, getPrefetchedMemoryItemHits } from '../item-search.ts';
 import { getPrefetchedMemoryRecall } from '../vectors/recall.ts';
 
 const MAX_RELATED = 3;
-/** So many characters tell the contents of two entries apart. */
+/** Two entries are the same if their contents begin with the same characters, as many as this. */
 const KEY_LENGTH = 40;
 const STOP_ESSENCES = new Set('我你他她它的了是和在有');
 
 interface RelatedMemory {
   date: string;
   content: string;
-  /** The keyword by which it was found; empty when it was found otherwise. */
+  /** The keyword that the user's words contain; empty when the entry was found in another way. */
   matched_essence: string;
 }
 
-/** At most one of a day, and one for each keyword. Leaves out the newest entries, of which the prompt has so many anyway. */
+/**
+ * Related diary entries, at most one of a day and one for each keyword. The newest `recentEntries` are left out: the
+ * prompt has them anyway.
+ */
 export function getRelatedMemories(query: RecallQuery, recentEntries = MEMORY_DAYS): RelatedMemory[] {
   const recent = new Set(getRecentDiary(recentEntries).map(({ content }) => content));
   const hits = [
@@ -50,7 +56,7 @@ const withoutEssence = ({ date, content }: Pick<DiaryEntry, 'date' | 'content'>)
   matched_essence: '',
 });
 
-/** The newest first. */
+/** The diary entries of which the text contains a keyword, newest first. */
 function matchEssencesWithText(text: string): RelatedMemory[] {
   const words = inOneLine(text).toLowerCase();
   return state.memoryCore.diary.toReversed().flatMap(({ date, content, essences }) => {
@@ -62,5 +68,5 @@ function matchEssencesWithText(text: string): RelatedMemory[] {
   });
 }
 
-/** Short Latin words are part of many others. */
+/** Whether a keyword says enough. Short Latin words are part of many others. */
 const isTelling = (word: string) => !STOP_ESSENCES.has(word) && !/^[\0-\x7f]{0,2}$/.test(word);

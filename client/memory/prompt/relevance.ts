@@ -6,13 +6,16 @@ import { MEMORY_RECALL_STOP_TERMS } from '../../../common/memory.ts';
 import { recallDateHintOf, recallDiaryDateMatches } from '../day-hint.ts';
 import { memoryVectorTextKey } from '../vectors/recall.ts';
 
-/** Those of some 130 characters: in a long message, the question often comes last. */
+/** As many keywords as some 130 characters have: in a long message, the question often comes last. */
 const MAX_KEYWORDS = 400;
 const MAX_TERM_LENGTH = 4;
-/** A hundredth in meaning outweighs half a dozen keywords. The day that the user names counts as the same meaning. */
+/**
+ * A similarity of 0.01 outweighs half a dozen keywords. A memory of the day that the user names counts as fully
+ * similar.
+ */
 const VECTOR_WEIGHT = 10_000;
 
-/** Latin words, and of Chinese text all runs of two to four characters, the longest first. */
+/** The words of the text: Latin ones, and of Chinese all runs of two to four characters, the longest first. */
 export function buildMemoryRecallKeywords(text: string): string[] {
   const words = text.toLowerCase();
   const keywords = new Set(words.match(/[a-z\d][a-z\d_-]{2,}/g));
@@ -36,8 +39,8 @@ export function scoreRoleplayMemoryText(text: string, keywords: readonly string[
 }
 
 /**
- * Best first, and of equal ones the newest, which stands last in the memory. `vectorScores`: by `memoryVectorTextKey`,
- * where there are any.
+ * The memories that fit the user's words, best first, and of equal ones the newest, which stands last in the memory.
+ * `vectorScores` are by `memoryVectorTextKey`.
  */
 export function selectRoleplayMemoryItems<T>(
   items: readonly T[],

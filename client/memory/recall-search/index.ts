@@ -26,18 +26,18 @@ const CLOSING = '（以上是磁盘记录里的原文片段，回答时可摘录
 export interface RecallSearch {
   query?: string;
   date?: string;
-  /** Part of a conversation's title. */
+  /** A part of the conversation's title. */
   conversation?: string;
 }
 
-/** What is asked for, in lower case. */
+/** What the model asks for, in lower case. */
 interface Asked {
   words: string[];
   day: DayHint | null;
   title: string;
 }
 
-/** `asking`: the conversation in which the model searches. Never rejects. */
+/** Searches for the model. `asking` is the conversation in which it asks. Never rejects. */
 export async function runRecallSearch(
   { query: words = '', date = '', conversation: title = '' }: RecallSearch,
   asking: Conversation | null,
@@ -54,7 +54,7 @@ export async function runRecallSearch(
     : [null, null];
   const diary = findDiary(asked, recalled ?? [], items ?? []);
   const quotes = await quotesFor(asked, asking, recalled ?? [], diary);
-  // Vectors have ranked them already.
+  // A search by meaning has ranked the quotes already.
   return { ok: true, text: textOf(diary, recalled || !query.text ? quotes : await reranked(query, quotes)) };
 }
 
@@ -66,7 +66,10 @@ const recall = (query: RecallQuery): Promise<RecallHit[] | null> =>
 const finderOf = (words: readonly string[]) => (text: string) =>
   words.every((word) => text.includes(word)) ? words[0] : undefined;
 
-/** The words themselves, then the meaning. All entries of a day or a conversation that is asked for count as found. */
+/**
+ * Finds diary entries, those with the words before those with their meaning. If the model names a day or a
+ * conversation, all entries of that count as found.
+ */
 function findDiary({ words, day, title }: Asked, recalled: readonly RecallHit[], items: readonly MemoryItemHit[]) {
   const isAsked = ({ date, conversationTitle }: DiaryEntry) =>
     conversationTitle.toLowerCase().includes(title) && (!day || recallDiaryDateMatches(day, date));
@@ -83,7 +86,7 @@ function findDiary({ words, day, title }: Asked, recalled: readonly RecallHit[],
   return uniqueBy(found.filter(isAsked), (entry) => memoryCoreEntryId('diary', entry)).slice(0, MAX_DIARY);
 }
 
-/** Without words, those of the diary entries lead to what was said. */
+/** Quotes for the words that the model asks for, or else for the keywords of the diary entries found. */
 async function quotesFor(
   { words, day, title }: Asked,
   asking: Conversation | null,
@@ -111,7 +114,7 @@ async function quotesFor(
       },
     });
   let quotes = await quotesWith(finderOf(words));
-  // Models like to name several words, which hardly ever stand in one message.
+  // One character hardly tells anything. And models like to name several words, which hardly ever stand in one message.
   const telling = words.filter((word) => word.length > 1);
   if (quotes.length === 0 && words.length > 1)
     quotes = await quotesWith((text) => telling.find((word) => text.includes(word)));
@@ -119,7 +122,7 @@ async function quotesFor(
   return quotes.length === 0 && words.length === 0 ? lastWords(conversations, asking, day) : quotes;
 }
 
-/** Those that the model left out stay behind the others. */
+/** The quotes in the order of the rerank model. Those that it leaves out come last. */
 async function reranked(query: RecallQuery, quotes: readonly Quote[]): Promise<readonly Quote[]> {
   const excerpts = quotes.map(({ excerpt }) => excerpt);
   const order = (await rerankMemoryTexts(query, excerpts)) ?? [];

@@ -13,7 +13,7 @@ const EXCERPT_LENGTH = 160;
 const BEFORE_WORD = 40;
 
 export interface Quote {
-  /** Conversation, speaker and time. */
+  /** Where the quote is from: conversation, speaker and time. */
   source: string;
   excerpt: string;
 }
@@ -26,7 +26,10 @@ interface QuoteSearch {
   day: DayHint | null;
   /** Messages that fit by their meaning, best first. Without any of the words, they come last. */
   recalled: readonly { conversationId: string; messageId: string }[];
-  /** The word for which a text, in lower case, is worth quoting. Null for a conversation that needn't be read. */
+  /**
+   * Gives a function that finds the word for which a text, in lower case, is worth quoting. Null for a conversation
+   * that needn't be read.
+   */
   finderFor(conversation: Conversation): ((text: string) => string | undefined) | null;
 }
 
@@ -47,7 +50,7 @@ export async function findQuotes(search: QuoteSearch): Promise<Quote[]> {
 interface Candidate {
   conversation: Conversation;
   message: ChatMessage;
-  /** Undefined when the message isn't worth quoting. */
+  /** The word for which the message is worth quoting; undefined when it isn't. */
   word: string | undefined;
 }
 
@@ -62,7 +65,7 @@ async function* candidates({ conversations, asking, recalled, finderFor }: Quote
   for (const conversation of conversations) {
     const find = finderFor(conversation);
     if (!find) continue;
-    // A common word is found more often than there is room: the newest words count.
+    // A common word is found more often than there is room, so the search begins with the newest messages.
     for (const message of (await saidIn(conversation, asking)).reverse())
       yield { conversation, message, word: find(message.text.toLowerCase()) };
   }
@@ -85,7 +88,10 @@ export async function lastWords(
   return quotes.slice(0, MAX_QUOTES);
 }
 
-/** What the user could read, without the question that is being answered: it contains the very words that it asks for. */
+/**
+ * The messages that the user could read, without the question that is being answered: it contains the very words that
+ * it asks for.
+ */
 async function saidIn(conversation: Conversation, asking: Conversation | null): Promise<ChatMessage[]> {
   const messages = await loadHistory(conversation);
   const question = conversation.id === asking?.id ? messages.findLastIndex(({ role }) => role === 'user') : -1;
@@ -102,7 +108,7 @@ function quote(conversation: Conversation, message: ChatMessage, word = ''): Quo
   };
 }
 
-/** Empty when it isn't known. */
+/** The day of a message; empty when it isn't known. */
 function dateOf(message: ChatMessage): string {
   const time = timeOfMessage(message);
   return time ? diaryDateOf(new Date(time)) : '';

@@ -14,10 +14,10 @@ import { diaryDateOf } from '../days.ts';
 import { cleanMemoryPromptText } from '../entries.ts';
 import { TEMPLATE_WORDS } from './prompts.ts';
 
-/** The date may be empty. */
+/** A diary entry as the model writes it. The date may be empty. */
 export type DiaryRow = Pick<DiaryEntry, 'date' | 'content' | 'essences'>;
 
-/** A list that the answer lacks is missing here too. */
+/** The lists of a model's answer. One that the answer lacks is missing here too. */
 export type Summary = Partial<Omit<MemoryCore, 'diary'>> & { diary?: DiaryRow[] };
 
 const MAX_TEXT = 1000;
@@ -26,14 +26,17 @@ const MAX_PLAN_DATE = 80;
 const MAX_ESSENCES = 12;
 const MAX_ESSENCE = 60;
 
-/** Null when there is no memory in it, nor the word that there is none. `persona`: her name. */
+/**
+ * The memories in a model's answer. Null when there are none, nor the word that there is nothing to remember. `persona`
+ * is her name.
+ */
 export function readSummary(reply: string, persona: string): Summary | null {
   const answer = extractJsonFromText(reply);
   if (!answer) return null;
   const rows = (kind: MemoryKind) => (Array.isArray(answer[kind]) ? (answer[kind] as unknown[]) : undefined);
   const summary: Summary = { diary: rows('diary')?.flatMap(diaryRow), plan: rows('plan')?.flatMap(planRow) };
   for (const kind of TEXT_KINDS) summary[kind] = rows(kind) && normalizeMemoryStringList(rows(kind));
-  // What she likes herself.
+  // A preference that begins with the persona's name is her own, not the user's.
   summary.preference = summary.preference?.filter((text) => !text.startsWith(persona) || text.includes('用户'));
   const isEmptied = MEMORY_KINDS.some((kind) => rows(kind)?.length) && summaryIsEmpty(summary);
   return isEmptied ? null : summary;
@@ -41,10 +44,10 @@ export function readSummary(reply: string, persona: string): Summary | null {
 
 export const summaryIsEmpty = (summary: Summary): boolean => MEMORY_KINDS.every((kind) => !summary[kind]?.length);
 
-/** Broken models repeat themselves without end. */
+/** An answer is searched no further than this: broken models repeat themselves without end. */
 const MAX_OBJECTS = 20;
 
-/** The first object that has any of the lists. It may stand among other words or within another object. */
+/** The first JSON object that has any of the lists. It may stand among other words or within another object. */
 function extractJsonFromText(reply: string): Record<string, unknown> | null {
   for (const { index } of [...reply.matchAll(/\{\s*"/g)].slice(0, MAX_OBJECTS)) {
     const text = leadingObject(reply.slice(index));
@@ -54,7 +57,10 @@ function extractJsonFromText(reply: string): Record<string, unknown> | null {
   return null;
 }
 
-/** Up to its closing brace. One that was cut off ends with its last whole list: half a list would pass for a whole one. */
+/**
+ * The JSON object with which the text begins. If the answer was cut off, the object ends with its last whole list: half
+ * a list would pass for a whole one.
+ */
 function leadingObject(text: string): string {
   let depth = 0;
   let end = 1;
@@ -69,7 +75,10 @@ function leadingObject(text: string): string {
   return `${text.slice(0, end)}}`;
 }
 
-/** The usual slips: line breaks and bare quotation marks within a text, and a comma behind the last row. */
+/**
+ * Mends the usual slips in a model's JSON: line breaks and bare quotation marks within a text, and a comma behind the
+ * last row.
+ */
 const mended = (text: string): string =>
   text
     .replace(/"((?:\\.|[^\\])*?)"(?=\s*(?:[,:}\]]|$))/gs, (_, words: string) => {
@@ -82,7 +91,7 @@ const mended = (text: string): string =>
 const NOTHING =
   /^(?:(?:暂时?|目前)?(?:没有|无)(?:明确|可靠|新|相关|的)*(?:信息|内容|约定|偏好|计划|动机|记忆|记录)?|none|null|n\/a)[。.]?$/i;
 
-/** Empty when the row says nothing. Some models write objects in place of texts. */
+/** The text of a memory; empty when it says nothing. Some models write objects in place of texts. */
 function memoryText(row: unknown, maxChars: number): string {
   const value = isRecord(row) ? (row.content ?? row.text) : row;
   if (typeof value !== 'string' && typeof value !== 'number') return '';
@@ -111,7 +120,10 @@ function planRow(row: unknown): PlanEntry[] {
   return content ? [{ date: isRecord(row) ? memoryText(row.date, MAX_PLAN_DATE) : '', content }] : [];
 }
 
-/** As diary entries are dated; empty when it names no day that has been. What lacks a year was lately. */
+/**
+ * A date as the diary writes it; empty when the text names no day that has been. A date without a year is taken for the
+ * latest such day.
+ */
 function dayText(text: string): string {
   const named = recallDateHintOf(text);
   if (!named?.day) return '';

@@ -26,19 +26,21 @@ import {
 } from './prompts.ts';
 
 export type SummaryResult =
-  /** `noted`: what the conversation has added to the memory. Without that, older entries may still have changed. */
+  /**
+   * `noted` is what the conversation has added to the memory. Even if that is nothing, older entries may have changed.
+   */
   { ok: true; noted: MemoryCore; isChanged: boolean } | { ok: false; reason: 'empty' | 'busy' | 'parse-fail' };
 
 const MEMORY_SUMMARY_LENGTH = 80;
 const DIARY_ENTRIES = 2;
 
-/** Of a long text that the user has pasted, the beginning tells what it was about. */
+/** The longest part of a message that the model reads: the beginning of a pasted text tells what it was about. */
 const MAX_MESSAGE = 4000;
-/** In all messages together, the newest first. A model that refuses the first amount gets the second. */
+/** The most characters of all messages together. A model that refuses the first amount gets the second. */
 const AMOUNTS = [60_000, 6000] as const;
 const TOO_LONG = [400, 413];
 
-/** Throws when the model can't be asked. */
+/** Summarises a conversation into the memory. Throws when the model can't be asked. */
 export async function requestMemorySummary(conversationId: string): Promise<SummaryResult> {
   const conversation = findConversation(conversationId);
   if (!conversation || historyEnd(conversation, 1).length === 0) return { ok: false, reason: 'empty' };
@@ -83,7 +85,9 @@ async function summarise(conversation: Conversation): Promise<SummaryResult> {
   return { ok: true, noted: bringsNothing ? emptyMemoryCore() : added, isChanged };
 }
 
-/** Null when the model doesn't answer in the form that it was asked for, even at the second time. */
+/**
+ * Asks the model for what is worth remembering. Null when it doesn't answer in the right form, even at the second time.
+ */
 async function extract(dialogue: readonly ChatMessage[], persona: string, model: ChatTarget): Promise<Summary | null> {
   const system = extractionPrompt(persona, formatMemoryForPrompt(DIARY_ENTRIES));
   const request = buildMemorySummaryRequest(persona);
@@ -130,12 +134,12 @@ function newestWithin(dialogue: readonly ChatMessage[], amount: number): Request
   return messages;
 }
 
-/** So many of a list's older entries are shown beside the newest. */
+/** The number of a list's older entries that the model sees beside the newest. */
 const OLDER = 20;
 
 /**
- * What the summary is to be joined with: a part of each list, since a memory of years would fill the request, and of
- * the diary also the entries that it will change.
+ * The part of the memory that the model joins with the summary, since a memory of years would fill the request: some of
+ * each list, and the diary entries that will change.
  */
 function shownMemory(conversationId: string, { diary = [] }: Summary): MemoryCore {
   const { promise, preference, plan, motivation, pivotal_memory } = state.memoryCore;
@@ -152,14 +156,19 @@ function shownMemory(conversationId: string, { diary = [] }: Summary): MemoryCor
   };
 }
 
-/** Others each time: what no model ever sees again would stay for good. */
+/**
+ * The newest entries, and older ones that differ from time to time: what no model ever sees again would stay for good.
+ */
 function newestAndSomeOlder<Entry>(list: readonly Entry[], newest: number): Entry[] {
   const older = list.slice(0, -newest);
   const start = Math.floor(Math.random() * older.length);
   return [...[...older.slice(start), ...older.slice(0, start)].slice(0, OLDER), ...list.slice(-newest)];
 }
 
-/** Null when that has failed. What the conversation has brought is noted down all the same; without that, it throws. */
+/**
+ * Joins the memory with what is new. Null when that fails: the new is noted down all the same. With nothing new, it
+ * throws.
+ */
 async function consolidate(
   shown: MemoryCore,
   fresh: Summary,

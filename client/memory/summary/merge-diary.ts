@@ -16,14 +16,14 @@ interface Diaries {
   now: readonly DiaryEntry[];
   /** The entries that the model saw when it tidied them. */
   shown: readonly DiaryEntry[];
-  /** What the conversation has brought. */
+  /** What the model has noted down of the conversation. */
   fresh: readonly DiaryRow[];
-  /** What the model has made of both. */
+  /** What the model has made of both, the entries shown and the new ones. */
   tidied: readonly DiaryRow[];
 }
 
 /**
- * Each day that the conversation tells of gets an entry, or adds to the one that is there. No other entry changes: the
+ * Gives each day of which the conversation tells an entry, or adds to the day's entry. No other entry changes: the
  * model was shown some only lest it tell them again.
  */
 export function mergeDiary({ now, shown, fresh, tidied }: Diaries, source: SummarySource): DiaryEntry[] {
@@ -62,10 +62,13 @@ function mostLike<Row extends DiaryText>(text: string, rows: readonly Row[]): Ro
   return rows[scores.indexOf(Math.max(...scores))]!;
 }
 
-/** Of what only one text tells, other words for it keep a sixth or more, and a text that leaves it out next to nothing. */
+/**
+ * The least part of an entry's own pairs in a text that still tells it: other words for the same keep a sixth or more,
+ * a text that leaves it out next to nothing.
+ */
 const RETOLD = 0.1;
 
-/** The tidied text takes the place of the rows if it still tells each of them. Else they follow one another. */
+/** Replaces the rows by the tidied text if that still tells each of them. Else they follow one another. */
 function joinRows(rows: readonly DiaryText[], tidied: readonly DiaryText[]): DiaryText {
   const text = tidied.map(({ content }) => content).reduce(joinTexts, '');
   const own = ownPairs(rows.map(({ content }) => content));

@@ -6,15 +6,15 @@ import { likeness, ownPairs, pairsOf } from './likeness.ts';
 export interface Lists<Entry> {
   kind: Exclude<MemoryKind, 'diary'>;
   now: readonly Entry[];
-  /** As it was when the model tidied it. */
+  /** The list as the model was shown it. */
   shown: readonly Entry[];
-  /** What the conversation has brought. */
+  /** What the model has noted down of the conversation. */
   fresh?: readonly Entry[];
-  /** What the model has made of both. Missing when that failed. */
+  /** What the model has made of both, the list and the new entries. Missing when that failed. */
   tidied?: readonly Entry[];
-  /** What speaks against entries (`MemoryCore`), which is brought up to date. */
+  /** By entry, how much speaks against it (`MemoryCore`). Brought up to date by the merge. */
   leftOut: Map<string, number>;
-  /** So many entries may come of one answer. */
+  /** The most entries that are taken from one answer. */
   cap: number;
   textOf(entry: Entry): string;
   /** Whether the time of an entry has passed, so that nobody misses it. */
@@ -22,14 +22,17 @@ export interface Lists<Entry> {
 }
 
 const REWORDED = 0.5;
-/** A text much shorter than an entry tells something else, or nothing. */
+/** The least length of a new wording, compared to the entry: a much shorter text tells something else, or nothing. */
 const SHORTEST = 1 / 3;
 
-/** So much has to speak against an entry. A list that lacks half of the old ones or more may be a bad answer. */
+/**
+ * An entry goes once as much speaks against it. A list that lacks half of the old ones or more may be a bad answer, and
+ * counts for less.
+ */
 const ENOUGH = 4;
 const LACKS_FEW = 2;
 const LACKS_MANY = 1;
-/** With more missing, each counts for less: some models cut every long list short. */
+/** With more entries missing than this, each counts for less: some models cut every long list short. */
 const SOME = 8;
 
 /**

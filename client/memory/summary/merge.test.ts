@@ -85,9 +85,9 @@ test('however much of a list is no longer true, it leaves in the end and doesnâ€
     [5, 5, 5, 2],
     [CAT, NOW],
   ]);
-  // A conversation of that time is summarised again.
+  // An old conversation is summarised again.
   expect(listAfter([outdated[0]!], [CAT, NOW])).toEqual([CAT, NOW]);
-  // Later it is true again.
+  // The outdated entry is true again.
   expect(listAfter([outdated[0]!], [CAT, outdated[0]!])).toContain(outdated[0]);
 });
 

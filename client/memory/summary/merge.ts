@@ -19,20 +19,20 @@ import { mergeDiary, type SummarySource } from './merge-diary.ts';
 import { mergeList } from './merge-list.ts';
 
 interface Notes {
-  /** What the conversation has brought. */
+  /** What the model has noted down of the conversation. */
   fresh: Summary;
-  /** The memory that the model was shown beside it. */
+  /** The part of the memory that the model was shown. */
   shown: MemoryCore;
-  /** What the model has made of both; null when that failed. */
+  /** What the model has made of both, the memory and what is new; null when that failed. */
   tidied: Summary | null;
-  /** Null when the conversation was deleted meanwhile: it gets no diary. */
+  /** The conversation. Null when it was deleted meanwhile: it gets no diary. */
   source: SummarySource | null;
 }
 
-/** So many of the newest entries of each list the model is shown, and so many it may add. */
+/** For each list, how many of its newest entries the model is shown, and how many it may add. */
 export const CAPS = { promise: 60, preference: 100, motivation: 60, pivotal_memory: 60, plan: 80 };
 
-/** Returns the entries that are new in the memory, and those that it no longer has. */
+/** Merges the notes into the memory. Returns the entries that are new in it, and those that it no longer has. */
 export function saveMemoryCoreFromSummary({ fresh, shown, tidied: answer, source }: Notes) {
   const tidied = answer && !hasOnlyNew(answer, fresh, shown) ? answer : null;
   const before = state.memoryCore;
@@ -55,11 +55,14 @@ export function saveMemoryCoreFromSummary({ fresh, shown, tidied: answer, source
   return { added: without(core, before), gone: without(before, core) };
 }
 
-/** So many entries of all lists are never outdated at once. */
+/** The number of entries that are never all outdated at once. */
 const MANY = 5;
 const ALIKE = 0.5;
 
-/** Some models answer with what is new, or with nothing at all, however often they are asked for the whole memory. */
+/**
+ * Whether the answer lacks the old memory. Some models answer with what is new, or with nothing at all, however often
+ * they are asked for the whole.
+ */
 function hasOnlyNew(tidied: Summary, fresh: Summary, shown: MemoryCore): boolean {
   const textsIn = ({ plan = [], ...lists }: Summary) => [
     ...TEXT_KINDS.flatMap((kind) => lists[kind] ?? []),
@@ -72,7 +75,7 @@ function hasOnlyNew(tidied: Summary, fresh: Summary, shown: MemoryCore): boolean
   return old.size > MANY && textsIn(tidied).every(isNew);
 }
 
-/** The entries that the other memory doesn't have, or not in these words. */
+/** The entries of a memory that the other one doesn't have, or not in these words. */
 function without(core: MemoryCore, other: MemoryCore): MemoryCore {
   const textOf = (entry: MemoryEntry) => (typeof entry === 'string' ? entry : planText(entry));
   const lists = MEMORY_KINDS.map((kind) => {

@@ -5,7 +5,7 @@ import { findConversation, state } from '../../state/app-state.ts';
 
 const MEMORY_TIERS_KEY = 'ostrel_memory_tiers';
 
-/** In tokens, from left to right on one scale. What remains is the hot tier's. */
+/** The sizes of the tiers in tokens, from left to right on one scale. What remains belongs to the hot tier. */
 export interface MemoryTierSizes {
   model_context_tokens: number;
   idle_tokens: number;
@@ -30,7 +30,7 @@ export const MEMORY_TIERS_DEFAULT: Readonly<MemoryTierSizes> = Object.freeze({
 
 export const LEAST_CONTEXT_TOKENS = 1000;
 
-/** Makes the sizes fit the scale. Of two that don't, the one that was moved yields. */
+/** Makes the sizes fit the scale. If two don't fit together, the one that was moved yields. */
 export function normalizeMemoryTierConfig(
   sizes: Partial<Record<keyof MemoryTierSizes, unknown>>,
   moved: 'idle_tokens' | 'warm_tokens' = 'warm_tokens',
@@ -58,7 +58,9 @@ export function loadMemoryTierConfig(): MemoryTierConfig {
   return { ...normalizeMemoryTierConfig(isRecord(stored) ? inTodaysForm(stored) : {}), last_conv_id };
 }
 
-/** The first version gave each tier a size of its own. Only the warm one's still means something. */
+/**
+ * Reads sizes of the first version, which gave each tier a size of its own. Only the warm one's still means something.
+ */
 function inTodaysForm(stored: Record<string, unknown>): Record<string, unknown> {
   const isFirst = !Number.isFinite(Number.parseFloat(String(stored.model_context_tokens)));
   if (!isFirst) return stored;
@@ -66,7 +68,7 @@ function inTodaysForm(stored: Record<string, unknown>): Record<string, unknown> 
   return typeof hot === 'number' && typeof warm === 'number' ? { warm_tokens: Math.min(warm, 600_000) } : {};
 }
 
-/** Without a conversation, the known one stays. Returns what was saved. */
+/** Saves the sizes and, if given, the conversation. Returns what was saved. */
 export function saveMemoryTierConfig(sizes: MemoryTierSizes & { last_conv_id?: string }): MemoryTierConfig {
   const { last_conv_id = loadMemoryTierConfig().last_conv_id } = sizes;
   const config = { ...normalizeMemoryTierConfig(sizes), last_conv_id };
@@ -90,7 +92,10 @@ export function rememberMemoryConv(id: string) {
   saveMemoryTierConfig({ ...loadMemoryTierConfig(), last_conv_id: id });
 }
 
-/** Without memories that are written by themselves there is no warm tier, and the hot one has its room. */
+/**
+ * The sizes that count now. While memories aren't written by themselves there is no warm tier, and the hot one gets its
+ * room.
+ */
 export function memoryTierEffective(sizes: MemoryTierSizes): EffectiveTiers {
   const { model_context_tokens, idle_tokens } = sizes;
   const compressionEnabled = state.settings.autoMemory;
@@ -98,7 +103,7 @@ export function memoryTierEffective(sizes: MemoryTierSizes): EffectiveTiers {
   return { ...sizes, warm_tokens, hot_tokens: model_context_tokens - idle_tokens - warm_tokens, compressionEnabled };
 }
 
-/** As 12.8万. */
+/** Writes an amount of tokens as 12.8万. */
 export function memoryTierFormatTokens(tokens: number): string {
   return tokens < 10_000 ? String(tokens) : `${Math.round(tokens / 1000) / 10}万`;
 }

@@ -10,20 +10,23 @@ export interface HotItem {
   tokens: number;
 }
 
-/** One conversation after another, each oldest first, in tasks so short that the page reacts in between. */
+/**
+ * Gives the hot tier of one conversation after another, oldest messages first, in tasks so short that the page reacts
+ * in between.
+ */
 export async function* hotWindows(
   conversations: readonly Conversation[],
   capacity: number,
 ): AsyncGenerator<MemoryTierSlice<HotItem>, void, undefined> {
   for await (const conversation of inSlices(conversations)) {
-    // A copy, because earlier messages may be put in front meanwhile.
+    // A copy of the history, because earlier messages may be put in front meanwhile.
     const messages = [...(await loadHistory(conversation))];
     const items: HotItem[] = [];
     let tokens = 0;
     for await (const message of inSlices(messages.reverse())) {
       const item = { message, tokens: tokensOf(message) };
       if (item.tokens === 0) continue;
-      // The newest message is always there.
+      // The newest message always belongs to the hot tier, however long it is.
       if (items.length > 0 && tokens + item.tokens > capacity) break;
       items.push(item);
       tokens += item.tokens;
@@ -32,10 +35,10 @@ export async function* hotWindows(
   }
 }
 
-/** Counting thousands of long texts takes a while, and few of them ever change. */
+/** The size of each message's text: counting thousands of long ones takes a while, and few ever change. */
 const counted = new WeakMap<ChatMessage, { text: string; tokens: number }>();
 
-/** 0 for what the user has never seen. */
+/** The size of a message; 0 if the user has never seen it. */
 function tokensOf(message: ChatMessage): number {
   const { role, hidden, text } = message;
   // Older versions called the persona by the providers' word.

@@ -20,14 +20,14 @@ const MAX_ESSENCES = 6;
 export interface MemoryTierEntry {
   id: string;
   kind: MemoryKind;
-  /** As it was written, for one that can be opened. */
+  /** The whole diary entry, which the card opens. */
   diary?: DiaryEntry;
-  /** Empty for what belongs to no conversation. */
+  /** The conversation; empty for a memory that belongs to none. */
   convId: string;
   text: string;
   essences: readonly string[];
   date: string;
-  /** In milliseconds; 0 for all but diary entries. */
+  /** When the entry was written, in milliseconds; 0 for all but diary entries. */
   ts: number;
   tokens: number;
 }
@@ -46,9 +46,9 @@ export interface MemoryTierGroup {
 }
 
 export interface MemoryTierView {
-  /** Those of the chosen conversation, and those that belong to none. */
+  /** The memories of the chosen conversation, and those that belong to none. */
   groups: readonly MemoryTierGroup[];
-  /** Of all conversations. */
+  /** The number of memories of all conversations. */
   counts: { warm: number; cold: number };
 }
 

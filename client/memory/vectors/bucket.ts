@@ -3,16 +3,16 @@ import type { MemoryIndexReply, MemoryIndexWrite, VectorRecord } from '../../../
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { memoryItemsFetch, MemoryRequestError } from '../requests.ts';
 
-/** Ids or vectors in one request. With more of the longest vectors, the page would be felt to stop. */
+/** The number of ids or vectors in one request. With more of the longest vectors, the page would visibly hang. */
 const CHUNK = 64;
 
-/** Vectors in one reply. */
+/** The number of vectors in one reply. */
 const READ_CHUNK = 256;
 
 const post = (step: string, body: MemoryIndexWrite) =>
   memoryItemsFetch<{ buildId?: string }>(`${ROUTES.memoryIndex}/${step}`, body);
 
-/** In several replies: to read all vectors out of one would stop the page for as long as a blink. */
+/** Reads all vectors of a bucket in several replies: reading them out of a single one would visibly stop the page. */
 export async function* readBucket(fingerprint: string): AsyncGenerator<MemoryIndexReply> {
   for (let after: string | null | undefined = ''; typeof after === 'string';) {
     const query = new URLSearchParams({ fingerprint, after, limit: String(READ_CHUNK) });
@@ -25,8 +25,8 @@ export async function* readBucket(fingerprint: string): AsyncGenerator<MemoryInd
 export const resetBucket = (fingerprint: string) => post('reset', { fingerprint });
 
 /**
- * Keeps two pages from paying for the same vectors: the later build ends the earlier one. Empty where the server knows
- * no builds; vectors are written all the same then.
+ * Begins to write a bucket and returns the build's id. The later build ends an earlier one, so that two pages don't pay
+ * for the same vectors. The id is empty where the server knows no builds; vectors are written all the same then.
  */
 export async function beginBuild(fingerprint: string, dims: number): Promise<string> {
   try {
@@ -37,21 +37,21 @@ export async function beginBuild(fingerprint: string, dims: number): Promise<str
   }
 }
 
-/** All is written already; the reply only tells whether another page has taken over. */
+/** Ends a build. All its vectors are written already; the reply only tells whether another page has taken over. */
 export const commitBuild = (fingerprint: string, buildId: string) =>
   post('commit', { fingerprint, buildId }).catch((error) => {
     if (isSuperseded(error)) throw error;
     console.warn('[记忆] 提交 SQLite 向量构建失败', error);
   });
 
-/** Another page has begun a build since. */
+/** Whether another page has begun a build since. */
 export const isSuperseded = (error: unknown) => error instanceof MemoryRequestError && error.status === 409;
 
 export async function deleteFromBucket(fingerprint: string, ids: readonly string[]) {
   for (let at = 0; at < ids.length; at += CHUNK) await post('delete', { fingerprint, ids: ids.slice(at, at + CHUNK) });
 }
 
-/** `read` makes the record of an id, just before it is sent. */
+/** Writes vectors into a bucket. `read` makes the record of an id, just before it is sent. */
 export async function addToBucket(
   build: { fingerprint: string; dims: number; buildId: string },
   ids: readonly string[],

@@ -23,7 +23,7 @@ test('above the limit the newest messages count, whatever conversation they are 
     },
   ];
   saveConversations();
-  // As after a start: the page has only the ends.
+  // After a start, the page only has the ends of the histories.
   loadConversations();
   cutHistory(`${CONVERSATIONS_KEY}/long/messages`, 1);
   cutHistory(`${CONVERSATIONS_KEY}/old/messages`, 1);

@@ -20,26 +20,29 @@ import { timeOfMessage } from '../days.ts';
 
 export interface CorpusItem {
   id: string;
-  /** What is embedded. */
+  /** The text that is embedded. */
   text: string;
   /**
-   * Tells whether a stored vector still belongs to the text. That of a message is made of its own words and role: a
+   * Tells whether a stored vector still belongs to the text. A message's hash is made of its own words and role: a
    * renamed conversation or persona isn't worth the price of new vectors.
    */
   hash: string;
-  /** What a text from the diary stands for. */
+  /** The diary entry that the text is from. */
   entry?: DiaryEntry;
-  /** What a text from a conversation stands for. */
+  /** The message that the text is from. */
   message?: { conversationId: string; messageId: string };
 }
 
 let current: readonly CorpusItem[] | null = null;
 changes.memory.add(() => void (current = null));
 
-/** Those of the whole memory. Each turn needs them several times, and to hash thousands takes long enough to be felt. */
+/**
+ * The items of the whole memory, kept until it changes: each turn needs them several times, and hashing thousands takes
+ * noticeably long.
+ */
 export const memoryItems = (): readonly CorpusItem[] => (current ??= readMemory());
 
-/** Entries with the same id are one item: the last counts. */
+/** Makes the items of the memory. Entries with the same id are one item: the last counts. */
 function readMemory(): CorpusItem[] {
   const { diary, plan, ...core } = state.memoryCore;
   const items: CorpusItem[] = [
@@ -72,7 +75,7 @@ export async function newestMessageItems(count: number): Promise<CorpusItem[]> {
 
   const said: Said[] = [];
   for await (const { conversation, last } of inSlices(byLastMessage)) {
-    // The conversations that are left have ended before.
+    // All messages of the conversations that are left are older than those.
     if (said.filter(({ time }) => time > last).length >= count) break;
     for (const message of (await loadHistoryEnd(conversation, count)).toReversed())
       if (isSaid(message)) said.push({ message, conversation, time: timeOfMessage(message) });

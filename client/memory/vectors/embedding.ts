@@ -5,35 +5,38 @@ import { callEmbeddingAPI, chatKeywordVector } from '../../providers/auxiliary/e
 import { resolveModelFingerprint, resolveModelProvider } from '../../providers/auxiliary/targets.ts';
 import type { Conversation } from '../../state/records.ts';
 
-/** To be changed with the way in which vectors are stored. */
+/** How vectors are stored; part of the fingerprint, so a change here makes all vectors anew. */
 const FORMAT = 'int8q1';
 
-/** Chat models embed nothing. The vectors are made of the texts' own words then, whichever model it is; "kw2" stands for how. */
+/**
+ * The fingerprint for chat models, which embed nothing: their vectors are made of the texts' own words, in a way called
+ * "kw2".
+ */
 const KEYWORDS = `chat-keywords|${FORMAT}|kw2`;
 
 const BATCH = 32;
 
-/** Most models take that much, and a text's beginning says what it is about. */
+/** The longest text that is embedded. Most models take as much, and a text's beginning says what it is about. */
 export const MAX_CHARS = 2000;
 
-/** For models that take 512 tokens. */
+/** The longest text for models that take 512 tokens. */
 const SHORT_CHARS = 400;
 
-/** What providers answer to more than they take. */
+/** The HTTP statuses with which providers refuse too long a text or too many. */
 const TOO_MUCH = [400, 413, 422, 500];
 
 const TRIAL_TEXT = '向量索引重建校验';
 
 const NO_VECTORS = '嵌入返回了空向量或维度不一致的向量';
 
-/** Vectors are comparable, and kept together, where this is the same. Empty without a model. */
+/** Names the embedding model. Only vectors with the same fingerprint can be compared. Empty without a model. */
 export function embeddingFingerprint(conversation?: Conversation | null): string {
   const target = resolveModelProvider('embedding', '', conversation);
   if (!target) return '';
   return target.isChat ? KEYWORDS : `${resolveModelFingerprint('embedding')}|${FORMAT}`;
 }
 
-/** The length of the model's vectors. Throws when it doesn't answer. */
+/** Asks the model for the length of its vectors. Throws when it doesn't answer. */
 export async function trialLength(fingerprint: string): Promise<number> {
   const [vector] = await embed([TRIAL_TEXT], fingerprint);
   if (!vector) throw new Error(NO_VECTORS);
@@ -41,8 +44,8 @@ export async function trialLength(fingerprint: string): Promise<number> {
 }
 
 /**
- * Some models have no numbers for some texts: null. Throws when another model has been chosen meanwhile: its vectors
- * must not get among those of this one.
+ * Embeds texts. Null stands for a text for which the model has no numbers. Throws when another model has been chosen
+ * meanwhile: its vectors must not get among those of this one.
  */
 async function embed(texts: readonly string[], fingerprint: string): Promise<(number[] | null)[]> {
   if (fingerprint === KEYWORDS) return texts.map(chatKeywordVector);
@@ -52,7 +55,7 @@ async function embed(texts: readonly string[], fingerprint: string): Promise<(nu
   return embeddings.map((vector) => (vector.every(Number.isFinite) ? vector : null));
 }
 
-/** Null when that was too much for the provider. */
+/** Embeds texts. Null when they were too much for the provider. */
 async function tryToEmbed(texts: readonly string[], fingerprint: string): Promise<(number[] | null)[] | null> {
   return embed(texts, fingerprint).catch((error: unknown) => {
     if (error instanceof ClientApiError && TOO_MUCH.includes(error.status)) return null;
@@ -81,7 +84,7 @@ export async function* embedInBatches(
       if (vectors) maxChars = SHORT_CHARS;
       size = BATCH;
     }
-    // Throws unless it is the texts' fault.
+    // Unless the texts are at fault, the trial throws.
     if (!vectors?.some(Boolean)) await trialLength(fingerprint);
     yield vectors ?? [null];
     at += batch.length;

@@ -5,7 +5,7 @@ export function quantise(vector: readonly number[]): Uint8Array {
   return Uint8Array.from(vector, (value) => Math.min(127, Math.max(-127, Math.round((value / norm) * 127))) + 128);
 }
 
-/** From -1 to 1; 0 for vectors of different lengths, and for one of zeros. */
+/** The similarity of two vectors from -1 to 1; 0 if they differ in length or one has only zeros. */
 export function cosine(one: Uint8Array, other: Uint8Array): number {
   if (one.length !== other.length) return 0;
   let [product, oneSquared, otherSquared] = [0, 0, 0];

@@ -12,22 +12,25 @@ import { hasRightLength, type Indexed, updateIndex } from './update.ts';
 
 const TOP_K = 24;
 
-/** The rerank model sees at least so many candidates, and chooses at most so many. */
+/** The least number of candidates that the rerank model sees, and the most that it chooses. */
 const RERANK_K = 12;
 
 export interface RecallHit {
   item: CorpusItem;
-  /** The cosine, or what the rerank model has given it. Falls from hit to hit. */
+  /** The similarity of the vectors, or the rerank model's score. Falls from hit to hit. */
   score: number;
 }
 
 interface RecallOptions {
   topK?: number;
-  /** Leaves out messages: the prompt uses none. */
+  /** Leaves out messages, as the prompt wants it. */
   memoriesOnly?: boolean;
 }
 
-/** Best first. Null when there are no vectors, or when it failed: callers then go by keywords alone. Never rejects. */
+/**
+ * The memories and messages closest in meaning to the query, best first. Null when there are no vectors or the search
+ * has failed: callers then go by keywords alone. Never rejects.
+ */
 export async function recallMemoriesByVector(
   query: RecallQuery,
   { topK = TOP_K, memoriesOnly = false }: RecallOptions = {},
@@ -54,7 +57,7 @@ async function findNearest(query: RecallQuery, options: Required<RecallOptions>)
   }
 }
 
-/** All that has something in common with the query, closest first. */
+/** All items that have something in common with the query, closest first. */
 async function compare(query: Uint8Array, { index, items }: Indexed): Promise<RecallHit[]> {
   const hits: RecallHit[] = [];
   for await (const item of inSlices(items)) {
@@ -66,8 +69,8 @@ async function compare(query: Uint8Array, { index, items }: Indexed): Promise<Re
 }
 
 /**
- * Puts what the rerank model chooses in front, in its order. The others follow in theirs, and with lower scores, since
- * the prompt goes by these.
+ * Puts what the rerank model chooses in front, in its order. The other hits follow in theirs with lower scores, since
+ * the prompt goes by scores.
  */
 async function chosenFirst(query: RecallQuery, hits: RecallHit[]): Promise<RecallHit[]> {
   const texts = hits.map(({ item }) => item.text);
@@ -109,7 +112,7 @@ export async function rerankMemoryTexts(query: RecallQuery, texts: readonly stri
   return scores && [...scores.keys()];
 }
 
-/** Hits count for the same words and the same models. */
+/** Hits serve later queries with the same words and the same models. */
 const keyOf = ({ text, conversation }: RecallQuery) =>
   [embeddingFingerprint(conversation), resolveModelFingerprint('rerank', '', conversation), text.trim()].join('\n');
 
@@ -123,7 +126,7 @@ const lookups = prefetcher(keyOf, async function* (query): AsyncGenerator<Recall
 export const prefetchMemoryVectorRecall = lookups.prefetch;
 export const getPrefetchedMemoryRecall = lookups.prefetched;
 
-/** The same as scores from 0 to 1, by `memoryVectorTextKey` of the memories' texts. */
+/** The prefetched hits as scores from 0 to 1, by `memoryVectorTextKey` of the memories' texts. */
 export function getMemoryVectorScoreMap(query: RecallQuery): ReadonlyMap<string, number> | null {
   const hits = getPrefetchedMemoryRecall(query);
   if (!hits?.length) return null;

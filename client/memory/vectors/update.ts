@@ -1,7 +1,7 @@
 /**
- * Keeps an index in step with memories and messages. A turn pays for the texts that are new since the last one: first
- * memories, for which it waits a moment (`../prefetch.ts`), then messages. What was embedded before a failure is kept,
- * and the next turn goes on from there.
+ * Keeps an index in step with memories and messages. Each turn embeds the texts that are new since the last one: first
+ * memories, for which it waits a moment (`../prefetch.ts`), then messages. After a failure, the next turn goes on with
+ * what is still missing.
  */
 import { memoryCoreIsEmpty } from '../../../common/memory.ts';
 import { inSlices } from '../../base/in-slices.ts';
@@ -24,23 +24,23 @@ import {
   type VectorIndex,
 } from './vector-index.ts';
 
-/** A first build takes minutes, and what it has cost is to last. */
+/** Saved in between, since a first build takes minutes, and what it has cost is to last. */
 const SAVE_EVERY_BATCHES = 10;
 
 export interface Indexed {
   index: VectorIndex;
-  /** What the index was brought in step with, memories first. */
+  /** The items whose vectors are in the index, memories first. */
   items: CorpusItem[];
 }
 
-/** One at a time; whoever asks meanwhile shares it. */
+/** An update of the index. One runs at a time; whoever asks meanwhile shares it. */
 interface Update {
   fingerprint: string;
-  /** Comes first, since a turn waits for memories alone. Null when it failed. */
+  /** Ready first, since a turn waits for memories alone. Null when the update has failed. */
   memories: Promise<Indexed | null>;
   all: Promise<Indexed | null>;
   isOver: boolean;
-  /** Something has changed since it began. */
+  /** Whether memories or messages have changed since the update began. */
   isOutdated: boolean;
 }
 
@@ -54,7 +54,7 @@ const noteChange = () => update && (update.isOutdated = true);
 changes.memory.add(noteChange);
 changes.conversations.add(noteChange);
 
-/** The index is read again with the next update. */
+/** Makes the next update read the index again. */
 function dropIndex() {
   index = null;
   noteChange();
@@ -114,10 +114,10 @@ async function indexMessages({ index, items: memories }: Indexed): Promise<Index
   return { index, items };
 }
 
-/** Read before anybody has asked, so that the first turn doesn't wait for it. */
+/** The index, read before the first turn so that this doesn't wait for it. */
 let readAhead: Promise<VectorIndex> | null = null;
 
-/** Costs nothing: no text is embedded. */
+/** Reads the index ahead. Costs nothing: no text is embedded. */
 export function readIndexAhead() {
   const fingerprint = embeddingFingerprint();
   if (fingerprint) readAhead = openIndex(fingerprint);
@@ -163,7 +163,10 @@ async function embedMissing(index: VectorIndex, items: readonly CorpusItem[]) {
   }
 }
 
-/** If not, the next update finds out whether the model has changed or has made a mistake. */
+/**
+ * Whether the vector fits the index. If not, the next update finds out whether the model has changed or has made a
+ * mistake.
+ */
 export function hasRightLength({ dims }: VectorIndex, vector: readonly number[]): boolean {
   if (vector.length === dims) return true;
   isLengthDoubted = true;

@@ -15,13 +15,13 @@ import {
   resetBucket,
 } from './bucket.ts';
 
-/** The store's copy. It goes once the server keeps the index. */
+/** The name of the index's copy in the store. The copy is deleted once the server keeps the index. */
 const STORE_KEY = 'ostrel_memory_vectors';
 
-/** In characters: a value of the store is sent as a whole. */
+/** The size of the store's copy in characters: a value of the store is sent as a whole. */
 const STORE_BUDGET = 6 * 1024 * 1024;
 
-/** What a vector takes there beyond its base64. */
+/** The characters that a vector takes in the store beyond its base64. */
 const RECORD_OVERHEAD = 128;
 
 const MAX_VECTORS = 3000;
@@ -37,12 +37,12 @@ export interface VectorIndex {
   readonly fingerprint: string;
   /** The length of every vector; 0 while that isn't known. */
   dims: number;
-  /** By the ids of the corpus. */
+  /** The vectors by the ids of the corpus. */
   readonly vectors: Map<string, StoredVector>;
-  /** What has been added, replaced or deleted since the last save. */
+  /** The ids of vectors added, replaced or deleted since the last save. */
   readonly unsaved: Set<string>;
   isOnServer: boolean;
-  /** Null until something is to be written. */
+  /** The id of the server's build; null until something is to be written. */
   buildId: string | null;
 }
 
@@ -75,7 +75,7 @@ const emptyIndex = (fingerprint: string, isOnServer: boolean): VectorIndex => ({
   buildId: null,
 });
 
-/** Leaves out damaged vectors, which are then made anew. */
+/** Adds stored vectors to the index. Damaged ones are left out, and so made anew. */
 async function addStored({ vectors, dims }: VectorIndex, items: StoredIndex['items']) {
   for await (const [id, { h, v }] of inSlices(Object.entries(items))) {
     const bytes = fromBase64(v);
@@ -119,7 +119,7 @@ export function setVector({ vectors, unsaved }: VectorIndex, id: string, vector?
   unsaved.add(id);
 }
 
-/** Throws only when another page has begun to write the same vectors. */
+/** Saves the changed vectors. Throws only when another page has begun to write the same ones. */
 export async function saveIndex(index: VectorIndex) {
   if (index.unsaved.size === 0) return;
   if (index.isOnServer) {

@@ -18,7 +18,7 @@ const FINGERPRINT = (model: string) => `direct|p|${model}|${provider.url}/v1|int
 /** The server's side: buckets by fingerprint. `status`: what it answers to writes. */
 const server = {
   isThere: true,
-  /** It knows no parts of a bucket, and says nothing of an empty one. */
+  /** An older server, which knows no parts of a bucket, and says nothing of an empty one. */
   isPlain: false,
   status: 200,
   buckets: new Map<string, Map<string, VectorRecord>>(),
@@ -75,7 +75,7 @@ afterEach(() => {
 
 const SUBJECTS = ['猫', '海', '茶', '雪'];
 
-/** Texts are alike by the subjects that they name. */
+/** A stand-in for a model: texts are alike by the subjects that they name. */
 const embed = (text: string) => SUBJECTS.map((subject) => text.split(subject).length - 1);
 
 /** An answer that waits until it is given. */
@@ -173,7 +173,7 @@ test('a deleted memory is not found again', async () => {
   void page.prefetchMemoryVectorRecall(ask('猫'));
   await expect.poll(found).toHaveLength(2);
 
-  // One is deleted before and one while the words are looked up.
+  // One memory is deleted before and one while the words are looked up.
   const forget = (promise: string[]) => {
     page.state.memoryCore = { ...page.state.memoryCore, promise };
     page.changes.memory.call();
@@ -199,7 +199,7 @@ test('what the rerank model chooses comes first', async () => {
   expect(hits.map(({ score }) => score)).toEqual(hits.map(({ score }) => score).sort((a, b) => b - a));
   expect(await page.rerankMemoryTexts(ask('猫'), ['猫', '猫海'])).toEqual([1, 0]);
 
-  // Until it has chosen, the prompt goes by the vectors.
+  // Until the rerank model has chosen, the prompt goes by the vectors.
   const first = () => page.getPrefetchedMemoryRecall(ask('猫'))?.[0]?.item.text.length;
   const { held, asked, give } = heldBack(speaks({ score: (text) => text.length / 100 }));
   provider.answer(speaks({ embed }), held);
@@ -213,7 +213,7 @@ test('what the rerank model chooses comes first', async () => {
 test('the steps of a task, each of which adds messages, recall once', async () => {
   const conversations = [said('猫')];
   const page = await openPage({ memory: { promise: ['猫', '海'] }, conversations });
-  /** How often the words were looked up. The messages are embedded beside that. */
+  /** Takes a turn's step, and returns how often the query was embedded, without the messages. */
   const step = async (fails = false) => {
     provider.answer(fails ? json({ error: { message: 'rate limited' } }, 429) : speaks({ embed }));
     page.changes.conversations.call();
@@ -304,7 +304,7 @@ test('without the server the store keeps the vectors, until they can move there'
   expect(embedded()).toEqual(['向量索引重建校验', '猫']);
   expect([server.buckets.get(FINGERPRINT('m'))!.size, moved.store.values.get(STORE_KEY)]).toEqual([2, undefined]);
 
-  // It fails for a while.
+  // The provider fails for a while.
   const add = (text: string) => {
     moved.state.memoryCore = { ...moved.state.memoryCore, motivation: [text] };
     moved.changes.memory.call();

@@ -32,7 +32,7 @@ afterEach(async () => {
 /** The egress of a freshly loaded page. */
 async function load(page: string) {
   vi.stubGlobal('location', new URL(page));
-  // As in a browser, an address may be relative to the page's own.
+  // In a browser, an address may be relative to the page's own.
   vi.stubGlobal('fetch', (address: string, request: RequestInit) => realFetch(new URL(address, page), request));
   vi.resetModules();
   return { ...(await import('./index.ts')), ...(await import('./relay.ts')) };
@@ -141,7 +141,7 @@ test.each([
 });
 
 const SERVER_GONE = { code: 'LOCAL_SERVER_UNREACHABLE', retryable: true };
-/** As one that allows no other website's pages to read its replies. */
+/** In a browser, this looks like a provider that hides its replies from other websites' pages. */
 const noProvider = 'http://127.0.0.1:1';
 
 test('while the page’s own server is gone, nobody is sent to the provider’s settings', async () => {

@@ -2,8 +2,8 @@ import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { asRequestBody } from '../../base/request-body.ts';
 
 /**
- * The time-out ends with the reply's headers; `readBody` has one for the body. The signal stays connected until the
- * body has been read.
+ * `fetch` with a time-out up to the reply's headers; `readBody` has one for the body. The caller's signal also ends the
+ * reading of the body.
  */
 export async function fetchWithTimeout(
   url: string,
@@ -34,7 +34,7 @@ export async function fetchWithTimeout(
   }
 }
 
-/** Unlike an AbortError, it is never mistaken for a stop by the user. */
+/** The error of a time-out. Unlike an AbortError, it is never mistaken for a stop by the user. */
 export function requestTimeout(timeoutMs: number): ClientApiError {
   const message = `等待 ${Math.round(timeoutMs / 1000)} 秒没有收到模型数据，连接已按超时断开（timeout）。`;
   return new ClientApiError('REQUEST_TIMEOUT', message, { retryable: true });

@@ -22,7 +22,7 @@ export interface PostOptions {
 }
 
 interface StreamOptions extends PostOptions {
-  /** Reads the stream. */
+  /** The format in which the reply's stream is read. */
   format: StreamFormat;
   /** Receives text and reasoning as they arrive. */
   onDelta?: OnDelta | null;
@@ -33,7 +33,10 @@ interface ChatRequestOptions extends StreamOptions {
   stream?: boolean;
 }
 
-/** Streams where possible. When a gateway refuses to stream, the request is repeated without streaming. */
+/**
+ * Sends a chat request, streaming where possible. When a gateway refuses to stream, the request is repeated without
+ * streaming.
+ */
 export async function requestChatJson(
   endpoint: string,
   body: object,
@@ -52,7 +55,8 @@ export async function requestChatJson(
   try {
     return await streamJsonFromDevice(endpoint, body, headers, { ...options, format, onDelta: onDelta && deliver });
   } catch (error) {
-    // No second request after a stop, after a full time-out, or when it would replace text that the user is reading.
+    // A request isn't repeated after a stop, after a full time-out, or when the new reply would replace text that the
+    // user is reading.
     const isTimeout = error instanceof ClientApiError && error.code === 'REQUEST_TIMEOUT';
     if (isTimeout || isAbortError(error)) throw error;
     if (delivered) return explainLoss(error).catch(blameProvider);
@@ -61,7 +65,7 @@ export async function requestChatJson(
   }
 }
 
-/** The result has the shape of a plain request's. */
+/** Streams a reply. The result has the shape of a plain request's. */
 async function streamJsonFromDevice(
   url: string,
   body: object,
@@ -76,12 +80,18 @@ async function streamJsonFromDevice(
   return { ok: true, status: response.status, rawText: JSON.stringify(payload), payload };
 }
 
-/** Browsers report a lost connection like a request that was never sent, and the user would check the wrong things. */
+/**
+ * Blames the provider for a lost connection. Browsers report it like a request that was never sent, and the user would
+ * check the wrong things.
+ */
 function blameProvider(error: unknown): never {
   throw error instanceof TypeError ? new ClientApiError('UPSTREAM_UNAVAILABLE', '回复到一半时连接断开了') : error;
 }
 
-/** An abort ends the wait at once, and also the request, except in the phone shell, which can't cancel it. */
+/**
+ * Posts JSON to a provider. An abort ends the wait at once, and also the request, except in the phone shell, which
+ * can't cancel it.
+ */
 export function postJsonFromDevice(
   url: string,
   body: unknown,
@@ -105,12 +115,15 @@ export async function getJsonFromDevice(
   return send(url, { method: 'GET', headers }, timeoutMs);
 }
 
-/** The caller's headers may replace the content type. */
+/** A request that posts JSON. The caller's headers may replace the content type. */
 function jsonPost(body: unknown, headers: Record<string, string>): ProviderRequest {
   return { method: 'POST', headers: { 'Content-Type': 'application/json', ...headers }, body: providerJson(body) };
 }
 
-/** Providers refuse a request with half a surrogate pair, which web pages and tools may hold, and then each one that quotes it. */
+/**
+ * Writes JSON without half surrogate pairs, which web pages and tools may hold: providers refuse a request with one,
+ * and then each one that quotes it.
+ */
 const providerJson = (body: unknown) =>
   JSON.stringify(body, (_, value) => (typeof value === 'string' ? value.replace(/\p{Surrogate}/gu, '\uFFFD') : value));
 

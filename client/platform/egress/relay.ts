@@ -10,7 +10,7 @@ import { blameServer, sendToServer } from '../server/send.ts';
 import { fetchWithTimeout } from './fetch-with-timeout.ts';
 import { readResult, type EgressResult } from './result.ts';
 
-/** The user's message waits for it. */
+/** The longest wait for the relay's first sign: the user's message waits as well. */
 const PROBE_TIMEOUT_MS = 5000;
 
 /** The server applies the request's time-out itself, so the page waits a little longer for its answer. */
@@ -21,7 +21,7 @@ export type ProviderRequest = Pick<RelayRequest, 'method' | 'headers' | 'body'>;
 let probe: Promise<boolean> | null = null;
 
 /**
- * Whether the page's own server relays requests. Concurrent callers share one probe. True is cached for the life of
+ * Whether the page's own server relays requests. Concurrent callers share one probe. True is remembered for the life of
  * the page; after false the next call probes again, in case the server has come back.
  */
 export function detectLocalRelay(): Promise<boolean> {
@@ -39,8 +39,8 @@ async function probeServer(): Promise<boolean> {
 }
 
 /**
- * Browsers report any lost connection alike, also a provider's. Throws what the user should hear: while the server is gone,
- * it was the reason.
+ * Throws what the user should hear of a lost connection: if the server is gone, that was the reason, and not the
+ * provider. Browsers report both alike.
  */
 export async function explainLoss(error: unknown): Promise<never> {
   const isLost = error instanceof TypeError && hasServer();
@@ -79,7 +79,10 @@ function fetchOverRelay(
 
 export const isEventStream = ({ headers }: Response) => /text\/event-stream/i.test(headers.get('content-type') ?? '');
 
-/** Other servers don't mark relayed replies, so only what is certainly the relay's own failure is thrown. */
+/**
+ * Throws if the relay itself has failed. Other servers don't mark relayed replies, so only what is certainly the
+ * relay's own failure counts.
+ */
 function raiseRelayFailure({ ok, status, payload }: EgressResult): void {
   const message = typeof payload?.message === 'string' ? payload.message : '';
   if (payload?.relayError) {

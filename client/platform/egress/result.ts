@@ -7,7 +7,7 @@ import { requestTimeout } from './fetch-with-timeout.ts';
 /** A provider's reply, whichever way it came. An HTTP failure is a result too, with `ok` false. */
 export interface EgressResult {
   ok: boolean;
-  /** 0 when the phone shell reports none. */
+  /** The HTTP status; 0 when the phone shell reports none. */
   status: number;
   rawText: string;
   /** The body as JSON; null when it is empty or not JSON. Its shape is the provider's, hence `any`. */
@@ -23,7 +23,7 @@ export async function readResult(response: Response, idleTimeoutMs: number): Pro
   return toResult(response.ok, response.status, await body.text());
 }
 
-/** The whole body. Throws a time-out when the provider falls silent in the middle of it. */
+/** Reads the whole body. Throws a time-out when the provider falls silent in the middle of it. */
 export async function readBody(response: Response, idleTimeoutMs: number): Promise<Blob> {
   if (!response.body) return response.blob();
   const reader = response.body.getReader();

@@ -11,10 +11,13 @@ declare global {
   var __logRelayInstalled: boolean | undefined;
 }
 
-/** Monitoring scripts of browser extensions log so much that the page's own lines would be lost. */
+/**
+ * How the lines of monitoring scripts in browser extensions begin. They are so many that the page's own lines would be
+ * lost.
+ */
 const NOISE = '[RUM]';
 
-/** No failure: Safari tells each time that some sizes are reported with the next frame. */
+/** A message of Safari's that is no failure: some sizes are reported with the next frame. */
 const RESIZE_NOTICE = 'ResizeObserver loop';
 
 export function installLogForwarding() {
@@ -59,17 +62,17 @@ export function installLogForwarding() {
     forward('error', () => (String(event.message).startsWith(RESIZE_NOTICE) ? '' : uncaughtErrorText(event))),
   );
   window.addEventListener('unhandledrejection', ({ reason }) => forward('error', () => rejectionText(reason)));
-  // In a closing page this follows `pagehide`, so lines that the store logs while it saves are sent as well.
+  // In a closing page this event follows `pagehide`, so lines that the store logs while it saves are sent as well.
   document.addEventListener('visibilitychange', () => document.visibilityState === 'hidden' && queue.sendAll());
 }
 
 const WINDOW_MS = 1200;
-/** Of a burst of errors, the latest lines are kept. */
+/** The most lines that wait to be sent. Of a burst of errors, the latest ones are kept. */
 const MAX_WAITING = 40;
 const MAX_BATCH = 20;
-/** All pending beacons together may have 64 KiB. */
+/** The largest beacon: browsers allow 64 KiB for all pending ones together. */
 const MAX_BEACON_BYTES = 60_000;
-/** Fits into a beacon even if every character is escaped. */
+/** The longest text of a line: it fits into a beacon even if every character is escaped. */
 const MAX_TEXT = 9000;
 
 /** Collects lines and sends them in small batches. */
@@ -77,7 +80,7 @@ function createLogQueue() {
   const waiting: ClientLogItem[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  /** Sends the oldest lines, fewer if so many are too large. False when the browser takes none. */
+  /** Sends the oldest lines, fewer if they are too large for one beacon. False when the browser takes none. */
   function sendBatch(): boolean {
     for (let count = Math.min(MAX_BATCH, waiting.length); count > 0; count = Math.floor(count / 2)) {
       const body = new Blob([JSON.stringify({ items: waiting.slice(0, count) })], { type: 'application/json' });
@@ -104,7 +107,7 @@ function createLogQueue() {
       if (waiting.length > MAX_WAITING) waiting.shift();
       sendLater();
     },
-    /** For a page that may be closing. */
+    /** Sends all lines at once, since the page may be closing. */
     sendAll() {
       while (sendBatch());
     },

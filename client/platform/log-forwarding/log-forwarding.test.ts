@@ -7,7 +7,7 @@ for (const method of ['error', 'warn', 'debug', 'log'] as const) {
   vi.spyOn(console, method).mockImplementation((...args) => void written.push(args));
 }
 
-/** The browser accepts beacons of up to `quota` bytes. */
+/** The size up to which the browser accepts beacons. */
 let quota: number;
 const beacons: Blob[] = [];
 navigator.sendBeacon = (_url, body) => {

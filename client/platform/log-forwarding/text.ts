@@ -1,4 +1,7 @@
-/** What a line of the log says. The page hides its keys itself: the server doesn't know those that aren't stored yet. */
+/**
+ * What a line of the log says. The page itself hides the user's keys: the server doesn't know those that aren't stored
+ * yet.
+ */
 import { hideSecrets, patternOfKeys, redactText } from '../../../common/redaction.ts';
 import { service } from '../../base/service.ts';
 
@@ -8,7 +11,7 @@ export const keysInUse = service<() => readonly string[]>();
 /** The key that the user is typing for a new provider. */
 export const unsavedKey = service<() => string>();
 
-/** As long as a line of the server's own log; less would cut off the cause of a failure. */
+/** The longest line, as in the server's own log. A shorter one would lack the cause of a failure. */
 const LONGEST_LINE = 2000;
 
 /** What a console call says, as one line without secrets. */

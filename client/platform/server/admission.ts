@@ -4,17 +4,17 @@ import { parseJson } from '../../base/json.ts';
 import { port } from '../../base/port.ts';
 import { sendToServer } from './send.ts';
 
-/** The server has refused a request, and may refuse this page altogether. */
+/** Called when the server has refused a request, and may refuse this page altogether. */
 export const turnedAway = port<[]>('[Server] 没能查明服务为什么拒绝:');
 
 export type Admission = 'admitted' | 'unreachable' | 'login' | { refusal: string };
 
-/** The user waits to hear what is wrong. */
+/** The longest wait for the reason: the user waits to hear it. */
 const ANSWER_MS = 10_000;
 
 export async function askForAdmission(): Promise<Admission> {
   try {
-    // Whoever is let in may ask this.
+    // Every page that is let in may ask this.
     const reply = await sendToServer(ROUTES.authStatus, {
       cache: 'no-store',
       signal: AbortSignal.timeout(ANSWER_MS),

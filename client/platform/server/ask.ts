@@ -10,7 +10,7 @@ export interface ServerRequest extends RequestInit {
   json?: object | undefined;
 }
 
-/** A connection that was lost may never say so. */
+/** The longest wait for an answer: a connection that was lost may never say so. */
 const ANSWER_MS = 30_000;
 
 /** Fetches whatever lies at a route, also a refusal. Rejects with a message for the user when nobody answers. */
@@ -37,7 +37,7 @@ export async function recordIn<Answer>(response: Response): Promise<Answer | nul
 
 interface Reply {
   ok: boolean;
-  /** For the user. A refusal always has one. */
+  /** What the user should read. A refusal always has it. */
   message?: string;
   code?: string;
 }
@@ -51,10 +51,10 @@ export async function askServer<Answer extends Reply>(route: string, request?: S
   return { ...answer, ok: false, message: answer?.message || failure } as Answer;
 }
 
-/** Stands for a missing answer, where the caller treats it as a refusal. */
+/** What stands for a missing answer where the caller treats that as a refusal. */
 export const unanswered = (): Reply => ({ ok: false, message: '没有回应（服务没在运行？）' });
 
-/** Has a package installed. */
+/** Sends a package to be installed. */
 export const sendPackage = <Answer extends Reply>(
   route: string,
   zip: Blob,

@@ -1,11 +1,12 @@
 /**
- * The way out to the page's own server: an edition whose server has another address, or that answers some routes in the page,
- * differs here. Only the store's blocking read and its live stream, which `fetch` can't do, have ways of their own.
+ * The page's way to its own server. It differs in an edition whose server has another address, or whose page answers
+ * some routes itself. Only the store's blocking read and its live stream, which `fetch` can't do, have ways of their
+ * own.
  */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 
 declare global {
-  /** Where the phone's own server listens, once it is up: the phone's page doesn't come from there. */
+  /** In the phone app, the address of its server once that is up: the phone's page doesn't come from there. */
   var __nodeBase: string | undefined;
 }
 
@@ -24,7 +25,10 @@ export function beaconToServer(route: string, body: Blob): boolean {
   }
 }
 
-/** Explains a request to the server that got no answer. The browser's own words are English, and the same for any other host. */
+/**
+ * Throws what the user should read about a request to the server without an answer. The browser's own words are
+ * English, and the same for any other host.
+ */
 export function blameServer(error: unknown): never {
   const isTimeout = (error as Error).name === 'TimeoutError';
   if (!isTimeout && !(error instanceof TypeError)) throw error;

@@ -8,13 +8,13 @@ export interface Save {
 }
 
 export type SaveOutcome =
-  /** `late` holds what newer writes had already put in its place. */
+  /** `late` holds the newer texts that the server has kept in place of the save's own. */
   | { kind: 'accepted'; rev: number; late: StorePatch }
-  /** Without a code, somebody on the way has refused, and not the server. */
+  /** Without a code, the refusal comes from somebody on the way, and not from the server. */
   | { kind: 'refused'; status: number; code: string; message: string; key?: string }
   | { kind: 'unreachable' };
 
-/** The queries of `PartsSnapshot`. */
+/** What a page asks the server for; the queries of `PartsSnapshot`. */
 export type Question = { parts: number } | { history: string } | { after: string; limit?: number };
 
 /** An answer to a load. The README tells what the words mean. */
@@ -26,18 +26,18 @@ export interface LoadedStore extends Omit<PartsSnapshot, 'ok' | 'whole' | 'cut'>
 /** A message of another page, or the state of the connection. */
 export type LiveEvent = 'connected' | 'cutOff' | StoreMessage;
 
-/** Where the values are kept. `index.ts` chooses it. A load without an answer gives null. */
+/** Where the values are kept; `index.ts` chooses the place. A load without an answer gives null. */
 export interface StoreBackend {
   load(question: Question): Promise<LoadedStore | null>;
-  /** Blocks the page until the answer is there, for plug-ins, which read without waiting. */
+  /** Loads and blocks the page until the answer is there, for plug-ins, which read without waiting. */
   loadNow(question: Question): LoadedStore | null;
-  /** Never rejects. */
+  /** Sends a save and completes with what became of it. Never rejects. */
   save(save: Save): Promise<SaveOutcome>;
-  /** A last try while the page is being closed; nobody learns the outcome. */
+  /** Sends a save while the page is being closed; nobody learns the outcome. */
   handOver(save: Save): void;
   /**
-   * Tells what other pages write, from now on. What was written before each 'connected' doesn't come, so the page then
-   * loads it. After 'cutOff', it loads before it sends anything.
+   * Calls `hear` with what other pages write from now on. What was written before each 'connected' doesn't come, so the
+   * page then loads it. After 'cutOff', it loads before it sends anything.
    */
   listen(hear: (event: LiveEvent) => void): void;
 }

@@ -5,7 +5,7 @@ import type { LoadedStore } from './backend.ts';
 import { isDataKey } from './keys.ts';
 import type { Accepted } from './outbox.ts';
 
-/** How many texts of a dirty part are remembered. Only one that is written over and over gets there. */
+/** The most texts of a dirty part that are remembered. Only a part that is written over and over has as many. */
 const MAX_BASES = 100;
 
 type Entry = readonly [part: string, text: string | null];
@@ -13,9 +13,9 @@ type Entry = readonly [part: string, text: string | null];
 /** This page's copy of the values, with the revision of each part. The README tells which write wins. */
 export class Copy {
   readonly parts = new Parts();
-  /** Histories of which the page has only the end. */
+  /** The histories of which the page has only the end. */
   readonly cut = new Set<string>();
-  /** The page has heard of every write up to this one. */
+  /** The last write of which the page has heard, and with it of all before. */
   revision = 0;
   /** Whole values, as they were last written or put together. */
   readonly #texts = new Map<string, string>();
@@ -50,10 +50,13 @@ export class Copy {
     if (text !== undefined) this.#texts.set(key, text);
   }
 
-  /** Takes this page's own write as it was accepted. `late` holds what newer writes had already put in its place. */
+  /**
+   * Takes this page's own write as the server has accepted it. `late` holds newer texts that the server has kept
+   * instead.
+   */
   confirm(patch: StorePatch, { late, rev }: Accepted): string[] {
     const accepted = { ...patch, ...late };
-    // What the page has written since builds on this.
+    // The page's later texts build on this one.
     for (const [part, text] of Object.entries(accepted)) this.#bases.set(part, [fingerprint(text)]);
     return this.takeWrite(accepted, rev);
   }
@@ -65,7 +68,7 @@ export class Copy {
     return changed;
   }
 
-  /** Takes an answer of the server. `staged` are changes that it hasn't seen yet; they show already. */
+  /** Takes an answer of the server. `staged` are changes that the server hasn't seen yet; they show already. */
   takeSnapshot({ parts: tree, whole, cut, rev }: LoadedStore, staged: StorePatch): string[] {
     // A later load has overtaken this one, and may have left histories cut.
     if (whole && rev < this.#snapshotRev) return [];
@@ -89,7 +92,7 @@ export class Copy {
 
   #takeTree(tree: PartTree, whole: boolean, rev: number, staged: StorePatch): string[] {
     const incoming = partsIn(tree);
-    // What a full snapshot lacks is gone.
+    // Parts that a full snapshot lacks are gone.
     if (whole) for (const part of this.missingIn(tree)) incoming.set(part, null);
     for (const part of Object.keys(staged)) incoming.delete(part);
     return this.#take(incoming, rev, whole);
@@ -117,7 +120,10 @@ export class Copy {
     return this.#put(newer);
   }
 
-  /** Returns the parts that changed. Ignores what others add to a record that has been deleted. */
+  /**
+   * Puts texts into the copy and returns the parts that changed. Ignores what others add to a record that has been
+   * deleted.
+   */
   #put(incoming: ReadonlyMap<string, string | null>): string[] {
     const belongs = (above: string) => !above || this.parts.get(above) !== undefined || incoming.get(above);
     const changed: string[] = [];
@@ -131,7 +137,7 @@ export class Copy {
   /** Takes whole histories whose end was here; returns those that the page was waiting for. */
   takeHistories(tree: PartTree): string[] {
     const isDirty = this.#dirty();
-    // One that has been deleted meanwhile stays deleted.
+    // A history that has been deleted meanwhile stays deleted.
     const arrived = Object.keys(tree).filter((list) => this.cut.delete(list) && this.parts.get(list) !== undefined);
     for (const list of arrived) {
       const messages = partsIn({ [list]: tree[list]! });
@@ -151,21 +157,27 @@ export class Copy {
     return [...this.parts.keys()].filter((part) => !isIn(part) && isDataKey(valueKeyOf(part)));
   }
 
-  /** The server counts its revisions anew. */
+  /** To be called when the server counts its revisions anew. */
   forgetRevisions() {
     this.#revs.clear();
     this.#deferred.clear();
     this.revision = this.#snapshotRev = 0;
   }
 
-  /** Fingerprints of what a staged text may replace. Itself among them: another tab may have delivered it already. */
+  /**
+   * Fingerprints of what a staged text may replace, the text itself included: another tab may have delivered it
+   * already.
+   */
   basesOf(part: string, text: string | null): string[] {
     const known = [...(this.#bases.get(part) ?? [fingerprint(null)]), fingerprint(text)].slice(-MAX_BASES);
     this.#bases.set(part, known);
     return known;
   }
 
-  /** Ids aren't used again. So a new record, staged and sent once more, must not undo its deletion by another page. */
+  /**
+   * Whether the patch brings the part's record for the first time. Ids aren't used again, so staging it once more must
+   * not undo its deletion by another page.
+   */
   #isNewRecord(part: string, patch: StorePatch): boolean {
     const above = partAbove(part);
     const list = Object.hasOwn(patch, above) ? patch[above] : this.parts.get(above);

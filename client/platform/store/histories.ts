@@ -4,17 +4,17 @@ import { port } from '../../base/port.ts';
 import type { LoadedStore, StoreBackend } from './backend.ts';
 import type { Copy } from './copy.ts';
 
-/** One request's share, some thousand messages. Decoding what has come blocks the page: some 20 ms for this much Chinese. */
+/** The size of one reply, some thousand messages. Decoding it blocks the page: some 20 ms for this much Chinese. */
 const PAGE_CHARACTERS = 600_000;
 
-/** The first moments of the page belong to what the user sees first. */
+/** The pause before the background begins: the first moments of the page belong to what the user sees first. */
 const REST_MS = 300;
 
-/** So many parts are taken in one task, a few milliseconds' work. Only a longer history takes longer. */
+/** The number of parts taken in one task, a few milliseconds' work. Only a longer history takes longer. */
 const SLICE = 2000;
 
 /**
- * A page starts with the ends of the histories. This brings the rest: in the background, one
+ * Loads the earlier messages, since a page starts with only the ends of the histories: all in the background, one
  * history that a screen waits for, or all at once for a plug-in.
  */
 export class Histories {
@@ -22,7 +22,7 @@ export class Histories {
   readonly #backend: StoreBackend;
   readonly #copy: Copy;
   readonly #requests = new Map<string, Promise<void>>();
-  /** The background has brought every history up to here. */
+  /** The last history that the background has loaded; it goes through them in order. */
   #cursor = '';
   #mayFill = false;
   #isFilling = false;
@@ -32,7 +32,7 @@ export class Histories {
     this.#copy = copy;
   }
 
-  /** Brings all of them in the background. */
+  /** Loads all histories in the background. */
   async fillUp() {
     this.#mayFill = true;
     if (this.#isFilling) return;
@@ -57,7 +57,10 @@ export class Histories {
     if (this.#mayFill) void this.fillUp();
   }
 
-  /** Completes when all of a history is here, or when the server doesn't answer. Concurrent callers share one request. */
+  /**
+   * Loads a whole history. Completes when it is here, or when the server doesn't answer. Concurrent callers share one
+   * request.
+   */
   load(list: string): Promise<void> {
     if (!this.#copy.cut.has(list)) return Promise.resolve();
     const running = this.#requests.get(list) ?? this.#request(list);
@@ -70,11 +73,11 @@ export class Histories {
     await later();
     this.#requests.delete(list);
     if (loaded) this.#take(loaded.parts);
-    // The caller decodes the history next, which is long enough for a task of its own.
+    // The caller decodes the history next, which takes long enough for a task of its own.
     await later();
   }
 
-  /** The same for a plug-in, which can't wait: blocks the page until this history is here. */
+  /** Loads a whole history for a plug-in, which can't wait: blocks the page until it is here. */
   loadNow(list: string) {
     const loaded = this.#copy.cut.has(list) && this.#backend.loadNow({ history: list });
     if (loaded) this.#take(loaded.parts);
@@ -89,7 +92,7 @@ export class Histories {
     this.#copy.cut.clear();
   }
 
-  /** Whether a value lacks earlier messages. Only one value has histories. */
+  /** Whether a value lacks earlier messages. Only the conversations have histories. */
   isMissingIn(key: string): boolean {
     const [list] = this.#copy.cut;
     return list !== undefined && valueKeyOf(list) === key;
@@ -108,7 +111,10 @@ export class Histories {
     return true;
   }
 
-  /** Screens hear of it in the same task: a save in between would delete what they don't have. */
+  /**
+   * Puts loaded messages into the copy. Screens hear of them in the same task: a save in between would delete what they
+   * don't have.
+   */
   #take(tree: PartTree) {
     const lists = this.#copy.takeHistories(tree);
     if (lists.length > 0) this.arrived.call(lists);

@@ -4,7 +4,7 @@ import { createStore } from './store.ts';
 import { SyncedParts } from './synced-parts.ts';
 import { createWebBackend } from './web-backend.ts';
 
-/** The server has refused a save. */
+/** Called when the server has refused a save. */
 export const saveFailed = port<[{ code: string; message: string }]>('[Store] 保存失败的提示没能显示:');
 
 const clientId = `c${Math.random().toString(36).slice(2)}${Date.now().toString(36)}`;
@@ -16,12 +16,12 @@ export const parts = new SyncedParts({
   storage: browserStorage,
   saveFailed(detail) {
     saveFailed.call(detail);
-    // For plug-ins.
+    // Tells plug-ins.
     window.dispatchEvent(new CustomEvent('ostrel:store-save-failed', { detail }));
   },
 });
 
-/** The same values as whole texts. */
+/** The page's values as whole texts. */
 export const Store = createStore(parts);
 
 export const { memoryChange, serverReached, whenLoaded } = parts;
@@ -30,10 +30,10 @@ export const completeNow = () => parts.completeNow();
 export const fillUp = () => parts.histories.fillUp();
 /** Saves nothing any more, until the returned function is called. */
 export const holdWrites = () => parts.outbox.hold();
-/** For what is saved elsewhere than here. */
+/** Completes when no import holds saves back. For what is saved without this store. */
 export const mayWrite = () => parts.outbox.released();
 
-/** The page is being hidden or closed: edits that wait for a debounce are written now. */
+/** Called when the page is being hidden or closed: edits that wait for a debounce are written now. */
 export const leaving = port<[isClosing: boolean]>('[Store] 离开页面前没能写回:');
 
 addEventListener('pagehide', () => {

@@ -5,10 +5,16 @@ import { generateId } from '../../base/ids.ts';
 import { parseJson } from '../../base/json.ts';
 import type { LiveEvent } from './backend.ts';
 
-/** The browser gives up a stream that was refused, but a server that is being updated comes back. */
+/**
+ * The pause before a stream is opened again. The browser gives up one that was refused, but a server that is being
+ * updated comes back.
+ */
 const REOPEN_MS = 10_000;
 
-/** Keeps a stream open. The server leaves out what the client named `listener` has written itself. */
+/**
+ * Keeps a stream open and passes its events on. The server leaves out what the client named `listener` has written
+ * itself.
+ */
 export function openEventStream(listener: string, tell: (event: LiveEvent) => void) {
   const stream = new EventSource(`${ROUTES.storeStream}?parts=1&client=${encodeURIComponent(listener)}`);
   stream.onopen = () => tell('connected');
@@ -22,10 +28,10 @@ export function openEventStream(listener: string, tell: (event: LiveEvent) => vo
   };
 }
 
-/** Tabs that hear nothing for longer open a new worker. */
+/** The time between heartbeats. Tabs that hear none for longer open a new worker. */
 const HEARTBEAT_MS = 10_000;
 
-/** A port has no event for a closed tab; it only stops answering heartbeats. */
+/** The number of unanswered heartbeats after which a tab counts as closed: a port has no event for that. */
 const UNANSWERED_LIMIT = 3;
 
 /** Forwards the events of one stream to all tabs. */
@@ -33,7 +39,7 @@ function serveTabs() {
   const unanswered = new Map<MessagePort, number>();
   let state: LiveEvent | undefined;
 
-  // Not under a tab's client id: the other tabs must hear what one of them writes.
+  // The worker has an id of its own, not a tab's: the other tabs must hear what that tab writes.
   openEventStream(generateId(), (event) => {
     if (typeof event === 'string') state = event;
     for (const tab of unanswered.keys()) tab.postMessage(event);
@@ -47,7 +53,10 @@ function serveTabs() {
     }
   }, HEARTBEAT_MS);
 
-  /** A tab has connected or answered. One that had been given up may have missed events, so it is told the state again. */
+  /**
+   * Notes that a tab has connected or answered. A tab that had been given up may have missed events, so it is told the
+   * state again.
+   */
   function meet(tab: MessagePort) {
     if (!unanswered.has(tab)) tab.postMessage(state);
     unanswered.set(tab, 0);

@@ -1,4 +1,4 @@
-/** What the store keeps in this browser: changes until the server has them, and the look for the first frame. */
+/** What the store keeps in this browser: changes until the server has them, and the theme for the first frame. */
 import type { StorePatch } from '../../../common/protocol/store.ts';
 import { BOOT_THEME_KEY } from '../../base/boot-theme.ts';
 import type { Save } from './backend.ts';
@@ -6,7 +6,7 @@ import type { Save } from './backend.ts';
 /** What the store needs of the browser's local storage. */
 export type LocalStore = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 
-/** Where local storage is forbidden, even naming it throws; so each call does, not the whole page. */
+/** The browser's local storage. Where it is forbidden, even naming it throws; so each call does, not the whole page. */
 export const browserStorage: LocalStore = {
   getItem: (key) => localStorage.getItem(key),
   setItem: (key, value) => localStorage.setItem(key, value),
@@ -14,13 +14,16 @@ export const browserStorage: LocalStore = {
 };
 
 const STAGED = 'ostrel_store_stage';
-/** By part, fingerprints of the texts that it may replace. */
+/** The key of the fingerprints of the texts that each staged part may replace. */
 const BASES = 'ostrel_store_stage_bases';
 const BLIND = 'ostrel_store_stage_blind';
 
 type Bases = NonNullable<Save['bases']>;
 
-/** The longest values that are tried to keep, one after the other, when there is no room for all. */
+/**
+ * The longest values that are kept when there is no room for all. The next length is tried if the one before is still
+ * too much.
+ */
 const SHORTER = [1_000_000, 100_000, 10_000, 1000];
 
 /**
@@ -29,7 +32,7 @@ const SHORTER = [1_000_000, 100_000, 10_000, 1000];
  */
 export class Staging {
   readonly #storage: LocalStore;
-  /** By key, what the local storage had no room for. Lives as long as the page. */
+  /** By key, what didn't fit into local storage. Lost with the page. */
   readonly #overflow = new Map<string, string>();
 
   constructor(storage: LocalStore) {
@@ -40,13 +43,13 @@ export class Staging {
     return this.#read(STAGED);
   }
 
-  /** `basesOf` gives fingerprints of what a text may replace. */
+  /** Keeps changes. `basesOf` gives fingerprints of the texts that a change may replace. */
   stage(patch: StorePatch, basesOf: (part: string, text: string | null) => string[]) {
     if (Object.keys(patch).length === 0) return;
     const staged = this.patch();
     const bases = this.#read<Bases>(BASES);
     for (const [part, text] of Object.entries(patch)) {
-      // Added again at the end: a record that comes back must stand before what lies in it.
+      // The part moves to the end: a record that comes back must stand before what lies in it.
       if (staged[part] === null) delete staged[part];
       staged[part] = text;
       bases[part] = [...new Set([...(bases[part] ?? []), ...basesOf(part, text)])];
@@ -62,7 +65,7 @@ export class Staging {
     return { patch, bases: this.#read<Bases>(BASES) };
   }
 
-  /** Removes what the server has confirmed. What was staged over it since stays. */
+  /** Removes what the server has confirmed. Texts that were staged since stay. */
   forget(patch: StorePatch) {
     const staged = this.patch();
     const bases = this.#read<Bases>(BASES);
@@ -97,7 +100,7 @@ export class Staging {
     this.#overflow.delete(key);
     if (this.#keep(key, record)) return;
     this.#overflow.set(key, JSON.stringify(record));
-    // A long value, such as a recording, doesn't take the others with it when the page ends.
+    // One long value, such as a recording, mustn't take the others with it when the page ends.
     for (const length of SHORTER) {
       const short = Object.entries(record).filter(([, value]) => String(value).length <= length);
       if (this.#keep(key, Object.fromEntries(short))) return;
@@ -118,13 +121,13 @@ export class Staging {
 /** The members of `Store` for what stays in this browser. */
 export function createLocalMembers(storage: LocalStore) {
   return {
-    /** For the staging of other subsystems; failures reach the caller. */
+    /** Lets other subsystems stage their changes; failures reach the caller. */
     rawStage: {
       get: (key: string) => storage.getItem(key),
       set: (key: string, value: string) => storage.setItem(key, value),
       remove: (key: string) => storage.removeItem(key),
     },
-    /** The look of the last visit, for the first frame of the next. Failures are ignored. */
+    /** The theme of the last visit, for the first frame of the next. Failures are ignored. */
     bootThemeSnapshot: {
       get(): string {
         try {
@@ -137,7 +140,7 @@ export function createLocalMembers(storage: LocalStore) {
         try {
           storage.setItem(BOOT_THEME_KEY, text || '');
         } catch {
-          // As above.
+          // Local storage is forbidden or full.
         }
       },
     },

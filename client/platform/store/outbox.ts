@@ -3,7 +3,7 @@ import type { PartTree, StorePatch } from '../../../common/protocol/store.ts';
 import type { Save, SaveOutcome, StoreBackend } from './backend.ts';
 import { Staging, type LocalStore } from './local.ts';
 
-/** Debounce: of the values written in one window, only the last of each key is sent. */
+/** The time for which writes are collected: only the last text of each key is sent. */
 const WINDOW_MS = 800;
 
 export type Accepted = Extract<SaveOutcome, { kind: 'accepted' }>;
@@ -11,18 +11,18 @@ export type Accepted = Extract<SaveOutcome, { kind: 'accepted' }>;
 interface OutboxEvents {
   accepted(patch: StorePatch, outcome: Accepted): void;
   refused(outcome: Extract<SaveOutcome, { kind: 'refused' }>): void;
-  /** There are changes to send, but first the page has to load what others wrote while it was cut off. */
+  /** Called in place of sending when the page first has to load what others wrote while it was cut off. */
   loadFirst(): Promise<unknown>;
-  /** Fingerprints of what a staged text may replace. */
+  /** Fingerprints of the texts that a staged one may replace. */
   basesOf(part: string, text: string | null): string[];
 }
 
 /**
- * What this page has written and the server hasn't confirmed. One save is in flight at a time, so
- * an older text can't arrive after a newer one. Nothing is sent before `open`.
+ * The changes that the server hasn't confirmed. One save is in flight at a time, so an older text can't arrive after a
+ * newer one. Nothing is sent before `open`.
  */
 export class Outbox {
-  /** The browser's, except that nothing is written there while a backup is being imported. */
+  /** The browser's storage, except that nothing is written there while a backup is being imported. */
   readonly storage: LocalStore;
   /** Whether changes are sent. */
   isOpen = false;
@@ -36,18 +36,18 @@ export class Outbox {
   /** What this page itself has staged; the rest of the staging comes from other tabs. */
   readonly #stagedHere = new Map<string, string | null>();
 
-  /** The first load has failed, so what is pending may rest on defaults instead of the user's data. */
+  /** Whether the first load has failed: what is pending may rest on defaults instead of the user's data. */
   #isBlind = false;
-  /** Without the live stream, others may have written something that this page hasn't heard. */
+  /** Whether the live stream has ended: others may have written something that this page hasn't heard. */
   #isCutOff = false;
-  /** Set while a backup is being imported. */
+  /** Pending while a backup is being imported. */
   #hold: PromiseWithResolvers<void> | null = null;
 
   #timer: ReturnType<typeof setTimeout> | undefined;
   #isFlushDue = false;
   #isReplayDue = false;
   #isWorking = false;
-  /** The latest round of saves. */
+  /** Completes with the latest round of saves. */
   #finished: Promise<void> = Promise.resolve();
   #saves = 0;
 
@@ -69,7 +69,7 @@ export class Outbox {
   async flush(): Promise<void> {
     clearTimeout(this.#timer);
     this.#timer = undefined;
-    // What is on the road already still arrives.
+    // Saves that are on their way still arrive.
     if (this.#hold) return this.#finished;
     if (this.isOpen && this.#isCutOff) {
       this.#stage(this.#takePending());
@@ -92,7 +92,7 @@ export class Outbox {
     if (!this.#isWorking && this.isOpen && !this.#hold) this.#finished = this.#work();
   }
 
-  /** What is staged is older than what is pending, so it goes first. */
+  /** Sends what is staged, then what is pending, which is newer. */
   async #work() {
     this.#isWorking = true;
     while (!this.#hold && (this.#isFlushDue || this.#isReplayDue)) {
@@ -120,7 +120,8 @@ export class Outbox {
       this.#isCutOff = true;
       return;
     }
-    // A full disk, an ended login, a page that isn't let in, or a proxy on the way: the server may take the same save later.
+    // The server may take the same save later: its disk was full, a login has ended, the page wasn't let in, or a proxy
+    // stood in the way.
     if (outcome.kind === 'refused' && (!outcome.code || outcome.status >= 500 || [401, 403].includes(outcome.status))) {
       if (isStaged) return;
       this.#stage(save.patch);
@@ -136,7 +137,7 @@ export class Outbox {
     }
   }
 
-  /** The server refuses a whole save because of one value that is too large. */
+  /** Sends the other values again: the server refuses a whole save because of one value that is too large. */
   #retryOthers(patch: StorePatch, refusedKey: string | undefined) {
     if (refusedKey === undefined || !Object.hasOwn(patch, refusedKey)) return;
     const { [refusedKey]: _, ...others } = patch;
@@ -150,7 +151,7 @@ export class Outbox {
     for (const [part, text] of Object.entries({ ...patch, ...newer })) this.#pending.set(part, text);
   }
 
-  /** By its number the server tells an earlier save of a page from a later one. */
+  /** Gives a save its id. The number in it tells the server which save of a page is the earlier one. */
   #newId(): string {
     return `${this.#clientId}-${++this.#saves}`;
   }
@@ -164,7 +165,7 @@ export class Outbox {
 
   #stage(patch: StorePatch | null) {
     if (!patch) return;
-    // If the import fails, the page goes on with it.
+    // If the import fails, the page goes on with these changes.
     if (this.#hold) return this.#putBack(patch);
     this.#staging.stage(patch, this.#events.basesOf);
     for (const [part, text] of Object.entries(patch)) this.#stagedHere.set(part, text);
@@ -190,7 +191,7 @@ export class Outbox {
     this.#stage(Object.fromEntries(undone));
   }
 
-  /** Tells whether a part is dirty: written here and not confirmed. */
+  /** Gives a function that tells whether a part is dirty: written here and not confirmed. */
   dirty(): (part: string) => boolean {
     const staged = this.#stagedHere.size > 0 ? this.#staging.patch() : {};
     const sent = this.#inFlight?.save.patch ?? {};
@@ -200,31 +201,34 @@ export class Outbox {
       (this.#stagedHere.has(part) && Object.hasOwn(staged, part));
   }
 
-  /** What other tabs and earlier pages have staged. It shows before the server has it. */
+  /** What other tabs and earlier pages have staged. Shown even before the server has it. */
   stagedElsewhere(): StorePatch {
     const isDirty = this.dirty();
     const staged = Object.entries(this.#staging.patch());
     return Object.fromEntries(staged.filter((entry) => !isDirty(entry[0]) && !isOldStage(entry)));
   }
 
-  /** Stages what damage has cost the server, unless it was deleted meanwhile. */
+  /** Stages what the server has lost to damage, unless it was deleted meanwhile. */
   giveBack(lost: StorePatch) {
     this.#staging.stage(lost, () => [NEVER_THERE]);
   }
 
-  /** From now on changes are sent. */
+  /** Lets changes be sent from now on. */
   open() {
     this.isOpen = true;
     this.#isFlushDue = this.#pending.size > 0;
     this.replay();
   }
 
-  /** The first load has failed. What the page writes until the next one is blind. */
+  /** To be called when the first load has failed. What the page writes until a load succeeds is blind. */
   startBlind() {
     this.#isBlind = true;
   }
 
-  /** The first load has succeeded. Of the blind changes, those are staged that replace nothing of the user's data. */
+  /**
+   * To be called when the first load has succeeded. Stages those of the blind changes that replace nothing of the
+   * user's data.
+   */
   mergeBlind(data: PartTree) {
     const earlier = this.#staging.blind();
     const own = (this.#isBlind && !this.isOpen && this.#takePending()) || {};
@@ -240,7 +244,7 @@ export class Outbox {
     if (dropped > 0) console.warn(`[Store] 服务恢复后丢弃了 ${dropped} 项空缓存期间的本页改动`);
   }
 
-  /** The live stream has ended. */
+  /** To be called when the live stream has ended. */
   cutOff() {
     this.#isCutOff = true;
   }
@@ -263,7 +267,10 @@ export class Outbox {
     return this.#hold?.promise ?? Promise.resolve();
   }
 
-  /** The page is being closed and may not learn the outcome of any save, so it stages everything before it sends a beacon. */
+  /**
+   * To be called when the page is being closed. It may not learn the outcome of any save, so it stages everything
+   * before it sends a beacon.
+   */
   leave() {
     if (!this.isOpen) return this.#staging.setBlind({ ...this.#staging.blind(), ...this.#takePending() });
     if (this.#hold) return;

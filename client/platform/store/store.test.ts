@@ -17,7 +17,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** The server's values in memory, behind a road that can be down, slow, or lose its answers. */
+/** The server's values in memory, behind a connection that can be down, slow, or lose its answers. */
 function fakeServer(data: Record<string, string> = {}) {
   let values = new Values(migrate(new DatabaseSync(':memory:')));
   const pages = new Map<string, (message: StoreMessage) => void>();
@@ -35,7 +35,7 @@ function fakeServer(data: Record<string, string> = {}) {
     historyLoads: 0,
     refuse: null as ((patch: StorePatch) => SaveOutcome | null) | null,
     pages,
-    /** A backup takes the place of everything, or what was saved from damage. */
+    /** Replaces everything by a backup, or by what could be saved from damage. */
     restore(backup: Record<string, string>, damage = 0) {
       const database = new DatabaseSync(':memory:');
       database.exec(`PRAGMA application_id = ${damage}`);
@@ -93,7 +93,7 @@ function fakeServer(data: Record<string, string> = {}) {
 type Fake = ReturnType<typeof fakeServer>;
 type Page = ReturnType<typeof openPageNow>;
 
-/** `room` is for keys and texts together. */
+/** A browser's local storage. `room` is for keys and texts together. */
 function browser(room = Infinity) {
   const entries = new Map<string, string>();
   return {
@@ -127,7 +127,7 @@ function openPageNow({ server, backend }: Fake, storage: ReturnType<typeof brows
   const road = backend(clientId);
   const parts = new SyncedParts({
     clientId,
-    // A page that has ended sends nothing more, hears no answers and stores nothing; what is on the road arrives.
+    // A page that has ended sends nothing more, hears no answers and stores nothing, but what it has sent arrives.
     backend: {
       ...road,
       save: async (save) => {
@@ -162,9 +162,9 @@ function openPageNow({ server, backend }: Fake, storage: ReturnType<typeof brows
     reconnect: () => connected(),
     cutOff: () => cutOff(),
     catchUp: () => parts.catchUp(),
-    /** The process ends: no event, no last word. */
+    /** Ends the process, without any event in the page. */
     kill,
-    /** The tab closes. */
+    /** Closes the tab. */
     close() {
       parts.outbox.leave();
       kill();
@@ -411,7 +411,7 @@ test('earlier messages come whole after a start without the server, whatever was
   page.reconnect();
   page.reconnect();
   await vi.advanceTimersByTimeAsync(5);
-  // Overtakes the second of these loads.
+  // This load overtakes the second one.
   fake.server.latency = 1;
   fake.server.write({ data: { [THEME]: 'dark' } });
   page.catchUp();
@@ -634,7 +634,7 @@ test('an open page gives back what damage has cost the server, and nothing that 
   expect(fake.server.data).toEqual({ [TALKS]: JSON.stringify([talks[0], talks[2]]), [THEME]: 'dark' });
   expect(page.store.snapshot()).toEqual(fake.server.data);
 
-  // A backup from before the damage.
+  // A backup from before the damage is restored.
   fake.server.restore({ [THEME]: 'light' });
   page.reconnect();
   await settle();
@@ -684,7 +684,7 @@ test(
           if (chance(0.1) && fake.server.up) device.page.reconnect();
           if (chance(0.12) && fake.server.up) {
             device.page.close();
-            // What was on the road arrives before the next page has loaded.
+            // What the page had sent arrives before the next page has loaded.
             await vi.advanceTimersByTimeAsync(500);
             device.page = await openPage(fake, device.storage);
           }

@@ -7,12 +7,12 @@ import type { SyncedParts } from './synced-parts.ts';
 type RemoteChange = (keys: string[], patch: StorePatch) => void;
 
 /**
- * The same values as whole texts under fixed keys, also for plug-ins. Those read without waiting, so what isn't here
+ * Gives the values as whole texts under fixed keys, also to plug-ins. Those read without waiting, so what isn't here
  * yet is fetched while the page stands still.
  */
 export function createStore(parts: SyncedParts) {
   const { copy, histories, outbox } = parts;
-  /** By value that was read without its earlier messages: the parts that the reader has seen. */
+  /** For each value that was read without its earlier messages, the parts that the reader has seen. */
   const seenInPart = new Map<string, ReadonlySet<string>>();
   const tellers = new WeakMap<RemoteChange, (changed: string[]) => void>();
 
@@ -45,7 +45,7 @@ export function createStore(parts: SyncedParts) {
     return (changed: string[]) => {
       histories.completeNow();
       const keys = [...new Set(changed.map(valueKeyOf))];
-      // Lazy: putting a long list together takes a while, and few read the texts.
+      // Computed only when asked for: putting a long list together takes a while, and few read the texts.
       const patch: StorePatch = {};
       for (const key of keys) Object.defineProperty(patch, key, { enumerable: true, get: () => copy.text(key) });
       onChange(keys, patch);
@@ -53,7 +53,7 @@ export function createStore(parts: SyncedParts) {
   }
 
   return {
-    /** Fills the copy. Without a server it stays empty, and writes are held until a later load has succeeded. */
+    /** Loads the values. Without a server there are none, and writes are held until a later load has succeeded. */
     bootstrap: () => parts.start(),
     isBooted: () => parts.isStarted,
 
@@ -86,7 +86,7 @@ export function createStore(parts: SyncedParts) {
 
     /** Sends pending changes without waiting for the window to end. */
     _flush: () => void outbox.flush(),
-    /** One load now, if none has succeeded yet; completes with whether this one did. */
+    /** Loads now, if no load has succeeded yet; completes with whether this one did. */
     _loadRetryNow: async (): Promise<boolean> => !outbox.isOpen && parts.refresh(),
   };
 }

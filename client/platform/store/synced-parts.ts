@@ -23,11 +23,11 @@ interface StoreNeeds {
  * pages write. See README.md.
  */
 export class SyncedParts {
-  /** Another page has changed these parts. */
+  /** Called when another page has changed these parts. */
   readonly changed = port<[parts: string[]]>('[Store] 变更回调出错');
-  /** The persona's memory has changed elsewhere, or may have while the page was cut off. */
+  /** Called when the persona's memory has changed elsewhere, or may have while the page was cut off. */
   readonly memoryChange = port<[]>('[Store] 记忆刷新出错');
-  /** Whether the server answers: called with each connection and each break of the live stream. */
+  /** Tells whether the server answers, with each connection and each break of the live stream. */
   readonly serverReached = port<[isThere: boolean]>('[Store] 显示连接状态时出错:');
 
   readonly clientId: string;
@@ -47,7 +47,7 @@ export class SyncedParts {
     this.#backend = backend;
     this.outbox = new Outbox(clientId, backend, storage, {
       accepted: (patch, outcome) => {
-        // What has become of a whole value in parts, only the server knows.
+        // Only the server knows what has become of a whole value in parts.
         if (Object.entries(patch).some(([part, text]) => isWhole(part, text))) void this.refresh();
         else this.#announce(this.copy.confirm(patch, outcome));
       },
@@ -67,7 +67,7 @@ export class SyncedParts {
     return this.copy.parts.read(part, leaveOut);
   }
 
-  /** The parts right below, in order; of a long history maybe only the last. */
+  /** The parts right below this one, in order; of a long history maybe only the last. */
   below(part: string): readonly string[] {
     return this.copy.parts.below(part);
   }
@@ -80,24 +80,24 @@ export class SyncedParts {
     this.histories.loadNow(list);
   }
 
-  /** The earlier messages of these histories have come. */
+  /** Called when the earlier messages of these histories have come. */
   get historiesArrived() {
     return this.histories.arrived;
   }
 
-  /** Writes what differs. `json` writes out what isn't taken apart. */
+  /** Writes a value, but only the parts that differ. `json` writes out what isn't taken apart. */
   write(part: string, value: unknown, json?: (value: any) => string) {
     const patch = changesTo(this.copy.parts, part, value, json);
     if (Object.keys(patch).length > 0) this.writePatch(patch, valueKeyOf(part));
   }
 
-  /** `text` is the whole value, when it is known. */
+  /** Writes changed parts. `text` is the whole value, when it is known. */
   writePatch(patch: StorePatch, key: string, text?: string) {
     this.copy.write(patch, key, text);
     if (isDataKey(key)) this.outbox.write(patch);
   }
 
-  /** Fills the copy, once for all callers. Never rejects: without a server the copy stays empty until a later load. */
+  /** Loads the values, once for all callers. Never rejects: without a server there are none until a later load. */
   start(): Promise<void> {
     return (this.#started ??= this.#backend.load({ parts: 0 }).then((loaded) => this.#startFrom(loaded)));
   }
@@ -106,7 +106,7 @@ export class SyncedParts {
     return this.#started !== undefined;
   }
 
-  /** A plug-in that uses the store during the first load gets values all the same. */
+  /** Loads while the page stands still: a plug-in may use the store during the first load. */
   startNow() {
     if (this.#started && !this.#hasStarted) this.#startFrom(this.#backend.loadNow({ parts: 0 }));
   }
@@ -130,7 +130,7 @@ export class SyncedParts {
     }, delay);
   }
 
-  /** The first load that the server has answered, however late. */
+  /** Completes with the first load that the server has answered, however late. */
   get whenLoaded(): Promise<void> {
     return this.#firstLoad.promise;
   }
@@ -181,11 +181,11 @@ export class SyncedParts {
     const isDamaged = loaded !== null && loaded.damage > known;
     // A lower revision or less damage: an older copy of the data was put in its place, and that is the truth now.
     if (loaded && (loaded.damage !== known || loaded.rev < since)) {
-      // Before the request, so that what others write meanwhile counts.
+      // Forgotten before the request, so that what others write meanwhile counts.
       this.copy.forgetRevisions();
       loaded = await this.#backend.load({ parts: 0 });
     }
-    // Next to histories that the page has, the ends alone don't tell what was deleted.
+    // Where the page already has whole histories, their ends alone don't tell what was deleted.
     if (!loaded || (this.outbox.isOpen && !(await this.histories.completeSnapshot(loaded)))) return false;
     this.outbox.restage(loaded.parts);
     if (isDamaged) this.#giveBack(loaded);
@@ -197,7 +197,7 @@ export class SyncedParts {
     return true;
   }
 
-  /** Lays what was loaded, and over it what is staged, over the copy; returns the parts that changed. */
+  /** Puts what was loaded into the copy, and what is staged on top; returns the parts that changed. */
   #absorb(loaded: LoadedStore): string[] {
     this.#firstLoad.resolve();
     this.#knownDamage = loaded.damage;
@@ -205,7 +205,7 @@ export class SyncedParts {
     return this.copy.takeSnapshot(loaded, this.outbox.stagedElsewhere());
   }
 
-  /** Sends what damage has cost the server and this page still has. */
+  /** Sends what the server has lost to damage and this page still has. */
   #giveBack({ parts }: LoadedStore) {
     const lost = this.copy.missingIn(parts).map((part) => [part, this.copy.parts.get(part)!]);
     this.outbox.giveBack(Object.fromEntries(lost));
@@ -218,7 +218,7 @@ export class SyncedParts {
 
   /** Saves what was changed until now. Completes when the server has it, has refused it, or can't be reached. */
   async saveNow() {
-    // Without a first load nothing is sent.
+    // Nothing is sent before the first load.
     if (!this.outbox.isOpen) await this.refresh();
     await this.outbox.flush();
   }

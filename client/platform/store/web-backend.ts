@@ -23,10 +23,10 @@ import { openEventStream } from './live-worker.ts';
  */
 const KEEPALIVE_BYTES = 60_000;
 
-/** Then a request counts as lost. Saves are idempotent, so the same one may go again. */
+/** The time after which a request counts as lost. Saves are idempotent, so the same one may go again. */
 const TIMEOUT_MS = 120_000;
 
-/** The worker sends a heartbeat every 10 seconds. */
+/** The silence after which the worker counts as gone: it sends a heartbeat every 10 seconds. */
 const SILENCE_MS = 35_000;
 
 /** The local server's store endpoint and live stream. `textOf` gives whole values, for servers that don't know of parts. */
@@ -59,7 +59,7 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
     });
   }
 
-  /** With the quota used up, a keepalive request fails at once; a plain one still goes. */
+  /** Sends a save again without `keepalive`: with the quota used up, a keepalive request fails at once. */
   function retryPlain(error: ClientApiError, body: string) {
     if (error.code === 'REQUEST_TIMEOUT') throw error;
     return post(body, false);
@@ -135,7 +135,7 @@ function outcomeOf(ok: boolean, status: number, text: string): SaveOutcome {
     message = `回答的不是本机服务（HTTP ${status}）`,
     key,
   } = (isRecord(reply) ? reply : {}) as Partial<StoreWritten & Refusal>;
-  // A proxy's login page is no success.
+  // A proxy's login page is no success, whatever its status.
   return ok && isRecord(reply) ? { kind: 'accepted', rev, late } : { kind: 'refused', status, code, message, key };
 }
 

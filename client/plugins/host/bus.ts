@@ -3,14 +3,14 @@ type Handler = (detail: any) => unknown;
 
 /** What comes with the event "app-ready". */
 interface AppReady {
-  /** The notice for new users is about to open. */
+  /** Whether the notice for new users is about to open. */
   announcementPending?: boolean;
 }
 
 const bus = new Map<string, Set<Handler>>();
 let appReady: AppReady | null = null;
 
-/** Calls all handlers of an event. One that fails keeps no other from being called. */
+/** Calls all handlers of an event, even if one of them fails. */
 export function dispatch(event: string, detail?: unknown) {
   for (const handler of [...(bus.get(event) ?? [])]) {
     try {
@@ -30,7 +30,7 @@ export function on(event: string, handler: Handler): () => void {
 
 export const hasListeners = (event: string): boolean => (bus.get(event)?.size ?? 0) > 0;
 
-/** The details of "app-ready" for plug-ins that come after it; null before it. */
+/** The details of "app-ready" for plug-ins that come after it; null until then. */
 export const appReadyDetail = () => appReady;
 
 export function markAppReady(detail: AppReady = {}) {

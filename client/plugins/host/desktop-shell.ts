@@ -16,7 +16,7 @@ export function desktopShell() {
   const channel = globalThis.chrome?.webview;
   if (typeof channel?.postMessage !== 'function') return null;
   return {
-    /** Whether it was sent. */
+    /** Sends a message. Returns whether there was a shell to take it. */
     post(message: object): boolean {
       try {
         channel.postMessage(message);
@@ -25,7 +25,7 @@ export function desktopShell() {
         return false;
       }
     },
-    /** Returns a function that ends the subscription. */
+    /** Receives the shell's messages. Returns a function that ends the subscription. */
     onMessage(listener: (message: unknown) => void): () => void {
       const listen = ({ data }: { data: unknown }) => listener(data);
       channel.addEventListener('message', listen);

@@ -6,7 +6,7 @@ import { isSamePackage, type ModPackage } from './registry.ts';
 const MOD_FAILED_KEY_PREFIX = 'ostrel_plugin_failed_';
 
 interface ModFailureRecord extends ModPackage {
-  /** Milliseconds since 1970. */
+  /** The time of the failure, in milliseconds since 1970. */
   at: number;
   error: string;
 }
@@ -37,7 +37,7 @@ export const readSharedFailure = (id: string): string | null =>
 const asRecord = (stored: unknown) =>
   isRecord(stored) && stored.error ? (stored as unknown as ModFailureRecord) : null;
 
-/** Also forgets what earlier versions have stored for all devices. */
+/** Forgets the plug-in's failure, also what earlier versions have stored for all devices. */
 export function clearModFailure(id: string) {
   const key = MOD_FAILED_KEY_PREFIX + id;
   if (Store.getItem(key) !== null) Store.removeItem(key);
@@ -50,7 +50,7 @@ export function clearModFailure(id: string) {
  */
 const NOTE_KEY = 'ostrel_mods_starting';
 const RENEW_MS = 500;
-/** A page that is only busy renews its note sooner. */
+/** The age at which a note means a frozen page. One that is only busy renews its note sooner. */
 const FROZEN_MS = 3000;
 
 const starting = new Set<ModPackage>();
@@ -73,7 +73,7 @@ export function noteStart({ id, dir, version, installedAt }: ModPackage): () => 
   };
 }
 
-/** The packages at whose start an earlier page has frozen. They are named once. */
+/** The packages at whose start an earlier page has frozen. Only the first caller gets them. */
 export function takeFrozen(): ModPackage[] {
   const note = readNote(NOTE_KEY);
   if (!isRecord(note) || !Array.isArray(note.packages) || Date.now() - Number(note.at) < FROZEN_MS) return [];
@@ -81,7 +81,7 @@ export function takeFrozen(): ModPackage[] {
   return note.packages;
 }
 
-// The user may leave while plug-ins start.
+// Leaving the page while plug-ins start must not look like a frozen page.
 addEventListener('pagehide', () => {
   starting.clear();
   write();
@@ -96,12 +96,12 @@ function readNote(key: string): unknown {
   }
 }
 
-/** Null removes it. */
+/** Writes a note in this browser; null removes it. */
 function writeNote(key: string, note: object | null) {
   try {
     if (note) Store.rawStage.set(key, JSON.stringify(note));
     else Store.rawStage.remove(key);
   } catch {
-    // The next page finds nothing.
+    // Without local storage, the next page finds no note.
   }
 }

@@ -5,15 +5,15 @@
 import { writeModFailure } from './failures.ts';
 import { modsChanged, registry, type ModEntry } from './registry.ts';
 
-/** A running plug-in is switched off after as many errors. */
+/** The number of errors after which a running plug-in is switched off. */
 export const MOD_FAULT_LIMIT = 5;
 
 interface FaultOptions {
-  /** False where the error may as well be the host's. */
+  /** Whether an error counts against the plug-in. False where it may as well be the host's. */
   count?: boolean;
 }
 
-/** In characters: a plug-in's error is stored and shown. */
+/** The longest message that is stored and shown, in characters. */
 const LONGEST_MESSAGE = 1000;
 
 /** The message of whatever a plug-in has thrown, even of what can't be made a text. */
@@ -29,7 +29,7 @@ function reportModFault(modId: string, where: string, error: unknown, { count = 
   const entry = registry.get(modId);
   if (count && entry) {
     entry.faultCount = (entry.faultCount ?? 0) + 1;
-    // Later, since an endless recursion leaves no stack for it now.
+    // Switched off later, since an endless recursion leaves no stack for it now.
     if (entry.faultCount >= MOD_FAULT_LIMIT) queueMicrotask(() => disableFaulty(entry, where, error));
   }
   console.error(`[Mod:${modId}] ${where} 失败（已隔离，不影响宿主）`, error);
@@ -57,7 +57,7 @@ export function guardMod<Result, Fallback>(
   }
 }
 
-/** As `guardMod`, also for calls that fail later. */
+/** As `guardMod`, but also for calls that return a promise. */
 export function guardModAsync(modId: string, where: string, call: () => unknown, fallback?: unknown): unknown {
   const result = guardMod(modId, where, call, fallback);
   if (typeof (result as PromiseLike<unknown> | undefined)?.then !== 'function') return result;

@@ -1,5 +1,6 @@
 /**
- * What the host offers to plug-ins and to the phone shell, under names that stay. What isn't part of this page is null.
+ * What the host offers to plug-ins and to the phone shell, under names that stay. Parts that this page doesn't have are
+ * null.
  */
 import { list, optional, options, reading, readingIn, record, text } from '../../base/arguments.ts';
 import { generateId } from '../../base/ids.ts';
@@ -24,7 +25,7 @@ import { desktopShell } from './desktop-shell.ts';
 export interface ThemeSpec {
   id: string;
   name?: string;
-  /** Three colours for its preview. */
+  /** Three colours for the palette's preview. */
   dots?: string[];
   /** Custom properties of the light page. */
   vars?: Record<string, string>;
@@ -38,22 +39,22 @@ interface ThemeHost {
 }
 
 interface AchievementsHost {
-  /** Whether it was unlocked by this call. */
+  /** Unlocks an achievement. Returns whether this call did it. */
   unlock(id: string, detail?: string): boolean;
 }
 
-/** Provided by subsystems above. */
+/** Provided by the code of themes and achievements. */
 export const themeHost = service<ThemeHost>();
 export const achievementsHost = service<AchievementsHost>();
 
-/** The plug-ins that are on at the page's start have loaded, or have failed to. */
+/** Called once the plug-ins that are on at the page's start have loaded, or have failed to. */
 export const firstModsLoaded = port<[]>('[Mod] 插件加载后的整理出错:');
 
 interface SpeakOptions {
-  /** Only one voice is made for it at a time. */
+  /** The message that is read out. Only one voice at a time is made for it. */
   messageId?: string;
   onStart?(): void;
-  /** Not called when somebody stops the voice. */
+  /** Called when the voice has come to its end, not when somebody stops it. */
   onEnd?(): void;
 }
 
@@ -108,7 +109,7 @@ const conversation = (given: unknown): any => (Array.isArray(record(given).messa
 
 export const OstrelHost = {
   version: '1.0.0',
-  /** Plug-ins read it without waiting, so all of it has to be here. */
+  /** The user's records, all of them loaded: plug-ins read them without waiting. */
   get state() {
     completeNow();
     return state;
@@ -135,6 +136,9 @@ export const OstrelHost = {
     return desktopShell();
   },
   openAppSettings: openSettings,
-  /** The phone app calls it at a press of the back key: it closes what lies on top. False lets the app close. The phone layout sets it. */
+  /**
+   * The phone layout sets this, and the phone app calls it at a press of the back key: it closes what lies on top.
+   * False lets the app close.
+   */
   systemBack: null as (() => boolean) | null,
 };

@@ -1,4 +1,7 @@
-/** Plug-ins: code of others that runs in this page. They are reached through `OstrelMods`, and reach the page through `HostApi`. */
+/**
+ * Plug-ins: code of others that runs in this page. Pages reach plug-ins through `OstrelMods`, and plug-ins the page
+ * through `HostApi`.
+ */
 import { pluginHost } from '../../chat/services.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
 import { whenLoaded } from '../../platform/store/index.ts';
@@ -60,7 +63,10 @@ export const OstrelMods = {
     const entry = findByKey(String(key ?? ''));
     return entry && describeMod(entry);
   },
-  /** Takes a path as it is; plug-ins get a checked one from `assetUrl` of their host API. */
+  /**
+   * The address of a plug-in's file. The path is taken as it is; plug-ins get a checked one from `assetUrl` of their
+   * host API.
+   */
   assetUrl: (key: string, path?: string): string =>
     modBase(findByKey(key)?.manifest.dir ?? String(key)) + String(path ?? '').replace(/^\/+/, ''),
   loadAll,
@@ -99,7 +105,7 @@ export const OstrelMods = {
 
 export function startMods() {
   pluginHost.provide({ service: findService, hasListeners, emit: dispatch, promptHints: collectPromptHints });
-  // In the order in which authors read their names.
+  // The tabs in the order in which the authors of plug-ins read their names.
   defineSettingsTabs();
   defineSettingsWindow();
   defineFrameSlots();

@@ -3,7 +3,7 @@ import type { ModManifest } from '../../../common/plugins/manifest.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 
 declare global {
-  /** In the phone app plug-ins lie in the app's own folder. Its address is ready to use, and known after the promise. */
+  /** In the phone app, fulfilled once `__nativeModBase` has the address of the plug-ins' folder. */
   var __nativeModsRootPromise: Promise<unknown> | undefined;
   var __nativeModBase: string | undefined;
 }
@@ -18,7 +18,10 @@ export async function findModRoot() {
 /** The address of a plug-in's folder. */
 export const modBase = (dir: string) => `${modRoot}${dir.split('/').map(encodeURIComponent).join('/')}/`;
 
-/** The address of a file in a plug-in's folder; of the folder itself without `path`. Null for any other place. `kind` names the field for the log. */
+/**
+ * The address of a file in a plug-in's folder, or without `path` of the folder itself. Null for any other place. `kind`
+ * names the manifest's field for the log.
+ */
 export function resolveModAsset(
   { id, dir }: Pick<ModManifest, 'id' | 'dir'>,
   path: unknown,

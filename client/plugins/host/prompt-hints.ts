@@ -1,12 +1,12 @@
 /** The texts that plug-ins add to every prompt. */
 import type { ModRun } from './run.ts';
 
-/** Of the plug-ins that are on. */
+/** The texts of the plug-ins that are on. */
 const hints = new Map<ModRun, string>();
 
 export const collectPromptHints = (): string[] => [...hints.values()].filter(Boolean);
 
-/** Sets and removes the text of a plug-in, which has only one. */
+/** Sets and removes the text of a plug-in. Each has only one. */
 export function promptHintOf(run: ModRun) {
   let text = '';
   let withdraw: (() => void) | undefined;

@@ -26,10 +26,10 @@ const MOODS: Mood[] = ['fine', 'fine', 'fine', 'slow', 'throws', 'fails later', 
 const moods = new Map<string, Mood>();
 /** The plug-ins that heard the last event, once for each subscription. */
 let heard: string[] = [];
-/** By plug-in, whether it believes to be on. */
+/** By plug-in, whether its `setEnabled` was last told that it is on. */
 const told = new Map<string, boolean>();
 
-/** Registers one of everything. */
+/** A plug-in that registers one of everything. */
 function start(host: HostApi, id: string, version: number) {
   const registerAll = () => {
     host.slot('header.actions', { id: 'button', label: id, onClick() {} });
@@ -78,7 +78,7 @@ function randomNumbers(seed: number) {
 const row = document.createElement('div');
 row.innerHTML = '<span class="message-slot-actions" data-message-id="m"></span>';
 
-/** What there is of a plug-in in the page, and what there should be if it runs. */
+/** What a plug-in has in the page, and what it should have if it runs. */
 function tracesOf(id: string) {
   const count = (selector: string) => document.querySelectorAll(selector).length;
   const styles = [...document.querySelectorAll<HTMLLinkElement>(`link[data-mod="${id}"]`)];
@@ -116,7 +116,7 @@ test('whatever happens to plug-ins, each switch shows what is so', async () => {
     pending.add(work);
     void work.then(() => pending.delete(work));
   };
-  /** Switched off by another device, a plug-in goes on here. */
+  /** The plug-ins that another device has switched off. They go on here. */
   const offElsewhere = new Set<string>();
 
   const steps: Record<string, (id: string) => void> = {

@@ -15,31 +15,34 @@ export type ModApi = Record<string, any>;
 
 /** A plug-in that another one needs and can't have. */
 export interface MissingDep {
-  /** As the plug-in names it. */
+  /** The plug-in, by the name that the other one uses for it. */
   id: string;
   reason: string;
-  /** The user can mend it with a switch. */
+  /** Whether the user can mend it with a switch. */
   fixable: boolean;
 }
 
 export interface ModEntry {
   manifest: ModManifest;
   state: ModState;
-  /** Why it is blocked or has failed. */
+  /** Why the plug-in is blocked or has failed. */
   error: string | null;
-  /** Null until its factory has returned something. */
+  /** Null until the plug-in's factory has returned something. */
   api: ModApi | null;
   regName?: string;
   missingDeps?: MissingDep[];
-  /** How often it has failed since it was started. */
+  /** How often the plug-in has failed since its start. */
   faultCount?: number;
 
   run?: ModRun;
-  /** While its scripts load and its factory runs. */
+  /** Pending while the plug-in's scripts load and its factory runs. */
   loading?: Promise<void>;
-  /** What was installed while it was running. Its next start takes that. */
+  /** The package that was installed while the plug-in was running. The next start takes it. */
   update?: ModManifest;
-  /** Its package has failed in this browser. It stays off here, whatever its switch says, until the user presses that. */
+  /**
+   * Whether this package has failed in this browser. The plug-in then stays off here, whatever its switch says, until
+   * the user presses that.
+   */
   failedHere?: boolean;
 }
 
@@ -48,15 +51,15 @@ export const registry = new Map<string, ModEntry>();
 /** Plug-ins that were deleted since the server was last asked for its list, which may still have them. */
 export const justForgotten = new Set<string>();
 
-/** Something about a plug-in differs from what a screen may show. */
+/** Called when screens may show something old about a plug-in. */
 export const modsChanged = port<[]>('[Mod] 插件列表没有更新:');
 
 export type ModFactory = (host: any) => unknown;
 
-/** What plug-ins' scripts have registered, by the names that they have for themselves; the latest last. */
+/** The factories that plug-ins' scripts have registered, by the plug-ins' names for themselves; the latest last. */
 export const registrations = new Map<string, { factory: ModFactory; dir: string }>();
 
-/** The name that was registered last from this folder. */
+/** The name under which the scripts of this folder have registered last. */
 export const regNameOfDir = (dir: string): string | undefined =>
   [...registrations].findLast(([, registration]) => registration.dir === dir)?.[0];
 
@@ -66,16 +69,16 @@ export function findByKey(key: string): ModEntry | null {
   return registry.get(key) ?? inDir(registrations.get(key)?.dir) ?? inDir(key) ?? null;
 }
 
-/** The name of a plug-in for the user, who knows no ids. One that isn't installed has no other name. */
+/** The name of a plug-in for the user, who knows no ids. If it isn't installed, there is only the key. */
 export const nameOfMod = (key: string): string => findByKey(key)?.manifest.name ?? key;
 
-/** How other plug-ins see one. */
+/** How other plug-ins see a plug-in. */
 export function describeMod(entry: ModEntry) {
   const { manifest, regName = manifest.id, state } = entry;
   return { id: manifest.id, dir: manifest.dir, regName, state, entry };
 }
 
-/** What tells a plug-in's package from the next one. */
+/** What tells two packages of a plug-in apart. */
 export type ModPackage = Pick<ModManifest, 'id' | 'dir' | 'version' | 'installedAt'>;
 
 export const isSamePackage = (one: ModPackage, other: ModPackage) =>

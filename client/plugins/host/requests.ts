@@ -12,13 +12,13 @@ import { askServer, fetchFromServer, sendPackage, unanswered } from '../../platf
 
 const addressOf = (id: string) => `${ROUTES.plugins}/${encodeURIComponent(id)}`;
 
-/** What is installed, for the user to see; null when the server can't tell. */
+/** The installed plug-ins, for the user to see; null when the server can't tell. */
 export async function fetchInstalled(): Promise<PluginListReply | null> {
   const reply = await askServer<PluginListReply>(ROUTES.plugins).catch(() => null);
   return reply?.ok && Array.isArray(reply.plugins) ? reply : null;
 }
 
-/** The host's list has to be there by then: every later pass over the plug-ins waits for this one. */
+/** The longest wait for the host's list: every later pass over the plug-ins waits for this one. */
 const LIST_TIMEOUT_MS = 15_000;
 
 /** The plug-ins that the host may load. Empty when nobody answers: having no plug-ins is nothing unusual. */
@@ -37,17 +37,17 @@ export async function discover(): Promise<ModManifest[]> {
   }
 }
 
-/** Installs a package. Whenever it is aborted, either the old plug-in is installed or the new one. */
+/** Installs a package. Even if the request is aborted, either the old plug-in is installed or the new one. */
 export const installPackage = (zip: Blob, name: string, signal?: AbortSignal): Promise<PluginChangeReply> =>
   sendPackage<PluginChangeReply>(ROUTES.installPlugin, zip, name, signal);
 
-/** Deletes a plug-in. What is gone already counts as deleted: another device may have been faster. */
+/** Deletes a plug-in. One that is gone already counts as deleted: another device may have been faster. */
 export async function deletePackage(id: string): Promise<PluginChangeReply> {
   const reply = await askServer(addressOf(id), { method: 'DELETE' }).catch(unanswered);
   return reply.code === 'NO_PLUGIN' ? { ok: true } : reply;
 }
 
-/** Opens a plug-in's folder in the computer's file manager, or `sub` in there; `mods/` itself without an id. */
+/** Opens a plug-in's folder, or `sub` in there, in the computer's file manager. Without an id, opens `mods/` itself. */
 export const openFolder = (id?: string, sub?: string) => askFolder({ ...(id && { id }), ...(sub && { sub }) });
 
 export const listFolder = () => askFolder({ dir: '1' });

@@ -4,19 +4,19 @@ import type { ModManifest } from '../../../common/plugins/manifest.ts';
 /** Something that a plug-in has added to the page or to the prompt, and how to take it back. */
 interface Contribution {
   activate?(): void;
-  /** Takes it back for now. */
+  /** Takes the contribution back for now. */
   deactivate?(): void;
-  /** Takes it back for good. Without it, `deactivate` does. */
+  /** Takes the contribution back for good. Without this function, `deactivate` does. */
   dispose?(): void;
 }
 
 export class ModRun {
   readonly manifest: ModManifest;
-  /** Its scripts have loaded, and its factory has returned. */
+  /** Whether the scripts have loaded and the factory has returned. */
   isComplete = false;
-  /** The plug-in's next start is a new run. */
+  /** Whether the run has failed. The plug-in's next start is then a new run. */
   hasFailed = false;
-  /** What it was told last by its own `setEnabled`. A factory begins as on. */
+  /** What the plug-in was last told by its own `setEnabled`. A factory begins as on. */
   isToldOn = true;
   readonly #contributions = new Set<Contribution>();
   readonly #lifecycle = new AbortController();
@@ -26,7 +26,7 @@ export class ModRun {
     this.manifest = manifest;
   }
 
-  /** False while the plug-in is off. What it registers meanwhile shows when it's on again. */
+  /** Whether the plug-in is on. What it registers while it is off shows when it is on again. */
   get isActive(): boolean {
     return this.#isActive;
   }
@@ -36,7 +36,9 @@ export class ModRun {
     return this.#lifecycle.signal;
   }
 
-  /** Returns a function for a plug-in that takes this one thing back itself: it stays away. */
+  /**
+   * Keeps a contribution and shows it while the plug-in is on. Returns a function that takes this one back for good.
+   */
   add(contribution: Contribution): () => void {
     if (this.signal.aborted) return () => {};
     this.#contributions.add(contribution);
@@ -50,7 +52,7 @@ export class ModRun {
     if (this.#isActive || this.signal.aborted) return;
     this.#isActive = true;
     for (const each of [...this.#contributions])
-      // One of them may have switched the plug-in off.
+      // One of the contributions may have switched the plug-in off.
       if (this.#isActive) this.#call(each, 'activate', 'activate 失败（继续处理其余注册项）');
   }
 
@@ -71,7 +73,7 @@ export class ModRun {
   }
 
   #release(contribution: Contribution) {
-    // Taken back a second time, it might be what another plug-in has put there since.
+    // A contribution must not be taken back twice: another plug-in may have put something there since.
     const step = contribution.dispose ? 'dispose' : this.#isActive && 'deactivate';
     if (step) this.#call(contribution, step, '释放注册项失败');
   }

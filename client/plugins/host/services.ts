@@ -2,7 +2,7 @@
 import { registry } from './registry.ts';
 import type { ModRun } from './run.ts';
 
-/** By name, then by plug-in, in the order in which they were offered. */
+/** The offered objects by name, then by plug-in in the order in which they were offered. */
 const services = new Map<string, Map<ModRun, object>>();
 
 /** Offers something to others. Returns a function that takes it back. While the plug-in is off, nobody finds it. */
@@ -14,7 +14,7 @@ export function registerService(run: ModRun, name: unknown, api: object): () => 
   return run.add({ dispose: () => void providers.delete(run) });
 }
 
-/** What a plug-in offers under this name. Of several, the first that is ready. */
+/** What plug-ins offer under this name. Of several objects, the first whose plug-in is ready. */
 export function findService(name: string): object | null {
   for (const [run, api] of services.get(name.trim()) ?? []) {
     const entry = registry.get(run.manifest.id);

@@ -1,10 +1,13 @@
-/** What plug-ins remember: each has a record of its own, which is saved with the user's data and reaches their other devices. */
+/**
+ * The storage of plug-ins: each has a record of its own, which is saved with the user's data and reaches their other
+ * devices.
+ */
 import { partKey } from '../../../common/parts.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { parts, Store } from '../../platform/store/index.ts';
 
 const MOD_STORAGE_KEY = 'ostrel_mod_storage';
-/** In characters of JSON. */
+/** The most that a plug-in may store, in characters of JSON. */
 const MOD_STORAGE_MAX = 1024 * 1024;
 const FULL = '本插件的 host.storage 超过上限（1024 KB），本次写入被拒绝。请清理不再需要的数据。';
 
@@ -43,7 +46,7 @@ export function createModStorage(modId: string) {
       const data = read(modId);
       return Object.hasOwn(data, key) ? data[key] : fallback;
     },
-    /** Returns the value. Throws when the plug-in has no room left, and leaves everything as it was. */
+    /** Stores a value and returns it. Throws when the plug-in has no room left, and then changes nothing. */
     set<T>(key: string, value: T): T {
       const data = { ...read(modId), [key]: value };
       const json = jsonOf(data);
@@ -68,7 +71,7 @@ const LEGACY_MOD_STORAGE = [
   { prefix: 'live2d.', modId: 'galgame', isCut: false },
 ];
 
-/** Copies the old settings into the storage. What a plug-in has written since stands. */
+/** Copies these old settings into the storage, but over nothing that a plug-in has written since. */
 export function migrateLegacyModStorage() {
   try {
     for (const { prefix, modId, isCut } of LEGACY_MOD_STORAGE) {

@@ -112,7 +112,7 @@ function stateBadge({ id, state, error, enabled }: PluginEntry) {
     case 'blocked':
       return badge('is-danger', '前置插件不可用', error ?? '');
     case 'ready':
-      // Switched off on another device.
+      // The plug-in was switched off on another device.
       if (!enabled) return badge('', '已停用 · 刷新页面后生效');
       return registry.get(id)?.update ? badge('is-accent', '已更新 · 刷新页面后生效') : badge('is-ok', '已加载');
     case 'disabled':
@@ -133,7 +133,10 @@ function failure({ state, error, faultCount = 0 }: PluginEntry) {
   </div>`;
 }
 
-/** What the plug-in needs and can't have. A refusal names that itself, and what is merely off comes along when the plug-in is switched on. */
+/**
+ * What the plug-in needs and can't have. A refusal names that itself, and what is merely off is switched on with the
+ * plug-in.
+ */
 const lacks = ({ state, missingDeps = [] }: PluginEntry) =>
   missingDeps
     .filter(({ fixable }) => state !== 'blocked' && !fixable)
@@ -144,7 +147,7 @@ const lacks = ({ state, missingDeps = [] }: PluginEntry) =>
         </p>`,
     );
 
-/** Leaves the user time to see the switch go back before a dialog covers it. */
+/** The pause before a dialog tells of a refusal, so that the user sees the switch go back. */
 const REFUSAL_MS = 480;
 
 /** What the card's controls do. Each is given the control that was pressed. */
@@ -158,7 +161,7 @@ const cardActions = {
       setTimeout(() => refuseWhileUsed('关闭', using), REFUSAL_MS);
       return;
     }
-    // Its scripts may take a while.
+    // The plug-in's scripts may take a while.
     if (on) showHint(`正在启动 ${name}…`);
     const news = await switchMod(id, on);
     if (!news) return;
@@ -208,7 +211,7 @@ export async function runModsUpdates(items: readonly UpdateItem[]) {
   const title = items.length > 1 ? `更新 ${items.length} 个插件` : '更新插件';
   if (!(await showCustomConfirm(question, title, { plain: true })) || isUpdating()) return;
   const results = await updateModsBatch(items);
-  // Deleted before its turn.
+  // The plug-in was deleted before its turn.
   if (results.length === 0) return;
   const done = results.filter(({ ok }) => ok).length;
   if (done < results.length)
@@ -233,7 +236,7 @@ async function switchMod(id: string, on: boolean): Promise<News | null> {
 
   const before = enabledMods();
   let isDone = await setEnabled(id, on);
-  // One that was installed since the host has looked is unknown to it.
+  // The host doesn't know a plug-in that was installed since it last looked.
   if (!isDone && isLast() && !find(id)?.error) {
     await loadAll().catch(() => {});
     if (isLast()) isDone = await setEnabled(id, on);
@@ -252,7 +255,7 @@ async function switchMod(id: string, on: boolean): Promise<News | null> {
 }
 
 const find = (id: string) => OstrelMods.list().find((mod) => mod.id === id);
-/** From the panel's list, since the host doesn't know a new plug-in yet. */
+/** The name comes from the panel's list, since the host doesn't know a new plug-in yet. */
 const nameOf = (id: string) => loadModsEntries().find((entry) => entry.id === id)?.name ?? id;
 const enabledMods = () => OstrelMods.list().filter(({ enabled }) => enabled);
 

@@ -8,7 +8,9 @@ export const showHint = hintLine(line);
 
 let failures = '';
 
-/** Packages that can't be unpacked are told of once, and until that changes or something else is news. */
+/**
+ * Tells of packages that can't be unpacked, but only once until something about them changes or other news replaces it.
+ */
 export function showInstallFailures(text: string) {
   if (text === failures) return;
   if (text) showHint(text, 'danger');
@@ -55,7 +57,7 @@ export function rippleCard(control: Element) {
   spread.onfinish = spread.oncancel = () => layer.remove();
 }
 
-/** Leads the user to a new plug-in, which stands at the end of the list. Returns its switch. */
+/** Leads the user to a new plug-in at the end of the list. Returns its switch. */
 export function pointAt(id: string): HTMLElement | null {
   const control = document.querySelector<HTMLElement>(`.mod-card[data-mod-id="${CSS.escape(id)}"] .mod-toggle`);
   if (!control) return null;

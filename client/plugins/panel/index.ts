@@ -33,7 +33,9 @@ const PLATFORM_HINT = `${
     : '可选功能的开关。安卓版碰不到 mods/ 目录，装插件请点右上角**「上传安装」**选一个 zip；卸载点卡片上的 🗑。'
 }**安装插件等于信任它的代码**（它在页面同源环境里运行），请只装自己信得过的。拖插件卡片到某个分栏的标题上可以归类；拖分栏标题本身可以调分栏顺序。`;
 
-/** Each plug-in keeps its element, so that nothing is lost that the user does there while something changes. */
+/**
+ * The card of each plug-in. They are kept, so that nothing is lost that the user does there while something changes.
+ */
 const cards = new Map<string, HTMLElement>();
 
 let isChecked = false;
@@ -49,7 +51,7 @@ export function startPluginPanel() {
   settingsSections.opened.add(checkForUpdates);
   for (const change of [marketIndexChanged, updatesChanged]) change.add(drawPanel);
   byId('modsUpdateAllBtn').addEventListener('click', () => void runModsUpdates(pendingUpdates()));
-  // The listing of `mods/` isn't drawn anew.
+  // The listing of `mods/` may be out of date by now.
   for (const each of [settingsSections.fill, installedChanged])
     each.add(() => byId('modsBrowseResult').classList.add('hidden'));
 
@@ -125,10 +127,10 @@ function drawUpdates(updates: readonly UpdateItem[]) {
   byId('modsUpdateBar').classList.toggle('hidden', isDone);
 }
 
-/** Keeps the focus in the panel when the control that the user has pressed goes. */
+/** Keeps the focus in the panel when the control that the user has pressed is removed. */
 const focusNearby = () => byId('modsAddGroupBtn').focus({ preventScroll: true });
 
-/** Asks the store once in the life of the page. When none answers, the user reads why in the market. */
+/** Asks the store for updates once in the life of the page. If that fails, the market tells the user why. */
 function checkForUpdates() {
   if (isChecked) return;
   isChecked = true;

@@ -15,7 +15,10 @@ export async function uploadPackage(file: File) {
   pointAt(id);
 }
 
-/** Lists `mods/` as well as opening it: the computer may have no file manager, or be another one. */
+/**
+ * Opens `mods/` and also lists it in the page: the server's computer may have no file manager, or be another one than
+ * the user's.
+ */
 export const browseFolder = (button: HTMLElement) =>
   whileBusy(button, async () => {
     const box = document.getElementById('modsBrowseResult')!;

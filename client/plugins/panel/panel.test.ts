@@ -28,7 +28,7 @@ const shown = () =>
   [...document.querySelectorAll<HTMLElement>('#modsList .mod-card')].map(({ dataset }) => dataset.modId);
 
 beforeAll(() => {
-  // The host's own report has its own tests.
+  // The host's report in the log has its own tests.
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
   standInForBrowser();
   const files = fetch;
@@ -40,7 +40,7 @@ beforeAll(() => {
 });
 
 const installed: ReturnType<typeof put>[] = [];
-/** Installs these, and shows them. */
+/** Installs these plug-ins, and shows them. */
 async function show(...manifests: ReturnType<typeof put>[]) {
   installed.push(...manifests);
   answer.mockImplementation(async () => Response.json({ ok: true, plugins: manifests, installResults: [] }));
@@ -71,7 +71,7 @@ test('a card shows what has become of its plug-in', async () => {
     `< ${hostile} 加载失败 · 已自动停用 没有画布 已自动停用，软件其余功能不受影响。修好它之后把开关重新打开即可。`,
   );
   expect(words(card('needy'))).toMatch(/^n needy 前置插件不可用 已拒绝加载：前置插件「absent」未安装[^「]*$/);
-  // It needs to be told only of what doesn't come along when it is switched on.
+  // The card names only what isn't switched on together with the plug-in.
   expect(words(card('off'))).toBe('o off 未启用 前置插件「absent」未安装 —— 需要先安装它');
   expect(['fine', 'broken', 'needy', 'off'].map((id) => toggle(id).checked)).toEqual([true, false, true, false]);
   expect(document.querySelector('.mod-card img')).toBeNull();

@@ -11,7 +11,7 @@ import { fetchMarketIndex, marketIndex, saveIndexUrl } from './catalog/index.ts'
 import { installFromMarket } from './install.ts';
 import { dlStop, dlTasks, isFinished } from './tasks.ts';
 
-/** For a longer run by hand, which also prints what came of it. */
+/** The number of rounds. A longer run by hand also prints what came of it. */
 const ROUNDS = Number(process.env.BAD_NETWORK_ROUNDS ?? 15);
 const SEED = Number(process.env.BAD_NETWORK_SEED ?? 1);
 
@@ -24,15 +24,15 @@ const NEEDS: Record<string, string[]> = {
 };
 const IDS = Object.keys(NEEDS);
 const SIZES = [2_000, 200_000, 1_300_000];
-/** Most often, damage that only a checksum shows: nothing else could reach the disk unseen. */
+/** The bad hosts. Most are damages that only a checksum shows: nothing else could reach the disk unseen. */
 const BAD = [...Object.values(HOSTS), ...Array.from({ length: 10 }, () => HOSTS.damages)];
 
-/** The same numbers for the same seed. */
+/** Random numbers, the same for the same seed. */
 function numbers(seed: number): () => number {
   let state = seed;
   return () => (state = (Math.imul(state, 1664525) + 1013904223) >>> 0) / 2 ** 32;
 }
-/** What the store and the user do doesn't depend on how many requests the network has seen. */
+/** Two generators, so that what the store and the user do doesn't depend on how many requests the network has seen. */
 const [random, weather] = [numbers(SEED), numbers(SEED + 1)];
 const oneOf = <T>(list: readonly T[], from = random): T => list[Math.floor(from() * list.length)]!;
 
@@ -55,7 +55,7 @@ beforeAll(async () => {
   vi.stubGlobal('setTimeout', (run: () => void, ms = 0, ...given: []) =>
     setTimeout(run, ms > 1000 && ms <= 20_000 ? ms / 100 : ms, ...given),
   );
-  // The host's own report has its own tests.
+  // The host's report in the log has its own tests.
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
   saveIndexUrl(`${store.base('sound')}/store/index.json`);
 });
@@ -70,7 +70,7 @@ const digest = (contents: Record<string, Uint8Array | string>) => {
   return hash.digest('hex');
 };
 
-/** New versions of some plug-ins. Not every index tells the truth about its packages. */
+/** Publishes new versions of some plug-ins. Not every index tells the truth about its packages. */
 async function publish(version: string) {
   const plugins = IDS.map((id) => {
     if (!published[id] || random() < 0.5) {
@@ -125,7 +125,7 @@ test('a bad network never costs a plug-in that works', async () => {
     if (random() < 0.25) setTimeout(stop, random() * 80);
     const isInstalled = await install;
 
-    // The server may have the whole package already, and goes on.
+    // The server may have the whole package already, and goes on installing.
     if (isCutOff) await new Promise((wait) => setTimeout(wait, 1000));
     await until(async () => !(await readdir(mods())).some((dir) => dir.startsWith('.')));
     const after = await installed();

@@ -8,7 +8,7 @@ const panel = document.getElementById('marketDlPanel')!;
 const words = (element: Element | null) => element?.textContent?.replace(/\s+/g, ' ').trim();
 const MB = 2 ** 20;
 
-/** Lets the panel be drawn, but not leave. */
+/** Waits until the panel is drawn, but not until it leaves. */
 const drawn = () => vi.advanceTimersByTime(500);
 
 let isOpen = false;

@@ -25,7 +25,7 @@ import {
 /** How long the panel lets presses through when it appears: they were meant for what lay there. */
 const ARRIVAL_MS = 500;
 
-/** Enough to read what has come of it all, and to reach for it. */
+/** How long the panel stays once all is well: enough to read it, and to reach for it. */
 const READING_MS = 8000;
 
 const panel = document.getElementById('marketDlPanel')!;
@@ -33,9 +33,9 @@ const status = document.getElementById('marketDlStatus')!;
 
 let isShown = false;
 let dlOpen = true;
-/** The last task when the user hid the panel. A later one shows it again. */
+/** The number of the last task when the user hid the panel. A later task shows it again. */
 let hiddenAt = 0;
-/** The last task that was drawn. */
+/** The number of the last task that was drawn. */
 let seen = 0;
 let focusedBefore: Element | null = null;
 let isPointedAt = false;
@@ -47,7 +47,7 @@ export function startDownloadPanel() {
     hiddenAt = 0;
     dlRender();
   });
-  // For screen readers: how an install has ended. The market says it itself.
+  // Tells screen readers how an install has ended. While the market is open, it says so itself.
   installNews.add(({ text, tone }) => {
     if (tone !== 'dim' && !isOverlayOpen('market')) status.textContent = text;
   });
@@ -61,7 +61,7 @@ export function startDownloadPanel() {
   for (const type of ['pointerenter', 'pointerleave']) panel.addEventListener(type, point);
   for (const type of ['focusin', 'focusout']) panel.addEventListener(type, leaveSoon);
   document.addEventListener('visibilitychange', leaveSoon);
-  // After the first click, another row lies under the pointer, or what follows "停止".
+  // After a click, another row may lie under the pointer, or what follows "停止". A second click isn't meant for that.
   dropStrayClicks(panel);
   keepOutOfTheWay(panel);
 }
@@ -79,7 +79,10 @@ function dlRenderNow() {
   leaveSoon();
 }
 
-/** Hides the panel once all is well, since it covers what the user needs next. What they have missed is there again when the market opens. */
+/**
+ * Hides the panel a while after all has gone well, since it covers what the user needs next. When the market opens,
+ * they find everything there again.
+ */
 function leaveSoon() {
   clearTimeout(leaving);
   if (isShown) leaving = setTimeout(() => mayLeave() && hide(), READING_MS);
@@ -153,7 +156,8 @@ const body = (tasks: readonly DownloadTask[]) =>
 
 function row(task: DownloadTask) {
   const { id, plugin, phase, note } = task;
-  // With an action of its own, a button that goes leaves the focus to what follows it here, not to another row.
+  // A button in the panel. Buttons with different actions are different elements, so that the focus goes from one that
+  // vanishes to what follows it, not to another row.
   const action = (text: string, title: string, press: (task: DownloadTask) => unknown) =>
     html`<button
       type="button"
@@ -207,13 +211,13 @@ function bar(task: DownloadTask) {
   </div>`;
 }
 
-/** In px. On a wide page, the home view has as much below its composer. */
+/** The room in px below the panel on a wide page: the home view has as much below its composer. */
 const ROOM_BELOW = 200;
 
-/** Of the room above a composer, the rest stays free: a phone's keyboard may leave little. */
+/** The panel's largest share of the room above a composer: a phone's keyboard may leave little. */
 const SHARE = 0.6;
 
-/** What lies below the panel. It can be scrolled further, by `--dl-reach`. */
+/** The scrolled areas below the panel. They can be scrolled further, by `--dl-reach`. */
 const SCROLLED = '.history, .settings-content, .market-body, .page-scroll';
 
 /**
@@ -226,7 +230,7 @@ function keepOutOfTheWay(panel: HTMLElement) {
   let reach = 0;
 
   function place() {
-    // While it is hidden. Measuring would lay out a long conversation before its time.
+    // A hidden panel isn't measured: that would lay out a long conversation before its time.
     if (panel.childElementCount === 0) return;
     const height = document.documentElement.clientHeight;
     const composer = view.cover ? undefined : composers.find(({ offsetHeight }) => offsetHeight > 0);

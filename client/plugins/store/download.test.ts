@@ -10,7 +10,7 @@ import { downloadZip } from './download.ts';
 vi.mock('../../../common/addresses.ts', () => ({ STORE: { site: '', cdn: '', mirrors: ['', ''] } }));
 
 const KB = 1024;
-/** Comes in three segments. */
+/** A package that is downloaded in three segments. */
 const it = zip({ 'manifest.json': Buffer.from('{"id": "it"}'), 'index.js': randomBytes(1200 * KB) });
 const third = Math.ceil(it.length / 3);
 const SEGMENTS = [`0-${third - 1}`, `${third}-${2 * third - 1}`, `${2 * third}-${it.length - 1}`];
@@ -31,10 +31,10 @@ function pass(ms: number) {
   for (const [timer, { end, run }] of limits) if (end <= now && limits.delete(timer)) run();
 }
 const { setTimeout: start, clearTimeout: clear } = globalThis;
-/** Nobody waits between two attempts, either. */
+/** The time that the code under test has paused between attempts, without any real wait. */
 let paused = 0;
 vi.stubGlobal('setTimeout', (run: () => void, ms = 0, ...given: []) => {
-  // Those of Node.js itself are given something.
+  // Node.js gives its own timers arguments.
   if (ms > 1000 && ms < 8000 && given.length === 0) {
     paused += ms;
     return start(run);
@@ -55,7 +55,7 @@ beforeEach(() => {
   Object.assign(STORE, { site: '', cdn: '', mirrors: ['', ''] });
 });
 
-/** Of the last download: all that was reported, in order. */
+/** All progress that the last download has reported, in order. */
 let progress: [got: number, total: number][] = [];
 const got = () => progress.at(-1)?.[0] ?? 0;
 
@@ -68,7 +68,7 @@ async function download(host: string, listed: object = {}, stop = new AbortContr
     async (blob) => (Buffer.from(await blob.arrayBuffer()).equals(it) ? 'arrives' : 'is another file'),
     (error: Error) => error.message,
   );
-  // Nothing goes on afterwards.
+  // Nothing goes on after a download.
   expect(limits.size).toBe(0);
   await until(() => store.open() === 0);
   expect(progress.filter(([done, total]) => done < 0 || (total > 0 && done > total))).toEqual([]);
@@ -76,7 +76,7 @@ async function download(host: string, listed: object = {}, stop = new AbortContr
   return outcome;
 }
 
-/** Those of the segments arrive in any order. */
+/** The requests so far, sorted, since segments arrive in any order. */
 const requests = () => store.asked.map((each) => each.split(' ')[1]).sort();
 
 const sized = { sizeBytes: it.length };
@@ -89,7 +89,7 @@ describe('from a single host', () => {
     ['sound', 'arrives', {}, [PROBE, ...SEGMENTS]],
     ['hidesRange', 'arrives', sized, [PROBE, ...SEGMENTS]],
     ['hidesRange', 'arrives', {}, [PROBE, 'whole']],
-    // The index says something wrong.
+    // The index names a wrong size.
     ['sound', 'arrives', { sizeBytes: 5 }, [PROBE, ...SEGMENTS]],
     [
       'hidesRange',

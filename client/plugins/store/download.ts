@@ -9,10 +9,10 @@ import type { MarketEntry } from './catalog/entry.ts';
 import { packageNameOf } from './catalog/rules.ts';
 import { packageMirrorUrls, rememberSource } from './package-sources.ts';
 
-/** In bytes. The total is 0 when nobody knows it. (0, 0) says that the download begins anew. */
+/** Tells the progress in bytes. The total is 0 when nobody knows it. (0, 0) says that the download begins anew. */
 type OnProgress = (got: number, total: number) => void;
 
-/** Asks one source after another. Rejects with a message for the user. */
+/** Downloads a package from the first source that has it. Rejects with a message for the user. */
 export async function downloadZip(plugin: MarketEntry, onProgress: OnProgress, stop: AbortSignal): Promise<Blob> {
   let failure = new Error('下载失败');
   const urls = packageMirrorUrls(plugin.downloadUrl);
@@ -27,7 +27,7 @@ export async function downloadZip(plugin: MarketEntry, onProgress: OnProgress, s
       onProgress(0, 0);
     }
   }
-  // All that browsers tell of a failed connection.
+  // Browsers tell no more than a TypeError of a failed connection.
   throw failure instanceof TypeError ? new Error('连不上下载地址，或者下载中途断开了', { cause: failure }) : failure;
 }
 
@@ -47,7 +47,7 @@ async function downloadZipFrom(
       return await checked(await downloadZipSegmented(url, total, onProgress, stop), plugin);
     } catch (error) {
       stop.throwIfAborted();
-      // Where the index declares too small a size, every download in segments is cut off.
+      // If the index declares too small a size, segments lack the end of the package.
       if (error instanceof PackageError && !isLast) throw error;
       onProgress(0, 0);
     }
@@ -60,7 +60,7 @@ async function downloadZipFrom(
   return checked(whole, plugin);
 }
 
-/** Whether a host can send segments, and of how many bytes in all. One that can't may send the package at once. */
+/** Asks whether a host can send segments, and of how many bytes in all. One that can't may send the package at once. */
 async function askHost(
   url: string,
   sizeHint: number,
@@ -72,7 +72,7 @@ async function askHost(
       const reply = await probe(url, watch.signal);
       if (!reply.ok) return { total: 0 };
       if (reply.status !== 206) return { zip: await readWhole(reply, watch, 0, onProgress), total: 0 };
-      // Hosts may hide it from pages of other sites.
+      // Hosts may hide this header from pages of other sites.
       const [, size] = /\/(\d+)\s*$/.exec(reply.headers.get('content-range') ?? '') ?? [];
       return { total: Number(size ?? sizeHint) };
     });
@@ -92,12 +92,14 @@ function readWhole(reply: Response, watch: IdleWatch, sizeHint: number, onProgre
     watch.kick();
     got += length;
     if (Math.max(got, declared) > MAX_PACKAGE_BYTES) throw packageTooLarge();
-    // More arrives than is declared when the host has compressed it for the way.
+    // A host that has compressed the package sends another number of bytes than it declares.
     onProgress(got, total && Math.max(got, total));
   });
 }
 
-/** Returns the package. Rejects with a `PackageError` when it isn't the one that the store has published. */
+/**
+ * Checks a package and returns it. Rejects with a `PackageError` when it isn't the one that the store has published.
+ */
 async function checked(zip: Blob, plugin: MarketEntry): Promise<Blob> {
   const bytes = new Uint8Array(await zip.arrayBuffer());
   if (readZip(bytes).length === 0) throw new PackageError('下载结果不完整（zip 尾部缺失），换源重试');
@@ -107,14 +109,15 @@ async function checked(zip: Blob, plugin: MarketEntry): Promise<Blob> {
     const hex = Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('');
     if (hex !== plugin.sha256) throw new PackageError('下载的安装包和商店里登记的不一致');
   }
-  // Its files have checksums of their own. The server would refuse it, but can't ask another source.
+  // The files in the package have checksums of their own. The server would refuse a damaged one, but can't ask another
+  // source.
   const { id } = await readPackage(bytes, packageNameOf(plugin));
   if (id !== plugin.id) throw new PackageError(`安装包里是另一个插件：${id}`);
   return zip;
 }
 
 const SEGMENT_RETRIES = 3;
-/** Longer before each retry: a phone changes its network, and a computer that wakes up has none at first. */
+/** The pause grows with each retry: a phone changes its network, and a computer that wakes up has none at first. */
 const RETRY_PAUSE_MS = 1500;
 const MIN_SEGMENT_BYTES = 512 * 1024;
 const MAX_SEGMENTS = IS_MOBILE_DEVICE ? 6 : 16;
@@ -123,12 +126,12 @@ const MAX_SEGMENTS = IS_MOBILE_DEVICE ? 6 : 16;
 const segmentCountFor = (size: number): number =>
   Math.max(1, Math.min(MAX_SEGMENTS, Math.ceil(size / MIN_SEGMENT_BYTES)));
 
-/** The host would answer the next attempt in the same way. */
+/** Thrown when a host can't send a part of a file: it would answer the next attempt in the same way. */
 class NoRanges extends Error {}
 
 /**
- * Downloads over several connections: store hosts limit the speed of each. Rejects as soon as one segment has failed for
- * good. The others end with it.
+ * Downloads over several connections: store hosts limit the speed of each. Rejects as soon as one segment has failed
+ * for good, which ends the others.
  */
 async function downloadZipSegmented(
   url: string,
@@ -140,8 +143,8 @@ async function downloadZipSegmented(
   const length = Math.ceil(total / count);
   const over = new AbortController();
   const signal = AbortSignal.any([stop, over.signal]);
-  // Browsers open only a few connections to a host, and hosts may send one reply after another. Whoever waits for its
-  // turn isn't silent as long as others receive.
+  // Browsers open only a few connections to a host, and hosts may send one reply after another. A segment that waits
+  // for its turn doesn't count as silent while others receive.
   const waiting = new Set<IdleWatch>();
   let got = 0;
 
@@ -203,18 +206,18 @@ const IDLE_TIMEOUT_MS = 20_000;
 const request = (url: string, signal: AbortSignal, range?: string) =>
   fetch(url, { cache: 'no-store', signal, headers: range ? { Range: `bytes=${range}` } : {} });
 
-/** Asks for a single byte. The limit is for the answer's begin: it may be the whole file. */
+/** Asks for a single byte. The time limit is for the beginning of the answer: it may be the whole file. */
 const probe = (url: string, signal: AbortSignal) =>
   fetchWithTimeout(url, { cache: 'no-store', headers: { Range: 'bytes=0-0' } }, PROBE_TIMEOUT_MS, signal);
 
 interface IdleWatch {
-  /** For the transfer's request. */
+  /** The signal for the transfer's request. */
   signal: AbortSignal;
-  /** Something has arrived. */
+  /** To be called when something has arrived. */
   kick(): void;
 }
 
-/** Ends a transfer that is silent for too long. Of one that has ended, nothing goes on: no timer, and no reply that nobody reads. */
+/** Ends a transfer that is silent for too long. Afterwards no timer goes on, and no reply that nobody reads. */
 async function watched<T>(stop: AbortSignal, transfer: (watch: IdleWatch) => Promise<T>): Promise<T> {
   const over = new AbortController();
   const signal = AbortSignal.any([stop, over.signal]);
@@ -227,7 +230,7 @@ async function watched<T>(stop: AbortSignal, transfer: (watch: IdleWatch) => Pro
   try {
     return await transfer({ signal, kick });
   } catch (error) {
-    // Not every browser tells the signal's reason.
+    // Not every browser rejects with the signal's reason.
     signal.throwIfAborted();
     throw error;
   } finally {

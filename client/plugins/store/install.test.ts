@@ -43,7 +43,7 @@ const STORE = [
 
 /** Requests so far: "GET yi" for a download, "POST yi" for an install, "DELETE yi". */
 const asked: string[] = [];
-/** Called before a request is answered. It may answer itself. */
+/** Called before a request is answered. What it returns, if anything, is the answer. */
 let before: (request: string) => unknown;
 
 async function installedByServer(id: string) {
@@ -90,7 +90,7 @@ const tasks = () => [...dlTasks.values()].map(({ plugin, phase, note }) => `${pl
 const theOnly = () => [...dlTasks.values()][0]!;
 const installed = () => [...installedMap().keys()].sort();
 
-/** What the page asks or tells the user, who agrees. */
+/** Agrees to what the page asks, and returns what it has asked or told. */
 async function confirm() {
   const isOpen = () => !elements.customModal!.matches('.hidden, .animate-overlay-out');
   await expect.poll(isOpen).toBe(true);
@@ -248,7 +248,7 @@ test('an install goes on when the one that it has waited for is stopped', async 
   expect(installed()).toEqual(['bing']);
 });
 
-/** Installs these in version 1, the first of them running. */
+/** Installs version 1 of these plug-ins, the first of them running. */
 async function haveOld(...ids: string[]) {
   for (const [at, id] of ids.entries())
     put(
@@ -274,7 +274,7 @@ test('updates come one after another, what others need first, and those that fai
   expect(tasks()).toEqual([
     '乙 done 已安装，在「插件」栏打开开关就能用',
     expect.stringMatching(/^丙 error .*404/),
-    // The old code goes on until then.
+    // The old code goes on until the page is loaded anew.
     '甲 done 已安装，刷新页面后生效',
   ]);
   expect(byId('modsUpdateText').textContent).toBe('发现 1 个可更新：丙 v1.0 → v2.0');
@@ -310,7 +310,7 @@ test('a plug-in that the market is updating can’t be updated from its card, to
   button.click();
   release();
   await update;
-  // Nobody is asked.
+  // The page asks nobody.
   expect(elements.customModal!.matches('.hidden, .animate-overlay-out')).toBe(true);
 });
 
@@ -368,7 +368,7 @@ test('a plug-in is removed once the user has agreed, also when another device wa
   const news: string[] = [];
   onTestFinished(installNews.add(({ text }) => news.push(text)));
   expect(await remove()).toEqual(removed);
-  // The market has said until now that it is installed.
+  // Until now, the market has said that the plug-in is installed.
   expect(news).toEqual(['已卸载 乙（依赖的公共资源包保留）。']);
   expect(installed()).toEqual([]);
   before = () => Response.json({ ok: false, code: 'NO_PLUGIN', message: '没有找到' }, { status: 404 });

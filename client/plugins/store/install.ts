@@ -20,10 +20,10 @@ import {
   type News,
 } from './tasks.ts';
 
-/** The press on "安装". With a task that was stopped, that install goes on. */
+/** Installs a plug-in after a press on "安装". If `stopped` is given, that install goes on. */
 export function install(plugin: MarketEntry, stopped?: DownloadTask) {
   if (isUpdating()) void showCustomAlert('正在更新插件，等这一轮结束再安装。', '请稍候');
-  // It may be on its way out, too.
+  // The plug-in may also be on its way out.
   else if (!runningTaskOf(plugin.id)) void installFromMarket(plugin, stopped);
 }
 
@@ -31,13 +31,16 @@ export const dlResume = (task: DownloadTask) => install(task.plugin, task);
 
 const tell = (text: string, tone: News['tone'] = 'dim') => installNews.call({ text, tone });
 
-/** The installs that run, by plug-in. Whoever wants the same one meanwhile shares it. */
+/** The running installs, by plug-in. Concurrent callers share one. */
 const installs = new Map<string, Promise<boolean>>();
 
-/** The packages on their way, by plug-in. Two installs may need the same one. */
+/** The packages that are being downloaded and installed, by plug-in. Two installs may need the same one. */
 const packages = new Map<string, Promise<void>>();
 
-/** Completes with whether the plug-in and all that it needs are installed. The user reads everything else in the download panel. */
+/**
+ * Installs a plug-in with all that it needs, and completes with whether that has worked. The user reads everything else
+ * in the download panel.
+ */
 export function installFromMarket(plugin: MarketEntry, stopped?: DownloadTask): Promise<boolean> {
   const running = installs.get(plugin.id);
   if (running) return running;
@@ -95,7 +98,7 @@ async function installAll(task: DownloadTask): Promise<MarketEntry[]> {
     await unlessStopped(ctrl.signal, refreshModsList);
     const installed = installedMap();
     const queue = resolveInstallOrder(main, entries, { has: (id) => done.has(id) || installed.has(id) });
-    // Before the others are installed in vain.
+    // Checked before other packages are installed in vain.
     const lacking = queue.find((item) => !item.plugin.downloadUrl)?.plugin;
     if (lacking) throw new Error(`索引里这条没有 downloadUrl${lacking === main ? '' : `：${lacking.name}`}`);
     const { plugin, missingBehind } = queue[0]!;
@@ -135,7 +138,7 @@ async function installOne(plugin: MarketEntry, prefix: string, task: DownloadTas
   if (!ok) throw new Error(message);
 }
 
-/** What the user has of it now, and for `waits`, `off` and `failed` what they should know. */
+/** What the user has of a new plug-in now, and for `waits`, `off` and `failed` what they should know. */
 interface FirstUse {
   state: 'runs' | 'waits' | 'off' | 'failed';
   advice: string;
@@ -151,7 +154,7 @@ export async function takeIntoUse(id: string): Promise<FirstUse> {
   const { state, error, update } = registry.get(id) ?? {};
   if (state === 'error' || state === 'blocked') return { state: 'failed', advice: `但没能启动：${error}` };
   if (state === 'disabled') return { state: 'off', advice: howToUse(id) };
-  // Until then, the code of the old package goes on.
+  // After an update, the code of the old package may go on until the page is loaded anew.
   return isLoaded && state === 'ready' && !update
     ? { state: 'runs', advice: '' }
     : { state: 'waits', advice: '刷新页面后生效' };

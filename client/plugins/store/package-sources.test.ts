@@ -16,7 +16,7 @@ test('packages of the published store have mirrors, and begin where the last one
 
   const others = [
     at('https://elsewhere.example'),
-    // Next door to the store's own site.
+    // The folder next to the store's own.
     at('https://other.example/shop'),
     at(`${CDN}/fork`),
     `${SITE}/store/packages/old/it.zip`,
@@ -31,7 +31,7 @@ test('packages of the published store have mirrors, and begin where the last one
 
   rememberSource(at(MIRRORS[1]!));
   expect(packageMirrorUrls(at(SITE))).toEqual([MIRRORS[1]!, SITE, MIRRORS[0]!].map((base) => at(base)));
-  // One more host of the network. The index names it directly.
+  // A new host of the delivery network, which the index names directly.
   const named = at('https://new-1.network.example/gh/shop');
   expect(packageMirrorUrls(named)).toEqual([named]);
   rememberSource(named);

@@ -21,7 +21,7 @@ export async function mayRemove(id: string, question: string, title: string): Pr
 }
 
 export async function removeMod(id: string) {
-  // An install that runs would bring it back.
+  // A running install would bring the plug-in back.
   for (const task of dlTasks.values()) if (task.plugin.id === id) dlStop(task);
   const reply = await deletePackage(id);
   if (reply.ok) forgetInstalled(id);
@@ -32,7 +32,7 @@ export async function removeMod(id: string) {
 export async function dlUninstall(task: DownloadTask) {
   const { id, name } = task.plugin;
   const question = `卸载插件「${name}」？\n\n会把插件目录和安装包一起删掉；要再用得重新下载。`;
-  // It may have been answered twice.
+  // The question may have been answered twice.
   if (!(await mayRemove(id, question, '卸载插件')) || task.phase !== 'done') return;
   dlTaskPatch(task, { phase: 'uninstall', note: '' });
   const { ok, message } = await removeMod(id);

@@ -74,7 +74,7 @@ test('a card says what the store has, and what the user has to do', async () => 
   await OstrelMods.loadAll();
   await open();
   expect(words(card('星空'))).toBe(`星 星空 v2 界面 安装 会动 ${hostile} x 依赖：off`);
-  // What is merely off comes along when the plug-in is switched on.
+  // Plug-ins that are merely off are switched on together with this one.
   expect(words(card('old'))).toBe(
     'o old v2 手机 界面 可更新 更新 依赖：off、gone 缺依赖：gone（未安装） —— 先把它装上并打开开关 包大小 2.0 MB',
   );

@@ -52,13 +52,13 @@ const pills = () => byId('marketPlatformPills').querySelectorAll('button');
 
 let marketPlatform: PlatformFilter = 'all';
 let marketPrereqOpen = false;
-/** A Chinese word is typed by its sound, and isn't there yet. */
+/** Whether the user is typing a Chinese word: until it is there, the field contains its sound. */
 let isComposing = false;
-/** How many times the index is being read. */
+/** How many readings of the index are under way. */
 let reading = 0;
-/** Why there is no index. */
+/** Why there is no index; empty when there is one. */
 let failure = '';
-/** Of the last install, until the user looks for something else. The download panel has those of all. */
+/** What came of the last install, until the user looks for something else. The download panel has the news of all. */
 let latestNews: News | null = null;
 
 export const openMarket = () => openOverlay('market');
@@ -74,7 +74,7 @@ export function startMarketScreen() {
       byId<HTMLInputElement>('marketUrl').value = customIndexUrl();
       panel.open();
       void refreshMarketList();
-      // The first cards are animated. Those that a search brings back are there at once.
+      // Only the first cards are animated. Cards that a search brings back are there at once.
       byId('marketList').classList.add('is-arriving');
     },
     () => {
@@ -106,7 +106,7 @@ export function startMarketScreen() {
   for (const change of [installNews, tasksChanged, installedChanged]) change.add(renderSoon);
 }
 
-/** The switches of new plug-ins are what the user needs next. */
+/** Scrolls the panel to the switches of new plug-ins, which the user needs next. */
 function leadToNewMods(installedBefore: ReadonlyMap<string, unknown>) {
   const { normalMods } = splitPrereqMods(loadModsEntries());
   for (const { id } of normalMods) if (!installedBefore.has(id)) pointAt(id)?.focus({ preventScroll: true });
@@ -129,7 +129,7 @@ function filterAnew() {
   drawnBlocks = new Set(nearBlocks);
   byId('marketList').classList.remove('is-arriving');
   renderMarketList();
-  // The results begin there.
+  // The results begin at this line.
   byId('marketHint').scrollIntoView({ block: 'nearest' });
 }
 
@@ -154,7 +154,7 @@ function renderMarketList() {
   const { normal, prereq } = splitMarketPlugins(entries);
   const shown = { normal: normal.filter(passes), prereq: prereq.filter(passes) };
   const count = shown.normal.length + shown.prereq.length;
-  // Its sound matches nothing. The user isn't told so with every letter.
+  // The sound of a Chinese word matches nothing, and the user mustn't read that with every letter.
   if (count === 0 && isComposing) return;
   draw(list, count > 0 ? sections(shown) : nothingFound(query));
 
@@ -212,11 +212,17 @@ function togglePrereqs() {
   renderMarketList();
 }
 
-/** A store may have thousands of cards, so only the blocks near the screen are drawn. A block is whole rows, of up to four cards. */
+/**
+ * The number of cards in a block, whole rows of up to four. A store may have thousands, so only the blocks near the
+ * screen are drawn.
+ */
 const BLOCK_SIZE = 24;
 
 const nearBlocks = new Set<string>();
-/** Those that have been near since the list was last filtered: a block keeps its height while the user scrolls. */
+/**
+ * The blocks that have been near the screen since the list was last filtered. They stay drawn, so that they keep their
+ * height while the user scrolls.
+ */
 let drawnBlocks = new Set<string>();
 
 /** Calls `changed` when more cards are to be drawn. */
@@ -250,7 +256,7 @@ function cardGrid(section: string, entries: readonly MarketEntry[], installed: I
 const PLATFORM_NAMES = { mobile: '手机', desktop: '电脑', universal: '' };
 const ACTIONS = { absent: '安装', update: '更新', installed: '已安装' };
 
-/** How far an install is, in few words: it stands on a button. */
+/** How far an install is, in few words for a button. */
 const progress = (task: DownloadTask) =>
   task.phase === 'download' && task.tot === 0 ? `下载 ${loadedText(task)}` : dlPhaseText(task);
 
@@ -263,7 +269,7 @@ function marketCard(entry: MarketEntry, installed: InstalledMods) {
   const missing = status === 'absent' ? [] : depends.filter((needed) => !installed.has(needed));
   const size = fmtSize(sizeBytes);
   const chip = (tone: string, text: string) => (text ? html`<span class="chip ${tone}">${text}</span>` : nothing);
-  // Not disabled, since the button would lose the focus.
+  // Busy buttons aren't disabled, since they would lose the focus.
   return html`<article class="card mod-card" aria-label=${name}>
     <div class="card-head">
       <span class="mod-avatar" aria-hidden="true">${[...name][0]}</span>

@@ -9,20 +9,20 @@ export interface DownloadTask {
   readonly id: number;
   readonly plugin: MarketEntry;
   phase: 'prep' | 'download' | 'install' | 'uninstall' | 'done' | 'error' | 'stopped';
-  /** The package that is worked on, or what came of it all. */
+  /** The name of the package that is worked on, or the outcome of the whole install. */
   note: string;
-  /** What the user should know: that something it needs is missing, or that it didn't start. */
+  /** What the user should know: that something is missing, or that the plug-in didn't start. */
   warning: string;
   /** Bytes of the package that is downloaded. The total is 0 when nobody knows it. */
   got: number;
   tot: number;
-  /** The user stops it by this. */
+  /** Aborted when the user stops the install. */
   ctrl: AbortController;
 }
 
 export const dlTasks = new Map<number, DownloadTask>();
 
-/** A task has begun, has changed or is gone. While it downloads, this comes with every piece. */
+/** Called when a task has begun, has changed or is gone, and during a download with every piece. */
 export const tasksChanged = port<[]>('[Market] 下载进度没有更新:');
 
 let dlSeq = 0;
@@ -54,7 +54,7 @@ export const isFinished = ({ phase }: DownloadTask) => phase === 'done' || phase
 
 export const isStoppable = ({ phase }: DownloadTask) => phase === 'prep' || phase === 'download' || phase === 'install';
 
-/** The one that installs or removes this plug-in just now. */
+/** The task that installs or removes this plug-in just now. */
 export const runningTaskOf = (id: string): DownloadTask | undefined =>
   [...dlTasks.values()].find((task) => task.plugin.id === id && !isFinished(task));
 
@@ -75,7 +75,7 @@ export function dlStop(task: DownloadTask) {
   dlTaskPatch(task, { note: '正在停止…' });
 }
 
-/** How much of the package is there. */
+/** How much of the package is downloaded. */
 export const loadedText = ({ got }: DownloadTask) => fmtSize(got) || '0 KB';
 
 export function dlPhaseText(task: DownloadTask): string {
@@ -98,15 +98,15 @@ export interface News {
   tone: Tone;
 }
 
-/** How an install from the store goes, and what came of a removal. */
+/** Tells how an install from the store goes, and what came of a removal. */
 export const installNews = port<[news: News]>('[Market] 安装的消息没有显示:');
 
 let updating = false;
 
-/** An update from the panel has begun or ended. */
+/** Called when an update from the panel has begun or ended. */
 export const updatesChanged = port<[]>('[Market] 更新的状态没有显示:');
 
-/** The panel updates plug-ins. Meanwhile, the user installs nothing else. */
+/** Whether the panel updates plug-ins. Meanwhile, the user installs nothing else. */
 export const isUpdating = () => updating;
 
 export function setUpdating(on: boolean) {

@@ -15,7 +15,10 @@ export async function checkModUpdates(installed: readonly { id: string; version:
   return pendingUpdates(new Map(installed.map((mod) => [mod.id, mod])));
 }
 
-/** Updates plug-ins one after another, in the given order. What the user has deleted meanwhile stays deleted, and has no result. */
+/**
+ * Updates plug-ins one after another, in the given order. One that the user has deleted meanwhile stays deleted, and
+ * has no result.
+ */
 export async function updateModsBatch(items: readonly UpdateItem[]): Promise<{ id: string; ok: boolean }[]> {
   const results = [];
   setUpdating(true);

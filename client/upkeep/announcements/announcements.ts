@@ -10,7 +10,7 @@ import { type Announcement, fetchAnnouncements } from './feed.ts';
 const ANNOUNCE_READ_KEY = 'ostrel_announce_read';
 const MAX_READ_IDS = 80;
 
-/** Null until the first load has ended. */
+/** The announcements; null until the first load has ended. */
 let loaded: readonly Announcement[] | null = null;
 
 export const announcements = () => loaded;
@@ -23,7 +23,7 @@ export const hasStarted = ({ start }: Announcement) => todayKey() >= start;
 export const hasEnded = ({ end }: Announcement) => end !== '' && todayKey() > end;
 const isActive = (item: Announcement) => hasStarted(item) && !hasEnded(item);
 
-/** Without any feed there is no news, which nobody needs to be told. */
+/** Loads the announcements. When no feed can be read there is simply no news. */
 export async function loadAnnouncements() {
   const feed = await fetchAnnouncements().catch(() => []);
   loaded = [...feed, ...localAnnouncement(feed)];
@@ -51,7 +51,7 @@ export function announceUnread(): Announcement[] {
   return (loaded ?? []).filter((item) => isActive(item) && !read.has(item.id));
 }
 
-/** The oldest first. */
+/** The ids of the announcements that the user has read, the oldest first. */
 export function readAnnounceIds(): string[] {
   const ids = parseJson(Store.getItem(ANNOUNCE_READ_KEY) ?? '');
   return Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : [];

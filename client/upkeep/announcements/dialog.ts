@@ -18,7 +18,7 @@ export function startAnnounceDialog() {
   });
 }
 
-/** Returns whether there was an announcement to show. */
+/** Shows an announcement. Returns whether there was one to show. */
 export function openServerAnnouncement(announcement?: Announcement | null): boolean {
   if (!announcement) return false;
   shown = announcement;

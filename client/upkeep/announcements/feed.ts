@@ -7,21 +7,24 @@ import { addressIn, DEFAULT_INDEX_URL, marketIndexUrl } from '../../plugins/stor
 export interface Announcement {
   id: string;
   title: string;
-  /** Plain text. */
+  /** The text, without any markup. */
   content: string;
-  /** First and last day, as `2025-10-17`. An empty one sets no limit. */
+  /** The first and the last day, as `2025-10-17`. An empty one sets no limit. */
   start: string;
   end: string;
-  /** Where its button leads; without one, empty. */
+  /** Where the announcement's button leads; empty when it has none. */
   action: 'market' | '';
 }
 
 const FILE = 'announcements.json';
 const ANNOUNCE_TIMEOUT_MS = 2500;
-/** Enough for hundreds of announcements. */
+/** The largest feed that is read: enough for hundreds of announcements. */
 const MAX_BYTES = 256 * 1024;
 
-/** In the order in which they are tried. Somebody else's store has news of its own. */
+/**
+ * The addresses of the feeds, in the order in which they are tried. A store that the user has entered has news of its
+ * own.
+ */
 export function announceSourceUrls(): string[] {
   const store = marketIndexUrl();
   const custom = store === DEFAULT_INDEX_URL ? '' : siblingJsonUrl(store, FILE);
@@ -31,7 +34,7 @@ export function announceSourceUrls(): string[] {
 /** The address of a file beside a JSON file, or in a folder. */
 const siblingJsonUrl = (address: string, file: string) => address.replace(/\/[^/]+\.json$|\/*$/i, `/${file}`);
 
-/** The first feed that can be read counts, even when it is empty. Rejects when there is none. */
+/** Reads the first feed that can be read, even when it is empty. Rejects when there is none. */
 export async function fetchAnnouncements(): Promise<Announcement[]> {
   let failure: unknown = new Error('no feed');
   for (const url of announceSourceUrls()) {
@@ -50,7 +53,10 @@ async function fetchAnnounceFrom(url: string): Promise<Announcement[]> {
   return normalizeAnnouncements(await readJsonStream(reply, MAX_BYTES, 'too long'));
 }
 
-/** A feed is a list, or a record with the list as `items`. Items that say nothing are left out. */
+/**
+ * The announcements in a feed, which is a list, or a record with the list as `items`. Items that say nothing are left
+ * out.
+ */
 function normalizeAnnouncements(feed: unknown): Announcement[] {
   const items = isRecord(feed) ? feed.items : feed;
   if (!Array.isArray(items)) return [];

@@ -8,7 +8,7 @@ vi.mock('../../../common/addresses.ts', () => ({
   STORE: { site: 'https://site.example', cdn: 'https://cdn.example', mirrors: ['', ''] },
 }));
 
-/** By address. All others can't be reached. */
+/** The feeds by address. All other addresses can't be reached. */
 let feeds: Record<string, () => Response>;
 const asked: string[] = [];
 vi.stubGlobal('fetch', async (url: string) => {

@@ -31,7 +31,10 @@ export function startAnnouncePanel() {
   });
 }
 
-/** What the user sees counts as read from now on, and is still marked as new until the panel opens again. */
+/**
+ * Opens the panel. What the user sees there counts as read from now on, and is still marked as new until the panel
+ * opens again.
+ */
 export function openAnnouncePanel() {
   const unread = announceUnread();
   renderAnnounceList(unread);
@@ -75,7 +78,7 @@ function renderAnnounceList(fresh: readonly Announcement[]) {
   );
 }
 
-/** What is over comes last. */
+/** Sorts announcements by time, with those that are over at the end. */
 const latestFirst = (a: Announcement, b: Announcement) =>
   Number(hasEnded(a)) - Number(hasEnded(b)) || b.start.localeCompare(a.start);
 

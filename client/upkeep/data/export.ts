@@ -14,7 +14,7 @@ import { askForData, backupIn, exportSecretsHeader } from './requests.ts';
 /** Shows the user how the export goes. */
 type Say = (text: string) => void;
 
-/** Rejects with what went wrong, for the user. */
+/** Exports everything as a backup. Rejects with what went wrong, for the user. */
 export async function exportBackup(say: Say): Promise<string> {
   await sendWaiting();
   const reply = await askForData(ROUTES.dataExport, { headers: await exportSecretsHeader() });
@@ -66,13 +66,13 @@ async function saveAtPlace(picker: OstrelExportPlugin, handle: string, backup: B
     const done = await picker.finishBinary({ handle });
     if (!done?.ok) throw new Error(done?.text || '保存未完成');
   } catch (error) {
-    // Else the phone would keep half a file open.
+    // Without this, the phone would keep half a file open.
     await picker.abortBinary({ handle }).catch(() => {});
     throw error;
   }
 }
 
-/** The phone's bridge takes no more at once. */
+/** The largest piece that the phone's bridge takes at once. */
 const BACKUP_CHUNK_BYTES = 512 * 1024;
 
 async function appendInChunks(

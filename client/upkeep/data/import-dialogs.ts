@@ -13,7 +13,7 @@ const MODES = `请选择导入方式：
 
 拿不准就用合并导入 —— 它不会删掉备份以外的数据。`;
 
-/** Null when the user has cancelled. */
+/** Asks the user how to import. Null when they have cancelled. */
 export async function chooseImportMode(title: string, note = ''): Promise<ImportMode | null> {
   const answer = await showCustomModal({
     title,
@@ -26,8 +26,8 @@ export async function chooseImportMode(title: string, note = ''): Promise<Import
 }
 
 /**
- * Resolves to true once the page has to be loaded anew, and to false when the user has changed their mind. Rejects with a
- * message for them. Unless it was true, everything is as before.
+ * Imports a backup. Resolves to true once the page has to be loaded anew, and to false when the user has changed their
+ * mind. Rejects with a message for them. Unless it was true, everything is as before.
  */
 export async function importBackup(backup: Blob, mode: ImportMode): Promise<boolean> {
   const notice = openNotice();
@@ -45,7 +45,10 @@ export async function importBackup(backup: Blob, mode: ImportMode): Promise<bool
   }
 }
 
-/** Whatever the user did in the page meanwhile would be lost. Without buttons, this stays until the page is loaded anew. */
+/**
+ * Covers the page during an import: whatever the user did there would be lost. Without buttons, the notice stays until
+ * the page is loaded anew.
+ */
 function openNotice() {
   let closing = new AbortController();
   const open = () => {
@@ -98,7 +101,10 @@ export const linesOf = ({ plugins, programs, access, store }: BroughtByBackup): 
   ...(store ? [`插件商店的地址变成 ${short(store, 200)}`] : []),
 ];
 
-/** Others have chosen these texts: none may pass for another line, or push the others out of sight. */
+/**
+ * A text in one short line. Others have chosen it, so it mustn't pass for another line, or push the others out of
+ * sight.
+ */
 function short(text: string, max = 40): string {
   const line = inOneLine(text);
   return line.length > max ? `${cutText(line, max)}…（共 ${line.length} 个字）` : line;

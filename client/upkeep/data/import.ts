@@ -11,21 +11,27 @@ import { holdWrites, saveNow } from '../../platform/store/index.ts';
 import { takeImportedSecrets } from '../../state/settings/phone-secrets.ts';
 import { askForData, sendBackup } from './requests.ts';
 
-/** What this page has changed and the server doesn't have yet. */
+/** Sends what this page has changed and the server doesn't have yet. */
 export const sendWaiting = () => Promise.all([saveNow(), refreshMemoryCore()]);
 
-/** What to take of that which a backup would let run on this computer, or allow the persona there. Null: import nothing. */
+/**
+ * What the user lets a backup bring, when some of it would run on this computer or allow the persona more there. Null
+ * imports nothing.
+ */
 export type Decision = 'all' | 'rest' | null;
 
 let isImporting = false;
 
-/** Completes with whether the page has to be loaded anew. If it hasn't, or after an error, everything is as before. */
+/**
+ * Imports a backup. Completes with whether the page has to be loaded anew. If it hasn't, or after an error, everything
+ * is as before.
+ */
 export async function takeOver(
   backup: Blob,
   mode: ImportMode,
   decide: (brought: BroughtByBackup) => Promise<Decision>,
 ): Promise<boolean> {
-  // Refused by the server, a second one would let this page write while the first goes on.
+  // The server would refuse a second import, and its end would let this page write while the first goes on.
   if (isImporting) throw new Error('正在导入另一份备份，等它完成后再试');
   isImporting = true;
   let isDone = false;
@@ -46,8 +52,8 @@ export async function takeOver(
 }
 
 /**
- * Ends what goes on in this page first, which would write over what the backup brings. The page may write again while the
- * user decides, since it can be closed meanwhile.
+ * Sends a backup after ending what goes on in this page, which would write over what the backup brings. The page may
+ * write again while the user decides, since it can be closed meanwhile.
  */
 async function sendAlone(...request: Parameters<typeof sendBackup>) {
   stopAiReply();
@@ -55,7 +61,7 @@ async function sendAlone(...request: Parameters<typeof sendBackup>) {
   await sendWaiting();
   const goOn = holdWrites();
   try {
-    // A save may have begun meanwhile.
+    // A save may have begun while the page was ending its work.
     await saveNow();
     const question = await sendBackup(...request);
     if (question) goOn();
@@ -66,12 +72,13 @@ async function sendAlone(...request: Parameters<typeof sendBackup>) {
   }
 }
 
-/** On a phone, the backup's keys go into its key store, also in place of others, and not into its files. */
+/** On a phone, puts the backup's keys into the phone's key store, also in place of others, and not into files. */
 async function applyImportedSecrets(mode: ImportMode) {
   const phone = getNativeSecretsPlugin();
   if (!phone) return;
   try {
-    // What this page knows is from before. All values together may be more than a phone can read at once.
+    // This page only knows the values from before the import. All values together may be more than a phone can read at
+    // once.
     const only = `${ROUTES.store}?key=${SECRETS_KEY}`;
     const stored = await (await askForData(only, { cache: 'no-store' })).json();
     const table: unknown = parseJson(stored.data?.[SECRETS_KEY] ?? '');

@@ -25,7 +25,7 @@ export function startLanReceive() {
 }
 
 const showFailure = ({ message }: Error) =>
-  // Nobody waits for the user to close it.
+  // The dialog isn't awaited: nothing depends on when the user closes it.
   void showCustomAlert(`导入失败：${message}`, '局域网接收共享', { plain: true });
 
 async function receiveLanShare({ ip, port, password }: ShareSource) {

@@ -15,12 +15,12 @@ async function openLanShare() {
   const request = { json: {}, headers: await exportSecretsHeader() };
   const reply: OpenShareReply = await askServer<OpenShareReply>(ROUTES.openShare, request).catch(unanswered);
   const { ok, message, share } = reply;
-  // Nobody waits for the user to close these.
+  // These dialogs aren't awaited: nothing depends on when the user closes them.
   if (ok && share) void showCustomAlert(lanShareAddressText(share), '局域网共享已开启');
   else void showCustomAlert(`开启失败：${message}`, '局域网共享', { plain: true });
 }
 
-/** What the user tells the other person. */
+/** What the user has to tell the other person: the address and how long it is valid. */
 export function lanShareAddressText({ addresses, port, expiresAt }: Partial<LanShareInfo>): string {
   const minutes = expiresAt ? Math.round((expiresAt - Date.now()) / 60_000) : 0;
   const opened = `局域网共享已开启（${minutes} 分钟后自动关闭）。\n\n`;

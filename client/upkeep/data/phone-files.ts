@@ -1,9 +1,12 @@
-/** A phone's own files: where its backups lie when the user hasn't chosen a place. */
+/** Backups in the phone's own files, where they lie when the user hasn't chosen a place. */
 import { fromBase64, toBase64 } from '../../base/base64.ts';
 import type { OstrelFilesPlugin } from '../../platform/phone-shell.ts';
 import { showCustomModal } from '../../ui/dialogs.ts';
 
-/** Divisible by 3, so that the pieces' base64 can be joined. Some 1 MB of it is all that the phone's bridge takes at once. */
+/**
+ * The size of a piece, some 1 MB as base64: that is all that the phone's bridge takes at once. Divisible by 3, so that
+ * the pieces' base64 can be joined.
+ */
 const PIECE_BYTES = 786_432;
 
 export const documents = (files: OstrelFilesPlugin) => files.Directory?.Documents ?? 'DOCUMENTS';
@@ -28,7 +31,7 @@ export async function chooseBackupOnPhone(files: OstrelFilesPlugin): Promise<Blo
   const directory = documents(files);
   const folder = await files.readdir({ path: '', directory }).catch(() => ({ files: [] }));
   const names = folder.files.map(({ name }) => name).filter((name) => BACKUP_FILE.test(name));
-  // The newest first.
+  // The newest backup comes first.
   names.sort().reverse();
   if (names.length === 0) return null;
 

@@ -61,7 +61,7 @@ beforeEach(() => {
 const hint = () => control('dataActionHint').textContent;
 const isAsking = () => !/hidden|out/.test(control('customModal').className);
 
-/** Closes what tells that a backup was saved. */
+/** Closes the dialogs that tell of a saved backup. */
 async function closeAlerts() {
   while (isAsking()) {
     elements.customModalConfirmBtn!.click();

@@ -7,7 +7,10 @@ import { fetchFromServer, recordIn, type ServerRequest, unanswered } from '../..
 import { Store } from '../../platform/store/index.ts';
 import { API_SECRET_NAMES } from '../../state/settings/index.ts';
 
-/** Asks without a time limit: nobody knows how long a large backup takes. Rejects with a message for the user. */
+/**
+ * Asks the server without a time limit: nobody knows how long a large backup takes. Rejects with a message for the
+ * user.
+ */
 export const askForData = (route: string, request?: ServerRequest): Promise<Response> =>
   fetchFromServer(route, { signal: null, ...request }).catch((cause: Error) => {
     throw new Error(unanswered().message, { cause });
@@ -21,13 +24,13 @@ export async function backupIn(reply: Response): Promise<Blob> {
   });
 }
 
-/** What the server says, or else the status: it explains in JSON what went wrong. */
+/** Why the server has refused: its own message, or else the status. */
 async function failureOf(reply: Response): Promise<string> {
   const answer = await recordIn<Refusal>(reply).catch(() => null);
   return answer?.message || `HTTP ${reply.status}`;
 }
 
-/** A phone's keys lie in its key store alone, and reach the backup with the request for it. Empty elsewhere. */
+/** The header with the phone's keys for a backup: they lie in its key store alone. Empty elsewhere. */
 export async function exportSecretsHeader(): Promise<Record<string, string>> {
   const phone = getNativeSecretsPlugin();
   if (!phone) return {};
@@ -43,14 +46,14 @@ export async function exportSecretsHeader(): Promise<Record<string, string>> {
   return found.length > 0 ? { [SECRETS_HEADER]: asHeader(Object.fromEntries(found)) } : {};
 }
 
-/** Headers can't carry Chinese. */
+/** Writes a value as a header, which can't carry Chinese. */
 const asHeader = (value: object) =>
   JSON.stringify(value).replace(
     /[^ -~]/g,
     (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`,
   );
 
-/** What a backup brings to run here, and the name of the question about it. */
+/** The server's question about a backup: what it brings to run here, and the token for the answer. */
 type ImportQuestion = Required<Pick<ImportReply, 'brings' | 'approvalToken'>>;
 
 /**

@@ -43,14 +43,14 @@ async function importFile(backup: Blob) {
   const mode = await chooseImportMode('导入备份');
   if (!mode) return say('已取消');
   say('导入中…');
-  // The server's own words stand alone; a lost connection says little.
+  // A message of the server's stands alone; that of a lost connection needs some words before it.
   await importBackup(backup, mode).then(
     (isDone) => (isDone ? reloadPage() : say('已取消')),
     (error: Error) => sayFailure(error.cause ? '导入失败：' : '')(error),
   );
 }
 
-/** After an import: all that the page shows is from before. */
+/** Loads the page anew after an import: all that it shows is from before. */
 export function reloadPage() {
   say('导入完成，正在刷新…');
   location.reload();

@@ -5,12 +5,12 @@ import { painted } from '../../ui/motion.ts';
 import { draw } from '../../ui/template.ts';
 import { lineView } from './line-view.ts';
 
-/** The page reacts between two blocks, and laying out long lines takes the browser a while. */
+/** The size of a block: the page reacts between two, and laying out long lines takes the browser a while. */
 const BLOCK_CHARACTERS = 10_000;
-/** What a line has before its message, roughly. */
+/** The rough length of what a line has before its message. */
 const LINE_HEAD = 60;
 
-/** Who sees the newest lines wants to see the next, too. */
+/** The distance from the end within which the box follows new lines. */
 const NEAR_END_PX = 60;
 
 const box = document.getElementById('logPageBox')!;
@@ -20,13 +20,16 @@ export const lineCount = () => lines.length;
 
 /** Shows a note in place of all lines. New lines follow below it. */
 export function showNote(text: string, className = '') {
-  // Screen readers would read it out again with each poll.
+  // A screen reader would read out the same note with each poll.
   if (box.textContent === text) return;
   const note = Object.assign(document.createElement('p'), { className: `log-note ${className}`, textContent: text });
   box.replaceChildren(note);
 }
 
-/** Shows these lines alone, the last ones first, and their end. Ends early once they aren't wanted any more. */
+/**
+ * Shows only these lines, building the last ones first, and scrolls to their end. Stops when nobody wants them any
+ * more.
+ */
 export async function fillBox(entries: readonly LogEntry[], isWanted: () => boolean) {
   let follows = true;
   box.replaceChildren();
@@ -35,12 +38,12 @@ export async function fillBox(entries: readonly LogEntry[], isWanted: () => bool
     box.prepend(drawn(block));
     if (follows) scrollToEnd();
     await painted();
-    // The user may have begun to read.
+    // The user may have begun to read earlier lines.
     follows = isNearEnd();
   }
 }
 
-/** Adds lines at the end. Where `follows` is true and the end was in sight, it stays there. */
+/** Adds lines at the end. If the end was in sight and `follows` is true, the box scrolls along. */
 export async function addToBox(entries: readonly LogEntry[], isWanted: () => boolean, follows: () => boolean) {
   for (const block of blocksOf(entries)) {
     if (!isWanted()) return;

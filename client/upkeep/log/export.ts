@@ -5,7 +5,7 @@ import { unanswered } from '../../platform/server/ask.ts';
 import { askLog, chosenFilter, minimumLevel, passes, type LogFilter } from './filter.ts';
 import { saveText } from './save-text.ts';
 
-/** `say` shows the user what comes of it. */
+/** Exports the log. `say` shows the user what comes of it. */
 export async function exportLogs(say: (text: string) => void) {
   try {
     const filter = chosenFilter();

@@ -6,7 +6,7 @@ import { askServer } from '../../platform/server/ask.ts';
 import { byId } from '../../ui/elements.ts';
 
 export interface LogFilter {
-  /** In the order of `LEVELS`. */
+  /** The chosen levels, in the order of `LEVELS`. */
   levels: readonly LogLevel[];
   tag: string;
   search: string;
@@ -31,16 +31,16 @@ export function minimumLevel({ levels }: LogFilter): LogLevel | undefined {
   return lowest && levels.length === LEVELS.length - LEVELS.indexOf(lowest) ? lowest : undefined;
 }
 
-/** Quotes what was said. */
+/** Whether a line quotes the chat. */
 export const isChatLine = ({ tag, message }: LogEntry) => tag === 'Chat' && /^\s*(?:提问|回复)/.test(message);
 
-/** Filters by what the server can't: single levels, and lines that quote the chat. */
+/** Gives a test for what the server can't filter by: single levels, and lines that quote the chat. */
 export const passes =
   ({ levels, hidesChat }: LogFilter) =>
   (entry: LogEntry): boolean =>
     levels.includes(entry.level) && !(hidesChat && isChatLine(entry));
 
-/** Rejects when nobody answers. */
+/** Asks the server for lines of the log. Rejects when nobody answers. */
 export function askLog(filter: LogFilter, range: { since?: number; sinceSeq?: number; limit?: number }) {
   const query = { level: minimumLevel(filter), tags: filter.tag, search: filter.search, ...range };
   const given = Object.entries(query).filter(([, value]) => value !== undefined && value !== '');

@@ -37,13 +37,13 @@ const TAG_FIXED = lookupTable({
   Live2D: 2,
 });
 
-/** A module keeps its colour, also one that this version doesn't know. */
+/** The colour of a module, always the same, also for one that this version doesn't know. */
 function tagColor(tag: string): string {
   let hash = 0;
   for (let at = 0; at < tag.length; at++) hash = (hash * 31 + tag.charCodeAt(at)) % 2 ** 32;
   return TAG_COLORS[TAG_FIXED[tag] ?? hash % TAG_COLORS.length]!;
 }
 
-/** In one line, since its blanks are shown. */
+/** A line of the log. Its markup has no line breaks, since its blanks are shown. */
 export const lineView = ({ ts, tag, level, loc, message }: LogEntry) =>
   html`<div class="log-line" data-level=${level}><span class="log-time">[${localTime(ts).slice(11)}]</span> <span style="color: ${tagColor(tag)}">[${tag}]</span> <b>[${LEVEL_SHORT[level]}]</b> ${loc && `[${loc}]: `}<span>${message}</span></div>`;

@@ -11,7 +11,7 @@ const meta = byId('logPageMeta');
 /** All that the server remembers, oldest first. */
 let log: LogEntry[];
 let asked: URLSearchParams[];
-/** Answers in place of the log. */
+/** An answer in place of the log. */
 let instead: (() => Promise<Response>) | null;
 
 vi.stubGlobal('fetch', async (address: string) => {
@@ -57,7 +57,7 @@ test('a line shows what the server sends as text, and polls add only what is new
   await LogViewer.refresh(false);
   await LogViewer.refresh(false);
   expect(messages().slice(1)).toEqual(['同一毫秒']);
-  // There is no conversation to leave out.
+  // The log has no lines of a conversation to leave out.
   expect(byId('logHideChat').closest('label')!.classList.contains('hidden')).toBe(true);
   expect(meta.textContent).toBe(
     '内存缓冲 2 条 · 当前显示 2 条 · 新增 1 条 · 旧的在上，新的在下 · 完整历史在日志文件里',
@@ -102,7 +102,7 @@ test('after more new lines than one poll brings, none is missing', async () => {
   writeMany(400);
   await LogViewer.refresh(false);
   expect(messages()).toEqual(['first', ...Array.from({ length: 400 }, (_, at) => `line ${at}`)]);
-  // Else whoever is selecting or copying it would lose it.
+  // The user may be selecting or copying this line.
   expect(shown!.isConnected).toBe(true);
   byId('logClearBtn').click();
   writeMany(301);

@@ -5,17 +5,17 @@ import { saveFile } from '../../ui/save-file.ts';
 interface TextFile {
   name: string;
   text: string;
-  /** Of the lines that the user asked for. */
+  /** The number of lines in the file. */
   count: number;
 }
 
 type Say = (text: string) => void;
 
-/** Done, whether the file was saved or the user has cancelled. Otherwise the next way gets its turn. */
+/** A way to save the file. True when the file was saved or the user has cancelled; otherwise the next way is tried. */
 type Way = (file: TextFile, say: Say) => Promise<boolean>;
 
 declare global {
-  /** Not every browser has it. */
+  /** Missing in some browsers. */
   var showSaveFilePicker:
     | ((options: {
         suggestedName: string;

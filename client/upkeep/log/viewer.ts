@@ -16,7 +16,7 @@ const autoScroll = document.getElementById('logAutoScroll') as HTMLInputElement;
 let newest: LogEntry | undefined;
 /** The refresh under way, until another takes its place. */
 let current: symbol | null = null;
-/** All that have been heard of, so that the user's choice stays when the server no longer knows it. */
+/** All modules that have ever appeared, so that the user's choice stays when the server no longer knows it. */
 const modules = new Set<string>();
 let isUnavailable = false;
 let timer: ReturnType<typeof setInterval> | undefined;
@@ -39,7 +39,10 @@ function isVisible(): boolean {
   return isOpen && tab.classList.contains('active-panel');
 }
 
-/** `full` loads the whole selection anew. Otherwise only what is new is added, unless a refresh is still under way. */
+/**
+ * Brings the log up to date. `full` loads the whole selection anew. Otherwise only new lines are added, unless a
+ * refresh is still under way.
+ */
 async function refresh(full: boolean): Promise<void> {
   if (current && !full) return;
   if (full) newest = undefined;
@@ -54,7 +57,7 @@ async function refresh(full: boolean): Promise<void> {
   }
 }
 
-/** `shown` is the newest line on the screen, where that isn't the cursor any more. */
+/** Loads lines and shows them. `shown` is the newest line on the screen, if `newest` no longer tells it. */
 async function load(isWanted: () => boolean, shown?: LogEntry): Promise<void> {
   const since = newest;
   const filter = chosenFilter();
@@ -63,7 +66,7 @@ async function load(isWanted: () => boolean, shown?: LogEntry): Promise<void> {
   const reply = await askLog(filter, since ? { since: since.ts, sinceSeq: since.seq, limit: POLL_LIMIT } : {});
   if (!isWanted()) return;
   if (!reply.ok) return showUnavailable();
-  // There may be more, for which no later request would ask.
+  // There may be more new lines, for which no later request would ask.
   const isCut = since && reply.entries.length >= POLL_LIMIT;
   newest = isCut ? undefined : (reply.entries[0] ?? since);
   if (isCut) return load(isWanted, since);
@@ -71,7 +74,7 @@ async function load(isWanted: () => boolean, shown?: LogEntry): Promise<void> {
   isUnavailable = false;
   offerModules(reply.tags);
   if (reply.entries.some(isChatLine)) hideChatSwitch.closest('label')!.classList.remove('hidden');
-  // If nothing is missing in between, whoever reads or selects earlier lines keeps them.
+  // If nothing is missing in between, the lines on the screen stay, and with them what the user reads or selects.
   const known = shown ? reply.entries.findIndex(({ ts, seq }) => ts === shown.ts && seq === shown.seq) : -1;
   const entries = known < 0 ? reply.entries : reply.entries.slice(0, known);
   const isMore = since !== undefined || known >= 0;
@@ -85,9 +88,9 @@ async function load(isWanted: () => boolean, shown?: LogEntry): Promise<void> {
 }
 
 function showUnavailable() {
-  // The next reply shows everything again, also what is written meanwhile.
+  // The next reply shows everything again, also lines that are written meanwhile.
   newest = undefined;
-  // Once is enough: the status line may have come to tell of an export.
+  // Said only once: the status line may have come to tell of an export.
   if (!isUnavailable) tell('（日志服务当前不可用 —— 服务启动后这里会自动恢复显示）', '日志服务不可用');
   isUnavailable = true;
 }

@@ -31,11 +31,11 @@ export const OstrelUpdate = {
 export function startUpdate() {
   learn({ version: byId('appVersionFooter').dataset.version });
   byId('appUpdateCheckBtn').addEventListener('click', () => void OstrelUpdate.refresh());
-  // The page may come from a server that has been updated since.
+  // The server may have been updated since it delivered the page.
   if (hasServer()) void askServer<ServerInfo>(ROUTES.serverInfo).then(learn, () => {});
 }
 
-/** Whatever is missing stays as it was. */
+/** Takes over what is known of the running version. What is missing stays as it was. */
 function learn(known: { version?: string | undefined; edition?: string | undefined }) {
   currentVersion = known.version || currentVersion;
   edition = known.edition || edition;
@@ -57,7 +57,7 @@ async function runCheck() {
   setHint(outcomeOf(summary) + (viaBypass ? bypassed : ''), summary.hasUpdate ? 'warn' : 'ok');
 }
 
-/** Without a server, nobody knows where releases are published. */
+/** Asks for the newest release. Only a server knows where releases are published. */
 const fetchLatest = async (): Promise<AppUpdateReply> =>
   hasServer()
     ? askServer<AppUpdateReply>(ROUTES.appUpdate).catch(unanswered)

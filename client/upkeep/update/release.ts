@@ -6,12 +6,12 @@ export interface ReleaseSummary {
   latestTag: string;
   currentVersion: string;
   hasUpdate: boolean;
-  /** Both tags are versions. */
+  /** Whether both tags are versions, and so can be compared. */
   comparable: boolean;
   publishedAt: string;
-  /** Markdown. */
+  /** The release notes in Markdown. */
   notes: string;
-  /** Empty without a page that is safe to open. */
+  /** The release's page; empty when there is none that is safe to open. */
   pageUrl: string;
   downloads: ReleaseDownload[];
 }

@@ -1,7 +1,7 @@
 import { compareVersions } from '../../../common/versions.ts';
 
 const VERSION = /^\d+(?:\.\d+)*(?:-[a-z\d.-]+)?$/i;
-/** Within a longer text, one number alone is none. */
+/** A version within a longer text. One number alone is none. */
 const VERSION_WITHIN = /(?<!\d)\d+(?:\.\d+)+(?:-[a-z\d.-]+)?/i;
 
 /** The version in a release's tag, such as `v2.1.0`, `2.2.0-rc.1` or `release-2.1.0`; empty when there is none. */

@@ -114,7 +114,7 @@ test('what no shell could run is refused at once', async () => {
 
 const running = (mark: string) => processesWith(`sleep ${mark}`);
 
-/** Each starts `sleep` in another way. */
+/** Commands that start `sleep`, each in another way. */
 const CHILDREN = {
   plain: 'sleep N',
   'in the background': 'sleep N & sleep N & wait',

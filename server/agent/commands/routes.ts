@@ -12,10 +12,13 @@ import type { AgentSetting } from '../setting.ts';
 import { runCommand } from './run.ts';
 import { dangersOf } from './verdict/verdict.ts';
 
-/** Windows allows no longer texts in the environment, where PowerShell finds its command. */
+/** The longest command: PowerShell finds it in the environment, where Windows allows no longer texts. */
 const LONGEST = 30_000;
 
-/** Unasked, no output makes a file larger than 2 GB: `cat a | cat >> a` would go on until the disk is full. Copies may be. */
+/**
+ * Keeps the output of commands that run without a question from making a file larger than 2 GB: `cat a | cat >> a`
+ * would go on until the disk is full. Copies may be larger.
+ */
 const LIMIT = `ulimit -f ${2 ** 22}\n`;
 
 const Asked = v.object({
@@ -31,12 +34,12 @@ const Asked = v.object({
 export function commandRoutes(setting: AgentSetting) {
   const { values, consents, log, workspace } = setting;
   const routes = new Hono<{ Bindings: HttpBindings }>();
-  /** The command that was asked for last. */
+  /** Completes with the command that was asked for last. */
   let latest: Promise<unknown> = Promise.resolve();
 
   /**
-   * One command at a time: another one could change where a path leads after this one has been judged, and before it
-   * gets there.
+   * Runs one command at a time: another one could change where a path leads after this one has been judged, and before
+   * it gets there.
    */
   function inTurn<T>(work: () => Promise<T>): Promise<T> {
     const done = latest.then(work);
@@ -74,7 +77,7 @@ export function commandRoutes(setting: AgentSetting) {
     const outcome = await explained(workspace, () =>
       runCommand((isLimited ? LIMIT : '') + command, workspace, pageLeft),
     );
-    // Without the command: it may hold a password.
+    // The log leaves out the command, which may hold a password.
     const how = pageLeft.aborted ? '已停止' : outcome.ok ? '成功' : '失败';
     log.info('Agent', `电脑命令${how}，用了 ${Math.round(performance.now() - started)} ms`);
     return pageLeft.aborted ? RESPONSE_ALREADY_SENT : c.json(outcome satisfies AgentCommandReply);

@@ -25,7 +25,7 @@ test('endless output takes little memory and leaves the server time for others',
 
 test.for([
   ['exits', 'process.exit(7)', `(${SETSID} sleep N &); sleep N`],
-  // Then only what has stayed in the command's group is found.
+  // After that, only what has stayed in the command's group is found.
   ['is killed', "process.kill(process.pid, 'SIGKILL')", 'sleep N & sleep N'],
 ])('commands end when the server %s', async ([, end, command]) => {
   const mark = `7${process.pid}`;

@@ -8,19 +8,18 @@ import { startFamily } from '../../programs/family.ts';
 import { collectOutput } from '../../programs/output.ts';
 
 const LONGEST_MS = 120_000;
-/** So long after a command's end we wait for what it has printed just before. */
+/** How long we wait after a command's end for what it has printed just before. */
 const LAST_OUTPUT_MS = 200;
 
 export interface Outcome {
   ok: boolean;
-  /** What it printed, and how it ended unless it went well. */
+  /** What the command printed, and how it ended unless it went well. */
   text: string;
 }
 
 /**
- * Runs a command in `folder` until it ends, `stopped` is aborted, or the time is up; the last two end all that it
- * has started. What a command that ended by itself has left in the background, such as a program that it opened
- * for the user, runs on.
+ * Runs a command in `folder` until it ends, `stopped` is aborted, or the time is up; the last two also end all that it
+ * has started. If the command ends by itself, programs that it has left in the background run on.
  */
 export async function runCommand(
   command: string,
@@ -62,7 +61,7 @@ export async function runCommand(
   }
 }
 
-/** Errors go the same way as all other output, so that they come in order. */
+/** Starts the shell. Errors and all other output share one channel, so that they come in order. */
 function startShell(command: string, cwd: string, env: NodeJS.ProcessEnv): ChildProcess {
   if (process.platform === 'win32') {
     return spawn(
@@ -81,21 +80,21 @@ function startShell(command: string, cwd: string, env: NodeJS.ProcessEnv): Child
     cwd,
     env,
     stdio: ['ignore', 'pipe', 'ignore'],
-    // In a group of its own.
+    // The command gets a process group of its own.
     detached: true,
   });
 }
 
 /**
- * The text of the command comes in the environment: on a command line it would have to be quoted for two shells.
- * Programs are named by their whole paths, or a `chcp.bat` in the workspace would run in place of the system's.
+ * Runs the command from the environment: on a command line its text would have to be quoted for two shells. Programs
+ * are named by their whole paths, or a `chcp.bat` in the workspace would run in place of the system's.
  */
 const POWERSHELL =
   '%SystemRoot%\\System32\\chcp.com 65001 >nul & %SystemRoot%\\System32\\WindowsPowerShell\\v1.0\\powershell.exe -NoLogo -NoProfile -NonInteractive -Command ". ([scriptblock]::Create($env:COMMAND_TEXT))" 2>&1';
 
 /**
- * Windows PowerShell reads and writes files in the system's code page otherwise, and draws progress bars. It would also
- * look for its own cmdlets in the modules of the user's folder first, where anybody may have put others of that name.
+ * Prepares Windows PowerShell. Otherwise it reads and writes files in the system's code page, draws progress bars, and
+ * looks for its own cmdlets in the modules of the user's folder first, where anybody may have put others of that name.
  */
 const POWERSHELL_START = `$env:PSModulePath = "$PSHOME\\Modules;$env:PSModulePath"
 $ProgressPreference = 'SilentlyContinue'
@@ -103,6 +102,6 @@ $OutputEncoding = New-Object Text.UTF8Encoding $false
 $PSDefaultParameterValues['*:Encoding'] = 'utf8'
 `;
 
-/** Without it, every failure of a program has exit code 1. */
+/** Passes on a program's exit code. Otherwise, every failure has code 1. */
 const POWERSHELL_END = `
 if (-not $?) { if ($LASTEXITCODE) { exit $LASTEXITCODE } else { exit 1 } }`;

@@ -7,14 +7,14 @@ import { checkChangeable, checkDeletable, type Grounds } from './reach.ts';
 import { checkIsFile, readStart } from './read.ts';
 import { inFolder, realEntry, realPath } from './real-paths.ts';
 
-/** What is to be changed, as it was found before the user is asked. */
+/** A file or folder that is to be changed, as it was found before the user is asked. */
 export interface Target {
   /** The real path. */
   path: string;
   kind: 'new' | 'file' | 'folder';
 }
 
-/** Follows a link to the file that will be written. */
+/** Finds the file to write. A link is followed. */
 export async function findForWriting(given: string, grounds: Grounds): Promise<Target> {
   const path = await realPath(given);
   await checkChangeable(path, grounds);
@@ -26,8 +26,8 @@ export async function findForWriting(given: string, grounds: Grounds): Promise<T
 }
 
 /**
- * Replaces the file as a whole, so that a full disk or a crash leaves the old one. A new file takes the place of nothing
- * that has appeared there meanwhile.
+ * Writes a file. An old one is replaced as a whole, so that it stays on a full disk or after a crash. A new one
+ * replaces nothing that has appeared there meanwhile.
  */
 export async function writeText({ path, kind }: Target, text: string, grounds: Grounds) {
   await mkdir(dirname(path), { recursive: true });
@@ -58,7 +58,7 @@ export async function writeText({ path, kind }: Target, text: string, grounds: G
   );
 }
 
-/** With the permissions and the owner of the file that it will replace. */
+/** Writes a file with the permissions and the owner of the one that it will replace. */
 async function writeNew(path: string, bytes: Buffer, old?: { mode: bigint; uid: bigint; gid: bigint }) {
   const mode = old && Number(old.mode) & 0o777;
   const handle = await open(path, 'wx', mode);
@@ -75,7 +75,7 @@ async function writeNew(path: string, bytes: Buffer, old?: { mode: bigint; uid: 
   }
 }
 
-/** A link is itself meant, not what it leads to. */
+/** Finds what is to be deleted. A link is itself meant, not what it leads to. */
 export async function findForDeletion(given: string, grounds: Grounds): Promise<Target> {
   const path = await realEntry(given);
   const found = await lstat(path);
@@ -83,7 +83,7 @@ export async function findForDeletion(given: string, grounds: Grounds): Promise<
   return { path, kind: found.isDirectory() ? 'folder' : 'file' };
 }
 
-/** A stop leaves what isn't deleted yet. */
+/** Deletes a file or folder. After a stop, what isn't deleted yet stays. */
 export async function remove({ path, kind }: Target, grounds: Grounds, stopped: AbortSignal) {
   await inFolder(
     dirname(path),
@@ -102,10 +102,10 @@ export async function remove({ path, kind }: Target, grounds: Grounds, stopped: 
   );
 }
 
-/** So many files are deleted side by side. */
+/** The number of files that are deleted side by side. */
 const BATCH = 100;
 
-/** Names stay bytes, since old archives leave some that are no UTF-8. */
+/** Deletes a folder. Names stay bytes, since old archives leave some that are no UTF-8. */
 async function removeFolder(folder: Buffer, stopped: AbortSignal) {
   const entries = await readdir(folder, { withFileTypes: true, encoding: 'buffer' });
   const pathOf = ({ name }: { name: Buffer }) => Buffer.concat([folder, Buffer.from(sep), name]);
@@ -119,5 +119,8 @@ async function removeFolder(folder: Buffer, stopped: AbortSignal) {
   await rmdir(folder);
 }
 
-/** Windows refuses files that are read-only or in use at first, and shows some folders of a cloud's drive as files. */
+/**
+ * Deletes a file. Windows refuses it at first if it is read-only or in use, and shows some folders of a cloud's drive
+ * as files.
+ */
 const removeFile = (path: Buffer) => unlink(path).catch(() => rm(path, { recursive: true, maxRetries: 3 }));

@@ -15,10 +15,16 @@ const MARKED: Format[] = [
   { encoding: 'utf-16be', mark: Buffer.from([0xfe, 0xff]) },
 ];
 
-/** GB18030 is GBK with all other characters added. Few of its texts are valid UTF-8, so it comes second. */
+/**
+ * The encodings of files without a mark, in the order in which they are tried. GB18030 is GBK with all other characters
+ * added. Few of its texts are valid UTF-8, so it comes second.
+ */
 const UNMARKED: Format[] = [UTF_8, { ...UTF_8, encoding: 'gb18030' }];
 
-/** Null for what isn't text. `isCut`: the bytes are only a file's beginning, and may end within a character. */
+/**
+ * The text in a file's bytes; null for what isn't text. With `isCut`, the bytes are only the file's beginning, and may
+ * end within a character.
+ */
 export function decodeText(bytes: Buffer, isCut: boolean): { text: string; format: Format } | null {
   const marked = MARKED.find(({ mark }) => mark.equals(bytes.subarray(0, mark.length)));
   for (const format of marked ? [marked] : UNMARKED) {
@@ -38,7 +44,7 @@ export function encodeText(text: string, { encoding, mark }: Format): Buffer {
   return Buffer.concat([mark, encoding === 'utf-16be' ? bytes.swap16() : bytes]);
 }
 
-/** Node can only read GBK, so its table is read backwards. Null when a character isn't in it. */
+/** A text in GBK, which Node can only read, so its table is read backwards. Null when a character isn't in it. */
 function encodeGbk(text: string): Buffer | null {
   const codes: number[] = [];
   for (let lead = 0x81; lead <= 0xfe; lead++)

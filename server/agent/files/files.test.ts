@@ -113,7 +113,7 @@ test('the user’s consent counts once, for what was asked, and for whom', async
     send('write', { access: 'strict', path: 'a.txt', content: 'new', overwrite }, login);
   expect(await write(true)).toMatchObject({ needCreate: true });
   expect(await write(true, 'b')).toMatchObject({ needCreate: true });
-  // It was leave to create.
+  // The consent was for a new file.
   await put('a.txt');
   expect(await write(true)).toMatchObject({ needOverwrite: true });
   expect(await write(true)).toMatchObject(DONE);
@@ -135,7 +135,7 @@ test('a link that is turned after the question takes no consent along', async ()
     await symlink(to, join(workspace, 'link'));
   };
   const write = (overwrite: boolean) => send('write', { access: 'strict', path: 'link', content: 'new', overwrite });
-  // The user has refused this one.
+  // The user has refused this question.
   await send('write', { access: 'strict', path: 'dear.txt', content: 'new' });
   await turn('harmless.txt');
   expect(await write(false)).toMatchObject({ needOverwrite: true, path: join(workspace, 'harmless.txt') });
@@ -182,7 +182,7 @@ test.runIf(process.platform === 'linux')('a folder stays the one that was checke
 test('what holds the system, the user’s files or this program can’t be deleted', async () => {
   await symlink(home, join(root, 'way'));
   const throughLink = { ...grounds, workspace: join(root, 'way/work') };
-  // Only looked up: a mistake here must cost nothing.
+  // These are only looked up: a mistake here must cost nothing.
   for (const path of ['/', home, root, workspace, dataDir, programDir, join(root, 'way'), join(root, 'way/work')])
     await expect(findForDeletion(path, throughLink), path).rejects.toMatchObject({ body: { code: 'OUT_OF_REACH' } });
   await rm(join(root, 'way'));

@@ -34,7 +34,7 @@ test.skipIf(process.platform === 'win32')(
   async () => {
     vi.stubEnv('SystemRoot', home);
     expect(await openKnownFolders(home, 'win32')()).toEqual(usual);
-    // The third isn't in the registry.
+    // The registry doesn't have the third folder.
     const answer = Buffer.from('D:\\桌面|\\\\nas\\文档|').toString('base64');
     await put('System32/WindowsPowerShell/v1.0/powershell.exe', `#!/bin/sh\necho ${answer}\n`);
     expect(await openKnownFolders(home, 'win32')()).toEqual({

@@ -9,7 +9,10 @@ export const FOLDERS = ['desktop', 'documents', 'downloads'] as const;
 export type KnownFolders = Record<(typeof FOLDERS)[number], string>;
 
 const GOOD_FOR_MS = 10 * 60_000;
-/** Without an answer, the folders are taken to be where they usually are. */
+/**
+ * The wait after a failure before the system is asked again. Meanwhile, the folders are taken to be where they usually
+ * are.
+ */
 const ASK_AGAIN_MS = 60_000;
 
 export function openKnownFolders(home: string, platform = process.platform): () => Promise<KnownFolders> {
@@ -40,7 +43,10 @@ export function openKnownFolders(home: string, platform = process.platform): () 
   };
 }
 
-/** The registry holds where Explorer shows them. In Base64, no code page of the console can spoil the names. */
+/**
+ * Reads the folders from the registry, as Explorer shows them. In Base64, no code page of the console can spoil the
+ * names.
+ */
 const SCRIPT = `
 $folders = Get-ItemProperty 'HKCU:\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders'
 $paths = $folders.Desktop, $folders.Personal, $folders.'{374DE290-123F-4565-9164-39C4925E467B}'
@@ -54,7 +60,10 @@ async function askWindows(): Promise<Partial<KnownFolders>> {
   return Object.fromEntries(FOLDERS.map((name, at) => [name, paths[at]]).filter(([, path]) => path));
 }
 
-/** Linux desktops keep them in a file of shell assignments, such as `XDG_DESKTOP_DIR="$HOME/桌面"`. */
+/**
+ * Reads the folders on Linux, where desktops keep them in a file of shell assignments, such as
+ * `XDG_DESKTOP_DIR="$HOME/桌面"`.
+ */
 async function readUserDirs(home: string): Promise<Partial<KnownFolders>> {
   const text = await readFile(join(process.env.XDG_CONFIG_HOME || join(home, '.config'), 'user-dirs.dirs'), 'utf8');
   const lines = text.matchAll(/^\s*XDG_(DESKTOP|DOCUMENTS|DOWNLOAD)_DIR="(.+)"/gm);

@@ -2,7 +2,7 @@ import { posix, win32 } from 'node:path';
 import { Refused } from '../../http.ts';
 import { FOLDERS, type KnownFolders } from './known-folders.ts';
 
-/** What paths can begin with, or are relative to. */
+/** The folders that paths can begin with, or are relative to. */
 export interface Bases {
   home: string;
   workspace: string;
@@ -43,8 +43,8 @@ const DEVICE_NAME = /^(con|prn|aux|nul|conin\$|conout\$|(com|lpt)[\d¹²³]) *(\
 const DEVICE_SHARE = /^\\\\[^\\]+\\(pipe|mailslot)$/i;
 
 /**
- * Windows reads a path literally after `\\?\`, and otherwise drops dots and blanks at the end of a name. Here both give
- * the same path. Devices, pipes and alternate data streams (`a.txt:hidden`) are refused.
+ * A Windows path in its plain form. Windows reads it literally after `\\?\`, and otherwise drops dots and blanks at the
+ * end of a name; here both give the same path. Devices, pipes and alternate data streams (`a.txt:hidden`) are refused.
  */
 function plainWindowsPath(path: string): string {
   const given = path.replaceAll('/', '\\');

@@ -10,7 +10,7 @@ export type Grounds = Pick<AgentSetting, 'dataDir' | 'programDir' | 'workspace' 
 
 const outOfReach = (message: string) => new Refused(403, 'OUT_OF_REACH', message);
 
-/** Called at the server's start. Throws with a message for the user. */
+/** Checks the workspace at the server's start. Throws with a message for the user. */
 export async function checkWorkspace({ workspace, dataDir, programDir }: Omit<Grounds, 'home'>) {
   const path = await configuredPath(workspace);
   for (const folder of [dataDir, programDir]) {
@@ -19,7 +19,7 @@ export async function checkWorkspace({ workspace, dataDir, programDir }: Omit<Gr
   }
 }
 
-// The others take real paths, and throw when the persona has to keep her hands off.
+// All following checks take real paths, and throw when the persona has to keep her hands off.
 
 export async function checkReadable(path: string, { dataDir }: Grounds) {
   if (await isWithin(path, dataDir)) throw inData(path);
@@ -28,7 +28,7 @@ export async function checkReadable(path: string, { dataDir }: Grounds) {
 const inData = (path: string) =>
   outOfReach(`${path} 在本程序的数据目录里。那里存着用户的对话和密钥，AI 不能看，也不能改。`);
 
-/** A file can have a second path by a hard link, which doesn't tell of the first. */
+/** Refuses a file of the program's own data under a second path: a hard link doesn't tell of the first. */
 export async function checkNotLinked(file: BigIntStats, { dataDir }: Grounds) {
   if (file.nlink < 2n) return;
   for (const name of await readdir(dataDir, { recursive: true })) {
@@ -45,7 +45,7 @@ export async function checkDeletable(path: string, grounds: Grounds) {
   if (dirname(path) === path) throw outOfReach(`${path} 是整个磁盘，不能删除。`);
   await checkChangeable(dirname(path), grounds);
   const needed = [grounds.home, grounds.workspace, grounds.dataDir, grounds.programDir];
-  // A path that is set may lead through links, which are needed as well.
+  // A configured path may lead through links, which are needed as well.
   const ways = [...needed, ...(await Promise.all(needed.map(configuredPath)))].flatMap(upwards);
   const identities = await Promise.all(ways.map((way) => identityOf(way, lstat)));
   if (identities.includes(await identityOf(path, lstat)))
@@ -54,7 +54,7 @@ export async function checkDeletable(path: string, grounds: Grounds) {
     throw outOfReach(`${path} 不能删除：它是另一个磁盘，或者里面连着另一个磁盘。`);
 }
 
-/** Whether another drive is mounted there or below, all of which would be deleted, too. */
+/** Whether another drive is mounted in a folder: all of it would be deleted, too. */
 async function holdsDrive(path: string, drive: number): Promise<boolean> {
   const found = await lstat(path);
   if (!found.isDirectory()) return false;

@@ -10,7 +10,7 @@ import { inFolder, realPath } from './real-paths.ts';
 
 const MAX_ENTRIES = 1000;
 const MAX_CHARACTERS = 50_000;
-/** Enough for as many characters in any encoding. */
+/** The bytes that are read: enough for as many characters in any encoding. */
 const MAX_BYTES = 4 * MAX_CHARACTERS;
 
 export async function listFolder(path: string, grounds: Grounds): Promise<AgentListReply> {
@@ -44,7 +44,7 @@ export async function readText(path: string, grounds: Grounds): Promise<AgentRea
   );
   if (text === null) throw new Refused(415, 'NOT_TEXT', `${real} 不是文本文件，读不出文字。`);
   if (!isCut && text.length <= MAX_CHARACTERS) return { ok: true, path: real, content: text };
-  // Not half of a character that takes two.
+  // The text mustn't end with half of a character that takes two.
   const shown = text.slice(0, MAX_CHARACTERS).replace(/[\uD800-\uDBFF]$/, '');
   const size = `${Math.ceil(Number(file.size) / 1024)} KB`;
   const note = `（没有读完：这里只有开头的 ${shown.length} 个字符，整个文件有 ${size}。后面的可以用命令分段看。不要拿这一部分去覆盖原文件。）`;
@@ -52,15 +52,15 @@ export async function readText(path: string, grounds: Grounds): Promise<AgentRea
 }
 
 interface Start {
-  /** Null when the file isn't text. */
+  /** The text; null when the file isn't one. */
   text: string | null;
   format: Format;
-  /** The file has more. */
+  /** Whether the file has more. */
   isCut: boolean;
   file: BigIntStats;
 }
 
-/** The beginning of a file: a large one isn't read whole. */
+/** Reads the beginning of a file: a large one isn't read whole. */
 export async function readStart(path: string, grounds: Grounds): Promise<Start> {
   // Opening a pipe would wait for its other end, and opening a device may already set it going.
   checkIsFile(await lstat(path));

@@ -15,21 +15,29 @@ export async function realPath(path: string): Promise<string> {
   throw new Refused(409, 'DEAD_LINK', `${entry} 是一个链接，它指向的 ${target} 已经不在了。请直接写出要用的位置。`);
 }
 
-/** The same for the folders above. A link at the end is itself what is meant. */
+/** Where a path leads through the links above it. A link at the end is itself what is meant. */
 export const realEntry = async (path: string): Promise<string> =>
   dirname(path) === path ? path : join(await realPath(dirname(path)), basename(path));
 
-/** Where a folder from the settings leads. It may be out of reach, such as on an unplugged drive, and few steps need it. */
+/**
+ * Where a folder from the settings leads, or the path itself when that can't be found out: the folder may be out of
+ * reach, such as on an unplugged drive, and few steps need it.
+ */
 export const configuredPath = (path: string): Promise<string> => realPath(path).catch(() => path);
 
 /** The path and those of all folders above it. */
 export const upwards = (path: string): string[] =>
   dirname(path) === path ? [path] : [path, ...upwards(dirname(path))];
 
-/** The same for every path of a file or folder, be it in other case, shortened, or over a share of this computer. */
+/**
+ * What every path of a file or folder has in common, be it in other case, shortened, or over a share of this computer.
+ */
 export const identity = ({ dev, ino }: { dev: bigint; ino: bigint }) => `${dev}:${ino}`;
 
-/** Null when nothing is there. With `lstat` in place of `stat`, a link has an identity of its own. */
+/**
+ * The identity of what lies at a path; null when nothing is there. With `lstat` in place of `stat`, a link has an
+ * identity of its own.
+ */
 export async function identityOf(path: string, look = stat): Promise<string | null> {
   const found = await look(path, { bigint: true }).catch(() => null);
   return found && identity(found);
@@ -46,8 +54,8 @@ export async function isWithin(path: string, folder: string): Promise<boolean> {
 
 /**
  * Opens a folder, checks where it really lies, and only then works in it. The work gets a path that nobody can lead
- * elsewhere meanwhile, by putting a link in the place of a folder. That takes Linux: on other systems, Node can only go
- * by the name.
+ * elsewhere meanwhile by putting a link in the place of a folder. Only Linux has such paths: on other systems, Node can
+ * only go by the name.
  */
 export async function inFolder<T>(
   folder: string,

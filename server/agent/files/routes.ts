@@ -14,7 +14,7 @@ import { identityOf } from './real-paths.ts';
 
 const MAX_BODY_BYTES = 32 * 1024 * 1024;
 
-/** The page leaves out what the model didn't give. */
+/** What every request has. The page leaves out what the model didn't give. */
 const step = { access: v.optional(v.unknown()), path: v.optional(v.string(), '') };
 const Write = v.object({ ...step, content: v.string(), overwrite: v.optional(v.boolean()) });
 const Delete = v.object({ ...step, confirmed: v.optional(v.boolean()) });
@@ -32,8 +32,8 @@ export function fileRoutes(setting: AgentSetting) {
   const levelFor = (claimed: unknown) => activeAccessFor(claimed, values);
 
   /**
-   * Whether the user has agreed to this very change. If not, the question counts as put, and the page has to ask it. With
-   * the path as it was `asked`: a question about the same file that they have refused must not count for another link.
+   * Whether the user has agreed to this very change. If not, the question counts as put, and the page has to ask it.
+   * The question includes the path as it was `asked`: a refused one must not count for another link to the same file.
    */
   function isAgreed(c: Context, kind: string, { path }: Target, asked: string, claim = false): boolean {
     const question = { login: loginOf(c), kind, subject: JSON.stringify([asked, path]) };
@@ -90,7 +90,7 @@ export function fileRoutes(setting: AgentSetting) {
 
   routes.post(ROUTES.agentDelete, async (c) => {
     const asked = await readJson(c, Delete, MAX_BODY_BYTES);
-    // Only known from here on, and a look through a large folder takes a while.
+    // The request tells this only from here on, and a look through a large folder takes a while.
     const pageLeft = c.req.raw.signal;
     const level = levelFor(asked.access);
     if (level === 'auto')

@@ -4,7 +4,7 @@ OstrelMods.register('stars', () => {
     `<g transform="rotate(${angle} 12 12)"><path d="M12 12V3L9 8z"/><path d="M12 12V3l3 5z"/></g>`;
   const star = `<svg viewBox="0 0 24 24" aria-hidden="true">${[0, 72, 144, 216, 288].map(point).join('')}</svg>`;
 
-  /** The same number always gives the same colour of paper. */
+  /** Folds a star. The same number always gives the same colour of paper. */
   function fold(number) {
     const paper = document.createElement('span');
     paper.className = 'paper-star';

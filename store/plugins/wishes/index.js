@@ -13,7 +13,7 @@ OstrelMods.register('wishes', (host) => {
   const form = corner.querySelector('form');
   const field = corner.querySelector('input');
 
-  // Read anew each time: the user's other devices have the same bottle.
+  // The wishes are read anew each time: the user's other devices have the same bottle.
   const wishes = () => host.storage.get('wishes', []);
   function keep(changed) {
     host.storage.set('wishes', changed);
@@ -40,7 +40,7 @@ OstrelMods.register('wishes', (host) => {
 
   function read(wish) {
     const text = document.createElement('p');
-    // As text: a wish may contain anything, also "<".
+    // The wish is set as text: it may contain anything, also "<".
     text.textContent = `${new Date(wish.madeAt).toLocaleDateString('zh-CN')}：${wish.text}`;
     const tell = () => {
       const isSent = host.sendUserMessage(`我许过一个愿：${wish.text}`);
@@ -48,7 +48,7 @@ OstrelMods.register('wishes', (host) => {
     };
     const takeOut = () => {
       keep(wishes().filter(({ madeAt }) => madeAt !== wish.madeAt));
-      // Taken out by mistake, it is back with one key.
+      // A wish that was taken out by mistake is back with one key.
       field.value = wish.text;
       field.focus();
     };

@@ -33,7 +33,7 @@ export function declaredApiGroups(asked: unknown, log: ModLog): ReadonlySet<Host
 /** The plug-in that an API is made for. */
 export interface HostApiContext {
   run: ModRun;
-  /** Its name for itself. */
+  /** The name that the plug-in has registered under. */
   name: string;
   log: ModLog;
   groups: ReadonlySet<HostApiGroup>;
@@ -41,7 +41,7 @@ export interface HostApiContext {
 
 interface WindowSpec {
   id: string;
-  /** Of this server. */
+  /** The window's page, which must lie on this server. */
   url: string;
   width?: number;
   height?: number;
@@ -50,7 +50,7 @@ interface WindowSpec {
 const WINDOW_WIDTH = 300;
 const WINDOW_HEIGHT = 400;
 
-/** By group, the members that it adds. */
+/** By group, the members that it adds to the API. */
 const GROUPS = {
   openFolder: ({ run }: HostApiContext) => ({
     /** Opens the plug-in's folder, or one inside it, in the computer's file manager. */
@@ -83,7 +83,7 @@ const GROUPS = {
       return {
         ok: true,
         id: String(spec.id),
-        /** Shows it until `restore`, or until the user chooses another. */
+        /** Shows the palette until `restore`, or until the user chooses another. */
         use: () => themeHost.current?.useTemplate(template.id) ?? null,
         restore: () => themeHost.current?.restoreTemplate() ?? null,
       };
@@ -96,7 +96,10 @@ const GROUPS = {
   }),
 
   desktopWindow: () => ({
-    /** Windows of their own that stay on top, where the page runs in the desktop shell. Elsewhere nothing happens. */
+    /**
+     * Lets the plug-in open windows that stay on top, where the page runs in the desktop shell. Elsewhere nothing
+     * happens.
+     */
     desktopWindow: readingIn(
       {
         available: (): boolean => OstrelHost.shellBridge !== null,
@@ -111,7 +114,7 @@ const GROUPS = {
           }),
         close: (id: string): boolean => Boolean(id) && tellShell({ type: 'mod-window-close', id: String(id) }),
         focusMain: (): boolean => tellShell({ type: 'mod-window-focus-main' }),
-        /** Returns a function that ends the subscription. */
+        /** Calls `closed` when a window was closed. Returns a function that ends the subscription. */
         onClosed: (closed: (id: string) => void): (() => void) =>
           OstrelHost.shellBridge?.onMessage((message) => {
             if (isRecord(message) && message.type === 'mod-window-closed' && message.id) closed(String(message.id));
@@ -135,7 +138,7 @@ const tellShell = (message: object): boolean => OstrelHost.shellBridge?.post(mes
 
 type MembersOf<Group extends keyof typeof GROUPS> = ReturnType<(typeof GROUPS)[Group]>;
 
-/** A plug-in has those of the groups that it was granted. */
+/** The optional members of the API: a plug-in has those of the groups that it was granted. */
 export type OptionalHostApi = Partial<
   MembersOf<'openFolder'> &
     MembersOf<'dragSort'> &

@@ -113,7 +113,7 @@ test('a plug-in that empties a shared place takes nothing from the others, and n
   redraws[0]!();
   expect(place.textContent).toBe('first 2second 1');
 
-  // This one empties the place whenever something comes.
+  // Something that empties the place whenever a box comes.
   let robberies = 0;
   const robber = new MutationObserver(() => {
     if (place.childNodes.length > 0) robberies += 1;
@@ -138,7 +138,7 @@ test('messages keep the buttons of other plug-ins while one comes or goes', asyn
   state.currentConversationId = 'c';
   row.innerHTML = '<span class="message-slot-actions" data-message-id="m1"></span>';
   document.body.append(row);
-  // As plug-ins do that draw messages of their own.
+  // Plug-ins that draw messages of their own call this, too.
   decorateMessageSlots(row);
   const add = (host: HostApi, id: string) =>
     host.slot('chat.message.actions', {

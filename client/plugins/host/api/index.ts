@@ -112,7 +112,7 @@ function voiceApi(id: string) {
   const guarded = (where: string, call: (() => unknown) | undefined) => () =>
     void guardModAsync(id, where, () => call?.());
   return {
-    /** Fails when the voice can't be made. */
+    /** Speaks a text. Fails when the voice can't be made. */
     speak: (text: string, { messageId, onStart, onEnd }: NonNullable<Parameters<typeof speech.speak>[1]> = {}) =>
       speech.speak(text, {
         messageId,
@@ -133,7 +133,7 @@ function voiceApi(id: string) {
 function contributionsApi({ run, log }: HostApiContext) {
   const promptHint = promptHintOf(run);
   return {
-    /** Puts something into a place of the host's screens. Null when that was refused; the log says why. */
+    /** Puts something into a place of the host's screens. Null when the host refuses; the log says why. */
     slot: (slotName: string, spec: SlotSpec) => registerSlot(run, slotName, spec, log),
     slots: slotNames,
     openSettings: openModSettings,
@@ -145,7 +145,9 @@ function contributionsApi({ run, log }: HostApiContext) {
   };
 }
 
-/** Calls a plug-in at an event. Whoever comes after the page was ready still hears of that. Returns a function that ends the subscription. */
+/**
+ * Calls a plug-in at an event, and also for "app-ready" if that is over. Returns a function that ends the subscription.
+ */
 function subscribe(run: ModRun, log: ModLog, event: string, handler: (detail: any) => unknown): () => void {
   if (typeof handler !== 'function') {
     log('error', 'host.on 的第二个参数必须是函数，已忽略');
@@ -192,14 +194,14 @@ type RequireResult =
       dir: string;
       regName: string;
       api: ModApi | null;
-      /** The address of a file in its folder; empty for one outside. */
+      /** The address of a file in the other plug-in's folder; empty for one outside. */
       url(path: string): string;
       base(): string;
     };
 
 /**
- * Answers `host.has(name)`. Plug-ins test these and not the page's global names, so that those can change.
- * Whether speech and dictation are set up, they ask elsewhere.
+ * Answers `host.has(name)`. Plug-ins ask for these and not for the page's global names, so that those can change. Other
+ * functions tell whether speech and dictation are set up.
  */
 const HOST_CAPABILITIES = lookupTable<() => boolean>({
   sendUserMessage: () => true,

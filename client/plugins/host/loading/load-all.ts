@@ -20,11 +20,14 @@ import { loadOne } from './load.ts';
 import { findMissingDeps, pullUpPrerequisites, sortByDependency, withoutRings } from './prerequisites.ts';
 import { logLoadSummary } from './report.ts';
 
-/** Goes through all installed plug-ins, after an install or a switch on another device. Whoever calls during a pass gets the one after it. */
+/**
+ * Goes through all installed plug-ins, after an install or a switch on another device. A call during a pass leads to
+ * one more pass.
+ */
 export const loadAll = shareNext(findAndLoad);
 
 async function findAndLoad(): Promise<ModEntry[]> {
-  // Plug-ins read their storage at once. Started on an empty store, they would write their defaults over what the user has.
+  // Plug-ins read their storage at once. On an empty store, they would write their defaults over what the user has.
   await whenLoaded;
   await findModRoot();
   justForgotten.clear();
@@ -48,7 +51,7 @@ async function findAndLoad(): Promise<ModEntry[]> {
 
   const entries: ModEntry[] = [];
   for (const { id } of inLoadOrder(manifests)) {
-    // It may have been deleted during the pass.
+    // The plug-in may have been deleted during the pass.
     const entry = registry.get(id);
     if (!entry) continue;
     entry.missingDeps = findMissingDeps(manifests).get(id);
@@ -72,7 +75,7 @@ const NO_PLUGINS = {
   how: '想加功能就到「设置 → 插件」上传扩展包；若你确信装过插件，请确认服务端窗口还开着，然后刷新页面。',
 };
 
-/** Takes over what is installed now. A plug-in that runs stays as it is until its next start. */
+/** Takes over a plug-in's manifest as it is installed now. A plug-in that runs stays as it is until its next start. */
 function admit(manifest: ModManifest) {
   const entry =
     registry.get(manifest.id) ?? ({ manifest, state: 'pending', error: null, api: null } satisfies ModEntry);
@@ -84,7 +87,7 @@ function admit(manifest: ModManifest) {
   }
   entry.manifest = manifest;
   entry.update = undefined;
-  // Judged anew: what it lacked may be there now.
+  // What a blocked plug-in lacked may be there now.
   if (entry.state === 'blocked' || isNew) entry.state = 'pending';
   if (isNew) {
     entry.failedHere = false;

@@ -50,7 +50,7 @@ test('switched on, a plug-in brings along what it needs, and an off and on leave
   await OstrelMods.setEnabled('tabletop', false);
   expect(document.querySelectorAll('[data-mod="tabletop"]:not(link)')).toHaveLength(0);
   expect(OstrelMods.collectPromptHints()).toEqual([]);
-  // A pass forgets nothing of what is off.
+  // A pass doesn't forget the plug-ins that are off.
   expect(await OstrelMods.setEnabled('dice', false)).toBe(true);
   await OstrelMods.reload();
   await OstrelMods.setEnabled('tabletop', true);
@@ -183,7 +183,7 @@ test('switched off while it loads, a plug-in stays off', async () => {
   await OstrelMods.reload();
   const started = OstrelMods.setEnabled('clumsy', true);
   await OstrelMods.setEnabled('clumsy', false);
-  // No refusal: the user would be asked to try again.
+  // A refusal would ask the user to try again.
   expect(await started).toBe(true);
   expect(stateOf('clumsy')).toBe('disabled');
   expect(buttonsOf('clumsy')).toHaveLength(0);
@@ -198,7 +198,7 @@ test('what a plug-in needs loads first, also when it is named by its folder', as
   expect(found).toHaveBeenCalledExactlyOnceWith(true);
 });
 
-/** In the same browser. */
+/** Loads the page anew in the same browser. */
 async function openNextPage() {
   for (const { run, manifest } of OstrelMods._registry.values()) {
     run?.dispose();
@@ -208,7 +208,7 @@ async function openNextPage() {
   await OstrelMods.reload();
 }
 
-/** "careful" is on and needs "clumsy", which fails. */
+/** Installs "careful", which is on and needs "clumsy", which fails. */
 async function startWithBrokenPrerequisite() {
   localStorage.setItem('clumsy', 'factory');
   installSample('clumsy');
@@ -239,13 +239,13 @@ test('what has failed here is not started for others again, until it is replaced
 test('a failure stays in its browser, and other devices go on', async () => {
   await startWithBrokenPrerequisite();
   expect(rowOf('clumsy')).toMatchObject({ state: 'error', error: '又打翻了', enabled: false });
-  // Each write would make other devices judge anew.
+  // Each write would make other devices judge the plug-ins anew.
   expect(written).toEqual(['ostrel_plugin_clumsy']);
   expect(Store.getItem('ostrel_plugin_clumsy')).toBe('1');
   await openNextPage();
   expect(written).toHaveLength(1);
 
-  // Another device.
+  // Another device has another local storage.
   localStorage.clear();
   await openNextPage();
   expect([stateOf('clumsy'), stateOf('careful')]).toEqual(['ready', 'ready']);
@@ -301,7 +301,7 @@ test('a plug-in at whose start the page has frozen stays off, also for those tha
   await OstrelMods.reload();
   expect([notes.length, stateOf('loop'), localStorage.getItem(noteKey)]).toEqual([1, 'ready', null]);
 
-  // The next page, after this one has never come back.
+  // A page that is loaded after this one has frozen.
   for (const id of ['loop', 'needs']) OstrelMods.forget(id);
   localStorage.setItem(noteKey, notes[0]!);
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 10_000 });

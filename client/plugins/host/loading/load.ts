@@ -1,4 +1,6 @@
-/** Starts plug-ins and stops them. Whatever is under way, the user's last wish counts, and that is the stored switch. */
+/**
+ * Starts plug-ins and stops them. Even while one starts, the user's last wish counts, and that is the stored switch.
+ */
 import { withTimeout } from '../../../base/with-timeout.ts';
 import { createHostApi } from '../api/index.ts';
 import { dispatch } from '../bus.ts';
@@ -23,7 +25,7 @@ const MOD_INIT_TIMEOUT_MS = 20_000;
 const knownManifests = () => [...registry.values()].map(({ manifest }) => manifest);
 const isWanted = (entry: ModEntry) => registry.get(entry.manifest.id) === entry && isOnHere(entry);
 
-/** Brings a plug-in to where its switch and the plug-ins that it needs want it. One that runs goes on. */
+/** Starts or stops a plug-in as its switch and the plug-ins that it needs demand. One that runs goes on. */
 export async function loadOne(entry: ModEntry, missing: readonly MissingDep[]) {
   if (entry.state === 'ready') return;
   if (!isWanted(entry)) return showOff(entry);
@@ -68,14 +70,14 @@ function tellSwitch({ manifest, api, run }: ModEntry, on: boolean) {
   void guardModAsync(manifest.id, `插件 setEnabled(${on}) 回调`, call);
 }
 
-/** Starts a plug-in. Callers who want the same one share one start. */
+/** Starts a plug-in. Concurrent callers share one start. */
 async function start(entry: ModEntry) {
   if (entry.state === 'ready') return;
   do {
     entry.state = 'pending';
     entry.loading ??= load(entry).finally(() => (entry.loading = undefined));
     await entry.loading;
-    // The switch may have gone off, and on again after the load had seen it off.
+    // The switch may have been off for a moment, which has ended the start.
   } while (isOff(entry) && isWanted(entry));
 }
 
@@ -91,14 +93,14 @@ async function load(entry: ModEntry) {
   const missing = findMissingDeps(knownManifests()).get(manifest.id);
   if (missing) return refuse(entry, missing);
 
-  // First, since the plug-in may switch itself off as soon as it is called.
+  // Marked as ready first, since the plug-in may switch itself off as soon as it is called.
   Object.assign(entry, { state: 'ready', error: null, missingDeps: undefined } satisfies Partial<ModEntry>);
   clearModFailure(manifest.id);
   entry.run!.activate();
   if (entry.state === 'ready') tellSwitch(entry, true);
 }
 
-/** Runs the plug-in's scripts and its factory. False when that is over: it has failed, or nobody wants it any more. */
+/** Runs the plug-in's scripts and its factory. False when the plug-in has failed, or nobody wants it any more. */
 async function runCode(entry: ModEntry): Promise<boolean> {
   const { manifest, run: earlier } = entry;
   earlier?.dispose();
@@ -142,8 +144,8 @@ async function runCode(entry: ModEntry): Promise<boolean> {
 }
 
 /**
- * For the switches. False when the plug-in is unknown, when others need it, or when it can't have what it needs.
- * True doesn't mean that it works: its entry says what became of it.
+ * Turns a plug-in's switch. False when the plug-in is unknown, when others need it, or when it can't have what it
+ * needs. True doesn't mean that the plug-in works: its entry says what became of it.
  */
 export async function setEnabled(
   id: string,
@@ -185,15 +187,15 @@ async function enable(entry: ModEntry, chain: ReadonlySet<string>): Promise<bool
   setModEnabled(id, true);
   clearModFailure(id);
   entry.failedHere = false;
-  // Of two that need each other, each would otherwise be refused for what the other was before.
+  // Two plug-ins that need each other would otherwise be refused for the state in which the other one was.
   if (entry.state !== 'ready')
     Object.assign(entry, { state: 'pending', error: null, missingDeps: undefined } satisfies Partial<ModEntry>);
   modsChanged.call();
   const missing = await ensurePrerequisites(entry, chain, (needed, way) => setEnabled(needed, true, way));
-  // Switched off again, or deleted.
+  // Meanwhile, the plug-in was switched off again or deleted.
   if (!isWanted(entry)) return true;
   if (missing.length > 0) {
-    // Where it was on, it may have all that it needs on another device.
+    // A plug-in that was on stays on for other devices: there, it may have all that it needs.
     if (!wasOn) {
       setModEnabled(id, false);
       for (const partner of partnersOf(id)) if (!chain.has(partner.manifest.id)) switchOff(partner);
@@ -207,7 +209,7 @@ async function enable(entry: ModEntry, chain: ReadonlySet<string>): Promise<bool
   return missing.length === 0;
 }
 
-/** Starts the plug-ins that are on, and only lacked what runs by now. */
+/** Starts the plug-ins that are on and were only waiting for others that run by now. */
 async function startWaiting() {
   const missing = findMissingDeps(knownManifests());
   for (const entry of registry.values())
@@ -215,7 +217,7 @@ async function startWaiting() {
       await setEnabled(entry.manifest.id, true);
 }
 
-/** Leaves nothing of a deleted plug-in but what it has stored. Its code goes with the next reload. */
+/** Removes all traces of a deleted plug-in but its stored data. Its code goes with the next reload. */
 export function forgetMod(id: string) {
   forgetSwitch(id);
   justForgotten.add(id);

@@ -1,4 +1,4 @@
-/** Which plug-ins need which others, and what the user reads when one can't be had. */
+/** Which plug-ins need which others, and what the user reads when a needed one can't be had. */
 import type { ModManifest } from '../../../../common/plugins/manifest.ts';
 import { lookupTable } from '../../../base/json.ts';
 import { findByKey, nameOfMod, registry, registrations, type MissingDep, type ModEntry } from '../registry.ts';
@@ -28,7 +28,7 @@ const describeMissingDeps = (missing: readonly MissingDep[]) =>
 export const refusalMessage = (missing: readonly MissingDep[]) =>
   `已拒绝加载：${describeMissingDeps(missing)}。（缺了前置就启动，功能只会是残缺的，所以这里直接拒绝而不是带病运行。）`;
 
-/** Plug-ins by everything that others may call them. An id counts before another plug-in's folder or name. */
+/** Plug-ins by every name that others may use for them. An id counts before another plug-in's folder or name. */
 function manifestKeyIndex(manifests: readonly ModManifest[]): Map<string, ModManifest> {
   const index = new Map<string, ModManifest>();
   const regNames = new Map([...registrations].map(([name, { dir }]) => [dir, name]));
@@ -48,7 +48,7 @@ function lackOf(manifest: ModManifest | undefined): Omit<MissingDep, 'id'> | nul
   return isModEnabled(manifest) ? null : { reason: OFF, fixable: true };
 }
 
-/** By id, what each of these plug-ins needs and can't have now. Those that lack nothing aren't in it. */
+/** By id, what each of these plug-ins needs and can't have now. Plug-ins that lack nothing are left out. */
 export function findMissingDeps(manifests: readonly ModManifest[]): Map<string, MissingDep[]> {
   const index = manifestKeyIndex(manifests);
   const missing = new Map<string, MissingDep[]>();
@@ -67,14 +67,15 @@ export function findMissingDeps(manifests: readonly ModManifest[]): Map<string, 
 }
 
 /**
- * Switches on whatever the plug-ins that are on need. What has failed in this browser stays as it is, and needs nothing.
+ * Switches on whatever the plug-ins that are on need. A plug-in that has failed in this browser stays as it is, and
+ * needs nothing.
  */
 export function pullUpPrerequisites(manifests: readonly ModManifest[]) {
   if (!modsGloballyEnabled()) return;
   const index = manifestKeyIndex(manifests);
   const pulledUp = new Set<string>();
   const seen = new Set(manifests.filter(({ id }) => isOnHere(registry.get(id)!)));
-  // What is added to a set during the loop gets its turn as well.
+  // The loop also reaches what is added to the set meanwhile.
   for (const { after } of seen)
     for (const key of after) {
       const needed = index.get(key);
@@ -116,13 +117,13 @@ function ringIn<Item>(item: Item, needs: (each: Item) => (Item | null | undefine
 
 const ringOf = (entry: ModEntry) => ringIn(entry, ({ manifest }) => manifest.after.map(findByKey));
 
-/** The plug-ins that are on, need this one and are needed by it, however indirectly. They go off together. */
+/** The plug-ins that are on, need this one and are needed by it, even indirectly. They go off together. */
 export function partnersOf(id: string): ModEntry[] {
   const entry = registry.get(id);
   return entry ? [...ringOf(entry)].filter((each) => each !== entry && isModEnabled(each.manifest)) : [];
 }
 
-/** The same plug-ins, of which none needs one that needs it. */
+/** The same manifests, without what plug-ins need of each other in a circle. */
 export function withoutRings(manifests: readonly ModManifest[]): ModManifest[] {
   const index = manifestKeyIndex(manifests);
   return manifests.map((manifest) => {
@@ -131,7 +132,7 @@ export function withoutRings(manifests: readonly ModManifest[]): ModManifest[] {
   });
 }
 
-/** The running plug-ins that need this one, and would stay when it goes off. */
+/** The running plug-ins that need this one, and don't go off together with it. */
 export function dependentsOf(key: string): { id: string; name: string }[] {
   const needed = findByKey(key);
   if (!needed) return [];
@@ -150,8 +151,8 @@ export function dependentsOf(key: string): { id: string; name: string }[] {
 export const dependentNames = (using: readonly { name: string }[]) => using.map(({ name }) => `「${name}」`).join('、');
 
 /**
- * Switches on what a plug-in needs, one after the other, and tells what couldn't be. `switchOn` is given the ids on
- * the way from the first plug-in to this one, so that two that need each other don't wait for each other.
+ * Switches on what a plug-in needs, one after the other, and returns what couldn't be switched on. `switchOn` is given
+ * the ids on the way from the first plug-in to this one, so that two that need each other don't wait for each other.
  */
 export async function ensurePrerequisites(
   { manifest }: ModEntry,

@@ -6,22 +6,26 @@ import { registrations, registry, regNameOfDir, type ModFactory } from '../regis
 import type { ModRun } from '../run.ts';
 
 const SCRIPT_LOAD_TIMEOUT_MS = 15_000;
-/** A file may be held by a virus scanner for a moment, and a connection may break. */
+/** Pauses before a script is tried again: a virus scanner may hold a file for a moment, and a connection may break. */
 const SCRIPT_RETRY_DELAYS = [400, 1200];
 
-/** The addresses of the scripts that have run. None runs twice. */
+/** The addresses of the scripts that have run, so that none runs twice. */
 const loadedScripts = new Set<string>();
-/** Those of all scripts that ever ran here: what they declared at their top level can't be declared again. */
+/**
+ * The addresses of all scripts that ever ran in this page: what they declared at their top level can't be declared
+ * again.
+ */
 const everLoaded = new Set<string>();
 /** The folder of the plug-in that a script may register. */
 const dirOfScript = new WeakMap<Element, string>();
 
 const entryUrl = (manifest: ModManifest) => resolveModAsset(manifest, manifest.entry, 'scripts');
 
-/** Plug-ins' scripts call this while they run. */
+/** Registers a plug-in's factory. Plug-ins' scripts call this while they run. */
 export function register(name: unknown, factory: unknown) {
   const regName = String(name ?? '').trim();
-  // By the script itself: one that arrives late must not register for the plug-in that is loading by then.
+  // The script itself tells its plug-in: one that arrives late must not register for the plug-in that is loading by
+  // then.
   const dir = document.currentScript && dirOfScript.get(document.currentScript);
   if (!dir) return console.error(`[Mod] register() 只能在插件脚本加载期间调用，本次被忽略：${regName}`);
   if (!regName || typeof factory !== 'function')
@@ -50,12 +54,15 @@ export function findFactory({ id, dir }: ModManifest): { regName: string; factor
 
 let lastScripts: Promise<unknown> = Promise.resolve();
 
-/** Runs the scripts that haven't run yet, those of one plug-in at a time. Fails when one can't be loaded, or fails and registers nothing. */
+/**
+ * Runs a plug-in's scripts that haven't run yet, one plug-in at a time. Fails when a script can't be loaded, or fails
+ * and registers nothing.
+ */
 export function runScripts({ manifest, signal }: ModRun): Promise<void> {
   const running = lastScripts.then(() => runInOrder(manifest));
   lastScripts = running
     .catch(() => {})
-    // Deleted meanwhile. The next package may have the same addresses.
+    // The plug-in was deleted meanwhile. The next package may have the same addresses.
     .then(() => signal.aborted && forgetScripts(manifest));
   return running;
 }
@@ -63,7 +70,7 @@ export function runScripts({ manifest, signal }: ModRun): Promise<void> {
 async function runInOrder(manifest: ModManifest) {
   const { dir, entry, scripts } = manifest;
   let failure: unknown;
-  // The entry comes last: it puts together what the others define.
+  // The entry script comes last: it puts together what the others define.
   for (const path of [...scripts.filter((script) => script !== entry), entry]) {
     const src = resolveModAsset(manifest, path, 'scripts');
     if (!src) throw new Error(`脚本路径不合法（必须是本插件目录内的相对路径）：${path}`);
@@ -125,12 +132,12 @@ async function runScript(address: string, src: string, dir: string): Promise<unk
   }
 }
 
-/** Lets the entry script of a plug-in that has failed run again, and so register anew. */
+/** Lets the entry script of a plug-in that has failed run and register again. */
 export function runEntryAgain(manifest: ModManifest) {
   loadedScripts.delete(entryUrl(manifest) ?? '');
 }
 
-/** Forgets the scripts of a package that is replaced or deleted. They run again, should it come back. */
+/** Forgets the scripts of a package that is replaced or deleted, so that they run again if it comes back. */
 export function forgetScripts({ dir }: ModManifest) {
   for (const src of loadedScripts) if (src.startsWith(modBase(dir))) loadedScripts.delete(src);
   for (const [name, registration] of registrations) if (registration.dir === dir) registrations.delete(name);

@@ -9,7 +9,7 @@ import { defineSlot, renderItemSlot, type SlotSpec } from './slots.ts';
 const SLOT = 'chat.message.actions';
 const PLACE = '.message-slot-actions';
 
-/** Those in rows that have come near the screen. The others get theirs when they do. */
+/** The places in rows that have come near the screen. All others are filled when their rows do. */
 const shownPlaces = new WeakSet<Element>();
 
 export function defineMessageActions() {
@@ -24,7 +24,7 @@ export function defineMessageActions() {
       for (const place of document.querySelectorAll(PLACE)) if (shownPlaces.has(place)) fill(place, spec);
     },
   });
-  // The page has opened with these rows, before there were plug-ins.
+  // The page has opened with these rows before there were plug-ins.
   for (const place of document.querySelectorAll(`.is-at-end ${PLACE}`)) shownPlaces.add(place);
   messageRowShown.add((row) => decorateMessageSlots(row));
 }

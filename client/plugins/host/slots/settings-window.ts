@@ -10,7 +10,7 @@ interface SettingsOpener {
 }
 
 declare global {
-  /** Older plug-ins open each other's settings by it. */
+  /** By plug-in, a function that opens its settings. Older plug-ins open each other's settings with it. */
   var __modSettingsOpeners: Record<string, () => unknown> | undefined;
 }
 
@@ -47,7 +47,7 @@ const body = document.getElementById('modSettingsBody')!;
 
 export function defineSettingsWindow() {
   watchPluginSettings(overlay);
-  // Each way out lets the plug-in save first.
+  // However the window is closed, the plug-in may save first.
   const panel = closablePanel(overlay, document.getElementById('modSettingsClose')!, () => {
     if (!closeModSettings(overlay.dataset.modSettingsId ?? '')) panel.close();
   });
@@ -80,7 +80,7 @@ function mountPane(
 
   function open() {
     const shown = overlay.dataset.modSettingsId;
-    // It has something to save, too.
+    // The plug-in that was shown until now has something to save, too.
     if (shown !== undefined && shown !== id) closeModSettings(shown);
     if (!isDrawn) void guardModAsync(modId, '插件设置窗渲染', () => spec.render(pane));
     isDrawn = true;

@@ -1,11 +1,11 @@
 /**
  * Several plug-ins draw into one place of the page. Each gets a box of its own there, so that it takes nothing from the
- * others when it empties its box to draw anew. Whoever empties the whole place doesn't keep the boxes out for long.
+ * others when it empties its box to draw anew. If a plug-in empties the whole place, the boxes come back.
  */
 
-/** By place, what belongs there. */
+/** By place, the boxes that belong there. */
 const boxes = new WeakMap<Node, Set<HTMLElement>>();
-/** The places that lack some of it. */
+/** The places in which boxes are missing. */
 const incomplete = new Set<Node>();
 
 const isBox = (node: Node): node is HTMLElement => (node as HTMLElement).dataset?.modBox !== undefined;
@@ -16,7 +16,8 @@ const watcher = new MutationObserver((changes) => {
     // Safari doesn't notice by itself when what a style asks of ":empty" inside of ":has()" has changed.
     if (isBox(target)) target.toggleAttribute('data-filled', target.hasChildNodes());
     if (missingFrom(target).length === 0) continue;
-    // Before the user sees it. And whoever empties the place again at once doesn't hold up the page.
+    // The boxes are back before the user sees it. And a plug-in that empties the place again at once doesn't hold up
+    // the page.
     if (incomplete.size === 0) requestAnimationFrame(restore);
     incomplete.add(target);
   }
@@ -25,7 +26,7 @@ const watcher = new MutationObserver((changes) => {
 function restore() {
   const places = [...incomplete];
   incomplete.clear();
-  // A plug-in may have put the whole place into its box.
+  // A plug-in may have put the whole place into its box, which then can't go into the place.
   for (const place of places) for (const box of missingFrom(place)) if (!box.contains(place)) place.appendChild(box);
 }
 

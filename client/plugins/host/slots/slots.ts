@@ -32,7 +32,7 @@ export interface Mounted {
 
 interface PlacedSlot {
   spec?: SlotShape;
-  /** Null refuses the entry. */
+  /** Puts the entry into the page; null refuses it. */
   mount(spec: SlotSpec, context: SlotContext): Mounted | null;
 }
 
@@ -42,7 +42,7 @@ interface ItemSlot {
   item: true;
   /** Removes at once what a plug-in has put into the items. */
   cleanup(modId: string): void;
-  /** Draws this entry into the items that are there already. */
+  /** Draws a new entry into the items that are there already. */
   refresh?(modId: string, spec: SlotSpec): void;
 }
 
@@ -83,7 +83,7 @@ export function defineSlot(name: string, impl: SlotImpl): () => void {
 
 /** Puts a plug-in's entry into a slot. Null when the slot or the entry is no good; the log says why. */
 export function registerSlot(run: ModRun, name: string, spec: SlotSpec, log: ModLog): SlotHandle | null {
-  // Its place may be taken by the plug-in's next run.
+  // A new entry of a run that has ended might take the place of the plug-in's next run.
   if (run.signal.aborted) return null;
   const impl = slotImpls.get(name);
   const refusal = refusalOf(name, spec, impl);
@@ -106,7 +106,7 @@ export function registerSlot(run: ModRun, name: string, spec: SlotSpec, log: Mod
     if (isItemSlot(impl)) return impl.refresh?.(modId, spec);
     const mount = () => impl.mount(spec, { modId, name, log });
     mounted ??= guardMod(modId, `插槽 ${name} 挂载`, mount, null, { count: false });
-    // Its own code may have switched the plug-in off meanwhile.
+    // The plug-in's own code may have switched it off meanwhile.
     if (!entry.handle.active) remove();
   };
   const remove = () => {
@@ -127,7 +127,7 @@ export function registerSlot(run: ModRun, name: string, spec: SlotSpec, log: Mod
       },
       dispose() {
         withdraw();
-        // The plug-in's other entries went with it.
+        // `cleanup` has removed the plug-in's other entries as well.
         if (isItemSlot(impl) && run.isActive)
           for (const other of entries.values()) if (other.run === run) impl.refresh?.(modId, other.spec);
       },
@@ -147,14 +147,14 @@ export function registerSlot(run: ModRun, name: string, spec: SlotSpec, log: Mod
 
 const isItemSlot = (impl: SlotImpl): impl is ItemSlot => 'item' in impl && impl.item;
 
-/** Asks the plug-ins for what they put into this item, or for one entry `only`. Returns how many did. */
+/** Lets the plug-ins draw into an item of a list, or only the one with the entry `only`. Returns how many did. */
 export function renderItemSlot(name: string, container: Element, item: unknown, only?: SlotSpec): number {
   let count = 0;
   for (const { run, spec } of slotEntries.get(name)?.values() ?? []) {
     if (!run.isActive || (only && spec !== only) || typeof spec.render !== 'function') continue;
     const draw = (box: Element) => spec.render(box, item);
     const { box, hasFailed } = renderShared(container, run.manifest.id, name, draw);
-    // Half of a row of buttons would stay for good. And its own code may have switched the plug-in off.
+    // If the plug-in has failed, half a row of buttons would stay for good. And its own code may have switched it off.
     if (hasFailed || !run.isActive) removeBox(container, box);
     else count += 1;
   }
@@ -171,7 +171,7 @@ export function renderShared(
   const box = addBox(place, modId);
   const failed = Symbol('failed');
   const result = guardMod(modId, `插槽 ${slot} 渲染`, () => render(box), failed);
-  // Some ask the server first.
+  // Some plug-ins ask the server first, and fail later.
   void guardModAsync(modId, `插槽 ${slot} 异步渲染`, () => result);
   for (const { dataset } of box.children as Iterable<Partial<HTMLElement>>) if (dataset) dataset.mod ??= modId;
   return { box, hasFailed: result === failed };

@@ -158,7 +158,7 @@ test('the arrow keys lead a card past others, into open groups and out of them, 
     '外观3(c b d) a 玩法0()',
     '外观2(c b) d a 玩法0()',
     '外观2(c b) a d 玩法0()',
-    // A folded group is passed as a whole.
+    // A card passes a folded group as a whole.
     '外观2(c b) a 玩法0() d',
     '外观2(c b) a 玩法0() d',
     '外观2(c b) a d 玩法0()',

@@ -45,7 +45,7 @@ function saveOrders(list: HTMLElement) {
 
 /** Lets cards be dropped onto groups, and grips be used with the arrow keys. */
 export function watchDrags(list: HTMLElement, changed: () => void) {
-  // The grip has captured the pointer, so all that it does arrives here.
+  // While dragged, the grip has captured the pointer, so all that the pointer does arrives here.
   for (const type of ['pointermove', 'pointerup', 'pointercancel'] as const)
     list.addEventListener(type, (event) => {
       const card = (event.target as Element).closest<HTMLElement>('.mod-card.mod-dragging');
@@ -74,8 +74,8 @@ const groupAt = ({ clientX, clientY }: PointerEvent) =>
 const groupAround = (card: Element) => card.parentElement!.closest<HTMLElement>('.mod-group');
 
 /**
- * The card goes to the group under the pointer, or to the top level: to where its placeholder stands, else to the front.
- * This hears of the release before the page does, on which the card flies to its placeholder.
+ * Moves a card that was released into the group under the pointer, or to the top level: to where its placeholder
+ * stands, else to the front. Called before the page's own listener, which lets the card fly to its placeholder.
  */
 function dropInto(group: HTMLElement | null, card: HTMLElement, list: HTMLElement) {
   if (group !== groupAround(card)) moveToGroup(card.dataset.modId!, group?.dataset.groupId);

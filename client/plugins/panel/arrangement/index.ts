@@ -38,7 +38,7 @@ export function arrangeCards(list: HTMLElement, cards: readonly PluginCard[]) {
 function refresh() {
   if (!shown) return;
   const { list, cards } = shown;
-  // Nothing moves away under the user's hand.
+  // While the user drags a card, nothing else may move.
   if (list.querySelector('.mod-dragging')) return void setTimeout(refresh, RETRY_MS);
   keepFocus(list, () => {
     const groups = readGroups();
@@ -54,7 +54,10 @@ function refresh() {
   bindDrags(list, refresh);
 }
 
-/** Gives the box these children in this order. Those that are in place aren't touched: it would end their transitions. */
+/**
+ * Gives the box these children in this order. Children that are in place aren't touched: that would end their
+ * transitions.
+ */
 function fill(box: HTMLElement, elements: readonly Element[]) {
   for (const child of [...box.children]) if (!elements.includes(child)) child.remove();
   let next = box.firstElementChild;
@@ -130,7 +133,7 @@ function toggleGroupCollapse(id: string) {
 
 const groupOf = (id: string) => readGroups().find((group) => group.id === id);
 
-/** "＋ 添加分栏" */
+/** Adds a group with the name that the user enters. */
 export async function addGroup() {
   const name = (await showCustomPrompt('新分栏的名称：'))?.trim();
   if (!name) return;

@@ -25,7 +25,7 @@ const ORDER_KEY = 'ostrel_mods_order';
 const TOP_ORDER_KEY = 'ostrel_mods_top_order';
 export const ARRANGEMENT_KEYS = [GROUPS_KEY, GROUP_OF_KEY, ORDER_KEY, TOP_ORDER_KEY];
 
-/** Stored with the groups to keep its name from being taken. It is never shown. */
+/** A group that is never shown. It is stored with the others to keep its name from being taken. */
 const UNGROUPED: ModGroup = { id: '__ungrouped__', name: '未分类', collapsed: false, fixed: true };
 
 const isList = (value: unknown): value is unknown[] => Array.isArray(value);
@@ -47,7 +47,7 @@ const readGroupOf = (): Record<string, unknown> => readStored(GROUP_OF_KEY, isRe
 export const saveTopOrder = (entries: readonly TopOrderEntry[]) => save(TOP_ORDER_KEY, entries);
 export const saveModOrder = (ids: readonly string[]) => save(ORDER_KEY, ids);
 
-/** Puts a new group first. False when there is one of that name. */
+/** Puts a new group first. False when there is already one with this name. */
 export function createGroup(name: string): boolean {
   const groups = readAllGroups();
   if (!groups.some(({ id }) => id === UNGROUPED.id)) groups.unshift(UNGROUPED);
@@ -93,7 +93,7 @@ export function modsByGroup<Mod extends { id: string }>(mods: readonly Mod[]): M
   return groups;
 }
 
-/** The stored top level, followed by what it doesn't name yet. */
+/** The order of the top level: as stored, followed by what is new. */
 export function computeTopOrder(loose: readonly { id: string }[], groups: readonly ModGroup[]): TopOrderEntry[] {
   const stored = readTopOrder();
   const all: TopOrderEntry[] = [

@@ -3,25 +3,25 @@ import { isPluginId } from '../../../../common/plugins/ids.ts';
 import { isRecord } from '../../../base/json.ts';
 import { cutText } from '../../../base/text.ts';
 
-/** One package. Texts that the index lacks are empty. */
+/** One package of the index. Texts that the index lacks are empty. */
 export interface MarketEntry {
-  /** Of the plug-in in the package. */
+  /** The id of the plug-in in the package. */
   id: string;
   name: string;
   version: string;
   /** One line of Markdown. */
   description: string;
-  /** The ids of the plug-ins that it needs. */
+  /** The ids of the plug-ins that this one needs. */
   depends: string[];
   downloadUrl: string;
-  /** 0 when the index doesn't say. */
+  /** The package's size; 0 when the index doesn't say. */
   sizeBytes: number;
-  /** Of the package, in hexadecimal digits. */
+  /** The package's SHA-256, in hexadecimal digits. */
   sha256: string;
-  /** "resource": only other plug-ins use it. */
+  /** "resource" for a plug-in that only others use. */
   kind: string;
   platform: string;
-  /** Whether it belongs to those that others need. Without it, the index as a whole says so. */
+  /** Whether this plug-in is only there for others. If missing, the index as a whole says so. */
   prerequisite?: boolean;
   hidden: boolean;
 }
@@ -29,11 +29,11 @@ export interface MarketEntry {
 const TEXTS = ['name', 'version', 'description', 'downloadUrl', 'sha256', 'kind', 'platform'];
 const FLAGS = ['prerequisite', 'hidden'];
 
-/** In characters: nobody reads more on a card. */
+/** The longest text in characters: nobody reads more on a card. */
 const MAX_TEXT = 1000;
-/** More would only stop the page. */
+/** The most ids in `depends`: more would only stop the page. */
 const MAX_DEPENDS = 100;
-/** Of the entries that are written wrongly, the author of the store needs no more than the first ones. */
+/** The number of broken entries that are reported: the author of the store needs no more than the first ones. */
 const MAX_REPORTED = 5;
 /** Line breaks, and marks that turn the writing direction of whatever follows. */
 const CONTROLS = /[\p{Cc}\u202a-\u202e\u2066-\u2069]+/gu;

@@ -12,7 +12,7 @@ const hangs = (signal: AbortSignal) =>
 
 const endless = () => new ReadableStream({ pull: (body) => body.enqueue(new Uint8Array(1e6).fill(32)) });
 
-/** By host. All others can't be reached. */
+/** The answers by host. All other hosts can't be reached. */
 let hosts: Record<string, (signal: AbortSignal) => Response | Promise<Response>>;
 const asked: string[] = [];
 vi.stubGlobal('fetch', async (url: string, { signal }: { signal: AbortSignal }) => {

@@ -7,13 +7,13 @@ import { Store } from '../../../platform/store/index.ts';
 import { readMarketIndex, type MarketEntry } from './entry.ts';
 
 const MARKET_INDEX_TIMEOUT_MS = 8000;
-/** Enough for tens of thousands of plug-ins. */
+/** The largest index that is read: enough for tens of thousands of plug-ins. */
 const MAX_INDEX_BYTES = 16 * 1024 * 1024;
 
 interface MarketIndex {
-  /** Of the last index that could be read. */
+  /** The entries of the last index that could be read. */
   entries: readonly MarketEntry[];
-  /** Why it isn't the one whose address the user has entered. */
+  /** Why this isn't the index whose address the user has entered; empty when it is. */
   customFailure: string;
 }
 
@@ -21,7 +21,7 @@ let latest: MarketIndex = { entries: [], customFailure: '' };
 
 export const marketIndex = () => latest;
 
-/** Another index has been read. */
+/** Called when another index has been read. */
 export const marketIndexChanged = port<[]>('[Market] 插件商店的列表没有更新:');
 
 /** The address of a file of the store; empty for a base that isn't published yet. */
@@ -30,7 +30,7 @@ export const addressIn = (base: string, path: string) =>
 
 export const DEFAULT_INDEX_URL = addressIn(STORE.site, 'index.json');
 
-/** The address that the user has entered, or else nothing. */
+/** The address that the user has entered; empty when there is none. */
 export const customIndexUrl = (): string => (Store.getItem(MARKET_URL_KEY) ?? '').trim();
 
 /** Ends the reading of an index when the user enters another address. */
@@ -54,8 +54,8 @@ function marketIndexUrls(): string[] {
 let running: Promise<void> | undefined;
 
 /**
- * Rejects with a message for the user when no source has an index. Whoever asks meanwhile shares the answer, and doesn't
- * wait twice for a source that hangs.
+ * Reads the store's index. Concurrent callers share one attempt, and don't wait twice for a source that hangs. Rejects
+ * with a message for the user when no source has an index.
  */
 export const fetchMarketIndex = (): Promise<void> =>
   (running ??= readFirstSource().finally(() => (running = undefined)));
@@ -71,7 +71,7 @@ async function readFirstSource(): Promise<void> {
       latest = { entries: await readSource(url, signal), customFailure };
       return marketIndexChanged.call();
     } catch (error) {
-      // Whoever waits for the old address gets the new one's index.
+      // The user has entered another address: callers get the index from there.
       if (signal.aborted) return readFirstSource();
       failure = error as Error;
       if (url === custom) customFailure = failure.message;
@@ -81,7 +81,7 @@ async function readFirstSource(): Promise<void> {
 }
 
 async function readSource(url: string, stop: AbortSignal): Promise<MarketEntry[]> {
-  // Such an address would lead to this server, or with a port nowhere.
+  // Without a scheme, the address would lead to this server, or with a port nowhere.
   if (!url.includes('://')) throw new Error('地址要以 https:// 开头');
   const limit = AbortSignal.timeout(MARKET_INDEX_TIMEOUT_MS);
   try {

@@ -5,7 +5,10 @@ import { readStored, writeStored } from '../../../state/stored.ts';
 import type { InstalledMods } from '../installed.ts';
 import type { MarketEntry } from './entry.ts';
 
-/** Versions of another form can't be ordered. There, the store's is taken for the newer one. */
+/**
+ * Whether the store's version is newer. Versions of another form can't be ordered, so any other one of the store counts
+ * as newer.
+ */
 function isNewerVersion(next: string, current: string): boolean {
   const order = compareVersions(next, current);
   return order === null ? next !== current : order > 0;
@@ -30,7 +33,10 @@ export const updateCandidatesOf = (installed: InstalledMods, entries: readonly M
     .filter((plugin) => statusOf(plugin, installed) === 'update')
     .map((plugin) => ({ plugin, current: installed.get(plugin.id)!.version }));
 
-/** Puts updates into an order in which a new version never runs with the old one of what it needs. Those that need each other keep their order. */
+/**
+ * Puts updates into an order in which a new version never runs with an old one of what it needs. Plug-ins that need
+ * each other keep their order.
+ */
 export function sortUpdateFirstDeps(items: readonly UpdateItem[]): UpdateItem[] {
   const waiting = new Map(items.map((item) => [item.plugin.id, item]));
   const sorted: UpdateItem[] = [];
@@ -72,10 +78,10 @@ export function matchesPlatform(entry: MarketEntry, filter: PlatformFilter, isMo
   return platform === filter || platform === 'universal';
 }
 
-/** A package to install. */
+/** A package to install, and what is missing for it. */
 interface InstallQueueItem {
   plugin: MarketEntry;
-  /** What it needs and the store doesn't have. */
+  /** What the plug-in needs and the store doesn't have. */
   missingBehind: string[];
 }
 
@@ -100,8 +106,8 @@ export function resolveInstallOrder(
 }
 
 /**
- * The server takes the plug-in's id from it, and lets the package replace no other one. So it doesn't matter what the
- * store calls the file.
+ * The file name with which a package is sent. The server takes the plug-in's id from it, and lets the package replace
+ * no other plug-in, whatever the store calls the file.
  */
 export const packageNameOf = ({ id, version }: MarketEntry): string =>
   `${id}-${/^\d+(\.\d+)+$/.test(version) ? version : '0.0.0'}.zip`;
@@ -109,12 +115,12 @@ export const packageNameOf = ({ id, version }: MarketEntry): string =>
 const PACKED_KEY = 'ostrel_market_packed';
 
 /**
- * What the store's packages really hold, by plug-in: what the store has named, and the version that was in there. When a
- * package is older than the store says, its update would be offered again after each installation.
+ * By plug-in, the package that was installed and the version that was really in there. A package may be older than the
+ * store says, and its update would be offered again after each installation.
  */
 const readPacked = (): Record<string, unknown> => readStored(PACKED_KEY, isRecord, { absent: {}, unreadable: {} });
 
-/** Tells packages of a plug-in apart: one that is put right may keep its version. */
+/** Tells packages of a plug-in apart: a package that was put right may keep its version. */
 const nameOf = ({ version, sha256 }: MarketEntry) => `${version} ${sha256}`;
 
 export function notePacked(entry: MarketEntry, packed: string) {

@@ -2,7 +2,7 @@ import type { Program } from './program.ts';
 import type { Word } from './shell.ts';
 
 export interface Arguments {
-  /** All that are neither options nor their values. */
+  /** The arguments that are neither options nor their values. */
   operands: Word[];
   /** The values of options that aren't said to name files. */
   values: Word[];
@@ -18,7 +18,7 @@ export function sortArguments({ options, operands, writes, anyCase }: Program, a
   const listed = readOptions(options, anyCase);
   const left = [...args];
 
-  /** `kind` is what the list has after the option's name. */
+  /** Notes an option's value. `kind` is what the list has after the option's name. */
   function takeValue(kind: string, attached: string | undefined): boolean {
     const value = attached === undefined ? left.shift() : { text: attached };
     if (!value || (value.open && !anyCase) || value.globbed || /^-\D/.test(value.text)) return false;
@@ -32,7 +32,7 @@ export function sortArguments({ options, operands, writes, anyCase }: Program, a
     const word = left.shift()!;
     // PowerShell knows its own options before it fills in what is open.
     if (word.open && !anyCase) return undefined;
-    // `find` has options behind it, too, and in PowerShell it may be a text.
+    // `find` has options behind `--`, too, and in PowerShell it may be a text.
     if (word.text === '--') return undefined;
     if (!(anyCase ? /^-[a-z?]/i : /^-./).test(word.text)) {
       sorted.operands.push(word);
@@ -49,7 +49,7 @@ export function sortArguments({ options, operands, writes, anyCase }: Program, a
       if (!takeValue(kind, attached)) return undefined;
       continue;
     }
-    // Several letters in one, the last of them possibly with its value: `-rnk2`.
+    // The word may be several letters in one, the last of them possibly with its value: `-rnk2`.
     if (anyCase || !/^-\w/.test(word.text)) return undefined;
     for (let at = 1; at < word.text.length; at++) {
       const letter = listed.get(`-${word.text[at]}`);
@@ -63,7 +63,7 @@ export function sortArguments({ options, operands, writes, anyCase }: Program, a
   return sorted;
 }
 
-/** Every cmdlet has them. The others either ask a question or set variables. */
+/** The harmless one among the options that every cmdlet has. The others either ask a question or set variables. */
 const COMMON = ' -ErrorAction=silentlycontinue|ignore|stop|continue';
 
 const readOptions = (list: string, anyCase = false) =>

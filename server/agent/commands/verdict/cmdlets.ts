@@ -1,14 +1,17 @@
 import { each, HOST, NONE, type Program } from './program.ts';
 
 const FILES = '-Path< -LiteralPath<';
-/** CIM classes that tell of the computer. Others start a repair of installed software, or show keys on command lines. */
+/**
+ * CIM classes that only tell of the computer. Others start a repair of installed software, or show keys on command
+ * lines.
+ */
 const CLASS =
   'win32_operatingsystem|win32_computersystem|win32_processor|win32_physicalmemory|win32_logicaldisk|' +
   'win32_diskdrive|win32_videocontroller|win32_bios|win32_battery';
 
 /**
- * What runs on Windows without a question at "auto", chosen as in `programs.ts`: first what PowerShell brings along.
- * Names in small letters. Code in braces has been checked when the command was read.
+ * The cmdlets that run without a question at "auto", chosen as in `programs.ts`. Names in small letters. Code in braces
+ * has been checked when the command was read.
  */
 export const CMDLETS: Record<string, Program> = {
   // These cmdlets take what they are given, and print it.
@@ -109,7 +112,7 @@ export const CMDLETS: Record<string, Program> = {
   },
 };
 
-/** The programs of Windows, without their ending. */
+/** The programs of Windows that run without a question, without their ending. */
 export const WINDOWS_PROGRAMS: Record<string, Program> = {
   ipconfig: { options: '', operands: /^\/all$/i },
   ...each('whoami hostname systeminfo tasklist', { options: '', operands: NONE }),
@@ -118,7 +121,7 @@ export const WINDOWS_PROGRAMS: Record<string, Program> = {
   ping: { options: '-n=', operands: HOST },
 };
 
-/** Short names that PowerShell runs a cmdlet by, even if there is a program of that name. */
+/** The short names by which PowerShell runs a cmdlet, even if there is a program of that name. */
 export const ALIASES: Record<string, string> = {
   ...each('ls dir gci', 'get-childitem'),
   ...each('cat type gc', 'get-content'),

@@ -3,7 +3,7 @@ import { type PlatformPath, posix, win32 } from 'node:path';
 import type { Folders } from '../../free-places.ts';
 import { HERE, Unclear } from './shell.ts';
 
-/** So many places are looked up on the disk before a command counts as unclear: the server waits for it. */
+/** The number of places that are looked up on the disk before a command counts as unclear: the server waits for it. */
 const MOST_PLACES = 5000;
 
 export const PATTERN = /[*?[]/;
@@ -13,10 +13,10 @@ export class Paths {
   readonly isWindows: boolean;
   /** How the command's system writes paths. */
   readonly syntax: PlatformPath;
-  /** Where a command may be after `cd`: nobody knows which of them have worked. */
+  /** The folders where a command may be after `cd`: nobody knows which of them have worked. */
   readonly folders: string[];
   readonly #home: string;
-  /** What words lead to, until the next `cd`. */
+  /** The paths that words lead to, kept until the next `cd`. */
   readonly #meanings = new Map<string, string[]>();
   #seen = 0;
 
@@ -27,7 +27,7 @@ export class Paths {
     this.#home = home;
   }
 
-  /** What follows may work there. */
+  /** Notes a `cd`: all that follows may work in that folder. */
   enter(word: string) {
     const paths = this.pathsOf(word).flatMap((path) => this.spellings(path));
     this.folders.push(...paths.filter((path) => !this.folders.includes(path)));
@@ -55,13 +55,13 @@ export class Paths {
     const { parse, isAbsolute, sep } = this.syntax;
     // `\Users` lies on the drive where the command is.
     if (this.isWindows && /^[\\/]/.test(way)) return parse(folder).root.slice(0, -1) + way;
-    // Joined as text: `link/..` is the folder above the link's target.
+    // Joined as text, since `link/..` is the folder above the link's target.
     return isAbsolute(way) ? way : folder + sep + way;
   }
 
   /**
-   * What a path with `*` and the like stands for. Without `files`, the pattern itself stands in each folder for those that
-   * it finds there. `from` is the name that comes next.
+   * The files and folders that a path with `*` and the like may stand for. Without `files`, the pattern itself stands
+   * in each folder for what it finds there. `from` is the place of the next name.
    */
   matchesOf(path: string, files = false, from = 0): string[] {
     const { sep } = this.syntax;
@@ -71,13 +71,13 @@ export class Paths {
     const found = this.entriesOf(names.slice(0, at).join(sep) + sep).filter(
       (entry) => (files || !entry.isFile()) && this.fits(names[at]!, entry.name),
     );
-    // Not in UTF-8: it can't be looked up by this name.
+    // A name that isn't UTF-8 can't be looked up.
     if (found.some(({ name }) => name.includes('\ufffd'))) throw new Unclear();
     const paths = found.flatMap(({ name }) => this.matchesOf(names.with(at, name).join(sep), files, at + 1));
     return files ? paths : [path, ...paths];
   }
 
-  /** Whether a pattern may stand for a name. Shells leave out hidden ones, but PowerShell doesn't. */
+  /** Whether a pattern may stand for a name. Shells leave out hidden files, but PowerShell doesn't. */
   fits(pattern: string, name: string): boolean {
     if (!this.isWindows && name.startsWith('.') && /^[*?]/.test(pattern)) return false;
     const plain = pattern.toLowerCase();
@@ -110,7 +110,7 @@ export class Paths {
     }
   }
 
-  /** A link whose target is missing would still lead there when it is written to. */
+  /** Where a link leads. Even if its target is missing, writing to the link would make a file there. */
   #targetOf(path: string): string {
     let target: string;
     try {
@@ -126,7 +126,10 @@ export class Paths {
     if (this.#seen > MOST_PLACES) throw new Unclear();
   }
 
-  /** A name, however the system lets it be spelled; and for whatever is there, its number, which a mount doesn't change. */
+  /**
+   * What tells whether two paths name the same: the name, however the system lets it be spelled; and for whatever is
+   * there, its number, which a mount doesn't change.
+   */
   keysOf(path: string): string[] {
     const plain = path.normalize('NFC').toLowerCase();
     const keys = [this.isWindows ? plain.replace(/[. ]+(?=\\|$)/g, '') : plain];

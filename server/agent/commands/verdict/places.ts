@@ -3,12 +3,12 @@ import { type Folders, freePlace, isInside } from '../../free-places.ts';
 import { Paths, PATTERN } from './paths.ts';
 import { HERE } from './shell.ts';
 
-/** Linux opens no longer path. Without an end, looking at a word could take minutes. */
+/** The longest path that Linux opens. Without a limit, looking at a word could take minutes. */
 const LONGEST_PATH = 4096;
 
 /**
- * Where every file has a second path, a process shows what it knows, or `awk` reaches a server. What is left of `/proc`
- * tells of the computer.
+ * Places where every file has a second path, where a process shows what it knows, or where `awk` reaches a server. What
+ * is left of `/proc` only tells of the computer.
  */
 const OTHER_NAMES =
   /^\/(\.|inet|(dev(?!\/null$)|proc(?!\/(cpuinfo|meminfo|version|uptime|loadavg)$)|system\/volumes)(\/|$))/i;
@@ -18,13 +18,13 @@ const ENDINGS = ['', '.ps1', '.com', '.exe', '.bat', '.cmd', '.vbs', '.js', '.ws
 
 const isShared = (found: Stats | undefined) => Boolean(found?.isFile() && found.nlink > 1);
 
-/** What may come of it when a command uses the files that its words mean. */
+/** Judges what may come of it when a command uses the files that its words mean. */
 export class Places {
   readonly data: OwnData;
   readonly #ground: Folders;
   readonly #paths: Paths;
   readonly #programs = new Map<string, string[]>();
-  /** The names of what the command has written so far, and of folders among that. */
+  /** The names of all that the command has written so far, and of the folders among it. */
   readonly #written = new Set<string>();
   readonly #made = new Set<string>();
 
@@ -34,7 +34,7 @@ export class Places {
     this.data = new OwnData(ground.dataDir, this.#paths);
   }
 
-  /** Where the system finds a program, and where that leads. */
+  /** The files in which the system may find a program, and where links among them lead. */
   programFiles(name: string): string[] {
     const known = this.#programs.get(name);
     if (known) return known;
@@ -65,17 +65,18 @@ export class Places {
     if (word.length > LONGEST_PATH) return true;
     // In some shells, `.*` also means the folder above.
     if (/[*?[].*\.\.|(^|[\\/])\.\.?[*?[]/.test(word)) return true;
-    // Another user's folder, or one beside this user's.
+    // The word may mean another user's folder, or one beside this user's.
     if (`~${HERE}`.includes(word[0] ?? ' ') && /^.[^\\/]/s.test(word)) return true;
     if (!this.#paths.isWindows)
       return partsOf(word).some((part) => this.#paths.realPathsOf(part).some((path) => OTHER_NAMES.test(path)));
-    // In place of a path, code that makes one for each file from the pipe; and what means nothing in a pattern.
+    // In place of a path, these are code that makes one for each file from the pipe; or they mean nothing in a pattern.
     if (/\{\}|`/.test(word)) return true;
-    // Other computers, drives with a folder of their own, streams (`a.txt:hidden`), and what is no file (`env:PATH`).
+    // These may be other computers, drives with a folder of their own, streams (`a.txt:hidden`), or no files at all
+    // (`env:PATH`).
     return /^[\\/]{2}/.test(word) || word.replace(/^[a-z]:(?=[\\/])/i, '').includes(':');
   }
 
-  /** False if nobody can tell which folder is meant. */
+  /** Notes a `cd`. False if nobody can tell which folder is meant. */
   enter(word: string): boolean {
     // The command may itself have made what a pattern finds.
     if (PATTERN.test(word)) return false;
@@ -86,9 +87,9 @@ export class Places {
   /** Whether writing a file, or making a folder, needs no question. */
   isFree(word: string, kind: 'file' | 'folder' = 'file'): boolean {
     if (word === '/dev/null') return true;
-    // Several files, possibly.
+    // The word may mean several files.
     if (/[*?[,]/.test(word)) return false;
-    // `mkdir -p .git/../a` makes both.
+    // `mkdir -p .git/../a` makes both folders.
     if (kind === 'folder' && /[^.\\/][^\\/]*[\\/](.*[\\/])?\.\.([\\/]|$)/.test(word)) return false;
     if (kind === 'folder') word.split(/[\\/]/).forEach((name) => this.#made.add(name));
     return this.#paths.pathsOf(word).every((path) => this.#isFreePath(path, kind));
@@ -103,15 +104,15 @@ export class Places {
       .flatMap((path) => this.#paths.matchesOf(path, true));
     const news = [...this.#written].filter((name) => sources.some((source) => this.#paths.fits(nameOf(source), name)));
     const names = new Set([...files.map((file) => syntax.basename(file)), ...news]);
-    // Where a name is free now, there may be a folder once the command comes to it. Whoever works in that would be
-    // taken elsewhere with it.
+    // Where a name is free now, there may be a folder once the command comes to it. Other commands that work in that
+    // folder would be taken elsewhere with it.
     const mayMove = () =>
       folders.length === 1 &&
       sources.every((word) => this.#isNoNewFolder(word)) &&
       files.every((path) => this.#isMovable(path));
     if (how === 'move' && !mayMove()) return false;
     return this.#paths.pathsOf(target).every((path) => {
-      // With a slash at its end, nothing but a folder will do.
+      // With a slash at its end, a path can only mean a folder.
       const isFolder = /[\\/]$/.test(path) || statSync(path, { throwIfNoEntry: false })?.isDirectory();
       const mayHold = isFolder || this.#made.has(syntax.basename(path));
       return (
@@ -121,7 +122,9 @@ export class Places {
     });
   }
 
-  /** Whether writing there changes at most an ordinary file in the workspace, or adds one to the user's documents. */
+  /**
+   * Whether writing to a path changes at most an ordinary file in the workspace, or adds one to the user's documents.
+   */
   #isFreePath(path: string, kind: 'file' | 'folder'): boolean {
     const { dirname, basename, join } = this.#paths.syntax;
     this.#written.add(basename(path));
@@ -131,7 +134,7 @@ export class Places {
     return [join(this.#paths.realPath(dirname(path)), basename(path)), this.#paths.realPath(path)].every((place) => {
       if (this.data.has(place) || isInside(place, this.#ground.programDir, this.#ground.platform)) return false;
       const found = statSync(place, { throwIfNoEntry: false });
-      // What is written there also changes the file by its other name.
+      // A file with a second name would change under that, too.
       if (isShared(found)) return false;
       const where = freePlace(place, kind, this.#ground);
       return where === 'workspace' || (where === 'documents' && (kind === 'folder' || !found));
@@ -139,8 +142,8 @@ export class Places {
   }
 
   /**
-   * A folder is never moved, nor a link: other paths would then lead elsewhere, also those of a command that is still
-   * running.
+   * Whether a file may be moved. A folder or a link never is: other paths would then lead elsewhere, also those of a
+   * command that is still running.
    */
   #isMovable(path: string): boolean {
     const found = lstatSync(path, { throwIfNoEntry: false });
@@ -158,10 +161,10 @@ class OwnData {
   readonly #paths: Paths;
   readonly #keys: ReadonlySet<string>;
   readonly #keysAbove: ReadonlySet<string>;
-  /** By a hard link, one of its files has a second name, which may lie anywhere. */
+  /** Whether one of the files has a second name by a hard link, which may lie anywhere. */
   readonly #isLinked: boolean;
   readonly #known = new Map<string, boolean>();
-  /** Where the command has looked for files to open. */
+  /** The folders in which the command has looked for files to open. */
   readonly #searched: string[] = [];
 
   constructor(folder: string, paths: Paths) {
@@ -176,7 +179,7 @@ class OwnData {
       .some(({ name }) => isShared(statSync(join(folder, name), { throwIfNoEntry: false })));
   }
 
-  /** Whether a path leads there. */
+  /** Whether a path leads to the data. */
   has(path: string): boolean {
     const known = this.#known.get(path);
     if (known !== undefined) return known;
@@ -198,7 +201,7 @@ class OwnData {
     );
   }
 
-  /** The command looks there for files to open. */
+  /** Notes that the command looks in these folders for files to open. */
   noteSearch(words: string[]) {
     this.#searched.push(...words);
   }

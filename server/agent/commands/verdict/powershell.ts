@@ -1,7 +1,7 @@
 import { ALIASES, CMDLETS, WINDOWS_PROGRAMS } from './cmdlets.ts';
 import { addVariable, type Call, newCall, Reader, type Shell, Unclear, type Word } from './shell.ts';
 
-/** Windows PowerShell: pipelines of commands, and code that only reads properties, compares and calculates. */
+/** Reads commands of Windows PowerShell: pipelines, and code that only reads properties, compares and calculates. */
 export const POWERSHELL: Shell = {
   read: (command) => new PowerShellReader(command).read(),
   nameOf,
@@ -22,7 +22,7 @@ const METHOD = 'ToString|ToUpper|ToLower|Trim|Substring|StartsWith|EndsWith|Add(
 const OPERATOR =
   'eq|ne|gt|ge|lt|le|like|notlike|match|notmatch|contains|notcontains|in|notin|and|or|xor|not|is|isnot|replace|split|join|f';
 
-/** In a text: neither a command, nor `$c:name`, which would read a file. */
+/** A dollar sign in a text that begins neither a command, nor `$c:name`, which would read a file. */
 const PLAIN_DOLLAR = String.raw`\$(?!\(|\{|(?!env:)\w+:)`;
 
 /** Each piece of code that can do no harm. A bare word isn't among them: it would be a command. */
@@ -40,7 +40,7 @@ const EXPRESSION = new RegExp(
     /[-+*/%](?![-+=])/,
     /\[(?:math\]::(?:Round|Floor|Ceiling|Truncate|Abs|Min|Max)|environment\]::GetFolderPath)\(/,
     /\(Get-Date\)/,
-    // Right behind a name it would call a method.
+    // Right behind a name, a bracket would call a method.
     /(?<![\w.'"\])}])[({]|[)}]/,
     // `@{ Name = 'Size'; Expression = { $_.Length / 1KB } }`
     /@\{|(?<=@\{[^{}]{0,200})(?<![\w.$:-])(?:name|n|label|l|expression|e)\s*=(?!=)/,
@@ -51,7 +51,10 @@ const EXPRESSION = new RegExp(
 );
 
 class PowerShellReader extends Reader {
-  /** As it was written: `source` has plain quotes and dashes in place of typographic ones, as PowerShell takes them. */
+  /**
+   * The command as it was written: `source` has plain quotes and dashes in place of typographic ones, as PowerShell
+   * takes them.
+   */
   readonly #given: string;
 
   constructor(command: string) {
@@ -72,10 +75,10 @@ class PowerShellReader extends Reader {
     return this.calls;
   }
 
-  /** Commands, up to the end or the closing bracket. */
+  /** Reads commands, up to the end or the closing bracket. */
   #readList(closing?: ')') {
     let call = newCall();
-    /** A value at the beginning is printed, and nothing but a pipe may follow it. */
+    /** Whether the command began with a value. That is printed, and nothing but a pipe may follow it. */
     let isValue = false;
     for (;;) {
       this.match(/(?:[ \t]|`\n)+|#[^\n]*/y);
@@ -113,14 +116,14 @@ class PowerShellReader extends Reader {
     call.writes.push(this.#readArgument());
   }
 
-  /** What stands in place of a command: `$env:PATH`, `(Get-Date).Year`, `1 + 2`. */
+  /** Reads a value in place of a command: `$env:PATH`, `(Get-Date).Year`, `1 + 2`. */
   #readValue(char: string) {
     if (char === '&') throw new Unclear('运行一个脚本或程序，无法确定它会做什么');
     if (char === '(') this.#readBrackets();
     else this.#readExpression(/[;|\n)>]/);
   }
 
-  /** A command in brackets, and the properties that are taken from its result. */
+  /** Reads a command in brackets, and the properties that are taken from its result. */
   #readBrackets() {
     this.at++;
     this.#readList(')');
@@ -128,7 +131,7 @@ class PowerShellReader extends Reader {
     if (!this.#isAtEnd()) throw new Unclear();
   }
 
-  /** Code that does no harm, up to one of the characters in `end`, or to the end of its braces. */
+  /** Reads code that does no harm, up to one of the characters in `end`, or to the end of its braces. */
   #readExpression(end?: RegExp) {
     let depth = 0;
     while (this.at < this.source.length) {
@@ -173,13 +176,13 @@ class PowerShellReader extends Reader {
     return this.#readWord();
   }
 
-  /** A word, with the values after its commas. */
+  /** Reads a word, with the values after its commas. */
   #readWord(): Word {
     const word: Word = { text: '' };
     for (let start = this.at; ;) {
       const char = this.peek();
       if (char === undefined || /[\s;|)>]/.test(char) || (char === '{' && /^[%?]$/.test(word.text))) {
-        // What follows goes to the program as it stands, quotes and all.
+        // All that follows `--%` goes to the program as it stands, quotes and all.
         if (word.text === '--%') throw new Unclear();
         return word;
       }
@@ -206,14 +209,14 @@ class PowerShellReader extends Reader {
     }
   }
 
-  /** The rest of a text in single quotes. */
+  /** Reads the rest of a text in single quotes. */
   #readLiteral(): string {
     const rest = this.match(/((?:[^']|'')*)'/y);
     if (!rest) throw new Unclear();
     return rest[1]!.replaceAll("''", "'");
   }
 
-  /** The rest of a text in double quotes. */
+  /** Reads the rest of a text in double quotes. */
   #readQuoted(word: Word) {
     for (;;) {
       const char = this.take();
@@ -226,7 +229,7 @@ class PowerShellReader extends Reader {
     }
   }
 
-  /** Before some letters, a backtick makes a special character. */
+  /** Reads the character after a backtick. Some letters make a special character there. */
   #readEscaped(word: Word) {
     const char = this.take() ?? '';
     if (char === '\n') throw new Unclear();

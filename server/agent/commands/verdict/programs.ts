@@ -79,7 +79,7 @@ export const PROGRAMS: Record<string, Program> = {
 
   mkdir: { options: '-p -v', writes: 'folders' },
   touch: { options: '', writes: 'files' },
-  // Never whole folders: they may hold links, which would then lead elsewhere.
+  // Folders are never copied without a question: they may hold links, which would then lead elsewhere.
   cp: { options: '-v -n -p', writes: 'copy', otherwise: '复制整个文件夹，或可能覆盖已有的文件' },
   mv: { options: '-v -n', writes: 'move', otherwise: '移动文件夹，或可能覆盖已有的文件' },
 };

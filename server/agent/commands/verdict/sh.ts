@@ -2,19 +2,22 @@ import { PLAIN_LOCALE } from '../../../programs/environment.ts';
 import { PROGRAMS } from './programs.ts';
 import { addVariable, type Call, newCall, Reader, type Shell, Unclear, type Word } from './shell.ts';
 
-/** The POSIX shell. What only some shells know, such as `$'…'` and `<(…)`, counts as unclear. */
+/** Reads commands of the POSIX shell. What only some shells know, such as `$'…'` and `<(…)`, counts as unclear. */
 export const SH: Shell = {
   read: (command, home) => new ShReader(command, home).read(),
   nameOf: (name) => name,
   program: (name) => (Object.hasOwn(PROGRAMS, name) ? PROGRAMS[name] : undefined),
 };
 
-/** A line that goes on in the middle of something, be it a word or an operator such as `$(`. */
+/** A backslash at the end of a line, in the middle of something, be it a word or an operator such as `$(`. */
 const BROKEN = /(^|[^\\ \t])(\\\\)*\\\n/;
 const REDIRECTION = /\d?(<<-|<<|<&|>&|>>|>\||<>|<|>)/y;
-/** None of these values leads to a file of somebody's own. In quotes, it would be the name of a program. */
+/**
+ * Variables with harmless values, none of which leads to a file of somebody's own. In quotes, this would be the name of
+ * a program.
+ */
 const ASSIGNMENT = new RegExp(`((LANG|LC_[A-Z]+)=${PLAIN_LOCALE}|TZ=\\w[\\w/+-]*)(?=[\\s;&|)]|$)`, 'y');
-/** What the shell would make several words of, or names of files. */
+/** Characters at which the shell would make several words of one, or names of files. */
 const SPLITS = /[\s*?[\\]/;
 
 class ShReader extends Reader {
@@ -33,7 +36,7 @@ class ShReader extends Reader {
     return this.calls;
   }
 
-  /** Commands, up to the end or the closing bracket. */
+  /** Reads commands, up to the end or the closing bracket. */
   #readList(closing?: ')') {
     if (this.#documents.length > 0) throw new Unclear();
     let call = newCall();
@@ -51,7 +54,7 @@ class ShReader extends Reader {
       if (char === undefined || char === ')') throw new Unclear();
       // Some shells look for the end of `$(…)` before they know of comments and texts in it.
       if (closing && this.match(/#|\d*<</y)) throw new Unclear();
-      // Some take only one digit for a part of the operator, or `<1-9>` for a pattern.
+      // Some shells take only one digit for a part of the operator, or `<1-9>` for a pattern.
       if (this.match(/\d\d+[<>]|\d?<\d*-\d*>/y)) throw new Unclear();
       const redirection = this.match(REDIRECTION);
       if (redirection) this.#readRedirection(redirection[1]!, call);
@@ -63,7 +66,7 @@ class ShReader extends Reader {
         if (char === '\n') this.#readDocuments();
       } else if (char === '&') throw new Unclear('在后台运行，那时文件可能已经变了');
       else if (char === '(') {
-        // After a word it would define a function.
+        // After a word, a bracket would define a function.
         if (call.words.length > 0) throw new Unclear();
         this.at++;
         this.#readBrackets();
@@ -71,7 +74,7 @@ class ShReader extends Reader {
     }
   }
 
-  /** After the first bracket. With two, some shells calculate, and may change variables. */
+  /** Reads on after the first bracket. With two, some shells calculate, and may change variables. */
   #readBrackets() {
     if (this.peek() === '(') throw new Unclear();
     this.#readList(')');
@@ -98,7 +101,7 @@ class ShReader extends Reader {
   #readDocuments() {
     for (const { end, isLiteral, tabs } of this.#documents.splice(0)) {
       for (;;) {
-        // Without an end, some shells read the text before it once more.
+        // If the text has no end, some shells read what stands before it once more.
         if (this.at >= this.source.length) throw new Unclear();
         const line = this.match(/([^\n]*)(\n|$)/y)![1]!;
         if ((tabs ? line.replace(/^\t+/, '') : line) === end) break;
@@ -134,7 +137,7 @@ class ShReader extends Reader {
     }
   }
 
-  /** The rest of a text in double quotes. */
+  /** Reads the rest of a text in double quotes. */
   #readQuoted(word: Word) {
     for (;;) {
       const char = this.take();

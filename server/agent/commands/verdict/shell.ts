@@ -3,9 +3,12 @@ import type { Program } from './program.ts';
 /** One word of a command, without its quotes. */
 export interface Word {
   text: string;
-  /** Part of it is only known when the command runs. */
+  /** Whether part of the word is only known when the command runs. */
   open?: boolean;
-  /** It has a `*` or the like, and may turn into the names of several files, also of some that look like options. */
+  /**
+   * Whether the word has a `*` or the like, and may turn into the names of several files, also of some that look like
+   * options.
+   */
   globbed?: boolean;
 }
 
@@ -13,19 +16,19 @@ export interface Word {
 export interface Call {
   /** The program and its arguments. */
   words: Word[];
-  /** Files that its input is read from. */
+  /** The files that the program's input is read from. */
   reads: Word[];
-  /** Files that its output is written to. */
+  /** The files that the program's output is written to. */
   writes: Word[];
-  /** What PowerShell's pipe hands it objects from; an empty call if that is no program. */
+  /** The call that hands this one objects through PowerShell's pipe; an empty one if that is no program. */
   input?: Call;
 }
 
-/** What the verdict has to know of a shell. Both spell the user's home folder `~`, and the current one `HERE`. */
+/** What the verdict has to know of a shell. All spell the user's home folder `~`, and the current one `HERE`. */
 export interface Shell {
   /** All programs that a command runs, in their order. Throws `Unclear` at whatever it doesn't know for sure. */
   read(command: string, home: string): Call[];
-  /** What a program is called in lists, whatever way the command spells it. */
+  /** The name that a program has in lists, however the command spells it. */
   nameOf(name: string): string;
   /** The harmless ways to call the program that this name runs. */
   program(name: string): Program | undefined;
@@ -55,12 +58,12 @@ export class Reader {
     return this.source[this.at];
   }
 
-  /** The same, and goes on behind it. */
+  /** Takes the next character; undefined at the end. */
   protected take(): string | undefined {
     return this.source[this.at++];
   }
 
-  /** What a sticky pattern finds here, and goes on behind that. */
+  /** Takes what a sticky pattern finds here. */
   protected match(pattern: RegExp): RegExpExecArray | null {
     pattern.lastIndex = this.at;
     const found = pattern.exec(this.source);
@@ -69,7 +72,7 @@ export class Reader {
   }
 }
 
-/** What no command can contain. */
+/** The current folder, as a character that no command can contain. */
 export const HERE = '\0';
 
 const FOLDERS = new Map([

@@ -8,10 +8,8 @@ import { SH } from './sh.ts';
 import { type Call, type Shell, Unclear, type Word } from './shell.ts';
 
 /**
- * Why a command is dangerous, for the user; empty if it is harmless.
- *
- * Only what is known to be harmless passes. So a trick that this code doesn't know costs the user a question,
- * and not their files.
+ * Why a command is dangerous, for the user; empty if it is harmless. Only what is known to be harmless passes. So a
+ * trick that this code doesn't know costs the user a question, and not their files.
  */
 export function dangersOf(command: string, ground: Folders): string[] {
   const shell = ground.platform === 'win32' ? POWERSHELL : SH;
@@ -42,7 +40,7 @@ function dangerOf({ words, reads, writes, input }: Call, shell: Shell, places: P
   if (!program) return riskOf(shell.nameOf(name.text));
   const files = program.anyCase ? [] : places.programFiles(name.text);
   if (files.some((file) => places.isReplaceable(file))) return `${name.text} 装在用户目录里，可能被改过`;
-  // BusyBox follows the links in a folder.
+  // BusyBox follows the links in a folder that it searches.
   if (
     program.searches &&
     files.some((file) => file.endsWith('/busybox')) &&
@@ -57,7 +55,7 @@ function dangerOf({ words, reads, writes, input }: Call, shell: Shell, places: P
 
 function riskOf(name: string): string {
   if (Object.hasOwn(RISKS, name)) return RISKS[name]!;
-  // The user reads this: it must be a name, and not what somebody wants to tell them.
+  // The user reads this name: it mustn't be what somebody wants to tell them.
   return `不认识${/^[\w.+-]{1,40}$/.test(name) ? ` ${name}` : '这个程序'}，无法确定它会做什么`;
 }
 
@@ -93,11 +91,11 @@ function dangerOfArguments(program: Program, args: Word[], otherwise: string, pl
 const isKnown = (word: Word | undefined, pattern: RegExp) =>
   Boolean(word && !word.open && !word.globbed && pattern.test(word.text));
 
-/** `Set-Content a.txt text`, or `Set-Content text -Path a.txt` */
+/** The files that a program writes, for `Set-Content a.txt text` as for `Set-Content text -Path a.txt`. */
 const filesOf = ({ writes }: Program, { operands, writes: named }: Arguments) =>
   writes === 'first' ? operands.slice(0, named.length > 0 ? 0 : 1) : operands;
 
-/** What the program does with its files. */
+/** Why it is dangerous what the program does with its files; empty if it is harmless. */
 function dangerOfUse(
   { writes, searches, enters, finds }: Program,
   { reads, writes: named }: Arguments,
