@@ -272,11 +272,11 @@ function removal(parts: Parts, part: string): StorePatch {
 }
 
 function removalBelow(parts: Parts, part: string): StorePatch {
-  return joined(parts.below(part).map((inner) => removal(parts, inner)));
+  return joinPatches(parts.below(part).map((inner) => removal(parts, inner)));
 }
 
 /** Joins several patches. `Object.assign(...patches)` can't: there may be more than a call takes arguments. */
-export const joined = (patches: readonly StorePatch[]): StorePatch =>
+export const joinPatches = (patches: readonly StorePatch[]): StorePatch =>
   Object.fromEntries(patches.flatMap(Object.entries<string | null>));
 
 /** Gives records their places in this order. As many as possible keep the place that they have. */

@@ -33,7 +33,7 @@ function which(...names) {
 }
 
 /** What a browser is called, the environment variable that may name its program, and the program, if there is one. */
-function look(name) {
+function findBrowser(name) {
   const variable = `OSTREL_${name.toUpperCase()}`;
   return { name, variable, program: process.env[variable] || PROGRAMS[name]() };
 }
@@ -44,7 +44,7 @@ function look(name) {
  */
 export async function findBrowsers(...names) {
   const manager = MANAGERS[Object.keys(MANAGERS).find((command) => which(command))];
-  const packages = names.filter((name) => !look(name).program).flatMap((name) => manager?.packages[name] ?? []);
+  const packages = names.filter((name) => !findBrowser(name).program).flatMap((name) => manager?.packages[name] ?? []);
   if (packages.length > 0) {
     console.log('正在安装浏览器（页面测试要用）……');
     // The packages are installed one by one, since an unknown one would keep all others out.
@@ -54,5 +54,5 @@ export async function findBrowsers(...names) {
     // Without `sudo`, this ends with an error.
     await once(installation, 'close').catch(() => {});
   }
-  return names.map(look);
+  return names.map(findBrowser);
 }

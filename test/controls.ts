@@ -9,13 +9,13 @@ export function type(id: string, text: string) {
   field.dispatchEvent(new Event('input', { bubbles: true }));
 }
 
-export function leave(id: string) {
+export function leaveField(id: string) {
   const field = control(id);
   field.dispatchEvent(new Event('change', { bubbles: true }));
   field.blur();
 }
 
-export function pick(id: string, value: string) {
+export function chooseOption(id: string, value: string) {
   const select = control(id);
   select.value = value;
   for (const event of ['input', 'change']) select.dispatchEvent(new Event(event, { bubbles: true }));

@@ -40,7 +40,7 @@ export const refreshMemoryCore = (): Promise<boolean> =>
     if (!(await memoryItemsProbe())) return false;
     try {
       const isNew = await fetchCore();
-      await send();
+      await sendChanges();
       return isNew;
     } catch (error) {
       console.warn('[记忆] 读取服务端记忆失败，保留本地数据', error);
@@ -51,10 +51,10 @@ export const refreshMemoryCore = (): Promise<boolean> =>
 /** Saves the memory; to be called after every change. Completes once the server has answered. Never rejects. */
 export function saveMemoryCore(): Promise<void> {
   // Staged first, since a summary has cost money and the page may be closed at any moment.
-  const isStaged = stage();
+  const isStaged = stageMemory();
   changes.memory.call();
   return inTurn(async () => {
-    if (await memoryItemsProbe()) await send();
+    if (await memoryItemsProbe()) await sendChanges();
     else console.warn('[记忆] 记忆库不可用，本轮改动只保留在页面');
     if (!isStaged && hasUnsaved()) saveFailed.call({ code: '', message: '记忆的改动只留在这个页面里' });
   });
@@ -86,17 +86,17 @@ async function fetchCore(): Promise<boolean> {
   const reply = await memoryItemsFetch<MemoryCoreReply>(ROUTES.memoryCore + query);
   unanswered = null;
   // If the server received the last save and lacks some of it now, that was deleted since, here or elsewhere.
-  return adopt(reply, reply.isSaved ? sent : base);
+  return mergeReply(reply, reply.isSaved ? sent : base);
 }
 
 /** A save bears the names of the staged copies, so that a later page can ask whether they have arrived. */
 const saveName = () => staged.join();
 
-async function send() {
+async function sendChanges() {
   await mayWrite();
   try {
     if (unanswered) await fetchCore();
-    if (hasUnsaved()) await write(SAVE_ATTEMPTS);
+    if (hasUnsaved()) await writeToServer(SAVE_ATTEMPTS);
     // A change made during the request is still unsaved, and stays staged.
     if (!hasUnsaved()) clearStaged();
   } catch (error) {
@@ -104,7 +104,7 @@ async function send() {
   }
 }
 
-async function write(attempts: number): Promise<void> {
+async function writeToServer(attempts: number): Promise<void> {
   const [save, sent] = [saveName(), memoryBaseOf(state.memoryCore)];
   const body: MemoryCoreWrite = {
     core: state.memoryCore,
@@ -114,19 +114,19 @@ async function write(attempts: number): Promise<void> {
     save,
   };
   try {
-    adopt(await memoryItemsFetch<MemoryCoreReply>(ROUTES.memoryCore, body), sent);
+    mergeReply(await memoryItemsFetch<MemoryCoreReply>(ROUTES.memoryCore, body), sent);
   } catch (error) {
     const { status = 0 } = error as MemoryRequestError;
     // Even a success doesn't count when its answer broke off.
     if (status < 400) unanswered = { save, sent };
     if (status !== 409 || attempts === 1) throw error;
     await fetchCore();
-    await write(attempts - 1);
+    await writeToServer(attempts - 1);
   }
 }
 
 /** Lays what has changed here since `since` over the server's copy. Returns whether that copy was taken. */
-function adopt(reply: MemoryCoreReply, since = base): boolean {
+function mergeReply(reply: MemoryCoreReply, since = base): boolean {
   if (!reply.core) return false;
   const theirs = normalizeMemoryCoreShape(reply.core);
   const hasLost = damage !== undefined && (reply.damage ?? 0) > damage;
@@ -158,7 +158,7 @@ interface StagedMemoryCore {
 }
 
 /** Returns false when local storage is full or forbidden. */
-function stage(): boolean {
+function stageMemory(): boolean {
   // Two tabs may stage in the same millisecond.
   const at = Date.now() + Math.random();
   try {

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { control, leave, pick, type } from '../../test/controls.ts';
+import { control, leaveField, chooseOption, type } from '../../test/controls.ts';
 import { emptyStore, values } from '../../test/memory-store.ts';
 import { state } from '../state/app-state.ts';
 import { DEFAULT_CHARACTER_CARD } from '../state/cards/default-card.ts';
@@ -43,7 +43,7 @@ test('an edit goes into the card in the form, also when another device makes a d
   expect(control('ccName').value).toBe('甲一');
   vi.advanceTimersByTime(300);
   expect(stored()).toEqual([card('甲', { name: '甲一' }), card('乙')]);
-  leave('ccName');
+  leaveField('ccName');
   vi.advanceTimersByTime(300);
   expect(control('ccName').value).toBe('乙');
 });
@@ -52,14 +52,14 @@ test('only the edited field is written; the others follow what another device wr
   type('ccName', '甲一');
   receive([card('甲', { name: '甲二', worldSetting: '新的世界' }), card('乙')], '甲');
   expect(control('ccWorldSetting').value).toBe('新的世界');
-  leave('ccName');
+  leaveField('ccName');
   flushAutoSave();
   expect(stored()[0]).toEqual(card('甲', { name: '甲一', worldSetting: '新的世界' }));
 });
 
 test('the choice of another card first saves what was typed', () => {
   type('ccGreeting', '你来了 ');
-  pick('ccPresetSelect', '乙');
+  chooseOption('ccPresetSelect', '乙');
   expect(stored()[0]).toEqual(card('甲', { greeting: '你来了' }));
   expect(control('ccWorldSetting').value).toBe('乙 的世界');
   vi.advanceTimersByTime(300);
@@ -78,7 +78,7 @@ test('once it is saved, a text gives way to what another device writes, and leav
   vi.advanceTimersByTime(300);
   receive([card('甲', { greeting: '后来在手机上写的' }), card('乙')], '甲');
   expect(control('ccGreeting').value).toBe('后来在手机上写的');
-  leave('ccGreeting');
+  leaveField('ccGreeting');
   vi.advanceTimersByTime(300);
   expect(state.characterCards[0]!.greeting).toBe('后来在手机上写的');
 });
@@ -94,7 +94,7 @@ test('after a yes the default card replaces what the form showed, also over an e
   expect(await reset(false)).toEqual([card('甲', { name: '甲一' }), card('乙')]);
   type('ccName', '甲二');
   receive([card('甲'), card('乙')], '乙');
-  leave('ccName');
+  leaveField('ccName');
   expect(await reset(true)).toEqual([{ id: '甲', ...DEFAULT_CHARACTER_CARD }, card('乙')]);
 });
 

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { control, leave, pick, type } from '../../test/controls.ts';
+import { control, leaveField, chooseOption, type } from '../../test/controls.ts';
 import { emptyStore, values } from '../../test/memory-store.ts';
 import { state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
@@ -52,7 +52,7 @@ test.each<[string, string, Partial<Settings>]>([
   ['settingMemoryModel', '', { autoMemory: true, memoryModelPair: null }],
   ['settingMemoryRerankProvider', 'chat:', { defaultRerankProviderId: 'chat:', defaultEmbeddingProviderId: '' }],
 ])('%s set to %o is saved', (id, value, expected) => {
-  pick(id, value);
+  chooseOption(id, value);
   flushAutoSave();
   expect(stored()).toMatchObject(expected);
 });
@@ -111,7 +111,7 @@ test('a change elsewhere reaches every control but the one that is being edited,
   have({ ttsSpeed: 0.8, ttsVolume: 0.3 });
   expect([control('settingTtsSpeed').value, control('settingTtsVolume').value]).toEqual(['1.7', '0.3']);
   expect(control('ttsSpeedLabel').textContent).toBe('1.7x');
-  leave('settingTtsSpeed');
+  leaveField('settingTtsSpeed');
   flushAutoSave();
   expect(stored()).toMatchObject({ ttsSpeed: 1.7, ttsVolume: 0.3 });
 });

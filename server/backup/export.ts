@@ -19,7 +19,7 @@ import {
   SECRETS,
   type Secrets,
   SKILLS,
-  summed,
+  startChecksum,
 } from './format.ts';
 import { runInThread } from './sql-thread.ts';
 
@@ -120,7 +120,7 @@ function pack(files: Snapshot, secrets: Secrets): Readable {
   function add(path: string, open: () => Readable) {
     zip.addReadStreamLazy(path, COMPRESSION, (give) => {
       reading = open();
-      const sum = summed(reading);
+      const sum = startChecksum(reading);
       reading.on('end', () => (contents.files[path] = sum()));
       reading.on('error', (error) => packed.destroy(error));
       give(null, reading);

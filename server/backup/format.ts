@@ -28,7 +28,7 @@ export type BackupContents = v.InferOutput<typeof BackupContents>;
  * Counts and hashes a file while `data` is read. The returned function gives what the list says of it, and is called at
  * the end.
  */
-export function summed(data: Readable) {
+export function startChecksum(data: Readable) {
   const hash = createHash('sha256');
   let size = 0;
   data.on('data', (chunk: Buffer) => {

@@ -9,7 +9,7 @@ import { type Entry, openPromise, type ZipFile } from 'yauzl';
 import { parseJson } from '../../common/json.ts';
 import { folderFor, isPluginId } from '../../common/plugins/ids.ts';
 import { Refused } from '../http.ts';
-import { BackupContents, CONTENTS, DATABASE, FORMAT, MODS, SECRETS, Secrets, SKILLS, summed } from './format.ts';
+import { BackupContents, CONTENTS, DATABASE, FORMAT, MODS, SECRETS, Secrets, SKILLS, startChecksum } from './format.ts';
 
 const MAX_JSON_BYTES = 256 * 1024 * 1024;
 
@@ -112,7 +112,7 @@ async function checkRoom(work: string, files: BackupContents['files']) {
 }
 
 async function write(data: Readable, file: string) {
-  const sum = summed(data);
+  const sum = startChecksum(data);
   await pipeline(data, createWriteStream(file, { mode: 0o600, flags: 'wx' }));
   return sum();
 }

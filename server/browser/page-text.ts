@@ -92,7 +92,7 @@ export function writeDown(nodes: readonly Node[], { editors, folds, secrets, fai
     let sentence: Content[] = [];
     const labels = new Set(contents.map((each) => (typeof each === 'string' ? '' : each.name)));
     const end = () => {
-      const words = joined(sentence.map(wordsOf));
+      const words = joinTexts(sentence.map(wordsOf));
       // A line with nothing but links, or with the label of the field beside it, would repeat their own lines.
       if (sentence.some((part) => typeof part === 'string' || part.role !== 'link') && !labels.has(words)) say(words);
       addThings(sentence);
@@ -188,7 +188,7 @@ function wordsOf(content: Content): string {
 }
 
 /** Joins texts with blanks only where they are needed: Chinese has none between its words. */
-const joined = (parts: readonly string[]) =>
+const joinTexts = (parts: readonly string[]) =>
   parts
     .filter(Boolean)
     .join(' ')

@@ -33,7 +33,7 @@ interface Limits {
 
 /** What a page shows now. `failureIn` tells why an embedded page hasn't opened. */
 export async function takeSnapshot(page: Page, failureIn: (frame: Frame) => string, limits: Limits): Promise<Snapshot> {
-  const frames = await answering(page);
+  const frames = await readableFrames(page);
   // The tree tells neither an editor nor the head of a folded part from any other box.
   const editors = await refsOf(frames, '[contenteditable]:not([contenteditable=false])', limits);
   const folds = await refsOf(frames, 'summary', limits);
@@ -51,7 +51,7 @@ export async function takeSnapshot(page: Page, failureIn: (frame: Frame) => stri
  * The page and the embedded ones that can be read. Others are stuck, or have loaded nothing, such as a file or a frame
  * further down: those can't be read until somebody has looked at their empty document.
  */
-async function answering(page: Page): Promise<Frame[]> {
+async function readableFrames(page: Page): Promise<Frame[]> {
   const look = 'for (let i = 0; window[i]; i++) try { window[i].document } catch {}';
   const answers = page.frames().map(async (frame) => {
     const answer = frame.evaluate(look).then(() => [frame]);

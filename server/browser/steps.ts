@@ -145,7 +145,7 @@ export class BrowserSteps {
 
   /** What the model reads after a step. `error` is the browser's for an address that it hasn't opened. */
   async #report(open: BrowserWindow, signal: AbortSignal, error?: string): Promise<string> {
-    const page = await settled(open, signal);
+    const page = await loadedPage(open, signal);
     const failure = open.failure(page, error);
     // The window goes on asking for user name and password.
     if (failure?.includes('INVALID_AUTH')) throw new Refused(409, 'LOGIN_NEEDED', LOGIN);
@@ -208,7 +208,7 @@ async function goTo(page: Page, url: string, signal: AbortSignal): Promise<strin
 }
 
 /** The page once it has loaded, or as far as it has got. A step may have opened another one. */
-async function settled(open: BrowserWindow, signal: AbortSignal): Promise<Page> {
+async function loadedPage(open: BrowserWindow, signal: AbortSignal): Promise<Page> {
   for (;;) {
     await wait(200, undefined, { signal });
     const page = await open.page();

@@ -61,7 +61,7 @@ export class ProgramTransport implements Transport {
   async start() {
     // The configuration may lead to the workspace, which is only created once she works there.
     mkdirSync(this.#workspace, { recursive: true });
-    const { command, args, env, cwd } = located(this.#config, this.#workspace);
+    const { command, args, env, cwd } = withWholePaths(this.#config, this.#workspace);
     if (!existsSync(cwd)) throw new Error(`没有文件夹 ${cwd}，请先建好它，或改掉配置里的 cwd`);
     const family = startFamily((mark) =>
       spawn(command, args, {
@@ -150,7 +150,7 @@ export class ProgramTransport implements Transport {
  * Replaces paths that begin with a dot by those in the workspace, where programs once started. Other names could be
  * those of packages: if the workspace has such a file too, the user has to say what is meant.
  */
-function located(config: McpServerConfig, workspace: string): McpServerConfig {
+function withWholePaths(config: McpServerConfig, workspace: string): McpServerConfig {
   if (config.cwd) return config;
   const find = (text: string) =>
     text.replace(/^(--?[\w-]+=)?(\.{1,2}(?:[\\/].*)?)$/s, (_, option = '', path) => option + resolve(workspace, path));

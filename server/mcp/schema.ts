@@ -36,7 +36,8 @@ function isPattern(value: unknown): boolean {
 }
 const isPlain = (value: unknown) => value === null || typeof value !== 'object';
 
-const inner = (value: unknown, depth: number) => (isRecord(value) && depth < MAX_DEPTH ? sound(value, depth + 1) : {});
+const inner = (value: unknown, depth: number) =>
+  isRecord(value) && depth < MAX_DEPTH ? validSchema(value, depth + 1) : {};
 const named: Keep = (value, depth) =>
   isRecord(value)
     ? Object.fromEntries(Object.entries(value).map(([name, each]) => [name, inner(each, depth)]))
@@ -74,7 +75,7 @@ const KEYWORDS: Readonly<Record<string, Keep>> = {
   $ref: only(isText),
 };
 
-function sound(schema: Schema, depth: number): Schema {
+function validSchema(schema: Schema, depth: number): Schema {
   const kept = Object.entries(schema).flatMap(([keyword, given]) => {
     const value = Object.hasOwn(KEYWORDS, keyword) ? KEYWORDS[keyword]!(given, depth) : given;
     return value === undefined ? [] : [[keyword, value] as const];

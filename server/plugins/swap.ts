@@ -78,7 +78,7 @@ export function openFolders(
     const isLeft = (name: string) =>
       name.startsWith(SCRAP) || (name.startsWith(IMPORTED) && name !== IMPORTED + lastImport);
     for (const name of names) if (isLeft(name)) await discard(join(parent, name));
-    await settle(parent);
+    await finishReplacing(parent);
     for (const name of names) if (name.startsWith(READY)) await finish(parent, join(parent, name));
     if (names.includes(IMPORTED + lastImport)) await finish(parent, importedIn(lastImport), placeOf);
   }
@@ -131,7 +131,7 @@ async function writeDraft(draft: string, files: PackageFile[]) {
 
 /** Makes the draft the folder `id`, in place of the folders `dirs`. */
 export async function putInPlace(parent: string, draft: string, id: string, dirs: string[]) {
-  // `settle` takes whatever has the id's name for the new folder, so the old one of that name goes first. Names are
+  // `finishReplacing` takes whatever has the id's name for the new folder, so the old one of that name goes first. Names are
   // compared as they are written: where case doesn't matter, `Demo` may be the folder that is replaced.
   if (!dirs.includes(id) && (await readdir(parent)).includes(id)) throw new Error(`已经有别的文件或文件夹叫「${id}」`);
   const inOrder = dirs.toSorted((a, b) => Number(b === id) - Number(a === id));
@@ -139,7 +139,7 @@ export async function putInPlace(parent: string, draft: string, id: string, dirs
     for (const dir of inOrder) await move(join(parent, dir), join(parent, asideName(id, dir)));
     await move(draft, join(parent, id));
   } finally {
-    await settle(parent);
+    await finishReplacing(parent);
   }
 }
 
@@ -177,7 +177,7 @@ export async function removeFolder(parent: string, dir: string) {
 }
 
 /** Finishes changes: deletes what was replaced, or brings it back if its successor didn't get into place. */
-async function settle(parent: string) {
+async function finishReplacing(parent: string) {
   const names = await readdir(parent);
   for (const name of names) {
     const aside = readAside(name);

@@ -37,13 +37,13 @@ export async function askProvider(
   const late = new AbortController();
   const timer = setTimeout(() => late.abort(timedOut(timeoutMs)), timeoutMs);
   try {
-    return await follow(request, AbortSignal.any([cancel, late.signal]));
+    return await sendThroughRedirects(request, AbortSignal.any([cancel, late.signal]));
   } finally {
     clearTimeout(timer);
   }
 }
 
-async function follow(request: ProviderRequest, signal: AbortSignal): Promise<IncomingMessage> {
+async function sendThroughRedirects(request: ProviderRequest, signal: AbortSignal): Promise<IncomingMessage> {
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
     const reply = await send(request, signal);
     const target = redirectTarget(request, reply);

@@ -46,7 +46,7 @@ export function renameSameIds(ours: PartRows, theirs: PartRows, isAmbiguous: (pa
       rename(ours, part, partKey(list, id), rev);
       renamed.set(nameOf(part), id);
     }
-    if (renamed.size > 0) follow(ours, REFERENCES[list], renamed, rev);
+    if (renamed.size > 0) renameReferences(ours, REFERENCES[list], renamed, rev);
   }
 }
 
@@ -58,7 +58,7 @@ function rename(rows: PartRows, old: string, part: string, rev: number) {
 }
 
 /** Changes whatever refers to a renamed record. */
-function follow(rows: PartRows, member: string, renamed: ReadonlyMap<string, string>, rev: number) {
+function renameReferences(rows: PartRows, member: string, renamed: ReadonlyMap<string, string>, rev: number) {
   const newId = (json: string | null | undefined) => renamed.get(parseJson(json ?? ''));
   for (const [name] of rows.children(CONVERSATIONS_KEY)) {
     const part = `${CONVERSATIONS_KEY}/${name}/${member}`;

@@ -1,7 +1,7 @@
 import type { DatabaseSync } from 'node:sqlite';
 import { fingerprint } from '../../common/fingerprint.ts';
 import { isRecord, parseJson } from '../../common/json.ts';
-import { changesToText, isWhole, joined, NEVER_THERE, partAbove, partKey, Parts } from '../../common/parts.ts';
+import { changesToText, isWhole, joinPatches, NEVER_THERE, partAbove, partKey, Parts } from '../../common/parts.ts';
 import type { ImportMode } from '../../common/protocol/backup.ts';
 import { OPEN_CONVERSATION_KEY } from '../../common/protocol/store-keys.ts';
 import { isEarlierSave, type PartTree, type StorePatch, type StoreWrite } from '../../common/protocol/store.ts';
@@ -115,7 +115,7 @@ export class Values {
         if (!parts) return changesToText(this.#partsOf(key), key, text);
         return isWhole(key, text) ? this.#keptBack(key, text!) : { [key]: text };
       });
-      return this.#apply(joined(changes), save, bases);
+      return this.#apply(joinPatches(changes), save, bases);
     });
     for (const { part, changed } of this.#watchers)
       // A deleted value takes its parts with it.

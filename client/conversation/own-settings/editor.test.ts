@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { control, pick } from '../../../test/controls.ts';
+import { control, chooseOption } from '../../../test/controls.ts';
 import { emptyStore } from '../../../test/memory-store.ts';
 import { chatSettingsOf } from '../../providers/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
@@ -56,7 +56,7 @@ test('what the user leaves alone stays as another device has changed it meanwhil
 
 test('a card that is gone can be given up', () => {
   open({ cardId: 'gone' });
-  for (const choice of ['card', '']) pick('conversationCardSelect', choice);
+  for (const choice of ['card', '']) chooseOption('conversationCardSelect', choice);
   save();
   expect(conversation().cardId).toBe('');
 });

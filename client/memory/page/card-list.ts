@@ -19,22 +19,22 @@ export function startCardLists(box: HTMLElement, drawPage: () => void) {
   redraw = drawPage;
   const arrived = (parts: IntersectionObserverEntry[]) => {
     const near = parts.filter(({ isIntersecting }) => isIntersecting);
-    for (const { target } of near) reach(target as HTMLElement);
+    for (const { target } of near) buildPart(target as HTMLElement);
     if (near.length > 0) redraw();
   };
   observer = new IntersectionObserver(arrived, { root: scroller, rootMargin: '100%' });
 }
 
-function reach(part: HTMLElement) {
+function buildPart(part: HTMLElement) {
   observer.unobserve(part);
   reached.add(part.dataset.part!);
 }
 
-const unbuilt = () => scroller.querySelectorAll<HTMLElement>('.memory-cards.is-far');
+const unbuiltParts = () => scroller.querySelectorAll<HTMLElement>('.memory-cards.is-far');
 
 /** Watches for the user to come near the parts that aren't built yet. To be called after drawing. */
 export function watchCardLists() {
-  for (const part of unbuilt()) observer.observe(part);
+  for (const part of unbuiltParts()) observer.observe(part);
 }
 
 /** Draws the page and scrolls until `element` stands where it stood on the screen, with all built that is in sight. */
@@ -45,11 +45,11 @@ export function drawAround(element: HTMLElement) {
     redraw();
     scroller.scrollTop += element.getBoundingClientRect().top - top;
     const screen = scroller.getBoundingClientRect();
-    inSight = [...unbuilt()].filter((part) => {
+    inSight = [...unbuiltParts()].filter((part) => {
       const place = part.getBoundingClientRect();
       return place.bottom > screen.top && place.top < screen.bottom;
     });
-    inSight.forEach(reach);
+    inSight.forEach(buildPart);
   } while (inSight.length > 0);
 }
 

@@ -148,16 +148,16 @@ function outcomeOf(ok: boolean, status: number, text: string): SaveOutcome {
 function openLiveStream(clientId: string, hear: (event: LiveEvent) => void) {
   const openOwn = () => openEventStream(clientId, hear);
   try {
-    share(hear, openOwn);
+    shareStream(hear, openOwn);
   } catch {
     openOwn();
   }
 }
 
-function share(hear: (event: LiveEvent) => void, openOwn: () => void) {
+function shareStream(hear: (event: LiveEvent) => void, openOwn: () => void) {
   const worker = new SharedWorker(new URL('./live-worker.ts', import.meta.url), { type: 'module' });
   const { port } = worker;
-  const again = () => share(hear, openOwn);
+  const again = () => shareStream(hear, openOwn);
   // A message to a page in the back/forward cache would evict it.
   const hidden = () => leave(() => addEventListener('pageshow', again, { once: true }));
 

@@ -40,11 +40,11 @@ async function downloadZipFrom(
   stop: AbortSignal,
 ): Promise<Blob> {
   const { zip, total } = await askHost(url, plugin.sizeBytes, onProgress, stop);
-  if (zip) return checked(zip, plugin);
+  if (zip) return checkPackage(zip, plugin);
 
   if (segmentCountFor(total) > 1 && total <= MAX_PACKAGE_BYTES) {
     try {
-      return await checked(await downloadZipSegmented(url, total, onProgress, stop), plugin);
+      return await checkPackage(await downloadZipSegmented(url, total, onProgress, stop), plugin);
     } catch (error) {
       stop.throwIfAborted();
       // If the index declares too small a size, segments lack the end of the package.
@@ -52,12 +52,12 @@ async function downloadZipFrom(
       onProgress(0, 0);
     }
   }
-  const whole = await watched(stop, async (watch) => {
+  const whole = await withIdleLimit(stop, async (watch) => {
     const reply = await request(url, watch.signal);
     if (!reply.ok) throw new Error(`下载失败：HTTP ${reply.status}`);
     return readWhole(reply, watch, total || plugin.sizeBytes, onProgress);
   });
-  return checked(whole, plugin);
+  return checkPackage(whole, plugin);
 }
 
 /** Asks whether a host can send segments, and of how many bytes in all. One that can't may send the package at once. */
@@ -68,7 +68,7 @@ async function askHost(
   stop: AbortSignal,
 ): Promise<{ zip?: Blob; total: number }> {
   try {
-    return await watched(stop, async (watch) => {
+    return await withIdleLimit(stop, async (watch) => {
       const reply = await probe(url, watch.signal);
       if (!reply.ok) return { total: 0 };
       if (reply.status !== 206) return { zip: await readWhole(reply, watch, 0, onProgress), total: 0 };
@@ -100,7 +100,7 @@ function readWhole(reply: Response, watch: IdleWatch, sizeHint: number, onProgre
 /**
  * Checks a package and returns it. Rejects with a `PackageError` when it isn't the one that the store has published.
  */
-async function checked(zip: Blob, plugin: MarketEntry): Promise<Blob> {
+async function checkPackage(zip: Blob, plugin: MarketEntry): Promise<Blob> {
   const bytes = new Uint8Array(await zip.arrayBuffer());
   if (readZip(bytes).length === 0) throw new PackageError('下载结果不完整（zip 尾部缺失），换源重试');
   // Browsers have `subtle` only on HTTPS pages and on the server's own computer.
@@ -149,7 +149,7 @@ async function downloadZipSegmented(
   let got = 0;
 
   const fetchPart = (from: number, to: number) =>
-    watched(signal, async (watch) => {
+    withIdleLimit(signal, async (watch) => {
       const wanted = to - from + 1;
       let received = 0;
       const add = (bytes: number) => {
@@ -218,7 +218,7 @@ interface IdleWatch {
 }
 
 /** Ends a transfer that is silent for too long. Afterwards no timer goes on, and no reply that nobody reads. */
-async function watched<T>(stop: AbortSignal, transfer: (watch: IdleWatch) => Promise<T>): Promise<T> {
+async function withIdleLimit<T>(stop: AbortSignal, transfer: (watch: IdleWatch) => Promise<T>): Promise<T> {
   const over = new AbortController();
   const signal = AbortSignal.any([stop, over.signal]);
   let timer: ReturnType<typeof setTimeout> | undefined;

@@ -29,7 +29,7 @@ export function install(plugin: MarketEntry, stopped?: DownloadTask) {
 
 export const dlResume = (task: DownloadTask) => install(task.plugin, task);
 
-const tell = (text: string, tone: News['tone'] = 'dim') => installNews.call({ text, tone });
+const tellUser = (text: string, tone: News['tone'] = 'dim') => installNews.call({ text, tone });
 
 /** The running installs, by plug-in. Concurrent callers share one. */
 const installs = new Map<string, Promise<boolean>>();
@@ -60,7 +60,7 @@ async function runTask(task: DownloadTask): Promise<boolean> {
     const runs = state === 'runs';
     const warning = state === 'failed' ? advice : task.warning;
     dlTaskPatch(task, { phase: 'done', note: (runs ? '已安装并已加载' : `已安装，${advice}`) + along, warning });
-    tell(
+    tellUser(
       runs ? `✅ 已安装并已加载 ${name}${along}，已生效。` : `✅ 已安装 ${name}${along}，${advice}。`,
       state === 'failed' ? 'warn' : 'ok',
     );
@@ -68,11 +68,11 @@ async function runTask(task: DownloadTask): Promise<boolean> {
   } catch (error) {
     if (task.ctrl.signal.aborted) {
       dlTaskPatch(task, { phase: 'stopped', note: '已停止；点「继续」接着装，已装好的包不会重下' });
-      tell(`已停止安装 ${name}。已装上的包保留，想续装再点一次安装。`, 'warn');
+      tellUser(`已停止安装 ${name}。已装上的包保留，想续装再点一次安装。`, 'warn');
     } else {
       const { message } = error as Error;
       dlTaskPatch(task, { phase: 'error', note: message });
-      tell(`安装失败：${message}`, 'danger');
+      tellUser(`安装失败：${message}`, 'danger');
     }
     // Some of the packages may be there by now. The user can go on at once, however long the server takes to answer.
     void refreshModsList();
@@ -126,14 +126,14 @@ async function installAll(task: DownloadTask): Promise<MarketEntry[]> {
 async function installOne(plugin: MarketEntry, prefix: string, task: DownloadTask) {
   const { signal } = task.ctrl;
   dlTaskPatch(task, { phase: 'download', note: prefix + plugin.name, got: 0, tot: plugin.sizeBytes });
-  tell(`${prefix}正在下载 ${plugin.name} …`);
+  tellUser(`${prefix}正在下载 ${plugin.name} …`);
   const zip = await downloadZip(
     plugin,
     (got, total) => dlTaskPatch(task, { got, tot: total || plugin.sizeBytes }),
     signal,
   );
   dlTaskPatch(task, { phase: 'install' });
-  tell(`${prefix}正在安装 ${plugin.name} …`);
+  tellUser(`${prefix}正在安装 ${plugin.name} …`);
   const { ok, message } = await installPackage(zip, packageNameOf(plugin), signal);
   if (!ok) throw new Error(message);
 }

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { control, leave, pick, type } from '../../../test/controls.ts';
+import { control, leaveField, chooseOption, type } from '../../../test/controls.ts';
 import { json, stream, type Answer } from '../../../test/fake-provider.ts';
 import { fakeVendors } from '../../../test/fake-vendors.ts';
 import { emptyStore } from '../../../test/memory-store.ts';
@@ -18,9 +18,9 @@ vi.mock('../../ui/dialogs.ts', () => ({ showCustomAlert: vi.fn(async () => true)
 
 /** Changes a control as the user does. A choice is saved at once, a text a moment later. */
 function enter(id: string, value: string) {
-  if (control(id).matches('select')) return pick(id, value);
+  if (control(id).matches('select')) return chooseOption(id, value);
   type(id, value);
-  leave(id);
+  leaveField(id);
 }
 
 const service = fakeVendors();
@@ -44,7 +44,7 @@ test('each service keeps its key, whatever is chosen and wherever', () => {
   state.settings.searchProvider = 'tavily';
   changes.settings.call();
   expect(control('searchKeyLabel').textContent).toBe('自定义 API Key');
-  leave('settingTavilyApiKey');
+  leaveField('settingTavilyApiKey');
   flushAutoSave();
   expect(state.settings).toMatchObject({ searchApiKey_tavily: 'tavily', searchApiKey_custom: 'custom' });
   expect(control('settingTavilyApiKey').value).toBe('tavily');
@@ -78,7 +78,7 @@ test('there is no warning of an unsafe address while the user types it', async (
   type('settingSearchCustomEndpoint', 'htt');
   vi.advanceTimersByTime(1000);
   type('settingSearchCustomEndpoint', ADDRESSES.jina);
-  leave('settingSearchCustomEndpoint');
+  leaveField('settingSearchCustomEndpoint');
   vi.advanceTimersByTime(300);
   vi.useRealTimers();
   expect(showCustomAlert).not.toHaveBeenCalled();

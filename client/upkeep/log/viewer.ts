@@ -61,7 +61,8 @@ async function refresh(full: boolean): Promise<void> {
 async function load(isWanted: () => boolean, shown?: LogEntry): Promise<void> {
   const since = newest;
   const filter = chosenFilter();
-  if (filter.levels.length === 0) return tell('（所有级别都被关掉了 —— 点上面的级别药丸重新打开）', '已隐藏全部级别');
+  if (filter.levels.length === 0)
+    return showStatus('（所有级别都被关掉了 —— 点上面的级别药丸重新打开）', '已隐藏全部级别');
 
   const reply = await askLog(filter, since ? { since: since.ts, sinceSeq: since.seq, limit: POLL_LIMIT } : {});
   if (!isWanted()) return;
@@ -91,17 +92,17 @@ function showUnavailable() {
   // The next reply shows everything again, also lines that are written meanwhile.
   newest = undefined;
   // Said only once: the status line may have come to tell of an export.
-  if (!isUnavailable) tell('（日志服务当前不可用 —— 服务启动后这里会自动恢复显示）', '日志服务不可用');
+  if (!isUnavailable) showStatus('（日志服务当前不可用 —— 服务启动后这里会自动恢复显示）', '日志服务不可用');
   isUnavailable = true;
 }
 
 export function clearLog() {
   // Lines that are still being drawn would follow the note.
   current = null;
-  tell('（已清屏 —— 新日志会继续出现；日志文件未受影响）', '已清屏 · 新日志会继续出现');
+  showStatus('（已清屏 —— 新日志会继续出现；日志文件未受影响）', '已清屏 · 新日志会继续出现');
 }
 
-function tell(note: string, status: string) {
+function showStatus(note: string, status: string) {
   isUnavailable = false;
   showNote(note);
   draw(meta, status);

@@ -29,14 +29,14 @@ export const OstrelUpdate = {
 };
 
 export function startUpdate() {
-  learn({ version: byId('appVersionFooter').dataset.version });
+  takeVersion({ version: byId('appVersionFooter').dataset.version });
   byId('appUpdateCheckBtn').addEventListener('click', () => void OstrelUpdate.refresh());
   // The server may have been updated since it delivered the page.
-  if (hasServer()) void askServer<ServerInfo>(ROUTES.serverInfo).then(learn, () => {});
+  if (hasServer()) void askServer<ServerInfo>(ROUTES.serverInfo).then(takeVersion, () => {});
 }
 
 /** Takes over what is known of the running version. What is missing stays as it was. */
-function learn(known: { version?: string | undefined; edition?: string | undefined }) {
+function takeVersion(known: { version?: string | undefined; edition?: string | undefined }) {
   currentVersion = known.version || currentVersion;
   edition = known.edition || edition;
   const label = EDITION_LABEL[edition] ?? EDITION_LABEL.web;
@@ -49,7 +49,7 @@ async function runCheck() {
   setHint('正在访问 GitHub…');
   const reply = await fetchLatest();
   const { ok, code, message, release, viaBypass } = reply;
-  learn({ version: reply.current, edition: reply.edition });
+  takeVersion({ version: reply.current, edition: reply.edition });
   if (!ok || !release) return setHint(message || '检查更新失败', code === 'NO_RELEASE_PAGE' ? 'dim' : 'danger');
   const summary = releaseSummary(release, currentVersion, edition);
   renderResult(summary);

@@ -40,7 +40,7 @@ async function findAndLoad(): Promise<ModEntry[]> {
     console.warn(`[Mod] ${OstrelDiag.problem(NO_PLUGINS)}`);
     return [];
   }
-  manifests.forEach(admit);
+  manifests.forEach(takeManifest);
   for (const frozen of takeFrozen()) {
     const entry = registry.get(frozen.id);
     if (entry && entry.state !== 'ready' && isSamePackage(entry.manifest, frozen))
@@ -76,7 +76,7 @@ const NO_PLUGINS = {
 };
 
 /** Takes over a plug-in's manifest as it is installed now. A plug-in that runs stays as it is until its next start. */
-function admit(manifest: ModManifest) {
+function takeManifest(manifest: ModManifest) {
   const entry =
     registry.get(manifest.id) ?? ({ manifest, state: 'pending', error: null, api: null } satisfies ModEntry);
   registry.set(manifest.id, entry);
