@@ -13,7 +13,7 @@ export const BROWSERS = {
 export type BrowserName = keyof typeof BROWSERS;
 
 /** Keys without a character, and what WebDriver calls them. */
-const KEYS = { Enter: '\uE007', Escape: '\uE00C' };
+const KEYS = { Enter: '\uE007', Escape: '\uE00C', ArrowDown: '\uE015' };
 
 /** What each browser's driver does in its own way. */
 interface Hands {

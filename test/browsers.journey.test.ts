@@ -134,6 +134,14 @@ describe.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name) => {
       }
     });
 
+    test('shows where the focus is when Escape has closed a menu', async () => {
+      const page = await open();
+      await page.click('#initialComposerMoreBtn');
+      await page.key('ArrowDown');
+      await page.key('Escape');
+      await page.until(() => document.activeElement!.matches('#initialComposerMoreBtn:focus-visible'));
+    });
+
     test('leaves the input method its Enter', async () => {
       const page = await open();
       provider.answer(speaks({ text: '走吧。' }));

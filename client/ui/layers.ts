@@ -55,7 +55,7 @@ window.addEventListener(
   (event) => {
     hearing = event.key === 'Escape' && !isComposingKey(event) ? layerHearing(event.target) : undefined;
     if (!hearing?.takesEscape) return;
-    event.preventDefault();
+    // The key isn't cancelled, or Safari wouldn't show where the focus goes.
     event.stopImmediatePropagation();
     hearing.leave!();
   },
