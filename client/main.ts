@@ -1,19 +1,18 @@
 /** The composition root: what the page is made of, and the order in which it starts. */
 // Stays above all others, so that it also logs their errors.
 import './first.ts';
-
+import './globals.ts';
+import './shell/frame/install-button.ts';
 import { startAgent } from './agent/index.ts';
 import { startScheduledTasks } from './agent/tasks/index.ts';
 import { startAll } from './base/start.ts';
 import { startConversation } from './conversation/index.ts';
-import './globals.ts';
 import { startMemory } from './memory/index.ts';
 import { startMultiDeviceSync } from './platform/multi-device-sync.ts';
 import { fillUp, Store } from './platform/store/index.ts';
 import { OstrelMods } from './plugins/host/index.ts';
 import { startPlugins } from './plugins/index.ts';
 import { startSettings } from './settings/index.ts';
-import './shell/frame/install-button.ts';
 import { followViewport } from './shell/frame/viewport.ts';
 import { startShell } from './shell/index.ts';
 import { startSpeech } from './speech/index.ts';
