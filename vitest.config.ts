@@ -24,19 +24,9 @@ export default defineConfig({
       {
         test: {
           ...shared,
-          name: 'modules',
+          // Vitest takes projects by name and then the longest files first, so nothing long begins at the end.
+          name: 'node',
           include: ['{common,server,store,test}/**/*.test.ts'],
-          exclude: ['**/*.journey.test.ts'],
-        },
-      },
-      // Each drives a browser of its own; all at once they would wait for each other.
-      {
-        test: {
-          ...shared,
-          name: 'journeys',
-          include: ['test/*.journey.test.ts'],
-          maxWorkers: 3,
-          sequence: { groupOrder: 1 },
         },
       },
     ],

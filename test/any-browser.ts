@@ -143,7 +143,7 @@ export async function launch(name: BrowserName): Promise<AnyBrowser> {
     const newPage = async () => withAim(byWebDriver(await startWebKit(executablePath)));
     return { newPage, close: async () => {} };
   }
-  writeVoice(400);
+  if (name === 'Chromium') writeVoice(400);
   const browser = await puppeteer.launch({
     executablePath,
     defaultViewport: { width: 1280, height: 800 },
@@ -157,7 +157,7 @@ export async function launch(name: BrowserName): Promise<AnyBrowser> {
     },
     async close() {
       await browser.close();
-      rmSync(VOICE_FILE);
+      if (name === 'Chromium') rmSync(VOICE_FILE);
     },
   };
 }

@@ -3,8 +3,36 @@ import { chromium, type Browser, type BrowserContext, type Page } from 'playwrig
 /** Set by `npm test`; without it the journeys are skipped. */
 export const CHROMIUM = process.env.OSTREL_CHROMIUM;
 
+/**
+ * Chromium's toolbar consists of pages, too, and loading them takes a fifth of the tests' computing time.
+ * Chromium goes by the last list it gets, so this one also has all that Playwright switches off.
+ */
+const SWITCHED_OFF = [
+  'AimEnabled',
+  'AvoidCorsURLLoaderRestartOnRedirect',
+  'AvoidUnnecessaryBeforeUnloadCheckSync',
+  'DestroyProfileOnBrowserClose',
+  'HttpsFirstBalancedModeAutoEnable',
+  'HttpsUpgrades',
+  'LensOverlay',
+  'MediaRouter',
+  'NetworkTimeServiceQuerying',
+  'OptimizationHints',
+  'PaintHolding',
+  'PreconnectToSearch',
+  'SuppressFullscreenFromUnfocusedView',
+  'TcpPortRandomizationWin',
+  'ThirdPartyStoragePartitioning',
+  'WebUIOmniboxAimPopup',
+  'WebUIOmniboxPopup',
+  'WebUIReloadButton',
+];
+
 export function launchBrowser(...args: string[]): Promise<Browser> {
-  return chromium.launch({ executablePath: CHROMIUM, args: ['--no-sandbox', ...args] });
+  return chromium.launch({
+    executablePath: CHROMIUM,
+    args: ['--no-sandbox', `--disable-features=${SWITCHED_OFF}`, ...args],
+  });
 }
 
 /** Waits until the page is visible. */

@@ -25,8 +25,9 @@ const shows = (page: AnyPage, selector: string, text: string) =>
     text,
   );
 
-describe.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name) => {
-  describe.skipIf(!BROWSERS[name])('the page', () => {
+// The browsers side by side, the tests in each one after another.
+describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name) => {
+  describe.skipIf(!BROWSERS[name])('the page', { concurrent: false }, () => {
     let provider: FakeProvider;
     let server: ServerProcess;
     let browser: AnyBrowser;

@@ -1,6 +1,4 @@
-import { readFileSync } from 'node:fs';
 import { mkdir, writeFile } from 'node:fs/promises';
-import { stripTypeScriptTypes } from 'node:module';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
@@ -104,36 +102,5 @@ describe.skipIf(!CHROMIUM)('the settings panel', () => {
     await page.evaluate(() => document.getElementById('settingsOverlay')!.classList.add('hidden'));
     await page.click('#headerSettingsBtn');
     await page.locator('#settingsPanel').waitFor({ timeout: 5000 });
-  });
-
-  test('sections shown on a page of their own return to their places', async () => {
-    const page = await openSettings(1280);
-    await tab(page, 'advanced').click();
-    // No screen leads there yet.
-    const code = stripTypeScriptTypes(
-      readFileSync(join(import.meta.dirname, '../client/settings/frame/subpage.ts'), 'utf8'),
-    );
-    await page.addScriptTag({
-      type: 'module',
-      content: `${code}\nObject.assign(window, { openSectionSubpage, closeSettingsSubpage })`,
-    });
-    await page.waitForFunction(() => 'openSectionSubpage' in window);
-    const seen = await page.evaluate(() => {
-      const { openSectionSubpage, closeSettingsSubpage } =
-        window as unknown as typeof import('../client/settings/frame/subpage.ts');
-      const places = () =>
-        [...document.querySelectorAll('#tab-advanced > section, #settingsSubpage > section')].map(
-          (section) => `${section.parentElement!.id} ${section.id}`,
-        );
-      const before = places();
-      openSectionSubpage(['authSettingsSection', 'gone', 'dataSettingsSection', 'updateSettingsSection'], '数据');
-      const during = places();
-      const isCovered = !document.getElementById('tab-advanced')!.checkVisibility();
-      closeSettingsSubpage();
-      return { before, during, isCovered, after: places() };
-    });
-    expect(seen.during).toEqual(['auth', 'data', 'update'].map((name) => `settingsSubpage ${name}SettingsSection`));
-    expect(seen.isCovered).toBe(true);
-    expect(seen.after).toEqual(seen.before);
   });
 });

@@ -21,7 +21,8 @@ export async function startWebKit(driver: string): Promise<WebKit> {
   const [display] = await once(screen.stdout, 'data');
   const port = await freePort();
   const service = spawn(driver, [`--port=${port}`], {
-    env: { ...process.env, DISPLAY: `:${String(display).trim()}` },
+    // Without a graphics card, its compositor would take most of the processors.
+    env: { ...process.env, DISPLAY: `:${String(display).trim()}`, WEBKIT_DISABLE_COMPOSITING_MODE: '1' },
     stdio: 'ignore',
   });
 
