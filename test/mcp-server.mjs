@@ -15,8 +15,10 @@ if (has('child')) spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)', 
 if (has('stubborn')) setInterval(() => {}, 1000);
 if (has('mute')) process.stdout.end();
 if (has('babbles')) for (const line of ['ready!', '{"not": "a message"}', '{', '']) console.log(line);
-if (has('floods')) setInterval(() => process.stdout.write('y\n'.repeat(500_000)), 1);
-if (has('complains')) setInterval(() => process.stderr.write('x'.repeat(1_000_000)), 1);
+/** Writes no faster than the other side reads: what piles up would end this program on a busy machine. */
+const writeForEver = (stream, text) => stream.write(text, () => writeForEver(stream, text));
+if (has('floods')) writeForEver(process.stdout, 'y\n'.repeat(500_000));
+if (has('complains')) writeForEver(process.stderr, 'x'.repeat(1_000_000));
 
 const tool = (name, inputSchema = { type: 'object', properties: {} }) => ({ name, description: name, inputSchema });
 const TOOLS = {
