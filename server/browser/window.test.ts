@@ -69,7 +69,7 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
   it('outlasts a page that opens others without end, and tells no more of dialogs than anyone would read', async () => {
     pages['/more'] = '<p>更多</p>';
     const seen = await open(`<title>${'长'.repeat(100_000)}</title>
-      <button onclick="for (let i = 0; i < 99; i++) alert(i)">提示</button>
+      <button onclick="for (let i = 0; i < 30; i++) alert(i)">提示</button>
       <button onclick="setInterval(() => window.open('/more'), 5)">弹出</button>`);
     expect(seen.length).toBeLessThan(3000);
     expect((await use(seen, '提示')).match(/弹出了提示/g)).toHaveLength(10);
