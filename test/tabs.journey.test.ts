@@ -18,7 +18,8 @@ describe.skipIf(!CHROMIUM)('the tabs of one browser', () => {
   async function tellAll(tabs: Page[], value: string) {
     await tabs[0]?.evaluate((text) => window.Store.setItem('ostrel_plugin_news', text), value);
     const hasHeard = (tab: Page) => tab.evaluate((text) => window.Store.getItem('ostrel_plugin_news') === text, value);
-    await Promise.all(tabs.map((tab) => until(() => hasHeard(tab))));
+    // Chromium doesn't tell every tab that a worker could not start. Such a tab finds out after 35 seconds of silence.
+    await Promise.all(tabs.map((tab) => until(() => hasHeard(tab), 45_000)));
   }
 
   test('may be more than the browser has connections: each hears of changes, also after a restart of the server', async () => {
