@@ -43,7 +43,9 @@ async function ask(port: number, path: string, { body, ...options }: RequestOpti
 }
 
 test('the page’s requests work over HTTPS, and port and certificate outlast a restart', async () => {
-  const { httpsPort } = await start();
+  // Below the ports that systems give out: another test would get one of those while this server is down.
+  const httpsPort = 20_000 + (process.pid % 10_000);
+  expect((await start({ httpsPort })).httpsPort).toBe(httpsPort);
   const write = { method: 'POST', body: { data: { talk: '你好' } } };
   expect(await ask(httpsPort, ROUTES.store, write)).toMatchObject({ status: 200, ok: true });
 
