@@ -45,12 +45,14 @@ export function startMainArea() {
 function showMainPart() {
   const parts = {
     home: elements.initialState,
+    draft: elements.conversationHistory,
     conversation: elements.conversationHistory,
     notes: elements.notesPage,
     memory: elements.memoryPage,
   };
-  const inConversation = view.mainPart === 'conversation';
-  for (const [name, element] of Object.entries(parts)) element?.classList.toggle('hidden', name !== view.mainPart);
+  const shown = parts[view.mainPart];
+  const inConversation = shown === elements.conversationHistory;
+  for (const part of new Set(Object.values(parts))) part!.classList.toggle('hidden', part !== shown);
   elements.inputBar!.classList.toggle('hidden', !inConversation);
   document.body.classList.toggle('mm-in-conv', inConversation);
 }

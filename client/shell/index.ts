@@ -9,6 +9,8 @@ import { startDisplayPreferences } from './display.ts';
 import { startHeader } from './frame/header.ts';
 import { startRail } from './frame/rail.ts';
 import { startSidePanel } from './frame/side-panel.ts';
+import { startBottomBar } from './narrow/bottom-bar.ts';
+import { startMine } from './narrow/mine.ts';
 import { startServerNotices } from './server-notices.ts';
 import { forgetRemembered } from './theme/choice.ts';
 import { OstrelTheme } from './theme/index.ts';
@@ -27,6 +29,8 @@ export const startShell = () =>
     ['文中的链接', startAnchors],
     ['标题栏', startHeader],
     ['侧栏', startSidePanel],
+    ['底栏', startBottomBar],
+    ['我的', startMine],
     ['成就', startAchievements],
   ]);
 

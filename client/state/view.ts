@@ -8,14 +8,21 @@ import { changes } from './changes.ts';
 import { writeStored } from './stored.ts';
 
 interface Place {
-  /** The view in the main area while no page covers it. */
-  chat: 'home' | 'conversation';
+  /**
+   * The view in the main area while no page covers it. A draft is an empty conversation view on a narrow page: the
+   * first message creates its conversation.
+   */
+  chat: 'home' | 'draft' | 'conversation';
   page: 'notes' | 'memory' | null;
   /** Full-size layers above the main area, the topmost last. Short dialogs aren't among them. */
   overlays: readonly Overlay[];
 }
 
-type Overlay = 'settings' | 'achievements' | 'categories' | 'market';
+/** On narrow pages, "mine" leads to all settings. */
+type Overlay = 'mine' | 'settings' | 'achievements' | 'categories' | 'market';
+
+/** Which overlays stay open below another one. All others close when it opens. */
+const BELOW: Partial<Record<Overlay, readonly Overlay[]>> = { settings: ['mine'], market: ['mine', 'settings'] };
 
 const place: Place = { chat: 'home', page: null, overlays: [] };
 
@@ -41,12 +48,14 @@ export const view = {
   },
 };
 
-/** A conversation has been opened, perhaps the one that was open already. It then scrolls to its end. */
+/** A conversation or a draft has been opened, perhaps the one that was open already. It then scrolls to its end. */
 export const conversationOpened = port<[]>('[View] 打开对话时出错:');
 
 /** Listeners of `changes.view` also lay out for narrow and wide windows. */
 export function watchWidth() {
-  matchMedia(EXT_FLOAT_MQ).addEventListener('change', () => changes.view.call());
+  matchMedia(EXT_FLOAT_MQ).addEventListener('change', () =>
+    changePlace(view.narrow ? {} : { chat: place.chat === 'draft' ? 'home' : place.chat, overlays: without('mine') }),
+  );
 }
 
 function changePlace(change: Partial<Place>) {
@@ -57,7 +66,21 @@ function changePlace(change: Partial<Place>) {
   changes.view.call();
 }
 
+const without = (overlay: Overlay) => place.overlays.filter((other) => other !== overlay);
+
 export const showInitialState = () => changePlace({ chat: 'home', page: null, overlays: [] });
+
+/** Shows the home view and leaves the open conversation. The next start on a wide page still opens it. */
+export function showConversationList() {
+  state.currentConversationId = null;
+  showInitialState();
+}
+
+export function openDraft() {
+  state.currentConversationId = null;
+  changePlace({ chat: 'draft', page: null, overlays: [] });
+  conversationOpened.call();
+}
 
 export function switchConversation(id: string) {
   if (!findConversation(id)) return;
@@ -82,12 +105,9 @@ export function leaveConversation() {
 export const enterPage = (page: NonNullable<Place['page']>) => changePlace({ page, overlays: [] });
 export const leavePage = () => changePlace({ page: null, overlays: [] });
 
-/**
- * Opens an overlay. The market lies above the settings, where its plug-ins are switched on. The others replace each
- * other.
- */
+/** Opens an overlay above those that stay open below it. */
 export const openOverlay = (overlay: Overlay) =>
-  changePlace({ overlays: overlay === 'market' && isOverlayOpen('settings') ? ['settings', 'market'] : [overlay] });
+  changePlace({ overlays: [...without(overlay).filter((other) => BELOW[overlay]?.includes(other)), overlay] });
 
 /** Closes the topmost overlay, and shows what lies below it. */
 export const closeOverlay = () => changePlace({ overlays: place.overlays.slice(0, -1) });

@@ -4,6 +4,20 @@ export const prefersReducedMotion = () => matchMedia('(prefers-reduced-motion: r
 /** Waits until the browser has shown what was drawn, and could react to the user. */
 export const painted = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
 
+/** Plays the animation that the style sheet gives to a class, from its start. */
+export function playAnimation(element: Element, className: string) {
+  element.classList.remove(className);
+  // Without a layout in between, the browser wouldn't notice that the class was gone.
+  element.getBoundingClientRect();
+  element.classList.add(className);
+  const end = ({ target }: Event) => {
+    if (target !== element) return;
+    element.classList.remove(className);
+    element.removeEventListener('animationend', end);
+  };
+  element.addEventListener('animationend', end);
+}
+
 /** The longest wait for the end of a fade. A hidden tab plays no animation, and never reports its end. */
 const FADE_LIMIT_MS = 300;
 

@@ -12,6 +12,7 @@ import { elements } from '../../ui/elements.ts';
 const PERSONA_TITLE = '霁岚行者';
 
 const PAGE_COPY = {
+  mine: ['我的', '资料与全部设置'],
   settings: ['设置', '外观、角色、模型与插件'],
   achievements: ['成就', '旅途留下的证明，事件成就会停在解锁的那一天'],
   market: ['插件市场', '宿主只保留对话本体，其余能力按需装卸'],
@@ -48,6 +49,6 @@ function syncHeaderCopy() {
   document.body.classList.toggle('rd-page-overlay-open', view.cover !== null);
   const { classList } = elements.chatHeader!;
   classList.toggle('is-home', view.mainPart === 'home');
-  classList.toggle('is-conv', view.mainPart === 'conversation');
+  classList.toggle('is-conv', view.page === null && view.chat !== 'home');
   classList.toggle('is-pages', view.page !== null);
 }

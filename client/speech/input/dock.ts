@@ -8,10 +8,8 @@ import { closeLayer, type Layer, openLayer } from '../../ui/layers.ts';
 import { giveFocusBack } from '../../ui/overlay.ts';
 
 const dock = elements.floatingMic!;
-const composers = {
-  home: document.querySelector<HTMLElement>('.initial-composer-shell')!,
-  conversation: document.querySelector<HTMLElement>('.conversation-composer')!,
-};
+const homeComposer = document.querySelector<HTMLElement>('.initial-composer-shell')!;
+const conversationComposer = document.querySelector<HTMLElement>('.conversation-composer')!;
 
 const STATUS = {
   idle: '点击麦克风开始说话',
@@ -66,7 +64,8 @@ function showVoiceState() {
 }
 
 function placeDock() {
-  const composer = state.voiceState === 'listening' && !view.page ? composers[view.chat] : null;
+  const shown = view.chat === 'home' ? homeComposer : conversationComposer;
+  const composer = state.voiceState === 'listening' && !view.page ? shown : null;
   if (composer === covered) return;
   if (covered) removeFrom(covered);
   covered = composer;
