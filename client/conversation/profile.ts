@@ -59,7 +59,7 @@ export function startProfilePanel() {
   elements.railProfileBtn?.addEventListener('click', openProfilePanel);
 }
 
-function openProfilePanel() {
+export function openProfilePanel() {
   panel ??= buildProfilePanel();
   // Unsaved edits of the name are dropped.
   byId<HTMLInputElement>('profileNameInput').value = state.userProfile.name;

@@ -9,7 +9,7 @@ import { closablePanel } from '../ui/overlay.ts';
 import { startAccessSection } from './access/section.ts';
 import { settingsSections } from './frame/sections.ts';
 import { closeSettingsSubpage, startSettingsSubpage } from './frame/subpage.ts';
-import { startExtBranch, startSettingsTabs, toggleExtBranch } from './frame/tabs.ts';
+import { leavePluginTab, startSettingsTabs, toggleExtBranch } from './frame/tabs.ts';
 import { openMissingField, openVisionChoice } from './models/detail-fields.ts';
 import { startModelsPage, stepBackOnModelsPage } from './models/index.ts';
 import { resetModelSectionPage } from './models/navigation.ts';
@@ -28,7 +28,6 @@ export const startSettings = () =>
     ['自动保存', () => startAutoSave(elements.settingsPanel!)],
     ['设置下拉列表', initSettingsDropdowns],
     ['设置分类', startSettingsTabs],
-    ['扩展分类', startExtBranch],
     ['设置子页', startSettingsSubpage],
     ['设置面板开关', startSettingsPanel],
   ]);
@@ -44,8 +43,10 @@ function startSettingsPanel() {
   // An older version or another device may have left references to providers that are gone, which a save clears.
   fill.add(saveSettings);
   fill.add(resetModelSectionPage);
+  // Sections on a page of their own stay there until the closed panel has faded out.
+  fill.add(closeSettingsSubpage);
   opened.add(() => document.getElementById('settingsContent')!.scrollTo(0, 0));
-  for (const end of [closeCselect, closeSettingsSubpage, saveOnLeaving, () => toggleExtBranch(false)]) closing.add(end);
+  for (const end of [closeCselect, saveOnLeaving, () => toggleExtBranch(false)]) closing.add(end);
 
   const panel = closablePanel(elements.settingsOverlay!, elements.closeSettings!, stepBackOrClose);
   whenOverlay(
@@ -66,7 +67,11 @@ function startSettingsPanel() {
   visionField.add(openVisionChoice);
 }
 
-/** Handles the close button. On a narrow page it first leads from a provider or the wizard back to the list. */
+/**
+ * Handles the close button. On a narrow page it first leads from a provider, the wizard or a plug-in's tab back to the
+ * list.
+ */
 function stepBackOrClose() {
-  if (!isNarrow() || !stepBackOnModelsPage()) closeSettingsPanel();
+  const hasSteppedBack = isNarrow() && (stepBackOnModelsPage() || leavePluginTab());
+  if (!hasSteppedBack) closeSettingsPanel();
 }

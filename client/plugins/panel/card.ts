@@ -23,7 +23,8 @@ import { rippleCard, showHint } from './feedback.ts';
 
 export function renderModCard(entry: PluginEntry, update: UpdateItem | undefined, { noGrip = false } = {}) {
   const { id, name, version, description, hidden, enabled = false, _fromServer } = entry;
-  const hasSettings = OstrelMods.hasModSettings(id) || settingsTabOf(id) !== undefined;
+  const hasWindow = OstrelMods.hasModSettings(id);
+  const tab = settingsTabOf(id);
   return html`
     <div class="card-head">
       ${
@@ -54,7 +55,17 @@ export function renderModCard(entry: PluginEntry, update: UpdateItem | undefined
     ${failure(entry)} ${lacks(entry)}
     <div class="card-foot">
       ${action('mod-readme-btn', 'page', '查看插件自带的说明（README）', () => cardActions.openReadme(entry))}
-      ${hasSettings ? action('mod-opensettings', 'gear', '打开这个插件的设置', () => cardActions.openSettings(entry)) : nothing}
+      ${
+        hasWindow || tab
+          ? action('mod-opensettings', 'gear', '打开这个插件的设置', () => cardActions.openSettings(entry))
+          : nothing
+      }
+      ${
+        // Narrow pages have no list of tabs that would lead there.
+        hasWindow && tab
+          ? action('mod-opentab', 'sliders', '打开这个插件的设置分栏', () => switchSettingsTab(tab))
+          : nothing
+      }
       ${update ? updateButton(update) : nothing}
       ${
         _fromServer && HAS_COMPUTER

@@ -25,6 +25,10 @@ export function closeSettingsSubpage() {
   showSubpage(false);
 }
 
+/** The title of the sections on this page; empty while there are none. */
+export const subpageTitle = () =>
+  places.length > 0 ? document.getElementById('settingsSubpageTitle')!.textContent : '';
+
 export function startSettingsSubpage() {
   document.getElementById('settingsSubpageBack')!.addEventListener('click', closeSettingsSubpage);
 }

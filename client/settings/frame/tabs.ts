@@ -6,24 +6,20 @@ import { isNarrow } from '../../base/layout.ts';
 import { type AppState, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { elements } from '../../ui/elements.ts';
+import { playAnimation } from '../../ui/motion.ts';
 import { findProvider } from '../models/kinds.ts';
 import { modelsPage, modelsPageMoved, type ModelView, resetModelSectionPage } from '../models/navigation.ts';
 import { settingsSections } from './sections.ts';
-import { closeSettingsSubpage } from './subpage.ts';
+import { closeSettingsSubpage, subpageTitle } from './subpage.ts';
 
 export function startSettingsTabs() {
   elements.settingsPanel!.addEventListener('click', ({ target }) => {
     const button = (target as Element).closest<HTMLElement>('#settingsTabNav .settings-tab-btn, .ext-nav-btn');
     const { settingsTab, extTab } = button?.dataset ?? {};
     const wasBranchOpen = isExtBranchOpen();
-    const wasShown = isExtTabShown();
     if (extTab) switchExtTab(extTab as ExtTab);
     if (settingsTab || extTab) switchSettingsTab(settingsTab ?? 'tab-mods');
-    // On a narrow page the extensions tab shows the same buttons as its menu, which therefore opens only with the
-    // second press.
-    if (settingsTab === 'tab-mods') toggleExtBranch(!wasBranchOpen && (wasShown || !isNarrow()));
-    // On a narrow page the menu covers the settings, and any other press closes it.
-    else if (isNarrow()) toggleExtBranch(false);
+    if (settingsTab === 'tab-mods') toggleExtBranch(!wasBranchOpen);
   });
   // The panel reopens at the tab where it was closed.
   settingsSections.opened.add(unfoldExtBranch);
@@ -42,7 +38,11 @@ export function switchSettingsTab(name: string) {
     button.ariaCurrent = String(isActive);
     if (isActive) button.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }
-  if (!wasShown) document.getElementById('settingsContent')!.scrollTop = 0;
+  if (!wasShown) {
+    document.getElementById('settingsContent')!.scrollTop = 0;
+    slideIn();
+    if (document.activeElement?.closest('.settings-tab-panel:not(.active-panel)')) elements.settingsPanel!.focus();
+  }
   if (name === 'tab-model') resetModelSectionPage();
   if (name === 'tab-mods') {
     ensureExtTab();
@@ -56,13 +56,22 @@ export function switchSettingsTab(name: string) {
   document.dispatchEvent(new CustomEvent('ostrel:settings-tab', { detail: { name } }));
 }
 
-/** Shows the buttons of the extensions' pages. On a narrow page they are a menu, which only the user opens. */
 function unfoldExtBranch() {
-  const isNavShown = document.getElementById('settingsTabNav')!.getClientRects().length > 0;
-  if (isExtTabShown() && isNavShown && !isNarrow()) toggleExtBranch(true);
+  if (document.getElementById('tab-mods')!.classList.contains('active-panel')) toggleExtBranch(true);
 }
 
-const isExtTabShown = () => document.getElementById('tab-mods')!.classList.contains('active-panel');
+/** Leads from a plug-in's tab back to the list of plug-ins, whose cards open it. Returns false on any other tab. */
+export function leavePluginTab(): boolean {
+  const isOpen = document.querySelector('.settings-tab-panel.active-panel[data-mod]') !== null;
+  if (isOpen) switchSettingsTab('tab-mods');
+  return isOpen;
+}
+
+/** Lets the tab or the sections that are shown slide in. A wide page has an animation of its own. */
+export function slideIn() {
+  const shown = document.querySelector('#settingsSubpage:not(.hidden), .settings-tab-panel.active-panel');
+  if (shown && isNarrow()) playAnimation(shown, 'mm-slide-in-right');
+}
 
 const MODEL_TITLES: Readonly<Record<ModelView, string>> = {
   overview: '模型',
@@ -72,15 +81,18 @@ const MODEL_TITLES: Readonly<Record<ModelView, string>> = {
 };
 
 /**
- * Updates the title and the close button. A narrow page shows the title of the open tab or detail beside that button.
+ * Updates the title and the close button. A narrow page shows beside that button what is open: a tab, a detail, or
+ * single sections.
  */
-function syncSettingsTitle() {
+export function syncSettingsTitle() {
   document.getElementById('mobileSettingsTitle')!.textContent = settingsTitleText();
   const label = isNarrow() ? '返回' : '关闭设置';
   Object.assign(elements.closeSettings!, { title: label, ariaLabel: label });
 }
 
 function settingsTitleText(): string {
+  const sections = subpageTitle();
+  if (sections) return sections;
   const button = document.querySelector<HTMLElement>('#settingsTabNav .settings-tab-btn.active');
   if (button?.dataset.settingsTab === 'tab-model') return modelsTitle();
   return (button?.querySelector('.settings-nav-copy > strong') ?? button)?.textContent.trim() || '设置';
@@ -92,25 +104,13 @@ function modelsTitle(): string {
   return open ? open.name || '提供商' : MODEL_TITLES[view];
 }
 
-// The extensions tab has three pages. Their buttons stand in a branch under the tab's own button. On a narrow page the
-// row of tabs would clip the branch, so it moves into the panel as a menu.
-
-/** Pixels between the button and the menu. */
-const EXT_BRANCH_OFF_Y = 6;
+// The extensions tab has three pages. Their buttons stand in a branch under the tab's own button, and on a narrow page,
+// which shows no list of tabs, in the tab itself.
 
 type ExtTab = AppState['_extTab'];
 
 const group = () => document.getElementById('settingsExtNav')!;
-const branch = () => elements.settingsPanel!.querySelector<HTMLElement>('.ext-nav-children')!;
 const pages = () => [...document.querySelectorAll('#tab-mods .ext-panel')];
-
-export function startExtBranch() {
-  changes.view.add(syncExtMenuParent);
-  syncExtMenuParent();
-  const follow = () => isNarrow() && isExtBranchOpen() && positionExtMenu();
-  document.getElementById('settingsTabNav')!.addEventListener('scroll', follow, { passive: true });
-  addEventListener('resize', follow, { passive: true });
-}
 
 function switchExtTab(name: ExtTab) {
   state._extTab = name;
@@ -132,32 +132,4 @@ function ensureExtTab() {
 
 const isExtBranchOpen = () => group().classList.contains('is-open');
 
-export function toggleExtBranch(isOpen: boolean) {
-  if (isOpen) positionExtMenu();
-  group().classList.toggle('is-open', isOpen);
-  branch().classList.toggle('is-open', isOpen && isNarrow());
-}
-
-/** Tells the style sheet where to place the menu. The button moves when the row of tabs scrolls. */
-function positionExtMenu() {
-  const button = group().querySelector('.settings-tab-btn')!.getBoundingClientRect();
-  const panel = elements.settingsPanel!.getBoundingClientRect();
-  const place = {
-    left: button.left - panel.left,
-    top: button.bottom - panel.top + EXT_BRANCH_OFF_Y,
-    width: button.width,
-    'item-h': button.height,
-  };
-  for (const [name, pixels] of Object.entries(place))
-    branch().style.setProperty(`--ext-menu-${name}`, `${Math.round(pixels)}px`);
-}
-
-/** Moves the branch into the panel on a narrow page, or else back under its tab, and folds it. */
-function syncExtMenuParent() {
-  const floats = isNarrow();
-  const parent = floats ? elements.settingsPanel! : group();
-  if (branch().parentElement === parent) return;
-  toggleExtBranch(false);
-  branch().classList.toggle('ext-menu-floating', floats);
-  parent.append(branch());
-}
+export const toggleExtBranch = (isOpen: boolean) => void group().classList.toggle('is-open', isOpen);

@@ -1,20 +1,127 @@
 /** The page "我的" of narrow pages, which leads to all settings. */
-import { closeOverlay, whenOverlay } from '../../state/view.ts';
+import { openProfilePanel } from '../../conversation/profile.ts';
+import { openSettingsAt, openSettingsSection } from '../../settings/frame/open-at.ts';
+import { describeModelOverview } from '../../settings/models/bindings.ts';
+import { changes } from '../../state/changes.ts';
+import { userDisplayName } from '../../state/profile.ts';
+import { closeOverlay, view, whenOverlay } from '../../state/view.ts';
+import { controls } from '../../ui/controls.ts';
+import { byId } from '../../ui/elements.ts';
 import { closeLayer, type Layer, openLayer } from '../../ui/layers.ts';
+import { giveFocusBack } from '../../ui/overlay.ts';
+import { draw, html, icon, nothing, type TemplateResult } from '../../ui/template.ts';
+import { announcementsLoaded, announceUnread } from '../../upkeep/announcements/announcements.ts';
+import { templates } from '../theme/choice.ts';
+import { shownTemplate } from '../theme/look.ts';
+import { counts, daysTogether } from './summary.ts';
 
-const page = document.getElementById('mobileMine')!;
+const page = byId('mobileMine');
 const layer: Layer = { element: page, leave: closeOverlay };
+let focusedBefore: Element | null = null;
 
 export function startMine() {
-  whenOverlay(
-    'mine',
-    () => {
-      page.classList.add('open');
-      openLayer(layer);
-    },
-    () => {
-      page.classList.remove('open');
-      closeLayer(layer);
-    },
+  whenOverlay('mine', openPage, closePage);
+  // It is also drawn when the user comes back to it, since they may have changed what it tells.
+  for (const change of [changes.view, changes.profile, announcementsLoaded])
+    change.add(() => void (view.overlay === 'mine' && drawPage()));
+}
+
+function openPage() {
+  focusedBefore = document.activeElement;
+  page.classList.add('open');
+  openLayer(layer);
+  page.focus();
+}
+
+function closePage() {
+  const focused = document.activeElement;
+  page.classList.remove('open');
+  closeLayer(layer);
+  // The user may have closed the page by a button of the bar below it.
+  if (page.contains(focused) || focused === document.body) giveFocusBack(focusedBefore);
+}
+
+const drawPage = () =>
+  draw(
+    page.querySelector<HTMLElement>('.mm-scroll')!,
+    html`<h2 class="sr-only">我的</h2>
+      ${profileCard()} ${newsRow()} ${allSettings()}
+      <p class="mm-version">${byId('appVersionFooter').textContent}</p>`,
   );
+
+function profileCard(): TemplateResult {
+  const name = userDisplayName();
+  return html`<button type="button" class="mm-profile" @click=${openProfilePanel}>
+    <span class="mm-avatar" aria-hidden="true">${[...name][0]}</span>
+    <span class="mm-copy">
+      <strong id="mmProfileName" class="truncate">${name}</strong>
+      <small id="mmProfileHint">与欧丝翠同行 ${daysTogether()} 天</small>
+      <span id="mmProfileStats" class="mm-stats">
+        ${Object.entries(counts()).map(([label, count]) => html`<span><b>${count}</b>${label}</span>`)}
+      </span>
+    </span>
+    ${chevron}
+  </button>`;
+}
+
+const newsRow = () =>
+  html`<button type="button" class="mm-notice" @click=${openNews}>
+    <span class="mm-notice-ic">${icon('bell')}</span>
+    <span class="mm-copy"><strong>公告</strong><small>更新与活动</small></span>
+    ${announceUnread().length > 0 ? html`<span id="mmNoticeBadge" class="mm-badge">新</span>` : nothing}
+  </button>`;
+
+function openNews(event: Event) {
+  // A press outside the announcements closes them, and this one is outside.
+  event.stopPropagation();
+  controls.announcements.press();
+  drawPage();
+}
+
+const allSettings = () => [
+  group('个性化', [
+    row('moon', '外观与主题', describeTheme(), () => openSettingsAt('tab-appearance')),
+    row('user', '人设与世界观', '角色卡 / 世界规则与时代背景', () =>
+      openSettingsSection('tab-character', ['characterSettingsSection', 'worldSettingsSection'], '人设与世界观'),
+    ),
+  ]),
+  group('智能', [
+    row('browser', '模型与连接', describeModelOverview(), () => openSettingsAt('tab-model')),
+    row('sliders', '对话偏好', '默认模型、生成参数与联网搜索', () => openSettingsAt('tab-model', 'settingChatModel')),
+    row('phone', '能力与权限', '手机操作 / 文件读写 / 浏览器', () => openSettingsAt('tab-capability')),
+    row('memo', '记忆整理与检索', '整理模型、每几轮、召回与重排', () =>
+      openSettingsAt('tab-capability', 'memoryRecallSection'),
+    ),
+  ]),
+  group('扩展', [row('puzzle', '插件与扩展', '插件 / 技能 / MCP', () => openSettingsAt('tab-mods'))]),
+  group('数据与系统', [
+    sectionRow('db', '我的数据', '导入 / 导出 / 局域网共享', 'dataSettingsSection'),
+    sectionRow('lock', '访问密码', '本机与局域网登录凭据', 'authSettingsSection'),
+    row('page', '日志', '按级别与模块排查', () => openSettingsAt('tab-log')),
+    sectionRow('info', '版本与更新', '检测新版本与安装包', 'updateSettingsSection'),
+  ]),
+];
+
+const group = (title: string, rows: TemplateResult[]) =>
+  html`<section class="mm-group">
+    <h3 class="mm-group-title">${title}</h3>
+    ${rows}
+  </section>`;
+
+const row = (iconName: string, title: string, note: string, open: () => void) =>
+  html`<button type="button" class="mm-row" @click=${open}>
+    <span class="mm-ic">${icon(iconName)}</span>
+    <span class="mm-copy"><strong>${title}</strong><small>${note}</small></span>
+    ${chevron}
+  </button>`;
+
+const sectionRow = (iconName: string, title: string, note: string, sectionId: string) =>
+  row(iconName, title, note, () => openSettingsSection('tab-advanced', [sectionId], title));
+
+const chevron = html`<span class="mm-chev">${icon('chev-r')}</span>`;
+
+function describeTheme(): string {
+  const all = templates();
+  const shown = all.find(({ id }) => id === shownTemplate());
+  return `${shown?.name ?? '默认'} · 共 ${all.length} 套`;
 }
