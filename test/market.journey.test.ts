@@ -7,6 +7,7 @@ import type { Page } from 'playwright-core';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import { packStore, PLUGINS } from '../store/pack.ts';
 import { CHROMIUM, revealed } from './browser.ts';
+import { openSettingsTab } from './settings-panel.ts';
 import { stage } from './stage.ts';
 
 /** Somebody else's store, with a newer bottle. Returns the address of its index. */
@@ -36,10 +37,7 @@ const offer = (page: Page, name: string) => market(page).getByRole('article', { 
 const installed = (page: Page, id: string) => page.locator(`.mod-card[data-mod-id="${id}"]`);
 const wishField = (page: Page) => page.getByLabel('许个愿');
 
-async function openPlugins(page: Page) {
-  await page.click('#headerSettingsBtn');
-  await page.click('[data-settings-tab="tab-mods"]');
-}
+const openPlugins = (page: Page) => openSettingsTab(page, 'tab-mods');
 
 describe.skipIf(!CHROMIUM).each([
   ['wide', 1280],
@@ -48,7 +46,8 @@ describe.skipIf(!CHROMIUM).each([
   // Without a network.
   const shared = stage(undefined, '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1');
 
-  const openList = async (page: Page) => void (width < 500 && (await page.click('#showSidebar')));
+  /** Plug-ins add to the side panel. A narrow page has that below its list of conversations. */
+  const openList = async (page: Page) => void (width < 500 && (await page.click('[data-mobile-nav="chat"]')));
 
   test('a plug-in is found, installed with what it needs, used, updated and removed', async () => {
     const page = await shared.open({ viewport: { width, height: 800 }, reducedMotion: 'reduce' });

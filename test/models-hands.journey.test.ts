@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { CHROMIUM, until } from './browser.ts';
+import { openSettingsTab } from './settings-panel.ts';
 import { stage } from './stage.ts';
 
 const service = (id: string, name: string) => {
@@ -30,8 +31,7 @@ describe.skipIf(!CHROMIUM)('on the models page', () => {
   const shared = stage();
   const openModels = async (view: string) => {
     const page = await shared.open({ viewport: { width: 1280, height: 800 }, reducedMotion: 'reduce' });
-    await page.click('#headerSettingsBtn');
-    await page.click('[data-settings-tab="tab-model"]');
+    await openSettingsTab(page, 'tab-model');
     await page.click(`[data-model-view="${view}"]`);
     return page;
   };

@@ -3,13 +3,22 @@ import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { CHROMIUM } from './browser.ts';
 import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
+import { isNarrow, openSettingsTab } from './settings-panel.ts';
 import { stage } from './stage.ts';
 
 const told = (page: Page, title: string) => page.getByRole('dialog', { name: title });
 
-async function openModels(page: Page) {
-  await page.click('#headerSettingsBtn');
-  await page.click('[data-settings-tab="tab-model"]');
+const openModels = (page: Page) => openSettingsTab(page, 'tab-model');
+
+/** Leads from a provider's detail to the overview. */
+async function backToOverview(page: Page) {
+  if (!isNarrow(page)) return page.click('[data-settings-tab="tab-model"]');
+  await page.click('#closeSettings');
+  await page.click('[data-model-view="overview"]');
+}
+
+async function leaveSettings(page: Page) {
+  while (await page.isVisible('#settingsPanel')) await page.click('#closeSettings');
 }
 
 /** An empty server, and a provider that answers at every address. */
@@ -50,10 +59,10 @@ describe.skipIf(!CHROMIUM).each(SHAPES)('without an API key, on a %s page', (_, 
     await page.click('.cpc-test-model');
     await fill.click();
     await isLed();
-    await page.click('[data-settings-tab="tab-model"]');
+    await backToOverview(page);
     await fill.click();
     await isLed();
-    await page.click('[data-settings-tab="tab-model"]');
+    await backToOverview(page);
     await page.click('[data-model-view="providers"]');
     await page.click('.prov-row');
     await isLed();
@@ -64,7 +73,7 @@ describe.skipIf(!CHROMIUM).each(SHAPES)('without an API key, on a %s page', (_, 
     await told(page, 'Key 无效').getByText('去填 Key').click();
     await isLed();
     await page.fill('.cpc-key', 'sk');
-    while (await page.isVisible('#settingsPanel')) await page.click('#closeSettings');
+    await leaveSettings(page);
     expect(await isReady()).toBe(1);
     await page.getByText('重新发送').click();
     await page.locator('.bubble-ai', { hasText: '你来了。' }).waitFor();
@@ -91,7 +100,8 @@ describe.skipIf(!CHROMIUM).each(SHAPES)('a new user on a %s page', (_, viewport)
 
     await page.click('.cpc-test-model');
     await told(page, '对话连接正常').getByText('确定').click();
-    while (await page.isVisible('#settingsPanel')) await page.click('#closeSettings');
+    await leaveSettings(page);
+    if (isNarrow(page)) await page.click('[data-mobile-nav="chat"]');
     await page.click('#initialTextInput');
     await page.keyboard.type('在吗');
     await page.keyboard.press('Enter');

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { BrowserContextOptions, Locator, Page } from 'playwright-core';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { CHROMIUM } from './browser.ts';
+import { openSettingsTab } from './settings-panel.ts';
 import { stage } from './stage.ts';
 
 const card = (page: Page, id: string) => page.locator(`#modsList [data-mod-id="${id}"]`);
@@ -75,8 +76,7 @@ describe.skipIf(!CHROMIUM)('the list of plug-ins', () => {
       writeFileSync(join(mods, id, 'manifest.json'), JSON.stringify({ id, name: id, entry: 'index.js' }));
     }
     const page = await shared.open(options);
-    await page.click('#headerSettingsBtn');
-    await page.click('[data-settings-tab="tab-mods"]');
+    await openSettingsTab(page, 'tab-mods');
     await grip(page, 'a').waitFor();
     return page;
   }

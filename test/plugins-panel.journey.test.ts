@@ -5,6 +5,7 @@ import { describe, expect, test } from 'vitest';
 import { zip } from '../store/zip.ts';
 import { CHROMIUM } from './browser.ts';
 import { sampleFiles } from './sample-plugins.ts';
+import { openSettingsTab } from './settings-panel.ts';
 import { stage } from './stage.ts';
 
 /** One of the sample plug-ins, with a description of its own. */
@@ -25,8 +26,7 @@ describe.skipIf(!CHROMIUM)('the plug-in panel', () => {
     ['narrow', 390],
   ])('installs plug-ins, switches them, shows what they say of themselves, and deletes them, %s', async (_, width) => {
     const page = await shared.open({ viewport: { width, height: 800 }, reducedMotion: 'reduce' });
-    await page.click('#headerSettingsBtn');
-    await page.click('[data-settings-tab="tab-mods"]');
+    await openSettingsTab(page, 'tab-mods');
     await page.getByText('还没有插件').waitFor();
 
     const upload = async (id: string, name: string, next: string) => {

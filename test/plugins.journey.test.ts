@@ -11,6 +11,7 @@ import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { message } from './messages.ts';
 import { speaks } from './provider-dialects.ts';
 import { sampleFiles } from './sample-plugins.ts';
+import { openSettingsTab } from './settings-panel.ts';
 import { stage } from './stage.ts';
 
 const ROWS = 400;
@@ -166,9 +167,12 @@ describe.skipIf(!CHROMIUM)('plug-ins', () => {
     await expect.poll(() => settingsWindow(phone).getByLabel('骰子面数').inputValue()).toBe('30');
     await phone.keyboard.press('Escape');
     expect(await check(phone, `m${ROWS - 1}`).isVisible()).toBe(true);
-    await phone.click('#headerSettingsBtn');
-    await phone.click('[data-settings-tab="tab-tabletop-rules"]');
+    await phone.click('#mobileBackBtn');
+    await openSettingsTab(phone, 'tab-mods');
+    await phone.getByRole('button', { name: '打开这个插件的设置分栏' }).click();
     await phone.getByText('点数越大越好').waitFor();
+    await phone.getByRole('button', { name: '返回' }).click();
+    await phone.getByText('插件（Mod）').waitFor();
 
     await page.click('#headerSettingsBtn');
     const tabs = await page.locator('#settingsTabNav > *').allTextContents();

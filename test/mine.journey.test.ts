@@ -1,0 +1,87 @@
+import type { Page } from 'playwright-core';
+import { describe, expect, test } from 'vitest';
+import { CHROMIUM } from './browser.ts';
+import { stage } from './stage.ts';
+
+/** Each row of "我的", the title of what it opens, and what stands at the top there. */
+const ROWS = [
+  ['外观与主题', '外观', '#themePickerBox'],
+  ['人设与世界观', '人设与世界观', '#characterSettingsSection'],
+  ['模型与连接', '模型', '#modelOverviewCards'],
+  ['对话偏好', '使用偏好', '#settingChatModel'],
+  ['能力与权限', '能力', '#tab-capability'],
+  ['记忆整理与检索', '能力', '#memoryRecallSection'],
+  ['插件与扩展', '扩展', '#ext-mod'],
+  ['我的数据', '我的数据', '#dataSettingsSection'],
+  ['访问密码', '访问密码', '#authSettingsSection'],
+  ['日志', '日志', '#tab-log'],
+  ['版本与更新', '版本与更新', '#updateSettingsSection'],
+] as const;
+
+const row = (page: Page, name: string) => page.locator('#mobileMine').getByRole('button', { name });
+const focused = (page: Page) => page.evaluate(() => document.activeElement!.textContent!.trim());
+
+describe.skipIf(!CHROMIUM)('"我的" on a phone', () => {
+  const shared = stage();
+  const openMine = async () => {
+    const page = await shared.open({ viewport: { width: 360, height: 640 }, hasTouch: true, reducedMotion: 'reduce' });
+    await page.tap('[data-mobile-nav="mine"]');
+    return page;
+  };
+
+  test('leads to each part of the settings, and one step back leads to it again', async () => {
+    const page = await openMine();
+    for (const [name, title, part] of ROWS) {
+      await row(page, name).tap();
+      await page.getByRole('heading', { name: title, exact: true, level: 2 }).waitFor();
+      expect(await page.locator(part).evaluate((element) => element.getBoundingClientRect().top), name).toBeLessThan(
+        300,
+      );
+      await page.getByRole('button', { name: '返回', exact: true }).tap();
+      await page.locator('#settingsPanel').waitFor({ state: 'hidden' });
+      expect(await focused(page), name).toContain(name);
+    }
+    await page.keyboard.press('Escape');
+    await page.locator('#mobileMine').waitFor({ state: 'hidden' });
+    expect(await focused(page)).toBe('我的');
+  });
+
+  test('keeps the keys to itself and to the bar below it', async () => {
+    const page = await openMine();
+    const stops = new Set<string>();
+    for (let stop = 0; stop < 40; stop += 1) {
+      await page.keyboard.press('Tab');
+      const place = () => document.activeElement!.closest('#mobileMine, #mobileNav, body')!.id;
+      stops.add(await page.evaluate(place));
+    }
+    // Between the last stop and the first, the browser focuses the page itself.
+    expect([...stops].filter(Boolean)).toEqual(['mobileMine', 'mobileNav']);
+  });
+
+  test('shows the announcements above it, and what the user has changed', async () => {
+    const page = await openMine();
+    const news = row(page, '公告');
+    await news.getByText('新', { exact: true }).waitFor();
+    await news.tap();
+    await page.getByRole('dialog', { name: '公告' }).getByRole('button', { name: '收起' }).tap();
+    expect(await news.getByText('新', { exact: true }).count()).toBe(0);
+
+    await row(page, '旅人').tap();
+    await page.getByLabel('称呼').fill('𠮷野');
+    await page.keyboard.press('Enter');
+    await row(page, '𠮷野').waitFor();
+    expect(await page.textContent('.mm-avatar')).toBe('𠮷');
+  });
+
+  test('a section that is open when the phone is turned stands beside the list of tabs', async () => {
+    const page = await openMine();
+    await row(page, '访问密码').tap();
+    await page.getByPlaceholder('再输一次').fill('half');
+    await page.setViewportSize({ width: 1200, height: 600 });
+    await page.getByRole('button', { name: '← 返回' }).click();
+    await page.locator('#tab-advanced').getByPlaceholder('再输一次').waitFor();
+    expect(await page.getByPlaceholder('再输一次').inputValue()).toBe('half');
+    await page.getByRole('button', { name: '关闭设置' }).click();
+    await page.locator('#initialTextInput').waitFor();
+  });
+});
