@@ -41,6 +41,12 @@ describe.skipIf(!CHROMIUM)('"我的" on a phone', () => {
       await page.locator('#settingsPanel').waitFor({ state: 'hidden' });
       expect(await focused(page), name).toContain(name);
     }
+    // A plug-in opens the settings where the user has left them, with the whole tab.
+    await page.evaluate('OstrelHost.openAppSettings()');
+    await page.getByRole('heading', { name: '高级设置', level: 2 }).waitFor();
+    await page.keyboard.press('Escape');
+    await page.locator('#settingsPanel').waitFor({ state: 'hidden' });
+
     await page.keyboard.press('Escape');
     await page.locator('#mobileMine').waitFor({ state: 'hidden' });
     expect(await focused(page)).toBe('我的');

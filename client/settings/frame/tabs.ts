@@ -23,7 +23,8 @@ export function startSettingsTabs() {
   });
   // The panel reopens at the tab where it was closed.
   settingsSections.opened.add(unfoldExtBranch);
-  for (const change of [modelsPageMoved, changes.settings, changes.view]) change.add(syncSettingsTitle);
+  for (const change of [settingsSections.opened, modelsPageMoved, changes.settings, changes.view])
+    change.add(syncSettingsTitle);
   syncSettingsTitle();
 }
 
