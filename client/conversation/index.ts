@@ -1,6 +1,7 @@
 import { startAll } from '../base/start.ts';
 import { startComposer } from './composer/composer.ts';
 import { startRowButtons } from './history/history-view.ts';
+import { startHomeComposer } from './home/draft.ts';
 import { startGreeting } from './home/greeting.ts';
 import { startQuoteView } from './home/quote-view.ts';
 import { startCategoriesDialog } from './list/categories-dialog.ts';
@@ -17,6 +18,7 @@ export const startConversation = () =>
     ['头像', startProfileView],
     ['资料面板', startProfilePanel],
     ['输入栏', startComposer],
+    ['首页输入栏', startHomeComposer],
     ['消息按钮', startRowButtons],
     ['会话设定', startConversationPromptEditor],
     ['语笺', startNotesPage],

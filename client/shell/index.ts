@@ -10,7 +10,9 @@ import { startHeader } from './frame/header.ts';
 import { startRail } from './frame/rail.ts';
 import { startSidePanel } from './frame/side-panel.ts';
 import { startBottomBar } from './narrow/bottom-bar.ts';
+import { startHomeGreeting } from './narrow/greeting.ts';
 import { startMine } from './narrow/mine.ts';
+import { startMoreSheet } from './narrow/more-sheet.ts';
 import { startServerNotices } from './server-notices.ts';
 import { forgetRemembered } from './theme/choice.ts';
 import { OstrelTheme } from './theme/index.ts';
@@ -29,6 +31,8 @@ export const startShell = () =>
     ['文中的链接', startAnchors],
     ['标题栏', startHeader],
     ['侧栏', startSidePanel],
+    ['首页问候', startHomeGreeting],
+    ['更多', startMoreSheet],
     ['底栏', startBottomBar],
     ['我的', startMine],
     ['成就', startAchievements],

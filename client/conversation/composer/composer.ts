@@ -13,7 +13,7 @@ import { isComposingKey } from '../../ui/keyboard.ts';
 import { dropStrayClicks } from '../../ui/stray-clicks.ts';
 import { keepPlace, leftOff } from '../left-off.ts';
 import { refreshAutoConversationTitle } from '../lifecycle/auto-title.ts';
-import { createConversation } from '../lifecycle/conversations.ts';
+import { beginConversation } from '../lifecycle/conversations.ts';
 import {
   consumePendingComposerImage,
   isProcessingPicture,
@@ -159,7 +159,7 @@ export const processVoiceInput = (text: string): boolean => text.trim() !== '' &
 /** Sends a message to the open conversation, or to a new one. */
 function sendMessage(text: string) {
   const message = attachComposerImageToMessage(userMessage(text), consumePendingComposerImage());
-  postMessage(message, getCurrentConversation() ?? createConversation());
+  postMessage(message, getCurrentConversation() ?? beginConversation());
 }
 
 export const userMessage = (text: string): ChatMessage => ({

@@ -16,7 +16,7 @@ export function startQuoteView() {
   const resized = new ResizeObserver(hideIfCut);
   for (const part of [chip, quoteText!]) resized.observe(part);
   card.querySelector('.mq-text')!.textContent = text;
-  card.querySelector('.mq-foot > span')!.textContent = `— ${source}`;
+  card.querySelector('.mq-foot > span')!.textContent = source && `— ${source}`;
 
   const buttons = [quoteFavBtn!, card.querySelector('button')!];
   for (const button of buttons) button.addEventListener('click', toggleQuoteFavorite);

@@ -10,10 +10,16 @@ import { UNTITLED } from './auto-title.ts';
 
 /** Creates a conversation and opens it. Until its first message, the home view shows. */
 export function createConversation(categoryId = state.activeCategoryId): Conversation {
-  const conversation = addConversation(categoryId);
-  setCurrentConversation(conversation.id);
+  const conversation = beginConversation(categoryId);
   saveConversations();
   showInitialState();
+  return conversation;
+}
+
+/** Adds a conversation as the open one, for a message that is about to be added. The caller saves and shows it. */
+export function beginConversation(categoryId = state.activeCategoryId): Conversation {
+  const conversation = addConversation(categoryId);
+  setCurrentConversation(conversation.id);
   return conversation;
 }
 

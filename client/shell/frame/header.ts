@@ -2,12 +2,13 @@
 import { openConversationPromptEditor } from '../../conversation/own-settings/editor.ts';
 import { chatGap } from '../../providers/call-chat.ts';
 import { activeChatSettings, chatSettingsOf, effectiveConversationModel } from '../../providers/models/pairs.ts';
-import { getCurrentConversation } from '../../state/app-state.ts';
+import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { DEFAULT_CHARACTER_CARD } from '../../state/cards/default-card.ts';
 import { changes } from '../../state/changes.ts';
-import { view } from '../../state/view.ts';
+import { showConversationList, view } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';
+import { dropStrayClicks } from '../../ui/stray-clicks.ts';
 
 const PERSONA_TITLE = '霁岚行者';
 
@@ -25,10 +26,18 @@ const modelPill = () => document.getElementById('rdModelPill')!;
 export function startHeader() {
   modelPill().addEventListener('click', openConversationPromptEditor);
   elements.memoryBtn!.addEventListener('click', () => controls.summariseMemory.press());
-  elements.announceBtn!.addEventListener('click', () => controls.announcements.press());
-  for (const change of [changes.view, changes.conversations, changes.settings]) change.add(syncHeaderCopy);
+  for (const bell of [elements.announceBtn!, document.getElementById('mobileAnnounceBtn')!])
+    bell.addEventListener('click', () => controls.announcements.press());
+  document.getElementById('mobileBackBtn')!.addEventListener('click', showConversationList);
+  // Where the back button was, the home view has the one for the profile.
+  dropStrayClicks(elements.chatHeader!);
+  for (const change of [changes.view, changes.conversations, changes.cards, changes.settings])
+    change.add(syncHeaderCopy);
   syncHeaderCopy();
 }
+
+/** What stands in place of a title where no conversation is open. In a draft, the persona is being spoken to already. */
+const personaName = () => (view.chat === 'draft' && state.characterCard.name) || DEFAULT_CHARACTER_CARD.name;
 
 function syncHeaderCopy() {
   const shown = view.cover ?? view.page;
@@ -37,7 +46,7 @@ function syncHeaderCopy() {
   const title = conversation?.title ?? '';
   const [heading, sub] = shown
     ? PAGE_COPY[shown]
-    : [title || DEFAULT_CHARACTER_CARD.name, model ? `${model} · ${PERSONA_TITLE}` : PERSONA_TITLE];
+    : [title || personaName(), model ? `${model} · ${PERSONA_TITLE}` : PERSONA_TITLE];
   elements.rdModelLabel!.textContent = model || 'BYOK 模型';
   const isReady = chatGap(chatSettingsOf(conversation)) === null;
   modelPill().classList.toggle('is-empty', !isReady);

@@ -2,6 +2,7 @@
 import { parseJson } from '../../base/json.ts';
 import { port } from '../../base/port.ts';
 import { localDay } from '../../base/text.ts';
+import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
 import { Store } from '../../platform/store/index.ts';
 import { isModEnabled } from '../../plugins/host/switches.ts';
 import { writeStored } from '../../state/stored.ts';
@@ -16,6 +17,11 @@ let loaded: readonly Announcement[] | null = null;
 export const announcements = () => loaded;
 
 export const announcementsLoaded = port<[]>('[Announce] 公告没有显示:');
+
+/** What `announceUnread` returns may have changed: by new announcements, or because the user has read some. */
+export const unreadChanged = port<[]>('[Announce] 未读标记没有更新:');
+announcementsLoaded.add(() => unreadChanged.call());
+whenChangedElsewhere([ANNOUNCE_READ_KEY], () => unreadChanged.call());
 
 const todayKey = () => localDay(new Date());
 
@@ -60,7 +66,12 @@ export function readAnnounceIds(): string[] {
 export function markAnnounceRead(ids: readonly string[]) {
   const read = readAnnounceIds();
   const added = ids.filter((id) => id && !read.includes(id));
-  if (added.length > 0) writeStored(ANNOUNCE_READ_KEY, [...read, ...added].slice(-MAX_READ_IDS));
+  if (added.length > 0) writeReadIds([...read, ...added].slice(-MAX_READ_IDS));
 }
 
-export const forgetReadAnnouncements = () => writeStored(ANNOUNCE_READ_KEY, []);
+export const forgetReadAnnouncements = () => writeReadIds([]);
+
+function writeReadIds(ids: readonly string[]) {
+  writeStored(ANNOUNCE_READ_KEY, ids);
+  unreadChanged.call();
+}

@@ -30,6 +30,7 @@ async function load(feed: unknown, day = '2026-03-05') {
 }
 
 const bell = elements.announceBtn!;
+const narrowBell = document.getElementById('mobileAnnounceBtn')!;
 const rows = () => [...elements.announceList!.children].map((row) => row.textContent.replace(/\s+/g, ' ').trim());
 const marks = () => elements.announceList!.querySelectorAll('.announce-item-dot').length;
 
@@ -66,10 +67,11 @@ test('an announcement is new until the panel has shown it', async () => {
     item('tomorrow', { start: '2026-03-06' }),
     item('week', { start: '2026-03-01', end: '2026-03-07', content: '<i>x</i>' }),
   ]);
-  expect([bell.title, elements.announceStatusDot!.className]).toEqual(['公告（3 条未读）', 'dot']);
+  const marked = () => [bell, narrowBell].map(({ title, lastElementChild }) => [title, lastElementChild!.className]);
+  expect(marked()).toEqual(Array(2).fill(['公告（3 条未读）', 'dot']));
   OstrelAnnounce.openPanel();
   OstrelAnnounce.closePanel();
-  expect([bell.title, elements.announceStatusDot!.className]).toEqual(['公告', 'dot hidden']);
+  expect(marked()).toEqual(Array(2).fill(['公告', 'dot hidden']));
   expect(rows()).toEqual([
     'today 2026-03-05 today.',
     'week 2026-03-01 ~ 2026-03-07 <i>x</i>',
@@ -97,19 +99,23 @@ test('Escape and a click beside the panel close it, and nothing below', () => {
   const panel = elements.announcePanel!;
   const isOpen = () => !panel.classList.contains('hidden');
   const escape = () => document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+  bell.addEventListener('click', () => controls.announcements.press());
   bell.focus();
-  controls.announcements.press();
-  panel.click();
   bell.click();
+  panel.click();
   expect(isOpen() && document.activeElement === panel).toBe(true);
   escape();
   expect(isOpen() || document.activeElement !== bell).toBe(false);
   expect(below).not.toHaveBeenCalled();
   escape();
   expect(below).toHaveBeenCalledOnce();
-  controls.announcements.press();
+  bell.click();
   document.body.click();
   expect(isOpen()).toBe(false);
+  for (const open of [true, false]) {
+    bell.click();
+    expect(isOpen()).toBe(open);
+  }
 });
 
 test.each([

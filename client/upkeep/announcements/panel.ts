@@ -1,4 +1,4 @@
-/** The announcements below the header's bell, and the bell's mark for those that the user hasn't read. */
+/** The announcements below the header's bell, and the bells' mark for those that the user hasn't read. */
 import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';
 import { closeLayer, openLayer } from '../../ui/layers.ts';
@@ -11,23 +11,28 @@ import {
   hasEnded,
   hasStarted,
   markAnnounceRead,
+  unreadChanged,
 } from './announcements.ts';
 import type { Announcement } from './feed.ts';
 
 const panel = elements.announcePanel!;
-const bell = elements.announceBtn!;
+/** The header has a bell for wide pages and one for narrow pages. */
+const bells = [elements.announceBtn!, document.getElementById('mobileAnnounceBtn')!];
 
 const layer = { element: panel, leave: closeAnnouncePanel, takesEscape: true };
 
 const isOpen = () => !panel.classList.contains('hidden');
 let focusedBefore: Element | null = null;
+let openedAt = 0;
 
 export function startAnnouncePanel() {
   controls.announcements.provide(() => (isOpen() ? closeAnnouncePanel() : openAnnouncePanel()));
-  announcementsLoaded.add(syncAnnounceBadge);
+  announcementsLoaded.add(() => isOpen() && renderAnnounceList(announceUnread()));
+  unreadChanged.add(syncAnnounceBadge);
   elements.announcePanelClose!.addEventListener('click', closeAnnouncePanel);
-  document.addEventListener('click', ({ target }) => {
-    if (isOpen() && !panel.contains(target as Node) && !bell.contains(target as Node)) closeAnnouncePanel();
+  document.addEventListener('click', ({ target, timeStamp }) => {
+    // The click that has just opened the panel arrives here, too.
+    if (isOpen() && timeStamp > openedAt && !panel.contains(target as Node)) closeAnnouncePanel();
   });
 }
 
@@ -39,13 +44,13 @@ export function openAnnouncePanel() {
   const unread = announceUnread();
   renderAnnounceList(unread);
   markAnnounceRead(unread.map(({ id }) => id));
-  syncAnnounceBadge();
   if (!isOpen()) focusedBefore = document.activeElement;
+  openedAt = performance.now();
   panel.classList.remove('hidden');
   openLayer(layer);
   // The latest is at the top.
   panel.scrollTop = 0;
-  bell.ariaExpanded = 'true';
+  for (const bell of bells) bell.ariaExpanded = 'true';
   panel.focus();
 }
 
@@ -53,17 +58,17 @@ export function closeAnnouncePanel() {
   const hadFocus = panel.contains(document.activeElement);
   panel.classList.add('hidden');
   closeLayer(layer);
-  bell.ariaExpanded = 'false';
+  for (const bell of bells) bell.ariaExpanded = 'false';
   if (hadFocus) giveFocusBack(focusedBefore);
 }
 
 function syncAnnounceBadge() {
-  const unread = announceUnread();
-  const hasNews = unread.length > 0;
-  elements.announceStatusDot!.classList.toggle('hidden', !hasNews);
-  bell.classList.toggle('is-running', hasNews);
-  bell.title = bell.ariaLabel = hasNews ? `公告（${unread.length} 条未读）` : '公告';
-  if (isOpen()) renderAnnounceList(unread);
+  const { length } = announceUnread();
+  elements.announceBtn!.classList.toggle('is-running', length > 0);
+  for (const bell of bells) {
+    bell.querySelector('.dot')!.classList.toggle('hidden', length === 0);
+    bell.title = bell.ariaLabel = length > 0 ? `公告（${length} 条未读）` : '公告';
+  }
 }
 
 function renderAnnounceList(fresh: readonly Announcement[]) {
