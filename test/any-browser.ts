@@ -23,6 +23,9 @@ interface Hands {
   moveMouse(x: number, y: number): Promise<void>;
   /** Presses the left button where the mouse is. */
   press(): Promise<void>;
+  /** Touches the page with a finger for a moment. */
+  touch(x: number, y: number): Promise<void>;
+  resize(width: number, height: number): Promise<void>;
   wheel(deltaY: number): Promise<void>;
   type(text: string): Promise<void>;
   key(name: keyof typeof KEYS): Promise<void>;
@@ -36,6 +39,7 @@ export interface AnyPage extends Hands {
   /** Moves the mouse onto an element, as soon as nothing covers it. */
   point(selector: string): Promise<void>;
   click(selector: string): Promise<void>;
+  tap(selector: string): Promise<void>;
 }
 
 /** The middle of an element, unless something covers it, or may still move it. */
@@ -52,20 +56,22 @@ function middle(selector: string): [x: number, y: number] | null {
 }
 
 function withAim(hands: Hands): AnyPage {
+  async function aim(selector: string): Promise<[x: number, y: number]> {
+    // Twice the same, since a movement may begin with the next frame.
+    let before: Awaited<ReturnType<typeof middle>> = null;
+    await until(async () => {
+      const place = await hands.evaluate(middle, selector);
+      const isStill = place !== null && String(place) === String(before);
+      before = place;
+      return isStill;
+    });
+    return before!;
+  }
   const page: AnyPage = {
     ...hands,
     until: (isTrue, ...args) => until(() => hands.evaluate(isTrue, ...args)),
-    async point(selector) {
-      // Twice the same, since a movement may begin with the next frame.
-      let before: Awaited<ReturnType<typeof middle>> = null;
-      await until(async () => {
-        const place = await hands.evaluate(middle, selector);
-        const isStill = place !== null && String(place) === String(before);
-        before = place;
-        return isStill;
-      });
-      await hands.moveMouse(...before!);
-    },
+    point: async (selector) => hands.moveMouse(...(await aim(selector))),
+    tap: async (selector) => hands.touch(...(await aim(selector))),
     async click(selector) {
       await page.point(selector);
       await hands.press();
@@ -82,6 +88,8 @@ const byPuppeteer = (page: Page): Hands => ({
     await page.mouse.down();
     await page.mouse.up();
   },
+  touch: (x, y) => page.touchscreen.tap(x, y),
+  resize: (width, height) => page.setViewport({ width, height }),
   wheel: (deltaY) => page.mouse.wheel({ deltaY }),
   type: (text) => page.keyboard.type(text),
   key: (name) => page.keyboard.press(name),
@@ -107,6 +115,22 @@ function byWebDriver({ command, end }: WebKit): Hands {
       return act('pointer', 'mouse', { type: 'pointerMove', ...mouse, duration: 0 });
     },
     press: () => act('pointer', 'mouse', { type: 'pointerDown', button: 0 }, { type: 'pointerUp', button: 0 }),
+    touch: (x, y) =>
+      command('POST', '/actions', {
+        actions: [
+          {
+            type: 'pointer',
+            id: 'finger',
+            parameters: { pointerType: 'touch' },
+            actions: [
+              { type: 'pointerMove', x, y, duration: 0 },
+              { type: 'pointerDown', button: 0 },
+              { type: 'pointerUp', button: 0 },
+            ],
+          },
+        ],
+      }),
+    resize: (width, height) => command('POST', '/window/rect', { width, height }),
     // Of one wheel, the driver takes each distance for the sum so far.
     wheel: (deltaY) =>
       act('wheel', `wheel ${(wheels += 1)}`, { type: 'scroll', ...mouse, deltaX: 0, deltaY, duration: 0 }),

@@ -163,6 +163,25 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       await shows(page, '.message-item-user', 'haibian!');
     });
 
+    test('opens a draft by a tap on a narrow page, with the focus in its field', async () => {
+      const page = await open();
+      await page.resize(480, 700);
+      await page.until(() => matchMedia('(max-width: 980px)').matches);
+      await page.evaluate(() => {
+        const focused: string[] = [];
+        document.addEventListener('focusin', ({ target }) => focused.push((target as Element).id));
+        // A phone's keyboard comes only for a focus that is there when the tap ends.
+        addEventListener('click', () => focused.push(`click ${document.activeElement!.id}`));
+        Object.assign(window, { focused });
+      });
+      await page.tap('.initial-composer-shell');
+      await page.until(() => document.activeElement?.id === 'textInput');
+      await page.type('haibian');
+      expect(
+        await page.evaluate(() => [...(window as any).focused, (document.activeElement as HTMLTextAreaElement).value]),
+      ).toEqual(['textInput', 'click textInput', 'haibian']);
+    });
+
     test('hears the user, and is heard', async () => {
       const page = await open();
       if (name === 'WebKit') await page.evaluate(replaceRecorder, voice(400));

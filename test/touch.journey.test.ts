@@ -56,6 +56,42 @@ describe.skipIf(!CHROMIUM)('a finger', () => {
     expect(await page.getByRole('dialog').getByRole('textbox').inputValue()).toBe('第5段');
   });
 
+  test('begins a conversation on a phone with a tap, and stores it with its first message', async () => {
+    const sea = { id: 'sea', title: '去看海', messages: [{ id: 'm', role: 'user', text: '嗯' }] };
+    await shared.server.write({ ostrel_open_conversations: JSON.stringify([sea]) });
+    // So low that the home view scrolls.
+    const page = await shared.open({ viewport: { width: 390, height: 300 }, isMobile: true, hasTouch: true });
+    const composer = page.locator('.initial-composer-shell');
+    const field = page.locator('#textInput');
+    const counts = () => page.textContent('#mobileHomeGreeting > :last-child');
+
+    await composer.scrollIntoViewIfNeeded();
+    const { x, y } = (await composer.boundingBox())!;
+    const session = await page.context().newCDPSession(page);
+    await session.send('Input.synthesizeScrollGesture', { x: x + 150, y: y + 25, yDistance: 80, speed: 400 });
+    expect([(await composer.boundingBox())!.y > y, await field.isVisible()]).toEqual([true, false]);
+
+    await composer.tap();
+    await page.keyboard.type('雨天');
+    // Neither a change from elsewhere nor the way home takes the words away.
+    await shared.server.write({ ostrel_open_conversations: '[]' });
+    await page.tap('#mobileBackBtn');
+    await expect.poll(counts).toBe('0 段旅途 · 0 个分类');
+    await composer.tap();
+    await shared.server.write({ ostrel_open_conversations: JSON.stringify([sea]) });
+    await page.keyboard.type('读什么好');
+    expect([await field.inputValue(), await page.textContent('#currentConversationTitle')]).toEqual([
+      '雨天读什么好',
+      '欧丝翠',
+    ]);
+
+    await page.tap('#conversationSendBtn');
+    await page.locator('.message-item-user', { hasText: '雨天读什么好' }).waitFor();
+    await page.getByRole('dialog').getByText('关闭').click();
+    await page.tap('#mobileBackBtn');
+    expect(await counts()).toBe('2 段旅途 · 0 个分类');
+  });
+
   test('can push nothing of the home view out of sight', async () => {
     const page = await shared.open({ viewport: { width: 390, height: 800 }, isMobile: true, hasTouch: true });
     // What is wider than its place scrolls when a control in it gets the focus, and never back.

@@ -2,6 +2,8 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { handleUserInput } from '../../chat/turn/answer.ts';
 import { showWaitingReplies } from '../../chat/turn/deliver.ts';
 import { state } from '../../state/app-state.ts';
+import { changes } from '../../state/changes.ts';
+import { openDraft, view } from '../../state/view.ts';
 import { UNTITLED } from '../lifecycle/auto-title.ts';
 import { claimMessageSubmission, processVoiceInput, submitText } from './composer.ts';
 
@@ -24,6 +26,16 @@ test('the first message begins the conversation to which the next ones go', asyn
   ]);
   expect(state.currentConversationId).toBe(conversation!.id);
   expect(vi.mocked(handleUserInput).mock.lastCall).toEqual([conversation!.messages[1], conversation]);
+});
+
+test('the first message of a draft leads straight into its conversation', () => {
+  openDraft();
+  const shown: (typeof view.chat)[] = [];
+  const stop = changes.view.add(() => shown.push(view.chat));
+  const before = state.conversations.length;
+  submitText('山里下雪了吗');
+  stop();
+  expect([shown, state.conversations.length - before]).toEqual([['conversation'], 1]);
 });
 
 test('a reply that still waits for its voice shows before the next message is there, which would overtake it', () => {
