@@ -10,7 +10,7 @@ import { byId } from '../../ui/elements.ts';
 import { closeLayer, type Layer, openLayer } from '../../ui/layers.ts';
 import { giveFocusBack } from '../../ui/overlay.ts';
 import { draw, html, icon, nothing, type TemplateResult } from '../../ui/template.ts';
-import { announcementsLoaded, announceUnread } from '../../upkeep/announcements/announcements.ts';
+import { announceUnread, unreadChanged } from '../../upkeep/announcements/announcements.ts';
 import { templates } from '../theme/choice.ts';
 import { shownTemplate } from '../theme/look.ts';
 import { counts, daysTogether } from './summary.ts';
@@ -22,7 +22,7 @@ let focusedBefore: Element | null = null;
 export function startMine() {
   whenOverlay('mine', openPage, closePage);
   // It is also drawn when the user comes back to it, since they may have changed what it tells.
-  for (const change of [changes.view, changes.profile, announcementsLoaded])
+  for (const change of [changes.view, changes.profile, unreadChanged])
     change.add(() => void (view.overlay === 'mine' && drawPage()));
 }
 
@@ -65,18 +65,11 @@ function profileCard(): TemplateResult {
 }
 
 const newsRow = () =>
-  html`<button type="button" class="mm-notice" @click=${openNews}>
+  html`<button type="button" class="mm-notice" @click=${() => controls.announcements.press()}>
     <span class="mm-notice-ic">${icon('bell')}</span>
     <span class="mm-copy"><strong>公告</strong><small>更新与活动</small></span>
     ${announceUnread().length > 0 ? html`<span id="mmNoticeBadge" class="mm-badge">新</span>` : nothing}
   </button>`;
-
-function openNews(event: Event) {
-  // A press outside the announcements closes them, and this one is outside.
-  event.stopPropagation();
-  controls.announcements.press();
-  drawPage();
-}
 
 const allSettings = () => [
   group('个性化', [

@@ -1,7 +1,6 @@
 /** The sheet "更多" of narrow pages: what a wide page has in the header of a conversation. */
 import { openConversationPromptEditor } from '../../conversation/own-settings/editor.ts';
-import { switchSettingsTab } from '../../settings/frame/tabs.ts';
-import { openSettings } from '../../settings/index.ts';
+import { openSettingsAt } from '../../settings/frame/open-at.ts';
 import { changes } from '../../state/changes.ts';
 import { view } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
@@ -11,10 +10,7 @@ const ACTIONS: Readonly<Record<string, () => void>> = {
   persona: openConversationPromptEditor,
   memory: () => controls.summariseMemory.press(),
   announcements: () => controls.announcements.press(),
-  model() {
-    openSettings();
-    switchSettingsTab('tab-model');
-  },
+  model: () => openSettingsAt('tab-model'),
 };
 
 export function startMoreSheet() {
